@@ -1,0 +1,37 @@
+# The few commands of this project. CMake and Ninja do the work; see CMakePresets.json.
+PYTHON := /usr/bin/python3
+JOBS ?= $(shell nproc)
+
+.PHONY: run test build bench check asan format packages clean
+.DEFAULT_GOAL := build
+
+packages:
+	@scripts/install-packages
+
+build: packages
+	@cmake --preset release >/dev/null
+	@cmake --build --preset release -j $(JOBS)
+
+run: build
+	@PYTHONPATH=build/python $(PYTHON) examples/quickstart.py
+
+test: build
+	@ctest --preset release -j $(JOBS)
+	@PYTHONPATH=build/python $(PYTHON) -m pytest -q tests/python
+
+bench: build
+	@scripts/bench
+
+check: packages
+	@scripts/check
+
+asan: packages
+	@cmake --preset asan >/dev/null
+	@cmake --build --preset asan -j $(JOBS)
+	@ctest --preset asan -j $(JOBS)
+
+format:
+	@git ls-files -co --exclude-standard '*.h' '*.cc' | xargs clang-format -i
+
+clean:
+	@rm -rf build build-asan

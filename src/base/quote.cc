@@ -1,0 +1,66 @@
+#include "base/quote.h"
+
+#include <fmt/format.h>
+#include <unicode/uchar.h>
+
+#include <iterator>
+
+#include "base/utf8.h"
+
+namespace vorlane {
+namespace {
+
+bool prints(char32_t scalar) {
+  if (scalar == ' ') return true;
+  switch (u_charType(static_cast<UChar32>(scalar))) {
+    case U_CONTROL_CHAR:
+    case U_FORMAT_CHAR:
+    case U_SURROGATE:
+    case U_PRIVATE_USE_CHAR:
+    case U_UNASSIGNED:
+    case U_LINE_SEPARATOR:
+    case U_PARAGRAPH_SEPARATOR:
+    case U_SPACE_SEPARATOR:
+      return false;
+    default:
+      return true;
+  }
+}
+
+}  // namespace
+
+std::string debug_quote(std::string_view text) {
+  std::string quoted = "\"";
+  while (!text.empty()) {
+    const Scalar next = decode_scalar(text);
+    switch (next.value) {
+      case '"':
+        quoted += "\\\"";
+        break;
+      case '\\':
+        quoted += "\\\\";
+        break;
+      case '\t':
+        quoted += "\\t";
+        break;
+      case '\r':
+        quoted += "\\r";
+        break;
+      case '\n':
+        quoted += "\\n";
+        break;
+      case 0:
+        quoted += "\\0";
+        break;
+      default:
+        if (prints(next.value))
+          quoted += text.substr(0, next.length);
+        else
+          fmt::format_to(std::back_inserter(quoted), "\\u{{{:x}}}", static_cast<uint32_t>(next.value));
+    }
+    text.remove_prefix(next.length);
+  }
+  return quoted += '"';
+}
+
+}  // namespace vorlane

@@ -1,0 +1,99 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/error.h"
+#include "base/ids.h"
+
+namespace vorlane {
+
+// A failure that the operating system reported by number, or one of I/O code that has only a text.
+struct IoError {
+  int code = 0;  // errno; 0 when there is only a text
+  std::string text;
+
+  static IoError from_errno(int code) { return {code, {}}; }
+
+  std::string message() const;
+  std::string debug_text() const;
+};
+
+// Every failure of pages, files, keys and transactions. The fields of each kind stand beside its name, in the
+// order in which the constructor takes them.
+class StorageError : public Error {
+ public:
+  enum Kind : uint8_t {
+    PageTampered,  // page
+    BadPassphrase,
+    DatabaseLocked,
+    KeyFileMismatch,
+    TransactionTooLarge,  // capacity
+    PageIdExhausted,
+    TxnIdExhausted,
+    DatabaseCorrupted,
+    SlotDowngradeDetected,
+    LegacySlotWriteOnV1File,
+    ChecksumMismatch,    // page
+    InvalidPageType,     // type, page
+    KeyTooLarge,         // size, max
+    ValueTooLarge,       // size, max
+    ReadBudgetExceeded,  // size, max_value, remaining
+    InvalidMagic,        // expected, found
+    UnsupportedVersion,  // version
+    KeyFileIntegrity,
+    InvalidKeyFileMagic,
+    KeyUnwrapFailed,
+    NoWriteTransaction,
+    WriteTransactionActive,
+    PageOutOfBounds,  // page
+    BufferPoolFull,
+    UnsupportedCipher,        // cipher
+    UnsupportedKdf,           // algorithm
+    FipsViolation,            // text
+    TableNotFound,            // name
+    TableAlreadyExists,       // name
+    NamedTableHashCollision,  // requested, existing, hash
+    PassphraseRequired,
+    Sync,                                     // text
+    Io,                                       // IoError
+    AuditFailureAfterOperation,               // operation, source
+    DurabilityFailureAfterOperation,          // operation, IoError
+    DurabilityAndAuditFailureAfterOperation,  // operation, IoError, audit
+    CorruptOverflowChain,                     // text
+    RegionSealTampered,
+    RegionStoreCorrupt,  // text
+    RegionKeysDisabled,
+    RegionKeysRequireFile,
+    Interrupted,
+    TransactionFailed,
+    ReopenRequired,
+    RegionInUse,  // region
+    AtomInUse,    // atom
+  };
+
+  template <class... Fields>
+  explicit StorageError(Kind kind, Fields&&... fields)
+      : StorageError(kind, std::vector<ErrorField>{field(std::forward<Fields>(fields))...}) {}
+
+  // The failure of the system call that just returned.
+  static StorageError last_io_error();
+
+  Kind kind() const noexcept { return kind_; }
+  std::string debug_text() const;
+
+ private:
+  StorageError(Kind kind, std::vector<ErrorField> fields);
+
+  static ErrorField field(uint64_t number) { return number; }
+  static ErrorField field(std::string text) { return text; }
+  static ErrorField field(const IoError& error) { return ErrorText{error.message(), error.debug_text()}; }
+  static ErrorField field(const StorageError& error) { return ErrorText{error.what(), error.debug_text()}; }
+
+  Kind kind_;
+  std::shared_ptr<const std::vector<ErrorField>> fields_;  // shared, so that copying never throws
+};
+
+}  // namespace vorlane

@@ -1,0 +1,152 @@
+#include "base/worker_pool.h"
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <exception>
+#include <memory>
+#include <mutex>
+#include <thread>
+
+namespace vorlane {
+namespace {
+
+// One call of parallel_for. Whoever works on it takes the next index until none is left.
+class Job {
+ public:
+  Job(size_t n, const std::function<void(size_t)>& f) : n_(n), f_(f) {}
+
+  void work() {
+    for (size_t i = next_.fetch_add(1); i < n_; i = next_.fetch_add(1)) run(i);
+  }
+
+  bool has_work() const { return next_.load() < n_; }
+
+  void enter() {
+    const std::lock_guard lock(mutex_);
+    ++helpers_;
+  }
+
+  void leave() {
+    const std::lock_guard lock(mutex_);
+    if (--helpers_ == 0) idle_.notify_all();
+  }
+
+  void finish() {
+    std::unique_lock lock(mutex_);
+    idle_.wait(lock, [&] { return helpers_ == 0; });
+    if (error_) std::rethrow_exception(error_);
+  }
+
+ private:
+  void run(size_t i) {
+    try {
+      f_(i);
+    } catch (...) {
+      const std::lock_guard lock(mutex_);
+      if (i < failed_) {
+        failed_ = i;
+        error_ = std::current_exception();
+      }
+      next_.store(n_);
+    }
+  }
+
+  const size_t n_;
+  const std::function<void(size_t)>& f_;
+  std::atomic<size_t> next_{0};
+  std::mutex mutex_;
+  std::condition_variable idle_;
+  size_t helpers_ = 0;        // workers inside work(), the caller not counted
+  size_t failed_ = SIZE_MAX;  // the lowest index that threw
+  std::exception_ptr error_;
+};
+
+// Whether this thread works on a job, so that a parallel_for inside one runs where it stands.
+thread_local bool inside_job = false;
+
+// The threads. They start with the first job and end only with the process.
+class Pool {
+ public:
+  Pool() {
+    for (size_t i = 1; i < worker_count(); ++i) std::thread([this] { serve(); }).detach();
+  }
+
+  void run(Job& job) {
+    {
+      const std::lock_guard lock(mutex_);
+      jobs_.push_back(&job);
+    }
+    wake_.notify_all();
+    inside_job = true;
+    job.work();
+    inside_job = false;
+    {
+      const std::lock_guard lock(mutex_);
+      std::erase(jobs_, &job);
+    }
+    job.finish();
+  }
+
+ private:
+  void serve() {
+    inside_job = true;
+    std::unique_lock lock(mutex_);
+    for (;;) {
+      std::erase_if(jobs_, [](const Job* job) { return !job->has_work(); });
+      if (jobs_.empty()) {
+        wake_.wait(lock);
+        continue;
+      }
+      Job& job = *jobs_.front();
+      job.enter();
+      lock.unlock();
+      job.work();
+      job.leave();
+      lock.lock();
+    }
+  }
+
+  std::mutex mutex_;
+  std::condition_variable wake_;
+  std::deque<Job*> jobs_;
+};
+
+std::atomic<Pool*> the_pool{nullptr};
+std::mutex start_mutex;
+
+// A forked child has none of its parent's threads: it forgets the pool and starts its own when it needs one.
+void forget_pool() {
+  the_pool.store(nullptr);
+  new (&start_mutex) std::mutex;
+}
+
+Pool& pool() {
+  if (Pool* running = the_pool.load()) return *running;
+  const std::lock_guard lock(start_mutex);
+  static const int watched = pthread_atfork(nullptr, nullptr, forget_pool);
+  (void)watched;
+  if (the_pool.load() == nullptr) the_pool.store(new Pool);  // its threads use it until the process ends
+  return *the_pool.load();
+}
+
+}  // namespace
+
+size_t worker_count() noexcept {
+  static const size_t count = std::max(1U, std::thread::hardware_concurrency());
+  return count;
+}
+
+void parallel_for(size_t n, const std::function<void(size_t)>& f) {
+  if (n <= 1 || worker_count() == 1 || inside_job) {
+    for (size_t i = 0; i < n; ++i) f(i);
+    return;
+  }
+  Job job(n, f);
+  pool().run(job);
+}
+
+}  // namespace vorlane
