@@ -34,6 +34,7 @@ class InternalError : public Error {
 struct ErrorText {
   std::string message;
   std::string debug;
+  int code = 0;  // errno, when the system reported it
 };
 
 // What fills one "{}" of an error's text.

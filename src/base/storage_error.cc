@@ -99,6 +99,12 @@ StorageError StorageError::last_io_error() { return StorageError(Io, IoError::fr
 
 std::string StorageError::debug_text() const { return error_debug_text(kForms[kind_], *fields_); }
 
+IoError StorageError::io_error() const {
+  VORLANE_CHECK(kind_ == Io, "only an I/O error holds one");
+  const auto& error = std::get<ErrorText>(fields_->front());
+  return error.code == 0 ? IoError{0, error.message} : IoError::from_errno(error.code);
+}
+
 void throw_interrupted() { throw StorageError(StorageError::Interrupted); }
 
 }  // namespace vorlane

@@ -84,12 +84,17 @@ class StorageError : public Error {
   Kind kind() const noexcept { return kind_; }
   std::string debug_text() const;
 
+  // What an error of kind Io holds, for those who report it inside another error.
+  IoError io_error() const;
+
  private:
   StorageError(Kind kind, std::vector<ErrorField> fields);
 
   static ErrorField field(uint64_t number) { return number; }
   static ErrorField field(std::string text) { return text; }
-  static ErrorField field(const IoError& error) { return ErrorText{error.message(), error.debug_text()}; }
+  static ErrorField field(const IoError& error) {
+    return ErrorText{error.message(), error.debug_text(), error.code};
+  }
   static ErrorField field(const StorageError& error) { return ErrorText{error.what(), error.debug_text()}; }
 
   Kind kind_;

@@ -1,0 +1,175 @@
+#include "io/durable_file.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <array>
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <filesystem>
+
+#include "base/utf8.h"
+
+namespace vorlane {
+namespace {
+
+constexpr int kTemporaryNames = 1024;
+constexpr size_t kCopyChunk = 8192;
+
+StorageError not_regular(const std::string& path) {
+  return StorageError(StorageError::Io, IoError{0, to_utf8_lossy(path) + " is not a regular file"});
+}
+
+// What the path itself names, without following a symbolic link; nothing when it names nothing.
+std::optional<mode_t> mode_of(const std::string& path) {
+  struct stat status;
+  if (lstat(system_path(path), &status) == 0) return status.st_mode;
+  if (errno == ENOENT) return std::nullopt;
+  throw StorageError::last_io_error();
+}
+
+// A file that this process creates now. It is removed again unless it is kept.
+class NewFile {
+ public:
+  explicit NewFile(const std::string& path)
+      : path_(path), file_(File::open(path, O_WRONLY | O_CREAT | O_EXCL)) {}
+  ~NewFile() {
+    if (kept_) return;
+    unlink(path_.c_str());
+    try {
+      sync_directory(path_);
+    } catch (...) {  // the failure that led here is the one to report
+    }
+  }
+
+  File* operator->() noexcept { return &file_; }
+  void keep() noexcept { kept_ = true; }
+
+ private:
+  const std::string path_;
+  File file_;
+  bool kept_ = false;
+};
+
+struct TemporaryFile {
+  std::string path;
+  File file;
+};
+
+// Creates a file beside `target` under a name that nobody else uses.
+TemporaryFile create_temporary(const std::string& target) {
+  static std::atomic<uint64_t> counter{0};
+  for (int i = 0; i < kTemporaryNames; ++i) {
+    std::string path = fmt::format("{}.tmp.{}.{}", target, getpid(), counter.fetch_add(1));
+    try {
+      File file = File::open(path, O_WRONLY | O_CREAT | O_EXCL);
+      return {std::move(path), std::move(file)};
+    } catch (const StorageError& error) {
+      if (error.io_error().code != EEXIST) throw;
+    }
+  }
+  throw StorageError(StorageError::Io, IoError{0, "could not reserve a unique atomic-write temporary path"});
+}
+
+// The error of a replacement that failed, after its temporary file was removed.
+StorageError clean_up_after(const StorageError& failure, const std::string& temporary) {
+  if (unlink(temporary.c_str()) == 0 || errno == ENOENT) return failure;
+  const IoError removal = IoError::from_errno(errno);
+  return StorageError(
+      StorageError::Io,
+      IoError{0, fmt::format("atomic replacement failed ({}); temporary-file cleanup also failed ({})",
+                             failure.io_error().message(), removal.message())});
+}
+
+}  // namespace
+
+std::optional<IoError> atomic_write_file(const std::string& path, std::string_view bytes) {
+  const std::optional<mode_t> replaced = mode_of(path);
+  if (replaced && !S_ISREG(*replaced)) throw not_regular(path);
+
+  TemporaryFile temporary = create_temporary(path);
+  try {
+    if (replaced)
+      temporary.file.set_permissions(*replaced & ~S_IFMT);  // before anybody can read the contents
+    temporary.file.write(bytes);
+    temporary.file.sync();
+    if (std::rename(temporary.path.c_str(), path.c_str()) != 0) throw StorageError::last_io_error();
+  } catch (const StorageError& failure) {
+    throw clean_up_after(failure, temporary.path);
+  }
+
+  try {
+    sync_directory(path);
+    return std::nullopt;
+  } catch (const StorageError& failure) {
+    return failure.io_error();
+  }
+}
+
+void create_file_durable(const std::string& path, std::string_view bytes) {
+  NewFile file(path);
+  file->write(bytes);
+  file->sync();
+  sync_directory(path);
+  file.keep();
+}
+
+void copy_file_durable(const std::string& source, const std::string& destination) {
+  File from = open_regular_file(source, Access::Read);
+  NewFile to(destination);
+  to->set_permissions(from.permissions());  // before anybody can read the contents
+  std::array<char, kCopyChunk> chunk;
+  while (const size_t size = from.read(chunk)) to->write({chunk.data(), size});
+  to->sync();
+  to.keep();
+}
+
+void rewrite_file_durable(const std::string& path, std::string_view bytes) {
+  File file = File::open(path, O_WRONLY | O_CREAT | O_TRUNC);
+  file.write(bytes);
+  file.sync();
+  sync_directory(path);
+}
+
+void append_file_durable(const std::string& path, std::string_view bytes) {
+  File file = File::open(path, O_WRONLY | O_APPEND);
+  file.write(bytes);
+  file.sync();
+}
+
+void write_at_path_durable(const std::string& path, uint64_t offset, std::string_view bytes) {
+  File file = File::open(path, O_WRONLY);
+  file.write_at(offset, bytes);
+  file.sync();
+}
+
+void set_file_len_durable(const std::string& path, uint64_t length) {
+  File file = File::open(path, O_WRONLY);
+  file.set_size(length);
+  file.sync();
+}
+
+void sync_directory(const std::string& path) {
+  const std::string directory = std::filesystem::path(path).parent_path();
+  File::open(directory.empty() ? "." : directory, O_RDONLY | O_DIRECTORY).sync();
+}
+
+std::optional<File> find_regular_file(const std::string& path, Access access) {
+  const int mode = access == Access::Read ? O_RDONLY : O_RDWR;
+  std::optional<File> file = File::find(path, mode | O_NOFOLLOW | O_NONBLOCK);
+  if (file && !file->is_regular()) throw not_regular(path);
+  return file;
+}
+
+File open_regular_file(const std::string& path, Access access) {
+  std::optional<File> file = find_regular_file(path, access);
+  if (!file) throw StorageError(StorageError::Io, IoError::from_errno(ENOENT));
+  return std::move(*file);
+}
+
+bool path_exists(const std::string& path) { return mode_of(path).has_value(); }
+
+}  // namespace vorlane

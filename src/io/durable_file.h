@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/storage_error.h"
+#include "io/file.h"
+
+namespace vorlane {
+
+// The files beside a database (keys, key stores, audit log, backups) must be in a known state after a crash.
+// When one of these functions returns, what it did lies on stable storage. Failures are thrown as
+// StorageError of kind Io.
+
+// Replaces the whole file, or creates it: whoever reads it, now or after a crash, finds the old or the new
+// contents. It keeps its permissions. A symbolic link or anything else that is no regular file is refused.
+//
+// After an exception the file is unchanged. A returned error means that the file is replaced, but a crash may
+// still bring the old one back, since its directory could not be flushed.
+[[nodiscard]] std::optional<IoError> atomic_write_file(const std::string& path, std::string_view bytes);
+
+// Creates a file that must not exist yet. Nothing is left of it after a failure.
+void create_file_durable(const std::string& path, std::string_view bytes);
+
+// Creates the destination, which must not exist yet, with the permissions of the source. Nothing is left of
+// it after a failure. The caller flushes the directory.
+void copy_file_durable(const std::string& source, const std::string& destination);
+
+// These four change a file in place: after a failure it may hold a part of the change. The first also creates
+// it; the others need it to exist.
+void rewrite_file_durable(const std::string& path, std::string_view bytes);
+void append_file_durable(const std::string& path, std::string_view bytes);
+void write_at_path_durable(const std::string& path, uint64_t offset, std::string_view bytes);
+void set_file_len_durable(const std::string& path, uint64_t length);
+
+// Flushes the directory that holds `path`, so that files which were created, renamed or removed there stay
+// so.
+void sync_directory(const std::string& path);
+
+enum class Access { Read, ReadWrite };
+
+// Opens an existing regular file. It follows no symbolic link and waits for no device.
+File open_regular_file(const std::string& path, Access access);
+
+// As above; nothing when there is no such file.
+std::optional<File> find_regular_file(const std::string& path, Access access);
+
+// A symbolic link exists even when it leads nowhere.
+bool path_exists(const std::string& path);
+
+}  // namespace vorlane

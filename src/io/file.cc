@@ -1,0 +1,130 @@
+#include "io/file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include "base/storage_error.h"
+
+namespace vorlane {
+namespace {
+
+constexpr mode_t kNewFileMode = 0666;
+constexpr mode_t kPermissionBits = 07777;
+
+// Repeats a system call while signals interrupt it; any other failure is thrown.
+template <class Call>
+auto check(Call call) {
+  for (;;) {
+    const auto result = call();
+    if (result >= 0) return result;
+    if (errno != EINTR) throw StorageError::last_io_error();
+  }
+}
+
+struct stat status_of(int descriptor) {
+  struct stat status;
+  check([&] { return fstat(descriptor, &status); });
+  return status;
+}
+
+// Calls `write_some` with what is left of the bytes until nothing is.
+template <class WriteSome>
+void write_whole(std::string_view bytes, WriteSome write_some) {
+  while (!bytes.empty()) {
+    const ssize_t written = check([&] { return write_some(bytes); });
+    if (written == 0) throw StorageError(StorageError::Io, IoError{0, "failed to write whole buffer"});
+    bytes.remove_prefix(static_cast<size_t>(written));
+  }
+}
+
+}  // namespace
+
+const char* system_path(const std::string& path) {
+  if (path.find('\0') != std::string::npos)
+    throw StorageError(StorageError::Io, IoError{0, "file name contained an unexpected NUL byte"});
+  return path.c_str();
+}
+
+std::optional<File> File::find(const std::string& path, int flags) {
+  const char* name = system_path(path);
+  int descriptor;
+  do descriptor = ::open(name, flags | O_CLOEXEC, kNewFileMode);
+  while (descriptor < 0 && errno == EINTR);
+  if (descriptor >= 0) return File(descriptor);
+  if (errno == ENOENT) return std::nullopt;
+  throw StorageError::last_io_error();
+}
+
+File File::open(const std::string& path, int flags) {
+  std::optional<File> file = find(path, flags);
+  if (!file) throw StorageError(StorageError::Io, IoError::from_errno(ENOENT));
+  return std::move(*file);
+}
+
+File::File(File&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
+
+File& File::operator=(File&& other) noexcept {
+  std::swap(descriptor_, other.descriptor_);
+  return *this;
+}
+
+File::~File() {
+  if (descriptor_ >= 0) close(descriptor_);
+}
+
+uint64_t File::size() const { return static_cast<uint64_t>(status_of(descriptor_).st_size); }
+
+void File::set_size(uint64_t size) {
+  check([&] { return ftruncate(descriptor_, static_cast<off_t>(size)); });
+}
+
+bool File::is_regular() const { return S_ISREG(status_of(descriptor_).st_mode); }
+
+mode_t File::permissions() const { return status_of(descriptor_).st_mode & kPermissionBits; }
+
+void File::set_permissions(mode_t permissions) {
+  check([&] { return fchmod(descriptor_, permissions); });
+}
+
+size_t File::read(std::span<char> buffer) {
+  return static_cast<size_t>(check([&] { return ::read(descriptor_, buffer.data(), buffer.size()); }));
+}
+
+void File::write(std::string_view bytes) {
+  write_whole(bytes, [&](std::string_view left) { return ::write(descriptor_, left.data(), left.size()); });
+}
+
+size_t File::read_at(uint64_t offset, std::span<char> buffer) const {
+  size_t done = 0;
+  while (done < buffer.size()) {
+    const ssize_t got = check([&] {
+      return pread(descriptor_, buffer.data() + done, buffer.size() - done,
+                   static_cast<off_t>(offset + done));
+    });
+    if (got == 0) break;
+    done += static_cast<size_t>(got);
+  }
+  return done;
+}
+
+void File::write_at(uint64_t offset, std::string_view bytes) {
+  const uint64_t end = offset + bytes.size();
+  write_whole(bytes, [&](std::string_view left) {
+    return pwrite(descriptor_, left.data(), left.size(), static_cast<off_t>(end - left.size()));
+  });
+}
+
+void File::sync() {
+  check([&] { return fsync(descriptor_); });
+}
+
+void File::sync_contents() {
+  check([&] { return fdatasync(descriptor_); });
+}
+
+}  // namespace vorlane

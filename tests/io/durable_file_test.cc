@@ -1,0 +1,137 @@
+#include "io/durable_file.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "io/faults.h"
+#include "support/temporary_folder.h"
+
+namespace vorlane {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Whichever of its steps fails, a reader finds the old or the new contents and nothing else beside them.
+TEST(DurableFile, IsReplacedWholeOrNotAtAll) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "keys";
+  bool replaced_in_doubt = false;
+  for (int step = 0;; ++step) {
+    write_file(path, "old");
+    fs::permissions(path, fs::perms(0600));
+    std::optional<IoError> doubt;
+    bool failed = false;
+    {
+      const FailingCall failing(step);
+      try {
+        doubt = atomic_write_file(path, "new contents");
+      } catch (const StorageError& error) {
+        EXPECT_STREQ(error.what(), "I/O error: Input/output error (os error 5)");
+        failed = true;
+      }
+      if (!FailingCall::happened()) break;
+    }
+    EXPECT_NE(failed, doubt.has_value());
+    EXPECT_EQ(read_file(path), failed ? "old" : "new contents");
+    EXPECT_EQ(folder.count_files(), 1);
+    replaced_in_doubt |= doubt.has_value();
+  }
+  EXPECT_TRUE(replaced_in_doubt);
+  EXPECT_EQ(read_file(path), "new contents");
+  EXPECT_EQ(fs::status(path).permissions(), fs::perms(0600));
+}
+
+TEST(DurableFile, IsCreatedWholeOrNotAtAll) {
+  const TemporaryFolder folder;
+  write_file(folder / "source", std::string(20000, 'x'));
+  fs::permissions(folder / "source", fs::perms(0400));
+  const std::string made = folder / "made";
+  const struct {
+    std::function<void()> create;
+    size_t size;
+  } cases[] = {
+      {[&] { create_file_durable(made, "contents"); }, 8},
+      {[&] { copy_file_durable(folder / "source", made); }, 20000},
+  };
+  for (const auto& [create, size] : cases) {
+    for (int step = 0;; ++step) {
+      const FailingCall failing(step);
+      try {
+        create();
+        break;
+      } catch (const StorageError&) {
+        EXPECT_FALSE(path_exists(made));
+      }
+    }
+    EXPECT_EQ(fs::file_size(made), size);
+    EXPECT_THROW(create(), StorageError);
+    EXPECT_EQ(fs::file_size(made), size);
+    fs::remove(made);
+  }
+}
+
+TEST(DurableFile, ChangesInPlace) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "store";
+  rewrite_file_durable(path, "a longer text");
+  rewrite_file_durable(path, "0123");
+  append_file_durable(path, "4567");
+  write_at_path_durable(path, 2, "xy");
+  EXPECT_EQ(read_file(path), "01xy4567");
+  set_file_len_durable(path, 3);
+  EXPECT_EQ(read_file(path), "01x");
+}
+
+TEST(DurableFile, RefusesWhatIsNoRegularFile) {
+  const TemporaryFolder folder;
+  const std::string directory = folder / "directory", link = folder / "link", missing = folder / "missing";
+  fs::create_directory(directory);
+  fs::create_symlink(missing, link);
+  EXPECT_TRUE(path_exists(link));
+  EXPECT_FALSE(path_exists(missing));
+  EXPECT_FALSE(find_regular_file(missing, Access::Read));
+
+  const std::string not_regular = " is not a regular file";
+  const struct {
+    std::function<void()> run;
+    std::string message;
+  } cases[] = {
+      {[&] { (void)atomic_write_file(directory, "x"); }, directory + not_regular},
+      {[&] { (void)atomic_write_file(link, "x"); }, link + not_regular},
+      {[&] { open_regular_file(directory, Access::Read); }, directory + not_regular},
+      {[&] { open_regular_file(link, Access::Read); }, "Too many levels of symbolic links (os error 40)"},
+      {[&] { open_regular_file(missing, Access::Read); }, "No such file or directory (os error 2)"},
+      {[&] { append_file_durable(missing, "x"); }, "No such file or directory (os error 2)"},
+      {[&] { path_exists(std::string("a\0b", 3)); }, "file name contained an unexpected NUL byte"},
+  };
+  for (const auto& [run, message] : cases) {
+    try {
+      run();
+      ADD_FAILURE() << "expected: " << message;
+    } catch (const StorageError& error) {
+      EXPECT_EQ(error.io_error().message(), message);
+    }
+  }
+  EXPECT_EQ(folder.count_files(), 2);
+}
+
+// Names that a crashed process left behind cost attempts, and only so many in one call.
+TEST(DurableFile, PassesOverTakenTemporaryNames) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "file";
+  for (int i = 0; i < 3000; ++i)
+    write_file(path + ".tmp." + std::to_string(getpid()) + "." + std::to_string(i), "");
+  EXPECT_THROW((void)atomic_write_file(path, "x"), StorageError);
+  while (!path_exists(path)) {
+    try {
+      EXPECT_FALSE(atomic_write_file(path, "x"));
+    } catch (const StorageError& error) {
+      EXPECT_EQ(error.io_error().text, "could not reserve a unique atomic-write temporary path");
+    }
+  }
+  EXPECT_EQ(folder.count_files(), 3001);
+}
+
+}  // namespace
+}  // namespace vorlane
