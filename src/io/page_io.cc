@@ -1,0 +1,62 @@
+#include "io/page_io.h"
+
+#include <cstddef>
+#include <limits>
+
+#include "base/storage_error.h"
+
+namespace vorlane {
+namespace {
+
+// Files are addressed with signed numbers.
+void check_range(uint64_t offset, uint64_t length) {
+  constexpr uint64_t kLargest = std::numeric_limits<int64_t>::max();
+  if (length > kLargest || offset > kLargest - length)
+    throw StorageError(StorageError::Io, IoError{0, "I/O range exceeds the addressable byte range"});
+}
+
+bool are_neighbours(const FileWrite& first, const FileWrite& second) {
+  return second.offset == first.offset + first.bytes.size() &&
+         second.bytes.data() == first.bytes.data() + first.bytes.size();
+}
+
+}  // namespace
+
+void PageIo::read_at(uint64_t offset, std::span<char> buffer) {
+  fork_guard_.check();
+  check_range(offset, buffer.size());
+  do_read(offset, buffer);
+}
+
+void PageIo::write_at(uint64_t offset, std::string_view bytes) {
+  fork_guard_.check();
+  check_range(offset, bytes.size());
+  do_write(offset, bytes);
+}
+
+void PageIo::write_all(std::span<const FileWrite> writes) {
+  for (size_t i = 0; i < writes.size();) {
+    FileWrite run = writes[i++];
+    while (i < writes.size() && are_neighbours(run, writes[i]))
+      run.bytes = {run.bytes.data(), run.bytes.size() + writes[i++].bytes.size()};
+    write_at(run.offset, run.bytes);
+  }
+}
+
+void PageIo::sync() {
+  fork_guard_.check();
+  do_sync();
+}
+
+uint64_t PageIo::file_size() {
+  fork_guard_.check();
+  return do_file_size();
+}
+
+void PageIo::set_len(uint64_t length) {
+  fork_guard_.check();
+  check_range(0, length);
+  do_set_len(length);
+}
+
+}  // namespace vorlane

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "base/fork_guard.h"
+
+namespace vorlane {
+
+// A part of the database file and what it shall hold.
+struct FileWrite {
+  uint64_t offset;
+  std::string_view bytes;
+};
+
+// The bytes of one database, in a file or in memory: what everything that reads or writes it goes through.
+// Any number of threads may call it at once; those that touch the same bytes see to their order themselves.
+// Failures are thrown as StorageError of kind Io. In a forked child every call fails with `DatabaseLocked`.
+class PageIo {
+ public:
+  PageIo() = default;
+  PageIo(const PageIo&) = delete;
+  PageIo& operator=(const PageIo&) = delete;
+  virtual ~PageIo() = default;
+
+  // Fills the buffer; it fails when there are fewer bytes.
+  void read_at(uint64_t offset, std::span<char> buffer);
+
+  // Writes past the end lengthen the database. What lies between reads as zeros.
+  void write_at(uint64_t offset, std::string_view bytes);
+
+  // Writes in the order of the list. Neighbours, in the file and in memory, go in one piece.
+  void write_all(std::span<const FileWrite> writes);
+
+  // Returns when everything written before lies on stable storage.
+  void sync();
+
+  uint64_t file_size();
+  void set_len(uint64_t length);
+
+ private:
+  virtual void do_read(uint64_t offset, std::span<char> buffer) = 0;
+  virtual void do_write(uint64_t offset, std::string_view bytes) = 0;
+  virtual void do_sync() = 0;
+  virtual uint64_t do_file_size() = 0;
+  virtual void do_set_len(uint64_t length) = 0;
+
+  ForkGuard fork_guard_;
+};
+
+}  // namespace vorlane
