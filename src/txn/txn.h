@@ -1,0 +1,77 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/cancel.h"
+#include "base/ids.h"
+#include "page/leaf_node.h"
+#include "page/page.h"
+#include "txn/read_budget.h"
+
+namespace vorlane {
+
+class ReadTxn;
+class WriteTxn;
+
+// A tree as one transaction sees it.
+struct TreeInfo {
+  PageId root;
+  uint16_t depth;
+  uint64_t entries;
+  TxnId root_txn;  // wrote the root page; the same (root, root_txn) is the same tree, but for changes of the
+                   // write transaction that is asking
+};
+
+// What reading trees needs from a transaction. It serves one thread; others get their reader().
+class Txn {
+ public:
+  Txn() = default;
+  Txn(const Txn&) = delete;
+  Txn& operator=(const Txn&) = delete;
+  virtual ~Txn() = default;
+
+  // Nothing: there is no such tree.
+  virtual std::optional<TreeInfo> find_tree(std::string_view name) = 0;
+
+  // The transaction keeps the page: it is good until the transaction ends or, in a WriteTxn, until the next
+  // change.
+  virtual const Page& page(PageId id) = 0;
+
+  // For scans, whose pages only the pointers keep. Appends the first of `ids`, and of the leaves behind it,
+  // which the scan will want next, those that are at hand, up to the first that is not.
+  virtual void scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) = 0;
+
+  // Replaces `value` by the whole value. Its length is charged to the budget.
+  virtual void read_overflow(OverflowRef chain, std::string& value) = 0;
+
+  // A transaction of its own on exactly this state, uncommitted changes included: for each worker of a
+  // parallel scan, and for reads that must not see what their statement goes on to write.
+  virtual std::unique_ptr<ReadTxn> reader() = 0;
+
+  // Throws the failure that poisoned the transaction, or `Interrupted`.
+  virtual void check() const = 0;
+
+  // The same transaction where it can write, else null.
+  virtual WriteTxn* writer() noexcept { return nullptr; }
+
+  // Whether what it reads is exactly what some commit left.
+  virtual bool is_committed() const noexcept = 0;
+
+  // Adds to the counters that are watching. A cursor reports once, when it ends.
+  virtual void count_visited(uint64_t entries) noexcept = 0;
+
+  // Reads one value. False when the tree has no such key.
+  bool get(const TreeInfo& tree, std::string_view key, std::string& value);
+
+  // May be null. Set them before the first read.
+  std::shared_ptr<const CancelFlag> cancel;
+  std::shared_ptr<ReadBudget> budget;
+};
+
+}  // namespace vorlane
