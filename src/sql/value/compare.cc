@@ -170,6 +170,16 @@ bool rows_equal(std::span<const Value> a, std::span<const Value> b) noexcept {
   return std::equal(a.begin(), a.end(), b.begin(), b.end(), values_equal);
 }
 
+bool values_identical(const Value& a, const Value& b) noexcept {
+  if (a.tag() != b.tag()) return false;
+  if (a.tag() == ValueTag::Real)
+    return std::bit_cast<uint64_t>(a.as_real()) == std::bit_cast<uint64_t>(b.as_real());
+  if (a.tag() != ValueTag::Array) return values_equal(a, b);
+  const auto in_a = a.as_array(), in_b = b.as_array();
+  return a.shares_payload_with(b) ||
+         std::equal(in_a.begin(), in_a.end(), in_b.begin(), in_b.end(), values_identical);
+}
+
 uint64_t hash_value(const Value& value) noexcept { return combine_hash(rank_of(value), hash_payload(value)); }
 
 uint64_t hash_row(std::span<const Value> row) noexcept {

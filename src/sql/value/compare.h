@@ -32,6 +32,10 @@ std::partial_ordering compare_numbers(const Value& a, const Value& b) noexcept;
 bool values_equal(const Value& a, const Value& b) noexcept;
 bool rows_equal(std::span<const Value> a, std::span<const Value> b) noexcept;
 
+// Nothing at all distinguishes the two: the same type and the same bits. An UPDATE to such a value changes
+// nothing.
+bool values_identical(const Value& a, const Value& b) noexcept;
+
 // Agrees with values_equal.
 uint64_t hash_value(const Value& value) noexcept;
 uint64_t hash_row(std::span<const Value> row) noexcept;

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+
+namespace vorlane {
+
+enum class BinOp : uint8_t {
+  Add,
+  Sub,
+  Mul,
+  Div,
+  Mod,
+  Eq,
+  NotEq,
+  Lt,
+  Gt,
+  LtEq,
+  GtEq,
+  And,
+  Or,
+  Concat,
+  JsonGet,
+  JsonGetText,
+  JsonPath,
+  JsonPathText,
+  JsonContains,
+  JsonContainedBy,
+  JsonHasKey,
+  JsonHasAnyKey,
+  JsonHasAllKeys,
+  JsonDeletePath,
+  JsonPathExists,
+  JsonPathMatch,
+  JsonPathExistsTz,
+  JsonPathMatchTz,
+  VectorL2,
+  VectorInner,
+  VectorCosine,
+};
+
+enum class UnOp : uint8_t { Neg, Not };
+
+enum class Quantifier : uint8_t { Any, All };
+
+const char* operator_sql(BinOp op) noexcept;         // "<="
+const char* operator_debug_name(BinOp op) noexcept;  // "LtEq"
+
+constexpr bool is_comparison(BinOp op) noexcept { return op >= BinOp::Eq && op <= BinOp::GtEq; }
+
+}  // namespace vorlane
