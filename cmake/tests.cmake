@@ -3,6 +3,12 @@ enable_testing()
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
+# What several of the programs need. Each takes only what it uses.
+file(GLOB support_sources CONFIGURE_DEPENDS tests/support/*.cc)
+add_library(test_support STATIC ${support_sources})
+target_include_directories(test_support PUBLIC tests)
+target_link_libraries(test_support PUBLIC vorlane GTest::gtest_main)
+
 file(GLOB_RECURSE test_sources CONFIGURE_DEPENDS tests/*_test.cc)
 set(test_folders)
 foreach(source ${test_sources})
@@ -16,8 +22,7 @@ foreach(folder ${test_folders})
   string(REPLACE "/" "_" target test_${room})
   file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cc)
   add_executable(${target} ${sources})
-  target_include_directories(${target} PRIVATE tests)
-  target_link_libraries(${target} PRIVATE vorlane GTest::gtest_main)
+  target_link_libraries(${target} PRIVATE test_support)
   add_test(NAME ${room} COMMAND ${target} --gtest_brief=1 WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
 endforeach()
 

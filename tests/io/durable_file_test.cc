@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "io/faults.h"
+#include "support/faults.h"
 #include "support/temporary_folder.h"
 
 namespace vorlane {
@@ -40,6 +40,25 @@ TEST(DurableFile, IsReplacedWholeOrNotAtAll) {
   EXPECT_TRUE(replaced_in_doubt);
   EXPECT_EQ(read_file(path), "new contents");
   EXPECT_EQ(fs::status(path).permissions(), fs::perms(0600));
+}
+
+TEST(DurableFile, IsOldOrNewAfterAPowerCut) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "keys";
+  bool done = false;
+  const auto replace = [&] {
+    done = false;
+    try {
+      done = !atomic_write_file(path, "new contents");
+    } catch (const StorageError&) {
+    }
+  };
+  for_each_power_cut([&] { write_file(path, "old"); }, replace,
+                     [&] {
+                       const std::string found = read_file(path);
+                       EXPECT_TRUE(found == "new contents" || (found == "old" && !done)) << found;
+                     });
+  EXPECT_TRUE(done);
 }
 
 TEST(DurableFile, IsCreatedWholeOrNotAtAll) {

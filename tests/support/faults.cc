@@ -1,0 +1,256 @@
+#include "support/faults.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdarg>
+#include <cstdio>
+#include <map>
+#include <string>
+#include <vector>
+
+namespace vorlane {
+namespace {
+
+// The calls below go straight to the system, since the names of the C library are taken at the end of this
+// file.
+
+// An open file whose contents can be read and set, whatever happens to its name.
+class HeldFile {
+ public:
+  explicit HeldFile(const std::string& path)
+      : descriptor_(static_cast<int>(syscall(SYS_openat, AT_FDCWD, path.c_str(), O_RDWR | O_CLOEXEC, 0))) {}
+  HeldFile(HeldFile&& other) noexcept : descriptor_(other.descriptor_) { other.descriptor_ = -1; }
+  ~HeldFile() {
+    if (descriptor_ >= 0) close(descriptor_);
+  }
+
+  std::string contents() const {
+    struct stat status = {};
+    fstat(descriptor_, &status);
+    std::string bytes(static_cast<size_t>(status.st_size), '\0');
+    EXPECT_EQ(pread(descriptor_, bytes.data(), bytes.size(), 0), status.st_size);
+    return bytes;
+  }
+
+  void set_contents(const std::string& bytes) const {
+    syscall(SYS_ftruncate, descriptor_, 0);
+    syscall(SYS_pwrite64, descriptor_, bytes.data(), bytes.size(), 0);
+  }
+
+ private:
+  int descriptor_;
+};
+
+// What lies only in the memory of the machine, and how to take it back.
+struct Unflushed {
+  struct Contents {
+    HeldFile file;
+    std::string flushed;
+  };
+
+  std::map<ino_t, Contents> contents;
+  std::vector<std::function<void()>> directories;  // the newest last
+};
+
+struct Faults {
+  int calls_left = -1;  // until the one that fails; negative when none will
+  bool power_cut = false;
+  bool power_is_off = false;
+  Loss loss = {};
+  Unflushed unflushed;
+};
+
+thread_local Faults faults;
+
+// Whether the next call fails.
+bool fails() {
+  const bool meets = faults.calls_left >= 0 && faults.calls_left-- == 0;
+  if (meets && faults.power_cut) faults.power_is_off = true;
+  if (!meets && !faults.power_is_off) return false;
+  errno = EIO;
+  return true;
+}
+
+void remember_contents(int file) {
+  if (!faults.power_cut) return;
+  struct stat status = {};
+  fstat(file, &status);
+  if (!S_ISREG(status.st_mode) || faults.unflushed.contents.contains(status.st_ino)) return;
+  HeldFile held("/proc/self/fd/" + std::to_string(file));
+  std::string flushed = held.contents();
+  faults.unflushed.contents.emplace(status.st_ino, Unflushed::Contents{std::move(held), std::move(flushed)});
+}
+
+void remember_entry(std::function<void()> take_back) {
+  if (faults.power_cut) faults.unflushed.directories.push_back(std::move(take_back));
+}
+
+// Gives a file that is about to lose its name a way back.
+std::function<void()> return_of(const std::string& path) {
+  struct stat status;
+  if (!faults.power_cut || lstat(path.c_str(), &status) != 0) return [] {};
+  return [path, file = std::make_shared<HeldFile>(path)] {
+    syscall(SYS_mknodat, AT_FDCWD, path.c_str(), S_IFREG | 0666, 0);
+    HeldFile(path).set_contents(file->contents());
+  };
+}
+
+long write_bytes(int file, std::string_view bytes, const std::function<long(std::string_view)>& write) {
+  remember_contents(file);
+  const bool was_off = faults.power_is_off;
+  if (!fails()) return write(bytes);
+  if (faults.power_is_off && !was_off && faults.loss.half_write) write(bytes.substr(0, bytes.size() / 2));
+  errno = EIO;
+  return -1;
+}
+
+int flush(long number, int file) {
+  if (fails()) return -1;
+  if (!faults.power_cut) return static_cast<int>(syscall(number, file));
+  struct stat status = {};
+  fstat(file, &status);
+  if (S_ISDIR(status.st_mode)) faults.unflushed.directories.clear();
+  faults.unflushed.contents.erase(status.st_ino);
+  return 0;
+}
+
+}  // namespace
+
+FailingCall::FailingCall(int n) noexcept { faults.calls_left = n; }
+FailingCall::~FailingCall() { faults.calls_left = -1; }
+bool FailingCall::happened() noexcept { return faults.calls_left < 0; }
+
+PowerCut::PowerCut(int n, Loss loss) {
+  faults.calls_left = n;
+  faults.power_cut = true;
+  faults.loss = loss;
+}
+
+PowerCut::~PowerCut() {
+  const Faults ended = std::exchange(faults, Faults());
+  if (ended.loss.contents)
+    for (const auto& [inode, contents] : ended.unflushed.contents)
+      contents.file.set_contents(contents.flushed);
+  if (ended.loss.directories)
+    for (auto entry = ended.unflushed.directories.rbegin(); entry != ended.unflushed.directories.rend();
+         ++entry)
+      (*entry)();
+}
+
+bool PowerCut::happened() noexcept { return faults.power_is_off; }
+
+void for_each_power_cut(const std::function<void()>& prepare, const std::function<void()>& run,
+                        const std::function<void()>& inspect) {
+  for (int variant = 0; variant < 8; ++variant) {
+    const Loss loss = {(variant & 1) != 0, (variant & 2) != 0, (variant & 4) != 0};
+    bool interrupted = true;
+    for (int n = 0; interrupted; ++n) {
+      SCOPED_TRACE(testing::Message()
+                   << "power cut at call " << n << ", contents " << loss.contents << ", directories "
+                   << loss.directories << ", half " << loss.half_write);
+      prepare();
+      {
+        const PowerCut cut(n, loss);
+        run();
+        interrupted = PowerCut::happened();
+      }
+      inspect();
+      if (testing::Test::HasFailure()) return;
+    }
+  }
+}
+
+}  // namespace vorlane
+
+// The program's own definitions go before those of the C library.
+extern "C" {
+
+using namespace vorlane;
+
+int open(const char* path, int flags, ...) {
+  va_list arguments;
+  va_start(arguments, flags);
+  const mode_t mode = (flags & O_CREAT) != 0 ? va_arg(arguments, mode_t) : 0;
+  va_end(arguments);
+  const bool changes = (flags & (O_CREAT | O_TRUNC)) != 0;
+  if (changes && fails()) return -1;
+  struct stat status;
+  const bool creates = changes && lstat(path, &status) != 0;
+  const int file = static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags & ~O_TRUNC, mode));
+  if (file < 0) return -1;
+  if (creates)
+    remember_entry([path = std::string(path)] { syscall(SYS_unlinkat, AT_FDCWD, path.c_str(), 0); });
+  if ((flags & O_TRUNC) != 0) {
+    remember_contents(file);
+    syscall(SYS_ftruncate, file, 0);
+  }
+  return file;
+}
+
+ssize_t write(int file, const void* bytes, size_t size) {
+  return write_bytes(file, {static_cast<const char*>(bytes), size}, [&](std::string_view part) {
+    return syscall(SYS_write, file, part.data(), part.size());
+  });
+}
+
+ssize_t pwrite(int file, const void* bytes, size_t size, off_t offset) {
+  return write_bytes(file, {static_cast<const char*>(bytes), size}, [&](std::string_view part) {
+    return syscall(SYS_pwrite64, file, part.data(), part.size(), offset);
+  });
+}
+
+int ftruncate(int file, off_t size) noexcept {
+  if (fails()) return -1;
+  remember_contents(file);
+  return static_cast<int>(syscall(SYS_ftruncate, file, size));
+}
+
+int fchmod(int file, mode_t mode) noexcept {
+  return fails() ? -1 : static_cast<int>(syscall(SYS_fchmod, file, mode));
+}
+
+int fsync(int file) { return flush(SYS_fsync, file); }
+int fdatasync(int file) { return flush(SYS_fdatasync, file); }
+
+int rename(const char* from, const char* to) noexcept {
+  if (fails()) return -1;
+  const auto give_back = return_of(to);
+  const long result = syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, 0);
+  if (result == 0)
+    remember_entry([=, from = std::string(from), to = std::string(to)] {
+      syscall(SYS_renameat2, AT_FDCWD, to.c_str(), AT_FDCWD, from.c_str(), 0);
+      give_back();
+    });
+  return static_cast<int>(result);
+}
+
+int unlink(const char* path) noexcept {
+  if (fails()) return -1;
+  const auto give_back = return_of(path);
+  const long result = syscall(SYS_unlinkat, AT_FDCWD, path, 0);
+  if (result == 0) remember_entry(give_back);
+  return static_cast<int>(result);
+}
+
+int mkdir(const char* path, mode_t mode) noexcept {
+  if (fails()) return -1;
+  const long result = syscall(SYS_mkdirat, AT_FDCWD, path, mode);
+  if (result == 0)
+    remember_entry(
+        [path = std::string(path)] { syscall(SYS_unlinkat, AT_FDCWD, path.c_str(), AT_REMOVEDIR); });
+  return static_cast<int>(result);
+}
+
+int rmdir(const char* path) noexcept {
+  if (fails()) return -1;
+  const long result = syscall(SYS_unlinkat, AT_FDCWD, path, AT_REMOVEDIR);
+  if (result == 0)
+    remember_entry([path = std::string(path)] { syscall(SYS_mkdirat, AT_FDCWD, path.c_str(), 0777); });
+  return static_cast<int>(result);
+}
+}

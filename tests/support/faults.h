@@ -1,0 +1,43 @@
+#pragma once
+
+#include <functional>
+
+namespace vorlane {
+
+// Both count the system calls that change files: open when it creates or empties one, write, pwrite,
+// ftruncate, fchmod, fsync, fdatasync, rename, unlink, mkdir, rmdir. They see those of their own thread.
+
+// Lets the n-th call of the scope fail with EIO; the first has the number 0.
+class FailingCall {
+ public:
+  explicit FailingCall(int n) noexcept;
+  ~FailingCall();
+
+  // Whether there were enough calls for one to fail.
+  static bool happened() noexcept;
+};
+
+// What a loss of power takes with it.
+struct Loss {
+  bool contents;     // what was written to files since each was flushed
+  bool directories;  // what was created, renamed and removed since a directory was flushed
+  bool half_write;   // else the write that it meets has not begun
+};
+
+// The power goes at the n-th call of the scope, which fails like all later ones, or else at its end. After
+// the scope the files are what the next start of the machine finds.
+class PowerCut {
+ public:
+  PowerCut(int n, Loss loss);
+  ~PowerCut();
+
+  // Whether the scope was interrupted.
+  static bool happened() noexcept;
+};
+
+// Cuts the power at every call of `run` and after the last one, with every kind of loss, each time after
+// `prepare`, and calls `inspect` on what is left.
+void for_each_power_cut(const std::function<void()>& prepare, const std::function<void()>& run,
+                        const std::function<void()>& inspect);
+
+}  // namespace vorlane
