@@ -8,9 +8,9 @@
 #include <memory>
 
 #include "base/storage_error.h"
-#include "io/faults.h"
 #include "io/file_io.h"
 #include "io/memory_io.h"
+#include "support/faults.h"
 #include "support/temporary_folder.h"
 
 namespace vorlane {
