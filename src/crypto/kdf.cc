@@ -1,0 +1,104 @@
+#include "crypto/kdf.h"
+
+#include <argon2.h>
+#include <fmt/format.h>
+#include <openssl/evp.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <climits>
+#include <thread>
+
+#include "base/storage_error.h"
+
+namespace vorlane {
+namespace {
+
+constexpr uint32_t kMinIterations = 600'000;
+constexpr uint32_t kMaxIterations = 10'000'000;
+constexpr uint32_t kMaxPasses = 16;
+constexpr uint32_t kMaxLanes = 0xFFFFFF;
+constexpr uint64_t kMiB = 1024 * 1024;
+
+[[noreturn]] void fail(std::string text) {
+  throw StorageError(StorageError::Io, IoError{0, std::move(text)});
+}
+
+Key32 kdf_pbkdf2(std::string_view passphrase, const Salt16& salt, uint32_t iterations) {
+  if (iterations < kMinIterations)
+    fail(fmt::format("PBKDF2 iterations too low: {} (minimum {})", iterations, kMinIterations));
+  if (iterations > kMaxIterations)
+    fail(fmt::format("PBKDF2 iterations too high: {} (maximum {})", iterations, kMaxIterations));
+  if (passphrase.size() > INT_MAX) fail("password is too long");
+
+  Key32 key;
+  const int done =
+      PKCS5_PBKDF2_HMAC(passphrase.data(), static_cast<int>(passphrase.size()), salt.data(), salt.size(),
+                        static_cast<int>(iterations), EVP_sha256(), key.size(), key.data());
+  VORLANE_CHECK(done == 1, "PBKDF2 failed");
+  return key;
+}
+
+// 0 when the system does not tell.
+uint64_t physical_memory() {
+  const long pages = sysconf(_SC_PHYS_PAGES);
+  const long page_size = sysconf(_SC_PAGESIZE);
+  uint64_t bytes = 0;
+  if (pages <= 0 || page_size <= 0 || __builtin_mul_overflow(pages, page_size, &bytes)) return 0;
+  return bytes;
+}
+
+// The bytes that Argon2 will fill, after everything that can be refused without them was refused.
+uint64_t checked_argon2_memory(uint32_t memory_kib, uint32_t passes, uint32_t lanes) {
+  if (passes > kMaxPasses)
+    fail(fmt::format("Argon2 time cost too high: {} (maximum {})", passes, kMaxPasses));
+  if (lanes > kMaxLanes) fail(fmt::format("Argon2 parallelism too high: {} (maximum {})", lanes, kMaxLanes));
+  if (memory_kib < 8 || memory_kib < 8 * lanes) fail("memory cost is too small");
+  if (passes == 0) fail("time cost is too small");
+  if (lanes == 0) fail("not enough threads");
+
+  const uint64_t needed = uint64_t{memory_kib / (4 * lanes)} * (4 * lanes) * 1024;
+  const uint64_t physical = physical_memory();
+  if (physical != 0 && physical < needed)
+    fail(fmt::format("Argon2 memory cost of {} MiB exceeds this machine's {} MiB of physical memory",
+                     needed / kMiB, physical / kMiB));
+  return needed;
+}
+
+Key32 kdf_argon2id(std::string_view passphrase, const Salt16& salt, uint32_t memory_kib, uint32_t passes,
+                   uint32_t lanes) {
+  const uint64_t needed = checked_argon2_memory(memory_kib, passes, lanes);
+  if (passphrase.size() > UINT32_MAX) fail("password is too long");
+
+  Key32 key;
+  argon2_context context = {};
+  context.out = key.data();
+  context.outlen = key.size();
+  context.pwd = reinterpret_cast<uint8_t*>(const_cast<char*>(passphrase.data()));  // only read
+  context.pwdlen = static_cast<uint32_t>(passphrase.size());
+  context.salt = const_cast<uint8_t*>(salt.data());  // only read
+  context.saltlen = salt.size();
+  context.t_cost = passes;
+  context.m_cost = memory_kib;
+  context.lanes = lanes;
+  context.threads =
+      std::min(lanes, std::max(1U, std::thread::hardware_concurrency()));  // a file chose `lanes`
+  context.version = ARGON2_VERSION_13;
+  context.flags = ARGON2_DEFAULT_FLAGS;
+
+  const int outcome = argon2_ctx(&context, Argon2_id);
+  if (outcome == ARGON2_MEMORY_ALLOCATION_ERROR)
+    fail(fmt::format("Argon2 memory cost of {} MiB cannot be allocated", needed / kMiB));
+  if (outcome != ARGON2_OK) fail(argon2_error_message(outcome));
+  return key;
+}
+
+}  // namespace
+
+Key32 derive_kek(const Kdf& kdf, std::string_view passphrase, const Salt16& salt) {
+  const auto& [first, second, third] = kdf.parameters;
+  if (kdf.id == Kdf::Pbkdf2) return kdf_pbkdf2(passphrase, salt, first);
+  return kdf_argon2id(passphrase, salt, first, second, third);
+}
+
+}  // namespace vorlane
