@@ -14,8 +14,8 @@ namespace {
 constexpr size_t kDocumentSize = 10 << 20;
 
 std::string random_words(std::mt19937& random, size_t count) {
-  static constexpr const char* kWords[] = {"memory",  "of",       "a",       "walk",  "in",   "the",
-                                           "evening", "café",     "with",    "quiet", "near", "friends",
+  static constexpr const char* kWords[] = {"memory",  "of",         "a",       "walk",  "in",   "the",
+                                           "evening", "café",       "with",    "quiet", "near", "friends",
                                            "harbour", "\\\"so\\\"", "weather", "water"};
   std::string text;
   for (size_t i = 0; i < count; ++i) {
@@ -31,12 +31,13 @@ std::string make_records() {
   std::string text = "[";
   while (text.size() < kDocumentSize) {
     if (text.size() > 1) text += ',';
-    fmt::format_to(std::back_inserter(text),
-                   R"({{"id":{},"kind":"{}","text":"{}","score":0.{},"pinned":{},"source":null,)"
-                   R"("tags":["{}","{}"],"place":{{"longitude":-{}.125,"latitude":{}.48213}},"created_at":{}}})",
-                   random(), random_words(random, 1), random_words(random, 2 + random() % 20), random() % 1000,
-                   random() % 2 == 0, random_words(random, 1), random_words(random, 2), random() % 180,
-                   random() % 90, 1700000000000000 + random());
+    fmt::format_to(
+        std::back_inserter(text),
+        R"({{"id":{},"kind":"{}","text":"{}","score":0.{},"pinned":{},"source":null,)"
+        R"("tags":["{}","{}"],"place":{{"longitude":-{}.125,"latitude":{}.48213}},"created_at":{}}})",
+        random(), random_words(random, 1), random_words(random, 2 + random() % 20), random() % 1000,
+        random() % 2 == 0, random_words(random, 1), random_words(random, 2), random() % 180, random() % 90,
+        1700000000000000 + random());
   }
   return text + "]";
 }

@@ -5,7 +5,8 @@
 
 namespace vorlane {
 
-// What a function gives back whose failure is an answer and not an exception: the value, or why there is none.
+// What a function gives back whose failure is an answer and not an exception: the value, or why there is
+// none.
 template <class Value, class Failure>
 class [[nodiscard]] Result {
  public:

@@ -6,7 +6,9 @@
 
 namespace vorlane {
 
-std::string JsonError::message() const { return fmt::format("{} at line {} column {}", reason, line, column); }
+std::string JsonError::message() const {
+  return fmt::format("{} at line {} column {}", reason, line, column);
+}
 
 JsonError locate_json_error(std::string_view text, size_t offset, std::string_view reason) {
   const std::string_view before = text.substr(0, offset);

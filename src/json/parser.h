@@ -168,9 +168,12 @@ class JsonParser {
     else if (!is_ascii_digit(*next_))
       return fail("expected value");
 
-    const bool zero = at('0');
-    if (!skip_digits()) return false;
-    if (zero && next_ - begin > 1 + (*begin == '-')) return fail_at(begin + 1 + (*begin == '-'), "invalid number");
+    if (at('0')) {
+      ++next_;
+      if (next_ != end_ && is_ascii_digit(*next_)) return fail("invalid number");
+    } else if (!skip_digits()) {
+      return false;
+    }
     if (at('.')) {
       ++next_;
       if (!skip_digits()) return false;
@@ -276,11 +279,11 @@ class JsonParser {
   // Goes to the next byte that does not stand for itself in a string, or to the end.
   void skip_plain(uint64_t& high_bits) {
     while (end_ - next_ > kPollInterval) [[unlikely]] {
-      const char* piece_end = next_ + kPollInterval;
-      next_ = find_json_special(next_, piece_end, high_bits);
-      if (next_ != piece_end) return;
-      poll_cancel(cancel_);
-    }
+        const char* piece_end = next_ + kPollInterval;
+        next_ = find_json_special(next_, piece_end, high_bits);
+        if (next_ != piece_end) return;
+        poll_cancel(cancel_);
+      }
     next_ = find_json_special(next_, end_, high_bits);
   }
 

@@ -53,6 +53,9 @@ class DocumentBuilder {
     done_.emplace_back(JsonObject(std::move(members)));
   }
 
+  JsonValue take() { return std::move(done_.front()); }
+
+ private:
   // Members move to their sorted places once, instead of being sorted as the large things they are.
   std::span<const KeyRank> order_keys(std::vector<Text>::const_iterator keys, size_t count) {
     ranks_.clear();
@@ -65,9 +68,6 @@ class DocumentBuilder {
     return ranks_;
   }
 
-  JsonValue take() { return std::move(done_.front()); }
-
- private:
   std::vector<JsonValue> done_;
   std::vector<Text> keys_;
   std::vector<KeyRank> ranks_;

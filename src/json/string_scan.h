@@ -17,8 +17,8 @@ inline constexpr std::array<bool, 256> kJsonSpecial = [] {
   return special;
 }();
 
-// The first special byte, or `end`. Marks in `high_bits` whether a byte up to there was not ASCII; it may also
-// count one of the next seven bytes.
+// The first special byte, or `end`. Marks in `high_bits` whether a byte up to there was not ASCII; it may
+// also count one of the next seven bytes.
 inline const char* find_json_special(const char* next, const char* end, uint64_t& high_bits) noexcept {
   constexpr uint64_t kOnes = 0x0101010101010101;
   constexpr uint64_t kHighs = 0x8080808080808080;

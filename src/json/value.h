@@ -6,6 +6,7 @@
 #include <initializer_list>
 #include <optional>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 #include "base/error.h"
@@ -49,8 +50,8 @@ class JsonObject {
   std::vector<JsonMember> members_;
 };
 
-// A JSON document or a part of one, owning all that lies below it. Numbers are the decimal text that they were
-// read from or made with, and are equal when their texts are.
+// A JSON document or a part of one, owning all that lies below it. Numbers are the decimal text that they
+// were read from or made with, and are equal when their texts are.
 class JsonValue {
  public:
   enum Kind : uint8_t { Null, Bool, Number, String, Array, Object };
@@ -59,10 +60,10 @@ class JsonValue {
   JsonValue(std::nullptr_t) noexcept : JsonValue() {}
   JsonValue(std::same_as<bool> auto value) noexcept : kind_(Bool), bool_(value) {}
   template <std::integral T>
-    requires(!std::same_as<T, bool>)
-  JsonValue(T value) : JsonValue(Number, integer_text(value)) {}
+  requires(!std::same_as<T, bool>) JsonValue(T value) : JsonValue(Number, integer_text(value)) {}
   JsonValue(Text text) noexcept : JsonValue(String, std::move(text)) {}
-  JsonValue(const std::convertible_to<std::string_view> auto& text) : JsonValue(Text(std::string_view(text))) {}
+  JsonValue(const std::convertible_to<std::string_view> auto& text)
+      : JsonValue(Text(std::string_view(text))) {}
   JsonValue(JsonArray elements) noexcept : kind_(Array), array_(std::move(elements)) {}
   JsonValue(JsonObject members) noexcept : kind_(Object), object_(std::move(members)) {}
 
@@ -90,8 +91,8 @@ class JsonValue {
   const JsonObject& object() const { return expect(Object), object_; }
   JsonObject& object() { return expect(Object), object_; }
 
-  // The number as a machine integer; nothing when this is no number, is not written as an integer, or is out of
-  // the type's range.
+  // The number as a machine integer; nothing when this is no number, is not written as an integer, or is out
+  // of the type's range.
   template <std::integral T>
   std::optional<T> integer() const noexcept {
     if (kind_ != Number) return std::nullopt;
@@ -117,8 +118,8 @@ class JsonValue {
   static Text integer_text(uint64_t value);
   template <std::integral T>
   static Text integer_text(T value) {
-    if constexpr (std::signed_integral<T>) return integer_text(int64_t{value});
-    return integer_text(uint64_t{value});
+    using Widest = std::conditional_t<std::signed_integral<T>, int64_t, uint64_t>;
+    return integer_text(Widest{value});
   }
 
   void expect(Kind kind) const { VORLANE_CHECK(kind_ == kind, "a JSON value is of another kind"); }

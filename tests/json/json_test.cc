@@ -17,7 +17,8 @@ TEST(JsonText, IsWrittenInOneForm) {
     const char* compact;
   } cases[] = {
       {" 42 ", "42"},
-      {"[1.50, -0 ,1E+2,1e400,\t123456789012345678901234567890]", "[1.50,-0,1E+2,1e400,123456789012345678901234567890]"},
+      {"[1.50, -0 ,1E+2,1e400,\t123456789012345678901234567890]",
+       "[1.50,-0,1E+2,1e400,123456789012345678901234567890]"},
       {R"({"b": 1, "a": 2})", R"({"a":2,"b":1})"},
       {R"({"a":1,"b":0,"a":2,"":3,"aa":4,"a":5})", R"({"":3,"a":5,"aa":4,"b":0})"},
       {R"({"member-10":1,"member-1":2,"member-2":3})", R"({"member-1":2,"member-10":1,"member-2":3})"},
@@ -126,7 +127,8 @@ JsonValue random_document(std::mt19937& random, int depth) {
     }
     default: {
       JsonObject members;
-      for (size_t i = random() % 30; i > 0; --i) members.set(random_text(), random_document(random, depth - 1));
+      for (size_t i = random() % 30; i > 0; --i)
+        members.set(random_text(), random_document(random, depth - 1));
       return members;
     }
   }
