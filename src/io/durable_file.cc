@@ -9,9 +9,9 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
-#include <filesystem>
 
 #include "base/utf8.h"
+#include "io/directory.h"
 
 namespace vorlane {
 namespace {
@@ -153,8 +153,7 @@ void set_file_len_durable(const std::string& path, uint64_t length) {
 }
 
 void sync_directory(const std::string& path) {
-  const std::string directory = std::filesystem::path(path).parent_path();
-  File::open(directory.empty() ? "." : directory, O_RDONLY | O_DIRECTORY).sync();
+  File::open(directory_of(path), O_RDONLY | O_DIRECTORY).sync();
 }
 
 std::optional<File> find_regular_file(const std::string& path, Access access) {

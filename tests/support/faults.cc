@@ -109,9 +109,9 @@ long write_bytes(int file, std::string_view bytes, const std::function<long(std:
   return -1;
 }
 
-int flush(long number, int file) {
+// Without the real flush, which is slow and changes nothing that a test could see.
+int flush(int file) {
   if (fails()) return -1;
-  if (!faults.power_cut) return static_cast<int>(syscall(number, file));
   struct stat status = {};
   fstat(file, &status);
   if (S_ISDIR(status.st_mode)) faults.unflushed.directories.clear();
@@ -144,10 +144,14 @@ PowerCut::~PowerCut() {
 
 bool PowerCut::happened() noexcept { return faults.power_is_off; }
 
+const std::vector<Loss> kEveryLoss = {
+    {false, false, false}, {false, false, true}, {false, true, false}, {false, true, true},
+    {true, false, false},  {true, false, true},  {true, true, false},  {true, true, true},
+};
+
 void for_each_power_cut(const std::function<void()>& prepare, const std::function<void()>& run,
-                        const std::function<void()>& inspect) {
-  for (int variant = 0; variant < 8; ++variant) {
-    const Loss loss = {(variant & 1) != 0, (variant & 2) != 0, (variant & 4) != 0};
+                        const std::function<void()>& inspect, const std::vector<Loss>& losses) {
+  for (const Loss& loss : losses) {
     bool interrupted = true;
     for (int n = 0; interrupted; ++n) {
       SCOPED_TRACE(testing::Message()
@@ -214,8 +218,8 @@ int fchmod(int file, mode_t mode) noexcept {
   return fails() ? -1 : static_cast<int>(syscall(SYS_fchmod, file, mode));
 }
 
-int fsync(int file) { return flush(SYS_fsync, file); }
-int fdatasync(int file) { return flush(SYS_fdatasync, file); }
+int fsync(int file) { return flush(file); }
+int fdatasync(int file) { return flush(file); }
 
 int rename(const char* from, const char* to) noexcept {
   if (fails()) return -1;

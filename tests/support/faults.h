@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 namespace vorlane {
 
@@ -35,9 +36,11 @@ class PowerCut {
   static bool happened() noexcept;
 };
 
-// Cuts the power at every call of `run` and after the last one, with every kind of loss, each time after
-// `prepare`, and calls `inspect` on what is left.
+extern const std::vector<Loss> kEveryLoss;
+
+// Cuts the power at every call of `run` and after the last one, each time after `prepare` and with each of
+// the losses, and calls `inspect` on what is left.
 void for_each_power_cut(const std::function<void()>& prepare, const std::function<void()>& run,
-                        const std::function<void()>& inspect);
+                        const std::function<void()>& inspect, const std::vector<Loss>& losses = kEveryLoss);
 
 }  // namespace vorlane

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace vorlane {
+
+// What directories hold. Failures are thrown as StorageError of kind Io. A crash may take back what these
+// functions changed until `sync_directory` has returned.
+
+// The directory that holds `path`.
+std::string directory_of(const std::string& path);
+
+// The names in a directory, in no order.
+std::vector<std::string> names_in(const std::string& directory);
+
+void make_directory(const std::string& path);
+
+// The directory must be empty.
+void remove_directory(const std::string& path);
+
+// Moves a regular file, over one that may lie at the other place.
+void move_file(const std::string& from, const std::string& to);
+
+// Removes a regular file, if there is one.
+void remove_file(const std::string& path);
+
+}  // namespace vorlane
