@@ -1,6 +1,7 @@
 #pragma once
 
 #include <compare>
+#include <concepts>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -24,7 +25,7 @@ class Text {
       return;
     }
     set_length(text.size());
-    if (!text.empty()) std::memcpy(bytes_, text.data(), text.size());
+    copy_inside(text.data(), text.size());
   }
   Text(const std::string& text) : Text(std::string_view(text)) {}
   Text(const char* text) : Text(std::string_view(text)) {}
@@ -64,6 +65,9 @@ class Text {
   bool outside() const noexcept { return static_cast<unsigned char>(bytes_[kInside - 1]) == kOutside; }
 
   friend bool operator==(const Text& a, const Text& b) noexcept { return a.view() == b.view(); }
+  friend bool operator==(const Text& a, const std::convertible_to<std::string_view> auto& b) noexcept {
+    return a.view() == std::string_view(b);
+  }
   friend std::strong_ordering operator<=>(const Text& a, const Text& b) noexcept {
     return a.view() <=> b.view();
   }
@@ -73,6 +77,20 @@ class Text {
   static constexpr unsigned char kOutside = 0xFF;
 
   explicit Text(Block* block) noexcept { set_block(block); }
+
+  // With steps of fixed sizes, which may overlap: much faster than a copy of any length.
+  void copy_inside(const char* from, size_t length) noexcept {
+    if (length >= 8) {
+      std::memcpy(bytes_, from, 8);
+      if (length > 16) std::memcpy(bytes_ + 8, from + 8, 8);
+      std::memcpy(bytes_ + length - 8, from + length - 8, 8);
+    } else if (length >= 4) {
+      std::memcpy(bytes_, from, 4);
+      std::memcpy(bytes_ + length - 4, from + length - 4, 4);
+    } else {
+      for (size_t i = 0; i < length; ++i) bytes_[i] = from[i];
+    }
+  }
 
   void set_length(size_t length) noexcept {
     if (length < kInside) bytes_[kInside - 1] = static_cast<char>(kShorter + length);

@@ -1,5 +1,6 @@
 #include "io/page_io.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <limits>
 
@@ -13,6 +14,13 @@ void check_range(uint64_t offset, uint64_t length) {
   constexpr uint64_t kLargest = std::numeric_limits<int64_t>::max();
   if (length > kLargest || offset > kLargest - length)
     throw StorageError(StorageError::Io, IoError{0, "I/O range exceeds the addressable byte range"});
+}
+
+uint64_t growth_step(uint64_t length) {
+  constexpr uint64_t kMiB = 1 << 20;
+  if (length < 4 * kMiB) return kMiB;
+  if (length < 64 * kMiB) return 4 * kMiB;
+  return std::max(16 * kMiB, length / 100);
 }
 
 bool are_neighbours(const FileWrite& first, const FileWrite& second) {
@@ -57,6 +65,12 @@ void PageIo::set_len(uint64_t length) {
   fork_guard_.check();
   check_range(0, length);
   do_set_len(length);
+}
+
+void ensure_file_len(PageIo& io, uint64_t offset) {
+  const uint64_t needed = offset + kSealedPageSize;
+  const uint64_t length = io.file_size();
+  if (length < needed) io.set_len(std::max(needed, length + growth_step(length)));
 }
 
 }  // namespace vorlane

@@ -5,8 +5,14 @@
 #include <string_view>
 
 #include "base/fork_guard.h"
+#include "base/ids.h"
+#include "page/page.h"
 
 namespace vorlane {
+
+// A database file is a header and the sealed pages behind it, in the order of their numbers.
+inline constexpr size_t kFileHeaderSize = 512;
+constexpr uint64_t page_offset(PageId id) { return kFileHeaderSize + uint64_t{id} * kSealedPageSize; }
 
 // A part of the database file and what it shall hold.
 struct FileWrite {
@@ -48,5 +54,9 @@ class PageIo {
 
   ForkGuard fork_guard_;
 };
+
+// Makes the file long enough for a page at this offset. It grows in large steps, so that few commits change
+// its length.
+void ensure_file_len(PageIo& io, uint64_t offset);
 
 }  // namespace vorlane

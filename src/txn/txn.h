@@ -13,6 +13,7 @@
 #include "page/leaf_node.h"
 #include "page/page.h"
 #include "txn/read_budget.h"
+#include "txn/visit_scope.h"
 
 namespace vorlane {
 
@@ -63,15 +64,15 @@ class Txn {
   // Whether what it reads is exactly what some commit left.
   virtual bool is_committed() const noexcept = 0;
 
-  // Adds to the counters that are watching. A cursor reports once, when it ends.
-  virtual void count_visited(uint64_t entries) noexcept = 0;
-
   // Reads one value. False when the tree has no such key.
   bool get(const TreeInfo& tree, std::string_view key, std::string& value);
 
   // May be null. Set them before the first read.
   std::shared_ptr<const CancelFlag> cancel;
   std::shared_ptr<ReadBudget> budget;
+
+  // A cursor adds the entries that it stepped over once, when it ends.
+  VisitCounters visits;
 };
 
 }  // namespace vorlane

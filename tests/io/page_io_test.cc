@@ -105,6 +105,27 @@ TEST_P(PageIoTest, ServesOnlyTheProcessThatOpenedIt) {
 INSTANTIATE_TEST_SUITE_P(, PageIoTest, testing::Values("memory", "file"),
                          [](const auto& instance) { return std::string(instance.param); });
 
+TEST(PageIo, GrowsInSteps) {
+  constexpr uint64_t kMiB = 1 << 20;
+  const struct {
+    uint64_t length, page_end, expected;
+  } cases[] = {
+      {3 * kMiB, 3 * kMiB, 3 * kMiB},
+      {3 * kMiB, 3 * kMiB + 100, 4 * kMiB},
+      {5 * kMiB, 5 * kMiB + 1, 9 * kMiB},
+      {70 * kMiB, 70 * kMiB + 1, 86 * kMiB},
+      {2048 * kMiB, 2048 * kMiB + 1, 2048 * kMiB + 21474836},
+      {0, 2 * kMiB, 2 * kMiB},
+  };
+  const TemporaryFolder folder;
+  FileIo io(open_locked(folder / "database"));
+  for (const auto& [length, page_end, expected] : cases) {
+    io.set_len(length);
+    ensure_file_len(io, page_end - kSealedPageSize);
+    EXPECT_EQ(io.file_size(), expected);
+  }
+}
+
 TEST(FileIo, LocksAndReportsWhatTheSystemRefuses) {
   const TemporaryFolder folder;
   const std::string path = folder / "database";

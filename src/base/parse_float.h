@@ -1,0 +1,12 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+namespace vorlane {
+
+// The float nearest to the whole text, a decimal number such as -1.5e3. One beyond every float gives an
+// infinity, one too small a zero.
+std::optional<double> parse_decimal_float(std::string_view text) noexcept;
+
+}  // namespace vorlane

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstddef>
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "buffer/sieve_cache.h"
+#include "crypto/page_cipher.h"
+#include "io/page_io.h"
+#include "page/page.h"
+
+namespace vorlane {
+
+// The committed pages of one database: the ones in the cache, and the road to all others. Any number of
+// threads use it at once. The cache's lock is held for a few look-ups at a time, never while a page is read
+// or decrypted.
+//
+// It knows nothing of snapshots: whether a page is the one they mean, they test themselves.
+class PagePool {
+ public:
+  PagePool(PageIo& io, const PageCipher& cipher, size_t cache_size)
+      : io_(io), cipher_(cipher), cache_(cache_size) {}
+
+  // From the cache, else from the file, and then the cache has it.
+  PagePtr fetch_page(PageId id);
+
+  // From the cache only; null when it is not there.
+  PagePtr find_page(PageId id);
+
+  // Appends the pages of `ids` that are in the cache, up to the first that is missing or no leaf.
+  void find_leaves(std::span<const PageId> ids, std::vector<PagePtr>& leaves);
+
+  // From the file, past the cache: for pages that are wanted once.
+  PagePtr load_page(PageId id) const;
+
+  // As load_page, for those who need no more than the header or a piece of a value: the page is what was
+  // written as this page, but its cells are not tested.
+  PagePtr open_page(PageId id) const;
+
+  // After a commit: forgets the pages `freed`, and keeps the written ones in the place of what was there.
+  void replace(std::span<const PageId> freed, std::span<const PagePtr> written);
+
+ private:
+  PageIo& io_;
+  const PageCipher& cipher_;
+
+  std::mutex mutex_;
+  SieveCache cache_;  // under mutex_
+};
+
+}  // namespace vorlane

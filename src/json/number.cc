@@ -1,0 +1,61 @@
+#include "json/number.h"
+
+#include <cmath>
+
+#include "base/float_digits.h"
+
+namespace vorlane {
+namespace {
+
+// Powers of ten of the first digit between which a float is written without an exponent.
+constexpr int kFirstPlain = -5;
+constexpr int kLastPlain = 15;
+
+void append_plain(std::string& text, std::string_view digits, int exponent) {
+  if (exponent < 0) {
+    text += "0.";
+    text.append(-exponent - 1, '0');
+    text += digits;
+    return;
+  }
+  const size_t before_point = exponent + 1;
+  text += digits.substr(0, before_point);
+  if (digits.size() > before_point) {
+    text += '.';
+    text += digits.substr(before_point);
+  } else {
+    text.append(before_point - digits.size(), '0');
+    text += ".0";
+  }
+}
+
+void append_scientific(std::string& text, std::string_view digits, int exponent) {
+  text += digits[0];
+  if (digits.size() > 1) {
+    text += '.';
+    text += digits.substr(1);
+  }
+  text += exponent < 0 ? "e-" : "e+";
+  text += std::to_string(std::abs(exponent));
+}
+
+}  // namespace
+
+std::string json_float_text(double value) {
+  const FloatDigits split(value);
+  const int exponent = split.point() - 1;
+  std::string text;
+  if (split.negative()) text += '-';
+  if (exponent >= kFirstPlain && exponent <= kLastPlain)
+    append_plain(text, split.digits(), exponent);
+  else
+    append_scientific(text, split.digits(), exponent);
+  return text;
+}
+
+std::optional<JsonValue> json_number_from_f64(double value) {
+  if (!std::isfinite(value)) return std::nullopt;
+  return JsonValue::number(json_float_text(value));
+}
+
+}  // namespace vorlane

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "json/value.h"
+
+namespace vorlane {
+
+// The shortest text that reads back as the same float, as in 12.5, 100.0, 1e-6 and -0.0. The value must be
+// finite.
+std::string json_float_text(double value);
+
+// The number for a float; nothing for NaN and the infinities.
+std::optional<JsonValue> json_number_from_f64(double value);
+
+}  // namespace vorlane

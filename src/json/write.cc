@@ -1,0 +1,85 @@
+#include "json/write.h"
+
+#include <algorithm>
+
+namespace vorlane {
+namespace {
+
+// Polls before each piece of at most 8 KiB.
+class PollingSink {
+ public:
+  explicit PollingSink(const CancelFlag* cancel) : cancel_(cancel) {}
+
+  void push_back(char byte) { append(std::string_view(&byte, 1)); }
+  void append(std::string_view bytes) {
+    while (!bytes.empty()) {
+      if (left_ == 0) {
+        poll_cancel(cancel_);
+        left_ = kPiece;
+      }
+      const std::string_view piece = bytes.substr(0, left_);
+      text_.append(piece);
+      left_ -= piece.size();
+      bytes.remove_prefix(piece.size());
+    }
+  }
+
+  std::string take() { return std::move(text_); }
+
+ private:
+  static constexpr size_t kPiece = 8192;
+
+  std::string text_;
+  const CancelFlag* cancel_;
+  size_t left_ = 0;  // bytes until the next poll
+};
+
+// Keeps no more than `limit` bytes.
+class LimitedSink {
+ public:
+  explicit LimitedSink(size_t limit) : limit_(limit) {}
+
+  void push_back(char byte) { append(std::string_view(&byte, 1)); }
+  void append(std::string_view bytes) {
+    full_ = full_ || bytes.size() > limit_ - text_.size();
+    if (!full_) text_.append(bytes);
+  }
+  bool full() const { return full_; }
+
+  std::string take() { return std::move(text_); }
+
+ private:
+  std::string text_;
+  size_t limit_;
+  bool full_ = false;  // something did not fit
+};
+
+std::string render(const JsonValue& value, JsonLayout layout, const CancelFlag* cancel) {
+  if (cancel == nullptr) {
+    std::string text;
+    JsonWriter(text, layout).write(value);
+    return text;
+  }
+  PollingSink sink(cancel);
+  JsonWriter(sink, layout).write(value);
+  return sink.take();
+}
+
+}  // namespace
+
+std::string render_json_text(const JsonValue& value, const CancelFlag* cancel) {
+  return render(value, JsonLayout::Compact, cancel);
+}
+
+std::string render_json_pretty(const JsonValue& value, const CancelFlag* cancel) {
+  return render(value, JsonLayout::Pretty, cancel);
+}
+
+std::optional<std::string> render_json_within(const JsonValue& value, size_t limit) {
+  LimitedSink sink(limit);
+  write_json_compact(value, sink);
+  if (sink.full()) return std::nullopt;
+  return sink.take();
+}
+
+}  // namespace vorlane

@@ -1,0 +1,49 @@
+#include "page/branch_node.h"
+
+#include "page/search_key.h"
+
+namespace vorlane::branch_node {
+namespace {
+
+void write_cell(void* to, const BranchCell& cell) noexcept {
+  char* const bytes = static_cast<char*>(to);
+  store_le<PageId>(bytes, cell.child);
+  store_le<uint16_t>(bytes + 4, cell.key.size());
+  cell.key.copy(bytes + 6, cell.key.size());
+}
+
+}  // namespace
+
+size_t search(const Page& page, std::string_view key) {
+  const SearchKey wanted(key);
+  size_t low = 0, high = page.num_cells();
+  while (low < high) {
+    const size_t middle = low + (high - low) / 2;
+    const bool before = wanted.compare(cell_at(page, middle).key) < 0;
+    (before ? high : low) = before ? middle : middle + 1;
+  }
+  return low;
+}
+
+void set_child(Page& page, size_t child, PageId id) {
+  if (child < page.num_cells())
+    store_le<PageId>(page.body().data() + page.cell_offset(child), id);
+  else
+    page.set_right_child(id);
+}
+
+std::string encode_cell(const BranchCell& cell) {
+  std::string bytes(6 + cell.key.size(), '\0');
+  write_cell(bytes.data(), cell);
+  return bytes;
+}
+
+bool insert_separator(Page& page, size_t child, PageId left, std::string_view key, PageId right) {
+  uint8_t* const place = page.add_cell(child, 6 + key.size());
+  if (place == nullptr) return false;
+  write_cell(place, {left, key});
+  set_child(page, child + 1, right);
+  return true;
+}
+
+}  // namespace vorlane::branch_node

@@ -1,0 +1,144 @@
+#include "sql/datetime/zone.h"
+
+#include <cctz/time_zone.h>
+#include <tsl/robin_map.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "base/ascii.h"
+#include "base/hash.h"
+#include "sql/datetime/text.h"
+
+namespace vorlane {
+namespace {
+
+using Instant = cctz::time_point<cctz::seconds>;
+
+Instant to_instant(int64_t seconds) { return Instant(cctz::seconds(seconds)); }
+cctz::civil_second to_civil(int64_t local) { return cctz::civil_second() + local; }
+int64_t to_seconds(Instant instant) { return instant.time_since_epoch().count(); }
+
+std::filesystem::path database_folder() {
+  const char* folder = std::getenv("TZDIR");
+  return folder != nullptr && *folder != '\0' ? folder : "/usr/share/zoneinfo";
+}
+
+// The database repeats itself in "posix", and in "right" with leap seconds, which this system does not count.
+bool is_zone_file(const std::string& name) {
+  static constexpr std::array<std::string_view, 3> kOthers = {"leapseconds", "localtime", "posixrules"};
+  return name.find('.') == std::string::npos && !name.starts_with("posix/") && !name.starts_with("right/") &&
+         std::find(kOthers.begin(), kOthers.end(), name) == kOthers.end();
+}
+
+std::vector<std::string> list_zone_files(const std::filesystem::path& folder) {
+  std::vector<std::string> names;
+  std::error_code ignored;  // what cannot be read holds no zones
+  for (std::filesystem::recursive_directory_iterator entry(folder, ignored), end; entry != end;
+       entry.increment(ignored)) {
+    if (entry->is_directory(ignored)) continue;
+    std::string name = entry->path().lexically_relative(folder).generic_string();
+    if (is_zone_file(name)) names.push_back(std::move(name));
+  }
+  std::sort(names.begin(), names.end());
+  return names;
+}
+
+}  // namespace
+
+// A zone of the database, read from its file when it is first asked for.
+struct TimeZone::Rules {
+  std::string path;
+  std::once_flag read;
+  bool valid = false;
+  cctz::time_zone zone;
+};
+
+// The zones of the system. A name from outside is only compared with this list and never opens a file itself.
+class TimeZone::Database {
+ public:
+  static Database& instance() {
+    static Database* const database = new Database(database_folder());  // zones live as long as the process
+    return *database;
+  }
+
+  const std::vector<std::string>& names() const { return names_; }
+
+  const Rules* find(std::string_view name) {
+    if (name.size() > kLongestName) return nullptr;
+    std::array<char, kLongestName> folded;
+    std::transform(name.begin(), name.end(), folded.begin(), to_ascii_lower);
+    const auto found = zones_.find(std::string_view(folded.data(), name.size()));
+    if (found == zones_.end()) return nullptr;
+    Rules& rules = *found->second;
+    std::call_once(rules.read, [&] { rules.valid = cctz::load_time_zone(rules.path, &rules.zone); });
+    return rules.valid ? &rules : nullptr;
+  }
+
+ private:
+  static constexpr size_t kLongestName = 64;
+
+  explicit Database(const std::filesystem::path& folder) : names_(list_zone_files(folder)) {
+    for (const std::string& name : names_) {
+      auto rules = std::make_unique<Rules>();
+      rules->path = (folder / name).string();
+      zones_.emplace(ascii_lower(name), std::move(rules));
+    }
+  }
+
+  std::vector<std::string> names_;
+  tsl::robin_map<std::string, std::unique_ptr<Rules>, BytesHash, std::equal_to<>> zones_;  // by folded name
+};
+
+std::optional<TimeZone> TimeZone::named(std::string_view name) {
+  if (equals_ignore_case(name, "UTC")) return TimeZone();
+  const Rules* rules = Database::instance().find(name);
+  if (rules == nullptr) return std::nullopt;
+  return TimeZone(rules, 0);
+}
+
+std::span<const std::string> TimeZone::names() { return Database::instance().names(); }
+
+int32_t TimeZone::offset_at(int64_t instant) const {
+  return rules_ == nullptr ? offset_ : rules_->zone.lookup(to_instant(instant)).offset;
+}
+
+ZonePeriod TimeZone::period_at(int64_t instant) const {
+  if (rules_ == nullptr) return {offset_, false, offset_ == 0 ? "UTC" : format_utc_offset(offset_)};
+  const auto found = rules_->zone.lookup(to_instant(instant));
+  return {found.offset, found.is_dst, found.abbr};
+}
+
+LocalOffsets TimeZone::offsets_of_local(int64_t local) const {
+  if (rules_ == nullptr) return {LocalOffsets::Unique, offset_, offset_};
+  const auto found = rules_->zone.lookup(to_civil(local));
+  const auto before = static_cast<int32_t>(local - to_seconds(found.pre));
+  const auto after = static_cast<int32_t>(local - to_seconds(found.post));
+  switch (found.kind) {
+    case cctz::time_zone::civil_lookup::SKIPPED:
+      return {LocalOffsets::Gap, before, after};
+    case cctz::time_zone::civil_lookup::REPEATED:
+      return {LocalOffsets::Fold, before, after};
+    default:
+      return {LocalOffsets::Unique, before, after};
+  }
+}
+
+std::optional<int64_t> TimeZone::previous_change(int64_t instant) const {
+  cctz::time_zone::civil_transition change;
+  if (rules_ == nullptr || !rules_->zone.prev_transition(to_instant(instant), &change)) return std::nullopt;
+  return to_seconds(rules_->zone.lookup(change.to).trans);
+}
+
+std::optional<int64_t> TimeZone::next_change(int64_t instant) const {
+  cctz::time_zone::civil_transition change;
+  if (rules_ == nullptr || !rules_->zone.next_transition(to_instant(instant), &change)) return std::nullopt;
+  return to_seconds(rules_->zone.lookup(change.to).trans);
+}
+
+}  // namespace vorlane

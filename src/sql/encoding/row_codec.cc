@@ -1,0 +1,290 @@
+#include "sql/encoding/row_codec.h"
+
+#include <fmt/format.h>
+
+#include <bit>
+#include <cstring>
+
+#include "base/byte_order.h"
+#include "base/error.h"
+#include "base/utf8.h"
+#include "sql/encoding/vector_bytes.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+constexpr char kNullElement = '\xFF';
+constexpr char kPresentElement = '\x00';
+
+// By StoredTag; 0 where the size depends on the value.
+constexpr uint8_t kFixedSizes[256] = {0, 0, 0, 1, 8, 8, 8, 4, 8, 16};
+
+size_t fixed_size(StoredTag tag) noexcept { return kFixedSizes[static_cast<uint8_t>(tag)]; }
+
+[[noreturn]] void fail(const char* message) { throw SqlError(SqlError::InvalidValue, message); }
+
+size_t cell_size(const Value& value) noexcept {
+  const size_t fixed = fixed_size(stored_tag(value.tag()));
+  return fixed != 0 ? 1 + fixed : 5 + cell_payload_size(value);
+}
+
+// Tag, length where the size is not fixed, payload. Returns the end.
+char* write_cell(const Value& value, char* out) noexcept {
+  const StoredTag tag = stored_tag(value.tag());
+  size_t size = fixed_size(tag);
+  *out++ = static_cast<char>(tag);
+  if (size == 0) {
+    size = cell_payload_size(value);
+    store_le<uint32_t>(out, static_cast<uint32_t>(size));
+    out += 4;
+  }
+  write_cell_payload(value, out);
+  return out + size;
+}
+
+void write_array_payload(std::span<const Value> elements, char* out) noexcept {
+  store_le<uint32_t>(out, static_cast<uint32_t>(elements.size()));
+  out += 4;
+  for (const Value& element : elements) {
+    *out++ = element.is_null() ? kNullElement : kPresentElement;
+    if (!element.is_null()) out = write_cell(element, out);
+  }
+}
+
+size_t array_payload_size(std::span<const Value> elements) noexcept {
+  size_t size = 4 + elements.size();
+  for (const Value& element : elements)
+    if (!element.is_null()) size += cell_size(element);
+  return size;
+}
+
+std::string_view checked_utf8(std::string_view bytes, const char* message) {
+  if (!is_utf8(bytes)) fail(message);
+  return bytes;
+}
+
+Interval read_interval(const char* bytes) noexcept {
+  return {load_le<int32_t>(bytes), load_le<int32_t>(bytes + 4), load_le<int64_t>(bytes + 8)};
+}
+
+Value decode_vector_payload(std::string_view payload) {
+  if (payload.size() < 2) fail("truncated vector");
+  if (payload.size() < vector_byte_size(load_le<uint16_t>(payload.data()))) fail("truncated vector payload");
+  return vector_from_bytes(payload);
+}
+
+Value decode_value(StoredTag tag, std::string_view payload, uint32_t array_depth);
+
+// Reads the element at the front, whose marker says that it is there.
+Value decode_element(std::string_view& rest, uint32_t array_depth) {
+  if (rest.empty()) fail("truncated array element");
+  const auto tag = static_cast<StoredTag>(rest[0]);
+  rest.remove_prefix(1);
+  size_t size = fixed_size(tag);
+  if (size != 0) {
+    if (rest.size() < size) fail("truncated fixed-width array element");
+  } else {
+    if (rest.size() < 4) fail("truncated array element length");
+    size = load_le<uint32_t>(rest.data());
+    rest.remove_prefix(4);
+    if (rest.size() < size) fail("truncated variable-width array element");
+  }
+  const std::string_view payload = rest.substr(0, size);
+  rest.remove_prefix(size);
+  return decode_value(tag, payload, array_depth);
+}
+
+Value decode_array_payload(std::string_view payload, uint32_t array_depth) {
+  if (array_depth > kMaxArrayDepth) fail("recursion limit exceeded");
+  if (payload.size() < 4) fail("truncated array length");
+  const uint32_t count = load_le<uint32_t>(payload.data());
+  std::string_view rest = payload.substr(4);
+  if (count > rest.size()) fail("truncated array elements");
+
+  std::vector<Value> elements;
+  elements.reserve(count);
+  for (uint32_t i = 0; i < count; ++i) {
+    if (rest.empty()) fail("truncated array elements");
+    const char marker = rest[0];
+    rest.remove_prefix(1);
+    if (marker != kNullElement && marker != kPresentElement) fail("invalid array element marker");
+    elements.push_back(marker == kNullElement ? Value() : decode_element(rest, array_depth));
+  }
+  return Value::array(std::move(elements));
+}
+
+// `array_depth` counts the arrays around the value.
+Value decode_value(StoredTag tag, std::string_view payload, uint32_t array_depth) {
+  if (is_fixed_width(tag) && payload.size() != fixed_size(tag)) fail("invalid fixed-width column length");
+  const char* bytes = payload.data();
+  switch (tag) {
+    case StoredTag::Null:
+      break;
+    case StoredTag::Blob:
+      return Value::blob(payload);
+    case StoredTag::Text:
+      return Value::text(checked_utf8(payload, "invalid UTF-8 in column"));
+    case StoredTag::Boolean:
+      return Value::boolean(payload[0] != 0);
+    case StoredTag::Integer:
+      return Value::integer(load_le<int64_t>(bytes));
+    case StoredTag::Real:
+      return Value::real(std::bit_cast<double>(load_le<uint64_t>(bytes)));
+    case StoredTag::Time:
+      return Value::time(load_le<int64_t>(bytes));
+    case StoredTag::Date:
+      return Value::date(load_le<int32_t>(bytes));
+    case StoredTag::Timestamp:
+      return Value::timestamp(load_le<int64_t>(bytes));
+    case StoredTag::Interval:
+      return Value::interval(read_interval(bytes));
+    case StoredTag::Json:
+      return Value::json(checked_utf8(payload, "invalid UTF-8 in JSON column"));
+    case StoredTag::Jsonb:
+      return Value::jsonb(payload);
+    case StoredTag::TsVector:
+      return Value::tsvector(payload);
+    case StoredTag::TsQuery:
+      return Value::tsquery(payload);
+    case StoredTag::Array:
+      return decode_array_payload(payload, array_depth + 1);
+    case StoredTag::Vector:
+      return decode_vector_payload(payload);
+  }
+  throw SqlError(SqlError::InvalidValue,
+                 fmt::format("unknown column type tag: {}", static_cast<uint8_t>(tag)));
+}
+
+}  // namespace
+
+bool is_fixed_width(StoredTag tag) noexcept { return fixed_size(tag) != 0; }
+
+size_t cell_payload_size(const Value& value) noexcept {
+  switch (value.tag()) {
+    case ValueTag::Text:
+    case ValueTag::Json:
+      return value.as_text().size();
+    case ValueTag::Blob:
+    case ValueTag::Jsonb:
+    case ValueTag::TsVector:
+    case ValueTag::TsQuery:
+      return value.as_bytes().size();
+    case ValueTag::Array:
+      return array_payload_size(value.as_array());
+    case ValueTag::Vector:
+      return vector_byte_size(value.as_vector().size());
+    default:
+      return fixed_size(stored_tag(value.tag()));
+  }
+}
+
+void write_cell_payload(const Value& value, char* payload) noexcept {
+  switch (value.tag()) {
+    case ValueTag::Null:
+      return;
+    case ValueTag::Boolean:
+      *payload = static_cast<char>(value.as_boolean());
+      return;
+    case ValueTag::Integer:
+    case ValueTag::Time:
+    case ValueTag::Timestamp:
+      store_le<int64_t>(payload, value.as_integer());
+      return;
+    case ValueTag::Date:
+      store_le<int32_t>(payload, value.as_date());
+      return;
+    case ValueTag::Real:
+      store_le<uint64_t>(payload, std::bit_cast<uint64_t>(value.as_real()));
+      return;
+    case ValueTag::Interval:
+      store_le<int32_t>(payload, value.as_interval().months);
+      store_le<int32_t>(payload + 4, value.as_interval().days);
+      store_le<int64_t>(payload + 8, value.as_interval().micros);
+      return;
+    case ValueTag::Text:
+    case ValueTag::Json:
+      value.as_text().view().copy(payload, std::string_view::npos);
+      return;
+    case ValueTag::Blob:
+    case ValueTag::Jsonb:
+    case ValueTag::TsVector:
+    case ValueTag::TsQuery:
+      value.as_bytes().copy(payload, std::string_view::npos);
+      return;
+    case ValueTag::Array:
+      write_array_payload(value.as_array(), payload);
+      return;
+    case ValueTag::Vector:
+      write_vector_bytes(value.as_vector(), payload);
+      return;
+  }
+}
+
+void append_cell(const Value& value, std::string& row) {
+  const size_t begin = row.size();
+  row.resize(begin + cell_size(value));
+  write_cell(value, row.data() + begin);
+}
+
+void encode_row(std::span<const Value> values, std::string& row) {
+  VORLANE_CHECK(values.size() <= kMaxRowSlots, "row has too many slots");
+  const size_t bitmap_size = (values.size() + 7) / 8;
+  size_t size = 2 + bitmap_size;
+  for (const Value& value : values)
+    if (!value.is_null()) size += cell_size(value);
+
+  row.resize(size);
+  char* bitmap = row.data() + 2;
+  store_le<uint16_t>(row.data(), static_cast<uint16_t>(values.size() | kCompactRow));
+  std::memset(bitmap, 0, bitmap_size);
+  char* out = bitmap + bitmap_size;
+  for (size_t slot = 0; slot < values.size(); ++slot) {
+    if (values[slot].is_null())
+      bitmap[slot / 8] |= static_cast<char>(1 << slot % 8);
+    else
+      out = write_cell(values[slot], out);
+  }
+}
+
+StoredRow::StoredRow(std::string_view bytes) : bytes_(bytes) {
+  if (bytes.size() < 2) fail("row data too short");
+  const auto header = load_le<uint16_t>(bytes.data());
+  slots_ = header & ~kCompactRow;
+  compact_ = (header & kCompactRow) != 0;
+  if (bytes.size() < first_cell()) fail("truncated null bitmap");
+}
+
+RowCell StoredRow::cell_at(size_t offset) const {
+  if (offset >= bytes_.size()) fail("truncated column data");
+  const auto tag = static_cast<StoredTag>(bytes_[offset++]);
+  size_t size = compact_ ? fixed_size(tag) : 0;
+  if (size == 0) {
+    if (bytes_.size() - offset < 4) fail("truncated column data");
+    size = load_le<uint32_t>(bytes_.data() + offset);
+    offset += 4;
+  }
+  if (bytes_.size() - offset < size) fail("truncated column value");
+  return {tag, bytes_.substr(offset, size), offset + size};
+}
+
+Value decode_cell_value(StoredTag tag, std::string_view payload) { return decode_value(tag, payload, 0); }
+
+void decode_row_columns(std::string_view row, std::span<const uint32_t> wanted,
+                        std::span<const uint32_t> positions, std::span<Value> values) {
+  const StoredRow stored(row);
+  size_t offset = stored.first_cell();
+  size_t next = 0;
+  for (size_t slot = 0; slot < stored.slots() && next < wanted.size(); ++slot) {
+    const bool is_wanted = wanted[next] == slot;
+    if (stored.is_null(slot)) {
+      if (is_wanted) values[positions[next++]] = Value();
+      continue;
+    }
+    const RowCell cell = stored.cell_at(offset);
+    if (is_wanted) values[positions[next++]] = decode_cell_value(cell.tag, cell.payload);
+    offset = cell.next;
+  }
+}
+
+}  // namespace vorlane

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+
+#include "sql/value/data_type.h"
+
+namespace vorlane {
+
+// The kinds of values as stored bytes name them: in keys, in rows and in the records of the schema.
+enum class StoredTag : uint8_t {
+  Null,
+  Blob,
+  Text,
+  Boolean,
+  Integer,
+  Real,
+  Time,
+  Date,
+  Timestamp,
+  Interval,
+  Json,
+  Jsonb,
+  TsVector,
+  TsQuery,
+  Array,
+  Vector,
+};
+
+constexpr StoredTag stored_tag(ValueTag tag) noexcept {
+  constexpr StoredTag kTags[] = {
+      StoredTag::Null,      StoredTag::Integer,  StoredTag::Real,  StoredTag::Text,
+      StoredTag::Blob,      StoredTag::Boolean,  StoredTag::Time,  StoredTag::Date,
+      StoredTag::Timestamp, StoredTag::Interval, StoredTag::Json,  StoredTag::Jsonb,
+      StoredTag::TsVector,  StoredTag::TsQuery,  StoredTag::Array, StoredTag::Vector,
+  };
+  return kTags[static_cast<size_t>(tag)];
+}
+
+}  // namespace vorlane
