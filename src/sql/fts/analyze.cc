@@ -1,0 +1,63 @@
+#include "sql/fts/analyze.h"
+
+#include <fmt/format.h>
+
+#include <cstring>
+
+#include "base/ascii.h"
+#include "sql/fts/english.h"
+#include "sql/fts/fold.h"
+#include "sql/fts/word_break.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+TsConfig parse_ts_config(std::string_view name) {
+  const std::string lower = ascii_lower(name);
+  if (lower == "simple") return TsConfig::Simple;
+  if (lower == "english" || lower == "pg_catalog.english") return TsConfig::English;
+  throw SqlError(SqlError::Unsupported, "unknown text search configuration: " + lower);
+}
+
+void check_lexeme_length(size_t length) {
+  if (length <= kMaxLexemeBytes) return;
+  throw SqlError(SqlError::InvalidValue,
+                 fmt::format("FTS lexeme is {} bytes; the maximum is {}", length, kMaxLexemeBytes));
+}
+
+FtsTokenizer::FtsTokenizer(TsConfig config, std::string_view text, const CancelFlag* cancel)
+    : config_(config), text_(fold_text(text, cancel)), segments_(text_), ticker_(cancel) {}
+
+std::optional<FtsToken> FtsTokenizer::next() {
+  for (std::string_view word = segments_.next(); !word.empty(); word = segments_.next()) {
+    ticker_.tick();
+    if (!is_word(word)) continue;
+    if (config_ == TsConfig::English) {
+      if (is_stop_word(word)) {
+        take_position();
+        continue;
+      }
+      const std::string_view stem = stem_english(word);
+      if (stem.empty()) continue;
+      char* place = text_.data() + (word.data() - text_.data());
+      std::memmove(place, stem.data(), stem.size());
+      word = {place, stem.size()};
+    }
+    check_lexeme_length(word.size());
+    return FtsToken{word, take_position()};
+  }
+  return std::nullopt;
+}
+
+uint16_t FtsTokenizer::take_position() {
+  if (position_ < kMaxTokenPosition) ++position_;
+  return position_;
+}
+
+std::optional<std::string> lexize_word(TsConfig config, std::string_view word) {
+  std::string folded = fold_text(word, nullptr);
+  if (config == TsConfig::Simple) return folded;
+  if (is_stop_word(folded)) return std::nullopt;
+  return std::string(stem_english(folded));
+}
+
+}  // namespace vorlane

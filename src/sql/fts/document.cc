@@ -1,0 +1,65 @@
+#include "sql/fts/document.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "base/sort.h"
+
+namespace vorlane {
+namespace {
+
+bool counts(const TsQuery& lexeme, uint16_t word) {
+  return lexeme.weights == 0 || (lexeme.weights >> weight_of(word) & 1) != 0;
+}
+
+void append_counting(const TsQuery& lexeme, const PositionWords& positions, std::vector<uint16_t>& words) {
+  for (size_t i = 0; i < positions.size(); ++i)
+    if (counts(lexeme, positions[i])) words.push_back(positions[i]);
+}
+
+}  // namespace
+
+void TsDocument::read(std::string_view bytes, CancelTicker& ticker) {
+  entries_.clear();
+  TsVectorReader reader(bytes);
+  position_overflow_ = reader.position_overflow();
+  while (const auto entry = reader.next_lexeme()) {
+    ticker.tick();
+    entries_.push_back(*entry);
+  }
+}
+
+bool TsDocument::contains(const TsQuery& lexeme, CancelTicker& ticker) const {
+  for (const DocEntry& entry : find(lexeme)) {
+    ticker.tick();
+    if (lexeme.weights == 0 || entry.positions.empty()) return true;
+    for (size_t i = 0; i < entry.positions.size(); ++i)
+      if (counts(lexeme, entry.positions[i])) return true;
+  }
+  return false;
+}
+
+void TsDocument::append_positions(const TsQuery& lexeme, std::vector<uint16_t>& words,
+                                  CancelTicker& ticker) const {
+  const auto found = find(lexeme);
+  if (found.size() == 1) return append_counting(lexeme, found.front().positions, words);
+
+  std::vector<uint16_t> all;
+  for (const DocEntry& entry : found) {
+    ticker.tick();
+    append_counting(lexeme, entry.positions, all);
+  }
+  stable_sort(all, position_word_less, ticker.flag());
+  std::unique_copy(all.begin(), all.end(), std::back_inserter(words));
+}
+
+std::span<const DocEntry> TsDocument::find(const TsQuery& lexeme) const {
+  const std::string_view text = lexeme.text;
+  const auto begin = std::ranges::lower_bound(entries_, text, {}, &DocEntry::lexeme);
+  const auto end = std::find_if_not(begin, entries_.end(), [&](const DocEntry& entry) {
+    return lexeme.prefix ? entry.lexeme.starts_with(text) : entry.lexeme == text;
+  });
+  return {begin, end};
+}
+
+}  // namespace vorlane

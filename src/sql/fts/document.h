@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "base/cancel.h"
+#include "sql/fts/tsquery.h"
+#include "sql/fts/tsvector.h"
+
+namespace vorlane {
+
+// A TSVECTOR spread out for lookups. It keeps views of the bytes it was read from.
+class TsDocument {
+ public:
+  // Replaces what it had. Fails with `InvalidValue`.
+  void read(std::string_view bytes, CancelTicker& ticker);
+
+  std::span<const DocEntry> entries() const noexcept { return entries_; }
+  bool position_overflow() const noexcept { return position_overflow_; }
+
+  // Whether the lexeme of a query occurs with a weight that counts. Without positions every weight does.
+  bool contains(const TsQuery& lexeme, CancelTicker& ticker) const;
+
+  // Appends the words of the positions where the lexeme of a query occurs, in order and without repetition.
+  void append_positions(const TsQuery& lexeme, std::vector<uint16_t>& words, CancelTicker& ticker) const;
+
+ private:
+  std::span<const DocEntry> find(const TsQuery& lexeme) const;
+
+  std::vector<DocEntry> entries_;  // in byte order
+  bool position_overflow_ = false;
+};
+
+}  // namespace vorlane

@@ -1,0 +1,98 @@
+#include "sql/fts/fold.h"
+
+#include <unicode/bytestream.h>
+#include <unicode/casemap.h>
+#include <unicode/normalizer2.h>
+#include <unicode/uchar.h>
+
+#include <algorithm>
+
+#include "base/ascii.h"
+#include "base/error.h"
+#include "base/utf8.h"
+
+namespace vorlane {
+namespace {
+
+constexpr size_t kPiece = 64 << 10;
+constexpr size_t kLongestPiece = 1 << 30;  // ICU counts in 32 bits
+
+void check_icu(UErrorCode status) { VORLANE_CHECK(U_SUCCESS(status), u_errorName(status)); }
+
+icu::StringPiece icu_view(std::string_view text) { return {text.data(), static_cast<int32_t>(text.size())}; }
+
+bool is_ascii(std::string_view text) {
+  unsigned char seen = 0;
+  for (const char c : text) seen |= static_cast<unsigned char>(c);
+  return seen < 0x80;
+}
+
+void append_lower_case(std::string_view text, std::string& out) {
+  UErrorCode status = U_ZERO_ERROR;
+  icu::StringByteSink<std::string> sink(&out);
+  icu::CaseMap::utf8ToLower("", 0, icu_view(text), sink, nullptr, status);
+  check_icu(status);
+}
+
+void append_normalized(std::string_view text, std::string& out) {
+  UErrorCode status = U_ZERO_ERROR;
+  const icu::Normalizer2* nfkc = icu::Normalizer2::getNFKCInstance(status);
+  check_icu(status);
+  icu::StringByteSink<std::string> sink(&out);
+  nfkc->normalizeUTF8(0, icu_view(text), sink, nullptr, status);
+  check_icu(status);
+}
+
+// Whether the text before this character and the text from it on fold as they would together. Spaces and
+// ideographs are such places; letters are not, for accents join them and a sigma looks at its neighbours.
+bool stands_apart(char32_t scalar) {
+  const auto code = static_cast<UChar32>(scalar);
+  if (u_hasBinaryProperty(code, UCHAR_CASED) || u_hasBinaryProperty(code, UCHAR_CASE_IGNORABLE)) return false;
+  UErrorCode status = U_ZERO_ERROR;
+  const icu::Normalizer2* nfkc = icu::Normalizer2::getNFKCInstance(status);
+  check_icu(status);
+  return nfkc->hasBoundaryBefore(code);
+}
+
+// The length of the first part that can be folded by itself.
+size_t first_piece(std::string_view text) {
+  size_t end = std::min(text.size(), kPiece);
+  while (end < text.size() && end < kLongestPiece) {
+    const Scalar next = decode_scalar(text.substr(end));
+    if (next.value != kReplacementCharacter && stands_apart(next.value)) break;
+    end += next.length;
+  }
+  return end;
+}
+
+}  // namespace
+
+std::string lower_case(std::string_view text) {
+  if (is_ascii(text)) return ascii_lower(text);
+  std::string lower;
+  append_lower_case(text, lower);
+  return lower;
+}
+
+std::string fold_text(std::string_view text, const CancelFlag* cancel) {
+  std::string folded;
+  folded.reserve(text.size());
+  std::string normalized;
+  while (!text.empty()) {
+    poll_cancel(cancel);
+    const std::string_view piece = text.substr(0, first_piece(text));
+    text.remove_prefix(piece.size());
+    if (is_ascii(piece)) {
+      const size_t begin = folded.size();
+      folded += piece;
+      std::transform(folded.begin() + begin, folded.end(), folded.begin() + begin, to_ascii_lower);
+      continue;
+    }
+    normalized.clear();
+    append_normalized(piece, normalized);
+    append_lower_case(normalized, folded);
+  }
+  return folded;
+}
+
+}  // namespace vorlane

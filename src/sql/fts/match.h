@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "base/cancel.h"
+#include "sql/fts/document.h"
+#include "sql/fts/tsquery.h"
+#include "sql/value/value.h"
+
+namespace vorlane {
+
+// Decodes the query of each row, and a query that stays the same only once.
+class LastTsQuery {
+ public:
+  const TsQuery& decode(const Value& query);
+
+ private:
+  Value value_;  // holds the bytes, so that no other query can take their place in memory
+  TsQuery tree_;
+};
+
+// Whether a TSVECTOR satisfies a TSQUERY. Fails with `Unsupported` where a phrase cannot be answered.
+bool tsquery_matches(const Value& document, const Value& query, const CancelFlag* cancel);
+
+}  // namespace vorlane

@@ -1,0 +1,196 @@
+#include "sql/fts/word_break.h"
+
+#include <unicode/uchar.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+
+#include "base/ascii.h"
+#include "base/utf8.h"
+
+namespace vorlane {
+namespace {
+
+// Sets of word-break classes, one bit for each value of ICU's UWordBreakValues.
+template <class... Kinds>
+constexpr uint32_t set_of(Kinds... kinds) {
+  return ((1U << kinds) | ...);
+}
+constexpr bool contains(uint32_t set, uint8_t kind) { return (set >> kind & 1) != 0; }
+
+constexpr uint32_t kLineEnds = set_of(U_WB_CR, U_WB_LF, U_WB_NEWLINE);
+constexpr uint32_t kLetters = set_of(U_WB_ALETTER, U_WB_HEBREW_LETTER);
+constexpr uint32_t kMarks = set_of(U_WB_EXTEND, U_WB_FORMAT, U_WB_ZWJ);  // they belong to what they follow
+
+constexpr uint8_t ascii_word_break(char c) {
+  if (is_ascii_letter(c)) return U_WB_ALETTER;
+  if (is_ascii_digit(c)) return U_WB_NUMERIC;
+  switch (c) {
+    case '\r':
+      return U_WB_CR;
+    case '\n':
+      return U_WB_LF;
+    case '\v':
+    case '\f':
+      return U_WB_NEWLINE;
+    case ' ':
+      return U_WB_WSEGSPACE;
+    case '_':
+      return U_WB_EXTENDNUMLET;
+    case '"':
+      return U_WB_DOUBLE_QUOTE;
+    case '\'':
+      return U_WB_SINGLE_QUOTE;
+    case '.':
+      return U_WB_MIDNUMLET;
+    case ':':
+      return U_WB_MIDLETTER;
+    case ',':
+    case ';':
+      return U_WB_MIDNUM;
+    default:
+      return U_WB_OTHER;
+  }
+}
+
+constexpr auto kAsciiWordBreak = [] {
+  std::array<uint8_t, 128> table{};
+  for (size_t i = 0; i < table.size(); ++i) table[i] = ascii_word_break(static_cast<char>(i));
+  return table;
+}();
+
+struct Character {
+  uint8_t kind;
+  uint32_t length;
+};
+
+Character character_at(std::string_view text, size_t at) {
+  const auto byte = static_cast<unsigned char>(text[at]);
+  if (byte < kAsciiWordBreak.size()) return {kAsciiWordBreak[byte], 1};
+  const Scalar scalar = decode_scalar(text.substr(at));
+  const int kind = u_getIntPropertyValue(static_cast<UChar32>(scalar.value), UCHAR_WORD_BREAK);
+  return {static_cast<uint8_t>(kind), scalar.length};
+}
+
+// The classes that continue a segment right after a character of this one.
+constexpr uint32_t joined_by(uint8_t last) {
+  switch (last) {
+    case U_WB_ALETTER:
+    case U_WB_NUMERIC:
+      return kLetters | set_of(U_WB_NUMERIC, U_WB_EXTENDNUMLET);
+    case U_WB_HEBREW_LETTER:
+      return kLetters | set_of(U_WB_NUMERIC, U_WB_EXTENDNUMLET, U_WB_SINGLE_QUOTE);
+    case U_WB_KATAKANA:
+      return set_of(U_WB_KATAKANA, U_WB_EXTENDNUMLET);
+    case U_WB_EXTENDNUMLET:
+      return kLetters | set_of(U_WB_NUMERIC, U_WB_KATAKANA, U_WB_EXTENDNUMLET);
+    case U_WB_REGIONAL_INDICATOR:
+      return set_of(U_WB_REGIONAL_INDICATOR);
+    case U_WB_WSEGSPACE:
+      return set_of(U_WB_WSEGSPACE);
+    default:
+      return 0;
+  }
+}
+
+// The classes of which one must follow for `middle`, such as the apostrophe of "don't", to continue a
+// segment.
+constexpr uint32_t joined_across(uint8_t last, uint8_t middle) {
+  constexpr uint32_t kBoth = set_of(U_WB_MIDNUMLET, U_WB_SINGLE_QUOTE);
+  if (contains(kLetters, last) && contains(kBoth | set_of(U_WB_MIDLETTER), middle)) return kLetters;
+  if (last == U_WB_NUMERIC && contains(kBoth | set_of(U_WB_MIDNUM), middle)) return set_of(U_WB_NUMERIC);
+  if (last == U_WB_HEBREW_LETTER && middle == U_WB_DOUBLE_QUOTE) return set_of(U_WB_HEBREW_LETTER);
+  return 0;
+}
+
+// Letters, digits and underscores always hold together, and most words are nothing else.
+size_t ascii_word_length(std::string_view text) {
+  constexpr uint32_t kJoined = set_of(U_WB_ALETTER, U_WB_NUMERIC, U_WB_EXTENDNUMLET);
+  size_t length = 0;
+  while (length < text.size() && static_cast<unsigned char>(text[length]) < kAsciiWordBreak.size() &&
+         contains(kJoined, kAsciiWordBreak[static_cast<unsigned char>(text[length])]))
+    ++length;
+  return length;
+}
+
+size_t skip_marks(std::string_view text, size_t at) {
+  while (at < text.size()) {
+    const Character next = character_at(text, at);
+    if (!contains(kMarks, next.kind)) break;
+    at += next.length;
+  }
+  return at;
+}
+
+bool is_pictograph(std::string_view text, size_t at) {
+  const Scalar scalar = decode_scalar(text.substr(at));
+  return u_hasBinaryProperty(static_cast<UChar32>(scalar.value), UCHAR_EXTENDED_PICTOGRAPHIC);
+}
+
+// The length of the first segment. What lies before a boundary never decides about the next one.
+size_t first_segment(std::string_view text) {
+  const size_t run = ascii_word_length(text);
+  const Character first = character_at(text, run > 0 ? run - 1 : 0);
+  if (contains(kLineEnds, first.kind)) return text.starts_with("\r\n") ? 2 : first.length;
+
+  size_t end = std::max<size_t>(run, first.length);
+  uint8_t last = first.kind;  // of the last character that is no mark
+  bool after_joiner = last == U_WB_ZWJ;
+  while (end < text.size()) {
+    const Character next = character_at(text, end);
+    if (contains(kMarks, next.kind)) {
+      after_joiner = next.kind == U_WB_ZWJ;
+      if (last == U_WB_WSEGSPACE) last = U_WB_OTHER;  // spaces join only side by side
+      end += next.length;
+      continue;
+    }
+    if (const uint32_t wanted = joined_across(last, next.kind)) {
+      const size_t beyond = skip_marks(text, end + next.length);
+      if (beyond < text.size()) {
+        const Character other_side = character_at(text, beyond);
+        if (contains(wanted, other_side.kind)) {
+          last = other_side.kind;
+          after_joiner = false;
+          end = beyond + other_side.length;
+          continue;
+        }
+      }
+    }
+    const bool joined = contains(joined_by(last), next.kind) || (after_joiner && is_pictograph(text, end));
+    if (!joined) break;
+    // Two regional indicators make a flag; a third one begins the next.
+    const bool flag_is_full = last == U_WB_REGIONAL_INDICATOR && next.kind == last;
+    last = flag_is_full ? static_cast<uint8_t>(U_WB_OTHER) : next.kind;
+    after_joiner = false;
+    end += next.length;
+  }
+  return end;
+}
+
+}  // namespace
+
+bool is_alphanumeric(char32_t scalar) noexcept {
+  if (scalar < 0x80)
+    return is_ascii_letter(static_cast<char>(scalar)) || is_ascii_digit(static_cast<char>(scalar));
+  const auto code = static_cast<UChar32>(scalar);
+  return u_hasBinaryProperty(code, UCHAR_ALPHABETIC) || (U_GET_GC_MASK(code) & U_GC_N_MASK) != 0;
+}
+
+std::string_view WordSegments::next() noexcept {
+  if (rest_.empty()) return {};
+  const std::string_view segment = rest_.substr(0, first_segment(rest_));
+  rest_.remove_prefix(segment.size());
+  return segment;
+}
+
+bool is_word(std::string_view segment) noexcept {
+  while (!segment.empty()) {
+    const Scalar scalar = decode_scalar(segment);
+    if (is_alphanumeric(scalar.value)) return true;
+    segment.remove_prefix(scalar.length);
+  }
+  return false;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,80 @@
+#include "sql/fts/analyze.h"
+
+#include <gtest/gtest.h>
+
+#include "fts_testing.h"
+#include "sql/fts/fold.h"
+
+namespace vorlane {
+namespace {
+
+std::string words_of(TsConfig config, std::string_view text) {
+  std::string words;
+  FtsTokenizer tokenizer(config, text, nullptr);
+  while (const auto word = tokenizer.next())
+    words += (words.empty() ? "" : " ") + std::string(word->lexeme) + "@" + std::to_string(word->position);
+  return words;
+}
+
+TEST(FtsTokenizer, FindsWordsAndTheirPlaces) {
+  const struct {
+    const char* text;
+    const char* simple;
+    const char* english;
+  } cases[] = {
+      {"The quick brown foxes jumped", "the@1 quick@2 brown@3 foxes@4 jumped@5",
+       "quick@2 brown@3 fox@4 jump@5"},
+      {"to be or not", "to@1 be@2 or@3 not@4", ""},
+      {" ... — !", "", ""},
+      {"Don't pay 3.14 for foo_bar!", "don't@1 pay@2 3.14@3 for@4 foo_bar@5",
+       "don't@1 pay@2 3.14@3 foo_bar@5"},
+      {"ＡＢＣ ﬁne", "abc@1 fine@2", "abc@1 fine@2"},
+      {"ΟΔΟΣ ΣΑΣ", "οδος@1 σας@2", "οδος@1 σας@2"},
+      {"e\u0301te\u0301 İ", "été@1 i\u0307@2", "été@1 i\u0307@2"},
+      {"中文 Ⅷ", "中@1 文@2 viii@3", "中@1 文@2 viii@3"},
+  };
+  for (const auto& [text, simple, english] : cases) {
+    EXPECT_EQ(words_of(TsConfig::Simple, text), simple);
+    EXPECT_EQ(words_of(TsConfig::English, text), english);
+  }
+}
+
+TEST(FtsTokenizer, CountsToItsLastPosition) {
+  std::string text;
+  for (int i = 0; i < 20'000; ++i) text += "w ";
+  FtsTokenizer tokenizer(TsConfig::Simple, text, nullptr);
+  for (int i = 1; i <= 20'000; ++i) ASSERT_EQ(tokenizer.next()->position, std::min(i, 16'384));
+  EXPECT_FALSE(tokenizer.next());
+}
+
+TEST(FtsTokenizer, RefusesLongWordsAndStops) {
+  const auto analyze = [](size_t letters) { return words_of(TsConfig::Simple, std::string(letters, 'x')); };
+  EXPECT_EQ(analyze(65'535).size(), 65'537);
+  EXPECT_EQ(outcome([&] { return analyze(70'000); }),
+            "invalid value: FTS lexeme is 70000 bytes; the maximum is 65535");
+  CancelFlag flag;
+  flag.trip();
+  EXPECT_THROW(FtsTokenizer(TsConfig::Simple, "x", &flag), StorageError);
+}
+
+// A long text is folded in pieces, which must not show.
+TEST(FoldText, FoldsPiecesAsAWhole) {
+  const std::string unit = "ΟΔΟΣ, Ａ e\u0301 中文 ";
+  std::string text, expected;
+  for (int i = 0; i < 20'000; ++i) {
+    text += unit;
+    expected += "οδος, a é 中文 ";
+  }
+  for (const size_t shift : {0, 1, 2, 3, 5, 8, 13, 21})
+    EXPECT_EQ(fold_text(std::string(shift, 'X') + text, nullptr), std::string(shift, 'x') + expected);
+}
+
+TEST(TsConfig, Names) {
+  EXPECT_EQ(parse_ts_config("Simple"), TsConfig::Simple);
+  EXPECT_EQ(parse_ts_config("Pg_Catalog.English"), TsConfig::English);
+  EXPECT_EQ(outcome([] { return parse_ts_config("English "), ""; }),
+            "unsupported: unknown text search configuration: english ");
+}
+
+}  // namespace
+}  // namespace vorlane

@@ -1,0 +1,53 @@
+#include "sql/fts/word_break.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "base/utf8.h"
+
+namespace vorlane {
+namespace {
+
+std::vector<std::string> segments_of(std::string_view text) {
+  std::vector<std::string> segments;
+  WordSegments cut(text);
+  for (auto segment = cut.next(); !segment.empty(); segment = cut.next()) segments.emplace_back(segment);
+  return segments;
+}
+
+// A line is a text in code points, with a division sign at every boundary and a cross everywhere else.
+TEST(WordBreak, AgreesWithTheTestsOfTheUnicodeConsortium) {
+  std::ifstream file("/usr/share/unicode/auxiliary/WordBreakTest.txt");
+  ASSERT_TRUE(file) << "install unicode-data";
+  int cases = 0;
+  for (std::string line; std::getline(file, line);) {
+    std::istringstream words(line.substr(0, line.find('#')));
+    std::vector<std::string> expected;
+    std::string text;
+    for (std::string word; words >> word;) {
+      if (word == "÷") {
+        expected.emplace_back();
+      } else if (word != "×") {
+        append_scalar(expected.back(), std::stoul(word, nullptr, 16));
+      }
+    }
+    if (expected.empty()) continue;
+    expected.pop_back();  // after the last sign
+    for (const std::string& segment : expected) text += segment;
+    EXPECT_EQ(segments_of(text), expected) << line;
+    ++cases;
+  }
+  EXPECT_GT(cases, 1000);
+}
+
+TEST(WordBreak, WordsHaveALetterOrADigit) {
+  for (const char* word : {"a", "_9", "Ⅷ", "½", "中", "'é"}) EXPECT_TRUE(is_word(word)) << word;
+  for (const char* other : {"", " ", "_", "—", "\u0301", "😀"}) EXPECT_FALSE(is_word(other)) << other;
+}
+
+}  // namespace
+}  // namespace vorlane
