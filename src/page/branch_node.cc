@@ -38,6 +38,8 @@ std::string encode_cell(const BranchCell& cell) {
   return bytes;
 }
 
+BranchCell decode_cell(std::string_view cell) { return {load_le<PageId>(cell.data()), cell.substr(6)}; }
+
 bool insert_separator(Page& page, size_t child, PageId left, std::string_view key, PageId right) {
   uint8_t* const place = page.add_cell(child, 6 + key.size());
   if (place == nullptr) return false;

@@ -38,6 +38,8 @@ size_t search(const Page& page, std::string_view key);
 void set_child(Page& page, size_t child, PageId id);
 
 std::string encode_cell(const BranchCell& cell);
+// From the bytes of a whole cell.
+BranchCell decode_cell(std::string_view cell);
 
 // Puts two children in the place of one that was split at `key`. False, and nothing changes, when the page is
 // full.

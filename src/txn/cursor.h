@@ -1,0 +1,89 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/ids.h"
+#include "page/leaf_node.h"
+#include "txn/txn.h"
+
+namespace vorlane {
+
+// A position in one B-tree, moving forward in key order. It holds its leaf; the transaction keeps the
+// branches above it. A change to the tree invalidates it, though what it stands on can still be read.
+//
+//   for (bool more = cursor.seek(from); more; more = cursor.next()) use(cursor.key(), cursor.value());
+class Cursor {
+ public:
+  Cursor(Txn& txn, PageId root) : txn_(txn), root_(root) {}
+  ~Cursor();
+  Cursor(const Cursor&) = delete;
+  Cursor& operator=(const Cursor&) = delete;
+
+  // Moves to the first entry whose key is not smaller than `key`. False when there is none.
+  bool seek(std::string_view key);
+
+  bool next() {
+    ++slot_;
+    return stop_at_entry();
+  }
+
+  std::string_view key() const noexcept { return cell_.key; }
+
+  // Both texts are good until the cursor moves.
+  std::string_view value() {
+    if (cell_.type != ValueType::Inline) [[unlikely]]
+      return overflow_value();
+    if (txn_.budget != nullptr) txn_.budget->test(cell_.value.size());
+    return cell_.value;
+  }
+
+ private:
+  struct Step {
+    const Page* branch;
+    size_t child;
+  };
+
+  // Goes on from slot_, unless an entry is there.
+  bool stop_at_entry() {
+    if (charged_ != 0) [[unlikely]]
+      release_value();
+    do {
+      for (; slot_ < num_cells_; ++slot_) {
+        ++visited_;
+        cell_ = leaf_node::cell_at(*leaf_, slot_);
+        if (cell_.type != ValueType::Tombstone) [[likely]]
+          return true;
+      }
+    } while (enter_next_leaf());
+    return false;
+  }
+
+  void leave();
+  void enter(PagePtr leaf, size_t slot);
+  bool enter_next_leaf();
+  PagePtr take_child();
+  std::string_view overflow_value();
+  void release_value() noexcept;
+
+  Txn& txn_;
+  const PageId root_;
+  std::vector<Step>
+      path_;  // from the root to the parent of leaf_; empty before the first seek and at the end
+  PagePtr leaf_;
+  size_t slot_ = 0;
+  size_t num_cells_ = 0;  // of leaf_
+  LeafCell cell_;
+
+  std::vector<PagePtr>
+      ahead_;              // the children behind leaf_ that the transaction gave with it, the next one last
+  size_t read_ahead_ = 1;  // how many to ask for: more the longer the scan runs
+
+  std::string buffer_;    // of a value that lay in a chain,
+  uint64_t charged_ = 0;  // whose bytes the budget gets back when the cursor moves
+  uint64_t visited_ = 0;
+};
+
+}  // namespace vorlane

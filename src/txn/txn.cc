@@ -1,0 +1,28 @@
+#include "txn/txn.h"
+
+#include "txn/find_leaf.h"
+
+namespace vorlane {
+
+bool Txn::get(const TreeInfo& tree, std::string_view key, std::string& value) {
+  check();
+  const Page& leaf = find_leaf(*this, tree.root, key, [](const Page&, size_t) {});
+  const leaf_node::Place place = leaf_node::search(leaf, key);
+  if (!place.found) return false;
+
+  const LeafCell cell = leaf_node::cell_at(leaf, place.slot);
+  switch (cell.type) {
+    case ValueType::Tombstone:
+      return false;
+    case ValueType::Overflow:
+      read_overflow(OverflowRef::decode(cell.value), value);
+      return true;
+    case ValueType::Inline:
+      break;
+  }
+  if (budget != nullptr) budget->test(cell.value.size());
+  value.assign(cell.value);
+  return true;
+}
+
+}  // namespace vorlane

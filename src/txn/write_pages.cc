@@ -1,0 +1,43 @@
+#include "txn/write_pages.h"
+
+namespace vorlane {
+
+const Page& WritePages::load(PageId id) { return *map_.emplace(id, load_(id)).first->second; }
+
+Page& WritePages::add(PageType type) {
+  const PageId id = allocator_.allocate();
+  return page_make_mut(map_[id] = Page::make(id, type, current_txn_id_));
+}
+
+Page& WritePages::cow_page_for_write(PageId id) {
+  auto found = map_.find(id);
+  if (found == map_.end()) found = map_.emplace(id, load_(id)).first;
+  if (found->second->txn_id() == current_txn_id_) return page_make_mut(found.value());
+
+  const PageId copy_id = allocator_.allocate();
+  PagePtr pointer = found->second->copy();
+  Page& copy = page_make_mut(pointer);
+  copy.set_page_id(copy_id);
+  copy.set_txn_id(current_txn_id_);
+  map_[copy_id] = std::move(pointer);
+  allocator_.free(id);
+  return copy;
+}
+
+void WritePages::free(PageId id) {
+  allocator_.free(id);
+  const auto found = map_.find(id);
+  if (found != map_.end() && found->second->txn_id() == current_txn_id_) map_.erase(found);
+}
+
+WritePages::Mark WritePages::set_savepoint(TxnId next) {
+  current_txn_id_ = next;
+  return allocator_.mark();
+}
+
+void WritePages::roll_back(const Mark& mark, TxnId next) {
+  for (const PageId id : allocator_.roll_back(mark)) map_.erase(id);
+  current_txn_id_ = next;
+}
+
+}  // namespace vorlane

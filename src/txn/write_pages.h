@@ -1,0 +1,60 @@
+#pragma once
+
+#include <functional>
+
+#include "base/ids.h"
+#include "buffer/allocator.h"
+#include "page/page.h"
+#include "txn/page_map.h"
+
+namespace vorlane {
+
+// The pages that the write transaction has read or written. A page that a reader or a savepoint may want
+// never changes: the transaction copies it to a new id and changes the copy, and whatever pointed to the page
+// must then point there. Pages that were written since the last savepoint bear the current transaction id,
+// and change in place.
+class WritePages {
+ public:
+  // What a savepoint remembers.
+  using Mark = PageAllocator::Mark;
+
+  // `load` gives the pages that commits have left. `map` may bring room from an earlier transaction.
+  WritePages(TxnId txn, PageAllocator allocator, std::function<PagePtr(PageId)> load, PageMap map = {})
+      : current_txn_id_(txn),
+        allocator_(std::move(allocator)),
+        load_(std::move(load)),
+        map_(std::move(map)) {}
+
+  // Good until the page is changed or freed.
+  const Page& page(PageId id) {
+    const auto found = map_.find(id);
+    return found != map_.end() ? *found->second : load(id);
+  }
+
+  // A new, empty page.
+  Page& add(PageType type);
+
+  // The page for writing, under its own id or as a copy under a new one.
+  Page& cow_page_for_write(PageId id);
+
+  // For a page that nothing points to any more.
+  void free(PageId id);
+
+  // From here on the pages stay as they are, and changes bear another id.
+  Mark set_savepoint(TxnId next);
+  void roll_back(const Mark& mark, TxnId next);
+
+  TxnId current_txn_id() const noexcept { return current_txn_id_; }
+  PageAllocator& allocator() noexcept { return allocator_; }
+  PageMap& map() noexcept { return map_; }
+
+ private:
+  const Page& load(PageId id);
+
+  TxnId current_txn_id_;
+  PageAllocator allocator_;
+  std::function<PagePtr(PageId)> load_;
+  PageMap map_;
+};
+
+}  // namespace vorlane
