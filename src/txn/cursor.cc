@@ -15,7 +15,7 @@ constexpr size_t kMostReadAhead = 32;
 
 Cursor::~Cursor() {
   release_value();
-  if (visited_ != 0) txn_.count_visited(visited_);
+  if (visited_ != 0) txn_.visits.add(visited_);
 }
 
 void Cursor::leave() {

@@ -2,136 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include <map>
 #include <random>
 
-#include "base/storage_error.h"
-#include "page/branch_node.h"
-#include "page/checked_decode.h"
-#include "txn/cursor.h"
+#include "txn/tree_store.h"
 
 namespace vorlane {
 namespace {
-
-using Model = std::map<std::string, std::string>;
-
-PagePtr refuse_to_load(PageId id) { throw StorageError(StorageError::PageOutOfBounds, id); }
-
-// Reads the pages of one map, as they were when the map was copied.
-class Snapshot final : public Txn {
- public:
-  explicit Snapshot(PageMap pages) : pages_(std::move(pages)) {}
-
-  std::optional<TreeInfo> find_tree(std::string_view) override { return {}; }
-  const Page& page(PageId id) override {
-    const auto found = pages_.find(id);
-    return found != pages_.end() ? *found->second : *refuse_to_load(id);
-  }
-  void scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) override {
-    for (const PageId id : ids) pages.emplace_back(page(id));
-  }
-  void read_overflow(OverflowRef chain, std::string& value) override {
-    if (budget != nullptr) budget->charge(chain.length);
-    value.assign(chain.length, 'x');
-  }
-  std::unique_ptr<ReadTxn> reader() override { throw InternalError("not needed here"); }
-  void check() const override { poll_cancel(cancel.get()); }
-  bool is_committed() const noexcept override { return true; }
-  void count_visited(uint64_t entries) noexcept override { visited += entries; }
-
-  uint64_t visited = 0;
-
- private:
-  PageMap pages_;
-};
-
-Model read_all(Txn& txn, PageId root) {
-  Model entries;
-  Cursor cursor(txn, root);
-  for (bool more = cursor.seek(""); more; more = cursor.next())
-    entries.emplace_hint(entries.end(), cursor.key(), cursor.value());
-  return entries;
-}
-
-// One tree under a write transaction, with what it should contain.
-class Store {
- public:
-  Store() { tree.root = pages.add(PageType::Leaf).page_id(); }
-
-  void put(const std::string& key, const std::string& value) {
-    BTree changes(pages, tree);
-    const bool found = changes.find(key);
-    ASSERT_EQ(found, model.contains(key));
-    if (found) {
-      ASSERT_EQ(changes.cell().value, model[key]);
-      changes.replace({key, ValueType::Inline, value});
-    } else {
-      changes.insert({key, ValueType::Inline, value});
-    }
-    model[key] = value;
-  }
-
-  void remove(const std::string& key) {
-    BTree changes(pages, tree);
-    ASSERT_EQ(changes.find(key), model.contains(key));
-    if (model.erase(key) > 0) changes.remove();
-  }
-
-  // What was freed can be used again, and every page bears an old id.
-  void commit() {
-    PageAllocator& allocator = pages.allocator();
-    for (const PageId id : allocator.freed()) pages.map().erase(id);
-    FreeList recycled = allocator.recycled();
-    recycled.push_chunk(allocator.freed());
-    pages = WritePages(++last_txn, PageAllocator(recycled, allocator.high_water_mark()), refuse_to_load,
-                       std::move(pages.map()));
-  }
-
-  // The whole tree is sound, and every page id is in it, freed or free, exactly once.
-  void check() {
-    std::vector<int> uses(pages.allocator().high_water_mark());
-    uint64_t entries = 0;
-    check_page(tree.root, 1, {}, {}, uses, entries);
-    EXPECT_EQ(entries, tree.entry_count);
-    EXPECT_EQ(entries, model.size());
-    for (const PageId id : pages.allocator().freed()) ++uses[id];
-    FreeList recycled = pages.allocator().recycled();
-    while (const auto id = recycled.pop()) ++uses[*id];
-    for (PageId id = 0; id < uses.size(); ++id) ASSERT_EQ(uses[id], 1) << "page " << id;
-  }
-
-  TxnId last_txn = 1;
-  WritePages pages{last_txn, PageAllocator(FreeList(), 0), refuse_to_load};
-  TableState tree;
-  Model model;
-
- private:
-  using Bound = std::optional<std::string_view>;
-
-  void check_page(PageId id, int depth, Bound from, Bound to, std::vector<int>& uses, uint64_t& entries) {
-    const Page& page = pages.page(id);
-    const auto fault = find_fault(page);
-    ASSERT_FALSE(fault) << fault->message();
-    ASSERT_EQ(page.page_id(), id);
-    ASSERT_LE(depth, tree.depth);
-    ++uses[id];
-    const size_t count = page.num_cells();
-    if (page.page_type() == PageType::Leaf) {
-      ASSERT_TRUE(count > 0 || id == tree.root);
-      entries += count;
-      if (count == 0) return;
-      ASSERT_TRUE(!from || leaf_node::cell_at(page, 0).key >= *from);
-      ASSERT_TRUE(!to || leaf_node::cell_at(page, count - 1).key < *to);
-      return;
-    }
-    ASSERT_GT(count, 0);
-    for (size_t child = 0; child <= count; ++child) {
-      const Bound begin = child == 0 ? from : branch_node::cell_at(page, child - 1).key;
-      const Bound end = child == count ? to : branch_node::cell_at(page, child).key;
-      check_page(branch_node::child_at(page, child), depth + 1, begin, end, uses, entries);
-    }
-  }
-};
 
 struct Workload {
   const char* name;
@@ -163,7 +39,7 @@ TEST_P(BTreeTest, BehavesAsAMap) {
   for (int round = 0; round < 150; ++round) {
     const Model before = store.model;
     const PageId root = store.tree.root;
-    Snapshot snapshot(store.pages.map());
+    MapTxn snapshot(store.pages.map());
 
     const bool shrink = round % 50 >= 35;  // now and then down to an empty tree
     uint32_t number = random() % 20000;
@@ -223,7 +99,7 @@ TEST(BTree, FindsTheWayInACircle) {
   branch_node::insert_separator(branch, 0, store.tree.root, "m", branch.page_id());
   store.tree.root = branch.page_id();
   EXPECT_THROW(BTree(store.pages, store.tree).find("z"), StorageError);
-  Snapshot snapshot(store.pages.map());
+  MapTxn snapshot(store.pages.map());
   EXPECT_THROW(read_all(snapshot, store.tree.root), StorageError);
 }
 
