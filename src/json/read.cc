@@ -3,24 +3,11 @@
 #include <algorithm>
 #include <span>
 
-#include "base/byte_order.h"
+#include "base/text_rank.h"
 #include "json/parser.h"
 
 namespace vorlane {
 namespace {
-
-// A key's place in its object, and its first eight bytes as a number: they mostly decide the order.
-struct KeyRank {
-  uint64_t first_bytes;
-  uint32_t index;
-};
-
-uint64_t first_bytes(std::string_view key) {
-  if (key.size() >= 8) return load_be<uint64_t>(key.data());
-  uint64_t bytes = 0;
-  for (size_t i = 0; i < 8; ++i) bytes = bytes << 8 | (i < key.size() ? static_cast<uint8_t>(key[i]) : 0);
-  return bytes;
-}
 
 // Builds the document on a stack: an array or object takes what was pushed since it began.
 template <Text (*make_text)(std::string_view)>
@@ -46,8 +33,8 @@ class DocumentBuilder {
     const auto first_value = done_.end() - count;
     std::vector<JsonMember> members;
     members.reserve(count);
-    for (const KeyRank& rank : order_keys(first_key, count))
-      members.push_back({std::move(first_key[rank.index]), std::move(first_value[rank.index])});
+    for (const KeyPlace& place : order_keys(first_key, count))
+      members.push_back({std::move(first_key[place.index]), std::move(first_value[place.index])});
     keys_.erase(first_key, keys_.end());
     done_.erase(first_value, done_.end());
     done_.emplace_back(JsonObject(std::move(members)));
@@ -56,21 +43,26 @@ class DocumentBuilder {
   JsonValue take() { return std::move(done_.front()); }
 
  private:
+  struct KeyPlace {
+    uint64_t rank;
+    uint32_t index;  // among the members of its object
+  };
+
   // Members move to their sorted places once, instead of being sorted as the large things they are.
-  std::span<const KeyRank> order_keys(std::vector<Text>::const_iterator keys, size_t count) {
-    ranks_.clear();
-    for (size_t i = 0; i < count; ++i) ranks_.push_back({first_bytes(keys[i]), static_cast<uint32_t>(i)});
-    std::sort(ranks_.begin(), ranks_.end(), [keys](const KeyRank& a, const KeyRank& b) {
-      if (a.first_bytes != b.first_bytes) return a.first_bytes < b.first_bytes;
+  std::span<const KeyPlace> order_keys(std::vector<Text>::const_iterator keys, size_t count) {
+    places_.clear();
+    for (size_t i = 0; i < count; ++i) places_.push_back({text_rank(keys[i]), static_cast<uint32_t>(i)});
+    std::sort(places_.begin(), places_.end(), [keys](const KeyPlace& a, const KeyPlace& b) {
+      if (a.rank != b.rank) return a.rank < b.rank;
       const auto order = keys[a.index] <=> keys[b.index];
       return order != 0 ? order < 0 : a.index < b.index;
     });
-    return ranks_;
+    return places_;
   }
 
   std::vector<JsonValue> done_;
   std::vector<Text> keys_;
-  std::vector<KeyRank> ranks_;
+  std::vector<KeyPlace> places_;
 };
 
 template <Text (*make_text)(std::string_view)>

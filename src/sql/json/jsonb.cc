@@ -1,0 +1,190 @@
+#include "sql/json/jsonb.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "json/number.h"
+#include "json/parser.h"
+#include "json/read.h"
+#include "json/write.h"
+#include "sql/datetime/refuse.h"
+#include "sql/json/jsonb_builder.h"
+#include "sql/json/jsonb_node.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+// Tells a builder what a document holds.
+class DocumentEncoder {
+ public:
+  DocumentEncoder(std::string& out, const CancelFlag* cancel) : builder_(out), ticker_(cancel) {}
+
+  // Gives back the first number that JSONB cannot hold, or null when all is written.
+  const Text* encode(const JsonValue& value) {
+    ticker_.tick();
+    switch (value.kind()) {
+      case JsonValue::Null:
+        builder_.null();
+        break;
+      case JsonValue::Bool:
+        builder_.boolean(value.boolean());
+        break;
+      case JsonValue::Number:
+        if (!builder_.number(value.number())) return &value.number();
+        break;
+      case JsonValue::String:
+        builder_.string(value.string());
+        break;
+      case JsonValue::Array:
+        builder_.begin_array();
+        for (const JsonValue& element : value.array())
+          if (const Text* refused = encode(element)) return refused;
+        builder_.end_array(value.array().size());
+        break;
+      case JsonValue::Object:
+        builder_.begin_object();
+        for (const auto& [key, member] : value.object()) {
+          builder_.key(key);
+          if (const Text* refused = encode(member)) return refused;
+        }
+        builder_.end_object(value.object().size());
+        break;
+    }
+    return nullptr;
+  }
+
+ private:
+  JsonbBuilder builder_;
+  CancelTicker ticker_;
+};
+
+constexpr char kUnsupportedNumber[] = "unsupported number: {}";
+
+bool has_nul(std::string_view text) { return text.find('\0') != std::string_view::npos; }
+
+// Encodes a text while it is read, and notes when it met something that JSONB cannot hold.
+class TextEncoder : public JsonbBuilder {
+ public:
+  using JsonbBuilder::JsonbBuilder;
+
+  void number(std::string_view digits) { refused_ |= !JsonbBuilder::number(digits); }
+  void string(std::string_view text) {
+    refused_ |= has_nul(text);
+    JsonbBuilder::string(text);
+  }
+  void key(std::string_view text) {
+    refused_ |= has_nul(text);
+    JsonbBuilder::key(text);
+  }
+
+  bool refused() const { return refused_; }
+
+ private:
+  bool refused_ = false;
+};
+
+bool has_nul(const JsonValue& value) {
+  switch (value.kind()) {
+    case JsonValue::String:
+      return has_nul(value.string().view());
+    case JsonValue::Array:
+      return std::any_of(value.array().begin(), value.array().end(),
+                         [](const JsonValue& element) { return has_nul(element); });
+    case JsonValue::Object:
+      return std::any_of(value.object().begin(), value.object().end(), [](const JsonMember& member) {
+        return has_nul(member.key.view()) || has_nul(member.value);
+      });
+    default:
+      return false;
+  }
+}
+
+class Decoder {
+ public:
+  explicit Decoder(const CancelFlag* cancel) : ticker_(cancel) {}
+
+  // `depth` counts the arrays and objects around the node.
+  JsonValue decode(const JsonbNode& node, int depth) {
+    ticker_.tick();
+    if (node.type >= JsonbType::Array && depth == kMaxJsonbDepth) throw_invalid_jsonb("recursion limit exceeded");
+    switch (node.type) {
+      case JsonbType::Null:
+        return nullptr;
+      case JsonbType::True:
+        return true;
+      case JsonbType::False:
+        return false;
+      case JsonbType::Integer:
+        return jsonb_integer(node);
+      case JsonbType::Float:
+        return *json_number_from_f64(jsonb_float(node));
+      case JsonbType::String:
+        return jsonb_string(node);
+      case JsonbType::Array:
+        return decode_elements(node.payload, depth + 1);
+      case JsonbType::Object:
+        return decode_members(node.payload, depth + 1);
+    }
+    return nullptr;
+  }
+
+ private:
+  JsonArray decode_elements(std::string_view payload, int depth) {
+    JsonArray elements;
+    for (JsonbCursor cursor(payload); !cursor.done();) elements.push_back(decode(cursor.next(), depth));
+    return elements;
+  }
+
+  JsonObject decode_members(std::string_view payload, int depth) {
+    std::vector<JsonMember> members;
+    for (JsonbCursor cursor(payload); !cursor.done();) {
+      const JsonbNode key = cursor.next();
+      if (key.type != JsonbType::String) throw_invalid_jsonb("JSONB object key not string");
+      Text text = jsonb_string(key);
+      members.push_back({std::move(text), decode(cursor.next(), depth)});
+    }
+    return JsonObject(std::move(members));
+  }
+
+  CancelTicker ticker_;
+};
+
+}  // namespace
+
+void jsonb_encode_node(const JsonValue& value, std::string& out, const CancelFlag* cancel) {
+  if (const Text* refused = DocumentEncoder(out, cancel).encode(value))
+    throw SqlError(SqlError::InvalidValue, fmt::format(kUnsupportedNumber, refused->view()));
+}
+
+std::optional<std::string> jsonb_from_text(std::string_view text, const CancelFlag* cancel,
+                                           std::string* why) {
+  std::string bytes;
+  bytes.reserve(text.size());
+  TextEncoder encoder(bytes);
+  if (const auto error = JsonParser(text, encoder, cancel).parse())
+    return refuse(why, "invalid JSON: {}", error->message());
+  if (!encoder.refused()) return bytes;
+
+  // What was refused only counts where no later member with the same key replaced it.
+  const JsonValue document = *read_json(text, cancel);
+  if (has_nul(document)) return refuse(why, "unsupported Unicode escape sequence \\u0000");
+  bytes.clear();
+  if (const Text* refused = DocumentEncoder(bytes, cancel).encode(document))
+    return refuse(why, kUnsupportedNumber, refused->view());
+  return bytes;
+}
+
+JsonValue jsonb_to_json_value(std::string_view bytes, const CancelFlag* cancel) {
+  const JsonbNode node = read_jsonb_node(bytes);
+  JsonValue document = Decoder(cancel).decode(node, 0);
+  if (node.bytes.size() != bytes.size()) throw_invalid_jsonb("trailing bytes in JSONB");
+  return document;
+}
+
+std::string jsonb_to_text(std::string_view bytes, const CancelFlag* cancel) {
+  return render_json_text(jsonb_to_json_value(bytes, cancel), cancel);
+}
+
+}  // namespace vorlane
