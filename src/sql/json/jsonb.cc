@@ -108,7 +108,8 @@ class Decoder {
   // `depth` counts the arrays and objects around the node.
   JsonValue decode(const JsonbNode& node, int depth) {
     ticker_.tick();
-    if (node.type >= JsonbType::Array && depth == kMaxJsonbDepth) throw_invalid_jsonb("recursion limit exceeded");
+    if (node.type >= JsonbType::Array && depth == kMaxJsonbDepth)
+      throw_invalid_jsonb("recursion limit exceeded");
     switch (node.type) {
       case JsonbType::Null:
         return nullptr;

@@ -15,8 +15,8 @@ void jsonb_encode_node(const JsonValue& value, std::string& out, const CancelFla
 // The document of a whole JSONB value.
 JsonValue jsonb_to_json_value(std::string_view bytes, const CancelFlag* cancel = nullptr);
 
-// The JSONB bytes of a JSON text. None for a text that is no JSON, or holds what JSONB cannot: a number beyond
-// every float, or U+0000. `why`, when given, then says which.
+// The JSONB bytes of a JSON text. None for a text that is no JSON, or holds what JSONB cannot: a number
+// beyond every float, or U+0000. `why`, when given, then says which.
 std::optional<std::string> jsonb_from_text(std::string_view text, const CancelFlag* cancel = nullptr,
                                            std::string* why = nullptr);
 

@@ -30,8 +30,8 @@ Header make_header(JsonbType type, uint64_t length) {
   return header;
 }
 
-// An array or object begins with room for a header of two bytes, right for payloads of 12 to 255. When it ends,
-// others move a little.
+// An array or object begins with room for a header of two bytes, right for payloads of 12 to 255. When it
+// ends, others move a little.
 constexpr size_t kRoomForHeader = 2;
 
 }  // namespace

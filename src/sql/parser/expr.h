@@ -10,8 +10,8 @@
 
 #include "base/box.h"
 #include "base/text.h"
-#include "sql/parser/operators.h"
 #include "sql/value/collation.h"
+#include "sql/value/operators.h"
 #include "sql/value/value.h"
 #include "sql/value/value_set.h"
 

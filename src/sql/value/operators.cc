@@ -1,4 +1,4 @@
-#include "sql/parser/operators.h"
+#include "sql/value/operators.h"
 
 #include <cstddef>
 
