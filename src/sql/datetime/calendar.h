@@ -78,6 +78,12 @@ constexpr DayAndTime split_timestamp(int64_t micros) noexcept {
   return {floor_divide(micros, kMicrosPerDay), floor_remainder(micros, kMicrosPerDay)};
 }
 
+// Days since noon of 4714-11-24 BC, as astronomers count them.
+constexpr double julian_day(int64_t micros) noexcept {
+  const auto [day, time] = split_timestamp(micros);
+  return static_cast<double>(day) + 2'440'587.5 + static_cast<double>(time) / kMicrosPerDay;
+}
+
 // A fraction of a second. It rounds half to even in floating point, so the largest ones give a whole second.
 inline int64_t micros_of_fraction(int64_t nanos) noexcept {
   return std::llrint(static_cast<double>(nanos) / 1e9 * 1e6);

@@ -8,6 +8,7 @@
 #include <span>
 
 #include "base/ascii.h"
+#include "base/parse_float.h"
 #include "base/utf8.h"
 #include "sql/datetime/refuse.h"
 #include "sql/datetime/scanner.h"
@@ -153,10 +154,7 @@ bool read_integer(std::string_view digits, int64_t& integer) {
 
 // The digits behind a point as a number below 1.
 double read_fraction(std::string_view digits) {
-  const std::string text = fmt::format("0.{}", digits);
-  double fraction = 0;
-  std::from_chars(text.data(), text.data() + text.size(), fraction);
-  return fraction;
+  return digits.empty() ? 0 : *parse_decimal_float(fmt::format("0.{}", digits));
 }
 
 std::optional<Number> parse_interval_number(std::string_view token, std::string* why) {
