@@ -19,8 +19,6 @@
 namespace vorlane {
 namespace {
 
-TimeZone session_zone(const StatementContext& context) { return context.zone ? *context.zone : TimeZone(); }
-
 // Of an infinite date, fields that grow with it are infinite too, and fields that come round are unknown.
 Value extract_from_infinity(TimeField field, bool positive) {
   switch (field) {
@@ -174,18 +172,15 @@ std::string number_text(const Value& number) {
 int32_t eval_current_date(const StatementContext& context) { return context.date; }
 
 int64_t eval_current_time(const StatementContext& context) {
-  return timestamp_to_local_parts(context.clock, session_zone(context)).micros;
+  return timestamp_to_local_parts(context.clock, context.zone).micros;
 }
 
 int64_t current_local_timestamp(const StatementContext& context) {
-  const auto [day, time] = timestamp_to_local_parts(context.clock, session_zone(context));
+  const auto [day, time] = timestamp_to_local_parts(context.clock, context.zone);
   return timestamp_from_parts(day, time);
 }
 
 int64_t apply_time_precision(int64_t micros, int64_t precision) {
-  if (precision < 0 || precision > 6)
-    throw SqlError(SqlError::InvalidValue,
-                   fmt::format("time precision {} must be between 0 and 6", precision));
   int64_t unit = 1;
   for (int64_t digits = precision; digits < 6; ++digits) unit *= 10;
   int64_t sum;

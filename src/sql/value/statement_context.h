@@ -1,25 +1,24 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <span>
 
+#include "sql/datetime/zone.h"
 #include "sql/value/value.h"
 
 namespace vorlane {
 
 class CancelFlag;
-class TimeZone;      // sql/datetime/zone.h
 struct TriggerRows;  // sql/eval/column_scope.h
 
 // What an expression sees beside its row: the same for the whole statement, its subqueries, its workers and
 // the trigger bodies it fires. Whoever runs the statement owns it; everybody else passes it on by reference.
 struct StatementContext {
-  int64_t clock = 0;                     // NOW(): when the transaction began; microseconds since 1970 in UTC
-  int64_t start = 0;                     // STATEMENT_TIMESTAMP(): when this statement began
-  std::shared_ptr<const TimeZone> zone;  // the session's; null means UTC
-  int32_t date = 0;                      // the clock's date in that zone, as days since 1970
-  std::span<const Value> parameters;     // $1 is the first
+  int64_t clock = 0;                  // NOW(): when the transaction began; microseconds since 1970 in UTC
+  int64_t start = 0;                  // STATEMENT_TIMESTAMP(): when this statement began
+  TimeZone zone;                      // the session's
+  int32_t date = 0;                   // the clock's date in that zone, as days since 1970
+  std::span<const Value> parameters;  // $1 is the first
   const TriggerRows* trigger_rows = nullptr;  // OLD and NEW while a row trigger's body runs
   const CancelFlag* cancel = nullptr;         // may be null
 };

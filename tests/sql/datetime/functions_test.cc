@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <limits>
-#include <memory>
 #include <vector>
 
 #include "sql/datetime/entries.h"
@@ -55,7 +54,7 @@ StatementContext berlin_context() {
   StatementContext context;
   context.clock = parse_timestamp_literal("2024-06-30 22:30:00.5555555");
   context.start = context.clock + kMicrosPerSecond;
-  context.zone = std::make_shared<const TimeZone>(parse_time_zone("Europe/Berlin"));
+  context.zone = parse_time_zone("Europe/Berlin");
   context.date = parse_date_literal("2024-07-01");
   return context;
 }
