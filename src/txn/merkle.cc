@@ -10,7 +10,7 @@
 #include "base/scratch.h"
 #include "base/storage_error.h"
 #include "base/worker_pool.h"
-#include "crypto/labels.h"
+#include "crypto/blake3.h"
 #include "page/branch_node.h"
 #include "page/leaf_node.h"
 
@@ -38,12 +38,6 @@ void append_value(std::string& bytes, const LeafCell& cell, const StoredHash& st
 }
 
 }  // namespace
-
-ChainDigest::ChainDigest(uint32_t length) : hash_(label::kOverflowDigest) {
-  std::array<uint8_t, 4> bytes;
-  store_le<uint32_t>(bytes.data(), length);
-  hash_.add(view(bytes));
-}
 
 MerkleHash leaf_hash(const Page& leaf, const StoredHash& stored) {
   Scratch<std::string> bytes;

@@ -1,12 +1,9 @@
 #pragma once
 
-#include <cstdint>
 #include <functional>
 #include <span>
-#include <string_view>
 
 #include "base/ids.h"
-#include "crypto/blake3.h"
 #include "page/page.h"
 #include "txn/page_map.h"
 
@@ -32,18 +29,6 @@ void renew_leaf_hashes(PageMap& pages, std::span<const PageId> written, const St
 // ... then, tree by tree, the branches with `writer` or a later transaction in their header. Gives the hash
 // of the tree.
 MerkleHash renew_tree_hash(PageMap& pages, PageId root, TxnId writer, const StoredHash& stored);
-
-// The hash of a long value, computed piece by piece in the order of its chain; the first page keeps it.
-class ChainDigest {
- public:
-  explicit ChainDigest(uint32_t length);
-
-  void add(std::string_view payload) noexcept { hash_.add(payload); }
-  MerkleHash finish() const noexcept { return hash_.finish<sizeof(MerkleHash)>(); }
-
- private:
-  Blake3 hash_;
-};
 
 }  // namespace merkle
 }  // namespace vorlane

@@ -87,14 +87,11 @@ TEST_F(MerkleTest, LongValuesCountByTheDigestOfTheirChain) {
   stored_[9].fill(8);
   EXPECT_NE(tree_hash(3), before);
 
-  merkle::ChainDigest digest(100);
-  digest.add("piece");
   const auto fresh = OverflowRef{8, 100}.encode();
-  add_page(8, PageType::Overflow).set_merkle_hash(digest.finish());
+  add_page(8, PageType::Overflow).set_merkle_hash(stored_[4]);
   add_cell(3, {"q", ValueType::Overflow, {fresh.data(), fresh.size()}});
   tree_hash(3);
-  EXPECT_EQ(pages_[8]->merkle_hash(), digest.finish());
-  EXPECT_EQ(to_hex(view(digest.finish())), "ccc105a9460b122e2b5fecbc7606d2231c84a258679f5aac93a2edc7");
+  EXPECT_EQ(pages_[8]->merkle_hash(), stored_[4]);
 
   add_page(8, PageType::Overflow);
   try {
