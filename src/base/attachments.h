@@ -8,11 +8,15 @@
 
 namespace vorlane {
 
-// Keeps one object of each type that is asked for, made on first use. Lower rooms hang their caches here, and
-// the owner need not know them. Any thread may call it; what the objects themselves allow is their own
-// affair.
+// Keeps one object of each type that is asked for, made on first use. Lower rooms hang their caches here,
+// and the owner need not know them. A copy of the owner starts without any. Any thread may call it; what the
+// objects themselves allow is their own affair.
 class Attachments {
  public:
+  Attachments() = default;
+  Attachments(const Attachments&) {}
+  Attachments& operator=(const Attachments&) { return *this; }
+
   template <class T>
   T& get() {
     const std::lock_guard lock(mutex_);

@@ -1,0 +1,124 @@
+#pragma once
+
+#include <tsl/robin_map.h>
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/hash.h"
+#include "base/ids.h"
+#include "sql/parser/definitions.h"
+#include "sql/schema/table_schema.h"
+
+namespace vorlane {
+
+struct ViewDef {
+  std::string name;
+  std::string sql;
+  std::vector<std::string> columns;
+};
+
+struct TriggerDef {
+  std::string name;
+  std::string table;
+  TriggerTiming timing = TriggerTiming::Before;
+  std::vector<TriggerEvent> events;
+  TriggerGranularity granularity = TriggerGranularity::ForEachRow;
+  std::optional<TransitionTables> referencing;
+  std::optional<std::string> when_sql;
+  std::string body_sql;
+  bool enabled = true;
+  uint64_t created = 0;  // microseconds since 1970
+};
+
+struct MatviewDef {
+  std::string name;
+  std::string definition;
+  std::string storage_table;  // holds the rows
+  bool populated = false;
+  uint64_t created = 0;  // microseconds since 1970
+};
+
+template <class T>
+using NameMap = tsl::robin_map<std::string, T, BytesHash, std::equal_to<>>;
+
+// Everything a database defines, at one moment. Immutable once the catalog holds it, and shared: connections,
+// snapshots and savepoints keep the same one. Names are lower-case.
+struct SchemaObjects {
+  NameMap<TablePtr> tables;  // with the tables behind TEMP names and materialised views
+  NameMap<std::shared_ptr<const ViewDef>> views;
+  NameMap<std::vector<std::shared_ptr<const TriggerDef>>>
+      triggers;  // by table, in the order in which they fire
+  NameMap<std::shared_ptr<const MatviewDef>> matviews;
+
+  // What somebody must repair; see constraint_gaps.h.
+  std::optional<std::string> recovery_reason;  // a stored expression that calls a volatile function
+  std::optional<std::string> pk_index_gap;     // a table without the index that finds its equal keys
+  std::optional<std::string> fk_index_gap;     // a table with a foreign key that nothing backs
+
+  // What other rooms derive from the schema and keep with it.
+  mutable Attachments attachments;
+};
+
+// Where a tree of the catalog stood when it was read. Equal states mean equal contents.
+struct TreeState {
+  PageId root = kNoPage;  // none: there is no such tree
+  TxnId root_txn = 0;
+  bool operator==(const TreeState&) const = default;
+};
+
+// `_schema`, `_views`, `_triggers` and `_matviews`, in this order.
+using TreeStates = std::array<TreeState, 4>;
+inline constexpr std::array<const char*, 4> kCatalogTrees = {"_schema", "_views", "_triggers", "_matviews"};
+
+// One session's view of the schema: the shared objects and what only this session sees. Copying it costs a
+// few pointers; that is how statements, savepoints and transactions protect it.
+//
+// Two kinds of names: what a statement says goes through `find_table`, which knows the session's TEMP tables;
+// what the catalog itself stores, such as the parent of a foreign key, goes through `get_table`. Trees and
+// records are always named by the `name` of the table that was found.
+class Catalog {
+ public:
+  Catalog() : objects_(std::make_shared<const SchemaObjects>()) {}
+
+  // Null when there is none. Letter case does not count.
+  TablePtr find_table(std::string_view name) const;
+  // By the exact name under which it is stored.
+  TablePtr get_table(std::string_view name) const;
+
+  const SchemaObjects& objects() const noexcept { return *objects_; }
+
+  // Changes with every change of the schema and never returns to an old value: what was derived from the
+  // schema is good while it stands.
+  uint64_t generation() const noexcept { return generation_; }
+
+  // Makes a changed set of objects the current one: `change` gets a copy of the old.
+  template <class Change>
+  void change(Change&& change) {
+    auto changed = std::make_shared<SchemaObjects>(*objects_);
+    change(*changed);
+    install(std::move(changed));
+  }
+  void install(std::shared_ptr<SchemaObjects> objects);
+  void insert_table(TableSchema table);
+
+  // Puts back an earlier copy after a rollback. The generation moves on when the schema had changed.
+  void restore(const Catalog& earlier);
+
+  // The session's TEMP tables: what statements call them, and the names under which they are stored.
+  const NameMap<std::string>& temp_names() const noexcept { return temp_names_; }
+  void add_temp_name(std::string name, std::string stored_name);
+  // The name under which it was stored, or nothing.
+  std::optional<std::string> forget_temp_name(std::string_view name);
+
+ private:
+  std::shared_ptr<const SchemaObjects> objects_;
+  NameMap<std::string> temp_names_;
+  uint64_t generation_ = 0;
+};
+
+}  // namespace vorlane

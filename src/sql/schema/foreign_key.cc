@@ -1,0 +1,92 @@
+#include "sql/schema/foreign_key.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+// Whether the index has exactly these columns as its keys, in order.
+bool has_columns(const IndexDef& index, std::span<const ColumnPosition> columns) {
+  return index.is_plain() && std::equal(index.keys.begin(), index.keys.end(), columns.begin(), columns.end(),
+                                        [](const IndexKey& key, ColumnPosition position) {
+                                          return std::get<KeyColumn>(key).position == position;
+                                        });
+}
+
+Collation key_collation(const IndexDef& index, size_t i) {
+  return std::get<KeyColumn>(index.keys[i]).collation;
+}
+
+// Whether equal values meet in the index wherever they need a collation to be equal.
+bool has_collations(const IndexDef& index, std::span<const Collation> collations) {
+  for (size_t i = 0; i < collations.size(); ++i)
+    if (collations[i] != Collation::Binary && collations[i] != key_collation(index, i)) return false;
+  return true;
+}
+
+const IndexDef* find_backing_index(const TableSchema& parent, const ResolvedForeignKey& key) {
+  if (key.columns == parent.primary_key) {
+    if (!needs_primary_key_index(parent)) return nullptr;
+    for (const IndexDef& index : parent.indexes)
+      if (index_backs_primary_key(parent, index)) return &index;
+    throw SqlError(SqlError::ForeignKeyViolation,
+                   fmt::format("no equality index backs the primary key in '{}'", parent.name));
+  }
+  for (const IndexDef& index : parent.indexes)
+    if (index.unique && has_columns(index, key.columns) && has_collations(index, key.collations))
+      return &index;
+  throw SqlError(SqlError::ForeignKeyViolation,
+                 fmt::format("no compatible unique index backs the referenced columns in '{}'", parent.name));
+}
+
+}  // namespace
+
+ResolvedForeignKey resolve_referenced_columns(const TableSchema& parent, const TableForeignKey& foreign_key) {
+  ResolvedForeignKey resolved;
+  for (const std::string& name : foreign_key.referred_columns) {
+    const auto position = parent.find_column(name);
+    if (!position) throw SqlError(SqlError::ColumnNotFound, name);
+    resolved.columns.push_back(*position);
+    resolved.collations.push_back(parent.columns[*position].comparison_collation());
+  }
+  if (resolved.columns.size() != foreign_key.columns.size())
+    throw SqlError(SqlError::ForeignKeyViolation, "foreign key column count mismatch");
+  return resolved;
+}
+
+ResolvedForeignKey resolve_foreign_key(const TableSchema& parent, const TableForeignKey& foreign_key) {
+  ResolvedForeignKey resolved = resolve_referenced_columns(parent, foreign_key);
+  resolved.backing_index = find_backing_index(parent, resolved);
+  return resolved;
+}
+
+bool needs_primary_key_index(const TableSchema& table) {
+  return std::any_of(table.primary_key.begin(), table.primary_key.end(), [&](ColumnPosition position) {
+    return table.columns[position].comparison_collation() != Collation::Binary;
+  });
+}
+
+bool index_backs_primary_key(const TableSchema& table, const IndexDef& index) {
+  if (!needs_primary_key_index(table) || !index.unique || !has_columns(index, table.primary_key))
+    return false;
+  for (size_t i = 0; i < table.primary_key.size(); ++i) {
+    const TableColumn& column = table.columns[table.primary_key[i]];
+    const Collation collation = key_collation(index, i);
+    if (column.data_type.tag == ValueTag::Text && collation != column.collation) return false;
+    if (column.data_type.tag == ValueTag::Interval &&
+        (collation == Collation::IntervalLength) != (column.collation == Collation::IntervalLength))
+      return false;
+  }
+  return true;
+}
+
+bool index_backs_child(const IndexDef& index, const TableForeignKey& foreign_key,
+                       std::span<const Collation> referenced_collations) {
+  return has_columns(index, foreign_key.columns) && has_collations(index, referenced_collations);
+}
+
+}  // namespace vorlane

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <vector>
+
+#include "sql/schema/table_schema.h"
+
+namespace vorlane {
+
+// What a foreign key refers to: columns of the parent table, their collations, and what finds a parent row by
+// them.
+struct ResolvedForeignKey {
+  std::vector<ColumnPosition> columns;
+  std::vector<Collation> collations;
+  const IndexDef* backing_index = nullptr;  // null: the parent's own tree; belongs to the parent's schema
+};
+
+// Fail with `ColumnNotFound` or `ForeignKeyViolation`.
+ResolvedForeignKey resolve_foreign_key(const TableSchema& parent, const TableForeignKey& foreign_key);
+ResolvedForeignKey resolve_referenced_columns(const TableSchema& parent, const TableForeignKey& foreign_key);
+
+// Whether the index finds the rows that are equal by primary key where equal keys can have different bytes. A
+// table whose keys compare bytewise needs no such index, and none qualifies.
+bool index_backs_primary_key(const TableSchema& table, const IndexDef& index);
+bool needs_primary_key_index(const TableSchema& table);
+
+// Whether an index over the child's columns finds the rows that refer to a parent row.
+bool index_backs_child(const IndexDef& index, const TableForeignKey& foreign_key,
+                       std::span<const Collation> referenced_collations);
+
+}  // namespace vorlane

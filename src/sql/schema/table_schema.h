@@ -1,0 +1,118 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "base/attachments.h"
+#include "sql/parser/definitions.h"
+
+namespace vorlane {
+
+// Where a column stands in its table, counted from 0 in the order of declaration.
+using ColumnPosition = uint16_t;
+
+inline constexpr size_t kMaxColumns = 65'535;
+
+struct TableColumn {
+  std::string name;
+  DataType data_type;
+  ColumnPosition position = 0;
+  bool nullable = true;
+  std::optional<Expr> default_expr;
+  std::optional<std::string> default_sql;
+  std::optional<Expr> check_expr;
+  std::optional<std::string> check_sql;
+  std::optional<std::string> check_name;
+  std::optional<Expr> generated_expr;
+  std::optional<std::string> generated_sql;
+  std::optional<GeneratedKind> generated_kind;
+  Collation collation = Collation::Binary;
+
+  bool is_virtual() const noexcept { return generated_kind == GeneratedKind::Virtual; }
+
+  // The collation under which values of this column are equal: that of a TEXT or INTERVAL column, else
+  // Binary. Under another one than Binary two keys with different bytes can be equal.
+  Collation comparison_collation() const noexcept;
+};
+
+// A part of an index key: a column under a collation, or something computed.
+struct KeyColumn {
+  ColumnPosition position = 0;
+  Collation collation = Collation::Binary;
+  bool operator==(const KeyColumn&) const = default;
+};
+using IndexKey = std::variant<KeyColumn, KeyExpr>;
+
+struct IndexDef {
+  std::string name;
+  std::vector<IndexKey> keys;
+  bool unique = false;
+  IndexKind kind;
+  std::optional<Expr> predicate_expr;  // of a partial index
+  std::optional<std::string> predicate_sql;
+  std::vector<ColumnPosition> ann_filter_cols;  // stored beside a vector index
+
+  // A B-tree with one plain column for each position; no collations means Binary for all.
+  static IndexDef for_columns(std::string name, std::span<const ColumnPosition> positions,
+                              std::span<const Collation> collations, bool unique);
+
+  // Whether it is a B-tree over every row with nothing computed: the kind that can back a constraint.
+  bool is_plain() const noexcept;
+};
+
+struct TableForeignKey {
+  std::vector<ColumnPosition> columns;
+  std::string foreign_table;
+  std::vector<std::string> referred_columns;
+  std::optional<std::string> name;
+  bool deferrable = false;
+  bool initially_deferred = false;
+  ReferentialAction on_delete = ReferentialAction::NoAction;
+  ReferentialAction on_update = ReferentialAction::NoAction;
+};
+
+// One table. A schema in the catalog is immutable and shared: a change makes a new one.
+//
+// The key columns of a row lie in its tree key, in key order; every other column has a slot in the stored
+// row. Slots are dealt in column order and never again: a dropped column leaves its slot empty for good.
+struct TableSchema {
+  static constexpr uint32_t kNoColumn = UINT32_MAX;
+
+  std::string name;  // lower-case; names the table's tree and records
+  std::vector<TableColumn> columns;
+  std::vector<ColumnPosition> primary_key;
+  std::vector<IndexDef> indexes;
+  std::vector<TableCheckConstraint> check_constraints;
+  std::vector<TableForeignKey> foreign_keys;
+  std::vector<uint16_t> dropped_slots;  // ascending
+  bool strict = false;
+
+  // Derived from the above by compute_layout.
+  std::vector<ColumnPosition> value_columns;  // those outside the key
+  std::vector<uint16_t> value_slots;          // parallel to value_columns: where each one is stored
+  std::vector<uint32_t> slot_columns;         // for each slot its column, or kNoColumn
+  bool has_virtual_columns = false;
+
+  // Whatever other rooms derive from a schema and want to keep with it.
+  mutable Attachments attachments;
+
+  // Fills in the derived members. Fails with `InvalidValue` when the parts do not fit together.
+  void compute_layout();
+  // Whether rows of this table can be stored; fails with `InvalidValue`.
+  void check_physical_layout() const;
+
+  bool is_key_column(ColumnPosition position) const noexcept;
+  // By name, letter case aside. Null or nothing when there is none.
+  std::optional<ColumnPosition> find_column(std::string_view column) const noexcept;
+  const IndexDef* find_index(std::string_view index) const;
+};
+
+using TablePtr = std::shared_ptr<const TableSchema>;
+
+}  // namespace vorlane
