@@ -11,6 +11,7 @@
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
+
 TsConfig parse_ts_config(std::string_view name) {
   const std::string lower = ascii_lower(name);
   if (lower == "simple") return TsConfig::Simple;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <iterator>
 #include <string>
 #include <utility>
 #include <vector>
@@ -12,6 +11,7 @@
 #include "sql/fts/tsquery_parser.h"
 #include "sql/fts/tsvector.h"
 #include "sql/value/sql_error.h"
+#include "sql/value/type_mismatch.h"
 
 namespace vorlane {
 namespace {
@@ -33,8 +33,7 @@ constexpr std::array<ConstructorEntry, 5> kConstructors = {{
 }};
 
 void require_text(const Value& value, const char* expected) {
-  if (value.tag() != ValueTag::Text)
-    throw SqlError(SqlError::TypeMismatch, expected, value.data_type().to_string());
+  if (value.tag() != ValueTag::Text) throw type_mismatch(expected, value);
 }
 
 [[noreturn]] void throw_empty_query() {
@@ -177,7 +176,7 @@ Value eval_to_tsvector(TsConfig config, std::string_view text, const CancelFlag*
 
 Value eval_to_tsquery(TsConfig config, std::string_view text, const CancelFlag* cancel) {
   TsQuery query = parse_tsquery(text, cancel);
-  normalize_query_lexemes(query, config);
+  normalize_query_lexemes(query, config, cancel);
   return make_query_value(query);
 }
 

@@ -6,6 +6,7 @@
 #include <unicode/uchar.h>
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/ascii.h"
 #include "base/error.h"
@@ -58,41 +59,42 @@ bool stands_apart(char32_t scalar) {
 size_t first_piece(std::string_view text) {
   size_t end = std::min(text.size(), kPiece);
   while (end < text.size() && end < kLongestPiece) {
-    const Scalar next = decode_scalar(text.substr(end));
+    const Scalar next = decode_scalar(text.substr(end));  // no character at first, if `end` lies inside one
     if (next.value != kReplacementCharacter && stands_apart(next.value)) break;
     end += next.length;
   }
   return end;
 }
 
-}  // namespace
-
-std::string lower_case(std::string_view text) {
-  if (is_ascii(text)) return ascii_lower(text);
-  std::string lower;
-  append_lower_case(text, lower);
-  return lower;
-}
-
-std::string fold_text(std::string_view text, const CancelFlag* cancel) {
+// Appends piece after piece; `append_folded` gets those that are not plain ASCII.
+template <class AppendFolded>
+std::string fold_pieces(std::string_view text, const CancelFlag* cancel, AppendFolded append_folded) {
   std::string folded;
   folded.reserve(text.size());
-  std::string normalized;
   while (!text.empty()) {
     poll_cancel(cancel);
     const std::string_view piece = text.substr(0, first_piece(text));
     text.remove_prefix(piece.size());
     if (is_ascii(piece)) {
-      const size_t begin = folded.size();
-      folded += piece;
-      std::transform(folded.begin() + begin, folded.end(), folded.begin() + begin, to_ascii_lower);
-      continue;
+      std::transform(piece.begin(), piece.end(), std::back_inserter(folded), to_ascii_lower);
+    } else {
+      append_folded(piece, folded);
     }
+  }
+  return folded;
+}
+
+}  // namespace
+
+std::string lower_case(std::string_view text) { return fold_pieces(text, nullptr, append_lower_case); }
+
+std::string fold_text(std::string_view text, const CancelFlag* cancel) {
+  std::string normalized;
+  return fold_pieces(text, cancel, [&](std::string_view piece, std::string& folded) {
     normalized.clear();
     append_normalized(piece, normalized);
     append_lower_case(normalized, folded);
-  }
-  return folded;
+  });
 }
 
 }  // namespace vorlane

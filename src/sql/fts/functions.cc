@@ -15,6 +15,7 @@
 #include "sql/fts/tsvector.h"
 #include "sql/fts/word_break.h"
 #include "sql/value/sql_error.h"
+#include "sql/value/type_mismatch.h"
 
 namespace vorlane {
 namespace {
@@ -29,7 +30,7 @@ void require_count(const char* name, Arguments arguments, size_t least, size_t m
 }
 
 void require_type(const Value& value, ValueTag tag, const char* expected) {
-  if (value.tag() != tag) throw SqlError(SqlError::TypeMismatch, expected, value.data_type().to_string());
+  if (value.tag() != tag) throw type_mismatch(expected, value);
 }
 
 bool any_null(Arguments arguments) { return std::ranges::any_of(arguments, &Value::is_null); }

@@ -1,6 +1,12 @@
 #include "sql/fts/match.h"
 
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
 #include "base/scratch.h"
+#include "sql/fts/document.h"
+#include "sql/fts/tsvector.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {

@@ -1,11 +1,6 @@
 #pragma once
 
-#include <cstddef>
-#include <cstdint>
-#include <vector>
-
 #include "base/cancel.h"
-#include "sql/fts/document.h"
 #include "sql/fts/tsquery.h"
 #include "sql/value/value.h"
 

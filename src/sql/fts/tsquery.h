@@ -11,7 +11,9 @@ namespace vorlane {
 // A text search query: a lexeme, or an operator over smaller queries. What is built here can be of any size;
 // `encode` and `decode` refuse a query of more than kMaxNodes nodes or kMaxDepth levels with `InvalidValue`.
 struct TsQuery {
-  // The tags of the stored form, in which operands follow their operator.
+  // The first byte of a node in the stored form, where the operands follow their operator. After it a lexeme
+  // has its length in 2 bytes, its bytes, its weights and a flags byte with bit 0 for a prefix; a phrase has
+  // its distance in 2 bytes.
   enum Kind : uint8_t { Lexeme, And, Or, Not, Phrase };
 
   static constexpr size_t kMaxNodes = 4096;

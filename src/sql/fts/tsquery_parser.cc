@@ -192,8 +192,9 @@ TsQuery parse_tsquery(std::string_view text, const CancelFlag* cancel) {
   return TsQueryParser(text, cancel).parse();
 }
 
-void normalize_query_lexemes(TsQuery& query, TsConfig config) {
-  for (TsQuery& operand : query.operands) normalize_query_lexemes(operand, config);
+void normalize_query_lexemes(TsQuery& query, TsConfig config, const CancelFlag* cancel) {
+  poll_cancel(cancel);
+  for (TsQuery& operand : query.operands) normalize_query_lexemes(operand, config, cancel);
   if (query.kind != TsQuery::Lexeme) return;
   const auto lexeme = lexize_word(config, query.text);
   if (!lexeme) fail("tsquery: lexeme '{}' is a stop-word", query.text);

@@ -18,6 +18,6 @@ constexpr bool is_tsquery_space(char c) noexcept {
 TsQuery parse_tsquery(std::string_view text, const CancelFlag* cancel);
 
 // Replaces every lexeme by what the configuration makes of it. Fails with `InvalidValue` on a stop word.
-void normalize_query_lexemes(TsQuery& query, TsConfig config);
+void normalize_query_lexemes(TsQuery& query, TsConfig config, const CancelFlag* cancel);
 
 }  // namespace vorlane

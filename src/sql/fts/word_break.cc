@@ -114,59 +114,77 @@ size_t ascii_word_length(std::string_view text) {
   return length;
 }
 
-size_t skip_marks(std::string_view text, size_t at) {
-  while (at < text.size()) {
-    const Character next = character_at(text, at);
-    if (!contains(kMarks, next.kind)) break;
-    at += next.length;
+bool is_pictograph(std::string_view text) {
+  const auto code = static_cast<UChar32>(decode_scalar(text).value);
+  return u_hasBinaryProperty(code, UCHAR_EXTENDED_PICTOGRAPHIC);
+}
+
+// The first segment of a text, which grows until it meets a boundary. What lies before a boundary never
+// decides about the next one.
+class Segment {
+ public:
+  explicit Segment(std::string_view text) : text_(text) {
+    const size_t run = ascii_word_length(text);
+    const Character first = character_at(text, run > 0 ? run - 1 : 0);
+    end_ = std::max<size_t>(run, first.length);
+    last_ = first.kind;
+    after_joiner_ = last_ == U_WB_ZWJ;
   }
-  return at;
-}
 
-bool is_pictograph(std::string_view text, size_t at) {
-  const Scalar scalar = decode_scalar(text.substr(at));
-  return u_hasBinaryProperty(static_cast<UChar32>(scalar.value), UCHAR_EXTENDED_PICTOGRAPHIC);
-}
-
-// The length of the first segment. What lies before a boundary never decides about the next one.
-size_t first_segment(std::string_view text) {
-  const size_t run = ascii_word_length(text);
-  const Character first = character_at(text, run > 0 ? run - 1 : 0);
-  if (contains(kLineEnds, first.kind)) return text.starts_with("\r\n") ? 2 : first.length;
-
-  size_t end = std::max<size_t>(run, first.length);
-  uint8_t last = first.kind;  // of the last character that is no mark
-  bool after_joiner = last == U_WB_ZWJ;
-  while (end < text.size()) {
-    const Character next = character_at(text, end);
-    if (contains(kMarks, next.kind)) {
-      after_joiner = next.kind == U_WB_ZWJ;
-      if (last == U_WB_WSEGSPACE) last = U_WB_OTHER;  // spaces join only side by side
-      end += next.length;
-      continue;
+  size_t length() {
+    if (contains(kLineEnds, last_)) return text_.starts_with("\r\n") ? 2 : end_;
+    while (end_ < text_.size()) {
+      const Character next = character_at(text_, end_);
+      if (!take_mark(next) && !take_across(next) && !take_joined(next)) break;
     }
-    if (const uint32_t wanted = joined_across(last, next.kind)) {
-      const size_t beyond = skip_marks(text, end + next.length);
-      if (beyond < text.size()) {
-        const Character other_side = character_at(text, beyond);
-        if (contains(wanted, other_side.kind)) {
-          last = other_side.kind;
-          after_joiner = false;
-          end = beyond + other_side.length;
-          continue;
-        }
-      }
+    return end_;
+  }
+
+ private:
+  bool take_mark(const Character& next) {
+    if (!contains(kMarks, next.kind)) return false;
+    end_ += next.length;
+    after_joiner_ = next.kind == U_WB_ZWJ;
+    if (last_ == U_WB_WSEGSPACE) last_ = U_WB_OTHER;  // spaces join only side by side
+    return true;
+  }
+
+  // Takes a character from the middle of a word together with the letter or digit behind it.
+  bool take_across(const Character& middle) {
+    const uint32_t wanted = joined_across(last_, middle.kind);
+    if (wanted == 0) return false;
+    for (size_t at = end_ + middle.length; at < text_.size();) {
+      const Character next = character_at(text_, at);
+      at += next.length;
+      if (contains(kMarks, next.kind)) continue;
+      if (!contains(wanted, next.kind)) return false;
+      take_until(at, next.kind);
+      return true;
     }
-    const bool joined = contains(joined_by(last), next.kind) || (after_joiner && is_pictograph(text, end));
-    if (!joined) break;
+    return false;
+  }
+
+  bool take_joined(const Character& next) {
+    const bool joined =
+        contains(joined_by(last_), next.kind) || (after_joiner_ && is_pictograph(text_.substr(end_)));
+    if (!joined) return false;
     // Two regional indicators make a flag; a third one begins the next.
-    const bool flag_is_full = last == U_WB_REGIONAL_INDICATOR && next.kind == last;
-    last = flag_is_full ? static_cast<uint8_t>(U_WB_OTHER) : next.kind;
-    after_joiner = false;
-    end += next.length;
+    const bool flag_is_full = last_ == U_WB_REGIONAL_INDICATOR && next.kind == last_;
+    take_until(end_ + next.length, flag_is_full ? static_cast<uint8_t>(U_WB_OTHER) : next.kind);
+    return true;
   }
-  return end;
-}
+
+  void take_until(size_t end, uint8_t last) {
+    end_ = end;
+    last_ = last;
+    after_joiner_ = false;
+  }
+
+  std::string_view text_;
+  size_t end_;
+  uint8_t last_;  // the class of the last character that is no mark
+  bool after_joiner_;
+};
 
 }  // namespace
 
@@ -179,7 +197,7 @@ bool is_alphanumeric(char32_t scalar) noexcept {
 
 std::string_view WordSegments::next() noexcept {
   if (rest_.empty()) return {};
-  const std::string_view segment = rest_.substr(0, first_segment(rest_));
+  const std::string_view segment = rest_.substr(0, Segment(rest_).length());
   rest_.remove_prefix(segment.size());
   return segment;
 }
