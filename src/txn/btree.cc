@@ -12,22 +12,23 @@
 namespace vorlane {
 
 bool BTree::find(std::string_view key) {
-  const Page* leaf = tree_.path.empty() ? nullptr : &pages_.page(place().page);
-  if (leaf != nullptr && leaf->num_cells() > 0) {
-    const size_t last = leaf->num_cells() - 1;
-    const SearchKey wanted(key);
-    if (wanted.compare(leaf_node::cell_at(*leaf, last).key) > 0) {
-      if (tree_.path_is_last) {  // ascending keys need no search at all
-        place().slot = last + 1;
+  if (!tree_.path.empty()) {
+    const Page& leaf = pages_.page(place().page);
+    if (const size_t count = leaf.num_cells(); count > 0) {
+      const SearchKey wanted(key);
+      const bool is_behind = wanted.compare(leaf_node::cell_at(leaf, count - 1).key) > 0;
+      if (is_behind && tree_.path_is_last) {  // ascending keys need no search at all
+        place().slot = count;
         return false;
       }
-      leaf = nullptr;
-    } else if (wanted.compare(leaf_node::cell_at(*leaf, 0).key) < 0) {
-      leaf = nullptr;
+      if (!is_behind && wanted.compare(leaf_node::cell_at(leaf, 0).key) >= 0) return find_in(leaf, key);
     }
   }
-  if (leaf == nullptr) leaf = &descend(key);
-  const auto [slot, found] = leaf_node::search(*leaf, key);
+  return find_in(descend(key), key);
+}
+
+bool BTree::find_in(const Page& leaf, std::string_view key) {
+  const auto [slot, found] = leaf_node::search(leaf, key);
   place().slot = slot;
   return found;
 }

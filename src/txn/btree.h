@@ -28,8 +28,8 @@ struct TableState {
   bool path_is_last = false;  // it leads to the last leaf
 };
 
-// Changes one tree: find() goes to the place of a key, and the others work there. A failure may leave a
-// change half made.
+// Changes one tree: find() goes to the place of a key, and the others work there. What is put in must not lie
+// in the tree itself. A failure may leave a change half made.
 //
 // Keys ascend from cell to cell and from leaf to leaf. Only a root may be an empty leaf, and every branch has
 // a cell. Leaves do not know their neighbours. Pages that lose entries are not merged: they go when they are
@@ -55,6 +55,7 @@ class BTree {
   size_t leaf_level() const noexcept { return tree_.path.size() - 1; }
 
   const Page& descend(std::string_view key);
+  bool find_in(const Page& leaf, std::string_view key);
 
   // The page of the path at this level, for writing. When it gets a new id, what leads to it follows.
   Page& writable(size_t level);

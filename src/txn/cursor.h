@@ -70,16 +70,18 @@ class Cursor {
 
   Txn& txn_;
   const PageId root_;
-  std::vector<Step>
-      path_;  // from the root to the parent of leaf_; empty before the first seek and at the end
+
+  // From the root to the parent of leaf_. Empty before the first seek and at the end.
+  std::vector<Step> path_;
   PagePtr leaf_;
   size_t slot_ = 0;
   size_t num_cells_ = 0;  // of leaf_
   LeafCell cell_;
 
-  std::vector<PagePtr>
-      ahead_;              // the children behind leaf_ that the transaction gave with it, the next one last
-  size_t read_ahead_ = 1;  // how many to ask for: more the longer the scan runs
+  // The next children of the last branch in path_, as far as the transaction gave them: the nearest is the
+  // last.
+  std::vector<PagePtr> ahead_;
+  size_t read_ahead_ = 1;  // how many to ask for: the more, the longer the scan runs
 
   std::string buffer_;    // of a value that lay in a chain,
   uint64_t charged_ = 0;  // whose bytes the budget gets back when the cursor moves

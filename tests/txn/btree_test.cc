@@ -85,12 +85,15 @@ INSTANTIATE_TEST_SUITE_P(Workloads, BTreeTest,
                                          Workload{"ascending_long", 2048, 1920, 4, true}),
                          [](const auto& info) { return std::string(info.param.name); });
 
-TEST(BTree, FillsItsLeavesWithAscendingKeys) {
+TEST(BTree, GrowsWithFullLeavesAndShrinksToOne) {
   Store store;
   for (uint32_t i = 0; i < 100000; ++i) store.put(make_key(i, 6), std::string(100, 'v'));
   store.check();
   EXPECT_EQ(store.tree.depth, 3);
   EXPECT_LT(store.pages.allocator().high_water_mark(), 100000 * 115 / 8096 + 20);
+  for (uint32_t i = 100000; i-- > 0;) store.remove(make_key(i, 6));
+  store.check();
+  EXPECT_EQ(store.tree.depth, 1);
 }
 
 TEST(BTree, FindsTheWayInACircle) {

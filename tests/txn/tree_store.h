@@ -95,8 +95,12 @@ class Store {
     EXPECT_EQ(entries, model.size());
     for (const PageId id : pages.allocator().freed()) ++uses[id];
     FreeList recycled = pages.allocator().recycled();
-    while (const auto id = recycled.pop()) ++uses[*id];
+    while (const auto id = recycled.pop()) {
+      ++uses[*id];
+      EXPECT_FALSE(pages.map().contains(*id));
+    }
     for (PageId id = 0; id < uses.size(); ++id) ASSERT_EQ(uses[id], 1) << "page " << id;
+    for (const auto& [id, page] : pages.map()) ASSERT_LT(id, uses.size());
   }
 
   TxnId last_txn = 1;
