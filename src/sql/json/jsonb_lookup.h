@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+#include "base/cancel.h"
+#include "sql/json/jsonb_node.h"
+
+namespace vorlane {
+
+// Goes to the next member with this key, and past it. Gives its value, or none when no more member has the key.
+inline std::optional<JsonbNode> find_jsonb_member(JsonbCursor& members, std::string_view key,
+                                                  CancelTicker& ticker) {
+  while (!members.done()) {
+    ticker.tick();
+    const JsonbNode candidate = members.next();
+    if (candidate.type != JsonbType::String) throw_invalid_jsonb("JSONB object key not string");
+    const JsonbNode value = members.next();
+    if (candidate.payload == key) return value;
+  }
+  return std::nullopt;
+}
+
+// The value of an object's member; none when there is none or the node is no object.
+std::optional<JsonbNode> jsonb_object_field(const JsonbNode& node, std::string_view key, CancelTicker& ticker);
+
+// The element of an array, a negative index counting from its end; none when there is none or the node is no
+// array.
+std::optional<JsonbNode> jsonb_array_element(const JsonbNode& node, int64_t index, CancelTicker& ticker);
+
+// How many nodes lie one after another in a payload: an array's elements, or an object's keys and values.
+int64_t count_jsonb_nodes(std::string_view payload, CancelTicker& ticker);
+
+}  // namespace vorlane
