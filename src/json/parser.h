@@ -153,12 +153,16 @@ class JsonParser {
   }
 
   bool read_word(std::string_view word) {
+    if (std::string_view(next_, end_).starts_with(word)) {
+      next_ += word.size();
+      return true;
+    }
     for (const char letter : word) {
       if (next_ == end_) return fail(kValueEnds);
-      if (*next_ != letter) return fail("expected ident");
+      if (*next_ != letter) break;
       ++next_;
     }
-    return true;
+    return fail("expected ident");
   }
 
   bool read_number() {
@@ -191,8 +195,9 @@ class JsonParser {
   bool skip_digits() {
     if (next_ == end_) return fail(kValueEnds);
     if (!is_ascii_digit(*next_)) return fail("invalid number");
-    do ++next_;
-    while (next_ != end_ && is_ascii_digit(*next_));
+    const char* next = next_ + 1;
+    while (next != end_ && is_ascii_digit(*next)) ++next;
+    next_ = next;
     return true;
   }
 
@@ -290,7 +295,9 @@ class JsonParser {
   void keep(std::string_view bytes) { unescaped_.insert(unescaped_.end(), bytes.begin(), bytes.end()); }
 
   void skip_space() {
-    while (next_ != end_ && (*next_ == ' ' || *next_ == '\n' || *next_ == '\r' || *next_ == '\t')) ++next_;
+    const char* next = next_;
+    while (next != end_ && (*next == ' ' || *next == '\n' || *next == '\r' || *next == '\t')) ++next;
+    next_ = next;
   }
 
   bool at(char byte) const { return next_ != end_ && *next_ == byte; }

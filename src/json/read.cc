@@ -1,6 +1,7 @@
 #include "json/read.h"
 
 #include <algorithm>
+#include <functional>
 #include <span>
 
 #include "base/text_rank.h"
@@ -9,15 +10,19 @@
 namespace vorlane {
 namespace {
 
+struct MakeSecretText {
+  Text operator()(std::string_view text) const { return Text::secret(text); }
+};
+
 // Builds the document on a stack: an array or object takes what was pushed since it began.
-template <Text (*make_text)(std::string_view)>
+template <class MakeText>
 class DocumentBuilder {
  public:
   void null() { done_.emplace_back(); }
   void boolean(bool value) { done_.emplace_back(value); }
   void number(std::string_view digits) { done_.push_back(JsonValue::number(digits)); }
-  void string(std::string_view text) { done_.emplace_back(make_text(text)); }
-  void key(std::string_view text) { keys_.push_back(make_text(text)); }
+  void string(std::string_view text) { done_.emplace_back(MakeText{}(text)); }
+  void key(std::string_view text) { keys_.emplace_back(MakeText{}(text)); }
   void begin_array() {}
   void begin_object() {}
 
@@ -65,15 +70,13 @@ class DocumentBuilder {
   std::vector<KeyPlace> places_;
 };
 
-template <Text (*make_text)(std::string_view)>
+template <class MakeText>
 Result<JsonValue, JsonError> read(std::string_view text, const CancelFlag* cancel) {
-  DocumentBuilder<make_text> builder;
+  DocumentBuilder<MakeText> builder;
   JsonParser parser(text, builder, cancel);
   if (const auto error = parser.parse()) return *error;
   return builder.take();
 }
-
-Text plain_text(std::string_view text) { return text; }
 
 // Meets a text without keeping anything.
 struct Validator {
@@ -91,11 +94,11 @@ struct Validator {
 }  // namespace
 
 Result<JsonValue, JsonError> read_json(std::string_view text, const CancelFlag* cancel) {
-  return read<plain_text>(text, cancel);
+  return read<std::identity>(text, cancel);
 }
 
 Result<JsonValue, JsonError> read_secret_json(std::string_view text, const CancelFlag* cancel) {
-  return read<Text::secret>(text, cancel);
+  return read<MakeSecretText>(text, cancel);
 }
 
 std::optional<JsonError> find_json_error(std::string_view text, const CancelFlag* cancel) {

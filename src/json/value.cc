@@ -53,6 +53,8 @@ bool JsonObject::erase(std::string_view key) {
   return true;
 }
 
+std::vector<JsonMember> JsonObject::take_members() && noexcept { return std::move(members_); }
+
 bool operator==(const JsonObject& a, const JsonObject& b) noexcept { return a.members_ == b.members_; }
 
 JsonValue::JsonValue(const JsonValue& other) : kind_(Null) {

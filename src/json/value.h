@@ -44,6 +44,9 @@ class JsonObject {
   // False when no member has this key.
   bool erase(std::string_view key);
 
+  // Gives the members away, to be changed freely and made an object again.
+  std::vector<JsonMember> take_members() && noexcept;
+
   friend bool operator==(const JsonObject& a, const JsonObject& b) noexcept;
 
  private:
@@ -61,14 +64,13 @@ class JsonValue {
   JsonValue(std::same_as<bool> auto value) noexcept : kind_(Bool), bool_(value) {}
   template <std::integral T>
   requires(!std::same_as<T, bool>) JsonValue(T value) : JsonValue(Number, integer_text(value)) {}
-  JsonValue(Text text) noexcept : JsonValue(String, std::move(text)) {}
-  JsonValue(const std::convertible_to<std::string_view> auto& text)
-      : JsonValue(Text(std::string_view(text))) {}
+  JsonValue(Text text) noexcept : kind_(String), text_(std::move(text)) {}
+  JsonValue(const std::convertible_to<std::string_view> auto& text) : kind_(String), text_(text) {}
   JsonValue(JsonArray elements) noexcept : kind_(Array), array_(std::move(elements)) {}
   JsonValue(JsonObject members) noexcept : kind_(Object), object_(std::move(members)) {}
 
-  // The text must be a number as JSON writes it.
-  static JsonValue number(Text text) noexcept { return JsonValue(Number, std::move(text)); }
+  // The digits must be a number as JSON writes it.
+  static JsonValue number(std::string_view digits) { return JsonValue(Number, digits); }
 
   JsonValue(const JsonValue& other);
   JsonValue(JsonValue&& other) noexcept : kind_(Null) { take(other); }
@@ -77,7 +79,9 @@ class JsonValue {
     take(other);
     return *this;
   }
-  ~JsonValue() { release(); }
+  ~JsonValue() {
+    if (kind_ >= Array || (kind_ >= Number && text_.outside())) release();
+  }
 
   Kind kind() const noexcept { return kind_; }
   bool is_null() const noexcept { return kind_ == Null; }
@@ -112,7 +116,7 @@ class JsonValue {
   friend bool operator==(const JsonValue& a, const JsonValue& b) noexcept;
 
  private:
-  JsonValue(Kind kind, Text text) noexcept : kind_(kind), text_(std::move(text)) {}
+  JsonValue(Kind kind, std::string_view text) : kind_(kind), text_(text) {}
 
   static Text integer_text(int64_t value);
   static Text integer_text(uint64_t value);
@@ -170,7 +174,7 @@ inline void JsonValue::take(JsonValue& other) noexcept {
       break;
   }
   kind_ = other.kind_;
-  other.release();
+  other.kind_ = Null;  // what was moved from is empty, and has nothing to give back
 }
 
 inline void JsonValue::release() noexcept {

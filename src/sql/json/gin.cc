@@ -43,7 +43,8 @@ class KeyTerms {
       for (const auto& [key, member] : value.object()) {
         ticker_.tick();
         begin(TermKind::Key).append(key);
-        if (is_scalar(member)) begin(TermKind::Member).append(key).append(1, '\0').append(scalar_text(member));
+        if (is_scalar(member))
+          begin(TermKind::Member).append(key).append(1, '\0').append(scalar_text(member));
         add(member);
       }
     }
@@ -122,7 +123,8 @@ void gin_terms_ops(const JsonValue& document, std::vector<std::string>& terms, c
   KeyTerms(terms, cancel).add(document);
 }
 
-void gin_terms_path_ops(const JsonValue& document, std::vector<std::string>& terms, const CancelFlag* cancel) {
+void gin_terms_path_ops(const JsonValue& document, std::vector<std::string>& terms,
+                        const CancelFlag* cancel) {
   PathTerms(terms, cancel).add(document, 0);
 }
 

@@ -9,7 +9,8 @@
 
 namespace vorlane {
 
-// Goes to the next member with this key, and past it. Gives its value, or none when no more member has the key.
+// Goes to the next member with this key, and past it. Gives its value, or none when no more member has the
+// key.
 inline std::optional<JsonbNode> find_jsonb_member(JsonbCursor& members, std::string_view key,
                                                   CancelTicker& ticker) {
   while (!members.done()) {
@@ -23,13 +24,14 @@ inline std::optional<JsonbNode> find_jsonb_member(JsonbCursor& members, std::str
 }
 
 // The value of an object's member; none when there is none or the node is no object.
-std::optional<JsonbNode> jsonb_object_field(const JsonbNode& node, std::string_view key, CancelTicker& ticker);
+std::optional<JsonbNode> jsonb_object_field(const JsonbNode& node, std::string_view key,
+                                            const CancelFlag* cancel);
 
 // The element of an array, a negative index counting from its end; none when there is none or the node is no
 // array.
-std::optional<JsonbNode> jsonb_array_element(const JsonbNode& node, int64_t index, CancelTicker& ticker);
+std::optional<JsonbNode> jsonb_array_element(const JsonbNode& node, int64_t index, const CancelFlag* cancel);
 
 // How many nodes lie one after another in a payload: an array's elements, or an object's keys and values.
-int64_t count_jsonb_nodes(std::string_view payload, CancelTicker& ticker);
+int64_t count_jsonb_nodes(std::string_view payload, const CancelFlag* cancel);
 
 }  // namespace vorlane
