@@ -80,12 +80,12 @@ constexpr std::array<ErrorForm, StorageError::AtomInUse + 1> kForms = {{
 }  // namespace
 
 std::string IoError::message() const {
-  if (code == 0) return text;
+  if (code == 0 || !text.empty()) return text;
   return fmt::format("{} (os error {})", std::generic_category().message(code), code);
 }
 
 std::string IoError::debug_text() const {
-  if (code == 0) return fmt::format("Custom({})", debug_quote(text));
+  if (code == 0 || !text.empty()) return fmt::format("Custom({})", debug_quote(text));
   return fmt::format("Os {{ code: {}, message: {} }}", code,
                      debug_quote(std::generic_category().message(code)));
 }
@@ -102,7 +102,8 @@ std::string StorageError::debug_text() const { return error_debug_text(kForms[ki
 IoError StorageError::io_error() const {
   VORLANE_CHECK(kind_ == Io, "only an I/O error holds one");
   const auto& error = std::get<ErrorText>(fields_->front());
-  return error.code == 0 ? IoError{0, error.message} : IoError::from_errno(error.code);
+  IoError by_number = IoError::from_errno(error.code);
+  return by_number.message() == error.message ? by_number : IoError{error.code, error.message};
 }
 
 void throw_interrupted() { throw StorageError(StorageError::Interrupted); }

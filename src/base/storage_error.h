@@ -10,10 +10,10 @@
 
 namespace vorlane {
 
-// A failure that the operating system reported by number, or one of I/O code that has only a text.
+// A failure that the operating system reported by number, or one of I/O code that has a text.
 struct IoError {
-  int code = 0;  // errno; 0 when there is only a text
-  std::string text;
+  int code = 0;      // errno; 0 when there is only a text
+  std::string text;  // says more than the system's own words; may be empty when there is a code
 
   static IoError from_errno(int code) { return {code, {}}; }
 

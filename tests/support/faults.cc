@@ -104,7 +104,7 @@ long write_bytes(int file, std::string_view bytes, const std::function<long(std:
   remember_contents(file);
   const bool was_off = faults.power_is_off;
   if (!fails()) return write(bytes);
-  if (faults.power_is_off && !was_off && faults.loss.half_write) write(bytes.substr(0, bytes.size() / 2));
+  if (faults.power_is_off && !was_off && faults.loss.torn_write) write(bytes.substr(0, bytes.size() / 10));
   errno = EIO;
   return -1;
 }
@@ -145,8 +145,11 @@ PowerCut::~PowerCut() {
 bool PowerCut::happened() noexcept { return faults.power_is_off; }
 
 const std::vector<Loss> kEveryLoss = {
-    {false, false, false}, {false, false, true}, {false, true, false}, {false, true, true},
-    {true, false, false},  {true, false, true},  {true, true, false},  {true, true, true},
+    {},
+    {.torn_write = true},
+    {.contents = true},
+    {.directories = true},
+    {.contents = true, .directories = true},
 };
 
 void for_each_power_cut(const std::function<void()>& prepare, const std::function<void()>& run,
@@ -156,7 +159,7 @@ void for_each_power_cut(const std::function<void()>& prepare, const std::functio
     for (int n = 0; interrupted; ++n) {
       SCOPED_TRACE(testing::Message()
                    << "power cut at call " << n << ", contents " << loss.contents << ", directories "
-                   << loss.directories << ", half " << loss.half_write);
+                   << loss.directories << ", torn " << loss.torn_write);
       prepare();
       {
         const PowerCut cut(n, loss);

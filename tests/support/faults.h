@@ -20,9 +20,9 @@ class FailingCall {
 
 // What a loss of power takes with it.
 struct Loss {
-  bool contents;     // what was written to files since each was flushed
-  bool directories;  // what was created, renamed and removed since a directory was flushed
-  bool half_write;   // else the write that it meets has not begun
+  bool contents = false;     // what was written to files since each was flushed
+  bool directories = false;  // what was created, renamed and removed since a directory was flushed
+  bool torn_write = false;   // a tenth of the write that it meets is done; else none of it
 };
 
 // The power goes at the n-th call of the scope, which fails like all later ones, or else at its end. After

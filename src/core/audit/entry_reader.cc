@@ -29,26 +29,14 @@ std::string_view AuditEntryReader::bytes_at(uint64_t offset) {
   return std::string_view(buffer_).substr(offset - buffer_offset_);
 }
 
-std::optional<AuditEntryReader::Found> AuditEntryReader::read_entry_at(uint64_t offset) {
-  const std::optional<AuditEntry> entry = AuditEntry::decode(bytes_at(offset));
-  if (!entry) return std::nullopt;
-  return Found{offset + entry->size(), *entry};
-}
-
-std::optional<AuditEntryReader::Found> AuditEntryReader::find_entry(uint64_t offset) {
+std::optional<AuditEntry> AuditEntryReader::find_entry(uint64_t& offset) {
   std::string magic;
   append_le<uint32_t>(magic, AuditEntry::kMagic);
   for (;;) {
-    const std::string_view bytes = bytes_at(offset);
+    if (auto entry = read_entry_at(offset)) return entry;
+    const std::string_view bytes = bytes_at(++offset);
     if (bytes.size() < magic.size()) return std::nullopt;
-    const size_t place = bytes.find(magic);
-    if (place == std::string_view::npos) {
-      offset += bytes.size() - magic.size() + 1;
-      continue;
-    }
-    offset += place;
-    if (auto found = read_entry_at(offset)) return found;
-    ++offset;
+    offset += std::min(bytes.find(magic), bytes.size() - magic.size() + 1);
   }
 }
 

@@ -18,16 +18,11 @@ class AuditEntryReader {
  public:
   AuditEntryReader(const File& file, uint64_t size) : file_(file), size_(size) {}
 
-  struct Found {
-    uint64_t end;  // where the next entry begins, if there is one
-    AuditEntry entry;
-  };
-
   // Nothing when no entry begins there.
-  std::optional<Found> read_entry_at(uint64_t offset);
+  std::optional<AuditEntry> read_entry_at(uint64_t offset) { return AuditEntry::decode(bytes_at(offset)); }
 
-  // The first entry that begins at the offset or after it, past whatever else lies there.
-  std::optional<Found> find_entry(uint64_t offset);
+  // Moves the offset on to the first entry that begins there or later, past whatever else lies there.
+  std::optional<AuditEntry> find_entry(uint64_t& offset);
 
  private:
   // The bytes from the offset on: a whole entry where the segment holds one.

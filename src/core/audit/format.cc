@@ -81,22 +81,27 @@ std::string_view display_name(AuditEventKind kind) {
 }
 
 std::optional<AuditEntry> AuditEntry::decode(std::string_view bytes) {
-  if (bytes.size() < kOverhead) return std::nullopt;
+  std::optional<AuditEntry> entry;
+  if (bytes.size() < kOverhead) return entry;
   ByteReader reader(bytes);
-  if (reader.take<uint32_t>() != kMagic) return std::nullopt;
+  const auto magic = reader.take<uint32_t>();
   const std::string_view mac_input = reader.rest();
   const auto length = reader.take<uint32_t>();
-  AuditEntry entry;
-  entry.time_ns = reader.take<uint64_t>();
-  entry.sequence = reader.take<uint64_t>();
-  entry.kind = AuditEventKind{reader.take<uint16_t>()};
+  const auto time_ns = reader.take<uint64_t>();
+  const auto sequence = reader.take<uint64_t>();
+  const auto kind = AuditEventKind{reader.take<uint16_t>()};
   const size_t detail_size = reader.take<uint16_t>();
-  if (!is_known(entry.kind) || length != kLengthOverhead + detail_size ||
+  if (magic != kMagic || !is_known(kind) || length != kLengthOverhead + detail_size ||
       bytes.size() < kOverhead + detail_size)
-    return std::nullopt;
-  entry.detail = reader.take(detail_size);
-  entry.mac_input = mac_input.substr(0, mac_input.size() - reader.rest().size());
-  reader.take(entry.tag);
+    return entry;
+
+  entry.emplace();  // in its place: long logs are read through here
+  entry->time_ns = time_ns;
+  entry->sequence = sequence;
+  entry->kind = kind;
+  entry->detail = reader.take(detail_size);
+  entry->mac_input = mac_input.substr(0, mac_input.size() - reader.rest().size());
+  reader.take(entry->tag);
   return entry;
 }
 

@@ -123,12 +123,12 @@ void AuditLog::remove_files() {
 void AuditLog::scan_entries() {
   const uint64_t promised = std::exchange(header_.entry_count, 0);
   AuditEntryReader reader(file_, file_.size());
-  uint64_t end = AuditHeader::kSize;
-  while (const auto found = reader.find_entry(end)) {
-    last_sequence_ = found->entry.sequence;
-    tip_ = found->entry.tag;
+  uint64_t offset = AuditHeader::kSize, end = offset;
+  while (const auto entry = reader.find_entry(offset)) {
+    last_sequence_ = entry->sequence;
+    tip_ = entry->tag;
     ++header_.entry_count;
-    end = found->end;
+    end = offset += entry->size();
   }
   missing_at_open_ = promised - std::min(promised, header_.entry_count);
   cut_torn_tail(end);

@@ -30,14 +30,14 @@ SegmentReport verify_segment_entries(const File& file, uint64_t size, const Audi
   SegmentReport report{.header = header, .tip = header.chain_start()};
   AuditEntryReader reader(file, size);
   uint64_t offset = AuditHeader::kSize;
-  while (const auto found = reader.read_entry_at(offset)) {
-    const bool follows = report.entries_verified == 0 || found->entry.sequence == next_sequence(report);
-    if (!follows || !audit_entry_mac(key, report.tip, found->entry)) {
-      break_chain(report, found->entry.sequence);
+  while (const auto entry = reader.read_entry_at(offset)) {
+    const bool follows = report.entries_verified == 0 || entry->sequence == next_sequence(report);
+    if (!follows || !audit_entry_mac(key, report.tip, *entry)) {
+      break_chain(report, entry->sequence);
       return report;
     }
-    accept(report, found->entry);
-    offset = found->end;
+    accept(report, *entry);
+    offset += entry->size();
   }
   // Behind an entry that is no longer readable there may be others.
   if (reader.find_entry(offset)) {

@@ -252,7 +252,7 @@ TEST_F(AuditLogTest, SurvivesPowerCutsOfTheRepair) {
                 found == "0[10..10] 1[7..9] 2[4..6]")
         << found;
   };
-  const std::vector<Loss> nothing = {{false, false, false}};
+  const std::vector<Loss> nothing = {{}};
   for_each_power_cut([&] { set_files(before); }, [&] { run([&] { append(1); }); },
                      [&] {
                        const std::string cut = keep_files("cut");

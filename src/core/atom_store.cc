@@ -1,0 +1,87 @@
+#include "core/atom_store.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <unordered_set>
+
+#include "base/storage_error.h"
+
+namespace vorlane {
+
+const SlotFileKind AtomKeyStore::kKind = {
+    .magic = 0x41544D53,
+    .step = 256,
+    .missing = "atom key store '{}' is missing",
+    .too_short = "atom store smaller than header",
+    .no_header = "no valid atom-store header copy (wrong key or corrupt store)",
+    .no_valid_copy = "atom slot {}: no valid copy",
+    .out_of_bounds = "atom slot {} out of bounds",
+    .count_overflow = "atom-store slot count overflow",
+    .no_live_key = "forget of atom slot {} which holds no live key",
+    .other_generation = "atom slot {} holds atom {} at gen {} not {}",
+    .erased_before = "atom slot {} is tombstoned at gen {} before {}",
+    .key_not_kept = "write_live of atom slot {} did not persist",
+    .tombstone_not_kept = "tombstone of atom slot {} did not persist",
+    .not_cleaned = "{}; additionally failed to clean atom slot {}: {}",
+};
+
+std::string AtomKeyStore::path_beside(const std::string& key_path) {
+  return std::filesystem::path(key_path).replace_extension("vorlane-atomkeys");
+}
+
+void AtomKeyStore::repair() {
+  free_slots_ = file_.scrub();
+  std::reverse(free_slots_.begin(), free_slots_.end());
+  is_free_.assign(file_.slot_count(), false);
+  for (const uint32_t slot : free_slots_) is_free_[slot] = true;
+}
+
+// The new slots come after those that are free already, the lowest first.
+void AtomKeyStore::grow() {
+  const uint32_t first = file_.slot_count();
+  file_.grow();
+  std::vector<uint32_t> slots;
+  for (uint32_t slot = file_.slot_count(); slot > first; --slot) slots.push_back(slot - 1);
+  free_slots_.insert(free_slots_.begin(), slots.begin(), slots.end());
+  is_free_.resize(file_.slot_count(), true);
+}
+
+void AtomKeyStore::release(uint32_t slot) {
+  if (is_free_[slot] || !file_.read(slot).is_usable()) return;
+  free_slots_.push_back(slot);
+  is_free_[slot] = true;
+}
+
+std::vector<KeyRef> AtomKeyStore::reserve(std::span<const NewKey> keys) {
+  while (free_slots_.size() < keys.size()) grow();
+  const std::vector<uint32_t> slots(free_slots_.rbegin(), free_slots_.rbegin() + keys.size());
+  // After a failure they are left alone until the next repair.
+  free_slots_.resize(free_slots_.size() - keys.size());
+  for (const uint32_t slot : slots) is_free_[slot] = false;
+  return file_.reserve(slots, keys);
+}
+
+std::vector<SlotErasure> AtomKeyStore::erase(std::span<const KeyRef> keys) {
+  std::unordered_set<uint32_t> slots;
+  for (const KeyRef& key : keys)
+    if (!slots.insert(key.slot).second)
+      throw StorageError(StorageError::RegionStoreCorrupt,
+                         fmt::format("duplicate atom slot {} in tombstone batch", key.slot));
+
+  std::vector<SlotFile::Change> tombstones;
+  std::vector<SlotErasure> receipts;
+  for (const KeyRef& key : keys) {
+    const SlotFile::Slot slot = file_.read(key.slot);
+    const bool is_live = slot.record.state == SlotState::Live;
+    if (is_live && slot.record.owner_id != key.owner_id) continue;  // used again since
+    tombstones.push_back(file_.plan_erasure(slot, key));
+    if (is_live) receipts.push_back({key.slot, key.owner_id, key.generation, key.generation + 1});
+  }
+  file_.bury(std::move(tombstones));
+  for (const KeyRef& key : keys) release(key.slot);
+  return receipts;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,54 @@
+#include "core/region_store.h"
+
+#include <fmt/format.h>
+
+#include <filesystem>
+
+#include "base/storage_error.h"
+
+namespace vorlane {
+
+const SlotFileKind RegionKeyStore::kKind = {
+    .magic = 0x52474E53,
+    .step = 64,
+    .missing = "region key store '{}' is missing",
+    .too_short = "store smaller than header",
+    .no_header = "no valid header copy (wrong key or corrupt store)",
+    .no_valid_copy = "slot {} has no valid copy",
+    .out_of_bounds = "slot {} out of bounds",
+    .count_overflow = "region-store slot count overflow",
+    .no_live_key = "forget of slot {} which holds no live key",
+    .other_generation = "slot {} holds region {} at gen {} not {}",
+    .erased_before = "region slot {} is tombstoned at gen {} before {}",
+    .key_not_kept = "write_live of slot {} did not persist",
+    .tombstone_not_kept = "tombstone of slot {} did not persist",
+    .not_cleaned = "{}; additionally failed to clean region slot {}: {}",
+};
+
+std::string RegionKeyStore::path_beside(const std::string& key_path) {
+  return std::filesystem::path(key_path).replace_extension("vorlane-regions");
+}
+
+uint32_t RegionKeyStore::find_free_slot() {
+  const uint32_t count = file_.slot_count();
+  for (uint32_t slot = 0; slot < count; ++slot)
+    if (file_.read(slot).is_usable()) return slot;
+  file_.grow();
+  return count;
+}
+
+KeyRef RegionKeyStore::reserve(const NewKey& key) {
+  const uint32_t slot = find_free_slot();
+  return file_.reserve({&slot, 1}, {&key, 1}).front();
+}
+
+void RegionKeyStore::erase(const KeyRef& key) {
+  const SlotFile::Slot slot = file_.read(key.slot);
+  if (slot.record.state == SlotState::Live && slot.record.owner_id != key.owner_id)
+    throw StorageError(
+        StorageError::RegionStoreCorrupt,
+        fmt::format("slot {} holds region {} not {}", key.slot, slot.record.owner_id, key.owner_id));
+  file_.bury({file_.plan_erasure(slot, key)});
+}
+
+}  // namespace vorlane

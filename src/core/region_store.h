@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "core/slot_file.h"
+
+namespace vorlane {
+
+// The keys of encrypted memory regions, one slot each. There are few, so a free slot is searched in the file.
+// Its owner lets one thread at a time call it.
+class RegionKeyStore {
+ public:
+  static const SlotFileKind kKind;
+  static std::string path_beside(const std::string& key_path);
+
+  static RegionKeyStore open(SlotFileIdentity identity) {
+    return RegionKeyStore(SlotFile::open(kKind, std::move(identity)));
+  }
+  static RegionKeyStore open_or_create(SlotFileIdentity identity) {
+    return RegionKeyStore(SlotFile::open_or_create(kKind, std::move(identity)));
+  }
+
+  // Takes the lowest free slot.
+  KeyRef reserve(const NewKey& key);
+
+  // Destroys the key; a key that is gone already stays gone.
+  void erase(const KeyRef& key);
+
+  const SlotFile& file() const noexcept { return file_; }
+
+ private:
+  explicit RegionKeyStore(SlotFile file) : file_(std::move(file)) { file_.scrub(); }
+
+  uint32_t find_free_slot();
+
+  SlotFile file_;
+};
+
+}  // namespace vorlane

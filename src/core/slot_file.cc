@@ -1,0 +1,288 @@
+#include "core/slot_file.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "base/byte_order.h"
+#include "base/bytes.h"
+#include "io/directory.h"
+#include "io/durable_file.h"
+
+namespace vorlane {
+namespace {
+
+constexpr uint32_t kVersion = 1;
+constexpr size_t kHeadersSize = 2 * KeyStoreHeader::kSize;
+constexpr size_t kSlotSize = 2 * SlotRecord::kSize;
+constexpr size_t kGenerationOffset = 12;
+constexpr uint32_t kSlotsInChunk = 1024;
+
+template <class... Arguments>
+StorageError corrupt(const char* pattern, const Arguments&... arguments) {
+  return StorageError(StorageError::RegionStoreCorrupt, fmt::format(fmt::runtime(pattern), arguments...));
+}
+
+uint64_t file_size(uint64_t slot_count) { return kHeadersSize + slot_count * kSlotSize; }
+
+uint64_t offset_of(uint32_t slot, int copy) { return file_size(slot) + copy * SlotRecord::kSize; }
+
+SlotRecord tombstone(uint64_t generation) { return {SlotState::Tombstone, 0, generation, {}}; }
+
+std::string seal(std::string fields, const HmacSha256& mac_key, size_t size) {
+  fields += view(HmacSha256(mac_key).add(fields).finish());
+  fields.resize(size);
+  return fields;
+}
+
+// The fields, when the tag behind them is theirs.
+std::optional<ByteReader> unseal(std::string_view bytes, size_t fields_size, const HmacSha256& mac_key) {
+  const std::string_view fields = bytes.substr(0, fields_size);
+  Digest32 tag;
+  ByteReader(bytes.substr(fields_size)).take(tag);
+  if (!ct_eq_32(HmacSha256(mac_key).add(fields).finish(), tag)) return std::nullopt;
+  return ByteReader(fields);
+}
+
+}  // namespace
+
+std::string SlotRecord::encode(const HmacSha256& mac_key) const {
+  std::string fields;
+  append_le<uint32_t>(fields, static_cast<uint32_t>(state));
+  append_le<int64_t>(fields, owner_id);
+  append_le<uint64_t>(fields, generation);
+  fields += view(wrapped_key);
+  return seal(std::move(fields), mac_key, kSize);
+}
+
+std::optional<SlotRecord> SlotRecord::decode(std::string_view bytes, const HmacSha256& mac_key) {
+  auto fields = unseal(bytes, 60, mac_key);
+  if (!fields) return std::nullopt;
+  SlotRecord record;
+  record.state = SlotState{fields->take<uint32_t>()};
+  if (record.state > SlotState::Tombstone) return std::nullopt;
+  record.owner_id = fields->take<int64_t>();
+  record.generation = fields->take<uint64_t>();
+  fields->take(record.wrapped_key);
+  return record;
+}
+
+std::string KeyStoreHeader::encode(const HmacSha256& mac_key) const {
+  std::string fields;
+  append_le<uint32_t>(fields, magic);
+  append_le<uint32_t>(fields, kVersion);
+  append_le<uint64_t>(fields, binding);
+  append_le<uint32_t>(fields, slot_count);
+  append_le<uint64_t>(fields, generation);
+  return seal(std::move(fields), mac_key, kSize);
+}
+
+std::optional<KeyStoreHeader> KeyStoreHeader::decode(std::string_view bytes, const HmacSha256& mac_key) {
+  auto fields = unseal(bytes, 28, mac_key);
+  if (!fields) return std::nullopt;
+  KeyStoreHeader header;
+  header.magic = fields->take<uint32_t>();
+  if (fields->take<uint32_t>() != kVersion) return std::nullopt;
+  header.binding = fields->take<uint64_t>();
+  header.slot_count = fields->take<uint32_t>();
+  header.generation = fields->take<uint64_t>();
+  return header;
+}
+
+SlotFile SlotFile::open(const SlotFileKind& kind, SlotFileIdentity identity) {
+  auto file = find_regular_file(identity.path, Access::ReadWrite);
+  if (!file)
+    throw StorageError(StorageError::Io,
+                       IoError{ENOENT, fmt::format(fmt::runtime(kind.missing), identity.path)});
+  SlotFile opened(kind, std::move(identity), std::move(*file));
+  const uint64_t size = file_size(opened.slot_count());
+  if (opened.file_.size() != size) {
+    opened.file_.set_size(size);
+    opened.file_.sync();
+  }
+  return opened;
+}
+
+SlotFile SlotFile::open_or_create(const SlotFileKind& kind, SlotFileIdentity identity) {
+  if (!path_exists(identity.path)) {
+    const KeyStoreHeader header{.magic = kind.magic, .binding = identity.binding, .slot_count = kind.step};
+    std::string bytes;
+    for (int copy = 0; copy < 2; ++copy) bytes += header.encode(identity.mac_key);
+    const std::string free_slot = SlotRecord().encode(identity.mac_key);
+    for (uint32_t copy = 0; copy < 2 * kind.step; ++copy) bytes += free_slot;
+    if (const auto unflushed = atomic_write_file(identity.path, bytes)) {
+      remove_file(identity.path);  // keys in it could vanish with it
+      throw StorageError(StorageError::Io, *unflushed);
+    }
+  }
+  return open(kind, std::move(identity));
+}
+
+SlotFile SlotFile::open_for_reading(const SlotFileKind& kind, SlotFileIdentity identity) {
+  File file = open_regular_file(identity.path, Access::Read);
+  return SlotFile(kind, std::move(identity), std::move(file));
+}
+
+SlotFile::SlotFile(const SlotFileKind& kind, SlotFileIdentity identity, File file)
+    : kind_(&kind), identity_(std::move(identity)), file_(std::move(file)), header_(choose_header()) {
+  const uint64_t slots_in_file = (file_.size() - kHeadersSize) / kSlotSize;
+  header_.slot_count = static_cast<uint32_t>(std::min<uint64_t>(header_.slot_count, slots_in_file));
+}
+
+KeyStoreHeader SlotFile::choose_header() const {
+  std::string bytes(kHeadersSize, '\0');
+  if (file_.read_at(0, bytes) < bytes.size()) throw corrupt(kind_->too_short);
+  std::optional<KeyStoreHeader> chosen;
+  for (size_t offset = 0; offset < kHeadersSize; offset += KeyStoreHeader::kSize) {
+    const auto header = KeyStoreHeader::decode(std::string_view(bytes).substr(offset), identity_.mac_key);
+    if (!header || header->magic != kind_->magic || header->binding != identity_.binding) continue;
+    if (!chosen || header->generation > chosen->generation) chosen = header;
+  }
+  if (!chosen) throw corrupt(kind_->no_header);
+  return *chosen;
+}
+
+// Looks at the copy of the larger generation first: when that is authentic, the other one need not be.
+SlotFile::Slot SlotFile::choose_slot_copy(uint32_t number, std::string_view copies) const {
+  const std::string_view records[] = {copies.substr(0, SlotRecord::kSize), copies.substr(SlotRecord::kSize)};
+  const auto generation = [&](int copy) { return load_le<uint64_t>(&records[copy][kGenerationOffset]); };
+  const int newer = generation(1) > generation(0) ? 1 : 0;
+  for (const int copy : {newer, 1 - newer}) {
+    const auto record = SlotRecord::decode(records[copy], identity_.mac_key);
+    if (!record) continue;
+    Slot slot{number, copy, *record};
+    if (record->state != SlotState::Live) {
+      const auto older = SlotRecord::decode(records[1 - copy], identity_.mac_key);
+      if (!older) slot.remains = Remains::TornWrite;
+      if (older && older->state != record->state) slot.remains = Remains::Key;
+    }
+    return slot;
+  }
+  throw corrupt(kind_->no_valid_copy, number);
+}
+
+SlotFile::Slot SlotFile::read(uint32_t number) const {
+  std::array<char, kSlotSize> copies;
+  if (number >= slot_count() || file_.read_at(offset_of(number, 0), copies) < copies.size())
+    throw corrupt(kind_->out_of_bounds, number);
+  return choose_slot_copy(number, {copies.data(), copies.size()});
+}
+
+void SlotFile::for_each(const std::function<void(const Slot&)>& visit) const {
+  std::string chunk(kSlotsInChunk * kSlotSize, '\0');
+  for (uint32_t slot = 0; slot < slot_count(); ++slot) {
+    const size_t place = slot % kSlotsInChunk * kSlotSize;
+    if (place == 0) chunk.resize(file_.read_at(offset_of(slot, 0), chunk));
+    if (place + kSlotSize > chunk.size()) throw corrupt(kind_->out_of_bounds, slot);
+    visit(choose_slot_copy(slot, std::string_view(chunk).substr(place, kSlotSize)));
+  }
+}
+
+std::vector<KeyRef> SlotFile::live_keys() const {
+  std::vector<KeyRef> keys;
+  for_each([&](const Slot& slot) {
+    if (slot.record.state == SlotState::Live)
+      keys.push_back({slot.record.owner_id, slot.number, slot.record.generation});
+  });
+  return keys;
+}
+
+void SlotFile::grow() {
+  if (slot_count() > UINT32_MAX - kind_->step) throw corrupt(kind_->count_overflow);
+  const std::string free_slot = SlotRecord().encode(identity_.mac_key);
+  std::string slots;
+  for (uint32_t copy = 0; copy < 2 * kind_->step; ++copy) slots += free_slot;
+  file_.write_at(file_size(slot_count()), slots);  // over whatever an earlier attempt left there
+  file_.sync_contents();
+
+  KeyStoreHeader grown = header_;
+  grown.slot_count += kind_->step;
+  ++grown.generation;
+  for (const size_t offset : {size_t{0}, KeyStoreHeader::kSize}) {
+    file_.write_at(offset, grown.encode(identity_.mac_key));
+    file_.sync_contents();
+  }
+  header_ = grown;
+}
+
+std::vector<uint32_t> SlotFile::scrub() {
+  std::vector<uint32_t> usable;
+  std::vector<Change> tombstones;
+  for_each([&](Slot slot) {
+    // A torn write may have been a key of the next generation or that key's tombstone. The slot moves past
+    // both, so that whoever repeats the erasure finds it done.
+    if (slot.remains == Remains::TornWrite) slot.record.generation += 2;
+    if (slot.remains != Remains::Nothing)
+      tombstones.push_back({slot.number, 1 - slot.copy, tombstone(slot.record.generation)});
+    slot.remains = Remains::Nothing;
+    if (slot.is_usable()) usable.push_back(slot.number);
+  });
+  bury(std::move(tombstones));
+  return usable;
+}
+
+std::vector<KeyRef> SlotFile::reserve(std::span<const uint32_t> slots, std::span<const NewKey> keys) {
+  std::vector<Change> changes;
+  std::vector<KeyRef> reserved;
+  for (size_t i = 0; i < keys.size(); ++i) {
+    const Slot slot = read(slots[i]);
+    const uint64_t generation = slot.record.generation + 1;
+    changes.push_back(
+        {slot.number, 1 - slot.copy, {SlotState::Live, keys[i].owner_id, generation, keys[i].wrapped_key}});
+    reserved.push_back({keys[i].owner_id, slot.number, generation});
+  }
+  try {
+    write(changes, kind_->key_not_kept);
+  } catch (const StorageError& failure) {
+    clean_up(std::move(changes), failure);
+    throw;
+  }
+  return reserved;
+}
+
+// Destroys keys that may or may not have reached the file.
+void SlotFile::clean_up(std::vector<Change> reserved, const StorageError& failure) {
+  for (Change& change : reserved) change.record = tombstone(change.record.generation + 1);
+  const uint32_t first = reserved.front().slot;
+  try {
+    bury(std::move(reserved));
+  } catch (const StorageError& second) {
+    throw corrupt(kind_->not_cleaned, failure.what(), first, second.what());
+  }
+}
+
+SlotFile::Change SlotFile::plan_erasure(const Slot& slot, const KeyRef& key) const {
+  const SlotRecord& record = slot.record;
+  if (record.state == SlotState::Free) throw corrupt(kind_->no_live_key, slot.number);
+  if (record.state == SlotState::Live) {
+    if (record.generation != key.generation)
+      throw corrupt(kind_->other_generation, slot.number, record.owner_id, record.generation, key.generation);
+    return {slot.number, slot.copy, tombstone(record.generation + 1)};
+  }
+  if (record.generation <= key.generation)
+    throw corrupt(kind_->erased_before, slot.number, record.generation, key.generation + 1);
+  return {slot.number, 1 - slot.copy, record};
+}
+
+void SlotFile::bury(std::vector<Change> tombstones) {
+  write(tombstones, kind_->tombstone_not_kept);
+  for (Change& change : tombstones) change.copy = 1 - change.copy;
+  write(tombstones, kind_->tombstone_not_kept);
+}
+
+void SlotFile::write(std::span<const Change> changes, const char* not_kept) {
+  if (changes.empty()) return;
+  for (const auto& [slot, copy, record] : changes)
+    file_.write_at(offset_of(slot, copy), record.encode(identity_.mac_key));
+  file_.sync_contents();
+
+  std::array<char, SlotRecord::kSize> bytes;
+  for (const auto& [slot, copy, record] : changes) {
+    const size_t size = file_.read_at(offset_of(slot, copy), bytes);
+    if (size < bytes.size() || SlotRecord::decode({bytes.data(), size}, identity_.mac_key) != record)
+      throw corrupt(not_kept, slot);
+  }
+}
+
+}  // namespace vorlane

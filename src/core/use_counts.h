@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+namespace vorlane {
+
+// Counts the uses of things that must not end now, by their ids. Any thread may call it.
+class UseCounts {
+ public:
+  // Ends the uses that it stands for. The counts outlive it.
+  class Guard {
+   public:
+    Guard(UseCounts& counts, std::vector<int64_t> ids) : counts_(&counts), ids_(std::move(ids)) {}
+    Guard(Guard&& other) noexcept : counts_(other.counts_), ids_(std::exchange(other.ids_, {})) {}
+    Guard& operator=(Guard&&) = delete;
+    ~Guard() { counts_->release(ids_); }
+
+   private:
+    UseCounts* counts_;
+    std::vector<int64_t> ids_;
+  };
+
+  [[nodiscard]] Guard mark(std::vector<int64_t> ids);
+
+  // The first of the ids that is in use.
+  std::optional<int64_t> first_in_use(std::span<const int64_t> ids) const;
+
+ private:
+  void release(std::span<const int64_t> ids) noexcept;
+
+  mutable std::mutex mutex_;
+  std::unordered_map<int64_t, uint64_t> counts_;  // none is 0
+};
+
+}  // namespace vorlane

@@ -1,0 +1,167 @@
+#include "core/key_registry.h"
+
+#include <gtest/gtest.h>
+
+#include <cerrno>
+#include <functional>
+#include <thread>
+
+#include "support/temporary_folder.h"
+
+namespace vorlane {
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string failure_of(const std::function<void()>& call) {
+  try {
+    call();
+    return "";
+  } catch (const StorageError& error) {
+    return error.what();
+  }
+}
+
+class KeyRegistryTest : public testing::Test {
+ protected:
+  KeyRegistry make() {
+    return KeyRegistry(folder_ / "data.db.vorlane-keys", 7, RegionStoreKeys(), generation_);
+  }
+
+  const TemporaryFolder folder_;
+  std::atomic<uint64_t> generation_{0};
+  const WrappedKey wrapped_ = aes_kw_wrap(Key32(), Key32());
+};
+
+TEST_F(KeyRegistryTest, KeepsKeysBesideTheKeyFile) {
+  {
+    KeyRegistry registry = make();
+    EXPECT_EQ(registry.reserve_atom_key(10, wrapped_), (KeyRef{10, 0, 1}));
+    EXPECT_EQ(registry.reserve_region_key(20, wrapped_), (KeyRef{20, 0, 1}));
+  }
+  EXPECT_TRUE(fs::exists(folder_ / "data.db.vorlane-atomkeys"));
+  EXPECT_TRUE(fs::exists(folder_ / "data.db.vorlane-regions"));
+
+  KeyRegistry registry = make();
+  EXPECT_EQ(registry.read_region_key(0).owner_id, 20);
+  EXPECT_EQ(registry.unwrap_region_key(registry.read_region_key(0).wrapped_key), Key32());
+  EXPECT_EQ(registry.scan_region_slots(), (std::vector<KeyRef>{{20, 0, 1}}));
+  EXPECT_EQ(registry.scan_atom_slots(), (std::vector<KeyRef>{{10, 0, 1}}));
+  EXPECT_EQ(registry.check_atom_keys_live({{{10, 0, 1}, {10, 0, 2}, {11, 0, 1}, {10, 1, 1}}}),
+            (std::vector<bool>{true, false, false, false}));
+
+  const auto outcomes = registry.read_atom_slot_records({{0, 256}});
+  EXPECT_EQ(std::get<SlotRecord>(outcomes[0]).owner_id, 10);
+  EXPECT_STREQ(std::get<StorageError>(outcomes[1]).what(),
+               "region key store is corrupt: atom slot 256 out of bounds");
+}
+
+TEST_F(KeyRegistryTest, NeedsKeysAndAStore) {
+  KeyRegistry without_keys(folder_ / "keys", 7, std::nullopt, generation_);
+  const std::string disabled = "per-region cryptographic erasure is not enabled for this database";
+  KeyRegistry registry = make();
+  const std::string atoms =
+      "I/O error: atom key store '" + (folder_ / "data.db.vorlane-atomkeys") + "' is missing";
+  const struct {
+    std::function<void(KeyRegistry&)> call;
+    std::string message;  // when no key was ever reserved
+  } cases[] = {
+      {[](KeyRegistry& keys) {
+         KeyLifecycleGuard guard(keys);
+         keys.erase_atom_keys(guard, {{{1, 0, 1}}});
+       },
+       atoms},
+      {[](KeyRegistry& keys) { keys.repair_atom_slots(); }, atoms},
+      {[](KeyRegistry& keys) { keys.read_atom_keys({{0}}); },
+       "I/O error: No such file or directory (os error 2)"},
+      {[](KeyRegistry& keys) { keys.read_region_keys({{0}}); },
+       "I/O error: No such file or directory (os error 2)"},
+  };
+  for (const auto& [call, message] : cases) {
+    EXPECT_EQ(failure_of([&] { call(without_keys); }), disabled);
+    EXPECT_EQ(failure_of([&] { call(registry); }), message);
+  }
+  EXPECT_EQ(folder_.count_files(), 0);
+  try {
+    registry.scan_region_slots();
+    ADD_FAILURE();
+  } catch (const StorageError& error) {
+    EXPECT_EQ(error.io_error().code, ENOENT);
+  }
+}
+
+// Notes what it is told, and hands out values that note when they end.
+class Witness : public AtomObserver, public RegionObserver {
+ public:
+  explicit Witness(std::string& notes) : notes_(notes) {}
+
+  std::vector<Deferred> atoms_erased(std::span<const int64_t> atom_ids) override {
+    std::vector<Deferred> values;
+    for (const int64_t id : atom_ids) {
+      notes_ += fmt(id, "erased");
+      values.push_back(value(id));
+    }
+    return values;
+  }
+  Deferred region_changed(int64_t region_id) override {
+    notes_ += fmt(region_id, "changed");
+    return value(region_id);
+  }
+
+ private:
+  static std::string fmt(int64_t id, const char* what) { return std::to_string(id) + " " + what + ", "; }
+  Deferred value(int64_t id) {
+    return Deferred(this, [id, notes = &notes_](void*) { *notes += fmt(id, "ended"); });
+  }
+
+  std::string& notes_;
+};
+
+TEST_F(KeyRegistryTest, TellsObserversAndDefersTheirValues) {
+  std::string notes;
+  KeyRegistry registry = make();
+  const auto witness = std::make_shared<Witness>(notes);
+  registry.add_atom_observer(witness);
+  registry.add_region_observer(witness);
+  registry.add_atom_observer(std::make_shared<Witness>(notes));  // gone at once
+  const std::vector<KeyRef> atoms = {registry.reserve_atom_key(1, wrapped_),
+                                     registry.reserve_atom_key(2, wrapped_)};
+  const KeyRef region = registry.reserve_region_key(3, wrapped_);
+  {
+    KeyLifecycleGuard guard(registry);
+    registry.erase_atom_keys(guard, atoms);
+    registry.erase_region_key(guard, region);
+    EXPECT_NE(failure_of([&] { registry.erase_region_key(guard, {4, 1, 1}); }), "");
+    EXPECT_EQ(notes, "1 erased, 2 erased, 3 changed, 4 changed, ");
+    notes.clear();
+  }
+  EXPECT_EQ(notes, "1 ended, 2 ended, 3 ended, 4 ended, ");
+  EXPECT_NE(generation_, 0);
+}
+
+TEST_F(KeyRegistryTest, SparesWhatIsInUse) {
+  std::string notes;
+  KeyRegistry registry = make();
+  const auto witness = std::make_shared<Witness>(notes);
+  registry.add_atom_observer(witness);
+  registry.add_region_observer(witness);
+  const KeyRef atom = registry.reserve_atom_key(1, wrapped_),
+               region = registry.reserve_region_key(3, wrapped_);
+  KeyLifecycleGuard guard(registry);
+  {
+    const AtomsInUseGuard first = registry.mark_atoms_in_use({1, 2});
+    const RegionInUseGuard second = registry.mark_region_in_use(3);
+    { const AtomsInUseGuard again = registry.mark_atoms_in_use({1}); }
+    EXPECT_EQ(failure_of([&] { registry.erase_atom_keys(guard, {{atom}}); }),
+              "memory atom 1 is in use by an external callback");
+    EXPECT_EQ(failure_of([&] { registry.erase_region_key(guard, region); }),
+              "memory region 3 is in use by another operation");
+    EXPECT_EQ(notes, "");
+  }
+  EXPECT_EQ(registry.erase_atom_keys(guard, {{atom}}).size(), 1);
+  registry.erase_region_key(guard, region);
+  EXPECT_EQ(registry.read_region_key(0).state, SlotState::Tombstone);
+}
+
+}  // namespace
+}  // namespace vorlane
