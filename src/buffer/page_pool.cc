@@ -1,31 +1,50 @@
 #include "buffer/page_pool.h"
 
+#include <algorithm>
 #include <array>
+#include <new>
+#include <utility>
 
 #include "base/storage_error.h"
 #include "page/checked_decode.h"
 
 namespace vorlane {
+namespace {
+
+constexpr size_t kMostParts = 16;
+constexpr size_t kSmallestPart = 1024;  // pages
+
+}  // namespace
+
+PagePool::PagePool(PageIo& io, const PageCipher& cipher, size_t cache_size) : io_(io), cipher_(cipher) {
+  const size_t parts = std::clamp<size_t>(cache_size / kSmallestPart, 1, kMostParts);
+  for (size_t i = 0; i < parts; ++i) parts_.emplace_back((cache_size + i) / parts);
+}
 
 PagePtr PagePool::find_page(PageId id) {
-  const std::lock_guard lock(mutex_);
-  return cache_.get(id);
+  Part& part = part_of(id);
+  const std::lock_guard lock(part.mutex);
+  return part.cache.get(id);
 }
 
 PagePtr PagePool::fetch_page(PageId id) {
   if (PagePtr page = find_page(id)) return page;
   PagePtr page = load_page(id);
-  const std::lock_guard lock(mutex_);
-  cache_.insert(id, page);
+  Part& part = part_of(id);
+  const std::lock_guard lock(part.mutex);
+  part.cache.insert(id, page);
   return page;
 }
 
 void PagePool::find_leaves(std::span<const PageId> ids, std::vector<PagePtr>& leaves) {
-  const std::lock_guard lock(mutex_);
-  for (const PageId id : ids) {
-    PagePtr page = cache_.get(id);
-    if (!page || page->page_type() != PageType::Leaf) return;
-    leaves.push_back(std::move(page));
+  for (size_t i = 0; i < ids.size();) {
+    Part& part = part_of(ids[i]);
+    const std::lock_guard lock(part.mutex);
+    for (; i < ids.size() && &part_of(ids[i]) == &part; ++i) {
+      PagePtr page = part.cache.get(ids[i]);
+      if (!page || page->page_type() != PageType::Leaf) return;
+      leaves.push_back(std::move(page));
+    }
   }
 }
 
@@ -44,12 +63,24 @@ PagePtr PagePool::open_page(PageId id) const {
   return page;
 }
 
-void PagePool::replace(std::span<const PageId> freed, std::span<const PagePtr> written) {
-  const std::lock_guard lock(mutex_);
-  for (const PageId id : freed) cache_.remove(id);
-  for (const PagePtr& page : written) {
-    cache_.remove(page->page_id());
-    cache_.insert(page->page_id(), page);
+void PagePool::forget(std::span<const PageId> ids) noexcept {
+  for (const PageId id : ids) {
+    Part& part = part_of(id);
+    const std::lock_guard lock(part.mutex);
+    part.cache.remove(id);
+  }
+}
+
+void PagePool::keep(std::span<const PagePtr> pages) noexcept {
+  for (const PagePtr& page : pages) {
+    const PageId id = page->page_id();
+    Part& part = part_of(id);
+    const std::lock_guard lock(part.mutex);
+    part.cache.remove(id);
+    try {
+      part.cache.insert(id, page);
+    } catch (const std::bad_alloc&) {
+    }
   }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <deque>
 #include <mutex>
 #include <span>
 #include <vector>
@@ -19,8 +20,7 @@ namespace vorlane {
 // It knows nothing of snapshots: whether a page is the one they mean, they test themselves.
 class PagePool {
  public:
-  PagePool(PageIo& io, const PageCipher& cipher, size_t cache_size)
-      : io_(io), cipher_(cipher), cache_(cache_size) {}
+  PagePool(PageIo& io, const PageCipher& cipher, size_t cache_size);
 
   // From the cache, else from the file, and then the cache has it.
   PagePtr fetch_page(PageId id);
@@ -38,15 +38,30 @@ class PagePool {
   // written as this page, but its cells are not tested.
   PagePtr open_page(PageId id) const;
 
-  // After a commit: forgets the pages `freed`, and keeps the written ones in the place of what was there.
-  void replace(std::span<const PageId> freed, std::span<const PagePtr> written);
+  // Takes pages out of the cache.
+  void forget(std::span<const PageId> ids) noexcept;
+
+  // Puts pages into the cache, in the place of what was there under their numbers. What finds no memory is
+  // read again when it is wanted.
+  void keep(std::span<const PagePtr> pages) noexcept;
 
  private:
+  // A large cache has several parts, so that threads seldom wait for each other. Neighbouring pages, which a
+  // scan wants together, lie in one part.
+  struct Part {
+    explicit Part(size_t capacity) : cache(capacity) {}
+
+    std::mutex mutex;
+    SieveCache cache;  // under mutex
+  };
+
+  Part& part_of(PageId id) noexcept { return parts_[id / kNeighbours % parts_.size()]; }
+
+  static constexpr PageId kNeighbours = 32;
+
   PageIo& io_;
   const PageCipher& cipher_;
-
-  std::mutex mutex_;
-  SieveCache cache_;  // under mutex_
+  std::deque<Part> parts_;
 };
 
 }  // namespace vorlane

@@ -1,0 +1,179 @@
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "base/cancel.h"
+#include "base/fork_guard.h"
+#include "base/secret.h"
+#include "buffer/allocator.h"
+#include "buffer/digest_cache.h"
+#include "buffer/page_pool.h"
+#include "crypto/page_cipher.h"
+#include "io/page_io.h"
+#include "txn/pending_free/committed.h"
+#include "txn/read_txn.h"
+#include "txn/snapshots.h"
+#include "txn/table_names.h"
+
+namespace vorlane {
+
+// What a commit waits for.
+enum class SyncMode : uint8_t {
+  Full,    // it is on stable storage
+  Normal,  // its pages are; the commit itself may be undone by a power cut
+  Off,     // nothing: a power cut may destroy the database
+};
+
+struct StorageKeys {
+  Key32 page_key;
+  Key32 mac_key;  // of pages and commit slots
+  uint32_t key_binding = 1;
+};
+
+struct StorageOptions {
+  size_t cache_size = 256;  // pages
+  SyncMode sync_mode = SyncMode::Full;
+  bool secure_delete = false;  // overwrite free pages in the file
+  bool v1_required = false;    // refuse commit slots without a tag, whatever the file says of itself
+};
+
+// What one writer leaves to the next. It belongs to whoever holds the writer lock, and nothing else guards
+// it. A commit changes it together with the snapshot, once the new state is in the file: a commit that fails
+// changes nothing here but `reopen_required`.
+struct WriterState {
+  TxnId next_txn_id = 0;
+  size_t active_slot = 0;  // the place in the file header of the slot in force
+  uint64_t file_size = 0;
+  FreeList free_pages;                               // that no snapshot reaches, as far as they are known
+  std::optional<CommittedPendingFree> pending_free;  // known since the first commit after the opening
+  bool reopen_required = false;  // whether a commit is durable is not known: no more writes
+  std::string commit_buffer;     // sealed pages on their way to the file
+  DigestCache digests;
+
+  // Ids are never used twice, whether their transaction commits or not.
+  TxnId take_txn_id();
+};
+
+// The right to write, to check or to copy the database: one at a time has it.
+class WriterLock {
+ public:
+  WriterLock(WriterLock&& other) noexcept
+      : held_(std::exchange(other.held_, nullptr)), state_(other.state_) {}
+  WriterLock& operator=(WriterLock&&) = delete;
+  ~WriterLock() {
+    if (held_ != nullptr) held_->store(false, std::memory_order_release);
+  }
+
+  WriterState& operator*() const noexcept { return state_; }
+  WriterState* operator->() const noexcept { return &state_; }
+
+ private:
+  friend class TxnManager;
+  WriterLock(std::atomic<bool>& held, WriterState& state) noexcept : held_(&held), state_(state) {}
+
+  std::atomic<bool>* held_;
+  WriterState& state_;
+};
+
+// What a write transaction begins with.
+struct WriteStart {
+  WriterLock lock;
+  TxnId txn_id;
+  const CommitSlot& base;  // the state in force, until its own commit replaces it
+  PageAllocator allocator;
+};
+
+// The transactions of one open database: readers on snapshots and one writer. Everything but the writer's
+// part may be called from any thread. In a forked child every call fails with `DatabaseLocked`.
+class TxnManager {
+ public:
+  // Opens what the last complete commit left; one that was interrupted is undone.
+  static std::unique_ptr<TxnManager> open(std::unique_ptr<PageIo> io, const StorageKeys& keys,
+                                          const StorageOptions& options);
+
+  // Formats an empty database. `key_check` tells later whether keys are the right ones.
+  static std::unique_ptr<TxnManager> create(std::unique_ptr<PageIo> io, const StorageKeys& keys,
+                                            const StorageOptions& options, uint64_t file_id,
+                                            const Digest32& key_check);
+
+  std::unique_ptr<ReadTxn> begin_read(ReadMemory memory = {});
+
+  // For the write transaction: reads its state. It needs the commit that it began with.
+  std::unique_ptr<ReadTxn> begin_read_of(std::shared_ptr<const WriteView> view);
+
+  CommitSlot current_slot() { return snapshots_.pin()->slot; }
+  uint64_t generation() const noexcept { return generation_; }
+  const StorageOptions& options() const noexcept { return options_; }
+  const StorageKeys& keys() const noexcept { return keys_; }
+  const PageCipher& cipher() const noexcept { return cipher_; }
+  PageIo& io() noexcept { return *io_; }
+  PagePool& pages() noexcept { return pages_; }
+
+  // Throws `NamedTableHashCollision` when the file holds another table that a commit slot takes for this one.
+  void check_name_collision(std::string_view name, const std::shared_ptr<const CancelFlag>& cancel);
+
+  // Whether commit slots without a tag are refused.
+  bool v1_required() const noexcept { return v1_required_; }
+  // Lets the file say so as well, if both of its slots have a tag. Returns whether it does.
+  bool upgrade_header_flag();
+  // Throws `DatabaseCorrupted` unless both slots in the file have their tag; from then on it is required.
+  void check_slot_seals();
+
+  void check_process() const { fork_guard_.check(); }
+
+  // Throws `WriteTransactionActive` at once when somebody else has it.
+  WriterLock lock_writer();
+
+  // Throws, besides, `ReopenRequired` and `TxnIdExhausted`.
+  WriteStart start_write();
+  // Nothing, when there was a commit since that generation.
+  std::optional<WriteStart> start_write_at(uint64_t generation);
+
+  // The rest is for the holder of the writer lock.
+
+  std::optional<TxnId> oldest_reader() const noexcept { return snapshots_.oldest_pinned(); }
+
+  // The Merkle hash that a committed page holds. Any thread may ask on the holder's behalf.
+  MerkleHash page_digest(PageId id);
+
+  // The state that a sealed slot describes, with everything that publish() needs: it cannot fail any more.
+  Snapshot prepare(CommitSlot slot);
+
+  // Puts a commit in force that lies in the file. The cache takes in the pages that were written and forgets
+  // the freed ones. The next publication may write over the state that is replaced.
+  void publish(Snapshot next, std::span<const PageId> freed, std::span<const PagePtr> written) noexcept;
+
+ private:
+  TxnManager(std::unique_ptr<PageIo> io, const StorageKeys& keys, const StorageOptions& options,
+             CommitSlot slot, size_t active_slot);
+
+  WriteStart start_write(WriterLock lock);
+
+  const ForkGuard fork_guard_;
+  const std::unique_ptr<PageIo> io_;
+  const StorageKeys keys_;
+  const StorageOptions options_;
+  const PageCipher cipher_;
+  PagePool pages_;
+  DigestCache digests_;
+
+  Snapshots snapshots_;
+  std::atomic<uint64_t> generation_{0};  // of the snapshot in force
+  std::atomic<bool> v1_required_;
+
+  std::atomic<bool> writer_active_{false};
+  WriterState writer_;
+
+  std::once_flag collisions_found_;
+  std::optional<NameCollisions> collisions_;
+};
+
+}  // namespace vorlane

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <tsl/robin_map.h>
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/hash.h"
+#include "txn/page_map.h"
+#include "txn/snapshots.h"
+#include "txn/table_names.h"
+#include "txn/txn.h"
+
+namespace vorlane {
+
+class TxnManager;
+
+// What a write transaction has changed and not committed, for reads that must not see what comes after. It
+// never changes.
+struct WriteView {
+  PageMap pages;
+  tsl::robin_map<std::string, TableRecord, BytesHash, std::equal_to<>> tables;  // all that it has opened
+  PageId catalog_root;                                                          // of its directory
+  TableRecord default_tree;
+};
+
+// What a read transaction leaves to the next one of the same connection, which then need not look up again
+// what every statement needs: the upper pages of the trees.
+struct ReadMemory {
+  uint64_t generation = 0;  // of the state that it belongs to
+  PageMap branches;
+  tsl::robin_map<std::string, TreeInfo, BytesHash, std::equal_to<>> trees;
+};
+
+// Reads one committed state, as it was when the transaction began, however many commits follow. It neither
+// waits for the writer nor hinders it, but the pages of its state are not used again while it lives. It must
+// end before its manager.
+class ReadTxn final : public Txn {
+ public:
+  ReadTxn(TxnManager& manager, Snapshots::Pin snapshot, ReadMemory memory = {});
+
+  // On the state of a write transaction.
+  ReadTxn(TxnManager& manager, Snapshots::Pin snapshot, std::shared_ptr<const WriteView> view);
+
+  std::optional<TreeInfo> find_tree(std::string_view name) override;
+  const Page& page(PageId id) override;
+  void scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) override;
+  void read_overflow(OverflowRef chain, std::string& value) override;
+  std::unique_ptr<ReadTxn> reader() override;
+  void check() const override;
+  bool is_committed() const noexcept override { return view_ == nullptr; }
+
+  // The tree that has no name.
+  TreeInfo default_tree();
+
+  // The names of all trees in the directory, in order.
+  std::vector<std::string> table_names();
+
+  const CommitSlot& slot() const noexcept { return snapshot_->slot; }
+  uint64_t generation() const noexcept { return snapshot_->generation; }
+
+  // For the next transaction. This one may only end after it.
+  ReadMemory take_memory();
+
+ private:
+  using Trees = decltype(ReadMemory::trees);
+
+  PageId catalog_root() const noexcept { return view_ ? view_->catalog_root : slot().catalog_root; }
+  std::optional<TableRecord> find_table(std::string_view name);
+  std::optional<TableRecord> read_record(std::string_view name);
+
+  const PagePtr* find_own(PageId id) const noexcept;
+  PagePtr fetch(PageId id);
+  void check_bound(PageId id) const;
+  void check_belongs(const Page& page, PageId id) const;
+
+  TxnManager& manager_;
+  const Snapshots::Pin snapshot_;
+  const std::shared_ptr<const WriteView> view_;  // may be null
+  PageMap pages_;                                // that were handed out by reference
+  Trees trees_;                                  // that were looked up
+};
+
+}  // namespace vorlane
