@@ -5,7 +5,7 @@ namespace vorlane {
 const Page& WritePages::load(PageId id) { return *map_.emplace(id, load_(id)).first->second; }
 
 Page& WritePages::add(PageType type) {
-  const PageId id = allocator_.allocate();
+  const PageId id = type == PageType::Overflow ? allocator_.allocate_nonzero() : allocator_.allocate();
   return page_make_mut(map_[id] = Page::make(id, type, current_txn_id_));
 }
 

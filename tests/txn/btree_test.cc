@@ -96,7 +96,13 @@ TEST(BTree, GrowsWithFullLeavesAndShrinksToOne) {
   EXPECT_EQ(store.tree.depth, 1);
 }
 
-TEST(BTree, FindsTheWayInACircle) {
+TEST(WritePages, KeepPageZeroFromChains) {
+  WritePages pages(1, PageAllocator(FreeList({0, 8}), 9), refuse_to_load);
+  EXPECT_EQ(pages.add(PageType::Overflow).page_id(), 8);
+  EXPECT_EQ(pages.add(PageType::Leaf).page_id(), 0);
+}
+
+TEST(BTree, NoticesACircle) {
   Store store;
   Page& branch = store.pages.add(PageType::Branch);
   branch_node::insert_separator(branch, 0, store.tree.root, "m", branch.page_id());
