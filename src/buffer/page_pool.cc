@@ -22,6 +22,7 @@ PagePool::PagePool(PageIo& io, const PageCipher& cipher, size_t cache_size) : io
 }
 
 PagePtr PagePool::find_page(PageId id) {
+  fork_guard_.check();
   Part& part = part_of(id);
   const std::lock_guard lock(part.mutex);
   return part.cache.get(id);
@@ -37,6 +38,7 @@ PagePtr PagePool::fetch_page(PageId id) {
 }
 
 void PagePool::find_leaves(std::span<const PageId> ids, std::vector<PagePtr>& leaves) {
+  fork_guard_.check();
   for (size_t i = 0; i < ids.size();) {
     Part& part = part_of(ids[i]);
     const std::lock_guard lock(part.mutex);

@@ -59,6 +59,7 @@ class PagePool {
 
   static constexpr PageId kNeighbours = 32;
 
+  const ForkGuard fork_guard_;  // a child might find a lock that nobody will ever release
   PageIo& io_;
   const PageCipher& cipher_;
   std::deque<Part> parts_;

@@ -152,6 +152,7 @@ std::unique_ptr<ReadTxn> TxnManager::begin_read_of(std::shared_ptr<const WriteVi
 
 void TxnManager::check_name_collision(std::string_view name,
                                       const std::shared_ptr<const CancelFlag>& cancel) {
+  check_process();
   std::call_once(collisions_found_, [&] {
     const std::unique_ptr<ReadTxn> txn = begin_read();
     txn->cancel = cancel;

@@ -171,6 +171,7 @@ TEST(TxnManager, HasOneWriterAtATime) {
 TEST(TxnManager, ServesOnlyTheProcessThatOpenedIt) {
   auto manager = create_in_memory();
   auto txn = manager->begin_read();
+  manager->begin_read()->page(0);  // now the cache has it
   const pid_t child = fork();
   if (child == 0) {
     const auto locked = StorageError::DatabaseLocked;
