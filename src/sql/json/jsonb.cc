@@ -101,15 +101,19 @@ bool has_nul(const JsonValue& value) {
   }
 }
 
+// `depth` counts the arrays and objects around the node.
+void check_depth(const JsonbNode& node, int depth) {
+  if (node.type >= JsonbType::Array && depth == kMaxJsonbDepth)
+    throw_invalid_jsonb("recursion limit exceeded");
+}
+
 class Decoder {
  public:
   explicit Decoder(const CancelFlag* cancel) : ticker_(cancel) {}
 
-  // `depth` counts the arrays and objects around the node.
   JsonValue decode(const JsonbNode& node, int depth) {
     ticker_.tick();
-    if (node.type >= JsonbType::Array && depth == kMaxJsonbDepth)
-      throw_invalid_jsonb("recursion limit exceeded");
+    check_depth(node, depth);
     switch (node.type) {
       case JsonbType::Null:
         return nullptr;
@@ -152,6 +156,74 @@ class Decoder {
   CancelTicker ticker_;
 };
 
+// Writes a node as text where it lies.
+class TextWriter {
+ public:
+  TextWriter(std::string& out, const CancelFlag* cancel) : out_(out), writer_(out), ticker_(cancel) {}
+
+  // False for members out of the order of their keys. Nobody here writes such a node, but others might.
+  bool write(const JsonbNode& node, int depth) {
+    ticker_.tick();
+    check_depth(node, depth);
+    switch (node.type) {
+      case JsonbType::Null:
+        out_ += "null";
+        return true;
+      case JsonbType::True:
+        out_ += "true";
+        return true;
+      case JsonbType::False:
+        out_ += "false";
+        return true;
+      case JsonbType::Integer:
+        out_ += fmt::format_int(jsonb_integer(node)).str();
+        return true;
+      case JsonbType::Float:
+        out_ += json_float_text(jsonb_float(node));
+        return true;
+      case JsonbType::String:
+        writer_.write_string(jsonb_string(node));
+        return true;
+      case JsonbType::Array:
+        return write_elements(node.payload, depth + 1);
+      case JsonbType::Object:
+        return write_members(node.payload, depth + 1);
+    }
+    return false;
+  }
+
+ private:
+  bool write_elements(std::string_view payload, int depth) {
+    out_ += '[';
+    for (JsonbCursor cursor(payload); !cursor.done();) {
+      if (!write(cursor.next(), depth)) return false;
+      if (!cursor.done()) out_ += ',';
+    }
+    out_ += ']';
+    return true;
+  }
+
+  bool write_members(std::string_view payload, int depth) {
+    out_ += '{';
+    std::optional<std::string_view> last_key;
+    for (JsonbCursor cursor(payload); !cursor.done();) {
+      const JsonbNode key = cursor.next();
+      if (key.type != JsonbType::String || key.payload <= last_key) return false;
+      last_key = key.payload;
+      writer_.write_string(jsonb_string(key));
+      out_ += ':';
+      if (!write(cursor.next(), depth)) return false;
+      if (!cursor.done()) out_ += ',';
+    }
+    out_ += '}';
+    return true;
+  }
+
+  std::string& out_;
+  JsonWriter<std::string> writer_;
+  CancelTicker ticker_;
+};
+
 }  // namespace
 
 void jsonb_encode_node(const JsonValue& value, std::string& out, const CancelFlag* cancel) {
@@ -185,6 +257,10 @@ JsonValue jsonb_to_json_value(std::string_view bytes, const CancelFlag* cancel) 
 }
 
 std::string jsonb_to_text(std::string_view bytes, const CancelFlag* cancel) {
+  const JsonbNode node = read_jsonb_node(bytes);
+  std::string text;
+  text.reserve(bytes.size() + bytes.size() / 4);
+  if (node.bytes.size() == bytes.size() && TextWriter(text, cancel).write(node, 0)) return text;
   return render_json_text(jsonb_to_json_value(bytes, cancel), cancel);
 }
 

@@ -37,7 +37,7 @@ double jsonb_float(const JsonbNode& node) {
   return value;
 }
 
-Text jsonb_string(const JsonbNode& node) {
+std::string_view jsonb_string(const JsonbNode& node) {
   if (!is_utf8(node.payload)) throw_invalid_jsonb("JSONB string not UTF-8");
   return node.payload;
 }

@@ -3,8 +3,6 @@
 #include <cstdint>
 #include <string_view>
 
-#include "base/text.h"
-
 namespace vorlane {
 
 // A JSONB value is one node: a header, then a payload, in which the children of arrays and objects lie one
@@ -82,6 +80,6 @@ class JsonbCursor {
 // What an integer, a float and a string node hold.
 int64_t jsonb_integer(const JsonbNode& node) noexcept;
 double jsonb_float(const JsonbNode& node);
-Text jsonb_string(const JsonbNode& node);
+std::string_view jsonb_string(const JsonbNode& node);
 
 }  // namespace vorlane

@@ -1,0 +1,144 @@
+#include "sql/json/convert.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "json/number.h"
+#include "json/parser.h"
+#include "json/read.h"
+#include "json/write.h"
+#include "sql/datetime/text.h"
+#include "sql/fts/tsquery.h"
+#include "sql/fts/tsvector.h"
+#include "sql/json/jsonb.h"
+#include "sql/value/sql_error.h"
+#include "sql/value/type_mismatch.h"
+
+namespace vorlane {
+namespace {
+
+[[noreturn]] void fail(std::string_view message) { throw SqlError(SqlError::InvalidValue, message); }
+
+[[noreturn]] void fail_to_read(const JsonError& error) {
+  fail(fmt::format("invalid JSON: {}", error.message()));
+}
+
+std::string to_hex(std::string_view bytes) {
+  constexpr std::string_view kDigits = "0123456789abcdef";
+  std::string digits;
+  digits.reserve(2 * bytes.size());
+  for (const char byte : bytes) {
+    digits += kDigits[static_cast<uint8_t>(byte) >> 4];
+    digits += kDigits[byte & 0x0F];
+  }
+  return digits;
+}
+
+JsonArray vector_to_json(std::span<const float> elements) {
+  JsonArray numbers;
+  numbers.reserve(elements.size());
+  for (const float element : elements) numbers.push_back(json_number_from_f64(element).value_or(nullptr));
+  return numbers;
+}
+
+JsonValue convert(const Value& value, CancelTicker& ticker) {
+  ticker.tick();
+  switch (value.tag()) {
+    case ValueTag::Null:
+      return nullptr;
+    case ValueTag::Integer:
+      return value.as_integer();
+    case ValueTag::Real:
+      if (!std::isfinite(value.as_real())) fail("non-finite number");
+      return *json_number_from_f64(value.as_real());
+    case ValueTag::Text:
+      return value.as_text();
+    case ValueTag::Blob:
+      return to_hex(value.as_bytes());
+    case ValueTag::Boolean:
+      return value.as_boolean();
+    case ValueTag::Json:
+    case ValueTag::Jsonb:
+      return parse_json_operand(value, ticker.flag());
+    case ValueTag::Array: {
+      JsonArray elements;
+      elements.reserve(value.as_array().size());
+      for (const Value& element : value.as_array()) elements.push_back(convert(element, ticker));
+      return elements;
+    }
+    case ValueTag::Vector:
+      return vector_to_json(value.as_vector());
+    case ValueTag::Time:
+      return format_time_of_day(value.as_time());
+    case ValueTag::Date:
+      return format_date(value.as_date());
+    case ValueTag::Timestamp:
+      return format_timestamp(value.as_timestamp());
+    case ValueTag::Interval:
+      return format_interval(value.as_interval());
+    case ValueTag::TsVector:
+      return tsvector_display_text(value.as_bytes());
+    case ValueTag::TsQuery:
+      return tsquery_display_text(value.as_bytes());
+  }
+  return nullptr;
+}
+
+// Whether more than `levels` arrays and objects lie in one another.
+bool nests_deeper(const JsonValue& value, int levels) {
+  const auto deeper = [levels](const JsonValue& child) { return nests_deeper(child, levels - 1); };
+  switch (value.kind()) {
+    case JsonValue::Array:
+      return levels == 0 || std::any_of(value.array().begin(), value.array().end(), deeper);
+    case JsonValue::Object:
+      return levels == 0 || std::any_of(value.object().begin(), value.object().end(),
+                                        [&](const JsonMember& member) { return deeper(member.value); });
+    default:
+      return false;
+  }
+}
+
+}  // namespace
+
+JsonValue value_to_json(const Value& value, const CancelFlag* cancel) {
+  CancelTicker ticker(cancel);
+  return convert(value, ticker);
+}
+
+Value json_to_value(const JsonValue& document, DataType type, const CancelFlag* cancel) {
+  if (type.tag != ValueTag::Json && type.tag != ValueTag::Jsonb)
+    fail(fmt::format("cannot serialize JSON to {}", type.to_string()));
+  if (nests_deeper(document, kMaxJsonDepth)) fail("recursion limit exceeded");
+  if (type.tag == ValueTag::Json) return Value::json(render_json_text(document, cancel));
+  std::string bytes;
+  jsonb_encode_node(document, bytes, cancel);
+  return Value::jsonb(bytes);
+}
+
+JsonValue parse_json_operand(const Value& value, const CancelFlag* cancel) {
+  if (value.tag() == ValueTag::Json) return parse_json_text(value.as_text(), cancel);
+  if (value.tag() == ValueTag::Jsonb) return jsonb_to_json_value(value.as_bytes(), cancel);
+  throw type_mismatch("JSON or JSONB", value);
+}
+
+JsonValue parse_json_text(std::string_view text, const CancelFlag* cancel) {
+  auto document = read_json(text, cancel);
+  if (!document) fail_to_read(document.failure());
+  return *std::move(document);
+}
+
+Value parse_json_literal(const Text& text, const CancelFlag* cancel) {
+  if (const auto error = find_json_error(text, cancel)) fail_to_read(*error);
+  return Value::json(text);
+}
+
+Value parse_jsonb_literal(std::string_view text, const CancelFlag* cancel) {
+  std::string why;
+  const auto bytes = jsonb_from_text(text, cancel, &why);
+  if (!bytes) fail(why);
+  return Value::jsonb(*bytes);
+}
+
+}  // namespace vorlane
