@@ -9,6 +9,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "base/cancel.h"
 #include "base/fork_guard.h"
@@ -56,7 +57,6 @@ struct WriterState {
   std::optional<CommittedPendingFree> pending_free;  // known since the first commit after the opening
   bool reopen_required = false;  // whether a commit is durable is not known: no more writes
   std::string commit_buffer;     // sealed pages on their way to the file
-  DigestCache digests;
 
   // Ids are never used twice, whether their transaction commits or not.
   TxnId take_txn_id();
