@@ -6,21 +6,13 @@
 #include <functional>
 #include <thread>
 
+#include "support/failure.h"
 #include "support/temporary_folder.h"
 
 namespace vorlane {
 namespace {
 
 namespace fs = std::filesystem;
-
-std::string failure_of(const std::function<void()>& call) {
-  try {
-    call();
-    return "";
-  } catch (const StorageError& error) {
-    return error.what();
-  }
-}
 
 class KeyRegistryTest : public testing::Test {
  protected:

@@ -8,6 +8,7 @@
 #include "base/byte_order.h"
 #include "core/atom_store.h"
 #include "core/region_store.h"
+#include "support/failure.h"
 #include "support/faults.h"
 #include "support/hex.h"
 #include "support/temporary_folder.h"
@@ -41,15 +42,6 @@ std::vector<NewKey> new_keys(int64_t first, int64_t last) {
   std::vector<NewKey> keys;
   for (int64_t owner = first; owner <= last; ++owner) keys.push_back({owner, wrapped(owner)});
   return keys;
-}
-
-std::string failure_of(const std::function<void()>& call) {
-  try {
-    call();
-    return "";
-  } catch (const StorageError& error) {
-    return error.what();
-  }
 }
 
 class KeyStoresTest : public testing::Test {

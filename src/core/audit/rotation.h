@@ -8,23 +8,15 @@
 namespace vorlane {
 
 // When the live segment of an audit log is full, every segment moves one generation up and an empty one takes
-// the live place. That is one transaction over many files, with a work directory as its journal:
+// the live place. That is one transaction over many files, with a work directory as its journal. What a crash
+// leaves in the directory tells where the segments are, and what the next start does:
 //
-//   what a crash leaves                      | what lies where                    | recovery
-//   -----------------------------------------|------------------------------------|--------------------------------
-//   the directory without a record           | every segment in its place         | remove the directory
-//   "prepared", "new"                        | each segment in its place          | move the parked ones
-//   back, then
-//                                            | or parked in the directory         | remove the directory
-//   "prepared" without "new"                 | "new" is live; the others parked   | move all back to where
-//   they
-//                                            | or one generation up               | were, then remove the
-//                                            directory
-//   "committed", with or without "prepared"  | "new" is live, the others one      | drop the parked ones,
-//   then
-//                                            | generation up or to be dropped     | remove the directory
+//   no record              in their places: the directory goes
+//   "prepared" and "new"   in their places or parked in the directory: they go back
+//   "prepared" alone       "new" is live, the others are parked or one up: all go back, "new" first
+//   "committed"            all have arrived: what is still parked goes, and the directory
 //
-// So "prepared" goes before "new" whenever a rotation is undone, and "committed" goes last when one is
+// So "prepared" must go before "new" does when a rotation is undone, and "committed" last when it is
 // finished.
 
 // Moves the segments. `successor` heads the new live one; `retention`, at least 1, is how many others stay.

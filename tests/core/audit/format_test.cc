@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "support/failure.h"
 #include "support/hex.h"
 
 namespace vorlane {
@@ -85,12 +86,9 @@ TEST(AuditFormat, RefusesDamagedRotationRecords) {
       {sealed(3, {}), "audit rotation record has an invalid generation list"},
   };
   for (const auto& [bytes, message] : cases) {
-    try {
-      RotationRecord::decode(bytes, RotationRecord::kPrepared, key);
-      ADD_FAILURE() << "expected: " << message;
-    } catch (const StorageError& error) {
-      EXPECT_EQ(error_cause(error), message);
-    }
+    EXPECT_EQ(
+        failure_of([&, &bytes = bytes] { RotationRecord::decode(bytes, RotationRecord::kPrepared, key); }),
+        std::string("I/O error: ") + message);
   }
 }
 

@@ -5,22 +5,13 @@
 
 #include "core/audit/audit_log_test.h"
 #include "io/durable_file.h"
+#include "support/failure.h"
 #include "support/faults.h"
 
 namespace vorlane {
 namespace {
 
 namespace fs = std::filesystem;
-
-// The message of the StorageError that the call throws; "" when it throws none.
-std::string failure_of(const std::function<void()>& call) {
-  try {
-    call();
-    return "";
-  } catch (const StorageError& error) {
-    return error_cause(error);
-  }
-}
 
 TEST_F(AuditLogTest, RotatesFullSegments) {
   settings_.max_rotated_files = 2;
@@ -47,7 +38,7 @@ TEST_F(AuditLogTest, GoesAgainUnlessItIsKept) {
 TEST_F(AuditLogTest, UpgradesItsLiveSegment) {
   begin_log(1, 5);
   EXPECT_EQ(failure_of([&] { open(2); }),
-            "audit-log downgrade detected: this database requires a v2 audit header");
+            "I/O error: audit-log downgrade detected: this database requires a v2 audit header");
   const auto log = open();
   EXPECT_TRUE(log->upgrade());
   EXPECT_FALSE(log->upgrade());
@@ -91,50 +82,50 @@ TEST_F(AuditLogTest, RefusesWhatItMustNotContinue) {
     std::function<void()> damage;
     std::string message;
   } cases[] = {
-      {[&] { write_file(path_, "x"); }, "audit file is shorter than its header"},
+      {[&] { write_file(path_, "x"); }, "I/O error: audit file is shorter than its header"},
       {[&] { write_file(path_, std::string(64, 'x')); },
        "invalid magic number: expected 0x41554454, found 0x78787878"},
       {[&] { fs::remove(path_); },
-       "cannot create a new audit log while retained or malformed rotated generations remain"},
+       "I/O error: cannot create a new audit log while retained or malformed rotated generations remain"},
       {[&] {
          fs::remove(path_);
          write_file(audit_upgrade_image_path(path_), "");
        },
-       "an incomplete audit upgrade exists beside the new audit path"},
+       "I/O error: an incomplete audit upgrade exists beside the new audit path"},
       {[&] {
          fs::resize_file(path_, AuditHeader::kSize);
          fs::resize_file(older, AuditHeader::kSize + AuditEntry::kOverhead);
        },
-       "audit predecessor seed does not match the older segment tip"},
+       "I/O error: audit predecessor seed does not match the older segment tip"},
       {[&] {
          fs::resize_file(path_, AuditHeader::kSize);
          write_file(older, read_file(older).replace(70, 1, "x"));
        },
-       "cannot resume sequence from an invalid audit predecessor"},
+       "I/O error: cannot resume sequence from an invalid audit predecessor"},
       {[&] {
          fs::resize_file(path_, AuditHeader::kSize);
          fs::rename(older, audit_generation_path(path_, 2));
        },
-       "audit generations are missing, malformed, or non-contiguous"},
+       "I/O error: audit generations are missing, malformed, or non-contiguous"},
       {[&] { fs::create_directory_symlink(folder_ / "intact", work); },
-       "audit rotation work path is not a directory"},
+       "I/O error: audit rotation work path is not a directory"},
       {[&] {
          fs::create_directory(work);
          write_file(work + "/other", "");
        },
-       "unexpected audit rotation artifact: " + work + "/other"},
+       "I/O error: unexpected audit rotation artifact: " + work + "/other"},
       {[&] {
          fs::create_directory(work);
          write_record("prepared", RotationRecord::kPrepared, 1);
          write_record("committed", RotationRecord::kCommitted, 2);
        },
-       "audit rotation prepared and committed records disagree"},
+       "I/O error: audit rotation prepared and committed records disagree"},
       {[&] {
          fs::create_directory(work);
          write_record("committed", RotationRecord::kPrepared, 1);
        },
-       "audit rotation record has invalid magic"},
-      {[&] { settings_.max_rotated_files = 0; }, "audit max_rotated_files must be at least 1"},
+       "I/O error: audit rotation record has invalid magic"},
+      {[&] { settings_.max_rotated_files = 0; }, "I/O error: audit max_rotated_files must be at least 1"},
   };
   for (const auto& [damage, message] : cases) {
     set_files(intact);
@@ -176,15 +167,16 @@ TEST_F(AuditLogTest, StopsWhenItsStateIsUncertain) {
   log->keep();
   {
     const PowerCut cut(0, {});
-    EXPECT_EQ(
-        failure_of([&] { log->append(AuditEventKind::DatabaseClosed); }),
-        "audit append failed (Input/output error (os error 5)); rollback also failed (Input/output error "
-        "(os error 5))");
+    EXPECT_EQ(failure_of([&] { log->append(AuditEventKind::DatabaseClosed); }),
+              "I/O error: audit append failed (Input/output error (os error 5)); rollback also failed "
+              "(Input/output error "
+              "(os error 5))");
   }
-  EXPECT_EQ(failure_of([&] { log->append(AuditEventKind::DatabaseClosed); }),
-            "audit writer is unavailable after an incomplete append or rotation; reopen the database");
+  EXPECT_EQ(
+      failure_of([&] { log->append(AuditEventKind::DatabaseClosed); }),
+      "I/O error: audit writer is unavailable after an incomplete append or rotation; reopen the database");
   EXPECT_EQ(failure_of([&] { log->upgrade(); }),
-            "audit writer is unavailable; reopen the database before upgrading");
+            "I/O error: audit writer is unavailable; reopen the database before upgrading");
   append(1);
   EXPECT_EQ(history(), "0[1..1]");
 }
