@@ -28,15 +28,19 @@ bool is_large(std::string_view text) {
 
 }  // namespace
 
-std::optional<double> parse_decimal_float(std::string_view text) noexcept {
-  double value = 0;
+template <class Float>
+std::optional<Float> parse_decimal_float(std::string_view text) noexcept {
+  Float value = 0;
   const char* end = text.data() + text.size();
   const auto [stop, error] = std::from_chars(text.data(), end, value);
   if (stop != end || error == std::errc::invalid_argument) return std::nullopt;
   if (error == std::errc::result_out_of_range)
-    value = std::copysign(is_large(text) ? std::numeric_limits<double>::infinity() : 0.0,
-                          text.front() == '-' ? -1.0 : 1.0);
+    value = std::copysign(is_large(text) ? std::numeric_limits<Float>::infinity() : Float{0},
+                          text.front() == '-' ? Float{-1} : Float{1});
   return value;
 }
+
+template std::optional<float> parse_decimal_float<float>(std::string_view text) noexcept;
+template std::optional<double> parse_decimal_float<double>(std::string_view text) noexcept;
 
 }  // namespace vorlane

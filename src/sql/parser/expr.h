@@ -61,10 +61,15 @@ struct QualifiedColumnExpr {
   bool operator==(const QualifiedColumnExpr&) const = default;
 };
 
+// How the texts of two operands compare: nothing until the names of a statement become positions, and then it
+// is worked out anew at each evaluation.
+using ResolvedCollation = std::optional<Collation>;
+
 struct BinaryExpr {
   Box<Expr> left;
   BinOp op;
   Box<Expr> right;
+  ResolvedCollation collation = {};
   bool operator==(const BinaryExpr&) const = default;
 };
 
@@ -144,6 +149,8 @@ struct BetweenExpr {
   Box<Expr> low;
   Box<Expr> high;
   bool negated = false;
+  ResolvedCollation low_collation = {};
+  ResolvedCollation high_collation = {};
   bool operator==(const BetweenExpr&) const = default;
 };
 
@@ -281,11 +288,14 @@ struct Expr {
 
 static_assert(sizeof(Expr) <= 64);
 
+struct ScalarFunction;  // sql/eval/functions.h
+
 struct FunctionCall {
-  Text name;
+  Text name;  // in upper case
   std::vector<Expr> args;
   bool distinct = false;
-  Box<Expr> filter;  // of FILTER (WHERE ...); may be empty
+  Box<Expr> filter;                          // of FILTER (WHERE ...); may be empty
+  const ScalarFunction* function = nullptr;  // found when the names of a statement become positions
   bool operator==(const FunctionCall&) const = default;
 };
 

@@ -1,0 +1,42 @@
+#include "sql/eval/bind_names.h"
+
+#include "base/ascii.h"
+#include "sql/eval/comparison.h"
+#include "sql/eval/functions.h"
+#include "sql/parser/walk.h"
+
+namespace vorlane {
+namespace {
+
+// The rows of upserts and triggers are not the scope's.
+bool names_another_row(std::string_view table) {
+  return equals_ignore_case(table, "excluded") || equals_ignore_case(table, "old") ||
+         equals_ignore_case(table, "new");
+}
+
+uint32_t find_position(const Expr& expr, const ColumnScope& scope) {
+  if (const auto* column = expr.as<ColumnExpr>()) return scope.find(column->name);
+  const auto* column = expr.as<QualifiedColumnExpr>();
+  if (column == nullptr || names_another_row(column->table)) return ColumnScope::kMissing;
+  return scope.find_qualified(column->table, column->column);
+}
+
+}  // namespace
+
+void bind_names(Expr& expr, const ColumnScope& scope) {
+  if (const uint32_t position = find_position(expr, scope); position < ColumnScope::kAmbiguous) {
+    expr = InputRefExpr{position, scope.collation_of(position)};
+    return;
+  }
+  if (auto* binary = expr.as<BinaryExpr>()) {
+    binary->collation = resolve_comparison_collation(*binary->left, *binary->right, scope);
+  } else if (auto* between = expr.as<BetweenExpr>()) {
+    between->low_collation = resolve_comparison_collation(*between->operand, *between->low, scope);
+    between->high_collation = resolve_comparison_collation(*between->operand, *between->high, scope);
+  } else if (auto* function = expr.as<FunctionExpr>()) {
+    function->call->function = find_scalar_function(function->call->name);
+  }
+  for_each_child(expr, [&](Expr& child) { bind_names(child, scope); });
+}
+
+}  // namespace vorlane

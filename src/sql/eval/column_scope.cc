@@ -1,0 +1,72 @@
+#include "sql/eval/column_scope.h"
+
+#include <algorithm>
+
+#include "base/ascii.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+
+ColumnScope::ColumnScope(std::span<const ScopeColumn> columns) {
+  collations_.reserve(columns.size());
+  for (uint32_t position = 0; position < columns.size(); ++position) {
+    const std::string name = ascii_lower(columns[position].name);
+    const size_t dot = name.rfind('.');
+    insert(full_names_, name, position);
+    insert(bare_names_, dot == std::string::npos ? name : std::string_view(name).substr(dot + 1), position);
+    if (dot != std::string::npos && !knows_qualifier(std::string_view(name).substr(0, dot)))
+      qualifiers_.push_back(name.substr(0, dot));
+
+    const Collation collation = columns[position].collation;
+    collations_.push_back(collation);
+    has_non_binary_collation_ |= collation == Collation::NoCase || collation == Collation::Rtrim;
+  }
+}
+
+void ColumnScope::insert(Names& names, std::string_view name, uint32_t position) {
+  const auto [found, is_new] = names.emplace(name, position);
+  if (!is_new) found.value() = kAmbiguous;
+}
+
+uint32_t ColumnScope::look_up(const Names& names, std::string_view name) noexcept {
+  const auto found = names.find(name);
+  return found != names.end() ? found->second : kMissing;
+}
+
+bool ColumnScope::knows_qualifier(std::string_view table) const noexcept {
+  return std::find(qualifiers_.begin(), qualifiers_.end(), table) != qualifiers_.end();
+}
+
+uint32_t ColumnScope::find(std::string_view name) const noexcept {
+  const uint32_t position = look_up(full_names_, name);
+  return position != kMissing ? position : look_up(bare_names_, name);
+}
+
+uint32_t ColumnScope::find_qualified(std::string_view table, std::string_view column) const {
+  std::string qualified(table);
+  qualified.append(".").append(column);
+  if (const uint32_t position = look_up(full_names_, qualified); position != kMissing) return position;
+  if (const uint32_t position = look_up(full_names_, column); position != kMissing) return position;
+
+  // A source that is known here lacks the column; another one's column of that name must not stand in for it.
+  if (knows_qualifier(table)) return kMissing;
+  const uint32_t position = look_up(bare_names_, column);
+  return position != kAmbiguous ? position : kMissing;
+}
+
+uint32_t ColumnScope::resolve(std::string_view name) const {
+  const uint32_t position = find(name);
+  if (position == kMissing) throw SqlError(SqlError::ColumnNotFound, name);
+  if (position == kAmbiguous) throw SqlError(SqlError::AmbiguousColumn, name);
+  return position;
+}
+
+uint32_t ColumnScope::resolve_qualified(std::string_view table, std::string_view column) const {
+  const uint32_t position = find_qualified(table, column);
+  const auto qualified = [&] { return std::string(table) + "." + std::string(column); };
+  if (position == kMissing) throw SqlError(SqlError::ColumnNotFound, qualified());
+  if (position == kAmbiguous) throw SqlError(SqlError::AmbiguousColumn, qualified());
+  return position;
+}
+
+}  // namespace vorlane

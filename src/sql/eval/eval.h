@@ -1,0 +1,47 @@
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "sql/eval/column_scope.h"
+#include "sql/parser/expr.h"
+#include "sql/value/statement_context.h"
+
+namespace vorlane {
+
+struct EvalContext;
+
+// Supplies the values of input slots when they are read, such as the results of correlated subqueries.
+class InputSlotSource {
+ public:
+  virtual ~InputSlotSource() = default;
+  // Nothing: the slot is a position of the row.
+  virtual std::optional<Value> input_slot(uint32_t index, const EvalContext& context) = 0;
+};
+
+// The row for which an expression is evaluated, and what else the expression may read. It owns nothing and is
+// made for each row.
+struct EvalContext {
+  const StatementContext& statement;
+  const ColumnScope& scope;  // of `row`
+  std::span<const Value> row;
+  InputSlotSource* slots = nullptr;
+
+  // The row that an upsert could not insert.
+  const ColumnScope* excluded_scope = nullptr;
+  std::span<const Value> excluded_row;
+
+  // OLD and NEW in the condition of a row trigger.
+  const TriggerRows* trigger_rows = nullptr;
+};
+
+// The value of an expression. Subqueries, aggregates and window functions have been replaced before; those
+// that were not are refused. Fails with what its operators and functions fail with.
+Value eval_expr(const Expr& expr, const EvalContext& context);
+
+// An expression that reads no row, such as a DEFAULT.
+Value eval_constant(const Expr& expr, const StatementContext& statement);
+
+Value eval_unary_op(UnOp op, const Value& operand);
+
+}  // namespace vorlane

@@ -1,0 +1,149 @@
+#include "sql/eval/membership.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "sql/eval/comparison.h"
+#include "sql/value/sql_error.h"
+#include "sql/value/type_mismatch.h"
+
+namespace vorlane {
+namespace {
+
+uint8_t family_of(ValueTag tag) noexcept {
+  switch (tag) {
+    case ValueTag::Date:
+      return kDateFamily;
+    case ValueTag::Time:
+      return kTimeFamily;
+    case ValueTag::Timestamp:
+      return kTimestampFamily;
+    case ValueTag::Interval:
+      return kIntervalFamily;
+    case ValueTag::Text:
+      return kTextFamily;
+    case ValueTag::Integer:
+      return kIntegerFamily;
+    default:
+      return 0;
+  }
+}
+
+// The members that `=` may find equal to a value of this kind although they hash otherwise.
+uint8_t convertible_families(ValueTag tag) noexcept {
+  switch (tag) {
+    case ValueTag::Integer:
+    case ValueTag::Text:
+      return kDateFamily | kTimeFamily | kTimestampFamily | kIntervalFamily;
+    case ValueTag::Time:
+      return kTextFamily | kIntegerFamily;
+    case ValueTag::Interval:
+      return kTextFamily | kIntegerFamily | kIntervalFamily;
+    case ValueTag::Date:
+      return kTimestampFamily | kTextFamily | kIntegerFamily;
+    case ValueTag::Timestamp:
+      return kDateFamily | kTextFamily | kIntegerFamily;
+    default:
+      return 0;
+  }
+}
+
+bool must_scan(const Value& value, const InSetExpr& set, Collation collation) noexcept {
+  return (collation != Collation::Binary && value.tag() == ValueTag::Text) ||
+         (convertible_families(value.tag()) & set.families) != 0 ||
+         (value.tag() == ValueTag::Array && contains_interval(value));
+}
+
+// The tested expression's collation, else that of the set.
+Collation set_collation(const InSetExpr& set, const ColumnScope& scope) {
+  const Collation collation = effective_collation(*set.operand, scope).value_or(set.collation);
+  const bool counts = collation == Collation::NoCase || collation == Collation::Rtrim;
+  return counts ? collation : Collation::Binary;
+}
+
+// What IN means when no member was equal.
+Value not_found(bool has_null, bool negated) { return has_null ? Value() : Value::boolean(negated); }
+
+// The answer of ANY or ALL over the comparisons that were made.
+Value combine(Quantifier quantifier, bool seen_true, bool seen_false, bool seen_null) {
+  const bool any = quantifier == Quantifier::Any;
+  if (any ? seen_true : seen_false) return Value::boolean(any);
+  return seen_null ? Value() : Value::boolean(!any);
+}
+
+}  // namespace
+
+bool contains_interval(const Value& value) noexcept {
+  if (value.tag() != ValueTag::Array) return value.tag() == ValueTag::Interval;
+  return std::any_of(value.as_array().begin(), value.as_array().end(), contains_interval);
+}
+
+InSetExpr make_in_set(Expr operand, std::span<const Value> values, bool negated, Collation collation) {
+  InSetExpr set{.operand = boxed(std::move(operand)), .negated = negated, .collation = collation};
+  auto members = std::make_shared<ValueSet>();
+  for (const Value& value : values) {
+    set.has_null |= value.is_null();
+    set.families |= family_of(value.tag());
+    if (!value.is_null()) members->insert(value);
+  }
+  set.values = std::move(members);
+  return set;
+}
+
+Value eval_in_list(const InListExpr& expr, const EvalContext& context) {
+  const Value value = eval_expr(*expr.operand, context);
+  if (expr.list.empty()) return Value::boolean(expr.negated);
+  if (value.is_null()) return Value();
+  bool has_null = false;
+  for (const Expr& member : expr.list) {
+    const Value candidate = eval_expr(member, context);
+    if (candidate.is_null())
+      has_null = true;
+    else if (eval_equals_collated(value, candidate,
+                                  resolve_comparison_collation(*expr.operand, member, context.scope)))
+      return Value::boolean(!expr.negated);
+  }
+  return not_found(has_null, expr.negated);
+}
+
+Value eval_in_set(const InSetExpr& expr, const EvalContext& context) {
+  const Value value = eval_expr(*expr.operand, context);
+  if (expr.values->empty() && !expr.has_null) return Value::boolean(expr.negated);
+  if (value.is_null()) return Value();
+
+  const Collation collation = set_collation(expr, context.scope);
+  const auto equals = [&](const Value& member) { return eval_equals_collated(value, member, collation); };
+  const bool found = must_scan(value, expr, collation)
+                         ? std::any_of(expr.values->begin(), expr.values->end(), equals)
+                         : expr.values->contains(value);
+  return found ? Value::boolean(!expr.negated) : not_found(expr.has_null, expr.negated);
+}
+
+Value eval_quantified(const QuantifiedExpr& expr, const EvalContext& context) {
+  if (!is_comparison(expr.op))
+    throw SqlError(SqlError::Unsupported,
+                   fmt::format("ANY/ALL comparison op {}", operator_debug_name(expr.op)));
+  const Value left = eval_expr(*expr.left, context);
+  const auto* right = std::get_if<Box<Expr>>(&expr.right);
+  if (right == nullptr)
+    throw SqlError(SqlError::Unsupported, "ANY/ALL subquery not materialized (internal error)");
+  const Value array = eval_expr(**right, context);
+  if (array.is_null()) return Value();
+  if (array.tag() != ValueTag::Array) throw type_mismatch("ARRAY", array);
+
+  const Collation collation = resolve_comparison_collation(*expr.left, **right, context.scope);
+  bool seen_true = false, seen_false = false, seen_null = false;
+  for (const Value& element : array.as_array()) {
+    const Value holds = left.is_null() || element.is_null()
+                            ? Value()
+                            : eval_binary_collated(left, expr.op, element, collation, context.statement);
+    if (holds.is_null())
+      seen_null = true;
+    else
+      (holds.as_boolean() ? seen_true : seen_false) = true;
+  }
+  return combine(expr.quantifier, seen_true, seen_false, seen_null);
+}
+
+}  // namespace vorlane

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "sql/eval/eval.h"
+
+namespace vorlane {
+
+// x IN (a, b, ...), x IN a set of known values, and x <op> ANY or ALL (array).
+Value eval_in_list(const InListExpr& expr, const EvalContext& context);
+Value eval_in_set(const InSetExpr& expr, const EvalContext& context);
+Value eval_quantified(const QuantifiedExpr& expr, const EvalContext& context);
+
+// The set for x IN (values): NULLs are noted, not kept.
+InSetExpr make_in_set(Expr operand, std::span<const Value> values, bool negated, Collation collation);
+
+// An INTERVAL, or an array that holds one at any depth. It can equal intervals that hash otherwise.
+bool contains_interval(const Value& value) noexcept;
+
+}  // namespace vorlane

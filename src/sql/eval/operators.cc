@@ -1,0 +1,244 @@
+#include "sql/eval/operators.h"
+
+#include <fmt/format.h>
+
+#include <cmath>
+#include <optional>
+#include <string>
+
+#include "sql/datetime/arithmetic.h"
+#include "sql/eval/cast.h"
+#include "sql/fts/tsvector.h"
+#include "sql/json/convert.h"
+#include "sql/json/operators.h"
+#include "sql/value/compare.h"
+#include "sql/value/sql_error.h"
+#include "sql/value/type_mismatch.h"
+#include "sql/value/value_text.h"
+
+namespace vorlane {
+namespace {
+
+bool is_temporal(const Value& value) noexcept {
+  return value.tag() >= ValueTag::Time && value.tag() <= ValueTag::Interval;
+}
+
+[[noreturn]] void mismatch(const char* expected, const Value& left, const Value& right,
+                           const char* joint = "and") {
+  throw SqlError(SqlError::TypeMismatch, expected,
+                 fmt::format("{} {} {}", left.data_type().to_string(), joint, right.data_type().to_string()));
+}
+
+// A truth value: nothing is the third one.
+std::optional<bool> logic_operand(const Value& value) {
+  if (value.is_null()) return std::nullopt;
+  if (value.tag() != ValueTag::Integer && value.tag() != ValueTag::Boolean)
+    throw type_mismatch("BOOLEAN", value);
+  return is_true(value);
+}
+
+// AND with `decisive` false, OR with `decisive` true: one operand of that value decides.
+Value combine_logic(const Value& left, const Value& right, bool decisive) {
+  const std::optional<bool> a = logic_operand(left), b = logic_operand(right);
+  if (a == decisive || b == decisive) return Value::boolean(decisive);
+  return a && b ? Value::boolean(!decisive) : Value();
+}
+
+// The operators of numbers. An integer result that does not fit is `IntegerOverflow`.
+struct Add {
+  static bool overflows(int64_t a, int64_t b, int64_t& result) {
+    return __builtin_add_overflow(a, b, &result);
+  }
+  static double apply(double a, double b) { return a + b; }
+};
+struct Subtract {
+  static bool overflows(int64_t a, int64_t b, int64_t& result) {
+    return __builtin_sub_overflow(a, b, &result);
+  }
+  static double apply(double a, double b) { return a - b; }
+};
+struct Multiply {
+  static bool overflows(int64_t a, int64_t b, int64_t& result) {
+    return __builtin_mul_overflow(a, b, &result);
+  }
+  static double apply(double a, double b) { return a * b; }
+};
+struct Divide {
+  static bool overflows(int64_t a, int64_t b, int64_t& result) {
+    if (b == -1) return __builtin_sub_overflow(int64_t{0}, a, &result);
+    result = a / b;
+    return false;
+  }
+  static double apply(double a, double b) { return a / b; }
+};
+struct Remainder {
+  static bool overflows(int64_t a, int64_t b, int64_t& result) {
+    result = b == -1 ? 0 : a % b;
+    return b == -1 && a == std::numeric_limits<int64_t>::min();
+  }
+  static double apply(double a, double b) { return std::fmod(a, b); }
+};
+
+template <class Operation>
+Value eval_arithmetic(const Value& left, const Value& right) {
+  const bool left_integer = left.tag() == ValueTag::Integer, right_integer = right.tag() == ValueTag::Integer;
+  if (left_integer && right_integer) {
+    int64_t result;
+    if (Operation::overflows(left.as_integer(), right.as_integer(), result))
+      throw SqlError(SqlError::IntegerOverflow);
+    return Value::integer(result);
+  }
+  if ((!left_integer && left.tag() != ValueTag::Real) || (!right_integer && right.tag() != ValueTag::Real))
+    mismatch("numeric", left, right);
+  return Value::real(
+      Operation::apply(left_integer ? static_cast<double>(left.as_integer()) : left.as_real(),
+                       right_integer ? static_cast<double>(right.as_integer()) : right.as_real()));
+}
+
+void check_divisor(const Value& divisor) {
+  const bool is_zero = (divisor.tag() == ValueTag::Integer && divisor.as_integer() == 0) ||
+                       (divisor.tag() == ValueTag::Real && divisor.as_real() == 0);
+  if (is_zero) throw SqlError(SqlError::DivisionByZero);
+}
+
+// What + - * / mean where a date, time or interval takes part. Nothing for pairs without a meaning: the
+// general rules refuse them.
+std::optional<Value> temporal_arithmetic(const Value& left, BinOp op, const Value& right) {
+  using enum ValueTag;
+  const ValueTag a = left.tag(), b = right.tag();
+  const bool adds = op == BinOp::Add;
+  if (adds || op == BinOp::Sub) {
+    if (a == Real || b == Real)
+      mismatch("INTEGER or INTERVAL for date/time arithmetic (use CAST for REAL)", left, right);
+    if ((a == Timestamp && b == Integer) || (adds && a == Integer && b == Timestamp))
+      mismatch("INTERVAL (use CAST or explicit unit)", left, right);
+    if (adds && (a == Integer || a == Interval) && (b == Date || b == Timestamp))
+      return temporal_arithmetic(right, op, left);
+  }
+  const auto interval = [&] { return adds ? right.as_interval() : interval_negate(right.as_interval()); };
+
+  if (adds || op == BinOp::Sub) {
+    if (a == Time && b == Interval) return Value::time(time_add_interval(left.as_time(), interval()));
+    if (a == Date && b == Interval) return Value::timestamp(date_add_interval(left.as_date(), interval()));
+    if (a == Timestamp && b == Interval)
+      return Value::timestamp(timestamp_add_interval(left.as_timestamp(), interval()));
+    if (a == Date && b == Integer)
+      return Value::date(adds ? date_add_days(left.as_date(), right.as_integer())
+                              : date_sub_days(left.as_date(), right.as_integer()));
+    if (a == Interval && b == Interval)
+      return Value::interval(adds ? interval_add(left.as_interval(), right.as_interval())
+                                  : interval_sub(left.as_interval(), right.as_interval()));
+  }
+  if (op == BinOp::Sub) {
+    if (a == Time && b == Time) return Value::interval({0, 0, left.as_time() - right.as_time()});
+    if (a == Date && b == Date) return Value::integer(date_diff_days(left.as_date(), right.as_date()));
+    if (a == Timestamp && b == Timestamp)
+      return Value::interval(timestamp_diff(left.as_timestamp(), right.as_timestamp()));
+  }
+  if (op == BinOp::Mul) {
+    if (a == Interval && b == Integer)
+      return Value::interval(interval_mul_int(left.as_interval(), right.as_integer()));
+    if (a == Interval && b == Real)
+      return Value::interval(interval_scale(left.as_interval(), right.as_real()));
+    if ((a == Integer || a == Real) && b == Interval) return temporal_arithmetic(right, op, left);
+  }
+  if (op == BinOp::Div && a == Interval) {
+    if (b == Integer)
+      return Value::interval(interval_divide(left.as_interval(), static_cast<double>(right.as_integer())));
+    if (b == Real) return Value::interval(interval_divide(left.as_interval(), right.as_real()));
+  }
+  return std::nullopt;
+}
+
+// A date, time or interval compared with a value of another kind, which is converted where it can be. Nothing
+// where the general rules hold.
+std::optional<std::weak_ordering> compare_temporal(const Value& left, const Value& right) {
+  using enum ValueTag;
+  const ValueTag a = left.tag(), b = right.tag();
+  if (a == Interval && b == Interval) return compare_values(left, right);
+  const auto compare_as = [&](ValueTag type) -> std::optional<std::weak_ordering> {
+    const std::optional<Value> x = coerce_to(left, type), y = coerce_to(right, type);
+    if (!x || !y) return std::nullopt;
+    return compare_values(*x, *y);
+  };
+  if ((a == Date && b == Timestamp) || (a == Timestamp && b == Date)) return compare_as(Timestamp);
+  if (is_temporal(left) && is_temporal(right)) return std::nullopt;
+  return compare_as(is_temporal(left) ? a : b);
+}
+
+Value compare(const Value& left, BinOp op, const Value& right) {
+  if (is_temporal(left) || is_temporal(right))
+    if (const auto order = compare_temporal(left, right))
+      return Value::boolean(ordering_satisfies(op, *order));
+  if (left.tag() == ValueTag::Array && right.tag() == ValueTag::Array)
+    return Value::boolean(ordering_satisfies(op, compare_values(left, right)));
+  if (op == BinOp::Eq) return Value::boolean(values_equal(left, right));
+  if (op == BinOp::NotEq) return Value::boolean(!values_equal(left, right));
+  return Value::boolean(ordering_satisfies(op, compare_operands(left, right)));
+}
+
+Value concat(const Value& left, const Value& right, const StatementContext& context) {
+  if (left.tag() == ValueTag::TsVector && right.tag() == ValueTag::TsVector)
+    return Value::tsvector(tsvector_concat(left.as_bytes(), right.as_bytes(), context.cancel));
+  if (holds_json(left) || holds_json(right)) return eval_json_concat(left, right, context.cancel);
+  return Value::text(value_to_text(left, context.cancel) + value_to_text(right, context.cancel));
+}
+
+Value arithmetic(const Value& left, BinOp op, const Value& right, const StatementContext& context) {
+  if (is_temporal(left) || is_temporal(right))
+    if (auto result = temporal_arithmetic(left, op, right)) return *std::move(result);
+  switch (op) {
+    case BinOp::Add:
+      return eval_arithmetic<Add>(left, right);
+    case BinOp::Sub:
+      return holds_json(left) ? eval_json_minus(left, right, context.cancel)
+                              : eval_arithmetic<Subtract>(left, right);
+    case BinOp::Mul:
+      return eval_arithmetic<Multiply>(left, right);
+    case BinOp::Div:
+      check_divisor(right);
+      return eval_arithmetic<Divide>(left, right);
+    default:
+      check_divisor(right);
+      return eval_arithmetic<Remainder>(left, right);
+  }
+}
+
+}  // namespace
+
+Value eval_vector_distance(const Value& left, const Value& right, Metric metric) {
+  if (left.is_null() || right.is_null()) return Value();
+  if (left.tag() != ValueTag::Vector || right.tag() != ValueTag::Vector)
+    mismatch("VECTOR", left, right, "vs");
+  const auto a = left.as_vector(), b = right.as_vector();
+  if (a.size() != b.size())
+    throw SqlError(SqlError::InvalidValue,
+                   fmt::format("vector dimension mismatch: {} vs {}", a.size(), b.size()));
+
+  double squares = 0, dot = 0, squares_a = 0, squares_b = 0;
+  for (size_t i = 0; i < a.size(); ++i) {
+    const double x = a[i], y = b[i];
+    squares += (x - y) * (x - y);
+    dot += x * y;
+    squares_a += x * x;
+    squares_b += y * y;
+  }
+  if (metric == Metric::L2) return Value::real(std::sqrt(squares));
+  if (metric == Metric::Inner) return Value::real(-dot);
+  const double lengths = std::sqrt(squares_a) * std::sqrt(squares_b);
+  return lengths == 0 ? Value() : Value::real(1 - dot / lengths);
+}
+
+Value eval_binary_op(const Value& left, BinOp op, const Value& right, const StatementContext& context) {
+  if (op == BinOp::And || op == BinOp::Or) return combine_logic(left, right, op == BinOp::Or);
+  if (left.is_null() || right.is_null()) return Value();
+  if (is_comparison(op)) return compare(left, op, right);
+  if (op <= BinOp::Mod) return arithmetic(left, op, right, context);
+  if (op == BinOp::Concat) return concat(left, right, context);
+  if (op >= BinOp::VectorL2)
+    return eval_vector_distance(
+        left, right, static_cast<Metric>(static_cast<int>(op) - static_cast<int>(BinOp::VectorL2)));
+  return eval_json_op(left, op, right, context.cancel);
+}
+
+}  // namespace vorlane
