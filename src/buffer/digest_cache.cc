@@ -8,7 +8,7 @@
 namespace vorlane {
 namespace {
 
-constexpr size_t kMostEntries = 1 << 17;  // 4 MiB
+constexpr size_t kMostEntries = 1 << 20;  // 32 MiB
 
 }  // namespace
 

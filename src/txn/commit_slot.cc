@@ -17,17 +17,16 @@ constexpr size_t kChecksummed = 76;  // bytes in front of the checksum
 constexpr uint16_t kV1Marker = 0x5EB1;
 constexpr size_t kMarkerPlace = 222;
 constexpr size_t kTagPlace = 224;
-constexpr size_t kMaxLegacyTables = 7;  // they fill the slot, so that no marker follows
 constexpr uint64_t kStaleBit = uint64_t{1} << 63;
 constexpr uint16_t kUnrecognizedScheme = 0xFFFF;
 
 size_t max_tables(SlotFormat format) {
-  return format == SlotFormat::Legacy ? kMaxLegacyTables : CommitSlot::kMaxTables;
+  return format == SlotFormat::Legacy ? CommitSlot::kMaxLegacyTables : CommitSlot::kMaxTables;
 }
 
 SlotFormat format_of(size_t table_count, uint16_t marker) {
-  if (table_count == kMaxLegacyTables) return SlotFormat::Legacy;
-  if (table_count > kMaxLegacyTables) return SlotFormat::Unrecognized;
+  if (table_count == CommitSlot::kMaxLegacyTables) return SlotFormat::Legacy;
+  if (table_count > CommitSlot::kMaxLegacyTables) return SlotFormat::Unrecognized;
   if (marker == kV1Marker) return SlotFormat::V1;
   return marker == 0 ? SlotFormat::Legacy : SlotFormat::Unrecognized;
 }

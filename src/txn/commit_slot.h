@@ -41,7 +41,8 @@ enum class MerkleScheme : uint8_t {
 // One committed state of the database. The file header holds two, and a commit writes over the older one.
 struct CommitSlot {
   static constexpr size_t kSize = 240;
-  static constexpr size_t kMaxTables = 6;  // named tables that a V1 slot can list
+  static constexpr size_t kMaxTables = 6;        // named tables that a V1 slot can list
+  static constexpr size_t kMaxLegacyTables = 7;  // and a legacy slot, which has no room for a marker then
 
   TxnId txn_id = 0;
   PageId root = 0;  // of the default tree, as the three that follow

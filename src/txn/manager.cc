@@ -183,6 +183,7 @@ WriterLock TxnManager::lock_writer() {
 WriteStart TxnManager::start_write(WriterLock lock) {
   if (lock->reopen_required) throw StorageError(StorageError::ReopenRequired);
   const CommitSlot& base = snapshots_.current().slot;
+  digests_.grow(base.high_water_mark);
   const TxnId txn_id = lock->take_txn_id();
   PageAllocator allocator(lock->free_pages, base.high_water_mark);
   return {std::move(lock), txn_id, base, std::move(allocator)};

@@ -69,8 +69,8 @@ class Database {
     next.slot.pending_free_head = update.head();
     next.trees.insert(taken_.begin(), taken_.end());
     for (const PageId id : freed_) next.trees.erase(id);
-    for (const PagePtr& page : update.new_pages()) file_[page->page_id()] = page;
-    const size_t written = update.new_pages().size();
+    const std::vector<PagePtr> written = update.take_new_pages();
+    for (const PagePtr& page : written) file_[page->page_id()] = page;
 
     update.apply();
     EXPECT_TRUE(committed_->describes(next.slot));
@@ -79,7 +79,7 @@ class Database {
     freed_.clear();
     states_ = {states_.back(), next};
     read_chain();
-    return written;
+    return written.size();
   }
 
   // Every page below the high-water mark is in exactly one place.

@@ -24,7 +24,7 @@ PendingFreeUpdate::PendingFreeUpdate(CommittedPendingFree& committed, PageAlloca
     : committed_(committed),
       allocator_(allocator),
       txn_(txn),
-      horizon_(std::min(committed.txn_id_, oldest_reader)),
+      oldest_reader_(oldest_reader),
       kept_(committed.chain_.size()) {
   for (const PageId id : allocator.allocated())
     if (id < committed.high_water_mark_) taken_.insert(id);
@@ -43,7 +43,7 @@ PendingFreeUpdate::PendingFreeUpdate(CommittedPendingFree& committed, PageAlloca
 bool PendingFreeUpdate::can_release(const FreePage& entry) const noexcept {
   if (entry.freed == txn_)
     return false;  // the commit before still reaches it, and a crash may lead back there
-  return entry.released || entry.was_chain_page || entry.freed <= horizon_;
+  return entry.released || entry.was_chain_page || entry.freed <= oldest_reader_;
 }
 
 void PendingFreeUpdate::replace_chain_page() {
@@ -136,7 +136,7 @@ size_t PendingFreeUpdate::find_first_to_list() const noexcept {
   size_t count = 0;
   for (size_t i = committed_.first_unlisted_; i < kept_; ++i) {
     const TxnId unlisted = committed_.chain_[i].unlisted_until;
-    if (unlisted == 0 || unlisted > horizon_) continue;
+    if (unlisted == 0 || unlisted > oldest_reader_) continue;
     first = std::min(first, i);
     ++count;
   }

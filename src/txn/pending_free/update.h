@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <limits>
+#include <utility>
 #include <vector>
 
 #include "base/hash.h"
@@ -26,9 +27,9 @@ class PendingFreeUpdate {
   PendingFreeUpdate(CommittedPendingFree& committed, PageAllocator& allocator, TxnId txn,
                     TxnId oldest_reader);
 
-  // The chain of the new commit: its first page, and those that must be written for it.
+  // The chain of the new commit: its first page, and the new ones among its pages, for the commit to write.
   PageId head() const noexcept { return tail_.empty() ? committed_.head() : tail_.back().id; }
-  const std::vector<PagePtr>& new_pages() const noexcept { return new_pages_; }
+  std::vector<PagePtr> take_new_pages() noexcept { return std::move(new_pages_); }
 
   // The pages that this commit found out of everybody's reach.
   const std::vector<PageId>& released() const noexcept { return released_; }
@@ -54,7 +55,7 @@ class PendingFreeUpdate {
   CommittedPendingFree& committed_;
   PageAllocator& allocator_;
   const TxnId txn_;
-  const TxnId horizon_;  // readers reach nothing that was freed up to this commit
+  const TxnId oldest_reader_;
 
   tsl::robin_set<PageId, NumberHash> taken_;  // by the transaction, and not found in the chain so far
 
