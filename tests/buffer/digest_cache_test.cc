@@ -5,8 +5,8 @@
 namespace vorlane {
 namespace {
 
-TEST(DigestCache, HasAPlaceForEveryPageOfAGigabyte) {
-  constexpr PageId kPlaces = 1 << 17;
+TEST(DigestCache, HasAPlaceForEveryPageOfEightGigabytes) {
+  constexpr PageId kPlaces = 1 << 20;
   DigestCache cache;
   cache.put(3, {1});
   cache.grow(kPlaces);
