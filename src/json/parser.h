@@ -283,12 +283,12 @@ class JsonParser {
 
   // Goes to the next byte that does not stand for itself in a string, or to the end.
   void skip_plain(uint64_t& high_bits) {
-    while (end_ - next_ > kPollInterval) [[unlikely]] {
-        const char* piece_end = next_ + kPollInterval;
-        next_ = find_json_special(next_, piece_end, high_bits);
-        if (next_ != piece_end) return;
-        poll_cancel(cancel_);
-      }
+    while (end_ - next_ > kPollInterval) {
+      const char* piece_end = next_ + kPollInterval;
+      next_ = find_json_special(next_, piece_end, high_bits);
+      if (next_ != piece_end) return;
+      poll_cancel(cancel_);
+    }
     next_ = find_json_special(next_, end_, high_bits);
   }
 

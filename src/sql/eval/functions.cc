@@ -14,7 +14,9 @@
 #include "sql/eval/string_functions.h"
 #include "sql/fts/constructors.h"
 #include "sql/fts/functions.h"
+#include "sql/json/build.h"
 #include "sql/json/edit.h"
+#include "sql/json/inspect.h"
 #include "sql/json/keys.h"
 #include "sql/value/sql_error.h"
 
@@ -104,18 +106,37 @@ constexpr ScalarFunction kFunctions[] = {
     {"HEX", exactly(1), NullRule::Any, sql_hex},
     {"INSTR", exactly(2), NullRule::Any, sql_instr},
     {"ISFINITE", exactly(1), NullRule::Any, sql_isfinite},
+    {"JSONB_ARRAY_LENGTH", exactly(1), NullRule::First, eval_json_array_length},
+    {"JSONB_BUILD_ARRAY", kAnyNumber, NullRule::None, as_jsonb<eval_json_build_array>},
+    {"JSONB_BUILD_OBJECT", kAnyNumber, NullRule::None, as_jsonb<eval_json_build_object>},
+    {"JSONB_EXTRACT_PATH", kAtLeastOne, NullRule::First, as_jsonb<eval_json_extract_path>},
+    {"JSONB_EXTRACT_PATH_TEXT", kAtLeastOne, NullRule::First, eval_json_extract_path_text},
     {"JSONB_HAS_ALL_KEYS", exactly(2), NullRule::FirstTwo, test_keys<eval_json_has_all_keys>},
     {"JSONB_HAS_ANY_KEY", exactly(2), NullRule::FirstTwo, test_keys<eval_json_has_any_key>},
     {"JSONB_HAS_KEY", exactly(2), NullRule::FirstTwo, test_keys<eval_json_has_key>},
     {"JSONB_INSERT", kThreeOrFour, NullRule::First, as_jsonb<eval_json_insert>},
+    {"JSONB_OBJECT_LENGTH", exactly(1), NullRule::First, eval_json_object_length},
+    {"JSONB_PRETTY", exactly(1), NullRule::First, eval_json_pretty},
     {"JSONB_SET", kThreeOrFour, NullRule::First, as_jsonb<eval_json_set>},
     {"JSONB_STRIP_NULLS", exactly(1), NullRule::First, as_jsonb<eval_json_strip_nulls>},
+    {"JSONB_TYPEOF", exactly(1), NullRule::First, eval_json_typeof},
+    {"JSON_ARRAY_LENGTH", exactly(1), NullRule::First, eval_json_array_length},
+    {"JSON_BUILD_ARRAY", kAnyNumber, NullRule::None, as_json<eval_json_build_array>},
+    {"JSON_BUILD_OBJECT", kAnyNumber, NullRule::None, as_json<eval_json_build_object>},
+    {"JSON_EXTRACT", exactly(2), NullRule::FirstTwo, eval_json_extract},
+    {"JSON_EXTRACT_PATH", kAtLeastOne, NullRule::First, as_json<eval_json_extract_path>},
+    {"JSON_EXTRACT_PATH_TEXT", kAtLeastOne, NullRule::First, eval_json_extract_path_text},
     {"JSON_HAS_ALL_KEYS", exactly(2), NullRule::FirstTwo, test_keys<eval_json_has_all_keys>},
     {"JSON_HAS_ANY_KEY", exactly(2), NullRule::FirstTwo, test_keys<eval_json_has_any_key>},
     {"JSON_HAS_KEY", exactly(2), NullRule::FirstTwo, test_keys<eval_json_has_key>},
     {"JSON_INSERT", kThreeOrFour, NullRule::First, as_json<eval_json_insert>},
+    {"JSON_OBJECT", kAnyNumber, NullRule::None, eval_json_object},
+    {"JSON_OBJECT_LENGTH", exactly(1), NullRule::First, eval_json_object_length},
+    {"JSON_PRETTY", exactly(1), NullRule::First, eval_json_pretty},
     {"JSON_SET", kThreeOrFour, NullRule::First, as_json<eval_json_set>},
     {"JSON_STRIP_NULLS", exactly(1), NullRule::First, as_json<eval_json_strip_nulls>},
+    {"JSON_TYPEOF", exactly(1), NullRule::First, eval_json_typeof},
+    {"JSON_VALID", exactly(1), NullRule::First, eval_json_valid},
     {"JULIANDAY", kAtLeastOne, NullRule::First, sql_julianday},
     {"JUSTIFY_DAYS", exactly(1), NullRule::Any, sql_justify_days},
     {"JUSTIFY_HOURS", exactly(1), NullRule::Any, sql_justify_hours},
@@ -139,6 +160,8 @@ constexpr ScalarFunction kFunctions[] = {
     {"RANDOM", exactly(0), NullRule::None, sql_random},
     {"REPLACE", exactly(3), NullRule::FirstTwo, sql_replace},
     {"ROUND", kOneOrTwo, NullRule::Any, sql_round},
+    {"ROW_TO_JSON", exactly(1), NullRule::None, as_json<eval_to_json>},
+    {"ROW_TO_JSONB", exactly(1), NullRule::None, as_jsonb<eval_to_json>},
     {"RTRIM", kOneOrTwo, NullRule::Any, sql_rtrim},
     {"SETWEIGHT", kAnyNumber, NullRule::None, eval_setweight},
     {"SIGN", exactly(1), NullRule::Any, sql_sign},
@@ -150,6 +173,8 @@ constexpr ScalarFunction kFunctions[] = {
     {"SUBSTRING", kTwoOrThree, NullRule::Any, sql_substr},
     {"TIME", kAnyNumber, NullRule::First, sql_time},
     {"TIMEDIFF", exactly(2), NullRule::Any, sql_timediff},
+    {"TO_JSON", exactly(1), NullRule::First, as_json<eval_to_json>},
+    {"TO_JSONB", exactly(1), NullRule::First, as_jsonb<eval_to_json>},
     {"TO_TSQUERY", kAnyNumber, NullRule::None, construct<FtsConstructor::ToTsQuery>},
     {"TO_TSVECTOR", kAnyNumber, NullRule::None, construct<FtsConstructor::ToTsVector>},
     {"TRANSACTION_TIMESTAMP", exactly(0), NullRule::None, sql_now},

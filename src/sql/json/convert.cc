@@ -9,12 +9,10 @@
 #include "json/parser.h"
 #include "json/read.h"
 #include "json/write.h"
-#include "sql/datetime/text.h"
-#include "sql/fts/tsquery.h"
-#include "sql/fts/tsvector.h"
 #include "sql/json/jsonb.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/type_mismatch.h"
+#include "sql/value/value_text.h"
 
 namespace vorlane {
 namespace {
@@ -70,20 +68,9 @@ JsonValue convert(const Value& value, CancelTicker& ticker) {
     }
     case ValueTag::Vector:
       return vector_to_json(value.as_vector());
-    case ValueTag::Time:
-      return format_time_of_day(value.as_time());
-    case ValueTag::Date:
-      return format_date(value.as_date());
-    case ValueTag::Timestamp:
-      return format_timestamp(value.as_timestamp());
-    case ValueTag::Interval:
-      return format_interval(value.as_interval());
-    case ValueTag::TsVector:
-      return tsvector_display_text(value.as_bytes());
-    case ValueTag::TsQuery:
-      return tsquery_display_text(value.as_bytes());
+    default:
+      return value_to_display(value);
   }
-  return nullptr;
 }
 
 // Whether more than `levels` arrays and objects lie in one another.

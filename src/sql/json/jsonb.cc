@@ -147,8 +147,7 @@ class Decoder {
     for (JsonbCursor cursor(payload); !cursor.done();) {
       const JsonbNode key = cursor.next();
       if (key.type != JsonbType::String) throw_invalid_jsonb("JSONB object key not string");
-      Text text = jsonb_string(key);
-      members.push_back({std::move(text), decode(cursor.next(), depth)});
+      members.push_back({jsonb_string(key), decode(cursor.next(), depth)});
     }
     return JsonObject(std::move(members));
   }

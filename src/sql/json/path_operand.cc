@@ -1,10 +1,10 @@
 #include "sql/json/path_operand.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/utf8.h"
 #include "sql/json/convert.h"
+#include "sql/value/number_text.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/type_mismatch.h"
 
@@ -12,16 +12,6 @@ namespace vorlane {
 namespace {
 
 [[noreturn]] void fail(std::string_view message) { throw SqlError(SqlError::InvalidValue, message); }
-
-// An optional sign and digits, nothing else.
-std::optional<int64_t> read_integer(std::string_view text) {
-  if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-  int64_t value;
-  const char* end = text.data() + text.size();
-  const auto [stop, error] = std::from_chars(text.data(), end, value);
-  if (stop != end || error != std::errc()) return std::nullopt;
-  return value;
-}
 
 std::string_view trim_quotes(std::string_view text, char quote) {
   while (text.starts_with(quote)) text.remove_prefix(1);

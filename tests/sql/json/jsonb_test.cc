@@ -93,8 +93,9 @@ TEST(Jsonb, RefusesTextsAndBytes) {
   };
   EXPECT_EQ(jsonb_to_text(nested(1024)).size(), 2048);
   EXPECT_THROW(jsonb_to_json_value(nested(1025)), SqlError);
-  // Longer headers than needed are read all the same.
+  // Foreign bytes may have longer headers than needed, and members in any order.
   EXPECT_EQ(jsonb_to_text(from_hex("0c07")), "null");
+  EXPECT_EQ(jsonb_to_text(from_hex("79 516200 516100 516110")), R"({"a":true,"b":null})");
   EXPECT_EQ(jsonb_to_text(from_hex("350100000000000000")), "1");
 }
 
