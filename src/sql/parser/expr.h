@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -343,5 +344,13 @@ struct WindowCall {
 Box<Expr> boxed(Expr expr);
 Expr binary(Expr left, BinOp op, Expr right);
 Expr function(Text name, std::vector<Expr> args);
+
+template <std::convertible_to<Expr>... Exprs>
+std::vector<Expr> expr_list(Exprs... exprs) {
+  std::vector<Expr> list;
+  list.reserve(sizeof...(exprs));
+  (list.emplace_back(std::move(exprs)), ...);
+  return list;
+}
 
 }  // namespace vorlane

@@ -17,7 +17,8 @@ namespace vorlane {
 //     return expr.as<ParameterExpr>() || any_child(expr, has_parameter);
 //   }
 //
-// A node that is not const hands out children that may be changed.
+// A node that is not const hands out children that may be changed. A part of a node will do as well, such as
+// a list of expressions or one that may be missing: its children are what it holds.
 
 namespace walk_detail {
 
@@ -164,7 +165,11 @@ struct Walk {
 
 template <class Node, class Test>
 bool any_child(Node& node, Test&& test) {
-  return walk_detail::Walk<std::remove_reference_t<Test>>{test}.below(node);
+  walk_detail::Walk<std::remove_reference_t<Test>> walk{test};
+  if constexpr (walk_detail::is_node<Node>)
+    return walk.below(node);
+  else
+    return walk.one(node);
 }
 
 template <class Node, class Visit>
@@ -174,6 +179,15 @@ void for_each_child(Node& node, Visit&& visit) {
         visit(child);
         return false;
       });
+}
+
+// Whether the test holds for an expression, or for one at any depth below the node, subqueries included. It
+// is asked about each node before its children.
+template <class Node, class Test>
+bool any_expr(Node& node, Test&& test) {
+  if constexpr (std::is_same_v<std::remove_const_t<Node>, Expr>)
+    if (test(node)) return true;
+  return any_child(node, [&](auto& child) { return any_expr(child, test); });
 }
 
 }  // namespace vorlane

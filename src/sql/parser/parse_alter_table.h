@@ -1,0 +1,11 @@
+#pragma once
+
+#include "sql/parser/parser.h"
+#include "sql/parser/statement.h"
+
+namespace vorlane {
+
+// ALTER TABLE, of which these words were read.
+AlterTableStmt parse_alter_table(Parser& parser);
+
+}  // namespace vorlane

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "sql/parser/parser.h"
+#include "sql/parser/statement.h"
+
+namespace vorlane {
+
+// One statement of any kind, up to what cannot belong to it.
+Statement parse_statement(Parser& parser);
+
+}  // namespace vorlane

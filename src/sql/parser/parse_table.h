@@ -1,0 +1,21 @@
+#pragma once
+
+#include <optional>
+
+#include "sql/parser/parser.h"
+#include "sql/parser/statement.h"
+
+namespace vorlane {
+
+// CREATE TABLE, of which these words were read.
+CreateTableStmt parse_create_table(Parser& parser, bool temporary);
+
+// A column and what its definition says about the table.
+struct ColumnDefinition {
+  ColumnSpec column;
+  std::optional<ForeignKeyDef> foreign_key;
+  bool unique = false;
+};
+ColumnDefinition parse_column_definition(Parser& parser);
+
+}  // namespace vorlane

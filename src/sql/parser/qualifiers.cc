@@ -1,0 +1,219 @@
+#include "sql/parser/qualifiers.h"
+
+#include <fmt/format.h>
+
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/ascii.h"
+#include "sql/parser/expr_text.h"
+#include "sql/parser/walk.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+// Names of relations as they can be referred to. They lie in the statement, which keeps them.
+using Relations = std::vector<std::string_view>;
+
+class QualifierResolver {
+ public:
+  explicit QualifierResolver(TextOrigin origin) : origin_(origin) {}
+
+  // Each resolves the qualifiers in and below its node.
+  void operator()(Expr& expr);
+  void operator()(SelectStmt& select);
+  void operator()(SelectBody& body) {
+    std::visit([this](auto& boxed) { (*this)(*boxed); }, body.node);
+  }
+  void operator()(SelectQuery& query) { for_each_child(query, *this); }
+  void operator()(CompoundSelect& compound) { for_each_child(compound, *this); }
+  void operator()(InsertStmt& insert);
+  void operator()(UpdateStmt& update);
+  void operator()(DeleteStmt& statement);
+  void operator()(CreateTriggerStmt& trigger);
+
+ private:
+  // One more level of relations, for as long as it lives.
+  class Visible {
+   public:
+    Visible(QualifierResolver& resolver, Relations relations) : resolver_(resolver) {
+      resolver_.levels_.push_back(std::move(relations));
+    }
+    ~Visible() { resolver_.levels_.pop_back(); }
+    Visible(const Visible&) = delete;
+    Visible& operator=(const Visible&) = delete;
+
+   private:
+    QualifierResolver& resolver_;
+  };
+
+  template <class Part>
+  void resolve_parts(Part& part) {
+    for_each_child(part, *this);
+  }
+  void resolve_select_list(std::vector<SelectColumn>& columns);
+  void resolve_returning(std::optional<std::vector<SelectColumn>>& returning, std::string_view table);
+  void resolve_column(QualifiedColumnExpr& column);
+  void rename(QualifiedColumnExpr& column, std::string_view relation);
+  void report(SqlError::Kind kind, const QualifiedColumnExpr& column) const;
+
+  // A select item without an alias, and the name that its text gave it, once that text has changed.
+  struct NamedItem {
+    const Expr* expr = nullptr;
+    std::optional<std::string> name;
+  };
+
+  TextOrigin origin_;
+  std::vector<Relations> levels_;  // of the queries around the reference, the innermost last
+  bool sees_old_and_new_ = false;
+  NamedItem item_;
+};
+
+// --- References.
+
+void QualifierResolver::operator()(Expr& expr) {
+  if (auto* column = expr.as<QualifiedColumnExpr>())
+    resolve_column(*column);
+  else
+    for_each_child(expr, *this);
+}
+
+void QualifierResolver::resolve_column(QualifiedColumnExpr& column) {
+  const std::string_view qualifier = column.table;
+  for (auto level = levels_.rbegin(); level != levels_.rend(); ++level) {
+    const std::string_view* found = nullptr;
+    for (const std::string_view& relation : *level) {
+      if (!names_relation(relation, qualifier)) continue;
+      if (found != nullptr) return report(SqlError::AmbiguousColumn, column);
+      found = &relation;
+    }
+    if (found != nullptr) return rename(column, *found);
+  }
+  if (!sees_old_and_new_ || (qualifier != "old" && qualifier != "new"))
+    report(SqlError::ColumnNotFound, column);
+}
+
+void QualifierResolver::rename(QualifiedColumnExpr& column, std::string_view relation) {
+  if (relation.size() == column.table.size()) return;  // the same but for letter case
+  if (item_.expr != nullptr && !item_.name) item_.name = expr_to_sql(*item_.expr);
+  column.table = ascii_lower(relation);
+}
+
+void QualifierResolver::report(SqlError::Kind kind, const QualifiedColumnExpr& column) const {
+  if (origin_ == TextOrigin::User)
+    throw SqlError(kind, fmt::format("{}.{}", column.table.view(), column.column.view()));
+}
+
+void QualifierResolver::resolve_select_list(std::vector<SelectColumn>& columns) {
+  for (SelectColumn& column : columns) {
+    if (column.kind != SelectColumn::Expression) continue;
+    NamedItem outer = std::exchange(item_, {column.alias ? nullptr : &column.expr, {}});
+    (*this)(column.expr);
+    if (item_.name && expr_to_sql(column.expr) != *item_.name) column.alias = std::move(item_.name);
+    item_ = std::move(outer);
+  }
+}
+
+// --- Queries.
+
+void QualifierResolver::operator()(SelectStmt& select) {
+  Relations relations;
+  resolve_parts(select.from_subquery);
+  resolve_parts(select.from_args);
+  resolve_parts(select.from_json_table);
+  if (!select.from.empty()) relations.push_back(select.from_alias ? *select.from_alias : select.from);
+
+  for (JoinClause& join : select.joins) {
+    if (join.table.args || (join.subquery && join.subquery->lateral)) {
+      const Visible neighbours(*this, relations);
+      resolve_parts(join.table.args);
+      resolve_parts(join.subquery);
+    } else {
+      resolve_parts(join.subquery);
+    }
+    relations.push_back(join.table.alias ? *join.table.alias : join.table.name);
+  }
+
+  const Visible all(*this, std::move(relations));
+  for (JoinClause& join : select.joins) resolve_parts(join.on_clause);
+  resolve_select_list(select.columns);
+  resolve_parts(select.where_clause);
+  resolve_parts(select.group_by);
+  resolve_parts(select.having);
+  resolve_parts(select.order_by);
+  resolve_parts(select.limit);
+  resolve_parts(select.offset);
+}
+
+// --- Statements that change rows.
+
+void QualifierResolver::resolve_returning(std::optional<std::vector<SelectColumn>>& returning,
+                                          std::string_view table) {
+  if (!returning) return;
+  const Visible target(*this, {table});
+  const bool outer = std::exchange(sees_old_and_new_, true);
+  resolve_select_list(*returning);
+  sees_old_and_new_ = outer;
+}
+
+void QualifierResolver::operator()(InsertStmt& insert) {
+  resolve_parts(insert.source);
+  if (insert.on_conflict) {
+    const Visible target(*this, {insert.table, "excluded"});
+    resolve_parts(insert.on_conflict);
+  }
+  resolve_returning(insert.returning, insert.table);
+}
+
+void QualifierResolver::operator()(UpdateStmt& update) {
+  {
+    const Visible target(*this, {update.table});
+    resolve_parts(update.assignments);
+    resolve_parts(update.where_clause);
+  }
+  resolve_returning(update.returning, update.table);
+}
+
+void QualifierResolver::operator()(DeleteStmt& statement) {
+  {
+    const Visible target(*this, {statement.table});
+    resolve_parts(statement.where_clause);
+  }
+  resolve_returning(statement.returning, statement.table);
+}
+
+void QualifierResolver::operator()(CreateTriggerStmt& trigger) {
+  sees_old_and_new_ = true;
+  resolve_parts(trigger.when_expr);
+}
+
+}  // namespace
+
+bool names_relation(std::string_view relation, std::string_view qualifier) noexcept {
+  return equals_ignore_case(relation, qualifier) ||
+         (relation.size() > qualifier.size() && relation[relation.size() - qualifier.size() - 1] == '.' &&
+          equals_ignore_case(relation.substr(relation.size() - qualifier.size()), qualifier));
+}
+
+void resolve_qualifiers(Statement& statement, TextOrigin origin) {
+  QualifierResolver resolver(origin);
+  if (auto* explain = statement.as<ExplainStmt>())
+    resolve_qualifiers(*explain->inner, origin);
+  else if (auto* query = statement.as<SelectQuery>())
+    resolver(*query);
+  else if (auto* insert = statement.as<InsertStmt>())
+    resolver(*insert);
+  else if (auto* update = statement.as<UpdateStmt>())
+    resolver(*update);
+  else if (auto* removal = statement.as<DeleteStmt>())
+    resolver(*removal);
+  else if (auto* view = statement.as<CreateMatviewStmt>())
+    resolver(view->select_parsed);
+  else if (auto* trigger = statement.as<CreateTriggerStmt>())
+    resolver(*trigger);
+}
+
+}  // namespace vorlane
