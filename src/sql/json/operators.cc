@@ -138,6 +138,7 @@ Value eval_json_concat(const Value& left, const Value& right, const CancelFlag* 
 }
 
 Value eval_json_op(const Value& left, BinOp op, const Value& right, const CancelFlag* cancel) {
+  poll_cancel(cancel);
   switch (op) {
     case BinOp::JsonGet:
       return get(left, right, cancel);
