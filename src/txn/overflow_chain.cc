@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -11,6 +10,7 @@
 #include "base/storage_error.h"
 #include "crypto/labels.h"
 #include "page/overflow.h"
+#include "txn/follow_chain.h"
 
 namespace vorlane {
 namespace {
@@ -21,12 +21,19 @@ template <class... Arguments>
                      fmt::format(text, std::forward<Arguments>(arguments)...));
 }
 
-void check_digest(PageId first, const MerkleHash& stored, const MerkleHash& computed, MerkleScheme scheme) {
-  if (stored == computed) return;
-  if (stored != MerkleHash{}) fail("overflow head page:{} payload digest does not match its contents", first);
-  if (scheme == MerkleScheme::Blake3)
-    fail("overflow head page:{} is missing its logical payload digest", first);
-}
+class ValueReader : public StrictChain {
+ public:
+  ValueReader(OverflowRef chain, std::function<PagePtr(PageId)> load, std::string& value)
+      : StrictChain(chain, std::move(load)), value_(value) {
+    value.clear();
+    value.reserve(chain.length);
+  }
+
+  void add(std::string_view piece) { value_.append(piece); }
+
+ private:
+  std::string& value_;
+};
 
 }  // namespace
 
@@ -53,30 +60,12 @@ PagePtr OverflowChain::next() {
 
 void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<PagePtr(PageId)> load,
                          const CancelFlag* cancel, std::string& value) {
-  if (chain.length > OverflowRef::kMaxLength)
-    fail("declared length {} exceeds maximum {}", chain.length, OverflowRef::kMaxLength);
-  if (chain.first_page == 0) fail("overflow reference has an invalid first page or length");
-
-  OverflowDigest digest(chain.length);
-  MerkleHash stored{};
-  size_t pages_left = std::max<size_t>(1, overflow::pages_for(chain.length));
-  value.clear();
-  value.reserve(chain.length);
-  OverflowChain pages(chain.first_page, std::move(load));
-  for (;;) {
+  const auto load_unless_cancelled = [&](PageId id) {
     poll_cancel(cancel);
-    const PagePtr page = pages.next();
-    if (!page) break;
-    if (pages_left-- == 0) fail("overflow chain beginning at page:{} has too many pages", chain.first_page);
-    if (page->page_id() == chain.first_page) stored = page->merkle_hash();
-    const std::string_view payload = overflow::payload(*page);
-    digest.add(payload);
-    value.append(payload);
-  }
-  if (value.size() != chain.length)
-    fail("overflow chain beginning at page:{} stores {} bytes, expected {}", chain.first_page, value.size(),
-         chain.length);
-  check_digest(chain.first_page, stored, digest.finish(), scheme);
+    return load(id);
+  };
+  ValueReader reader(chain, load_unless_cancelled, value);
+  follow_overflow_chain(chain, scheme, reader);
 }
 
 }  // namespace vorlane
