@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/result.h"
+#include "sql_json_path/parse_error.h"
+#include "sql_json_path/tree.h"
+
+namespace vorlane {
+
+// Reads the text of a path, such as `strict $.items[*] ? (@.price > 10)`.
+Result<CompiledJsonPath, JsonPathParseError> parse_json_path(std::string_view text);
+
+}  // namespace vorlane
