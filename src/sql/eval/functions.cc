@@ -18,6 +18,7 @@
 #include "sql/json/edit.h"
 #include "sql/json/inspect.h"
 #include "sql/json/keys.h"
+#include "sql/json/path_functions.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -116,6 +117,15 @@ constexpr ScalarFunction kFunctions[] = {
     {"JSONB_HAS_KEY", exactly(2), NullRule::FirstTwo, test_keys<eval_json_has_key>},
     {"JSONB_INSERT", kThreeOrFour, NullRule::First, as_jsonb<eval_json_insert>},
     {"JSONB_OBJECT_LENGTH", exactly(1), NullRule::First, eval_json_object_length},
+    {"JSONB_PATH_EXISTS", at_least(2), NullRule::FirstTwo, eval_jsonb_path_exists},
+    {"JSONB_PATH_EXISTS_TZ", at_least(2), NullRule::FirstTwo, eval_jsonb_path_exists_tz},
+    {"JSONB_PATH_MATCH", at_least(2), NullRule::FirstTwo, eval_jsonb_path_match},
+    {"JSONB_PATH_MATCH_TZ", at_least(2), NullRule::FirstTwo, eval_jsonb_path_match_tz},
+    {"JSONB_PATH_QUERY_ARRAY", at_least(2), NullRule::FirstTwo, eval_jsonb_path_query_array},
+    {"JSONB_PATH_QUERY_ARRAY_TZ", at_least(2), NullRule::FirstTwo, eval_jsonb_path_query_array_tz},
+    {"JSONB_PATH_QUERY_FIRST", at_least(2), NullRule::FirstTwo, eval_jsonb_path_query_first},
+    {"JSONB_PATH_QUERY_FIRST_TZ", at_least(2), NullRule::FirstTwo, eval_jsonb_path_query_first_tz},
+    {"JSONB_PATH_QUERY_TZ", at_least(2), NullRule::FirstTwo, eval_jsonb_path_query_first_tz},
     {"JSONB_PRETTY", exactly(1), NullRule::First, eval_json_pretty},
     {"JSONB_SET", kThreeOrFour, NullRule::First, as_jsonb<eval_json_set>},
     {"JSONB_STRIP_NULLS", exactly(1), NullRule::First, as_jsonb<eval_json_strip_nulls>},
@@ -123,6 +133,7 @@ constexpr ScalarFunction kFunctions[] = {
     {"JSON_ARRAY_LENGTH", exactly(1), NullRule::First, eval_json_array_length},
     {"JSON_BUILD_ARRAY", kAnyNumber, NullRule::None, as_json<eval_json_build_array>},
     {"JSON_BUILD_OBJECT", kAnyNumber, NullRule::None, as_json<eval_json_build_object>},
+    {"JSON_EXISTS", exactly(2), NullRule::FirstTwo, eval_json_exists},
     {"JSON_EXTRACT", exactly(2), NullRule::FirstTwo, eval_json_extract},
     {"JSON_EXTRACT_PATH", kAtLeastOne, NullRule::First, as_json<eval_json_extract_path>},
     {"JSON_EXTRACT_PATH_TEXT", kAtLeastOne, NullRule::First, eval_json_extract_path_text},
@@ -133,10 +144,12 @@ constexpr ScalarFunction kFunctions[] = {
     {"JSON_OBJECT", kAnyNumber, NullRule::None, eval_json_object},
     {"JSON_OBJECT_LENGTH", exactly(1), NullRule::First, eval_json_object_length},
     {"JSON_PRETTY", exactly(1), NullRule::First, eval_json_pretty},
+    {"JSON_QUERY", exactly(2), NullRule::FirstTwo, eval_json_query},
     {"JSON_SET", kThreeOrFour, NullRule::First, as_json<eval_json_set>},
     {"JSON_STRIP_NULLS", exactly(1), NullRule::First, as_json<eval_json_strip_nulls>},
     {"JSON_TYPEOF", exactly(1), NullRule::First, eval_json_typeof},
     {"JSON_VALID", exactly(1), NullRule::First, eval_json_valid},
+    {"JSON_VALUE", exactly(2), NullRule::FirstTwo, eval_json_value},
     {"JULIANDAY", kAtLeastOne, NullRule::First, sql_julianday},
     {"JUSTIFY_DAYS", exactly(1), NullRule::Any, sql_justify_days},
     {"JUSTIFY_HOURS", exactly(1), NullRule::Any, sql_justify_hours},

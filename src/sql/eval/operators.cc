@@ -238,7 +238,7 @@ Value eval_binary_op(const Value& left, BinOp op, const Value& right, const Stat
   if (op >= BinOp::VectorL2)
     return eval_vector_distance(
         left, right, static_cast<Metric>(static_cast<int>(op) - static_cast<int>(BinOp::VectorL2)));
-  return eval_json_op(left, op, right, context.cancel);
+  return eval_json_op(left, op, right, context);
 }
 
 }  // namespace vorlane

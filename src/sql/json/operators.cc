@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 
 #include "sql/fts/constructors.h"
@@ -11,6 +12,7 @@
 #include "sql/json/convert.h"
 #include "sql/json/document.h"
 #include "sql/json/keys.h"
+#include "sql/json/path_functions.h"
 #include "sql/json/path_operand.h"
 #include "sql/value/sql_error.h"
 
@@ -137,7 +139,12 @@ Value eval_json_concat(const Value& left, const Value& right, const CancelFlag* 
                        cancel);
 }
 
-Value eval_json_op(const Value& left, BinOp op, const Value& right, const CancelFlag* cancel) {
+Value eval_json_op(const Value& left, BinOp op, const Value& right, const StatementContext& context) {
+  const CancelFlag* cancel = context.cancel;
+  const auto apply = [&](PathFunction& function) {
+    const std::array arguments = {left, right};
+    return function(arguments, context);
+  };
   poll_cancel(cancel);
   switch (op) {
     case BinOp::JsonGet:
@@ -160,9 +167,15 @@ Value eval_json_op(const Value& left, BinOp op, const Value& right, const Cancel
       return eval_json_has_all_keys(left, right, cancel);
     case BinOp::JsonDeletePath:
       return delete_path(left, right, cancel);
+    case BinOp::JsonPathExists:
+      return apply(eval_jsonb_path_exists);
     case BinOp::JsonPathMatch:
-      if (!holds_json(left)) return match(left, right, cancel);
-      [[fallthrough]];
+      return holds_json(left) && right.tag() == ValueTag::Text ? apply(eval_json_path_match)
+                                                               : match(left, right, cancel);
+    case BinOp::JsonPathExistsTz:
+      return apply(eval_jsonb_path_exists_tz);
+    case BinOp::JsonPathMatchTz:
+      return apply(eval_jsonb_path_match_tz);
     default:
       throw SqlError(SqlError::Unsupported, fmt::format("operator {}", operator_sql(op)));
   }

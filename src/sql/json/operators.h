@@ -2,14 +2,15 @@
 
 #include "base/cancel.h"
 #include "sql/value/operators.h"
+#include "sql/value/statement_context.h"
 #include "sql/value/value.h"
 
 namespace vorlane {
 
 // The operators on documents, for operands that are not NULL.
 
-// Those from -> to @@, the last one also between texts, documents and queries of text search.
-Value eval_json_op(const Value& left, BinOp op, const Value& right, const CancelFlag* cancel);
+// Those from -> to @@_tz. @@ also matches texts, documents and queries of text search.
+Value eval_json_op(const Value& left, BinOp op, const Value& right, const StatementContext& context);
 
 // `-` removes a member, an element, or all strings of an array that equal the right side.
 Value eval_json_minus(const Value& document, const Value& removed, const CancelFlag* cancel);

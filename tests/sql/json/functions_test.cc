@@ -9,26 +9,12 @@
 #include "sql/json/inspect.h"
 #include "sql/json/jsonb.h"
 #include "sql/json/operators.h"
+#include "sql/json/outcome.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/value_text.h"
 
 namespace vorlane {
 namespace {
-
-Value json(const char* text) { return parse_json_literal(text); }
-Value jsonb(const char* text) { return parse_jsonb_literal(text); }
-Value text(const char* text) { return Value::text(text); }
-Value number(int64_t value) { return Value::integer(value); }
-
-// The type and the text of a result, or the message of its error.
-std::string outcome(const std::function<Value()>& evaluate) {
-  try {
-    const Value value = evaluate();
-    return value.is_null() ? "NULL" : std::string(tag_name(value.tag())) + " " + value_to_display(value);
-  } catch (const SqlError& error) {
-    return error.what();
-  }
-}
 
 TEST(JsonOperators, GiveWhatPeopleAskFor) {
   const Value people = jsonb(R"({"a":[1,{"b":"say \"hi\""},null],"n":1.50,"z":null})");
@@ -86,7 +72,7 @@ TEST(JsonOperators, GiveWhatPeopleAskFor) {
     EXPECT_EQ(outcome([&] {
                 if (op == BinOp::Sub) return eval_json_minus(left, right, nullptr);
                 if (op == BinOp::Concat) return eval_json_concat(left, right, nullptr);
-                return eval_json_op(left, op, right, nullptr);
+                return eval_json_op(left, op, right, StatementContext());
               }),
               expected)
         << value_to_display(left) << ' ' << operator_sql(op) << ' ' << value_to_display(right);
