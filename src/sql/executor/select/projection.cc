@@ -1,0 +1,88 @@
+#include "sql/executor/select/projection.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "base/cancel.h"
+#include "sql/planner/output_columns.h"
+
+namespace vorlane {
+namespace {
+
+// The position that an expression reads, when it does nothing else.
+std::optional<uint32_t> plain_column(const Expr& expr) {
+  const auto* input = expr.as<InputRefExpr>();
+  if (input == nullptr) return std::nullopt;
+  return input->index;
+}
+
+// The columns that the expressions read, or nothing when one of them computes, or a column is wanted twice.
+std::vector<uint32_t> distinct_columns(const std::vector<Expr>& exprs) {
+  std::vector<uint32_t> columns;
+  for (const Expr& expr : exprs) {
+    const auto column = plain_column(expr);
+    if (!column || std::find(columns.begin(), columns.end(), *column) != columns.end()) return {};
+    columns.push_back(*column);
+  }
+  return columns;
+}
+
+}  // namespace
+
+Projection::Projection(std::span<const SelectColumn> items, const std::vector<SourceColumn>& source,
+                       const RowEvaluator& evaluate)
+    : evaluate_(evaluate), source_width_(source.size()) {
+  for (const SelectColumn& item : items) {
+    if (item.kind == SelectColumn::Expression) {
+      names_.push_back(output_name(item));
+      exprs_.push_back(evaluate.bind(item.expr));
+      continue;
+    }
+    for (uint32_t position = 0; position < source.size(); ++position) {
+      names_.push_back(source[position].name);
+      exprs_.push_back(InputRefExpr{position});
+    }
+  }
+  // With subqueries in the row, a position need not be a value of the row.
+  if (evaluate.slots == nullptr) columns_ = distinct_columns(exprs_);
+}
+
+bool Projection::passes_rows_on() const noexcept {
+  if (columns_.size() != source_width_) return false;
+  for (uint32_t i = 0; i < columns_.size(); ++i)
+    if (columns_[i] != i) return false;
+  return true;
+}
+
+void Projection::move_columns(std::vector<Row>& rows) const {
+  CancelTicker ticker(evaluate_.cancel());
+  for (Row& row : rows) {
+    ticker.tick();
+    Row projected;
+    projected.reserve(columns_.size());
+    for (const uint32_t column : columns_) projected.push_back(std::move(row.at(column)));
+    row = std::move(projected);
+  }
+}
+
+std::vector<Row> Projection::apply(std::vector<Row> rows) const {
+  if (passes_rows_on()) {
+    for (Row& row : rows) row.resize(source_width_);
+    return rows;
+  }
+  if (!columns_.empty()) {
+    move_columns(rows);
+    return rows;
+  }
+  CancelTicker ticker(evaluate_.cancel());
+  for (Row& row : rows) {
+    ticker.tick();
+    Row projected;
+    projected.reserve(exprs_.size());
+    for (const Expr& expr : exprs_) projected.push_back(evaluate_(expr, row));
+    row = std::move(projected);
+  }
+  return rows;
+}
+
+}  // namespace vorlane

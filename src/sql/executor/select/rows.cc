@@ -1,0 +1,145 @@
+#include "sql/executor/select/rows.h"
+
+#include <algorithm>
+
+#include "base/cancel.h"
+#include "sql/eval/comparison.h"
+#include "sql/executor/aggregate/grouped_select.h"
+#include "sql/executor/row_evaluator.h"
+#include "sql/executor/select/projection.h"
+#include "sql/executor/sort/ordered_rows.h"
+#include "sql/parser/restrict.h"
+#include "sql/planner/output_columns.h"
+#include "sql/value/compare.h"
+#include "sql/value/type_mismatch.h"
+
+namespace vorlane {
+namespace {
+
+uint64_t row_count(const std::optional<Expr>& expr, uint64_t none, const StatementContext& statement) {
+  if (!expr) return none;
+  const Value value = eval_constant(*expr, statement);
+  if (value.tag() != ValueTag::Integer) throw type_mismatch("INTEGER", value);
+  return static_cast<uint64_t>(std::max<int64_t>(value.as_integer(), 0));
+}
+
+void filter_rows(std::vector<Row>& rows, const Expr& condition, const RowEvaluator& evaluate) {
+  const Expr bound = evaluate.bind(condition);
+  CancelTicker ticker(evaluate.cancel());
+  std::erase_if(rows, [&](const Row& row) {
+    ticker.tick();
+    return !is_true(evaluate(bound, row));
+  });
+}
+
+bool is_grouped(const SelectStmt& select) {
+  if (!select.group_by.empty() || select.having) return true;
+  const auto aggregates = [](const auto& item) { return expr_contains_aggregate(item.expr); };
+  return std::any_of(select.columns.begin(), select.columns.end(), aggregates) ||
+         std::any_of(select.order_by.begin(), select.order_by.end(), aggregates);
+}
+
+// A SELECT block without groups, on its way from the source's rows to its own.
+class PlainSelect {
+ public:
+  PlainSelect(const SelectRowsContext& context, const RowEvaluator& evaluate)
+      : select_(context.select),
+        evaluate_(evaluate),
+        output_(output_columns(select_.columns, context.source_columns)),
+        window_(select_.offset, select_.limit, context.statement),
+        projection_(select_.columns, context.source_columns, evaluate) {
+    const ColumnScope output_scope = scope_of(output_);
+    for (const OrderByItem& item : select_.order_by) {
+      const auto output = resolve_output_reference(item, output_scope);
+      const Collation collation =
+          output ? output_scope.collation_of(*output)
+                 : effective_collation(item.expr, evaluate.scope).value_or(Collation::Binary);
+      keys_.push_back({SortKey(item, collation), output, output ? Expr() : evaluate.bind(item.expr)});
+    }
+  }
+
+  QueryResult run(std::vector<Row> rows) const {
+    OrderedRows result{std::move(rows), {}};
+    if (!keys_.empty()) result.keys = read_keys(result.rows);
+    if (!select_.distinct && !sorts_by_output()) {
+      // What OFFSET and LIMIT cut away is never projected.
+      result.sort(window_.end(), evaluate_.cancel());
+      window_.cut(result.rows);
+      return {projection_.names(), projection_.apply(std::move(result.rows))};
+    }
+    result.rows = projection_.apply(std::move(result.rows));
+    if (result.keys) fill_output_keys(result);
+    if (select_.distinct) result.remove_repeats(collations_of(output_), evaluate_.cancel());
+    result.sort(window_.end(), evaluate_.cancel());
+    window_.cut(result.rows);
+    return {projection_.names(), std::move(result.rows)};
+  }
+
+ private:
+  struct Key {
+    SortKey order;
+    std::optional<uint32_t> output;  // the output column that it names
+    Expr expr;                       // else what is read from the source row
+  };
+
+  bool sorts_by_output() const {
+    return std::any_of(keys_.begin(), keys_.end(), [](const Key& key) { return key.output.has_value(); });
+  }
+
+  // The values of output columns are NULL until the rows are projected.
+  SortValues read_keys(const std::vector<Row>& rows) const {
+    std::vector<SortKey> orders;
+    for (const Key& key : keys_) orders.push_back(key.order);
+    SortValues values(std::move(orders), rows.size());
+    CancelTicker ticker(evaluate_.cancel());
+    for (const Row& row : rows) {
+      ticker.tick();
+      for (const Key& key : keys_) values.push_back(evaluate_(key.expr, row));
+    }
+    return values;
+  }
+
+  void fill_output_keys(OrderedRows& result) const {
+    for (size_t row = 0; row < result.rows.size(); ++row)
+      for (size_t i = 0; i < keys_.size(); ++i)
+        if (keys_[i].output) result.keys->of_row(row)[i] = result.rows[row][*keys_[i].output];
+  }
+
+  const SelectStmt& select_;
+  const RowEvaluator& evaluate_;
+  const std::vector<SourceColumn> output_;
+  const RowWindow window_;
+  const Projection projection_;
+  std::vector<Key> keys_;
+};
+
+// A position beyond the select list is an error even where there is no row.
+void check_order_positions(const SelectRowsContext& context) {
+  const ColumnScope output = scope_of(output_columns(context.select.columns, context.source_columns));
+  for (const OrderByItem& item : context.select.order_by)
+    if (item.output_ordinal) resolve_output_reference(item, output);
+}
+
+}  // namespace
+
+RowWindow::RowWindow(const std::optional<Expr>& offset_expr, const std::optional<Expr>& limit_expr,
+                     const StatementContext& statement)
+    : offset(row_count(offset_expr, 0, statement)), limit(row_count(limit_expr, UINT64_MAX, statement)) {}
+
+void RowWindow::cut(std::vector<Row>& rows) const {
+  rows.erase(rows.begin(), rows.begin() + static_cast<ptrdiff_t>(std::min<uint64_t>(offset, rows.size())));
+  if (rows.size() > limit) rows.resize(limit);
+}
+
+QueryResult process_select_rows(std::vector<Row> rows, const SelectRowsContext& context) {
+  const ColumnScope scope = scope_of(context.source_columns);
+  const RowEvaluator evaluate{context.statement, scope, context.slots};
+  poll_cancel(evaluate.cancel());
+  if (!context.select.order_by.empty()) check_order_positions(context);
+  if (!context.where_applied && context.select.where_clause)
+    filter_rows(rows, *context.select.where_clause, evaluate);
+  if (is_grouped(context.select)) return select_groups(std::move(rows), context, evaluate);
+  return PlainSelect(context, evaluate).run(std::move(rows));
+}
+
+}  // namespace vorlane

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "sql/eval/eval.h"
+#include "sql/parser/query.h"
+#include "sql/planner/source_column.h"
+#include "sql/value/result.h"
+
+namespace vorlane {
+
+// The rows that FROM made for one SELECT block, and what to make of them.
+struct SelectRowsContext {
+  const SelectStmt& select;
+  const StatementContext& statement;
+  const std::vector<SourceColumn>& source_columns;
+  size_t row_width;                  // the source columns and the values that were appended to each row
+  InputSlotSource* slots = nullptr;  // the results of correlated subqueries; may be null
+  bool where_applied = false;        // the rows are only those that WHERE lets pass
+};
+
+// All that follows FROM: WHERE, grouping, DISTINCT, ORDER BY, OFFSET and LIMIT, and the select list.
+QueryResult process_select_rows(std::vector<Row> rows, const SelectRowsContext& context);
+
+// OFFSET and LIMIT of a block or of a set operation, as numbers. A negative one counts as 0.
+struct RowWindow {
+  uint64_t offset = 0;
+  uint64_t limit = UINT64_MAX;
+
+  RowWindow(const std::optional<Expr>& offset, const std::optional<Expr>& limit,
+            const StatementContext& statement);
+
+  // How many rows must be in order before the window is cut.
+  uint64_t end() const noexcept { return limit > UINT64_MAX - offset ? UINT64_MAX : offset + limit; }
+  void cut(std::vector<Row>& rows) const;
+};
+
+}  // namespace vorlane

@@ -1,0 +1,44 @@
+#include "sql/executor/sort/row_set.h"
+
+#include <algorithm>
+
+#include "sql/eval/membership.h"
+
+namespace vorlane {
+
+Value collation_key_value(Collation collation, const Value& value) {
+  if (value.tag() == ValueTag::Interval) return normalize_for_collation(Collation::IntervalLength, value);
+  if (value.tag() != ValueTag::Array) return normalize_for_collation(collation, value);
+  if (!contains_interval(value)) return value;
+  std::vector<Value> elements;
+  for (const Value& element : value.as_array())
+    elements.push_back(collation_key_value(Collation::Binary, element));
+  return Value::array(std::move(elements));
+}
+
+RowSet::RowSet(std::vector<Collation> collations) : collations_(std::move(collations)) {
+  folds_texts_ = std::any_of(collations_.begin(), collations_.end(), [](Collation collation) {
+    return collation == Collation::NoCase || collation == Collation::Rtrim;
+  });
+}
+
+bool RowSet::needs_key(const Row& row) const noexcept {
+  return folds_texts_ || std::any_of(row.begin(), row.end(), contains_interval);
+}
+
+Row RowSet::key_of(const Row& row) const {
+  Row key;
+  key.reserve(row.size());
+  for (size_t i = 0; i < row.size(); ++i)
+    key.push_back(collation_key_value(i < collations_.size() ? collations_[i] : Collation::Binary, row[i]));
+  return key;
+}
+
+bool RowSet::insert(const Row& row) {
+  if (needs_key(row)) return keys_.insert(key_of(row)).second;
+  return !keys_.contains(row) && keys_.insert(row).second;
+}
+
+bool RowSet::contains(const Row& row) const { return keys_.contains(needs_key(row) ? key_of(row) : row); }
+
+}  // namespace vorlane

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "base/cancel.h"
+#include "sql/parser/expr.h"
+#include "sql/value/collation.h"
+#include "sql/value/value.h"
+
+namespace vorlane {
+
+// How one key of ORDER BY sorts.
+struct SortKey {
+  bool descending = false;
+  bool nulls_first = true;  // whatever the direction
+  Collation collation = Collation::Binary;
+
+  SortKey() = default;
+  // NULL counts as the smallest value unless the item says where it goes.
+  SortKey(const OrderByItem& item, Collation collation)
+      : descending(item.descending),
+        nulls_first(item.nulls_first.value_or(!item.descending)),
+        collation(collation) {}
+};
+
+// The values by which rows are sorted: for each row one for every key, computed once.
+class SortValues {
+ public:
+  SortValues(std::vector<SortKey> keys, size_t rows) : keys_(std::move(keys)) {
+    values_.reserve(keys_.size() * rows);
+  }
+
+  // Row after row, and in each row key after key.
+  void push_back(Value value) { values_.push_back(std::move(value)); }
+
+  size_t rows() const noexcept { return keys_.empty() ? 0 : values_.size() / keys_.size(); }
+  std::span<const SortKey> keys() const noexcept { return keys_; }
+  std::span<Value> of_row(size_t row) noexcept { return {values_.data() + row * keys_.size(), keys_.size()}; }
+  std::span<const Value> of_row(size_t row) const noexcept {
+    return {values_.data() + row * keys_.size(), keys_.size()};
+  }
+
+  // Those of some of the rows.
+  SortValues take(std::span<const uint32_t> rows);
+
+  // Whether row a comes before row b.
+  bool less(size_t a, size_t b) const noexcept;
+
+ private:
+  std::vector<SortKey> keys_;
+  std::vector<Value> values_;
+};
+
+// The numbers of the first `limit` rows, in order. Rows that are equal keep their order.
+std::vector<uint32_t> sorted_rows(const SortValues& values, uint64_t limit, const CancelFlag* cancel);
+
+// Keeps the rows with these numbers, in this order.
+std::vector<Row> take_rows(std::vector<Row> rows, std::span<const uint32_t> order);
+
+}  // namespace vorlane

@@ -1,0 +1,55 @@
+#include "sql/planner/output_columns.h"
+
+#include <fmt/format.h>
+
+#include "base/ascii.h"
+#include "sql/eval/comparison.h"
+#include "sql/parser/expr_text.h"
+#include "sql/parser/restrict.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+DataType output_type(const Expr& expr, const std::vector<SourceColumn>& source, const ColumnScope& scope) {
+  uint32_t position = ColumnScope::kMissing;
+  if (const auto* column = expr.as<ColumnExpr>()) position = scope.find(column->name);
+  if (const auto* column = expr.as<QualifiedColumnExpr>())
+    position = scope.find_qualified(column->table, column->column);
+  if (position < source.size()) return source[position].data_type;
+  return static_type(expr).value_or(ValueTag::Null);
+}
+
+}  // namespace
+
+std::string output_name(const SelectColumn& item) {
+  return item.alias ? *item.alias : expr_to_sql(item.expr);
+}
+
+std::vector<SourceColumn> output_columns(std::span<const SelectColumn> items,
+                                         const std::vector<SourceColumn>& source) {
+  const ColumnScope scope = scope_of(source);
+  std::vector<SourceColumn> output;
+  for (const SelectColumn& item : items) {
+    if (item.kind != SelectColumn::Expression) {
+      output.insert(output.end(), source.begin(), source.end());
+      continue;
+    }
+    output.push_back({output_name(item), output_type(item.expr, source, scope),
+                      effective_collation(item.expr, scope).value_or(Collation::Binary)});
+  }
+  return output;
+}
+
+std::optional<uint32_t> resolve_output_reference(const OrderByItem& item, const ColumnScope& output) {
+  if (item.output_ordinal) {
+    if (*item.output_ordinal >= output.size())
+      throw SqlError(SqlError::InvalidValue,
+                     fmt::format("ORDER BY position {} out of range", *item.output_ordinal + 1));
+    return item.output_ordinal;
+  }
+  if (item.output_name) return output.resolve(ascii_lower(*item.output_name));
+  return std::nullopt;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "sql/parser/query.h"
+#include "sql/planner/source_column.h"
+
+namespace vorlane {
+
+// The columns that a select list makes of rows with these columns.
+std::vector<SourceColumn> output_columns(std::span<const SelectColumn> items,
+                                         const std::vector<SourceColumn>& source);
+
+// The alias of an item, else the text of its expression.
+std::string output_name(const SelectColumn& item);
+
+// The output column that an item of ORDER BY names by position or by alias; nothing when it is an expression
+// over the source. Fails when there is no such column.
+std::optional<uint32_t> resolve_output_reference(const OrderByItem& item, const ColumnScope& output);
+
+}  // namespace vorlane

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "sql/eval/column_scope.h"
+#include "sql/value/data_type.h"
+
+namespace vorlane {
+
+// What is known about a column of rows that a statement reads or makes.
+struct SourceColumn {
+  std::string name;  // with the source in front where there are several: "t.a"
+  DataType data_type;
+  Collation collation = Collation::Binary;
+};
+
+inline ColumnScope scope_of(const std::vector<SourceColumn>& columns) {
+  std::vector<ScopeColumn> described;
+  described.reserve(columns.size());
+  for (const SourceColumn& column : columns) described.push_back({column.name, column.collation});
+  return ColumnScope(described);
+}
+
+inline std::vector<Collation> collations_of(const std::vector<SourceColumn>& columns) {
+  std::vector<Collation> collations;
+  for (const SourceColumn& column : columns) collations.push_back(column.collation);
+  return collations;
+}
+
+}  // namespace vorlane
