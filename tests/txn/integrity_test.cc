@@ -14,7 +14,6 @@
 #include "txn/file_header.h"
 #include "txn/overflow_chain.h"
 #include "txn/pending_free/chain_page.h"
-#include "txn/tree_writer.h"
 
 namespace vorlane {
 namespace {
@@ -288,23 +287,31 @@ TEST(IntegrityCheck, NamesWhatIsDamaged) {
   }
 }
 
-TEST(IntegrityCheck, TestsBothCommitsOfADatabaseAtRest) {
+TEST(IntegrityCheck, TestsBothCommitsWhenTheyDiffer) {
+  Image image;
+  std::string file = image.encode();
+  const auto check = [&] {
+    const auto manager = TxnManager::open(std::make_unique<MemoryIo>(file), test_keys(), {});
+    return integrity_check(*manager);
+  };
+  EXPECT_EQ(check().pages_checked, 8);
+  EXPECT_EQ(check().lost_pages, 0);
+
+  image.slot.entry_count = 3;
+  image.slot.seal(test_keys().mac_key);
+  file.replace(FileHeader::slot_place(1), CommitSlot::kSize, image.slot.encode());
+  EXPECT_EQ(check().pages_checked, 2 * 8);
+  EXPECT_EQ(describe(check()),
+            "entry_count_mismatch: the commit slot records 3 entries but the tree holds 0\n");
+}
+
+TEST(IntegrityCheck, LetsNobodyWriteMeanwhile) {
   const auto manager = TxnManager::create(std::make_unique<MemoryIo>(), test_keys(), {}, 1, {});
-  EXPECT_EQ(integrity_check(*manager).pages_checked, 1);
-  {
-    TreeWriter writer(*manager);
-    EXPECT_EQ(failure_of([&] { integrity_check(*manager); }), "a write transaction is already active");
-    writer.put("t", "key", "value");
-    writer.commit();
-  }
   CancelFlag cancel;
   cancel.trip();
   EXPECT_EQ(failure_of([&] { integrity_check(*manager, &cancel); }), "the operation was cancelled");
-
-  const IntegrityReport report = integrity_check(*manager);
-  EXPECT_EQ(describe(report), "");
-  EXPECT_EQ(report.pages_checked, 1 + 3);  // the default tree, then with it the directory and the table
-  EXPECT_EQ(report.lost_pages, 0);
+  const WriterLock writer = manager->lock_writer();
+  EXPECT_EQ(failure_of([&] { integrity_check(*manager); }), "a write transaction is already active");
 }
 
 }  // namespace
