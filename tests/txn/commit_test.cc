@@ -213,6 +213,31 @@ TEST(Commit, KeepsEntriesPagesAndHashesInOrder) {
     }
 }
 
+// A page is wiped by the commit after the one that freed it, and only once, even if the database is opened
+// anew.
+TEST(Commit, WipesFreePagesOnce) {
+  const StorageOptions options{.secure_delete = true};
+  const std::string zeros(kSealedPageSize, '\0');
+  RecordingIo::Record file;
+  auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), test_keys(), options, 1, {});
+  const auto count_wiped = [&](int first_key, int last_key) {
+    file.events.clear();
+    Writer writer(*manager);
+    for (int key = first_key; key < last_key; ++key) writer.put(std::to_string(key), std::string(1000, 'x'));
+    for (int key = last_key; key < first_key; ++key) writer.remove(std::to_string(key));
+    writer.commit();
+    return std::count_if(file.events.begin(), file.events.end(),
+                         [&](const Event& event) { return event.bytes == zeros; });
+  };
+  EXPECT_EQ(count_wiped(0, 1000), 0);
+  const PageId pages = manager->current_slot().high_water_mark;
+  EXPECT_LE(count_wiped(1000, 0), 1);
+  EXPECT_GE(count_wiped(0, 1), pages - 3);
+  EXPECT_LE(count_wiped(0, 1), 3);
+  manager = TxnManager::open(std::make_unique<RecordingIo>(file), test_keys(), options);
+  EXPECT_LE(count_wiped(0, 1), 3);
+}
+
 TEST(Commit, WritesNothingWhenNothingChanged) {
   RecordingIo::Record file;
   const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), test_keys(), {}, 1, {});
