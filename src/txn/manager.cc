@@ -6,6 +6,7 @@
 #include "base/storage_error.h"
 #include "crypto/blake3.h"
 #include "txn/file_header.h"
+#include "txn/write_txn.h"
 
 namespace vorlane {
 namespace {
@@ -173,11 +174,16 @@ void TxnManager::check_slot_seals() {
   v1_required_ = true;
 }
 
-WriterLock TxnManager::lock_writer() {
+std::optional<WriterLock> TxnManager::try_lock_writer() {
   check_process();
-  if (writer_active_.exchange(true, std::memory_order_acquire))
-    throw StorageError(StorageError::WriteTransactionActive);
+  if (writer_active_.exchange(true, std::memory_order_acquire)) return std::nullopt;
   return WriterLock(writer_active_, writer_);
+}
+
+WriterLock TxnManager::lock_writer() {
+  std::optional<WriterLock> lock = try_lock_writer();
+  if (!lock) throw StorageError(StorageError::WriteTransactionActive);
+  return std::move(*lock);
 }
 
 WriteStart TxnManager::start_write(WriterLock lock) {
@@ -189,12 +195,20 @@ WriteStart TxnManager::start_write(WriterLock lock) {
   return {std::move(lock), txn_id, base, std::move(allocator)};
 }
 
-WriteStart TxnManager::start_write() { return start_write(lock_writer()); }
+std::unique_ptr<WriteTxn> TxnManager::begin_write() {
+  return std::make_unique<WriteTxn>(*this, start_write(lock_writer()));
+}
 
-std::optional<WriteStart> TxnManager::start_write_at(uint64_t generation) {
+std::unique_ptr<WriteTxn> TxnManager::begin_write_at(uint64_t generation) {
   WriterLock lock = lock_writer();
-  if (generation != generation_) return std::nullopt;
-  return start_write(std::move(lock));
+  if (generation != generation_) return nullptr;
+  return std::make_unique<WriteTxn>(*this, start_write(std::move(lock)));
+}
+
+std::unique_ptr<WriteTxn> TxnManager::try_begin_write() {
+  std::optional<WriterLock> lock = try_lock_writer();
+  if (!lock) return nullptr;
+  return std::make_unique<WriteTxn>(*this, start_write(std::move(*lock)));
 }
 
 MerkleHash TxnManager::page_digest(PageId id) {

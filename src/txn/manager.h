@@ -129,13 +129,17 @@ class TxnManager {
 
   void check_process() const { fork_guard_.check(); }
 
-  // Throws `WriteTransactionActive` at once when somebody else has it.
+  // Nobody waits for the writer lock: while somebody else has it, these throw `WriteTransactionActive`.
   WriterLock lock_writer();
-
   // Throws, besides, `ReopenRequired` and `TxnIdExhausted`.
-  WriteStart start_write();
-  // Nothing, when there was a commit since that generation.
-  std::optional<WriteStart> start_write_at(uint64_t generation);
+  std::unique_ptr<WriteTxn> begin_write();
+  // Null when there was a commit since that generation.
+  std::unique_ptr<WriteTxn> begin_write_at(uint64_t generation);
+
+  // Null while somebody else has the writer lock.
+  std::unique_ptr<WriteTxn> try_begin_write();
+
+  WriteStart start_write(WriterLock lock);
 
   // The rest is for the holder of the writer lock.
 
@@ -155,7 +159,7 @@ class TxnManager {
   TxnManager(std::unique_ptr<PageIo> io, const StorageKeys& keys, const StorageOptions& options,
              CommitSlot slot, size_t active_slot);
 
-  WriteStart start_write(WriterLock lock);
+  std::optional<WriterLock> try_lock_writer();
 
   const ForkGuard fork_guard_;
   const std::unique_ptr<PageIo> io_;

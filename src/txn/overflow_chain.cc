@@ -1,7 +1,5 @@
 #include "txn/overflow_chain.h"
 
-#include <fmt/format.h>
-
 #include <array>
 #include <utility>
 
@@ -14,12 +12,6 @@
 
 namespace vorlane {
 namespace {
-
-template <class... Arguments>
-[[noreturn]] void fail(fmt::format_string<Arguments...> text, Arguments&&... arguments) {
-  throw StorageError(StorageError::CorruptOverflowChain,
-                     fmt::format(text, std::forward<Arguments>(arguments)...));
-}
 
 class ValueReader : public StrictChain {
  public:
@@ -43,21 +35,6 @@ OverflowDigest::OverflowDigest(uint32_t length) noexcept : hash_(label::kOverflo
   hash_.add(view(bytes));
 }
 
-OverflowChain::OverflowChain(PageId first, std::function<PagePtr(PageId)> load)
-    : first_(first), load_(std::move(load)), next_(first) {}
-
-PagePtr OverflowChain::next() {
-  if (next_ == 0) return {};
-  const PageId id = next_;
-  if (!met_.insert(id)) fail("overflow chain beginning at page:{} contains a cycle", first_);
-  PagePtr page = load_(id);
-  if (page->page_type() != PageType::Overflow) throw_invalid_page_type(*page);
-  const size_t length = overflow::payload_length(*page);
-  if (length > overflow::kCapacity) fail("overflow page page:{} declares {} bytes", id, length);
-  next_ = page->right_child();
-  return page;
-}
-
 void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<PagePtr(PageId)> load,
                          const CancelFlag* cancel, std::string& value) {
   const auto load_unless_cancelled = [&](PageId id) {
@@ -66,6 +43,26 @@ void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<P
   };
   ValueReader reader(chain, load_unless_cancelled, value);
   follow_overflow_chain(chain, scheme, reader);
+}
+
+OverflowRef write_overflow_chain(WritePages& pages, std::string_view value, const CancelFlag* cancel) {
+  const auto length = static_cast<uint32_t>(value.size());
+  OverflowDigest digest(length);
+  Page* first = nullptr;
+  Page* last = nullptr;
+  for (size_t place = 0; place < value.size(); place += overflow::kCapacity) {
+    poll_cancel(cancel);
+    const std::string_view piece = value.substr(place, overflow::kCapacity);
+    Page& page = pages.add(PageType::Overflow);
+    overflow::set_payload(page, piece);
+    digest.add(piece);
+    if (last != nullptr) last->set_right_child(page.page_id());
+    if (first == nullptr) first = &page;
+    last = &page;
+  }
+  last->set_right_child(0);
+  first->set_merkle_hash(digest.finish());
+  return {first->page_id(), length};
 }
 
 }  // namespace vorlane

@@ -11,7 +11,7 @@
 #include "page/leaf_node.h"
 #include "page/page.h"
 #include "txn/commit_slot.h"
-#include "txn/page_id_set.h"
+#include "txn/write_pages.h"
 
 namespace vorlane {
 
@@ -28,25 +28,12 @@ class OverflowDigest {
   Blake3 hash_;
 };
 
-// Goes along the chain of one long value. Whatever a single page can tell is tested here; whether the pieces
-// are the value, only the whole chain tells. `load` gives the pages.
-class OverflowChain {
- public:
-  OverflowChain(PageId first, std::function<PagePtr(PageId)> load);
-
-  // Null at the end. Throws `CorruptOverflowChain` or `InvalidPageType`.
-  PagePtr next();
-
- private:
-  const PageId first_;
-  const std::function<PagePtr(PageId)> load_;
-  PageId next_;
-  PageIdSet met_;
-};
-
 // Replaces `value` by the value of a chain, once its length, its number of pages and its digest are right.
 // The scheme is that of the commit which the pages belong to.
 void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<PagePtr(PageId)> load,
                          const CancelFlag* cancel, std::string& value);
+
+// Puts a value into a new chain.
+OverflowRef write_overflow_chain(WritePages& pages, std::string_view value, const CancelFlag* cancel);
 
 }  // namespace vorlane

@@ -1,6 +1,6 @@
 #include "txn/read_txn.h"
 
-#include <algorithm>
+#include <set>
 #include <utility>
 
 #include "base/storage_error.h"
@@ -18,14 +18,17 @@ constexpr size_t kMostKeptPages = 256;
 }  // namespace
 
 ReadTxn::ReadTxn(TxnManager& manager, Snapshots::Pin snapshot, ReadMemory memory)
-    : manager_(manager), snapshot_(std::move(snapshot)) {
+    : manager_(manager), snapshot_(std::move(snapshot)), committed_(manager.pages(), slot()) {
   if (memory.generation != generation()) return;
   pages_ = std::move(memory.branches);
   trees_ = std::move(memory.trees);
 }
 
 ReadTxn::ReadTxn(TxnManager& manager, Snapshots::Pin snapshot, std::shared_ptr<const WriteView> view)
-    : manager_(manager), snapshot_(std::move(snapshot)), view_(std::move(view)) {}
+    : manager_(manager),
+      snapshot_(std::move(snapshot)),
+      committed_(manager.pages(), slot()),
+      view_(std::move(view)) {}
 
 ReadMemory ReadTxn::take_memory() {
   if (view_ != nullptr) return {};
@@ -59,49 +62,25 @@ const PagePtr* ReadTxn::find_own(PageId id) const noexcept {
 
 const Page& ReadTxn::page(PageId id) {
   if (const PagePtr* own = find_own(id)) return **own;
-  return *pages_.emplace(id, fetch(id)).first->second;
+  return *pages_.emplace(id, committed_.fetch_page(id)).first->second;
 }
 
 void ReadTxn::scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) {
-  if (const PagePtr* own = find_own(ids.front())) {
-    pages.push_back(*own);
-    return;
-  }
-  // Another page may lie under a number that the write transaction uses anew.
-  const auto end = std::find_if(ids.begin(), ids.end(), [&](PageId id) {
-    return id >= slot().high_water_mark || (view_ != nullptr && view_->pages.contains(id));
-  });
-  const size_t before = pages.size();
-  manager_.pages().find_leaves({ids.begin(), end}, pages);
-  for (size_t i = before; i < pages.size(); ++i) check_belongs(*pages[i], ids[i - before]);
-  if (pages.size() == before) pages.push_back(fetch(ids.front()));
+  committed_.scan_pages(
+      ids, [this](PageId id) { return find_own(id); }, pages);
 }
 
-PagePtr ReadTxn::fetch(PageId id) {
-  check_bound(id);
-  PagePtr page = manager_.pages().fetch_page(id);
-  check_belongs(*page, id);
-  return page;
-}
-
-void ReadTxn::check_bound(PageId id) const {
-  if (id >= slot().high_water_mark) throw StorageError(StorageError::PageOutOfBounds, id);
-}
-
-void ReadTxn::check_belongs(const Page& page, PageId id) const {
-  if (page.page_id() != id || page.txn_id() > slot().txn_id)
-    throw StorageError(StorageError::DatabaseCorrupted);
+PagePtr ReadTxn::load_checked_page(PageId id) {
+  check();
+  return committed_.load_page(id);
 }
 
 // Long values are read past the cache, so that they put out nothing that is used more.
 void ReadTxn::read_overflow(OverflowRef chain, std::string& value) {
   if (budget != nullptr) budget->charge(chain.length);
   const auto load = [this](PageId id) {
-    if (const PagePtr* own = find_own(id)) return *own;
-    check_bound(id);
-    PagePtr page = manager_.pages().open_page(id);
-    check_belongs(*page, id);
-    return page;
+    const PagePtr* own = find_own(id);
+    return own != nullptr ? *own : committed_.open_page(id);
   };
   read_overflow_chain(chain, slot().merkle_scheme, load, cancel.get(), value);
 }
@@ -140,35 +119,42 @@ std::optional<TableRecord> ReadTxn::find_table(std::string_view name) {
 }
 
 std::optional<TableRecord> ReadTxn::read_record(std::string_view name) {
-  const bool shared = view_ == nullptr;  // the cache knows nothing of uncommitted changes
-  if (shared)
-    if (const auto known = snapshot_->table_names->find(name)) return known;
-  if (catalog_root() == kNoPage) return std::nullopt;
+  if (const auto known = snapshot_->table_names->find(name)) return known;
+  if (slot().catalog_root == kNoPage) return std::nullopt;
 
-  const Page& leaf = find_leaf(*this, catalog_root(), name, [](const Page&, size_t) {});
+  const Page& leaf = find_leaf(*this, slot().catalog_root, name, [](const Page&, size_t) {});
   const leaf_node::Place place = leaf_node::search(leaf, name);
   if (!place.found) return std::nullopt;
   const LeafCell cell = leaf_node::cell_at(leaf, place.slot);
   if (cell.type == ValueType::Tombstone) return std::nullopt;
   const TableRecord record = TableRecord::decode(cell.type == ValueType::Inline ? cell.value : "");
-  if (shared) snapshot_->table_names->add(name, record);
+  snapshot_->table_names->add(name, record);
   return record;
 }
 
 std::vector<std::string> ReadTxn::table_names() {
-  std::vector<std::string> names;
-  if (catalog_root() == kNoPage) return names;
-  TreeWalk walk(catalog_root());
-  while (!walk.done()) {
-    check();
-    const Page& leaf = page(walk.next());
-    if (walk.enter(leaf)) continue;
-    for (size_t slot = 0; slot < leaf.num_cells(); ++slot) {
-      const LeafCell cell = leaf_node::cell_at(leaf, slot);
-      if (cell.type != ValueType::Tombstone) names.emplace_back(cell.key);
+  std::set<std::string> names;
+  if (slot().catalog_root != kNoPage) {
+    TreeWalk walk(slot().catalog_root);
+    while (!walk.done()) {
+      check();
+      const Page& leaf = page(walk.next());
+      if (walk.enter(leaf)) continue;
+      for (size_t slot = 0; slot < leaf.num_cells(); ++slot) {
+        const LeafCell cell = leaf_node::cell_at(leaf, slot);
+        if (cell.type != ValueType::Tombstone) names.emplace_hint(names.end(), cell.key);
+      }
     }
   }
-  return names;
+  if (view_ != nullptr) {
+    for (const auto& [name, table] : view_->tables) {
+      if (table)
+        names.insert(name);
+      else
+        names.erase(name);
+    }
+  }
+  return {names.begin(), names.end()};
 }
 
 }  // namespace vorlane

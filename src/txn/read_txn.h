@@ -5,11 +5,13 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "base/hash.h"
 #include "txn/page_map.h"
+#include "txn/snapshot_pages.h"
 #include "txn/snapshots.h"
 #include "txn/table_names.h"
 #include "txn/txn.h"
@@ -22,8 +24,8 @@ class TxnManager;
 // never changes.
 struct WriteView {
   PageMap pages;
-  tsl::robin_map<std::string, TableRecord, BytesHash, std::equal_to<>> tables;  // all that it has opened
-  PageId catalog_root;                                                          // of its directory
+  // All that it has opened, and nothing for those that are gone. Its commit brings the directory up to date.
+  tsl::robin_map<std::string, std::optional<TableRecord>, BytesHash, std::equal_to<>> tables;
   TableRecord default_tree;
 };
 
@@ -56,8 +58,11 @@ class ReadTxn final : public Txn {
   // The tree that has no name.
   TreeInfo default_tree();
 
-  // The names of all trees in the directory, in order.
+  // The names of all tables, in order.
   std::vector<std::string> table_names();
+
+  // A page as it lies in the file, past the cache and with everything tested.
+  PagePtr load_checked_page(PageId id);
 
   const CommitSlot& slot() const noexcept { return snapshot_->slot; }
   uint64_t generation() const noexcept { return snapshot_->generation; }
@@ -68,17 +73,14 @@ class ReadTxn final : public Txn {
  private:
   using Trees = decltype(ReadMemory::trees);
 
-  PageId catalog_root() const noexcept { return view_ ? view_->catalog_root : slot().catalog_root; }
   std::optional<TableRecord> find_table(std::string_view name);
   std::optional<TableRecord> read_record(std::string_view name);
 
   const PagePtr* find_own(PageId id) const noexcept;
-  PagePtr fetch(PageId id);
-  void check_bound(PageId id) const;
-  void check_belongs(const Page& page, PageId id) const;
 
   TxnManager& manager_;
   const Snapshots::Pin snapshot_;
+  const SnapshotPages committed_;
   const std::shared_ptr<const WriteView> view_;  // may be null
   PageMap pages_;                                // that were handed out by reference
   Trees trees_;                                  // that were looked up

@@ -8,9 +8,10 @@ bool Txn::get(const TreeInfo& tree, std::string_view key, std::string& value) {
   check();
   const Page& leaf = find_leaf(*this, tree.root, key, [](const Page&, size_t) {});
   const leaf_node::Place place = leaf_node::search(leaf, key);
-  if (!place.found) return false;
+  return place.found && read_value(leaf_node::cell_at(leaf, place.slot), value);
+}
 
-  const LeafCell cell = leaf_node::cell_at(leaf, place.slot);
+bool Txn::read_value(const LeafCell& cell, std::string& value) {
   switch (cell.type) {
     case ValueType::Tombstone:
       return false;

@@ -73,6 +73,10 @@ class Txn {
 
   // A cursor adds the entries that it stepped over once, when it ends.
   VisitCounters visits;
+
+ protected:
+  // Replaces `value` by that of a cell. False for a tombstone.
+  bool read_value(const LeafCell& cell, std::string& value);
 };
 
 }  // namespace vorlane

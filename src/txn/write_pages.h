@@ -27,8 +27,20 @@ class WritePages {
 
   // Good until the page is changed or freed.
   const Page& page(PageId id) {
+    const PagePtr* const known = find(id);
+    return known != nullptr ? **known : load(id);
+  }
+
+  // Null when the transaction has not had this page yet.
+  const PagePtr* find(PageId id) const {
     const auto found = map_.find(id);
-    return found != map_.end() ? *found->second : load(id);
+    return found != map_.end() ? &found->second : nullptr;
+  }
+
+  // For pages that are wanted once: those that are loaded for this are not kept.
+  PagePtr peek(PageId id) const {
+    const PagePtr* const known = find(id);
+    return known != nullptr ? *known : load_(id);
   }
 
   // A new, empty page.

@@ -85,7 +85,7 @@ class Writer {
  public:
   explicit Writer(TxnManager& manager)
       : manager_(manager),
-        start_(manager.start_write()),
+        start_(manager.start_write(manager.lock_writer())),
         pages_(start_.txn_id, start_.allocator,
                [&manager](PageId id) { return manager.pages().fetch_page(id); }) {
     request_.default_tree.root = start_.base.root;

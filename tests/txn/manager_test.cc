@@ -12,7 +12,7 @@
 #include "io/memory_io.h"
 #include "support/temporary_folder.h"
 #include "txn/file_header.h"
-#include "txn/tree_writer.h"
+#include "txn/write_txn.h"
 
 namespace vorlane {
 namespace {
@@ -37,6 +37,12 @@ std::unique_ptr<TxnManager> create_in_memory() {
 
 std::unique_ptr<TxnManager> open_bytes(std::string bytes, const StorageOptions& options = {}) {
   return TxnManager::open(std::make_unique<MemoryIo>(std::move(bytes)), test_keys(), options);
+}
+
+void commit_nothing(TxnManager& manager) {
+  auto txn = manager.begin_write();
+  txn->force_rewrite({});
+  commit(std::move(txn));
 }
 
 template <class Operation>
@@ -64,7 +70,7 @@ TEST(TxnManager, KeepsANewDatabaseInItsFile) {
   EXPECT_EQ(slot.txn_id, 1);
   EXPECT_EQ(slot.high_water_mark, 1);
   EXPECT_EQ(slot.key_check, Digest32{5});
-  EXPECT_EQ(manager->start_write().txn_id, 2);
+  EXPECT_EQ(manager->begin_write()->txn_id(), 2);
   EXPECT_TRUE(manager->v1_required());
   EXPECT_EQ(FileHeader::read(manager->io()).file_id, 77);
 
@@ -79,8 +85,8 @@ TEST(TxnManager, KeepsANewDatabaseInItsFile) {
 // What is left of a database after two commits, and what opening makes of it.
 TEST(TxnManager, ChoosesTheSlotOfTheLastCompleteCommit) {
   const auto manager = create_in_memory();
-  TreeWriter(*manager).commit();  // transaction 2, slot 1
-  TreeWriter(*manager).commit();  // transaction 3, slot 0
+  commit_nothing(*manager);  // transaction 2, slot 1
+  commit_nothing(*manager);  // transaction 3, slot 0
   const std::string bytes = read_all(manager->io());
   const Key32 mac_key = test_keys().mac_key;
 
@@ -129,7 +135,7 @@ TEST(TxnManager, ChoosesTheSlotOfTheLastCompleteCommit) {
     EXPECT_EQ(error_of([&] { again = open_bytes(changed); }), error);
     if (again == nullptr) continue;
     EXPECT_EQ(again->current_slot().txn_id, opened);
-    EXPECT_EQ(again->start_write().txn_id, opened + 1);
+    EXPECT_EQ(again->begin_write()->txn_id(), opened + 1);
     const FileHeader left = FileHeader::read(again->io());
     const size_t place = left.slots[0].txn_id == opened ? 0 : 1;
     EXPECT_EQ(left.slots[1 - place].txn_id, other);
@@ -150,21 +156,22 @@ TEST(TxnManager, ChoosesTheSlotOfTheLastCompleteCommit) {
 TEST(TxnManager, HasOneWriterAtATime) {
   const auto manager = create_in_memory();
   {
-    const WriteStart writer = manager->start_write();
-    EXPECT_EQ(writer.txn_id, 2);
-    EXPECT_EQ(error_of([&] { manager->start_write(); }), StorageError::WriteTransactionActive);
+    const auto writer = manager->begin_write();
+    EXPECT_EQ(writer->txn_id(), 2);
+    EXPECT_FALSE(manager->try_begin_write());
+    EXPECT_EQ(error_of([&] { manager->begin_write(); }), StorageError::WriteTransactionActive);
     EXPECT_EQ(error_of([&] { manager->lock_writer(); }), StorageError::WriteTransactionActive);
   }
-  EXPECT_EQ(manager->start_write_at(0)->txn_id, 3);
-  TreeWriter(*manager).commit();
+  EXPECT_EQ(manager->begin_write_at(0)->txn_id(), 3);
+  commit_nothing(*manager);
   EXPECT_EQ(manager->generation(), 1);
-  EXPECT_FALSE(manager->start_write_at(0));
-  EXPECT_EQ(manager->start_write_at(1)->txn_id, 5);
+  EXPECT_FALSE(manager->begin_write_at(0));
+  EXPECT_EQ(manager->begin_write_at(1)->txn_id(), 5);
 
   manager->lock_writer()->next_txn_id = TxnId{1} << 63;
-  EXPECT_EQ(error_of([&] { manager->start_write(); }), StorageError::TxnIdExhausted);
+  EXPECT_EQ(error_of([&] { manager->begin_write(); }), StorageError::TxnIdExhausted);
   manager->lock_writer()->reopen_required = true;
-  EXPECT_EQ(error_of([&] { manager->start_write(); }), StorageError::ReopenRequired);
+  EXPECT_EQ(error_of([&] { manager->begin_write(); }), StorageError::ReopenRequired);
   manager->lock_writer();
 }
 
@@ -176,7 +183,7 @@ TEST(TxnManager, ServesOnlyTheProcessThatOpenedIt) {
   if (child == 0) {
     const auto locked = StorageError::DatabaseLocked;
     const bool refused = error_of([&] { manager->begin_read(); }) == locked &&
-                         error_of([&] { manager->start_write(); }) == locked &&
+                         error_of([&] { manager->begin_write(); }) == locked &&
                          error_of([&] { txn->page(0); }) == locked;
     txn.reset();
     manager.reset();

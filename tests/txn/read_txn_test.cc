@@ -1,5 +1,6 @@
 #include "txn/read_txn.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -9,10 +10,11 @@
 
 #include "base/storage_error.h"
 #include "io/memory_io.h"
+#include "page/overflow.h"
 #include "txn/cursor.h"
 #include "txn/manager.h"
 #include "txn/overflow_chain.h"
-#include "txn/tree_writer.h"
+#include "txn/write_txn.h"
 
 namespace vorlane {
 namespace {
@@ -40,15 +42,17 @@ class ReadTxnTest : public testing::Test {
   static constexpr int kRows = 20000;
 
   void fill(const std::string& table) {
-    TreeWriter writer(*manager_);
-    for (int i = 0; i < kRows; ++i) writer.put(table, number_key(i), "value of " + std::to_string(i));
-    writer.commit();
+    auto writer = manager_->begin_write();
+    OpenTable& rows = writer->create_table(table);
+    for (int i = 0; i < kRows; ++i) writer->insert(rows, number_key(i), "value of " + std::to_string(i));
+    commit(std::move(writer));
   }
 
   void put(const std::string& table, const std::string& key, const std::string& value) {
-    TreeWriter writer(*manager_);
-    writer.put(table, key, value);
-    writer.commit();
+    auto writer = manager_->begin_write();
+    OpenTable* const known = writer->find_table(table);
+    writer->insert(known ? *known : writer->create_table(table), key, value);
+    commit(std::move(writer));
   }
 
   void flip_byte_of_page(PageId id) {
@@ -144,8 +148,8 @@ TEST_F(ReadTxnTest, ReportsPagesThatAreNotItsOwn) {
               "page page:" + std::to_string(root) + " failed MAC verification: data has been tampered with");
 }
 
-TEST_F(ReadTxnTest, FindsTheNewestStateOfATable) {
-  // Two names that a commit slot cannot tell apart.
+// Old files have tables that a commit slot cannot tell apart.
+TEST_F(ReadTxnTest, RefusesTablesThatItCouldMistake) {
   std::unordered_map<uint32_t, std::string> hashes;
   std::string twin, other;
   for (int i = 0; other.empty(); ++i) {
@@ -153,68 +157,67 @@ TEST_F(ReadTxnTest, FindsTheNewestStateOfATable) {
     const auto [first, is_new] = hashes.emplace(named_table_hash(name), name);
     if (!is_new) twin = first->second, other = name;
   }
+  const auto message = [](const std::string& name, const std::string& existing) {
+    return fmt::format("table name {} collides with existing table {} in commit-slot hash 0x{:08x}", name,
+                       existing, named_table_hash(name));
+  };
+  put(twin, "a", "old");
+  put("t", "a", "old");
+  EXPECT_EQ(message_of([&] { put(other, "a", "new"); }), message(other, twin));
+  EXPECT_EQ(message_of([&] { manager_->begin_write()->rename_table("t", other); }), message(other, twin));
 
-  for (const std::string& table : {std::string("listed"), std::string("ignored"), twin, other})
-    put(table, "a", "old");
-  EXPECT_EQ(get(*manager_->begin_read(), twin, "a"), "old");
-  {
-    TreeWriter writer(*manager_);
-    writer.put("listed", "a", "new");
-    writer.put("listed", "b", "new");
-    const TableState& tree = writer.tree("listed");
-    writer.commit({{named_table_hash("listed"), tree.entry_count, tree.root, tree.depth, true},
-                   {named_table_hash("ignored"), 9, 0, 0},
-                   {named_table_hash(twin), 1, tree.root, tree.depth}});
-  }
-  const auto txn = manager_->begin_read();
-  EXPECT_EQ(get(*txn, "listed", "a"), "new");
-  EXPECT_EQ(txn->find_tree("listed")->entries, 2);
-  EXPECT_EQ(get(*txn, "ignored", "a"), "old");
-  EXPECT_EQ(get(*txn, "missing", "a"), "no table");
-  EXPECT_EQ(txn->table_names().size(), 4);
-  for (const auto& [name, existing] : {std::pair(twin, other), std::pair(other, twin)})
-    EXPECT_TRUE(message_of([&] {
-                  txn->find_tree(name);
-                }).starts_with("table name " + name + " collides with existing table " + existing));
+  WriteStart start = manager_->start_write(manager_->lock_writer());
+  WritePages pages(start.txn_id, start.allocator,
+                   [&](PageId id) { return manager_->pages().fetch_page(id); });
+  TableState directory{.root = start.base.catalog_root};
+  BTree records(pages, directory);
+  records.find(twin);
+  const std::string record(records.cell().value);
+  records.find(other);
+  records.insert({other, ValueType::Inline, record});
+  commit(*manager_, start, pages, {.default_tree = {start.base.root}, .catalog_root = directory.root});
+  std::string file(manager_->io().file_size(), '\0');
+  manager_->io().read_at(0, file);
+  const auto again = TxnManager::open(std::make_unique<MemoryIo>(std::move(file)), {}, {});
+  const auto txn = again->begin_read();
+  EXPECT_EQ(message_of([&] { txn->find_tree(twin); }), message(twin, other));
+  EXPECT_EQ(message_of([&] { txn->find_tree(other); }), message(other, twin));
+  EXPECT_EQ(get(*txn, "t", "a"), "old");
 }
 
 TEST_F(ReadTxnTest, ReadsWhatAWriterHasNotCommitted) {
-  put("changed", "a", "old");
-  put("dropped", "a", "old");
-  put("same", "a", "old");
-  TreeWriter writer(*manager_);
-  writer.put("changed", "a", "new");
-  writer.put_long("created", "a", std::string(20000, 'x'));
-  writer.drop("dropped");
-  const auto view = writer.view();
-  writer.put("changed", "a", "too late");
+  for (const char* table : {"changed", "dropped", "same"}) put(table, "a", "old");
+  const auto writer = manager_->begin_write();
+  OpenTable& changed = writer->open_table("changed");
+  writer->insert(changed, "a", "new");
+  writer->insert(writer->create_table("created"), "a", std::string(20000, 'x'));
+  writer->drop_table("dropped");
+  const auto uncommitted = writer->reader();
+  writer->insert(changed, "a", "too late");
 
   const auto committed = manager_->begin_read();
   for (const char* table : {"changed", "dropped", "same"}) EXPECT_EQ(get(*committed, table, "a"), "old");
   EXPECT_EQ(get(*committed, "created", "a"), "no table");
 
-  const auto uncommitted = manager_->begin_read_of(view);
   EXPECT_FALSE(uncommitted->is_committed());
   for (const auto& txn : {uncommitted->reader(), uncommitted->reader()}) {
     EXPECT_EQ(get(*txn, "changed", "a"), "new");
     EXPECT_EQ(get(*txn, "created", "a"), std::string(20000, 'x'));
     EXPECT_EQ(get(*txn, "dropped", "a"), "no table");
     EXPECT_EQ(get(*txn, "same", "a"), "old");
+    EXPECT_EQ(txn->table_names(), std::vector<std::string>({"changed", "created", "same"}));
   }
 }
 
 TEST_F(ReadTxnTest, ChargesLongValues) {
   const std::string value(50000, 'v');
-  TreeWriter writer(*manager_);
-  writer.put_long("t", "a", value);
-  writer.commit();
+  put("t", "a", value);
   const auto txn = manager_->begin_read();
   txn->budget = std::make_shared<ReadBudget>(60000, 55000);
   EXPECT_EQ(get(*txn, "t", "a"), value);
   EXPECT_EQ(message_of([&] { get(*txn, "t", "a"); }),
             "read materialization budget exceeded: value is 50000 bytes, per-value limit is 55000 bytes, "
-            "10000 bytes "
-            "remain");
+            "10000 bytes remain");
 }
 
 // Chains of three pages, with something wrong in each.
@@ -252,7 +255,7 @@ TEST(OverflowChain, TellsWhatIsWrong) {
       {"overflow chain beginning at page:1 contains a cycle",
        [&] { page_make_mut(pages[2]).set_right_child(1); },
        {1, length}},
-      {"overflow chain beginning at page:1 has too many pages", [] {}, {1, 2 * kFull}},
+      {"overflow chain beginning at page:1 has too many pages", [] {}, {1, static_cast<uint32_t>(2 * kFull)}},
       {"overflow chain beginning at page:1 stores 16185 bytes, expected 16186", [] {}, {1, length + 1}},
       {"overflow page page:2 declares 8093 bytes",
        [&] { store_le<uint32_t>(page_make_mut(pages[2]).body().data() + PageHeader::kSize, kFull + 1); },

@@ -1,0 +1,102 @@
+#include <array>
+
+#include "base/byte_order.h"
+#include "base/utf8.h"
+#include "txn/free_tree.h"
+#include "txn/overflow_chain.h"
+#include "txn/write_txn.h"
+
+namespace vorlane {
+namespace {
+
+constexpr std::string_view kSyncNodeIdKey = "__vorlane_node_id";
+
+void check_sizes(std::string_view key, std::string_view value) {
+  if (key.size() > WriteTxn::kMaxKey)
+    throw StorageError(StorageError::KeyTooLarge, key.size(), WriteTxn::kMaxKey);
+  if (value.size() > OverflowRef::kMaxLength)
+    throw StorageError(StorageError::ValueTooLarge, value.size(), OverflowRef::kMaxLength);
+}
+
+std::optional<PageId> chain_of(const LeafCell& cell) {
+  if (cell.type != ValueType::Overflow) return std::nullopt;
+  return OverflowRef::decode(cell.value).first_page;
+}
+
+}  // namespace
+
+BTree WriteTxn::tree_of(OpenTable& table) {
+  if (!table.exists()) throw StorageError(StorageError::TableNotFound, to_utf8_lossy(table.name));
+  return BTree(pages_, table.tree);
+}
+
+bool WriteTxn::get(OpenTable& table, std::string_view key, std::string& value) {
+  check();
+  BTree tree = tree_of(table);
+  return tree.find(key) && read_value(tree.cell(), value);
+}
+
+bool WriteTxn::insert(OpenTable& table, std::string_view key, std::string_view value) {
+  check();
+  check_sizes(key, value);
+  BTree tree = tree_of(table);
+  const bool is_known = find_entry(tree, table, key);
+  put(tree, is_known, key, value);
+  return !is_known;
+}
+
+bool WriteTxn::insert_if_absent(OpenTable& table, std::string_view key, std::string_view value) {
+  check();
+  check_sizes(key, value);
+  BTree tree = tree_of(table);
+  if (find_entry(tree, table, key)) return false;
+  put(tree, false, key, value);
+  return true;
+}
+
+bool WriteTxn::remove(OpenTable& table, std::string_view key) {
+  check();
+  BTree tree = tree_of(table);
+  if (!find_entry(tree, table, key)) return false;
+  change([&] {
+    const std::optional<PageId> chain = chain_of(tree.cell());
+    tree.remove();
+    if (chain) free_overflow_chain(pages_, *chain, cancel.get());
+  });
+  table.verified_key.reset();
+  return true;
+}
+
+bool WriteTxn::find_entry(BTree& tree, OpenTable& table, std::string_view key) {
+  if (!tree.find(key)) return false;
+  if (tree.cell().type != ValueType::Tombstone) [[likely]]
+    return true;
+  change([&] {
+    ++table.tree.entry_count;  // which leaves tombstones out
+    tree.remove();
+  });
+  return tree.find(key);
+}
+
+void WriteTxn::put(BTree& tree, bool is_known, std::string_view key, std::string_view value) {
+  change([&] {
+    std::array<char, OverflowRef::kSize> reference;
+    LeafCell cell{key, ValueType::Inline, value};
+    if (value.size() > kMaxInlineValue) {
+      reference = write_overflow_chain(pages_, value, cancel.get()).encode();
+      cell = {key, ValueType::Overflow, {reference.data(), reference.size()}};
+    }
+    if (!is_known) return tree.insert(cell);
+    const std::optional<PageId> old_chain = chain_of(tree.cell());
+    tree.replace(cell);
+    if (old_chain) free_overflow_chain(pages_, *old_chain, cancel.get());
+  });
+}
+
+void WriteTxn::store_sync_node_id(uint64_t id) {
+  std::array<char, sizeof id> bytes;
+  store_be<uint64_t>(bytes.data(), id);
+  insert(default_table(), kSyncNodeIdKey, {bytes.data(), bytes.size()});
+}
+
+}  // namespace vorlane

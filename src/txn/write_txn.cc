@@ -1,0 +1,175 @@
+#include "txn/write_txn.h"
+
+#include <utility>
+
+#include "base/utf8.h"
+#include "txn/commit.h"
+#include "txn/free_tree.h"
+#include "txn/overflow_chain.h"
+
+namespace vorlane {
+
+WriteTxn::WriteTxn(TxnManager& manager, WriteStart start)
+    : manager_(manager),
+      start_(std::move(start)),
+      committed_(manager.pages(), start_.base),
+      pages_(start_.txn_id, std::move(start_.allocator),
+             [this](PageId id) { return committed_.fetch_page(id); }),
+      tables_(manager, start_.base) {}
+
+uint64_t commit(std::unique_ptr<WriteTxn> txn) { return txn->commit(); }
+
+uint64_t WriteTxn::commit() {
+  check();
+  CommitRequest request = tables_.describe(pages_);
+  request.force = force_commit_;
+  return vorlane::commit(manager_, start_, pages_, request);
+}
+
+void WriteTxn::check() const {
+  manager_.check_process();
+  if (failure_) throw StorageError(*failure_);
+  poll_cancel(cancel.get());
+}
+
+void WriteTxn::poison(const std::exception_ptr& failure) noexcept {
+  if (failure_) return;
+  failure_ = StorageError::TransactionFailed;
+  try {
+    std::rethrow_exception(failure);
+  } catch (const StorageError& error) {
+    if (error.kind() == StorageError::Interrupted || error.kind() == StorageError::TxnIdExhausted)
+      failure_ = error.kind();
+  } catch (...) {
+  }
+}
+
+// Reads.
+
+std::optional<TreeInfo> WriteTxn::find_tree(std::string_view name) {
+  const OpenTable* const table = find_table(name);
+  if (table == nullptr) return std::nullopt;
+  const TableState& tree = table->tree;
+  return TreeInfo{tree.root, tree.depth, tree.entry_count, page(tree.root).txn_id()};
+}
+
+void WriteTxn::scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) {
+  committed_.scan_pages(
+      ids, [this](PageId id) { return pages_.find(id); }, pages);
+}
+
+void WriteTxn::read_overflow(OverflowRef chain, std::string& value) {
+  if (budget != nullptr) budget->charge(chain.length);
+  const auto load = [this](PageId id) {
+    const PagePtr* own = pages_.find(id);
+    return own != nullptr ? *own : committed_.open_page(id);
+  };
+  read_overflow_chain(chain, start_.base.merkle_scheme, load, cancel.get(), value);
+}
+
+std::unique_ptr<ReadTxn> WriteTxn::reader() {
+  check();
+  std::shared_ptr<const WriteView> view = view_.lock();
+  if (view == nullptr || view_mutation_count_ != mutation_count_) {
+    view = make_view();
+    view_ = view;
+    view_mutation_count_ = mutation_count_;
+  }
+  std::unique_ptr<ReadTxn> reader = manager_.begin_read_of(std::move(view));
+  reader->cancel = cancel;
+  reader->budget = budget;
+  reader->visits = visits;
+  return reader;
+}
+
+std::shared_ptr<const WriteView> WriteTxn::make_view() {
+  auto view = std::make_shared<WriteView>();
+  for (const auto& [id, page] : pages_.map())
+    if (page->txn_id() >= start_.txn_id) view->pages.emplace(id, page);
+  for (const OpenTable* table : tables_.all())
+    view->tables[table->name] = table->exists() ? std::optional(table->record()) : std::nullopt;
+  view->default_tree = default_table().record();
+  return view;
+}
+
+// Tables.
+
+OpenTable* WriteTxn::find_table(std::string_view name) {
+  check();
+  OpenTable& table = tables_.at(name, cancel);
+  return table.exists() ? &table : nullptr;
+}
+
+OpenTable& WriteTxn::open_table(std::string_view name) {
+  OpenTable* const table = find_table(name);
+  if (table == nullptr) throw StorageError(StorageError::TableNotFound, to_utf8_lossy(name));
+  return *table;
+}
+
+OpenTable& WriteTxn::create_table(std::string_view name) {
+  check();
+  OpenTable& table = tables_.at(name, cancel);
+  tables_.check_is_free(table, nullptr);
+  change([&] { table.tree = {.root = add_empty_tree()}; });
+  return table;
+}
+
+void WriteTxn::drop_table(std::string_view name) {
+  OpenTable& table = open_table(name);
+  change([&] {
+    free_tree(pages_, table.tree.root, cancel.get());
+    table.tree = {};
+  });
+  table.verified_key.reset();
+}
+
+void WriteTxn::rename_table(std::string_view name, std::string_view new_name) {
+  OpenTable& table = open_table(name);
+  OpenTable& renamed = tables_.at(new_name, cancel);
+  tables_.check_is_free(renamed, &table);
+  change([&] { renamed.tree = std::exchange(table.tree, {}); });
+  table.verified_key.reset();
+}
+
+uint64_t WriteTxn::clear_table(OpenTable& table) {
+  check();
+  const uint64_t entries = table.tree.entry_count;
+  change([&] {
+    free_tree(pages_, table.tree.root, cancel.get());
+    table.tree = {.root = add_empty_tree()};
+  });
+  table.verified_key.reset();
+  return entries;
+}
+
+void WriteTxn::force_rewrite(const std::vector<std::string>& names) {
+  std::vector<OpenTable*> tables;
+  for (const std::string& name : names) tables.push_back(&open_table(name));
+  for (OpenTable* table : tables) table->rewrite = true;
+  force_commit_ = true;
+  ++mutation_count_;
+}
+
+// Savepoints.
+
+WriteTxn::Savepoint WriteTxn::set_savepoint() {
+  const TxnId next = start_.lock->take_txn_id();
+  Savepoint savepoint;
+  savepoint.tables = tables_.mark();
+  savepoint.fk_checks = deferred_fk_checks.size();
+  savepoint.mutation_count = mutation_count_;
+  savepoint.failure = failure_;
+  savepoint.pages = pages_.set_savepoint(next);
+  return savepoint;
+}
+
+void WriteTxn::roll_back_to(const Savepoint& savepoint) {
+  change([&] { pages_.roll_back(savepoint.pages, start_.lock->take_txn_id()); });
+  tables_.roll_back(savepoint.tables);
+  deferred_fk_checks.resize(savepoint.fk_checks);
+  mutation_count_ = savepoint.mutation_count;
+  failure_ = savepoint.failure;
+  view_.reset();
+}
+
+}  // namespace vorlane

@@ -1,0 +1,155 @@
+#pragma once
+
+#include <cstdint>
+#include <exception>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/storage_error.h"
+#include "txn/btree.h"
+#include "txn/manager.h"
+#include "txn/open_tables.h"
+#include "txn/read_txn.h"
+#include "txn/snapshot_pages.h"
+#include "txn/txn.h"
+#include "txn/write_pages.h"
+
+namespace vorlane {
+
+// A foreign-key check that waits for the end of the transaction.
+struct PendingFkCheck {
+  std::string child_table;
+  std::string child_key;  // of the row, as it is stored
+  std::vector<std::string> child_columns;
+  std::string parent_table;
+  std::vector<std::string> parent_columns;
+};
+
+// Changes the database: nobody else sees anything of it before it is committed, and without a commit nothing
+// has happened. There is one at a time, and it serves one thread.
+//
+// An operation that fails before it has changed anything, for want of a table or because of a key that is too
+// long, leaves the transaction as it was. Any other failure poisons it: whatever follows fails as well, the
+// commit included, until the transaction is rolled back to an earlier savepoint.
+class WriteTxn final : public Txn {
+ public:
+  static constexpr size_t kMaxKey = 2048;
+  static constexpr size_t kMaxInlineValue = 1920;  // longer ones lie in pages of their own
+
+  WriteTxn(TxnManager& manager, WriteStart start);
+
+  std::optional<TreeInfo> find_tree(std::string_view name) override;
+  const Page& page(PageId id) override { return pages_.page(id); }
+  void scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) override;
+  void read_overflow(OverflowRef chain, std::string& value) override;
+  std::unique_ptr<ReadTxn> reader() override;
+  void check() const override;
+  WriteTxn* writer() noexcept override { return this; }
+  bool is_committed() const noexcept override { return false; }
+
+  // Tables. Who works on one holds the OpenTable, so that its name is looked up once.
+
+  OpenTable* find_table(std::string_view name);  // null when there is none
+  OpenTable& open_table(std::string_view name);  // throws `TableNotFound`
+  OpenTable& create_table(std::string_view name);
+  void drop_table(std::string_view name);
+  void rename_table(std::string_view name, std::string_view new_name);
+  // Removes all entries and returns how many there were.
+  uint64_t clear_table(OpenTable& table);
+
+  // The tree without a name, which is always there.
+  OpenTable& default_table() noexcept { return tables_.default_table(); }
+
+  // Entries. Neighbouring keys, and the same key again, are found without a search from the root. Keys and
+  // values that are put in must not lie in a page of this transaction that nobody holds.
+
+  using Txn::get;
+  bool get(OpenTable& table, std::string_view key, std::string& value);
+  // Returns whether the key is new. Otherwise its value is replaced.
+  bool insert(OpenTable& table, std::string_view key, std::string_view value);
+  // Returns whether the key is new. Otherwise nothing happens.
+  bool insert_if_absent(OpenTable& table, std::string_view key, std::string_view value);
+  // Returns whether there was such a key.
+  bool remove(OpenTable& table, std::string_view key);
+
+  // Lets the commit write the directory's records of these tables anew, in a file that older versions wrote.
+  void force_rewrite(const std::vector<std::string>& names);
+
+  // The number under which other copies of the database know this one.
+  void store_sync_node_id(uint64_t id);
+
+  // Savepoints. One is void when the transaction was rolled back to an earlier one.
+
+  class Savepoint {
+   private:
+    friend class WriteTxn;
+
+    WritePages::Mark pages;
+    OpenTables::Mark tables;
+    size_t fk_checks;
+    uint64_t mutation_count;
+    std::optional<StorageError::Kind> failure;
+  };
+
+  Savepoint set_savepoint();
+  void roll_back_to(const Savepoint& savepoint);
+
+  // No other write transaction of this database has the same.
+  TxnId txn_id() const noexcept { return start_.txn_id; }
+
+  // Grows with every change that is tried. A statement that failed has changed nothing if it stands still.
+  uint64_t mutation_count() const noexcept { return mutation_count_; }
+
+  // For a statement that failed when a part of its changes was made.
+  void poison(const std::exception_ptr& failure) noexcept;
+
+  // In the order in which they came. Rolling back removes those at the end: whoever changes the list in other
+  // ways must leave what was there at the last savepoint in its place.
+  std::vector<PendingFkCheck> deferred_fk_checks;
+
+ private:
+  friend uint64_t commit(std::unique_ptr<WriteTxn> txn);
+
+  // All changes of trees are made in here.
+  template <class Change>
+  void change(const Change& make) {
+    ++mutation_count_;
+    try {
+      make();
+    } catch (...) {
+      poison(std::current_exception());
+      throw;
+    }
+  }
+
+  std::shared_ptr<const WriteView> make_view();
+  PageId add_empty_tree() { return pages_.add(PageType::Leaf).page_id(); }
+
+  BTree tree_of(OpenTable& table);
+  // Older versions left tombstones in the place of entries. One that is met where something is to change
+  // goes.
+  bool find_entry(BTree& tree, OpenTable& table, std::string_view key);
+  void put(BTree& tree, bool is_known, std::string_view key, std::string_view value);
+
+  uint64_t commit();
+
+  TxnManager& manager_;
+  WriteStart start_;
+  const SnapshotPages committed_;
+  WritePages pages_;
+  OpenTables tables_;
+  uint64_t mutation_count_ = 0;
+  std::optional<StorageError::Kind> failure_;  // what poisoned the transaction
+  bool force_commit_ = false;                  // though nothing has changed
+
+  std::weak_ptr<const WriteView> view_;  // what the last reader got, good while this stands still:
+  uint64_t view_mutation_count_ = 0;
+};
+
+// Ends the transaction, whatever comes of it. Gives the generation of the state that is in force then.
+uint64_t commit(std::unique_ptr<WriteTxn> txn);
+
+}  // namespace vorlane
