@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-#include "sql/encoding/stored_tag.h"
 #include "sql/value/collation.h"
+#include "sql/value/stored_tag.h"
 #include "sql/value/value.h"
 
 namespace vorlane {

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "sql/encoding/stored_tag.h"
+#include "sql/value/stored_tag.h"
 #include "sql/value/value.h"
 
 namespace vorlane {
