@@ -81,6 +81,9 @@ class StorageError : public Error {
   // The failure of the system call that just returned.
   static StorageError last_io_error();
 
+  // A failure of files that the system knows nothing of.
+  static StorageError io(std::string text) { return StorageError(Io, IoError{0, std::move(text)}); }
+
   Kind kind() const noexcept { return kind_; }
   std::string debug_text() const;
 

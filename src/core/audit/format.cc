@@ -168,6 +168,8 @@ std::string audit_entry_detail_text(AuditEventKind kind, std::string_view detail
   return std::visit(Text(), decode_audit_detail(kind, detail));
 }
 
+std::string encode_created_detail(uint8_t kdf) { return {'\0', static_cast<char>(kdf)}; }
+
 std::string encode_path_detail(std::string_view path) {
   if (path.size() > UINT16_MAX) throw audit_error("audit path detail exceeds 65535 bytes");
   std::string detail;

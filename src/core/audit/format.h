@@ -110,6 +110,8 @@ AuditDetail decode_audit_detail(AuditEventKind kind, std::string_view detail);
 // The detail for people, perhaps empty.
 std::string audit_entry_detail_text(AuditEventKind kind, std::string_view detail);
 
+std::string encode_created_detail(uint8_t kdf);
+
 // The detail of an entry that names a file.
 std::string encode_path_detail(std::string_view path);
 

@@ -1,0 +1,139 @@
+#include "core/builder.h"
+
+#include <filesystem>
+#include <utility>
+
+#include "base/byte_order.h"
+#include "base/random.h"
+#include "base/storage_error.h"
+#include "core/database_files.h"
+#include "io/durable_file.h"
+#include "io/file_io.h"
+#include "io/memory_io.h"
+
+namespace vorlane {
+namespace {
+
+void check_cache_size(const DatabaseBuilder& builder) {
+  if (builder.cache_size == 0) throw StorageError::io("cache_size must be at least 1 page");
+}
+
+void check_passphrase(const DatabaseBuilder& builder) {
+  if (!builder.passphrase) throw StorageError(StorageError::PassphraseRequired);
+}
+
+void check_file_options(const DatabaseBuilder& builder) {
+  check_cache_size(builder);
+  if (builder.audit.enabled && builder.audit.max_rotated_files == 0)
+    throw StorageError::io("audit max_rotated_files must be at least 1");
+  check_passphrase(builder);
+}
+
+std::string resolve_key_path(const DatabaseBuilder& builder) {
+  return builder.key_path ? *builder.key_path : key_file_path(builder.path);
+}
+
+Kdf choose_kdf(const DatabaseBuilder& builder) {
+  if (builder.kdf == Kdf::Pbkdf2) return Kdf::pbkdf2(builder.pbkdf2_iterations);
+  switch (builder.argon2_profile) {
+    case Argon2Profile::Iot:
+      return Kdf::argon2id(19'456, 2, 1);
+    case Argon2Profile::Server:
+      return Kdf::argon2id(131'072, 4, 4);
+    default:
+      return Kdf::argon2id(65'536, 3, 4);
+  }
+}
+
+UnlockedKeyFile new_key_file(const DatabaseBuilder& builder) {
+  const auto file_id = load_le<uint64_t>(random_bytes<sizeof(uint64_t)>().data());
+  return KeyFile::create(view(*builder.passphrase), file_id, choose_kdf(builder));
+}
+
+StorageKeys storage_keys(const UnlockedKeyFile& unlocked) {
+  return {unlocked.keys.page_key, unlocked.keys.mac_key, unlocked.file.key_binding};
+}
+
+StorageOptions storage_options(const DatabaseBuilder& builder) {
+  return {.cache_size = builder.cache_size,
+          .sync_mode = builder.sync_mode,
+          .secure_delete = builder.secure_delete};
+}
+
+std::unique_ptr<TxnManager> create_txn_manager(const DatabaseBuilder& builder, std::unique_ptr<PageIo> io,
+                                               const UnlockedKeyFile& unlocked) {
+  return TxnManager::create(std::move(io), storage_keys(unlocked), storage_options(builder),
+                            unlocked.file.file_id, derive_key_check(unlocked.keys));
+}
+
+std::unique_ptr<AuditLog> open_audit_log(const DatabaseBuilder& builder, const std::string& path,
+                                         const UnlockedKeyFile& unlocked, bool v1_required) {
+  if (!builder.audit.enabled) return nullptr;
+  const bool current_required = (unlocked.file.flags & KeyFile::kCurrentAuditLog) != 0;
+  const uint32_t least_version = current_required ? 2 : 1;
+  const uint32_t new_version = current_required || v1_required ? 2 : 1;
+  return AuditLog::open_or_create(
+      {audit_log_path(path), unlocked.file.file_id, AuditKey(unlocked.keys.audit_key)}, builder.audit,
+      least_version, new_version);
+}
+
+// The process may go to another directory while the database is open, so its paths become absolute.
+DatabaseParts file_parts(const DatabaseBuilder& builder, const UnlockedKeyFile& unlocked,
+                         std::unique_ptr<TxnManager> txn_manager) {
+  const std::string path = std::filesystem::absolute(builder.path);
+  std::unique_ptr<AuditLog> audit_log = open_audit_log(builder, path, unlocked, txn_manager->v1_required());
+  return {.path = path,
+          .key_path = std::filesystem::absolute(resolve_key_path(builder)),
+          .key_file = unlocked.file,
+          .region_keys = builder.region_keys ? std::optional(unlocked.region_keys) : std::nullopt,
+          .txn_manager = std::move(txn_manager),
+          .audit_log = std::move(audit_log)};
+}
+
+}  // namespace
+
+std::shared_ptr<DatabaseCore> DatabaseBuilder::open() const {
+  check_file_options(*this);
+  DatabaseFile database = open_database_file(path);
+  const UnlockedKeyFile unlocked = KeyFile::parse(read_whole_file(resolve_key_path(*this), KeyFile::kSize),
+                                                  view(*passphrase), database.header.file_id);
+  if (!has_keys(database.header, unlocked.keys)) throw StorageError(StorageError::BadPassphrase);
+
+  StorageOptions options = storage_options(*this);
+  options.v1_required = (unlocked.file.flags & KeyFile::kAuthenticated) != 0;
+  auto txn_manager =
+      TxnManager::open(std::make_unique<FileIo>(std::move(database.file)), storage_keys(unlocked), options);
+  return std::make_shared<DatabaseCore>(file_parts(*this, unlocked, std::move(txn_manager)),
+                                        AuditEventKind::DatabaseOpened);
+}
+
+std::shared_ptr<DatabaseCore> DatabaseBuilder::create() const {
+  check_file_options(*this);
+  const std::string new_key_path = resolve_key_path(*this);
+  check_no_leftovers(path, new_key_path);
+  const UnlockedKeyFile unlocked = new_key_file(*this);
+
+  CreatedFiles created;
+  File file = create_database_file(path, created);
+  sync_directory(path);
+  create_file_durable(new_key_path, unlocked.file.encode());
+  created.add(new_key_path);
+  auto txn_manager = create_txn_manager(*this, std::make_unique<FileIo>(std::move(file)), unlocked);
+  auto database = std::make_shared<DatabaseCore>(file_parts(*this, unlocked, std::move(txn_manager)),
+                                                 AuditEventKind::DatabaseCreated, encode_created_detail(kdf));
+  created.keep();
+  return database;
+}
+
+std::shared_ptr<DatabaseCore> DatabaseBuilder::create_in_memory() const {
+  check_cache_size(*this);
+  if (region_keys) throw StorageError(StorageError::RegionKeysRequireFile);
+  check_passphrase(*this);
+  const UnlockedKeyFile unlocked = new_key_file(*this);
+  return std::make_shared<DatabaseCore>(
+      DatabaseParts{.key_file = unlocked.file,
+                    .txn_manager = create_txn_manager(*this, std::make_unique<MemoryIo>(), unlocked)},
+      AuditEventKind::DatabaseCreated);
+}
+
+}  // namespace vorlane

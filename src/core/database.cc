@@ -1,0 +1,86 @@
+#include "core/database.h"
+
+#include <utility>
+
+#include "base/storage_error.h"
+#include "core/cancel_scope.h"
+
+namespace vorlane {
+
+DatabaseCore::DatabaseCore(DatabaseParts parts, AuditEventKind event, std::string_view detail)
+    : path_(std::move(parts.path)),
+      key_path_(std::move(parts.key_path)),
+      file_id_(parts.key_file.file_id),
+      txn_manager_(std::move(parts.txn_manager)),
+      key_file_(parts.key_file),
+      audit_log_(std::move(parts.audit_log)),
+      keys_(key_path_, file_id_, parts.region_keys, memory_generation) {
+  if (!key_path_.empty() && txn_manager_->v1_required())
+    if (const auto unflushed = require_sealed_formats())
+      throw StorageError(StorageError::DurabilityFailureAfterOperation, "authenticated format policy repair",
+                         *unflushed);
+  if (!audit_log_) return;
+  audit_log_->append(event, detail);
+  audit_log_->keep();
+}
+
+DatabaseCore::~DatabaseCore() {
+  if (!audit_log_ || fork_guard_.is_forked()) return;
+  try {
+    audit_log_->append(AuditEventKind::DatabaseClosed);
+  } catch (...) {  // the database closes without it
+  }
+}
+
+std::unique_ptr<ReadTxn> DatabaseCore::begin_read(ReadMemory memory) {
+  std::unique_ptr<ReadTxn> txn = txn_manager_->begin_read(std::move(memory));
+  txn->cancel = effective_cancel_token();
+  return txn;
+}
+
+std::shared_ptr<const CancelFlag> DatabaseCore::effective_cancel_token() const {
+  fork_guard_.check();
+  if (auto flag = CancelScope::find(*this)) return flag;
+  const std::lock_guard lock(default_cancel_mutex_);
+  return default_cancel_;
+}
+
+void DatabaseCore::set_default_cancel(std::shared_ptr<const CancelFlag> flag) {
+  fork_guard_.check();
+  const std::lock_guard lock(default_cancel_mutex_);
+  default_cancel_.swap(flag);
+}
+
+void DatabaseCore::record(const char* operation, AuditEventKind event, std::string_view detail,
+                          const std::optional<IoError>& unflushed) {
+  fork_guard_.check();
+  std::optional<StorageError> unrecorded;
+  if (audit_log_) {
+    const std::lock_guard lock(audit_mutex_);
+    try {
+      audit_log_->append(event, detail);
+    } catch (const StorageError& failure) {
+      unrecorded = failure;
+    }
+  }
+  if (unflushed && unrecorded)
+    throw StorageError(StorageError::DurabilityAndAuditFailureAfterOperation, operation, *unflushed,
+                       *unrecorded);
+  if (unflushed) throw StorageError(StorageError::DurabilityFailureAfterOperation, operation, *unflushed);
+  if (unrecorded) throw StorageError(StorageError::AuditFailureAfterOperation, operation, *unrecorded);
+}
+
+std::optional<AuditReading> DatabaseCore::read_audit_log() {
+  fork_guard_.check();
+  if (!audit_log_) return std::nullopt;
+  const std::lock_guard lock(audit_mutex_);
+  return AuditReading{read_audit_history(path_), audit_log_->key(), audit_log_->missing_at_open()};
+}
+
+std::vector<SegmentVerification> DatabaseCore::audit_report() {
+  const std::optional<AuditReading> log = read_audit_log();
+  if (!log) throw StorageError::io("audit logging is not enabled");
+  return verify_audit_history(log->history, log->key, file_id_);
+}
+
+}  // namespace vorlane

@@ -1,0 +1,126 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/attachments.h"
+#include "base/cancel.h"
+#include "base/fork_guard.h"
+#include "core/audit/log.h"
+#include "core/audit/verify.h"
+#include "core/key_registry.h"
+#include "crypto/key_file.h"
+#include "txn/manager.h"
+
+namespace vorlane {
+
+// What a database is made of, as its builder has opened or created it.
+struct DatabaseParts {
+  std::string path;      // absolute; empty when the database lives in memory
+  std::string key_path;  // likewise
+  KeyFile key_file;
+  std::optional<RegionStoreKeys> region_keys;
+  std::unique_ptr<TxnManager> txn_manager;
+  std::unique_ptr<AuditLog> audit_log;  // null when none is kept
+};
+
+// The audit log of a database at one moment, for those who read it.
+struct AuditReading {
+  AuditHistory history;
+  AuditKey key;
+  uint64_t missing_at_open;  // entries that the live segment should have held when the database was opened
+};
+
+// One open database: everything that those who work with it share. It is held by std::shared_ptr and closes
+// with the last one; what it handed out must end before. Any thread may call it. In a forked child every call
+// fails with `DatabaseLocked`, and the end changes no file.
+class DatabaseCore {
+ public:
+  // The event, that it was opened or created, begins its part of the audit log.
+  DatabaseCore(DatabaseParts parts, AuditEventKind event, std::string_view detail = {});
+  ~DatabaseCore();
+  DatabaseCore(const DatabaseCore&) = delete;
+  DatabaseCore& operator=(const DatabaseCore&) = delete;
+
+  const std::string& path() const noexcept { return path_; }
+  const std::string& key_path() const noexcept { return key_path_; }
+  uint64_t file_id() const noexcept { return file_id_; }
+
+  // A transaction polls the cancellation flag that is in force for its thread when it begins. Whoever has one
+  // also holds the database.
+  std::unique_ptr<ReadTxn> begin_read(ReadMemory memory = {});
+  std::unique_ptr<WriteTxn> begin_write();  // throws `WriteTransactionActive` when somebody else writes
+  TxnManager& txn_manager() const noexcept { return *txn_manager_; }
+  std::vector<std::string> named_table_names() { return begin_read()->table_names(); }
+
+  // The flag of the thread's innermost CancelScope for this database, else the default one; null when there
+  // is neither.
+  std::shared_ptr<const CancelFlag> effective_cancel_token() const;
+  void set_default_cancel(std::shared_ptr<const CancelFlag> flag);  // may be null
+
+  // The keys of memory regions and atoms. Ask for it anew where a fork may have come between.
+  KeyRegistry& keys() {
+    fork_guard_.check();
+    return keys_;
+  }
+
+  // Taken, after the life cycle of keys, by whoever links or deletes atoms.
+  std::mutex memory_graph_lock;
+
+  // Grows when sealed atoms change, so that what was built from older ones can be told.
+  std::atomic<uint64_t> memory_generation{0};
+
+  // What other rooms keep for this database.
+  Attachments& attachments() {
+    fork_guard_.check();
+    return attachments_;
+  }
+
+  // The passphrase and what it protects. A database in memory has no key file, so these fail.
+  bool verify_passphrase(std::string_view passphrase);
+  void change_passphrase(std::string_view old_passphrase, std::string_view new_passphrase);
+  // Writes the root key to a file under a passphrase of its own; restore_key_from_backup() reads it.
+  void export_key_backup(std::string_view passphrase, std::string_view backup_passphrase,
+                         const std::string& destination);
+
+  // Notes in the audit log, if there is one, that an operation is complete. What failed with it, `unflushed`
+  // or the note, is thrown as an error that says so: the operation stays done.
+  void record(const char* operation, AuditEventKind event, std::string_view detail = {},
+              const std::optional<IoError>& unflushed = std::nullopt);
+
+  std::optional<AuditReading> read_audit_log();  // nothing when none is kept
+  // One result for each segment, the live one first. Throws when no log is kept.
+  std::vector<SegmentVerification> audit_report();
+
+ private:
+  // With key_file_mutex_ held:
+  const KeyFile& read_key_file() const;
+  std::optional<IoError> write_key_file(const KeyFile& file);
+  std::optional<IoError> require_sealed_formats();
+
+  const ForkGuard fork_guard_;
+  const std::string path_;
+  const std::string key_path_;
+  const uint64_t file_id_;
+  const std::unique_ptr<TxnManager> txn_manager_;
+
+  // Locks are taken in this order, after those of the keys.
+  std::mutex key_file_mutex_;
+  KeyFile key_file_;  // as it was last read or written
+  std::mutex audit_mutex_;
+  const std::unique_ptr<AuditLog> audit_log_;  // may be null
+
+  mutable std::mutex default_cancel_mutex_;
+  std::shared_ptr<const CancelFlag> default_cancel_;
+
+  KeyRegistry keys_;
+  Attachments attachments_;
+};
+
+}  // namespace vorlane

@@ -1,0 +1,155 @@
+#include "core/key_admin.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <iterator>
+#include <system_error>
+#include <utility>
+
+#include "base/random.h"
+#include "base/storage_error.h"
+#include "base/utf8.h"
+#include "core/atom_store.h"
+#include "core/audit/rotation.h"
+#include "core/database.h"
+#include "core/database_files.h"
+#include "core/region_store.h"
+#include "io/durable_file.h"
+#include "io/file_io.h"
+
+namespace vorlane {
+namespace {
+
+Key32 derive_kek(const KeyFile& file, std::string_view passphrase) {
+  return derive_kek(file.kdf, passphrase, file.salt);
+}
+
+// Whether the path leads to a file that the open database needs.
+bool is_own_file(const DatabaseCore& database, const std::string& path) {
+  const std::string own_files[] = {
+      database.path(),
+      database.key_path(),
+      audit_log_path(database.path()),
+      RegionKeyStore::path_beside(database.key_path()),
+      AtomKeyStore::path_beside(database.key_path()),
+  };
+  return std::any_of(std::begin(own_files), std::end(own_files), [&](const std::string& file) {
+    std::error_code neither_exists;
+    return std::filesystem::equivalent(file, path, neither_exists);
+  });
+}
+
+// Gives the audit log beside a closed database its current format.
+void upgrade_audit_log(const std::string& database_path, const KeyBackup& backup, const RootSubkeys& keys) {
+  const AuditIdentity log{audit_log_path(database_path), backup.file_id, AuditKey(keys.audit_key)};
+  recover_audit_rotation(log.path, log.key);
+  recover_audit_upgrade(log.path);
+  if (!path_exists(log.path)) return check_no_retained_generations(log.path);
+  const uint32_t least_version = (backup.flags & KeyFile::kCurrentAuditLog) != 0 ? 2 : 1;
+  AuditLog::open(log, AuditSettings(), least_version)->upgrade();
+}
+
+}  // namespace
+
+// Whoever replaces the key file behind the back of the open database gets no further than this.
+const KeyFile& DatabaseCore::read_key_file() const {
+  if (key_path_.empty()) throw StorageError::io("an in-memory database has no key file");
+  const std::string bytes = read_whole_file(key_path_, KeyFile::kSize);
+  KeyFile::decode(bytes);  // says what is wrong with it, if it is no key file
+  if (bytes != key_file_.encode()) throw StorageError(StorageError::KeyFileIntegrity);
+  return key_file_;
+}
+
+std::optional<IoError> DatabaseCore::write_key_file(const KeyFile& file) {
+  std::optional<IoError> unflushed = atomic_write_file(key_path_, file.encode());
+  key_file_ = file;
+  return unflushed;
+}
+
+// Once commit slots must be authenticated, so must be the key file, and the audit log must have its current
+// format: nobody can then bring back older ones.
+std::optional<IoError> DatabaseCore::require_sealed_formats() {
+  KeyFile file = key_file_;
+  file.flags |= KeyFile::kAuthenticated;
+  if (audit_log_) file.flags |= KeyFile::kCurrentAuditLog;
+  if (file.flags == key_file_.flags && file.pending == 0) return std::nullopt;
+
+  if (audit_log_) {
+    const std::lock_guard lock(audit_mutex_);
+    audit_log_->upgrade();
+  }
+  file.reseal(derive_keyfile_data_mac_key(txn_manager_->keys().mac_key));
+  return write_key_file(file);
+}
+
+bool DatabaseCore::verify_passphrase(std::string_view passphrase) {
+  fork_guard_.check();
+  if (key_path_.empty()) throw StorageError::io("an in-memory database has no key file to verify against");
+  std::unique_lock lock(key_file_mutex_);
+  const KeyFile file = read_key_file();
+  lock.unlock();
+
+  const Key32 kek = derive_kek(file, passphrase);
+  try {
+    file.unlock(kek);
+    return true;
+  } catch (const StorageError&) {
+    return false;
+  }
+}
+
+void DatabaseCore::change_passphrase(std::string_view old_passphrase, std::string_view new_passphrase) {
+  fork_guard_.check();
+  std::unique_lock lock(key_file_mutex_);
+  KeyFile file = read_key_file();
+  const Key32 root_key = file.unlock(derive_kek(file, old_passphrase));
+  const auto salt = random_bytes<sizeof(Salt16)>();
+  file.rewrap(root_key, salt, vorlane::derive_kek(file.kdf, new_passphrase, salt));
+  const std::optional<IoError> unflushed = write_key_file(file);
+  lock.unlock();
+  record("passphrase change", AuditEventKind::PassphraseChanged, {}, unflushed);
+}
+
+void DatabaseCore::export_key_backup(std::string_view passphrase, std::string_view backup_passphrase,
+                                     const std::string& destination) {
+  fork_guard_.check();
+  std::unique_lock lock(key_file_mutex_);
+  const KeyFile file = read_key_file();
+  lock.unlock();
+  if (is_own_file(*this, destination))
+    throw StorageError::io(to_utf8_lossy(destination) + " belongs to the database itself");
+
+  const KeyBackup backup{.file_id = file.file_id,
+                         .kdf = file.kdf,
+                         .flags = file.flags,
+                         .key_binding = file.key_binding,
+                         .root_key = file.unlock(derive_kek(file, passphrase))};
+  const std::optional<IoError> unflushed = atomic_write_file(destination, backup.seal(backup_passphrase));
+  record("key backup export", AuditEventKind::KeyBackupExported, encode_path_detail(destination), unflushed);
+}
+
+void restore_key_from_backup(const std::string& backup_path, std::string_view backup_passphrase,
+                             std::string_view new_passphrase, const std::string& database_path) {
+  const std::string bytes = read_whole_file(backup_path, KeyBackup::kSize);
+  DatabaseFile database = open_database_file(database_path);  // locked to the end
+  const KeyBackup backup = KeyBackup::open(bytes, backup_passphrase);
+  const RootSubkeys keys = derive_root_subkeys(backup.root_key);
+  if (database.header.file_id != backup.file_id || !has_keys(database.header, keys))
+    throw StorageError(StorageError::KeyFileMismatch);
+
+  const auto txn_manager = TxnManager::open(std::make_unique<FileIo>(std::move(database.file)),
+                                            {keys.page_key, keys.mac_key, backup.key_binding},
+                                            {.v1_required = (backup.flags & KeyFile::kAuthenticated) != 0});
+  uint16_t flags = backup.flags;
+  if (txn_manager->v1_required()) {
+    upgrade_audit_log(database_path, backup, keys);
+    flags = KeyFile::kAuthenticated | KeyFile::kCurrentAuditLog;
+  }
+  const auto salt = random_bytes<sizeof(Salt16)>();
+  const Key32 kek = derive_kek(backup.kdf, new_passphrase, salt);
+  const KeyFile file = KeyFile::restore_from_backup(backup, flags, salt, kek);
+  if (const auto unflushed = atomic_write_file(key_file_path(database_path), file.encode()))
+    throw StorageError(StorageError::DurabilityFailureAfterOperation, "key-file restore", *unflushed);
+}
+
+}  // namespace vorlane

@@ -1,0 +1,254 @@
+#include "core/database.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <functional>
+
+#include "core/cancel_scope.h"
+#include "core/database_test.h"
+#include "core/key_admin.h"
+#include "support/failure.h"
+#include "support/faults.h"
+
+namespace vorlane {
+namespace {
+
+namespace fs = std::filesystem;
+using Events = std::vector<std::string>;
+
+TEST_F(DatabaseTest, OpensWhatItCreated) {
+  uint64_t file_id = 0;
+  {
+    const auto database = builder_.create();
+    file_id = database->file_id();
+    EXPECT_EQ(database->path(), builder_.path);
+    EXPECT_EQ(database->key_path(), key_path());
+    EXPECT_FALSE(database->keys().region_keys_enabled());
+    EXPECT_EQ(events(*database), (Events{"Database created: AES-256-CTR, Argon2id"}));
+  }
+  builder_.region_keys = true;
+  const auto database = builder_.open();
+  EXPECT_EQ(database->file_id(), file_id);
+  EXPECT_TRUE(database->keys().region_keys_enabled());
+  EXPECT_EQ(events(*database),
+            (Events{"Database created: AES-256-CTR, Argon2id", "Database closed", "Database opened"}));
+}
+
+TEST_F(DatabaseTest, WorksWhereverTheProcessGoes) {
+  const fs::path start = fs::current_path();
+  fs::current_path(folder_ / "live");
+  builder_.path = "data.db";
+  const auto database = builder_.create();
+  fs::current_path(start);
+  EXPECT_TRUE(database->verify_passphrase("old"));
+  EXPECT_EQ(events(*database).size(), 1);
+}
+
+TEST_F(DatabaseTest, LivesInMemory) {
+  builder_.path.clear();
+  const auto database = builder_.create_in_memory();
+  EXPECT_EQ(database->path(), "");
+  EXPECT_EQ(database->named_table_names(), std::vector<std::string>());
+  EXPECT_EQ(failure_of([&] { database->audit_report(); }), "I/O error: audit logging is not enabled");
+  EXPECT_EQ(failure_of([&] { database->verify_passphrase("old"); }),
+            "I/O error: an in-memory database has no key file to verify against");
+  EXPECT_NE(failure_of([&] { database->change_passphrase("old", "new"); }), "");
+  EXPECT_TRUE(fs::is_empty(folder_ / "live"));
+}
+
+TEST_F(DatabaseTest, ChecksItsOptionsFirst) {
+  const std::string no_cache = "I/O error: cache_size must be at least 1 page",
+                    no_segments = "I/O error: audit max_rotated_files must be at least 1",
+                    no_passphrase = "passphrase is required";
+  const struct {
+    DatabaseBuilder builder;
+    std::string of_file, in_memory;
+  } cases[] = {
+      {{.audit = {.max_rotated_files = 0}, .cache_size = 0}, no_cache, no_cache},
+      {{.region_keys = true, .audit = {.max_rotated_files = 0}},
+       no_segments,
+       "per-region cryptographic erasure requires a file-backed database (not in-memory)"},
+      {{.audit = {.enabled = false, .max_rotated_files = 0}}, no_passphrase, no_passphrase},
+  };
+  for (const auto& [builder, of_file, in_memory] : cases) {
+    EXPECT_EQ(failure_of([&] { builder.open(); }), of_file);
+    EXPECT_EQ(failure_of([&] { builder.create(); }), of_file);
+    EXPECT_EQ(failure_of([&] { builder.create_in_memory(); }), in_memory);
+  }
+}
+
+TEST_F(DatabaseTest, RefusesWhatItCannotOpen) {
+  const auto open = [&] { return failure_of([&] { builder_.open(); }); };
+  EXPECT_EQ(open(), "I/O error: No such file or directory (os error 2)");
+  create_quick();
+  const std::string intact = keep_files("intact"), key_file = read_file(key_path());
+
+  set_passphrase("wrong");
+  EXPECT_EQ(open(), "incorrect passphrase or wrong key file");
+  set_passphrase("old");
+
+  write_file(key_path(), key_file.substr(1));
+  EXPECT_EQ(open(), "I/O error: " + key_path() + " has incorrect size: expected 172 bytes, found 171");
+  fs::remove(key_path());
+  EXPECT_EQ(open(), "I/O error: No such file or directory (os error 2)");
+
+  // Another key file under the same passphrase, whether it names this database or not.
+  for (const bool same_id : {false, true}) {
+    const uint64_t file_id = KeyFile::decode(key_file).file_id + (same_id ? 0 : 1);
+    write_file(key_path(), KeyFile::create("old", file_id, Kdf::argon2id(8, 1, 1)).file.encode());
+    EXPECT_EQ(open(), same_id ? "incorrect passphrase or wrong key file"
+                              : "key file does not match data file (file_id mismatch)");
+  }
+
+  set_files(intact);
+  write_file(builder_.path, "short");
+  EXPECT_EQ(open(), "I/O error: the file is too short for a database");
+  EXPECT_EQ(read_file(builder_.path), "short");
+  set_files(intact);
+  EXPECT_EQ(open(), "");
+}
+
+// Runs `work` in a forked child and returns its result, which is text.
+std::string in_child(const std::function<std::string()>& work) {
+  int ends[2];
+  EXPECT_EQ(pipe(ends), 0);
+  const pid_t child = fork();
+  if (child == 0) {
+    const std::string result = work();
+    const bool is_written = write(ends[1], result.data(), result.size()) == ssize_t(result.size());
+    _exit(is_written ? 0 : 1);
+  }
+  close(ends[1]);
+  std::string result(4096, '\0');
+  result.resize(size_t(std::max<ssize_t>(0, read(ends[0], result.data(), result.size()))));
+  close(ends[0]);
+  int status = 0;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  return result;
+}
+
+const std::string kLocked = "database file is locked by another process";
+
+TEST_F(DatabaseTest, HasOneOpeningAtATime) {
+  const auto database = builder_.create();
+  const auto open = [&] { return failure_of([&] { builder_.open(); }); };
+  EXPECT_EQ(open(), kLocked);
+  EXPECT_EQ(in_child(open), kLocked);
+  EXPECT_EQ(open(), kLocked);
+}
+
+TEST_F(DatabaseTest, StaysOutOfForkedChildren) {
+  std::shared_ptr<DatabaseCore> database = builder_.create();
+  const std::string copy = folder_ / "copy";
+  const std::function<void()> calls[] = {
+      [&] { database->begin_read(); },
+      [&] { database->effective_cancel_token(); },
+      [&] { database->set_default_cancel(nullptr); },
+      [&] { database->keys(); },
+      [&] { database->attachments(); },
+      [&] { database->verify_passphrase("old"); },
+      [&] { database->change_passphrase("old", "new"); },
+      [&] { database->export_key_backup("old", "backup", copy); },
+      [&] { database->record("nothing", AuditEventKind::IntegrityCheckPerformed); },
+      [&] { database->audit_report(); },
+  };
+  const std::string files = keep_files("files");
+  const std::string refusals = in_child([&] {
+    std::string text;
+    for (const auto& call : calls) text += failure_of(call) == kLocked ? '+' : '-';
+    database.reset();
+    return text;
+  });
+  EXPECT_EQ(refusals, std::string(std::size(calls), '+'));
+  for (const auto& file : fs::directory_iterator(folder_ / "live"))
+    EXPECT_EQ(read_file(file.path()), read_file(files / file.path().filename())) << file;
+  EXPECT_FALSE(fs::exists(copy));
+  EXPECT_EQ(failure_of([&] { builder_.open(); }), kLocked);
+  EXPECT_EQ(events(*database).size(), 1);
+}
+
+TEST_F(DatabaseTest, RefusesLeftovers) {
+  const std::string audit_log = builder_.path + ".vorlane-audit";
+  const struct {
+    std::string label, path;
+  } cases[] = {
+      {"key file", key_path()},
+      {"region key store", builder_.path + ".vorlane-regions"},
+      {"atom key store", builder_.path + ".vorlane-atomkeys"},
+      {"audit log", audit_log},
+      {"audit rotation journal", audit_log + ".rotation-work"},
+      {"audit upgrade image", audit_log + ".upgrade"},
+  };
+  for (const auto& [label, path] : cases) {
+    write_file(path, "of another database");
+    EXPECT_EQ(failure_of([&] { builder_.create(); }),
+              "I/O error: " + label + " already exists at " + path +
+                  ", but its database does not. It belongs to a database that was deleted without it; move "
+                  "it aside to create a new one here.");
+    EXPECT_TRUE(fs::remove(path));
+  }
+  write_file(audit_log + ".2", "");
+  EXPECT_EQ(
+      failure_of([&] { builder_.create(); }),
+      "I/O error: cannot create a new audit log while retained or malformed rotated generations remain");
+  fs::remove(audit_log + ".2");
+
+  builder_.create();
+  const std::string database = read_file(builder_.path);
+  EXPECT_EQ(failure_of([&] { builder_.create(); }), "I/O error: File exists (os error 17)");
+  EXPECT_EQ(read_file(builder_.path), database);
+}
+
+TEST_F(DatabaseTest, LeavesNothingOfAFailedCreation) {
+  bool failed = true;
+  for (int n = 0; failed; ++n) {
+    std::string failure;
+    {
+      const FailingCall fault(n);
+      failure = failure_of([&] { builder_.create(); });
+      failed = FailingCall::happened();
+    }
+    if (!failure.empty()) {
+      EXPECT_TRUE(fs::is_empty(folder_ / "live")) << "call " << n << ": " << failure;
+    }
+    for (const auto& file : fs::directory_iterator(folder_ / "live")) fs::remove(file);
+  }
+}
+
+TEST_F(DatabaseTest, StartsAnAuditLogThatWasDeleted) {
+  builder_.create();
+  fs::remove(audit_log_path(builder_.path));
+  EXPECT_EQ(events(*builder_.open()), (Events{"Database opened"}));
+}
+
+TEST_F(DatabaseTest, GivesTransactionsTheFlagInForce) {
+  builder_.path.clear();
+  const auto first = builder_.create_in_memory(), second = builder_.create_in_memory();
+  const auto by_default = std::make_shared<CancelFlag>(), outer = std::make_shared<CancelFlag>(),
+             inner = std::make_shared<CancelFlag>();
+  const auto flag = [](DatabaseCore& database) { return database.begin_read()->cancel; };
+
+  const auto early = first->begin_read();
+  first->set_default_cancel(by_default);
+  EXPECT_EQ(early->cancel, nullptr);
+  EXPECT_EQ(flag(*first), by_default);
+  {
+    const CancelScope first_scope(*first, outer), second_scope(*second, outer);
+    EXPECT_EQ(flag(*second), outer);
+    {
+      const CancelScope nested(*first, inner);
+      EXPECT_EQ(flag(*first), inner);
+      EXPECT_EQ(flag(*second), outer);
+    }
+    EXPECT_EQ(flag(*first), outer);
+    std::thread([&] { EXPECT_EQ(flag(*first), by_default); }).join();
+  }
+  EXPECT_EQ(flag(*second), nullptr);
+  first->set_default_cancel(nullptr);
+  EXPECT_EQ(flag(*first), nullptr);
+}
+
+}  // namespace
+}  // namespace vorlane

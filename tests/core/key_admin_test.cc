@@ -1,0 +1,145 @@
+#include "core/key_admin.h"
+
+#include "core/database_test.h"
+#include "support/failure.h"
+#include "support/faults.h"
+
+namespace vorlane {
+namespace {
+
+namespace fs = std::filesystem;
+using Events = std::vector<std::string>;
+
+class KeyAdminTest : public DatabaseTest {
+ protected:
+  KeyAdminTest() { create_quick(); }
+
+  std::string failure_to_open_with(std::string_view passphrase) {
+    set_passphrase(passphrase);
+    return failure_of([&] { builder_.open(); });
+  }
+
+  std::string failure_to_restore(std::string_view passphrase = "backup") {
+    return failure_of([&] { restore_key_from_backup(backup_, passphrase, "new", builder_.path); });
+  }
+
+  const std::string backup_ = folder_ / "backup";
+  const std::string wrong_ = "incorrect passphrase or wrong key file";
+};
+
+TEST_F(KeyAdminTest, ChangesThePassphrase) {
+  {
+    const auto database = builder_.open();
+    const KeyFile before = KeyFile::decode(read_file(key_path()));
+    EXPECT_EQ(failure_of([&] { database->change_passphrase("wrong", "new"); }), wrong_);
+    EXPECT_TRUE(database->verify_passphrase("old"));
+    database->change_passphrase("old", "new");
+    EXPECT_FALSE(database->verify_passphrase("old"));
+    EXPECT_TRUE(database->verify_passphrase("new"));
+    EXPECT_EQ(events(*database).back(), "Passphrase changed");
+
+    KeyFile after = KeyFile::decode(read_file(key_path()));
+    EXPECT_NE(after.salt, before.salt);
+    after.salt = before.salt;
+    after.wrapped_root_key = before.wrapped_root_key;
+    after.tag = before.tag;
+    EXPECT_EQ(after.encode(), before.encode());
+  }
+  EXPECT_EQ(failure_to_open_with("old"), wrong_);
+  EXPECT_EQ(failure_to_open_with("new"), "");
+}
+
+TEST_F(KeyAdminTest, NoticesAnotherKeyFile) {
+  const auto database = builder_.open();
+  std::string bytes = read_file(key_path());
+  bytes[20] ^= 1;
+  write_file(key_path(), bytes);
+  EXPECT_EQ(failure_of([&] { database->change_passphrase("old", "new"); }),
+            "key file integrity check failed (HMAC mismatch)");
+  EXPECT_EQ(read_file(key_path()), bytes);
+}
+
+TEST_F(KeyAdminTest, SurvivesPowerCutsDuringAChange) {
+  const std::string before = keep_files("before");
+  std::shared_ptr<DatabaseCore> database;
+  for_each_power_cut(
+      [&] {
+        set_files(before);
+        set_passphrase("old");
+        database = builder_.open();
+      },
+      [&] {
+        failure_of([&] { database->change_passphrase("old", "new"); });
+        database.reset();
+      },
+      [&] {
+        const bool is_old = failure_to_open_with("old").empty();
+        EXPECT_EQ(failure_to_open_with("new"), is_old ? wrong_ : "");
+      });
+}
+
+TEST_F(KeyAdminTest, RestoresAKeyFile) {
+  {
+    const auto database = builder_.open();
+    EXPECT_EQ(failure_of([&] { database->export_key_backup("wrong", "backup", backup_); }), wrong_);
+    EXPECT_FALSE(fs::exists(backup_));
+    write_file(backup_, "an older one");
+    database->export_key_backup("old", "backup", backup_);
+    EXPECT_EQ(fs::file_size(backup_), 124);
+    EXPECT_EQ(events(*database).back(), "Key backup exported: " + backup_);
+    EXPECT_EQ(failure_of([&] { database->export_key_backup("old", "backup", builder_.path); }),
+              "I/O error: " + builder_.path + " belongs to the database itself");
+    EXPECT_EQ(failure_to_restore(), "database file is locked by another process");
+  }
+  fs::remove(key_path());
+  EXPECT_EQ(failure_to_restore("wrong"), "key file integrity check failed (HMAC mismatch)");
+  EXPECT_EQ(failure_to_restore(), "");
+  EXPECT_EQ(failure_to_open_with("old"), wrong_);
+  EXPECT_EQ(failure_to_open_with("new"), "");
+}
+
+TEST_F(KeyAdminTest, RefusesTheBackupOfAnother) {
+  builder_.open()->export_key_backup("old", "backup", backup_);
+  const std::string bytes = read_file(backup_);
+  write_file(backup_, bytes + "x");
+  EXPECT_EQ(failure_to_restore(),
+            "I/O error: " + backup_ + " has incorrect size: expected 124 bytes, found 125");
+  write_file(backup_, bytes);
+
+  builder_.path = folder_ / "live/other.db";
+  builder_.create();
+  const std::string key_file = read_file(key_path());
+  EXPECT_EQ(failure_to_restore(), "key file does not match data file (file_id mismatch)");
+  EXPECT_EQ(read_file(key_path()), key_file);
+}
+
+// The commits of this database have tags, but its key file and its audit log are as they were before that.
+TEST_F(KeyAdminTest, BringsOldFormatsUpToDate) {
+  KeyFile file = KeyFile::decode(read_file(key_path()));
+  const Key32 kek = derive_kek(file.kdf, "old", file.salt), root_key = file.unlock(kek);
+  file.flags = 0;
+  file.rewrap(root_key, file.salt, kek);
+  write_file(key_path(), file.encode());
+  const std::string audit_path = audit_log_path(builder_.path);
+  fs::remove(audit_path);
+  AuditLog::create({audit_path, file.file_id, AuditKey(derive_root_subkeys(root_key).audit_key)}, {}, 1)
+      ->keep();
+  const std::string before = keep_files("before");
+
+  const auto expect_current = [&] {
+    EXPECT_EQ(KeyFile::decode(read_file(key_path())).flags, 3);
+    EXPECT_EQ(AuditHeader::decode(read_file(audit_path)).version, 2);
+  };
+  builder_.open();
+  expect_current();
+
+  set_files(before);
+  const KeyBackup backup{file.file_id, file.kdf, file.flags, file.key_binding, root_key};
+  write_file(backup_, backup.seal("backup"));
+  EXPECT_EQ(failure_to_restore(), "");
+  expect_current();
+  EXPECT_EQ(failure_to_open_with("new"), "");
+}
+
+}  // namespace
+}  // namespace vorlane
