@@ -35,9 +35,15 @@ void seal_pages(const PageCipher& cipher, std::span<PagePtr> pages, char* buffer
   });
 }
 
-void wipe_pages(PageIo& io, std::span<const PageId> pages) {
+// Since nobody remembers which pages were wiped before the database was opened, this looks.
+void wipe_pages(PageIo& io, uint64_t file_size, std::span<const PageId> pages) {
   const std::string zeros(kSealedPageSize, '\0');
-  for (const PageId id : pages) io.write_at(page_offset(id), zeros);
+  std::string found(kSealedPageSize, '\0');
+  for (const PageId id : pages) {
+    if (page_offset(id) + kSealedPageSize > file_size) continue;  // never written
+    io.read_at(page_offset(id), found);
+    if (found != zeros) io.write_at(page_offset(id), zeros);
+  }
 }
 
 // Whether the new slot is in force after a crash, nobody knows. This tries to take it back, and lets no other
@@ -86,7 +92,7 @@ void switch_slot(TxnManager& manager, WriterState& writer, const CommitSlot& slo
   const size_t place = 1 - writer.active_slot;
   io.write_at(FileHeader::slot_place(place), slot.encode());
   if (mode != SyncMode::Off) io.sync();
-  if (manager.options().secure_delete) wipe_pages(io, released);
+  if (manager.options().secure_delete) wipe_pages(io, writer.file_size, released);
   write_active_slot_byte(io, place);
   if (mode != SyncMode::Full) return;
   try {

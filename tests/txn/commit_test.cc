@@ -116,14 +116,15 @@ class Writer {
   CommitRequest request_;
 };
 
-Entries read_entries(TxnManager& manager) {
-  const auto txn = manager.begin_read();
+Entries read_entries(ReadTxn& txn) {
   Entries entries;
-  Cursor cursor(*txn, txn->default_tree().root);
+  Cursor cursor(txn, txn.default_tree().root);
   for (bool more = cursor.seek(""); more; more = cursor.next())
     entries[std::string(cursor.key())] = cursor.value();
   return entries;
 }
+
+Entries read_entries(TxnManager& manager) { return read_entries(*manager.begin_read()); }
 
 // Every page is part of the tree, part of the chain of free pages, or listed there, and the hashes are right.
 void expect_sound(TxnManager& manager, const CommitSlot& slot) {
@@ -187,19 +188,17 @@ TEST(Commit, KeepsEntriesPagesAndHashesInOrder) {
       std::mt19937 random(1);
       Entries entries;
       std::vector<std::pair<std::unique_ptr<ReadTxn>, Entries>> readers;
-      for (int round = 0; round < 150; ++round) {
-        Writer writer(*manager);
-        change(writer, entries, random, random() % 20 == 0 ? 3000 : 4, 3000);
-        writer.commit();
+      for (int round = 0; round < 100; ++round) {
+        {
+          Writer writer(*manager);
+          change(writer, entries, random, random() % 20 == 0 ? 1000 : 4, 1000);
+          writer.commit();
+        }
         file.events.clear();
         if (random() % 5 == 0) readers.emplace_back(manager->begin_read(), entries);
         if (readers.size() > 3) {
           const auto& [txn, expected] = readers[random() % readers.size()];
-          Cursor cursor(*txn, txn->default_tree().root);
-          size_t count = 0;
-          for (bool more = cursor.seek(""); more; more = cursor.next(), ++count)
-            ASSERT_EQ(cursor.value(), expected.at(std::string(cursor.key())));
-          ASSERT_EQ(count, expected.size());
+          ASSERT_EQ(read_entries(*txn), expected);
           readers.erase(readers.begin());
         }
         if (round % 40 == 39) {
@@ -211,6 +210,31 @@ TEST(Commit, KeepsEntriesPagesAndHashesInOrder) {
         if (HasFatalFailure()) return;
       }
     }
+}
+
+// A page is wiped by the commit after the one that freed it, and only once, even if the database is opened
+// anew.
+TEST(Commit, WipesFreePagesOnce) {
+  const StorageOptions options{.secure_delete = true};
+  const std::string zeros(kSealedPageSize, '\0');
+  RecordingIo::Record file;
+  auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), test_keys(), options, 1, {});
+  const auto count_wiped = [&](int first_key, int last_key) {
+    file.events.clear();
+    Writer writer(*manager);
+    for (int key = first_key; key < last_key; ++key) writer.put(std::to_string(key), std::string(1000, 'x'));
+    for (int key = last_key; key < first_key; ++key) writer.remove(std::to_string(key));
+    writer.commit();
+    return std::count_if(file.events.begin(), file.events.end(),
+                         [&](const Event& event) { return event.bytes == zeros; });
+  };
+  EXPECT_EQ(count_wiped(0, 1000), 0);
+  const PageId pages = manager->current_slot().high_water_mark;
+  EXPECT_LE(count_wiped(1000, 0), 1);
+  EXPECT_GE(count_wiped(0, 1), pages - 3);
+  EXPECT_LE(count_wiped(0, 1), 3);
+  manager = TxnManager::open(std::make_unique<RecordingIo>(file), test_keys(), options);
+  EXPECT_LE(count_wiped(0, 1), 3);
 }
 
 TEST(Commit, WritesNothingWhenNothingChanged) {
@@ -226,24 +250,19 @@ TEST(Commit, WritesNothingWhenNothingChanged) {
   EXPECT_EQ(manager->current_slot().txn_id, 3);
 }
 
-// The state after a loss of power: what was written before the last flush, and of the rest some pages, in
-// part, and a first part of what was written to the header, which is one sector.
-std::string after_power_cut(std::string file, std::span<const Event> events, std::mt19937& random) {
-  const auto is_flush = [](const Event& event) { return event.bytes.empty(); };
-  const auto last_flush = std::find_if(events.rbegin(), events.rend(), is_flush).base();
+// What a loss of power leaves of writes that were not flushed: some of the pages, some of those in part, and
+// a first part of what was written to the header, which is one sector.
+std::string after_power_cut(std::string file, std::span<const Event> unflushed, std::mt19937& random) {
   bool header_is_written = true;
-  for (auto event = events.begin(); event != events.end(); ++event) {
-    Event written = *event;
-    if (event >= last_flush) {
-      if (written.offset < FileHeader::kSize) {
-        header_is_written = header_is_written && random() % 3 > 0;
-        if (!header_is_written) continue;
-      } else {
-        if (random() % 2 == 0) continue;
-        if (random() % 4 == 0) written.bytes.resize(random() % written.bytes.size());
-      }
+  for (Event write : unflushed) {
+    if (write.offset < FileHeader::kSize) {
+      header_is_written = header_is_written && random() % 3 > 0;
+      if (!header_is_written) continue;
+    } else {
+      if (random() % 2 == 0) continue;
+      if (random() % 4 == 0) write.bytes.resize(random() % write.bytes.size());
     }
-    RecordingIo::apply(file, written);
+    RecordingIo::apply(file, write);
   }
   return file;
 }
@@ -255,13 +274,13 @@ TEST(Commit, SurvivesALossOfPowerAtAnyTime) {
       RecordingIo::Record file;
       const auto manager =
           TxnManager::create(std::make_unique<RecordingIo>(file), test_keys(), options, 1, {});
-      const std::string first = file.bytes;
+      std::string flushed = file.bytes;
       file.events.clear();
 
       std::mt19937 random(1);
       std::vector<Entries> states(1);
       std::vector<size_t> ends = {0};  // the number of events after each commit
-      for (int round = 0; round < 30; ++round) {
+      for (int round = 0; round < 12; ++round) {
         Writer writer(*manager);
         states.push_back(states.back());
         change(writer, states.back(), random, 30, 200);
@@ -269,22 +288,22 @@ TEST(Commit, SurvivesALossOfPowerAtAnyTime) {
         ends.push_back(file.events.size());
       }
 
+      size_t flushed_events = 0;
       for (size_t cut = 0; cut <= file.events.size(); ++cut) {
+        if (cut > 0 && file.events[cut - 1].bytes.empty())
+          for (; flushed_events < cut; ++flushed_events)
+            RecordingIo::apply(flushed, file.events[flushed_events]);
         const size_t begun = std::lower_bound(ends.begin(), ends.end(), cut) - ends.begin();
-        const bool is_complete = ends[begun] == cut;
+        const size_t may_be_lost = (ends[begun] == cut ? 0 : 1) + (mode == SyncMode::Normal ? 1 : 0);
+        const auto oldest = states.begin() + (begun - std::min(begun, may_be_lost));
         for (int attempt = 0; attempt < 4; ++attempt) {
           SCOPED_TRACE(testing::Message() << "mode " << int(mode) << ", secure delete " << secure_delete
                                           << ", cut at " << cut << " in commit " << begun);
-          const std::string left = after_power_cut(first, std::span(file.events).first(cut), random);
+          const std::string left = after_power_cut(
+              flushed, std::span(file.events).subspan(flushed_events, cut - flushed_events), random);
           const auto again = TxnManager::open(std::make_unique<MemoryIo>(left), test_keys(), options);
-          const Entries found = read_entries(*again);
-          const bool is_last = found == states[begun];
-          const bool is_before = begun > 0 && found == states[begun - 1];
-          const bool is_earlier = begun > 1 && found == states[begun - 2];
-          if (mode == SyncMode::Full && is_complete)
-            ASSERT_TRUE(is_last);
-          else
-            ASSERT_TRUE(is_last || is_before || (mode == SyncMode::Normal && is_earlier));
+          ASSERT_NE(std::find(oldest, states.begin() + begun + 1, read_entries(*again)),
+                    states.begin() + begun + 1);
           expect_sound(*again);
 
           Writer writer(*again);

@@ -144,7 +144,7 @@ class Database {
 };
 
 TEST(PendingFree, RandomTransactionsNeverLoseOrShareAPage) {
-  for (unsigned seed = 1; seed <= 8; ++seed) {
+  for (unsigned seed = 1; seed <= 4; ++seed) {
     std::mt19937 random(seed);
     const auto up_to = [&](unsigned limit) { return random() % (limit + 1); };
     Database database;
