@@ -4,6 +4,7 @@
 
 #include "base/storage_error.h"
 #include "core/cancel_scope.h"
+#include "txn/write_txn.h"
 
 namespace vorlane {
 
@@ -15,10 +16,7 @@ DatabaseCore::DatabaseCore(DatabaseParts parts, AuditEventKind event, std::strin
       key_file_(parts.key_file),
       audit_log_(std::move(parts.audit_log)),
       keys_(key_path_, file_id_, parts.region_keys, memory_generation) {
-  if (!key_path_.empty() && txn_manager_->v1_required())
-    if (const auto unflushed = require_sealed_formats())
-      throw StorageError(StorageError::DurabilityFailureAfterOperation, "authenticated format policy repair",
-                         *unflushed);
+  if (txn_manager_->v1_required()) require_current_formats("authenticated format policy repair");
   if (!audit_log_) return;
   audit_log_->append(event, detail);
   audit_log_->keep();
@@ -34,6 +32,12 @@ DatabaseCore::~DatabaseCore() {
 
 std::unique_ptr<ReadTxn> DatabaseCore::begin_read(ReadMemory memory) {
   std::unique_ptr<ReadTxn> txn = txn_manager_->begin_read(std::move(memory));
+  txn->cancel = effective_cancel_token();
+  return txn;
+}
+
+std::unique_ptr<WriteTxn> DatabaseCore::begin_write() {
+  std::unique_ptr<WriteTxn> txn = txn_manager_->begin_write();
   txn->cancel = effective_cancel_token();
   return txn;
 }

@@ -37,6 +37,13 @@ struct AuditReading {
   uint64_t missing_at_open;  // entries that the live segment should have held when the database was opened
 };
 
+// What DatabaseCore::upgrade_format() did.
+struct FormatUpgrade {
+  size_t tables;             // that were written anew
+  bool header_is_sealed;     // the file itself refuses commits without a tag
+  bool audit_log_rewritten;  // false: there was nothing to do
+};
+
 // One open database: everything that those who work with it share. It is held by std::shared_ptr and closes
 // with the last one; what it handed out must end before. Any thread may call it. In a forked child every call
 // fails with `DatabaseLocked`, and the end changes no file.
@@ -89,6 +96,10 @@ class DatabaseCore {
   void export_key_backup(std::string_view passphrase, std::string_view backup_passphrase,
                          const std::string& destination);
 
+  // Gives a database that older versions wrote the current format throughout, so that nobody can put older
+  // parts in the place of newer ones unnoticed. Older versions cannot open it any more.
+  FormatUpgrade upgrade_format();
+
   // Notes in the audit log, if there is one, that an operation is complete. What failed with it, `unflushed`
   // or the note, is thrown as an error that says so: the operation stays done.
   void record(const char* operation, AuditEventKind event, std::string_view detail = {},
@@ -102,7 +113,9 @@ class DatabaseCore {
   // With key_file_mutex_ held:
   const KeyFile& read_key_file() const;
   std::optional<IoError> write_key_file(const KeyFile& file);
-  std::optional<IoError> require_sealed_formats();
+  void require_current_formats(const char* operation);
+
+  bool upgrade_audit_log();
 
   const ForkGuard fork_guard_;
   const std::string path_;

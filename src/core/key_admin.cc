@@ -66,22 +66,6 @@ std::optional<IoError> DatabaseCore::write_key_file(const KeyFile& file) {
   return unflushed;
 }
 
-// Once commit slots must be authenticated, so must be the key file, and the audit log must have its current
-// format: nobody can then bring back older ones.
-std::optional<IoError> DatabaseCore::require_sealed_formats() {
-  KeyFile file = key_file_;
-  file.flags |= KeyFile::kAuthenticated;
-  if (audit_log_) file.flags |= KeyFile::kCurrentAuditLog;
-  if (file.flags == key_file_.flags && file.pending == 0) return std::nullopt;
-
-  if (audit_log_) {
-    const std::lock_guard lock(audit_mutex_);
-    audit_log_->upgrade();
-  }
-  file.reseal(derive_keyfile_data_mac_key(txn_manager_->keys().mac_key));
-  return write_key_file(file);
-}
-
 bool DatabaseCore::verify_passphrase(std::string_view passphrase) {
   fork_guard_.check();
   if (key_path_.empty()) throw StorageError::io("an in-memory database has no key file to verify against");

@@ -10,6 +10,7 @@
 #include "core/key_admin.h"
 #include "support/failure.h"
 #include "support/faults.h"
+#include "txn/write_txn.h"
 
 namespace vorlane {
 namespace {
@@ -144,6 +145,7 @@ TEST_F(DatabaseTest, StaysOutOfForkedChildren) {
   const std::string copy = folder_ / "copy";
   const std::function<void()> calls[] = {
       [&] { database->begin_read(); },
+      [&] { database->begin_write(); },
       [&] { database->effective_cancel_token(); },
       [&] { database->set_default_cancel(nullptr); },
       [&] { database->keys(); },
@@ -228,7 +230,10 @@ TEST_F(DatabaseTest, GivesTransactionsTheFlagInForce) {
   const auto first = builder_.create_in_memory(), second = builder_.create_in_memory();
   const auto by_default = std::make_shared<CancelFlag>(), outer = std::make_shared<CancelFlag>(),
              inner = std::make_shared<CancelFlag>();
-  const auto flag = [](DatabaseCore& database) { return database.begin_read()->cancel; };
+  const auto flag = [](DatabaseCore& database) {
+    EXPECT_EQ(database.begin_write()->cancel, database.begin_read()->cancel);
+    return database.begin_read()->cancel;
+  };
 
   const auto early = first->begin_read();
   first->set_default_cancel(by_default);

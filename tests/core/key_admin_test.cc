@@ -113,33 +113,5 @@ TEST_F(KeyAdminTest, RefusesTheBackupOfAnother) {
   EXPECT_EQ(read_file(key_path()), key_file);
 }
 
-// The commits of this database have tags, but its key file and its audit log are as they were before that.
-TEST_F(KeyAdminTest, BringsOldFormatsUpToDate) {
-  KeyFile file = KeyFile::decode(read_file(key_path()));
-  const Key32 kek = derive_kek(file.kdf, "old", file.salt), root_key = file.unlock(kek);
-  file.flags = 0;
-  file.rewrap(root_key, file.salt, kek);
-  write_file(key_path(), file.encode());
-  const std::string audit_path = audit_log_path(builder_.path);
-  fs::remove(audit_path);
-  AuditLog::create({audit_path, file.file_id, AuditKey(derive_root_subkeys(root_key).audit_key)}, {}, 1)
-      ->keep();
-  const std::string before = keep_files("before");
-
-  const auto expect_current = [&] {
-    EXPECT_EQ(KeyFile::decode(read_file(key_path())).flags, 3);
-    EXPECT_EQ(AuditHeader::decode(read_file(audit_path)).version, 2);
-  };
-  builder_.open();
-  expect_current();
-
-  set_files(before);
-  const KeyBackup backup{file.file_id, file.kdf, file.flags, file.key_binding, root_key};
-  write_file(backup_, backup.seal("backup"));
-  EXPECT_EQ(failure_to_restore(), "");
-  expect_current();
-  EXPECT_EQ(failure_to_open_with("new"), "");
-}
-
 }  // namespace
 }  // namespace vorlane
