@@ -1,16 +1,18 @@
 #include "txn/integrity.h"
 
 #include <gtest/gtest.h>
+#include <re2/re2.h>
 
 #include <functional>
 #include <map>
-#include <regex>
+#include <random>
 
 #include "base/storage_error.h"
 #include "io/memory_io.h"
 #include "page/branch_node.h"
 #include "page/overflow.h"
 #include "support/failure.h"
+#include "txn/cursor.h"
 #include "txn/file_header.h"
 #include "txn/overflow_chain.h"
 #include "txn/pending_free/chain_page.h"
@@ -115,7 +117,8 @@ std::string describe(const IntegrityReport& report) {
   std::string text;
   for (const IntegrityFinding& finding : report.findings)
     text.append(finding.name()).append(finding.is_tampering() ? "! " : ": ").append(finding.message + "\n");
-  return std::regex_replace(text, std::regex("\\b[0-9a-f]{56}\\b"), "#");
+  RE2::GlobalReplace(&text, "\\b[0-9a-f]{56}\\b", "#");
+  return text;
 }
 
 constexpr uint64_t kSlot = FileHeader::slot_place(0);
@@ -303,6 +306,29 @@ TEST(IntegrityCheck, TestsBothCommitsWhenTheyDiffer) {
   EXPECT_EQ(check().pages_checked, 2 * 8);
   EXPECT_EQ(describe(check()),
             "entry_count_mismatch: the commit slot records 3 entries but the tree holds 0\n");
+}
+
+// Pages that were sealed with anything in them: the check always ends, and what it lets pass can be read.
+TEST(IntegrityCheck, LetsNothingPassThatCannotBeRead) {
+  std::mt19937 random(1);
+  size_t passed = 0;
+  for (int round = 0; round < 3000 && !HasFailure(); ++round) {
+    Image image;
+    for (int flips = 1 + random() % 3; flips > 0; --flips) {
+      auto& body = image.page(random() % 8).body();
+      const size_t from = random() % 2 == 0 ? PageHeader::kPageId : kPageSize - 64;
+      body[from + random() % 64] ^= 1 << random() % 8;
+    }
+    const auto manager = TxnManager::open(std::make_unique<MemoryIo>(image.encode()), test_keys(), {});
+    if (!integrity_check(*manager).findings.empty()) continue;
+    ++passed;
+    const auto txn = manager->begin_read();
+    for (const std::string& name : txn->table_names()) {
+      Cursor cursor(*txn, txn->find_tree(name)->root);
+      for (bool more = cursor.seek(""); more; more = cursor.next()) cursor.value();
+    }
+  }
+  EXPECT_GT(passed, 0);
 }
 
 TEST(IntegrityCheck, LetsNobodyWriteMeanwhile) {
