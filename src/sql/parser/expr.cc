@@ -22,6 +22,14 @@ bool InSetExpr::operator==(const InSetExpr& other) const {
          negated == other.negated && collation == other.collation && same_values();
 }
 
+Expr::Expr() noexcept = default;
+Expr::Expr(const Expr& other) = default;
+Expr::Expr(Expr&& other) noexcept = default;
+Expr& Expr::operator=(const Expr& other) = default;
+Expr& Expr::operator=(Expr&& other) noexcept = default;
+Expr::~Expr() = default;
+bool Expr::operator==(const Expr& other) const = default;
+
 Box<Expr> boxed(Expr expr) { return Box<Expr>(new Expr(std::move(expr))); }
 
 Expr binary(Expr left, BinOp op, Expr right) {

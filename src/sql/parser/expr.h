@@ -265,10 +265,17 @@ struct Expr {
                    LikeExpr, CaseExpr, CoalesceExpr, CastExpr, ParameterExpr, WindowFunctionExpr, CollateExpr,
                    TypedNullRecordExpr, ArrayLiteralExpr, QuantifiedExpr>;
 
-  Expr() = default;  // the literal NULL
+  Expr() noexcept;  // the literal NULL
   template <class T>
   requires std::is_constructible_v<Node, T&&> Expr(T&& node)
       : node(std::forward<T>(node)) {}  // NOLINT: a node is an expression
+
+  // Not inline: a source file that only hands trees on need not compile what 28 kinds of nodes do.
+  Expr(const Expr& other);
+  Expr(Expr&& other) noexcept;
+  Expr& operator=(const Expr& other);
+  Expr& operator=(Expr&& other) noexcept;
+  ~Expr();
 
   ExprKind kind() const noexcept { return static_cast<ExprKind>(node.index()); }
 
@@ -282,7 +289,7 @@ struct Expr {
     return std::get_if<T>(&node);
   }
 
-  bool operator==(const Expr&) const = default;
+  bool operator==(const Expr& other) const;
 
   Node node;
 };
