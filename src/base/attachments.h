@@ -17,16 +17,28 @@ class Attachments {
   Attachments(const Attachments&) {}
   Attachments& operator=(const Attachments&) { return *this; }
 
-  template <class T>
-  T& get() {
-    const std::lock_guard lock(mutex_);
-    for (const auto& [type, object] : objects_)
-      if (type == typeid(T)) return *static_cast<T*>(object.get());
-    objects_.emplace_back(typeid(T), std::make_shared<T>());
-    return *static_cast<T*>(objects_.back().second.get());
+  // The object is made of `source`, usually the owner, and may ask for other attachments meanwhile. When two
+  // threads are the first, both make one and the faster one's stays.
+  template <class T, class... Source>
+  T& get(const Source&... source) {
+    std::unique_lock lock(mutex_);
+    if (T* found = find<T>()) return *found;
+    lock.unlock();
+    auto made = std::make_shared<T>(source...);
+    lock.lock();
+    if (T* found = find<T>()) return *found;
+    objects_.emplace_back(typeid(T), made);
+    return *made;
   }
 
  private:
+  template <class T>
+  T* find() const noexcept {
+    for (const auto& [type, object] : objects_)
+      if (type == typeid(T)) return static_cast<T*>(object.get());
+    return nullptr;
+  }
+
   std::mutex mutex_;
   std::vector<std::pair<std::type_index, std::shared_ptr<void>>> objects_;  // a handful
 };

@@ -54,6 +54,7 @@ class ReadTxn final : public Txn {
   std::unique_ptr<ReadTxn> reader() override;
   void check() const override;
   bool is_committed() const noexcept override { return view_ == nullptr; }
+  uint64_t generation() const noexcept override { return snapshot_->generation; }
 
   // The tree that has no name.
   TreeInfo default_tree();
@@ -65,7 +66,6 @@ class ReadTxn final : public Txn {
   PagePtr load_checked_page(PageId id);
 
   const CommitSlot& slot() const noexcept { return snapshot_->slot; }
-  uint64_t generation() const noexcept { return snapshot_->generation; }
 
   // For the next transaction. This one may only end after it.
   ReadMemory take_memory();

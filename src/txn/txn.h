@@ -64,6 +64,9 @@ class Txn {
   // Whether what it reads is exactly what some commit left.
   virtual bool is_committed() const noexcept = 0;
 
+  // The number of that commit, or of the one on which uncommitted changes lie.
+  virtual uint64_t generation() const noexcept = 0;
+
   // Reads one value. False when the tree has no such key.
   bool get(const TreeInfo& tree, std::string_view key, std::string& value);
 

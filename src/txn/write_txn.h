@@ -49,6 +49,7 @@ class WriteTxn final : public Txn {
   void check() const override;
   WriteTxn* writer() noexcept override { return this; }
   bool is_committed() const noexcept override { return false; }
+  uint64_t generation() const noexcept override { return manager_.generation(); }
 
   // Tables. Who works on one holds the OpenTable, so that its name is looked up once.
 

@@ -39,6 +39,7 @@ class MapTxn final : public Txn {
   std::unique_ptr<ReadTxn> reader() override { throw InternalError("not needed here"); }
   void check() const override { poll_cancel(cancel.get()); }
   bool is_committed() const noexcept override { return true; }
+  uint64_t generation() const noexcept override { return 0; }
 
  private:
   PageMap pages_;

@@ -3,34 +3,75 @@
 #include <algorithm>
 
 #include "base/ascii.h"
-#include "sql/schema/constraint_gaps.h"
+#include "sql/schema/schema_faults.h"
 
 namespace vorlane {
+namespace {
 
-TablePtr Catalog::get_table(std::string_view name) const {
-  const auto found = objects_->tables.find(name);
-  return found != objects_->tables.end() ? found->second : nullptr;
+// Calls `use` with the name in lower case, without a copy when it is.
+template <class Use>
+auto with_lower_name(std::string_view name, Use use) {
+  const bool is_lower = std::all_of(name.begin(), name.end(), [](char c) { return to_ascii_lower(c) == c; });
+  return is_lower ? use(name) : use(std::string_view(ascii_lower(name)));
 }
+
+template <class T>
+T find_in(const NameMap<T>& map, std::string_view name) {
+  const auto found = map.find(name);
+  return found != map.end() ? found->second : nullptr;
+}
+
+}  // namespace
+
+// Names.
+
+TablePtr Catalog::get_table(std::string_view name) const { return find_in(objects_->tables, name); }
 
 TablePtr Catalog::find_table(std::string_view name) const {
-  if (std::any_of(name.begin(), name.end(), [](char c) { return to_ascii_lower(c) != c; }))
-    return find_table(ascii_lower(name));
-  if (const auto view = objects_->matviews.find(name); view != objects_->matviews.end())
-    return get_table(view->second->storage_table);
-  if (const auto temp = temp_names_.find(name); temp != temp_names_.end()) return get_table(temp->second);
-  return get_table(name);
+  return with_lower_name(name, [this](std::string_view lower) {
+    if (const auto view = find_in(objects_->matviews, lower)) return get_table(view->storage_table);
+    const auto temp = temp_names_.find(lower);
+    return get_table(temp != temp_names_.end() ? temp->second : lower);
+  });
 }
 
-void Catalog::install(std::shared_ptr<SchemaObjects> objects) {
+std::shared_ptr<const ViewDef> Catalog::find_view(std::string_view name) const {
+  return with_lower_name(name, [this](std::string_view lower) { return find_in(objects_->views, lower); });
+}
+
+bool Catalog::relation_exists(std::string_view name) const {
+  return with_lower_name(name, [this](std::string_view lower) {
+    return objects_->matviews.contains(lower) || temp_names_.contains(lower) ||
+           objects_->tables.contains(lower);
+  });
+}
+
+// Changes.
+
+void Catalog::install(std::shared_ptr<const SchemaObjects> objects) {
   objects_ = std::move(objects);
   ++generation_;
+  stamp_ = {};
+  for (auto name = temp_names_.begin(); name != temp_names_.end();)
+    name = get_table(name->second) != nullptr ? std::next(name) : temp_names_.erase(name);
+}
+
+void Catalog::install_changed(std::shared_ptr<SchemaObjects> objects) {
+  find_schema_faults(*objects);
+  install(std::move(objects));
 }
 
 void Catalog::insert_table(TableSchema table) {
   change([&](SchemaObjects& objects) {
     std::string name = ascii_lower(table.name);
     objects.tables[std::move(name)] = std::make_shared<const TableSchema>(std::move(table));
-    find_constraint_gaps(objects);
+  });
+}
+
+void Catalog::remove_table(std::string_view name) {
+  change([&](SchemaObjects& objects) {
+    objects.tables.erase(name);
+    objects.triggers.erase(name);
   });
 }
 
@@ -44,15 +85,6 @@ void Catalog::restore(const Catalog& earlier) {
 void Catalog::add_temp_name(std::string name, std::string stored_name) {
   temp_names_[std::move(name)] = std::move(stored_name);
   ++generation_;
-}
-
-std::optional<std::string> Catalog::forget_temp_name(std::string_view name) {
-  const auto found = temp_names_.find(ascii_lower(name));
-  if (found == temp_names_.end()) return std::nullopt;
-  std::string stored_name = found->second;
-  temp_names_.erase(found);
-  ++generation_;
-  return stored_name;
 }
 
 }  // namespace vorlane

@@ -13,6 +13,7 @@
 #include "base/ids.h"
 #include "sql/parser/definitions.h"
 #include "sql/schema/table_schema.h"
+#include "sql/schema/tree_names.h"
 
 namespace vorlane {
 
@@ -55,8 +56,8 @@ struct SchemaObjects {
       triggers;  // by table, in the order in which they fire
   NameMap<std::shared_ptr<const MatviewDef>> matviews;
 
-  // What somebody must repair; see constraint_gaps.h.
-  std::optional<std::string> recovery_reason;  // a stored expression that calls a volatile function
+  // What somebody must repair; see schema_faults.h.
+  std::optional<std::string> recovery_reason;  // describes an expression that calls a volatile function
   std::optional<std::string> pk_index_gap;     // a table without the index that finds its equal keys
   std::optional<std::string> fk_index_gap;     // a table with a foreign key that nothing backs
 
@@ -70,10 +71,7 @@ struct TreeState {
   TxnId root_txn = 0;
   bool operator==(const TreeState&) const = default;
 };
-
-// `_schema`, `_views`, `_triggers` and `_matviews`, in this order.
-using TreeStates = std::array<TreeState, 4>;
-inline constexpr std::array<const char*, 4> kCatalogTrees = {"_schema", "_views", "_triggers", "_matviews"};
+using TreeStates = std::array<TreeState, kCatalogTrees.size()>;
 
 // One session's view of the schema: the shared objects and what only this session sees. Copying it costs a
 // few pointers; that is how statements, savepoints and transactions protect it.
@@ -83,12 +81,20 @@ inline constexpr std::array<const char*, 4> kCatalogTrees = {"_schema", "_views"
 // records are always named by the `name` of the table that was found.
 class Catalog {
  public:
-  Catalog() : objects_(std::make_shared<const SchemaObjects>()) {}
+  explicit Catalog(uint64_t session = 0)
+      : session_(session), objects_(std::make_shared<const SchemaObjects>()) {}
+
+  // No other session of the database has the same: the stored names of TEMP tables hold it.
+  uint64_t session() const noexcept { return session_; }
 
   // Null when there is none. Letter case does not count.
   TablePtr find_table(std::string_view name) const;
+  std::shared_ptr<const ViewDef> find_view(std::string_view name) const;
   // By the exact name under which it is stored.
   TablePtr get_table(std::string_view name) const;
+
+  // Whether a table, a TEMP table or a materialised view has the name, letter case aside.
+  bool relation_exists(std::string_view name) const;
 
   const SchemaObjects& objects() const noexcept { return *objects_; }
 
@@ -96,29 +102,48 @@ class Catalog {
   // schema is good while it stands.
   uint64_t generation() const noexcept { return generation_; }
 
-  // Makes a changed set of objects the current one: `change` gets a copy of the old.
+  // Makes a changed set of objects the current one: `change` gets a copy of the old. The trees must have
+  // changed alike before.
   template <class Change>
   void change(Change&& change) {
     auto changed = std::make_shared<SchemaObjects>(*objects_);
     change(*changed);
-    install(std::move(changed));
+    install_changed(std::move(changed));
   }
-  void install(std::shared_ptr<SchemaObjects> objects);
   void insert_table(TableSchema table);
+  // With its triggers. The name is the stored one.
+  void remove_table(std::string_view name);
 
   // Puts back an earlier copy after a rollback. The generation moves on when the schema had changed.
   void restore(const Catalog& earlier);
 
-  // The session's TEMP tables: what statements call them, and the names under which they are stored.
+  // The session's TEMP tables: what statements call them, in lower case, and the names under which they are
+  // stored. A name goes with its table.
   const NameMap<std::string>& temp_names() const noexcept { return temp_names_; }
   void add_temp_name(std::string name, std::string stored_name);
-  // The name under which it was stored, or nothing.
-  std::optional<std::string> forget_temp_name(std::string_view name);
+
+  // What the objects were compared with last; catalog_load.h works with it.
+  struct Stamp {
+    static constexpr uint64_t kNever = UINT64_MAX;
+
+    uint64_t commit = kNever;         // transactions on this commit see these objects
+    std::optional<TreeStates> trees;  // that define them; nothing after a change
+  };
+  const Stamp& stamp() const noexcept { return stamp_; }
+  void set_stamp(const Stamp& stamp) noexcept { stamp_ = stamp; }
+
+  // For the loader.
+  void install(std::shared_ptr<const SchemaObjects> objects);
+  std::shared_ptr<const SchemaObjects> share_objects() const noexcept { return objects_; }
 
  private:
+  void install_changed(std::shared_ptr<SchemaObjects> objects);
+
+  uint64_t session_;
   std::shared_ptr<const SchemaObjects> objects_;
   NameMap<std::string> temp_names_;
   uint64_t generation_ = 0;
+  Stamp stamp_;
 };
 
 }  // namespace vorlane

@@ -9,14 +9,6 @@
 namespace vorlane {
 namespace {
 
-// Whether the index has exactly these columns as its keys, in order.
-bool has_columns(const IndexDef& index, std::span<const ColumnPosition> columns) {
-  return index.is_plain() && std::equal(index.keys.begin(), index.keys.end(), columns.begin(), columns.end(),
-                                        [](const IndexKey& key, ColumnPosition position) {
-                                          return std::get<KeyColumn>(key).position == position;
-                                        });
-}
-
 Collation key_collation(const IndexDef& index, size_t i) {
   return std::get<KeyColumn>(index.keys[i]).collation;
 }
@@ -37,7 +29,7 @@ const IndexDef* find_backing_index(const TableSchema& parent, const ResolvedFore
                    fmt::format("no equality index backs the primary key in '{}'", parent.name));
   }
   for (const IndexDef& index : parent.indexes)
-    if (index.unique && has_columns(index, key.columns) && has_collations(index, key.collations))
+    if (index.unique && index.is_plain_over(key.columns) && has_collations(index, key.collations))
       return &index;
   throw SqlError(SqlError::ForeignKeyViolation,
                  fmt::format("no compatible unique index backs the referenced columns in '{}'", parent.name));
@@ -71,7 +63,7 @@ bool needs_primary_key_index(const TableSchema& table) {
 }
 
 bool index_backs_primary_key(const TableSchema& table, const IndexDef& index) {
-  if (!needs_primary_key_index(table) || !index.unique || !has_columns(index, table.primary_key))
+  if (!needs_primary_key_index(table) || !index.unique || !index.is_plain_over(table.primary_key))
     return false;
   for (size_t i = 0; i < table.primary_key.size(); ++i) {
     const TableColumn& column = table.columns[table.primary_key[i]];
@@ -84,9 +76,18 @@ bool index_backs_primary_key(const TableSchema& table, const IndexDef& index) {
   return true;
 }
 
-bool index_backs_child(const IndexDef& index, const TableForeignKey& foreign_key,
-                       std::span<const Collation> referenced_collations) {
-  return has_columns(index, foreign_key.columns) && has_collations(index, referenced_collations);
+bool lacks_primary_key_index(const TableSchema& table) {
+  return needs_primary_key_index(table) &&
+         std::none_of(table.indexes.begin(), table.indexes.end(),
+                      [&](const IndexDef& index) { return index_backs_primary_key(table, index); });
+}
+
+const IndexDef* find_child_index(const TableSchema& child, const TableForeignKey& foreign_key,
+                                 std::span<const Collation> referenced_collations) {
+  for (const IndexDef& index : child.indexes)
+    if (index.is_plain_over(foreign_key.columns) && has_collations(index, referenced_collations))
+      return &index;
+  return nullptr;
 }
 
 }  // namespace vorlane

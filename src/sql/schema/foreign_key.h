@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "sql/schema/table_schema.h"
@@ -22,9 +23,11 @@ ResolvedForeignKey resolve_referenced_columns(const TableSchema& parent, const T
 // table whose keys compare bytewise needs no such index, and none qualifies.
 bool index_backs_primary_key(const TableSchema& table, const IndexDef& index);
 bool needs_primary_key_index(const TableSchema& table);
+bool lacks_primary_key_index(const TableSchema& table);
 
-// Whether an index over the child's columns finds the rows that refer to a parent row.
-bool index_backs_child(const IndexDef& index, const TableForeignKey& foreign_key,
-                       std::span<const Collation> referenced_collations);
+// The first index of the child that finds the rows which refer to a row of the parent; null when there is
+// none.
+const IndexDef* find_child_index(const TableSchema& child, const TableForeignKey& foreign_key,
+                                 std::span<const Collation> referenced_collations);
 
 }  // namespace vorlane

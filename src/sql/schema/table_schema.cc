@@ -50,6 +50,13 @@ bool IndexDef::is_plain() const noexcept {
                      [](const IndexKey& key) { return std::holds_alternative<KeyColumn>(key); });
 }
 
+bool IndexDef::is_plain_over(std::span<const ColumnPosition> columns) const noexcept {
+  return is_plain() && std::equal(keys.begin(), keys.end(), columns.begin(), columns.end(),
+                                  [](const IndexKey& key, ColumnPosition position) {
+                                    return std::get<KeyColumn>(key).position == position;
+                                  });
+}
+
 void TableSchema::compute_layout() {
   check_columns(columns.size());
   value_columns.clear();

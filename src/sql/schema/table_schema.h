@@ -64,6 +64,8 @@ struct IndexDef {
 
   // Whether it is a B-tree over every row with nothing computed: the kind that can back a constraint.
   bool is_plain() const noexcept;
+  // Whether it is of that kind and has exactly these columns as its keys, in order.
+  bool is_plain_over(std::span<const ColumnPosition> columns) const noexcept;
 };
 
 struct TableForeignKey {

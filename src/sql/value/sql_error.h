@@ -75,6 +75,8 @@ class SqlError : public Error {
   explicit SqlError(const StorageError& error);
 
   Kind kind() const noexcept { return kind_; }
+  // The first field, which must be a text.
+  const std::string& text() const { return std::get<std::string>(fields_->front()); }
   // The failure below, or null when the kind is another than Storage.
   const StorageError* storage() const noexcept { return storage_.get(); }
   std::string debug_text() const;

@@ -4,7 +4,7 @@
 
 #include "sql/schema/catalog.h"
 #include "sql/schema/foreign_key.h"
-#include "sql/value/sql_error.h"
+#include "support/failure.h"
 
 namespace vorlane {
 namespace {
@@ -20,15 +20,6 @@ TableSchema table(const char* name, std::vector<TableColumn> columns, std::vecto
   schema.primary_key = std::move(key);
   schema.compute_layout();
   return schema;
-}
-
-std::string failure_of(const std::function<void()>& step) {
-  try {
-    step();
-    return "";
-  } catch (const SqlError& error) {
-    return error.what();
-  }
 }
 
 TEST(TableSchema, DealsSlotsAroundDroppedOnes) {
@@ -122,12 +113,13 @@ TEST(Catalog, FindsNamesAndRestores) {
   EXPECT_EQ(catalog.find_table("Orders")->name, "__temp_1_orders");
   EXPECT_EQ(catalog.get_table("orders")->name, "orders");
   EXPECT_EQ(catalog.get_table("Orders"), nullptr);
-  EXPECT_EQ(catalog.forget_temp_name("ORDERS"), "__temp_1_orders");
+  catalog.remove_table("__temp_1_orders");
   EXPECT_EQ(catalog.find_table("ORDERS")->name, "orders");
+  EXPECT_TRUE(catalog.relation_exists("ORDERS"));
+  EXPECT_FALSE(catalog.relation_exists("__temp_1_orders"));
 
   catalog.restore(before);
   EXPECT_GT(catalog.generation(), changed);
-  EXPECT_EQ(catalog.get_table("__temp_1_orders"), nullptr);
   EXPECT_EQ(catalog.get_table("orders"), before.get_table("orders"));
 }
 

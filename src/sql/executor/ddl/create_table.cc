@@ -1,0 +1,125 @@
+#include "sql/executor/ddl/create_table.h"
+
+#include <tsl/robin_set.h>
+
+#include <algorithm>
+
+#include "base/ascii.h"
+#include "sql/executor/ddl/constraint_indexes.h"
+#include "sql/executor/ddl/definition_checks.h"
+#include "sql/schema/catalog_save.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+TableColumn make_column(const ColumnSpec& spec, size_t position) {
+  return {.name = ascii_lower(spec.name),
+          .data_type = spec.data_type,
+          .position = static_cast<ColumnPosition>(position),
+          .nullable = spec.nullable,
+          .default_expr = spec.default_expr,
+          .default_sql = spec.default_sql,
+          .check_expr = spec.check_expr,
+          .check_sql = spec.check_sql,
+          .check_name = spec.check_name,
+          .generated_expr = spec.generated_expr,
+          .generated_sql = spec.generated_sql,
+          .generated_kind = spec.generated_kind,
+          .collation = spec.collation};
+}
+
+void add_columns(TableSchema& table, const std::vector<ColumnSpec>& specs) {
+  tsl::robin_set<std::string> names;
+  for (const ColumnSpec& spec : specs) {
+    table.columns.push_back(make_column(spec, table.columns.size()));
+    if (!names.insert(table.columns.back().name).second) throw SqlError(SqlError::DuplicateColumn, spec.name);
+  }
+}
+
+void set_primary_key(TableSchema& table, const std::vector<std::string>& names) {
+  for (const std::string& name : names) {
+    const auto position = table.find_column(name);
+    if (!position) throw SqlError(SqlError::ColumnNotFound, name);
+    if (table.is_key_column(*position)) throw SqlError(SqlError::DuplicateColumn, name);
+    table.primary_key.push_back(*position);
+  }
+}
+
+TableForeignKey make_foreign_key(const TableSchema& table, const ForeignKeyDef& definition,
+                                 std::string parent) {
+  TableForeignKey key = {.foreign_table = std::move(parent),
+                         .referred_columns = definition.referred_columns,
+                         .name = definition.name,
+                         .deferrable = definition.deferrable,
+                         .initially_deferred = definition.initially_deferred,
+                         .on_delete = definition.on_delete,
+                         .on_update = definition.on_update};
+  for (const std::string& name : definition.columns) {
+    const auto position = table.find_column(name);
+    if (!position) throw SqlError(SqlError::ColumnNotFound, name);
+    key.columns.push_back(*position);
+  }
+  return key;
+}
+
+// Whether the statement has something to do.
+bool is_name_free(const Catalog& catalog, const CreateTableStmt& statement) {
+  if (is_reserved_name(ascii_lower(statement.name)))
+    throw SqlError(SqlError::Unsupported, "cannot create table with internal name");
+  if (catalog.find_view(statement.name) != nullptr)
+    throw SqlError(SqlError::ViewAlreadyExists, statement.name);
+  if (!catalog.relation_exists(statement.name)) return true;
+  if (!statement.if_not_exists) throw SqlError(SqlError::TableAlreadyExists, statement.name);
+  return false;
+}
+
+// The name under which the parent of a foreign key is stored. A TEMP table may refer to others of its
+// session.
+std::string find_parent_name(const Catalog& catalog, const CreateTableStmt& statement,
+                             const TableSchema& table, const std::string& name) {
+  if (equals_ignore_case(name, statement.name)) return table.name;
+  const TablePtr parent = statement.temporary ? catalog.find_table(name) : nullptr;
+  return parent != nullptr ? parent->name : name;
+}
+
+TableSchema define_table(const Catalog& catalog, const CreateTableStmt& statement) {
+  if (statement.primary_key.empty()) throw SqlError(SqlError::PrimaryKeyRequired);
+  TableSchema table;
+  table.name = ascii_lower(statement.name);
+  if (statement.temporary) table.name = temp_table_name(catalog.session(), table.name);
+  add_columns(table, statement.columns);
+  check_generated_columns(table);
+  set_primary_key(table, statement.primary_key);
+  table.check_constraints = statement.check_constraints;
+  for (const ForeignKeyDef& key : statement.foreign_keys)
+    table.foreign_keys.push_back(
+        make_foreign_key(table, key, find_parent_name(catalog, statement, table, key.foreign_table)));
+  table.strict = statement.strict;
+  table.compute_layout();
+  table.check_physical_layout();
+  return table;
+}
+
+void add_constraint_indexes(TableSchema& table, const Catalog& catalog,
+                            std::span<const UniqueIndexDef> unique_constraints) {
+  add_unique_indexes(table, unique_constraints);
+  add_primary_key_index(table, catalog);
+  check_foreign_keys(table, catalog);
+  add_foreign_key_indexes(table, catalog);
+}
+
+}  // namespace
+
+void execute_create_table(WriteTxn& txn, Catalog& catalog, const CreateTableStmt& statement) {
+  if (!is_name_free(catalog, statement)) return;
+  TableSchema table = define_table(catalog, statement);
+  add_constraint_indexes(table, catalog, statement.unique_indices);
+
+  txn.create_table(table.name);
+  for (const IndexDef& index : table.indexes) txn.create_table(index_tree_name(table.name, index.name));
+  catalog.insert_table(save_table_schema(txn, table));
+  if (statement.temporary) catalog.add_temp_name(ascii_lower(statement.name), table.name);
+}
+
+}  // namespace vorlane

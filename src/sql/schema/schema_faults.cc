@@ -1,0 +1,69 @@
+#include "sql/schema/schema_faults.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "sql/parser/restrict.h"
+#include "sql/schema/foreign_key.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+bool is_backed(const SchemaObjects& objects, const TableSchema& child, const TableForeignKey& foreign_key) {
+  const auto found = objects.tables.find(foreign_key.foreign_table);
+  if (found == objects.tables.end()) return false;
+  try {
+    const ResolvedForeignKey resolved = resolve_foreign_key(*found->second, foreign_key);
+    return find_child_index(child, foreign_key, resolved.collations) != nullptr;
+  } catch (const SqlError&) {
+    return false;  // the write that meets it says why
+  }
+}
+
+bool has_unbacked_foreign_key(const SchemaObjects& objects, const TableSchema& table) {
+  return std::any_of(table.foreign_keys.begin(), table.foreign_keys.end(),
+                     [&](const TableForeignKey& key) { return !is_backed(objects, table, key); });
+}
+
+std::optional<Text> find_volatile_key(const IndexDef& index) {
+  for (const IndexKey& key : index.keys)
+    if (const auto* computed = std::get_if<KeyExpr>(&key))
+      if (auto function = find_volatile_call(computed->expr)) return function;
+  return std::nullopt;
+}
+
+std::optional<std::string> find_volatile_definition(const TableSchema& table) {
+  for (const TableColumn& column : table.columns)
+    if (column.generated_expr)
+      if (const auto function = find_volatile_call(*column.generated_expr))
+        return fmt::format("generated column \"{}.{}\" calls volatile function {}()", table.name, column.name,
+                           function->view());
+  for (const IndexDef& index : table.indexes) {
+    if (const auto function = find_volatile_key(index))
+      return fmt::format("expression key of index \"{}\" on table \"{}\" calls volatile function {}()",
+                         index.name, table.name, function->view());
+    if (!index.predicate_expr) continue;
+    if (const auto function = find_volatile_call(*index.predicate_expr))
+      return fmt::format("predicate of partial index \"{}\" on table \"{}\" calls volatile function {}()",
+                         index.name, table.name, function->view());
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+void find_schema_faults(SchemaObjects& objects) {
+  objects.recovery_reason.reset();
+  objects.pk_index_gap.reset();
+  objects.fk_index_gap.reset();
+  for (const auto& [name, table] : objects.tables) {
+    if (!objects.recovery_reason) objects.recovery_reason = find_volatile_definition(*table);
+    if (!objects.pk_index_gap && lacks_primary_key_index(*table)) objects.pk_index_gap = table->name;
+    if (!objects.fk_index_gap && has_unbacked_foreign_key(objects, *table))
+      objects.fk_index_gap = table->name;
+  }
+}
+
+}  // namespace vorlane
