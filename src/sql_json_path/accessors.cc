@@ -24,7 +24,7 @@ std::optional<int64_t> eval_subscript_index(const PathEvalContext& context, cons
   if (const auto index = result[0].json()->integer<int32_t>()) return *index;  // written as one
   const auto number = parse_exact_numeric(result[0].json()->number());
   const auto index = number ? parse_integer_literal(render_exact_numeric(*number, 0)) : std::nullopt;
-  if (index && index->value == static_cast<int32_t>(index->value)) return index->value;
+  if (index && fits_32_bits(index->value)) return index->value;
   context.fail(Fault::SubscriptOutOfIntegerRange);
   return std::nullopt;
 }
@@ -147,7 +147,7 @@ struct AccessorEvaluator {
   }
 
   bool push_if(const JsonPathPredicate& predicate, const PathItem& candidate) const {
-    context.shared.memory.ticker().tick();
+    context.tick();
     PathEvalContext inside = context;
     inside.current = &candidate;
     const auto truth = eval_path_predicate(inside, predicate);

@@ -115,7 +115,8 @@ std::optional<std::string> to_text(const Scaled<Integer>& result) {
   if (value.negative) value.digits.erase(0, 1);
   value.weight = static_cast<int64_t>(value.digits.size()) - result.scale;
   if (value.is_zero()) value.weight = 0;
-  if (value.scale > kMaxNumericScale) round_half_away(value, value.scale = kMaxNumericScale);
+  round_half_away(value, kMaxNumericScale);
+  value.scale = std::min(value.scale, kMaxNumericScale);
   if (value.weight > kMaxNumericWeight) return std::nullopt;
   return render_exact_numeric(value, value.scale);
 }

@@ -36,6 +36,14 @@ struct PathEvalContext {
   bool is_lax() const noexcept { return !shared.strict; }
   bool may_stop_early() const noexcept { return first_only && is_lax(); }
 
+  // Every long loop calls one of these: the second one where each step may take long.
+  void tick() const { shared.memory.ticker().tick(); }
+  void poll() const { shared.memory.ticker().poll(); }
+
+  bool fail(const JsonPathEvalError& error) const {
+    shared.error = error;
+    return false;
+  }
   bool fail(JsonPathEvalError::Kind kind, Text first = {}, Text second = {}, Text third = {}) const {
     shared.error.emplace(kind, std::move(first), std::move(second), std::move(third));
     return false;

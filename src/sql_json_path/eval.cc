@@ -48,7 +48,7 @@ struct ExprEvaluator {
     if (!eval_path_expr(whole, *access.base, base)) return false;
     const size_t before = out.size();
     for (const PathItem& item : base) {
-      context.shared.memory.ticker().tick();
+      context.tick();
       if (!apply_accessor(context, item, access.accessor, out)) return false;
       if (context.may_stop_early() && out.size() > before) break;
     }
@@ -85,7 +85,7 @@ struct ExprEvaluator {
     const JsonValue* b = single_number(right);
     if (b == nullptr) return context.fail(Fault::RightOperandNotSingleNumeric, symbol_of(binary.op));
 
-    context.shared.memory.ticker().poll();  // one operation on long numbers takes its time
+    context.poll();  // one operation on long numbers takes its time
     const auto result = calculate(binary.op, a->number(), b->number());
     return result ? give(PathItem::make(JsonValue::number(*result))) : context.fail(result.failure());
   }

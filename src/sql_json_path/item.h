@@ -119,7 +119,12 @@ class PathSequence {
   }
 
   // Drops the items from an index on.
-  void shrink(size_t count) noexcept { items_.erase(items_.begin() + count, items_.end()); }
+  void shrink(size_t count) noexcept {
+    for (; items_.size() > count; items_.pop_back()) {
+      memory_.give_back(items_.back().size());
+      size_ -= items_.back().size();
+    }
+  }
 
   bool empty() const noexcept { return items_.empty(); }
   size_t size() const noexcept { return items_.size(); }

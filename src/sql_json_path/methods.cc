@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <array>
-#include <limits>
 
 #include "base/ascii.h"
 #include "base/utf8.h"
@@ -35,7 +34,7 @@ bool give_keyvalue(const MethodCall& call) {
   if (is_new) ++shared.last_id;
   const int64_t number = id->second;
   for (const JsonMember& member : call.item.json()->object()) {
-    shared.memory.ticker().poll();  // before a copy of any size
+    call.context.poll();  // before a copy of any size
     const size_t size = sizeof(MadeValue) + 3 * sizeof(JsonMember) + size_of_copy(member.value);
     JsonObject pair;
     pair.set("id", number);
@@ -81,9 +80,8 @@ bool give_boolean(const MethodCall& call) {
   if (!call.item.is(JsonValue::Number)) return call.fail(Fault::BooleanMethodNeedsScalar);
   const std::string text = canonical_number_text(call.item.json()->number());
   const auto value = parse_integer_literal(text);
-  if (!value || value->value != static_cast<int32_t>(value->value))
-    return call.fail_argument(text, "boolean");
-  return call.give(value->value != 0);
+  const bool fits = value && fits_32_bits(value->value);
+  return fits ? call.give(value->value != 0) : call.fail_argument(text, "boolean");
 }
 
 bool give_datetime(const MethodCall& call, const JsonPathDatetime& value) {
@@ -96,9 +94,7 @@ bool give_parsed_datetime(const MethodCall& call) {
   const std::string_view text = call.item.json()->string();
   if (call.method.format) {
     const auto value = parse_datetime_template(text, *call.method.format);
-    if (value) return give_datetime(call, *value);
-    call.context.shared.error = value.failure();
-    return false;
+    return value ? give_datetime(call, *value) : call.context.fail(value.failure());
   }
   const auto value = parse_datetime_auto(text);
   if (value) return give_datetime(call, *value);
@@ -110,17 +106,13 @@ bool give_datetime_of_kind(const MethodCall& call, DatetimeKind kind) {
   const Text name = call.method.name();
   if (!call.item.is(JsonValue::String)) return call.fail(Fault::MethodNeedsString, name);
   const auto precision = call.method.precision;
-  if (precision && *precision != static_cast<int32_t>(*precision))
-    return call.fail(Fault::TimePrecisionNotInteger, name);
+  if (precision && !fits_32_bits(*precision)) return call.fail(Fault::TimePrecisionNotInteger, name);
 
   const Text& text = call.item.json()->string();
   const auto written = parse_datetime_auto(text);
   if (!written) return call.fail(Fault::MethodFormatNotRecognized, name, text);
   const auto value = convert_datetime(*written, kind, call.context.shared.session);
-  if (!value) {
-    call.context.shared.error = value.failure();
-    return false;
-  }
+  if (!value) return call.context.fail(value.failure());
   if (!*value) return call.fail(Fault::MethodFormatNotRecognized, name, text);
   if (!precision) return give_datetime(call, **value);
   const auto rounded = round_datetime(**value, std::clamp<int64_t>(*precision, 0, 6));
@@ -166,6 +158,7 @@ bool eval_item_method(const PathEvalContext& context, const PathItem& item, cons
     return apply_method({context, item, method, out});
   const JsonArray& elements = item.json()->array();
   return std::all_of(elements.begin(), elements.end(), [&](const JsonValue& element) {
+    context.tick();
     return eval_item_method(context, item.part(element), method, out);
   });
 }

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <limits>
 
 #include "base/ascii.h"
 #include "sql_json_path/numeric.h"
@@ -13,8 +12,6 @@ namespace vorlane {
 namespace {
 
 using Fault = JsonPathEvalError;
-
-bool fits_32_bits(int64_t value) { return value == static_cast<int32_t>(value); }
 
 bool is_infinity(std::string_view text) {
   return equals_ignore_case(text, "inf") || equals_ignore_case(text, "infinity");
@@ -90,33 +87,33 @@ bool give_integer(const MethodCall& call) {
               : call.fail_argument(text, call.method.kind == ItemMethod::BigInt ? "bigint" : "integer");
 }
 
-// .number() and .decimal().
-bool give_numeric(const MethodCall& call) {
-  Text text;
-  if (call.item.is(JsonValue::String)) {
-    text = call.item.json()->string();
-    std::string_view word = trim_ascii_space(text);
-    const bool nan = equals_ignore_case(word, "nan");
-    take_sign(word);
-    if (nan || is_infinity(word)) return call.fail(Fault::NanOrInfinityNotAllowed, call.method.name());
-  } else if (call.item.is(JsonValue::Number)) {
-    text = call.item.json()->number();
-  } else {
-    return call.fail(Fault::MethodNeedsStringOrNumeric, call.method.name());
-  }
-  const auto number = parse_exact_numeric(text);
-  if (!number) return call.fail_argument(text, "numeric");
-  const std::string plain = render_exact_numeric(*number, number->scale);
-  if (!call.method.precision) return call.give(JsonValue::number(plain));
-
+// .decimal() with a precision, of a number whose plain text is `text`.
+bool give_decimal(const MethodCall& call, const ExactNumeric& number, const std::string& text) {
   const int64_t precision = *call.method.precision, scale = call.method.scale.value_or(0);
   if (!fits_32_bits(precision)) return call.fail(Fault::DecimalPrecisionNotInteger);
   if (!fits_32_bits(scale)) return call.fail(Fault::DecimalScaleNotInteger);
   if (precision < 1 || precision > 1000)
     return call.fail(Fault::PrecisionOutOfRange, std::to_string(precision));
   if (scale < -1000 || scale > 1000) return call.fail(Fault::ScaleOutOfRange, std::to_string(scale));
-  const auto result = decimal_with_precision(*number, precision, scale);
-  return result ? call.give(JsonValue::number(*result)) : call.fail_argument(plain, "numeric");
+  const auto result = decimal_with_precision(number, precision, scale);
+  return result ? call.give(JsonValue::number(*result)) : call.fail_argument(text, "numeric");
+}
+
+// .number() and .decimal().
+bool give_numeric(const MethodCall& call) {
+  const bool is_string = call.item.is(JsonValue::String);
+  if (!is_string && !call.item.is(JsonValue::Number))
+    return call.fail(Fault::MethodNeedsStringOrNumeric, call.method.name());
+  const Text& text = is_string ? call.item.json()->string() : call.item.json()->number();
+  std::string_view word = trim_ascii_space(text);
+  const bool nan = equals_ignore_case(word, "nan");
+  take_sign(word);
+  if (nan || is_infinity(word)) return call.fail(Fault::NanOrInfinityNotAllowed, call.method.name());
+
+  const auto number = parse_exact_numeric(text);
+  if (!number) return call.fail_argument(text, "numeric");
+  const std::string plain = render_exact_numeric(*number, number->scale);
+  return call.method.precision ? give_decimal(call, *number, plain) : call.give(JsonValue::number(plain));
 }
 
 }  // namespace

@@ -20,20 +20,9 @@ struct DecimalView {
   int64_t scale = 0;
 };
 
-bool has_digit_at(std::string_view text, size_t index) {
-  return index < text.size() && is_ascii_digit(text[index]);
-}
-
-// Goes past digits, with single underscores between them, and counts them.
-int64_t skip_digits(std::string_view text, size_t& next) {
-  int64_t count = 0;
-  for (; next < text.size(); ++next) {
-    if (is_ascii_digit(text[next]))
-      ++count;
-    else if (text[next] != '_' || count == 0 || !has_digit_at(text, next + 1))
-      break;
-  }
-  return count;
+bool is_digit_of(int base, char c) {
+  const int value = is_ascii_digit(c) ? c - '0' : is_ascii_letter(c) ? to_ascii_lower(c) - 'a' + 10 : base;
+  return value < base;
 }
 
 // What follows the letter E, up to the end of the text.
@@ -100,25 +89,20 @@ std::strong_ordering compare_magnitudes(const DecimalView& a, const DecimalView&
   return std::strong_ordering::equal;
 }
 
-// Takes the prefix of an integer that is not decimal. 10 when there is none.
+// Takes the prefix too.
 int take_base(std::string_view& text) {
-  if (text.size() < 2 || text[0] != '0') return 10;
-  const char letter = to_ascii_lower(text[1]);
-  const int base = letter == 'x' ? 16 : letter == 'o' ? 8 : letter == 'b' ? 2 : 10;
+  const int base = integer_base(text);
   if (base != 10) text.remove_prefix(2);
   return base;
 }
 
 // The digits of a whole text without its underscores; empty when there is anything else.
 std::string plain_digits(std::string_view text, int base) {
-  std::string digits;
-  for (size_t i = 0; i < text.size(); ++i) {
-    if (is_digit_of(base, text[i]))
-      digits += text[i];
-    else if (text[i] != '_' || i + 1 == text.size() || !is_digit_of(base, text[i + 1]) ||
-             (i == 0 && base == 10))
-      return {};
-  }
+  if (base != 10 && text.starts_with('_')) text.remove_prefix(1);
+  size_t end = 0;
+  if (skip_digits(text, end, base) == 0 || end != text.size()) return {};
+  std::string digits(text);
+  std::erase(digits, '_');
   return digits;
 }
 
@@ -185,9 +169,24 @@ std::optional<double> parse_hexadecimal(std::string_view digits) {
 
 }  // namespace
 
-bool is_digit_of(int base, char c) noexcept {
-  const int value = is_ascii_digit(c) ? c - '0' : is_ascii_letter(c) ? to_ascii_lower(c) - 'a' + 10 : base;
-  return value < base;
+int integer_base(std::string_view text) noexcept {
+  if (text.size() < 2 || text[0] != '0') return 10;
+  const char letter = to_ascii_lower(text[1]);
+  return letter == 'x' ? 16 : letter == 'o' ? 8 : letter == 'b' ? 2 : 10;
+}
+
+int64_t skip_digits(std::string_view text, size_t& next, int base) noexcept {
+  const auto is_digit_at = [&](size_t index) {
+    return index < text.size() && is_digit_of(base, text[index]);
+  };
+  int64_t count = 0;
+  for (; next < text.size(); ++next) {
+    if (is_digit_at(next))
+      ++count;
+    else if (text[next] != '_' || count == 0 || !is_digit_at(next + 1))
+      break;
+  }
+  return count;
 }
 
 std::string_view trim_ascii_space(std::string_view text) noexcept {

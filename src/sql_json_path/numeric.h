@@ -61,8 +61,13 @@ std::optional<IntegerLiteral> parse_integer_literal(std::string_view text);
 // The finite float nearest to a decimal or hexadecimal text. None when only zero is near a text that is not.
 std::optional<double> parse_double(std::string_view text);
 
-// Whether a character is a digit in base 2, 8, 10 or 16.
-bool is_digit_of(int base, char c) noexcept;
+// The base that the prefix 0x, 0o or 0b of an integer announces; 10 without one.
+int integer_base(std::string_view text) noexcept;
+
+// Goes past the digits from `next` on, with single underscores between them, and counts them.
+int64_t skip_digits(std::string_view text, size_t& next, int base = 10) noexcept;
+
+constexpr bool fits_32_bits(int64_t value) noexcept { return value == static_cast<int32_t>(value); }
 
 std::string_view trim_ascii_space(std::string_view text) noexcept;
 

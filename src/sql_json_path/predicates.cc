@@ -58,7 +58,7 @@ struct PredicateEvaluator {
     AnyItem any(context.shared.strict);
     for (const PathItem& a : left) {
       for (const PathItem& b : right) {
-        context.shared.memory.ticker().tick();
+        context.tick();
         const auto truth = compare_items(comparison.op, a, b);
         if (!truth) return std::nullopt;
         if (any.settles(*truth)) return any.result();
@@ -116,7 +116,7 @@ struct PredicateEvaluator {
     PathSequence items(context.shared.memory);
     if (!eval_operand(*test.operand, items)) return after_error();
     return test_strings(items, [&](std::string_view text) {
-      context.shared.memory.ticker().poll();  // one match in a long text takes its time
+      context.poll();  // one match in a long text takes its time
       return to_truth(like_regex_matches(test.pattern, text));
     });
   }
@@ -139,7 +139,7 @@ struct PredicateEvaluator {
   Truth test_strings(const PathSequence& items, Test test) const {
     AnyItem any(context.shared.strict);
     for (const PathItem& item : items) {
-      context.shared.memory.ticker().tick();
+      context.tick();
       if (any.settles(item.is(JsonValue::String) ? test(item.json()->string()) : Truth::Unknown)) break;
     }
     return any.result();
@@ -150,7 +150,7 @@ struct PredicateEvaluator {
     if (a.json() != nullptr || b.json() != nullptr) return Truth::Unknown;
     const auto order = compare_datetimes(a.datetime(), b.datetime(), context.shared.session);
     if (order) return *order ? compare(op, **order) : Truth::Unknown;
-    context.shared.error = order.failure();
+    context.fail(order.failure());
     return std::nullopt;
   }
 

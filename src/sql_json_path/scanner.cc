@@ -87,38 +87,26 @@ std::optional<uint32_t> PathScanner::take_depth() noexcept {
   return depth;
 }
 
-int PathScanner::peek_base() const noexcept {
-  if (peek() != '0') return 10;
-  const char letter = to_ascii_lower(peek(1));
-  return letter == 'x' ? 16 : letter == 'o' ? 8 : letter == 'b' ? 2 : 10;
-}
-
-// At least one digit, and single underscores between two.
-bool PathScanner::skip_digits(int base) noexcept {
-  if (!is_digit_of(base, peek())) return false;
-  do ++offset_;
-  while (is_digit_of(base, peek()) || (peek() == '_' && is_digit_of(base, peek(1))));
-  return true;
-}
+bool PathScanner::take_digits(int base) noexcept { return skip_digits(text_, offset_, base) > 0; }
 
 bool PathScanner::skip_integer() noexcept {
-  const int base = peek_base();
-  if (base == 10) return take("0") || skip_digits(10);
+  const int base = integer_base(text_.substr(offset_));
+  if (base == 10) return take("0") || take_digits(10);
   offset_ += 2;
-  if (skip_digits(base)) return true;
+  if (take_digits(base)) return true;
   offset_ -= 2;
   return false;
 }
 
 // May stop in the middle of what is no number.
 bool PathScanner::skip_number() noexcept {
-  if (peek_base() != 10) return skip_integer();
+  if (integer_base(text_.substr(offset_)) != 10) return skip_integer();
   const bool has_whole = skip_integer();
   if (!has_whole && !(peek() == '.' && is_ascii_digit(peek(1)))) return false;
-  if (take(".")) skip_digits(10);
+  if (take(".")) take_digits(10);
   if (!take("e") && !take("E")) return true;
   if (!take("+")) take("-");
-  return skip_digits(10);
+  return take_digits(10);
 }
 
 }  // namespace vorlane

@@ -51,9 +51,7 @@ class PathScanner {
   }
   std::string_view since(size_t start) const noexcept { return text_.substr(start, offset_ - start); }
 
-  // The base that a prefix such as 0x announces; 10 without one.
-  int peek_base() const noexcept;
-  bool skip_digits(int base) noexcept;
+  bool take_digits(int base) noexcept;
   bool skip_integer() noexcept;
   bool skip_number() noexcept;
 

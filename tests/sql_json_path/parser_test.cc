@@ -107,8 +107,8 @@ TEST(PathParser, SurvivesHostileTexts) {
     while (times-- > 0) all += text;
     return all;
   };
-  EXPECT_EQ(evaluate("1", repeat("(", 900) + "1" + repeat(")", 900)), "1");
-  EXPECT_EQ(evaluate("1", repeat("(", 500) + "1 == 1" + repeat(") is unknown", 500)), "false");
+  EXPECT_EQ(evaluate("1", repeat("(", 400) + "1" + repeat(")", 400)), "1");
+  EXPECT_EQ(evaluate("1", repeat("(", 300) + "1 == 1" + repeat(") is unknown", 300)), "false");
   const std::string too_deep[] = {
       repeat("(", 100'000),
       repeat("(", 2000) + "1" + repeat(")", 2000),

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdint>
 #include <optional>
+#include <string_view>
 
 #include "base/floor_divide.h"
 #include "sql/value/interval.h"
@@ -67,6 +68,12 @@ std::optional<int32_t> civil_to_days(int64_t year, int64_t month, int64_t day) n
 constexpr int weekday_of(int64_t days) noexcept {
   return static_cast<int>(floor_remainder<int64_t>(days + 3, 7));
 }
+
+inline constexpr std::string_view kMonthNames[] = {"January",   "February", "March",    "April",
+                                                   "May",       "June",     "July",     "August",
+                                                   "September", "October",  "November", "December"};
+inline constexpr std::string_view kWeekdayNames[] = {"Monday", "Tuesday",  "Wednesday", "Thursday",
+                                                     "Friday", "Saturday", "Sunday"};
 
 // A count of microseconds since 1970 as a day and the time in it.
 struct DayAndTime {

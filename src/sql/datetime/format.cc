@@ -15,12 +15,6 @@
 namespace vorlane {
 namespace {
 
-constexpr std::string_view kWeekdays[] = {"Monday", "Tuesday",  "Wednesday", "Thursday",
-                                          "Friday", "Saturday", "Sunday"};
-constexpr std::string_view kMonths[] = {"January",   "February", "March",    "April",
-                                        "May",       "June",     "July",     "August",
-                                        "September", "October",  "November", "December"};
-
 // An instant with everything that a template can show of it.
 struct Moment {
   int64_t instant;
@@ -75,13 +69,13 @@ class Formatter {
     if (specifier == ":z") return write_text(format_utc_offset(moment_.offset));
     switch (specifier.front()) {
       case 'a':
-        return write_text(kWeekdays[weekday].substr(0, 3));
+        return write_text(kWeekdayNames[weekday].substr(0, 3));
       case 'A':
-        return write_text(kWeekdays[weekday]);
+        return write_text(kWeekdayNames[weekday]);
       case 'b':
-        return write_text(kMonths[month - 1].substr(0, 3));
+        return write_text(kMonthNames[month - 1].substr(0, 3));
       case 'B':
-        return write_text(kMonths[month - 1]);
+        return write_text(kMonthNames[month - 1]);
       case 'C':
         return write_number(floor_divide<int64_t>(year, 100), 2);
       case 'd':

@@ -113,12 +113,6 @@ constexpr Keyword kKeywords[] = {
     {"J", Field::IgnoredNumber, 0, Spelling::Upper},
 };
 
-constexpr std::string_view kMonths[] = {"january",   "february", "march",    "april",
-                                        "may",       "june",     "july",     "august",
-                                        "september", "october",  "november", "december"};
-constexpr std::string_view kWeekdays[] = {"monday", "tuesday",  "wednesday", "thursday",
-                                          "friday", "saturday", "sunday"};
-
 // The first `count` characters, or as many as there are.
 std::string_view first_characters(std::string_view text, size_t count) {
   size_t length = 0;
@@ -346,7 +340,7 @@ class TemplateReader {
 
   bool take_month_name() {
     for (month_ = 1; month_ <= 12; ++month_)
-      if (take_word(kMonths[month_ - 1])) return true;
+      if (take_word(kMonthNames[month_ - 1])) return true;
     return fail(Fault::InvalidDatetimeInput, fmt::format("unknown month: {}", first_characters(input_, 10)));
   }
 
@@ -354,7 +348,7 @@ class TemplateReader {
     const std::string_view written = first_characters(input_, 3);
     if (count_scalars(written) < 3) return fail(Fault::InvalidDatetimeInput, "expected month name");
     for (month_ = 1; month_ <= 12; ++month_)
-      if (take_word(kMonths[month_ - 1].substr(0, 3))) return true;
+      if (take_word(kMonthNames[month_ - 1].substr(0, 3))) return true;
     return fail(Fault::InvalidDatetimeInput, fmt::format("unknown month: {}", written));
   }
 
@@ -367,7 +361,7 @@ class TemplateReader {
   }
 
   bool take_weekday_name() {
-    for (const std::string_view name : kWeekdays)
+    for (const std::string_view name : kWeekdayNames)
       if (take_word(name) || take_word(name.substr(0, 3))) return true;
     return fail(Fault::InvalidDatetimeInput, "unknown weekday");
   }
