@@ -20,6 +20,8 @@
 
 namespace vorlane {
 
+class CreatedFiles;
+
 // What a database is made of, as its builder has opened or created it.
 struct DatabaseParts {
   std::string path;      // absolute; empty when the database lives in memory
@@ -96,6 +98,12 @@ class DatabaseCore {
   void export_key_backup(std::string_view passphrase, std::string_view backup_passphrase,
                          const std::string& destination);
 
+  // Write the committed state to a new database with the same passphrase and keys, page by page or packed
+  // densely. Nothing is left of it after a failure. Readers go on meanwhile; writers are refused, as these
+  // are while there is one.
+  void backup(const std::string& destination);
+  void compact(const std::string& destination);
+
   // Gives a database that older versions wrote the current format throughout, so that nobody can put older
   // parts in the place of newer ones unnoticed. Older versions cannot open it any more.
   FormatUpgrade upgrade_format();
@@ -116,6 +124,11 @@ class DatabaseCore {
   void require_current_formats(const char* operation);
 
   bool upgrade_audit_log();
+
+  using CopyPages = void(TxnManager& manager, PageIo& copy);
+  void copy_to(const std::string& destination, CopyPages* copy_pages);
+  void copy_key_file(const std::string& new_key_path, CreatedFiles& created);
+  void copy_key_stores(const std::string& new_key_path, CreatedFiles& created);
 
   const ForkGuard fork_guard_;
   const std::string path_;

@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <climits>
 #include <functional>
 
 #include "core/cancel_scope.h"
@@ -216,6 +217,19 @@ TEST_F(DatabaseTest, LeavesNothingOfAFailedCreation) {
       EXPECT_TRUE(fs::is_empty(folder_ / "live")) << "call " << n << ": " << failure;
     }
     for (const auto& file : fs::directory_iterator(folder_ / "live")) fs::remove(file);
+  }
+}
+
+TEST_F(DatabaseTest, SurvivesALossOfPowerOnceCreated) {
+  for (const Loss& loss : kEveryLoss) {
+    for (const auto& file : fs::directory_iterator(folder_ / "live")) fs::remove(file);
+    std::shared_ptr<DatabaseCore> database;
+    {
+      const PowerCut cut(INT_MAX, loss);
+      database = builder_.create();
+    }
+    database.reset();
+    EXPECT_EQ(failure_of([&] { builder_.open(); }), "");
   }
 }
 
