@@ -82,9 +82,21 @@ std::optional<AuditReading> DatabaseCore::read_audit_log() {
 }
 
 std::vector<SegmentVerification> DatabaseCore::audit_report() {
+  check_audit_log();
   const std::optional<AuditReading> log = read_audit_log();
-  if (!log) throw StorageError::io("audit logging is not enabled");
   return verify_audit_history(log->history, log->key, file_id_);
+}
+
+SegmentReport DatabaseCore::verify_live_audit_segment() {
+  fork_guard_.check();
+  check_audit_log();
+  const std::lock_guard lock(audit_mutex_);
+  check_no_pending_audit_recovery(audit_log_->path());
+  return verify_audit_segment(audit_log_->path(), audit_log_->key());
+}
+
+void DatabaseCore::check_audit_log() const {
+  if (!audit_log_) throw StorageError::io("audit logging is not enabled");
 }
 
 }  // namespace vorlane

@@ -114,8 +114,11 @@ class DatabaseCore {
               const std::optional<IoError>& unflushed = std::nullopt);
 
   std::optional<AuditReading> read_audit_log();  // nothing when none is kept
-  // One result for each segment, the live one first. Throws when no log is kept.
+
+  // Verify the whole audit log, one result for each segment and the live one first, or the live one alone.
+  // They throw when no log is kept.
   std::vector<SegmentVerification> audit_report();
+  SegmentReport verify_live_audit_segment();
 
  private:
   // With key_file_mutex_ held:
@@ -123,6 +126,7 @@ class DatabaseCore {
   std::optional<IoError> write_key_file(const KeyFile& file);
   void require_current_formats(const char* operation);
 
+  void check_audit_log() const;  // throws when there is none
   bool upgrade_audit_log();
 
   using CopyPages = void(TxnManager& manager, PageIo& copy);

@@ -31,6 +31,7 @@ TEST_F(DatabaseTest, OpensWhatItCreated) {
   }
   builder_.region_keys = true;
   const auto database = builder_.open();
+  EXPECT_EQ(database->verify_live_audit_segment().entries_verified, 3);
   EXPECT_EQ(database->file_id(), file_id);
   EXPECT_TRUE(database->keys().region_keys_enabled());
   EXPECT_EQ(events(*database),
@@ -52,7 +53,9 @@ TEST_F(DatabaseTest, LivesInMemory) {
   const auto database = builder_.create_in_memory();
   EXPECT_EQ(database->path(), "");
   EXPECT_EQ(database->named_table_names(), std::vector<std::string>());
-  EXPECT_EQ(failure_of([&] { database->audit_report(); }), "I/O error: audit logging is not enabled");
+  const std::string no_log = "I/O error: audit logging is not enabled";
+  EXPECT_EQ(failure_of([&] { database->audit_report(); }), no_log);
+  EXPECT_EQ(failure_of([&] { database->verify_live_audit_segment(); }), no_log);
   EXPECT_EQ(failure_of([&] { database->verify_passphrase("old"); }),
             "I/O error: an in-memory database has no key file to verify against");
   EXPECT_NE(failure_of([&] { database->change_passphrase("old", "new"); }), "");
