@@ -46,6 +46,20 @@ bool Catalog::relation_exists(std::string_view name) const {
   });
 }
 
+TablePtr Catalog::find_index_owner(std::string_view index) const {
+  TablePtr owner;
+  for (const auto& [name, table] : objects_->tables)
+    if ((owner == nullptr || name < owner->name) && table->find_index(index) != nullptr &&
+        !is_foreign_temp_table(name))
+      owner = table;
+  return owner;
+}
+
+bool Catalog::is_foreign_temp_table(std::string_view name) const {
+  return is_temp_table(name) && std::none_of(temp_names_.begin(), temp_names_.end(),
+                                             [&](const auto& own_table) { return own_table.second == name; });
+}
+
 // Changes.
 
 void Catalog::install(std::shared_ptr<const SchemaObjects> objects) {

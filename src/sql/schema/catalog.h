@@ -93,6 +93,10 @@ class Catalog {
   // By the exact name under which it is stored.
   TablePtr get_table(std::string_view name) const;
 
+  // The table that has an index of this name, of several the first by name. Null when there is none, or only
+  // on a TEMP table of another session.
+  TablePtr find_index_owner(std::string_view index) const;
+
   // Whether a table, a TEMP table or a materialised view has the name, letter case aside.
   bool relation_exists(std::string_view name) const;
 
@@ -137,6 +141,7 @@ class Catalog {
   std::shared_ptr<const SchemaObjects> share_objects() const noexcept { return objects_; }
 
  private:
+  bool is_foreign_temp_table(std::string_view name) const;
   void install_changed(std::shared_ptr<SchemaObjects> objects);
 
   uint64_t session_;

@@ -4,8 +4,6 @@
 
 #include <algorithm>
 
-#include "sql/value/sql_error.h"
-
 namespace vorlane {
 namespace {
 
@@ -20,40 +18,60 @@ bool has_collations(const IndexDef& index, std::span<const Collation> collations
   return true;
 }
 
-const IndexDef* find_backing_index(const TableSchema& parent, const ResolvedForeignKey& key) {
+// Null stands for the parent's own tree.
+Result<const IndexDef*, SqlError> find_backing_index(const TableSchema& parent,
+                                                     const ResolvedForeignKey& key) {
+  const char* problem = "no compatible unique index backs the referenced columns in '{}'";
   if (key.columns == parent.primary_key) {
     if (!needs_primary_key_index(parent)) return nullptr;
     for (const IndexDef& index : parent.indexes)
       if (index_backs_primary_key(parent, index)) return &index;
-    throw SqlError(SqlError::ForeignKeyViolation,
-                   fmt::format("no equality index backs the primary key in '{}'", parent.name));
+    problem = "no equality index backs the primary key in '{}'";
+  } else {
+    for (const IndexDef& index : parent.indexes)
+      if (index.unique && index.is_plain_over(key.columns) && has_collations(index, key.collations))
+        return &index;
   }
-  for (const IndexDef& index : parent.indexes)
-    if (index.unique && index.is_plain_over(key.columns) && has_collations(index, key.collations))
-      return &index;
-  throw SqlError(SqlError::ForeignKeyViolation,
-                 fmt::format("no compatible unique index backs the referenced columns in '{}'", parent.name));
+  return SqlError(SqlError::ForeignKeyViolation, fmt::format(fmt::runtime(problem), parent.name));
 }
 
-}  // namespace
-
-ResolvedForeignKey resolve_referenced_columns(const TableSchema& parent, const TableForeignKey& foreign_key) {
+Result<ResolvedForeignKey, SqlError> find_referenced_columns(const TableSchema& parent,
+                                                             const TableForeignKey& foreign_key) {
   ResolvedForeignKey resolved;
   for (const std::string& name : foreign_key.referred_columns) {
     const auto position = parent.find_column(name);
-    if (!position) throw SqlError(SqlError::ColumnNotFound, name);
+    if (!position) return SqlError(SqlError::ColumnNotFound, name);
     resolved.columns.push_back(*position);
     resolved.collations.push_back(parent.columns[*position].comparison_collation());
   }
   if (resolved.columns.size() != foreign_key.columns.size())
-    throw SqlError(SqlError::ForeignKeyViolation, "foreign key column count mismatch");
+    return SqlError(SqlError::ForeignKeyViolation, "foreign key column count mismatch");
+  return resolved;
+}
+
+ResolvedForeignKey value_or_throw(Result<ResolvedForeignKey, SqlError> resolved) {
+  if (!resolved) throw SqlError(resolved.failure());
+  return *std::move(resolved);
+}
+
+}  // namespace
+
+Result<ResolvedForeignKey, SqlError> try_resolve_foreign_key(const TableSchema& parent,
+                                                             const TableForeignKey& foreign_key) {
+  auto resolved = find_referenced_columns(parent, foreign_key);
+  if (!resolved) return resolved;
+  const auto backing_index = find_backing_index(parent, *resolved);
+  if (!backing_index) return backing_index.failure();
+  resolved->backing_index = *backing_index;
   return resolved;
 }
 
 ResolvedForeignKey resolve_foreign_key(const TableSchema& parent, const TableForeignKey& foreign_key) {
-  ResolvedForeignKey resolved = resolve_referenced_columns(parent, foreign_key);
-  resolved.backing_index = find_backing_index(parent, resolved);
-  return resolved;
+  return value_or_throw(try_resolve_foreign_key(parent, foreign_key));
+}
+
+ResolvedForeignKey resolve_referenced_columns(const TableSchema& parent, const TableForeignKey& foreign_key) {
+  return value_or_throw(find_referenced_columns(parent, foreign_key));
 }
 
 bool needs_primary_key_index(const TableSchema& table) {

@@ -3,7 +3,9 @@
 #include <span>
 #include <vector>
 
+#include "base/result.h"
 #include "sql/schema/table_schema.h"
+#include "sql/value/sql_error.h"
 
 namespace vorlane {
 
@@ -15,8 +17,12 @@ struct ResolvedForeignKey {
   const IndexDef* backing_index = nullptr;  // null: the parent's own tree; belongs to the parent's schema
 };
 
-// Fail with `ColumnNotFound` or `ForeignKeyViolation`.
+// The failure is a `ColumnNotFound` or a `ForeignKeyViolation`.
+Result<ResolvedForeignKey, SqlError> try_resolve_foreign_key(const TableSchema& parent,
+                                                             const TableForeignKey& foreign_key);
 ResolvedForeignKey resolve_foreign_key(const TableSchema& parent, const TableForeignKey& foreign_key);
+
+// The same without what finds a parent row, which there need not be.
 ResolvedForeignKey resolve_referenced_columns(const TableSchema& parent, const TableForeignKey& foreign_key);
 
 // Whether the index finds the rows that are equal by primary key where equal keys can have different bytes. A

@@ -6,7 +6,6 @@
 
 #include "sql/parser/restrict.h"
 #include "sql/schema/foreign_key.h"
-#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
@@ -14,12 +13,8 @@ namespace {
 bool is_backed(const SchemaObjects& objects, const TableSchema& child, const TableForeignKey& foreign_key) {
   const auto found = objects.tables.find(foreign_key.foreign_table);
   if (found == objects.tables.end()) return false;
-  try {
-    const ResolvedForeignKey resolved = resolve_foreign_key(*found->second, foreign_key);
-    return find_child_index(child, foreign_key, resolved.collations) != nullptr;
-  } catch (const SqlError&) {
-    return false;  // the write that meets it says why
-  }
+  const auto resolved = try_resolve_foreign_key(*found->second, foreign_key);
+  return resolved && find_child_index(child, foreign_key, resolved->collations) != nullptr;
 }
 
 bool has_unbacked_foreign_key(const SchemaObjects& objects, const TableSchema& table) {

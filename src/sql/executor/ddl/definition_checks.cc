@@ -54,12 +54,10 @@ void check_foreign_keys(const TableSchema& table, const Catalog& catalog) {
     if (parent == nullptr || (is_temp_table(parent->name) && !is_temp_table(table.name)))
       throw SqlError(SqlError::Unsupported,
                      fmt::format("FOREIGN KEY references non-existent table '{}'", key.foreign_table));
-    try {
-      resolve_foreign_key(*parent, key);
-    } catch (const SqlError& error) {
-      if (error.kind() != SqlError::ForeignKeyViolation) throw;
-      throw SqlError(SqlError::Unsupported, error.text());
-    }
+    const auto resolved = try_resolve_foreign_key(*parent, key);
+    if (resolved) continue;
+    if (resolved.failure().kind() != SqlError::ForeignKeyViolation) throw SqlError(resolved.failure());
+    throw SqlError(SqlError::Unsupported, resolved.failure().text());
   }
 }
 

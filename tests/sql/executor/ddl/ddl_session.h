@@ -5,6 +5,8 @@
 
 #include "io/memory_io.h"
 #include "sql/executor/ddl/create_table.h"
+#include "sql/executor/ddl/drop.h"
+#include "sql/executor/ddl/truncate.h"
 #include "sql/parser/parse.h"
 #include "sql/schema/catalog_load.h"
 #include "support/failure.h"
@@ -46,6 +48,9 @@ class DdlSession {
  private:
   void execute(WriteTxn& txn, const Statement& statement) {
     if (const auto* create = statement.as<CreateTableStmt>()) execute_create_table(txn, catalog_, *create);
+    if (const auto* drop = statement.as<DropTableStmt>()) execute_drop_table(txn, catalog_, *drop);
+    if (const auto* drop = statement.as<DropIndexStmt>()) execute_drop_index(txn, catalog_, *drop);
+    if (const auto* truncate = statement.as<TruncateStmt>()) execute_truncate(txn, catalog_, *truncate);
   }
 
   TestDatabase& database_;

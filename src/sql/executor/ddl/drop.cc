@@ -1,0 +1,82 @@
+#include "sql/executor/ddl/drop.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/ascii.h"
+#include "sql/schema/catalog_save.h"
+#include "sql/schema/foreign_key.h"
+#include "sql/schema/referencing_keys.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+[[noreturn]] void refuse_index(std::string_view index, std::string_view reason, std::string_view table) {
+  throw SqlError(SqlError::Unsupported,
+                 fmt::format("cannot drop index '{}': required {} '{}'", index, reason, table));
+}
+
+// Whether every constraint is still kept when only the indexes of `remaining` are left of the table.
+void check_index_is_free(const Catalog& catalog, const IndexDef& index, const TableSchema& remaining) {
+  if (index_backs_primary_key(remaining, index) && lacks_primary_key_index(remaining))
+    refuse_index(index.name, "to enforce the primary key of", remaining.name);
+
+  for (const TableForeignKey& key : remaining.foreign_keys) {
+    const TableSchema* const parent = find_parent(catalog, remaining, key);
+    if (parent == nullptr) throw SqlError(SqlError::TableNotFound, key.foreign_table);
+    const ResolvedForeignKey referred = resolve_referenced_columns(*parent, key);
+    if (find_child_index(remaining, key, referred.collations) == nullptr)
+      refuse_index(index.name, "to enforce a foreign key on", remaining.name);
+  }
+
+  for (const ReferencingKey& reference : referencing_foreign_keys(catalog.objects(), remaining.name))
+    if (!try_resolve_foreign_key(remaining, *reference.key))
+      refuse_index(index.name, "by a reference to", remaining.name);
+}
+
+}  // namespace
+
+void drop_stored_table(WriteTxn& txn, const SchemaObjects& objects, const TableSchema& table) {
+  for (const IndexDef& index : table.indexes) txn.drop_table(index_tree_name(table.name, index.name));
+  txn.drop_table(table.name);
+  if (const auto triggers = objects.triggers.find(table.name); triggers != objects.triggers.end())
+    for (const auto& trigger : triggers->second) delete_record(txn, kTriggerTree, trigger->name);
+  delete_record(txn, kSchemaTree, table.name);
+}
+
+void execute_drop_table(WriteTxn& txn, Catalog& catalog, const DropTableStmt& statement) {
+  const TablePtr table = catalog.find_table(statement.name);
+  if (table == nullptr) {
+    if (statement.if_exists) return;
+    throw SqlError(SqlError::TableNotFound, statement.name);
+  }
+  if (catalog.objects().matviews.contains(table->name))
+    throw SqlError(SqlError::Unsupported, "DROP TABLE on a materialized view; use DROP MATERIALIZED VIEW");
+  for (const ReferencingKey& reference : referencing_foreign_keys(catalog.objects(), table->name))
+    if (reference.child->name != table->name)
+      throw SqlError(SqlError::ForeignKeyViolation,
+                     fmt::format("cannot drop table '{}': referenced by foreign key in '{}'",
+                                 ascii_lower(statement.name), reference.child->name));
+
+  drop_stored_table(txn, catalog.objects(), *table);
+  catalog.remove_table(table->name);
+}
+
+void execute_drop_index(WriteTxn& txn, Catalog& catalog, const DropIndexStmt& statement) {
+  const TablePtr table = catalog.find_index_owner(statement.index_name);
+  if (table == nullptr) {
+    if (statement.if_exists) return;
+    throw SqlError(SqlError::IndexNotFound, statement.index_name);
+  }
+  const IndexDef& index = *table->find_index(statement.index_name);
+  TableSchema remaining = *table;
+  std::erase_if(remaining.indexes, [&](const IndexDef& other) { return other.name == index.name; });
+  check_index_is_free(catalog, index, remaining);
+
+  txn.drop_table(index_tree_name(table->name, index.name));
+  catalog.insert_table(save_table_schema(txn, remaining));
+}
+
+}  // namespace vorlane
