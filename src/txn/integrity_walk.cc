@@ -111,7 +111,7 @@ class TreeCheck {
   MerkleHash check_leaf(const Place& place, const Page& leaf);
   MerkleHash check_branch(const Place& place, const Page& branch);
   MerkleHash check_value(const Place& place, size_t slot, const LeafCell& cell);
-  bool find_fault(const Place& place, const Page& page);
+  bool is_malformed(const Place& place, const Page& page);
   void check_hash(const Place& place, const Page& page, const MerkleHash& computed);
 
   template <class CellAt>
@@ -126,7 +126,7 @@ class TreeCheck {
 MerkleHash TreeCheck::check_page(const Place& place) {
   poll_cancel(walk_.cancel);
   const PagePtr page = walk_.visit_page(place.id);
-  if (!page || find_fault(place, *page)) return kUnknown;
+  if (!page || is_malformed(place, *page)) return kUnknown;
   if (place.depth == 1 && page->merkle_hash() != kUnknown) has_hashes_ = true;
   const MerkleHash hash =
       page->page_type() == PageType::Leaf ? check_leaf(place, *page) : check_branch(place, *page);
@@ -134,7 +134,7 @@ MerkleHash TreeCheck::check_page(const Place& place) {
   return hash;
 }
 
-bool TreeCheck::find_fault(const Place& place, const Page& page) {
+bool TreeCheck::is_malformed(const Place& place, const Page& page) {
   if (page.page_type() != PageType::Leaf && page.page_type() != PageType::Branch) {
     const char* const expected = visit_ == nullptr ? "Leaf or Branch" : "Leaf or Branch (catalog)";
     walk_.report(Finding::InvalidPageType, {place.id, expected});
