@@ -2,8 +2,10 @@
 
 #include <numeric>
 
+#include "sql/encoding/decode_plan.h"
 #include "sql/encoding/key_codec.h"
 #include "sql/encoding/row_codec.h"
+#include "sql/encoding/scan_filter.h"
 
 namespace vorlane {
 namespace {
@@ -21,6 +23,33 @@ Row mixed_row() {
           Value::interval({1, 2, 3})};
 }
 
+// A table with an INTEGER key before the columns of the row.
+TableSchema mixed_table() {
+  using enum ValueTag;
+  TableSchema table{.name = "t", .primary_key = {0}};
+  for (const ValueTag type :
+       {Integer, Integer, Text, Real, Boolean, Integer, Timestamp, Date, Integer, Text, Interval}) {
+    const auto position = static_cast<ColumnPosition>(table.columns.size());
+    table.columns.push_back(
+        {.name = "c" + std::to_string(position), .data_type = type, .position = position});
+  }
+  table.compute_layout();
+  return table;
+}
+
+const StatementContext kNoStatement;
+
+struct StoredEntry {
+  std::string key, row;
+};
+
+StoredEntry mixed_entry() {
+  StoredEntry entry;
+  encode_key_value(Value::integer(7), entry.key);
+  encode_row(mixed_row(), entry.row);
+  return entry;
+}
+
 void encode_mixed_row(benchmark::State& state) {
   const Row values = mixed_row();
   std::string row;
@@ -32,19 +61,42 @@ void encode_mixed_row(benchmark::State& state) {
 }
 BENCHMARK(encode_mixed_row);
 
-void decode_mixed_row(benchmark::State& state) {
-  std::string row;
-  encode_row(mixed_row(), row);
-  Row values(10);
-  std::vector<uint32_t> all(10);
-  std::iota(all.begin(), all.end(), 0);
+void decode_whole_row(benchmark::State& state) {
+  const TableSchema table = mixed_table();
+  const DecodePlan& plan = DecodePlan::of_whole_row(table);
+  const StoredEntry entry = mixed_entry();
+  Row values(table.columns.size());
   for (auto _ : state) {
-    decode_row_columns(row, all, all, values);
+    plan.decode_row(entry.key, entry.row, values, kNoStatement);
     benchmark::DoNotOptimize(values.data());
   }
   state.SetItemsProcessed(state.iterations());
 }
-BENCHMARK(decode_mixed_row);
+BENCHMARK(decode_whole_row);
+
+// The column before any text, and the one behind everything but a text and an interval.
+void decode_integer_column(benchmark::State& state) {
+  const TableSchema table = mixed_table();
+  const DecodePlan plan(table, {static_cast<ColumnPosition>(state.range(0))});
+  const StoredEntry entry = mixed_entry();
+  Row values(table.columns.size());
+  for (auto _ : state) {
+    plan.decode_row(entry.key, entry.row, values, kNoStatement);
+    benchmark::DoNotOptimize(values.data());
+  }
+  state.SetItemsProcessed(state.iterations());
+}
+BENCHMARK(decode_integer_column)->Arg(1)->Arg(8);
+
+void filter_integer_column(benchmark::State& state) {
+  const TableSchema table = mixed_table();
+  const ScanFilter filter{StoredColumn(table, static_cast<ColumnPosition>(state.range(0))), Value(),
+                          ColumnComparison{BinOp::Gt, Value::integer(5)}};
+  const StoredEntry entry = mixed_entry();
+  for (auto _ : state) benchmark::DoNotOptimize(filter.passes(entry.key, entry.row, kNoStatement));
+  state.SetItemsProcessed(state.iterations());
+}
+BENCHMARK(filter_integer_column)->Arg(1)->Arg(8);
 
 void encode_integer_key(benchmark::State& state) {
   std::string key;

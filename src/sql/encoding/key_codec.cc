@@ -80,10 +80,29 @@ Value decode_vector(std::string_view& key) {
   return vector_from_bytes(encoded);
 }
 
+[[noreturn]] void refuse_tag(StoredTag tag) {
+  throw SqlError(SqlError::InvalidValue, fmt::format("unknown key tag: {:#04x}", static_cast<uint8_t>(tag)));
+}
+
+// How many bytes an integer has behind its marker.
+int integer_size(int marker) {
+  if (marker < kZeroMarker - 8 || marker > kZeroMarker + 8) fail("invalid integer width");
+  return std::abs(marker - kZeroMarker);
+}
+
+void skip_escaped_bytes(std::string_view& key) {
+  for (bool ended = false; !ended;) {
+    const size_t zero = key.find('\0');
+    if (zero == std::string_view::npos) fail("unterminated null-escaped string");
+    ended = zero + 1 == key.size() || key[zero + 1] != '\xFF';
+    key.remove_prefix(zero + 1);
+  }
+}
+
 // `array_depth` counts the arrays around the value.
 Value decode_value(std::string_view& key, uint32_t array_depth) {
-  const auto tag = static_cast<uint8_t>(take(key, 1, "empty key data")[0]);
-  switch (static_cast<StoredTag>(tag)) {
+  const auto tag = static_cast<StoredTag>(take(key, 1, "empty key data")[0]);
+  switch (tag) {
     case StoredTag::Null:
       return Value();
     case StoredTag::Blob:
@@ -118,7 +137,7 @@ Value decode_value(std::string_view& key, uint32_t array_depth) {
     case StoredTag::Vector:
       return decode_vector(key);
   }
-  throw SqlError(SqlError::InvalidValue, fmt::format("unknown key tag: {:#04x}", tag));
+  refuse_tag(tag);
 }
 
 }  // namespace
@@ -136,9 +155,8 @@ void encode_key_integer(StoredTag tag, int64_t value, std::string& key) {
 
 int64_t decode_key_integer(std::string_view& key) {
   const int marker = static_cast<uint8_t>(take(key, 1, "truncated integer")[0]);
-  if (marker < kZeroMarker - 8 || marker > kZeroMarker + 8) fail("invalid integer width");
+  const int size = integer_size(marker);
   const bool negative = marker < kZeroMarker;
-  const int size = negative ? kZeroMarker - marker : marker - kZeroMarker;
   const std::string_view bytes =
       take(key, size, negative ? "truncated negative integer" : "truncated positive integer");
 
@@ -171,6 +189,34 @@ std::string decode_key_bytes(std::string_view& key) {
     key.remove_prefix(zero + 1 + escaped);
     if (!escaped) return bytes;
     bytes += '\0';
+  }
+}
+
+void skip_key_value(std::string_view& key) {
+  const auto tag = static_cast<StoredTag>(take(key, 1, "empty key data")[0]);
+  switch (tag) {
+    case StoredTag::Null:
+      return;
+    case StoredTag::Boolean:
+      take(key, 1, "truncated boolean");
+      return;
+    case StoredTag::Integer:
+    case StoredTag::Time:
+    case StoredTag::Date:
+    case StoredTag::Timestamp: {
+      const int marker = static_cast<uint8_t>(take(key, 1, "truncated integer")[0]);
+      take(key, integer_size(marker), "truncated integer");
+      return;
+    }
+    case StoredTag::Real:
+      take(key, 8, "truncated real");
+      return;
+    case StoredTag::Interval:
+      take(key, 16, "truncated interval");
+      return;
+    default:
+      if (tag > StoredTag::Vector) refuse_tag(tag);
+      skip_escaped_bytes(key);
   }
 }
 

@@ -26,6 +26,7 @@ Value decode_key_value(std::string_view& key);
 Row decode_key_tuple(std::string_view key, size_t count);
 int64_t decode_key_integer(std::string_view& key);    // behind the tag
 std::string decode_key_bytes(std::string_view& key);  // behind the tag
+void skip_key_value(std::string_view& key);
 
 // Whether the first parts of a key are the values of which `parts` is the encoding. That `key` starts with
 // these bytes says less: the encoded 'a' also begins the encoded 'a' NUL 'b'.

@@ -17,22 +17,15 @@ namespace {
 constexpr char kNullElement = '\xFF';
 constexpr char kPresentElement = '\x00';
 
-// By StoredTag; 0 where the size depends on the value.
-constexpr uint8_t kFixedSizes[256] = {0, 0, 0, 1, 8, 8, 8, 4, 8, 16};
-
-size_t fixed_size(StoredTag tag) noexcept { return kFixedSizes[static_cast<uint8_t>(tag)]; }
-
-[[noreturn]] void fail(const char* message) { throw SqlError(SqlError::InvalidValue, message); }
-
 size_t cell_size(const Value& value) noexcept {
-  const size_t fixed = fixed_size(stored_tag(value.tag()));
+  const size_t fixed = fixed_payload_size(stored_tag(value.tag()));
   return fixed != 0 ? 1 + fixed : 5 + cell_payload_size(value);
 }
 
 // Tag, length where the size is not fixed, payload. Returns the end.
 char* write_cell(const Value& value, char* out) noexcept {
   const StoredTag tag = stored_tag(value.tag());
-  size_t size = fixed_size(tag);
+  size_t size = fixed_payload_size(tag);
   *out++ = static_cast<char>(tag);
   if (size == 0) {
     size = cell_payload_size(value);
@@ -59,8 +52,30 @@ size_t array_payload_size(std::span<const Value> elements) noexcept {
   return size;
 }
 
+template <class ValueOf>
+void encode_slots(size_t slots, ValueOf value_of, std::string& row) {
+  VORLANE_CHECK(slots <= kMaxRowSlots, "row has too many slots");
+  const size_t bitmap_size = (slots + 7) / 8;
+  size_t size = 2 + bitmap_size;
+  for (size_t slot = 0; slot < slots; ++slot)
+    if (const Value& value = value_of(slot); !value.is_null()) size += cell_size(value);
+
+  row.resize(size);
+  char* bitmap = row.data() + 2;
+  store_le<uint16_t>(row.data(), static_cast<uint16_t>(slots | kCompactRow));
+  std::memset(bitmap, 0, bitmap_size);
+  char* out = bitmap + bitmap_size;
+  for (size_t slot = 0; slot < slots; ++slot) {
+    const Value& value = value_of(slot);
+    if (value.is_null())
+      bitmap[slot / 8] |= static_cast<char>(1 << slot % 8);
+    else
+      out = write_cell(value, out);
+  }
+}
+
 std::string_view checked_utf8(std::string_view bytes, const char* message) {
-  if (!is_utf8(bytes)) fail(message);
+  if (!is_utf8(bytes)) refuse_row(message);
   return bytes;
 }
 
@@ -68,9 +83,10 @@ Interval read_interval(const char* bytes) noexcept {
   return {load_le<int32_t>(bytes), load_le<int32_t>(bytes + 4), load_le<int64_t>(bytes + 8)};
 }
 
-Value decode_vector_payload(std::string_view payload) {
-  if (payload.size() < 2) fail("truncated vector");
-  if (payload.size() < vector_byte_size(load_le<uint16_t>(payload.data()))) fail("truncated vector payload");
+[[gnu::noinline]] Value decode_vector_payload(std::string_view payload) {
+  if (payload.size() < 2) refuse_row("truncated vector");
+  if (payload.size() < vector_byte_size(load_le<uint16_t>(payload.data())))
+    refuse_row("truncated vector payload");
   return vector_from_bytes(payload);
 }
 
@@ -78,37 +94,37 @@ Value decode_value(StoredTag tag, std::string_view payload, uint32_t array_depth
 
 // Reads the element at the front, whose marker says that it is there.
 Value decode_element(std::string_view& rest, uint32_t array_depth) {
-  if (rest.empty()) fail("truncated array element");
+  if (rest.empty()) refuse_row("truncated array element");
   const auto tag = static_cast<StoredTag>(rest[0]);
   rest.remove_prefix(1);
-  size_t size = fixed_size(tag);
+  size_t size = fixed_payload_size(tag);
   if (size != 0) {
-    if (rest.size() < size) fail("truncated fixed-width array element");
+    if (rest.size() < size) refuse_row("truncated fixed-width array element");
   } else {
-    if (rest.size() < 4) fail("truncated array element length");
+    if (rest.size() < 4) refuse_row("truncated array element length");
     size = load_le<uint32_t>(rest.data());
     rest.remove_prefix(4);
-    if (rest.size() < size) fail("truncated variable-width array element");
+    if (rest.size() < size) refuse_row("truncated variable-width array element");
   }
   const std::string_view payload = rest.substr(0, size);
   rest.remove_prefix(size);
   return decode_value(tag, payload, array_depth);
 }
 
-Value decode_array_payload(std::string_view payload, uint32_t array_depth) {
-  if (array_depth > kMaxArrayDepth) fail("recursion limit exceeded");
-  if (payload.size() < 4) fail("truncated array length");
+[[gnu::noinline]] Value decode_array_payload(std::string_view payload, uint32_t array_depth) {
+  if (array_depth > kMaxArrayDepth) refuse_row("recursion limit exceeded");
+  if (payload.size() < 4) refuse_row("truncated array length");
   const uint32_t count = load_le<uint32_t>(payload.data());
   std::string_view rest = payload.substr(4);
-  if (count > rest.size()) fail("truncated array elements");
+  if (count > rest.size()) refuse_row("truncated array elements");
 
   std::vector<Value> elements;
   elements.reserve(count);
   for (uint32_t i = 0; i < count; ++i) {
-    if (rest.empty()) fail("truncated array elements");
+    if (rest.empty()) refuse_row("truncated array elements");
     const char marker = rest[0];
     rest.remove_prefix(1);
-    if (marker != kNullElement && marker != kPresentElement) fail("invalid array element marker");
+    if (marker != kNullElement && marker != kPresentElement) refuse_row("invalid array element marker");
     elements.push_back(marker == kNullElement ? Value() : decode_element(rest, array_depth));
   }
   return Value::array(std::move(elements));
@@ -116,7 +132,8 @@ Value decode_array_payload(std::string_view payload, uint32_t array_depth) {
 
 // `array_depth` counts the arrays around the value.
 Value decode_value(StoredTag tag, std::string_view payload, uint32_t array_depth) {
-  if (is_fixed_width(tag) && payload.size() != fixed_size(tag)) fail("invalid fixed-width column length");
+  if (is_fixed_width(tag) && payload.size() != fixed_payload_size(tag))
+    refuse_row("invalid fixed-width column length");
   const char* bytes = payload.data();
   switch (tag) {
     case StoredTag::Null:
@@ -158,7 +175,7 @@ Value decode_value(StoredTag tag, std::string_view payload, uint32_t array_depth
 
 }  // namespace
 
-bool is_fixed_width(StoredTag tag) noexcept { return fixed_size(tag) != 0; }
+void refuse_row(const char* why) { throw SqlError(SqlError::InvalidValue, why); }
 
 size_t cell_payload_size(const Value& value) noexcept {
   switch (value.tag()) {
@@ -175,7 +192,7 @@ size_t cell_payload_size(const Value& value) noexcept {
     case ValueTag::Vector:
       return vector_byte_size(value.as_vector().size());
     default:
-      return fixed_size(stored_tag(value.tag()));
+      return fixed_payload_size(stored_tag(value.tag()));
   }
 }
 
@@ -228,63 +245,18 @@ void append_cell(const Value& value, std::string& row) {
 }
 
 void encode_row(std::span<const Value> values, std::string& row) {
-  VORLANE_CHECK(values.size() <= kMaxRowSlots, "row has too many slots");
-  const size_t bitmap_size = (values.size() + 7) / 8;
-  size_t size = 2 + bitmap_size;
-  for (const Value& value : values)
-    if (!value.is_null()) size += cell_size(value);
-
-  row.resize(size);
-  char* bitmap = row.data() + 2;
-  store_le<uint16_t>(row.data(), static_cast<uint16_t>(values.size() | kCompactRow));
-  std::memset(bitmap, 0, bitmap_size);
-  char* out = bitmap + bitmap_size;
-  for (size_t slot = 0; slot < values.size(); ++slot) {
-    if (values[slot].is_null())
-      bitmap[slot / 8] |= static_cast<char>(1 << slot % 8);
-    else
-      out = write_cell(values[slot], out);
-  }
+  encode_slots(
+      values.size(), [&](size_t slot) -> const Value& { return values[slot]; }, row);
 }
 
-StoredRow::StoredRow(std::string_view bytes) : bytes_(bytes) {
-  if (bytes.size() < 2) fail("row data too short");
-  const auto header = load_le<uint16_t>(bytes.data());
-  slots_ = header & ~kCompactRow;
-  compact_ = (header & kCompactRow) != 0;
-  if (bytes.size() < first_cell()) fail("truncated null bitmap");
-}
-
-RowCell StoredRow::cell_at(size_t offset) const {
-  if (offset >= bytes_.size()) fail("truncated column data");
-  const auto tag = static_cast<StoredTag>(bytes_[offset++]);
-  size_t size = compact_ ? fixed_size(tag) : 0;
-  if (size == 0) {
-    if (bytes_.size() - offset < 4) fail("truncated column data");
-    size = load_le<uint32_t>(bytes_.data() + offset);
-    offset += 4;
-  }
-  if (bytes_.size() - offset < size) fail("truncated column value");
-  return {tag, bytes_.substr(offset, size), offset + size};
+void encode_row(std::span<const Value> values, std::span<const uint32_t> columns, std::string& row) {
+  static const Value kNull;
+  const auto value_of = [&](size_t slot) -> const Value& {
+    return columns[slot] != kEmptySlot ? values[columns[slot]] : kNull;
+  };
+  encode_slots(columns.size(), value_of, row);
 }
 
 Value decode_cell_value(StoredTag tag, std::string_view payload) { return decode_value(tag, payload, 0); }
-
-void decode_row_columns(std::string_view row, std::span<const uint32_t> wanted,
-                        std::span<const uint32_t> positions, std::span<Value> values) {
-  const StoredRow stored(row);
-  size_t offset = stored.first_cell();
-  size_t next = 0;
-  for (size_t slot = 0; slot < stored.slots() && next < wanted.size(); ++slot) {
-    const bool is_wanted = wanted[next] == slot;
-    if (stored.is_null(slot)) {
-      if (is_wanted) values[positions[next++]] = Value();
-      continue;
-    }
-    const RowCell cell = stored.cell_at(offset);
-    if (is_wanted) values[positions[next++]] = decode_cell_value(cell.tag, cell.payload);
-    offset = cell.next;
-  }
-}
 
 }  // namespace vorlane

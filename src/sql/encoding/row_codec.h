@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/byte_order.h"
 #include "sql/value/stored_tag.h"
 #include "sql/value/value.h"
 
@@ -17,17 +18,33 @@ namespace vorlane {
 inline constexpr size_t kMaxRowSlots = 32'767;
 inline constexpr uint16_t kCompactRow = 0x8000;  // in the header, beside the number of slots
 
-// One value in its stored form.
+// How many bytes the payload of a cell has, by StoredTag; 0 where that depends on the value.
+inline constexpr uint8_t kFixedPayloadSizes[256] = {0, 0, 0, 1, 8, 8, 8, 4, 8, 16};
+
+constexpr size_t fixed_payload_size(StoredTag tag) noexcept {
+  return kFixedPayloadSizes[static_cast<uint8_t>(tag)];
+}
+constexpr bool is_fixed_width(StoredTag tag) noexcept { return fixed_payload_size(tag) != 0; }
+
+// One value in its stored form, where it lies.
 struct RowCell {
   StoredTag tag;
   std::string_view payload;
   size_t next;  // where the cell behind it begins
 };
 
+[[noreturn]] void refuse_row(const char* why);  // `InvalidValue`
+
 // A stored row, looked at in place. Bytes that nobody wrote are an `InvalidValue`.
 class StoredRow {
  public:
-  explicit StoredRow(std::string_view bytes);
+  explicit StoredRow(std::string_view bytes) : bytes_(bytes) {
+    if (bytes.size() < 2) refuse_row("row data too short");
+    const auto header = load_le<uint16_t>(bytes.data());
+    slots_ = header & ~kCompactRow;
+    compact_ = (header & kCompactRow) != 0;
+    if (bytes.size() < first_cell()) refuse_row("truncated null bitmap");
+  }
 
   size_t slots() const noexcept { return slots_; }
   // Whether cells of fixed size do without a length.
@@ -36,7 +53,18 @@ class StoredRow {
 
   // The cells of the slots that are not NULL follow one another from here.
   size_t first_cell() const noexcept { return 2 + (slots_ + 7) / 8; }
-  RowCell cell_at(size_t offset) const;
+  RowCell cell_at(size_t offset) const {
+    if (offset >= bytes_.size()) refuse_row("truncated column data");
+    const auto tag = static_cast<StoredTag>(bytes_[offset++]);
+    size_t size = compact_ ? fixed_payload_size(tag) : 0;
+    if (size == 0) {
+      if (bytes_.size() - offset < 4) refuse_row("truncated column data");
+      size = load_le<uint32_t>(bytes_.data() + offset);
+      offset += 4;
+    }
+    if (bytes_.size() - offset < size) refuse_row("truncated column value");
+    return {tag, bytes_.substr(offset, size), offset + size};
+  }
 
  private:
   std::string_view bytes_;
@@ -47,16 +75,15 @@ class StoredRow {
 // The value of each slot; replaces what `row` held.
 void encode_row(std::span<const Value> values, std::string& row);
 
-Value decode_cell_value(StoredTag tag, std::string_view payload);
+// The same where the values stand elsewhere: `columns` has the position of each slot's value, kEmptySlot for
+// a slot that is NULL.
+inline constexpr uint32_t kEmptySlot = UINT32_MAX;
+void encode_row(std::span<const Value> values, std::span<const uint32_t> columns, std::string& row);
 
-// Decodes the slots `wanted`, in ascending order, each to the position of `values` that stands beside it.
-// Slots that the row lacks leave their positions as they are.
-void decode_row_columns(std::string_view row, std::span<const uint32_t> wanted,
-                        std::span<const uint32_t> positions, std::span<Value> values);
+Value decode_cell_value(StoredTag tag, std::string_view payload);
 
 // How a value is written as the cell of a row.
 size_t cell_payload_size(const Value& value) noexcept;
-bool is_fixed_width(StoredTag tag) noexcept;
 void append_cell(const Value& value, std::string& row);
 void write_cell_payload(const Value& value, char* payload) noexcept;
 

@@ -170,11 +170,7 @@ Value compare(const Value& left, BinOp op, const Value& right) {
   if (is_temporal(left) || is_temporal(right))
     if (const auto order = compare_temporal(left, right))
       return Value::boolean(ordering_satisfies(op, *order));
-  if (left.tag() == ValueTag::Array && right.tag() == ValueTag::Array)
-    return Value::boolean(ordering_satisfies(op, compare_values(left, right)));
-  if (op == BinOp::Eq) return Value::boolean(values_equal(left, right));
-  if (op == BinOp::NotEq) return Value::boolean(!values_equal(left, right));
-  return Value::boolean(ordering_satisfies(op, compare_operands(left, right)));
+  return Value::boolean(comparison_holds(left, op, right));
 }
 
 Value concat(const Value& left, const Value& right, const StatementContext& context) {
@@ -205,6 +201,14 @@ Value arithmetic(const Value& left, BinOp op, const Value& right, const Statemen
 }
 
 }  // namespace
+
+bool comparison_holds(const Value& left, BinOp op, const Value& right) noexcept {
+  if (left.tag() == ValueTag::Array && right.tag() == ValueTag::Array)
+    return ordering_satisfies(op, compare_values(left, right));
+  if (op == BinOp::Eq) return values_equal(left, right);
+  if (op == BinOp::NotEq) return !values_equal(left, right);
+  return ordering_satisfies(op, compare_operands(left, right));
+}
 
 Value eval_vector_distance(const Value& left, const Value& right, Metric metric) {
   if (left.is_null() || right.is_null()) return Value();

@@ -29,6 +29,10 @@ constexpr bool ordering_satisfies(BinOp op, std::weak_ordering order) noexcept {
   }
 }
 
+// What a comparison says about two values that are not NULL and need no conversion: numbers, or two of one
+// kind but INTERVAL.
+bool comparison_holds(const Value& left, BinOp op, const Value& right) noexcept;
+
 // NULL for the cosine distance of a vector of length 0.
 Value eval_vector_distance(const Value& left, const Value& right, Metric metric);
 

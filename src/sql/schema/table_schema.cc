@@ -94,6 +94,11 @@ bool TableSchema::is_key_column(ColumnPosition position) const noexcept {
   return std::find(primary_key.begin(), primary_key.end(), position) != primary_key.end();
 }
 
+uint16_t TableSchema::slot_of(ColumnPosition position) const noexcept {
+  const auto found = std::lower_bound(value_columns.begin(), value_columns.end(), position);
+  return value_slots[found - value_columns.begin()];
+}
+
 std::optional<ColumnPosition> TableSchema::find_column(std::string_view column) const noexcept {
   for (size_t position = 0; position < columns.size(); ++position)
     if (equals_ignore_case(columns[position].name, column)) return static_cast<ColumnPosition>(position);

@@ -110,6 +110,8 @@ struct TableSchema {
   void check_physical_layout() const;
 
   bool is_key_column(ColumnPosition position) const noexcept;
+  // Where a column outside the key is stored.
+  uint16_t slot_of(ColumnPosition position) const noexcept;
   // By name, letter case aside. Null or nothing when there is none.
   std::optional<ColumnPosition> find_column(std::string_view column) const noexcept;
   const IndexDef* find_index(std::string_view index) const;

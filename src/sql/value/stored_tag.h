@@ -26,14 +26,14 @@ enum class StoredTag : uint8_t {
   Vector,
 };
 
-constexpr StoredTag stored_tag(ValueTag tag) noexcept {
-  constexpr StoredTag kTags[] = {
-      StoredTag::Null,      StoredTag::Integer,  StoredTag::Real,  StoredTag::Text,
-      StoredTag::Blob,      StoredTag::Boolean,  StoredTag::Time,  StoredTag::Date,
-      StoredTag::Timestamp, StoredTag::Interval, StoredTag::Json,  StoredTag::Jsonb,
-      StoredTag::TsVector,  StoredTag::TsQuery,  StoredTag::Array, StoredTag::Vector,
-  };
-  return kTags[static_cast<size_t>(tag)];
-}
+// By ValueTag.
+inline constexpr StoredTag kStoredTags[] = {
+    StoredTag::Null,      StoredTag::Integer,  StoredTag::Real,  StoredTag::Text,
+    StoredTag::Blob,      StoredTag::Boolean,  StoredTag::Time,  StoredTag::Date,
+    StoredTag::Timestamp, StoredTag::Interval, StoredTag::Json,  StoredTag::Jsonb,
+    StoredTag::TsVector,  StoredTag::TsQuery,  StoredTag::Array, StoredTag::Vector,
+};
+
+constexpr StoredTag stored_tag(ValueTag tag) noexcept { return kStoredTags[static_cast<size_t>(tag)]; }
 
 }  // namespace vorlane

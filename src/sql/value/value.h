@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <cstring>
 #include <limits>
 #include <span>
 #include <string_view>
@@ -118,6 +117,7 @@ class Value {
     Interval interval;
     Text text;
     Block* block;
+    uint64_t words[3];
   };
 
   explicit Value(ValueTag tag) noexcept : tag_(tag) {}
@@ -127,8 +127,11 @@ class Value {
   }
   Value(ValueTag tag, Block* block) noexcept : tag_(tag), shared_(true) { payload_.block = block; }
 
+  // Word by word, which only atomic loads guarantee: a wider load of a value that was made a moment ago waits
+  // until its narrower stores have reached the cache.
   void copy_bits(const Value& other) noexcept {
-    std::memcpy(static_cast<void*>(&payload_), &other.payload_, sizeof payload_);
+    for (int i = 0; i < 3; ++i)
+      payload_.words[i] = __atomic_load_n(&other.payload_.words[i], __ATOMIC_RELAXED);
     tag_ = other.tag_;
     shared_ = other.shared_;
   }

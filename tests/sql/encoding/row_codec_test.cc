@@ -2,8 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <numeric>
-
+#include "sql/encoding/row_layout.h"
 #include "sql/encoding/row_patch.h"
 #include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
@@ -21,10 +20,10 @@ std::string encoded(const Row& values) {
 
 // Every slot, and NULL for those that the row lacks.
 Row decoded(std::string_view row, size_t slots) {
-  std::vector<uint32_t> all(slots);
-  std::iota(all.begin(), all.end(), 0);
-  Row values(slots);
-  decode_row_columns(row, all, all, values);
+  const RowLayout no_table;
+  SlotFinder finder(no_table, row);
+  Row values;
+  for (size_t slot = 0; slot < slots; ++slot) values.push_back(finder.find(slot).decode());
   return values;
 }
 

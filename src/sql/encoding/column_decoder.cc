@@ -1,0 +1,62 @@
+#include "sql/encoding/column_decoder.h"
+
+#include <algorithm>
+
+#include "sql/encoding/key_codec.h"
+#include "sql/encoding/missing_column.h"
+
+namespace vorlane {
+namespace {
+
+constexpr uint32_t kNowhere = UINT32_MAX;
+
+}  // namespace
+
+ColumnDecoder::ColumnDecoder(const TableSchema& table, std::span<const DecodeTarget> targets)
+    : table_(&table), layout_(&RowLayout::of(table)) {
+  std::vector<std::pair<uint32_t, uint32_t>> slots;  // with their places
+  key_places_.assign(table.primary_key.size(), kNowhere);
+  for (const auto& [column, place] : targets) {
+    const auto key_part = std::ranges::find(table.primary_key, column);
+    if (key_part != table.primary_key.end())
+      key_places_[key_part - table.primary_key.begin()] = place;
+    else
+      slots.emplace_back(table.slot_of(column), place);
+  }
+  while (!key_places_.empty() && key_places_.back() == kNowhere) key_places_.pop_back();
+
+  std::ranges::sort(slots);
+  for (const auto& [slot, place] : slots) {
+    slots_.push_back(slot);
+    slot_places_.push_back(place);
+  }
+}
+
+void ColumnDecoder::decode(std::string_view key, std::string_view row, std::span<Value> values,
+                           const StatementContext& statement) const {
+  decode_key(key, values);
+  if (!slots_.empty()) decode_row(row, values, statement);
+}
+
+void ColumnDecoder::decode_key(std::string_view key, std::span<Value> values) const {
+  for (const uint32_t place : key_places_) {
+    if (place == kNowhere)
+      skip_key_value(key);
+    else
+      values[place] = decode_key_value(key);
+  }
+}
+
+void ColumnDecoder::decode_row(std::string_view row, std::span<Value> values,
+                               const StatementContext& statement) const {
+  SlotFinder finder(*layout_, row);
+  for (size_t i = 0; i < slots_.size(); ++i) {
+    const SlotContent content = finder.find(slots_[i]);
+    values[slot_places_[i]] = content.state != SlotContent::Missing
+                                  ? content.decode()
+                                  : missing_column_value(table_->columns[table_->slot_columns[slots_[i]]],
+                                                         table_->strict, statement);
+  }
+}
+
+}  // namespace vorlane

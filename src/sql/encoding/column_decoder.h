@@ -1,0 +1,40 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "sql/encoding/row_layout.h"
+#include "sql/value/statement_context.h"
+
+namespace vorlane {
+
+// A column and the place in an output row where its value goes.
+struct DecodeTarget {
+  ColumnPosition column = 0;
+  uint32_t place = 0;
+};
+
+// Decodes some of the columns that a table stores, for rows that are older than a column its DEFAULT. Made
+// once, before a loop over rows; any number of threads may read it. The table outlives it.
+class ColumnDecoder {
+ public:
+  // Without VIRTUAL columns, which are not stored, and no column twice.
+  ColumnDecoder(const TableSchema& table, std::span<const DecodeTarget> targets);
+
+  // Writes to every place of a target and to no other.
+  void decode(std::string_view key, std::string_view row, std::span<Value> values,
+              const StatementContext& statement) const;
+
+ private:
+  void decode_key(std::string_view key, std::span<Value> values) const;
+  void decode_row(std::string_view row, std::span<Value> values, const StatementContext& statement) const;
+
+  const TableSchema* table_;
+  const RowLayout* layout_;
+  std::vector<uint32_t> key_places_;  // of the parts of the key, up to the last one that is wanted
+  std::vector<uint32_t> slots_;       // ascending
+  std::vector<uint32_t> slot_places_;
+};
+
+}  // namespace vorlane

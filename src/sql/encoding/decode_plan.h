@@ -1,0 +1,44 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "sql/encoding/column_decoder.h"
+#include "sql/encoding/generated_column.h"
+
+namespace vorlane {
+
+// Decodes some columns of a table, each to its own position in a row as wide as the table. A VIRTUAL column
+// is computed and brings along the columns that it reads. Made once, before a loop over rows; any number of
+// threads may read it. The table outlives it.
+class DecodePlan {
+ public:
+  // The columns may come in any order and more than once.
+  DecodePlan(const TableSchema& table, std::vector<ColumnPosition> columns);
+
+  // All columns. Here a VIRTUAL one may be NULL against its declaration, so that its row can still be changed
+  // and deleted.
+  static const DecodePlan& of_whole_row(const TableSchema& table);
+
+  // Leaves out columns, in ascending order, that an earlier plan has decoded into the same row.
+  void remove_columns(std::span<const ColumnPosition> decoded);
+
+  // What it decodes, ascending.
+  const std::vector<ColumnPosition>& columns() const noexcept { return columns_; }
+
+  // Writes these columns and no other position.
+  void decode_row(std::string_view key, std::string_view row, std::span<Value> values,
+                  const StatementContext& statement) const;
+  // Into a new row, NULL elsewhere.
+  Row decode_row(std::string_view key, std::string_view row, const StatementContext& statement) const;
+
+ private:
+  const TableSchema* table_;
+  std::vector<ColumnPosition> columns_;
+  ColumnDecoder stored_;
+  std::vector<const GeneratedColumn*> virtual_;
+  bool refuses_null_ = true;  // in a VIRTUAL column that is NOT NULL
+};
+
+}  // namespace vorlane

@@ -1,0 +1,39 @@
+#include "sql/encoding/generated_column.h"
+
+#include "sql/eval/bind_names.h"
+#include "sql/eval/cast.h"
+#include "sql/eval/eval.h"
+
+namespace vorlane {
+namespace {
+
+struct GeneratedColumns {
+  explicit GeneratedColumns(const TableSchema& table) {
+    for (const TableColumn& column : table.columns)
+      if (column.generated_kind) list.emplace_back(table, column);
+  }
+
+  std::vector<GeneratedColumn> list;
+};
+
+}  // namespace
+
+GeneratedColumn::GeneratedColumn(const TableSchema& table, const TableColumn& column)
+    : column_(column),
+      scope_(table_scope(table)),
+      strict_(table.strict),
+      reads_(expr_column_positions(*column.generated_expr, table)),
+      expr_(*column.generated_expr) {
+  bind_names(expr_, scope_);
+}
+
+Value GeneratedColumn::compute(std::span<const Value> row, const StatementContext& statement) const {
+  Value value = eval_expr(expr_, {.statement = statement, .scope = scope_, .row = row});
+  return coerce_for_column(std::move(value), column_.data_type, strict_);
+}
+
+const std::vector<GeneratedColumn>& generated_columns(const TableSchema& table) {
+  return table.attachments.get<GeneratedColumns>(table).list;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "sql/schema/table_scope.h"
+#include "sql/value/statement_context.h"
+
+namespace vorlane {
+
+// A generated column, ready to be computed row by row: the names in its expression are positions.
+class GeneratedColumn {
+ public:
+  GeneratedColumn(const TableSchema& table, const TableColumn& column);
+
+  const TableColumn& column() const noexcept { return column_; }
+  // The columns that must be in the row before.
+  const std::vector<ColumnPosition>& reads() const noexcept { return reads_; }
+
+  // Converted to the column's type. Whether it may be NULL is for the caller to say.
+  Value compute(std::span<const Value> row, const StatementContext& statement) const;
+
+ private:
+  const TableColumn& column_;
+  const ColumnScope& scope_;  // of the table
+  bool strict_;
+  std::vector<ColumnPosition> reads_;
+  Expr expr_;
+};
+
+// Those of a table, in column order. Made once and kept with the schema.
+const std::vector<GeneratedColumn>& generated_columns(const TableSchema& table);
+
+}  // namespace vorlane

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "sql/encoding/decode_plan.h"
+#include "sql/encoding/scan_filter.h"
+
+namespace vorlane {
+
+// The WHERE of a scan: filters that all must pass, or else an expression that must be true, or nothing.
+struct ScanCondition {
+  std::vector<ScanFilter> filters;
+  std::optional<Expr> expr;  // without subqueries
+};
+
+// Reads the rows of a table that meet a condition, and decodes no more of the others than that takes: nothing
+// for filters, the columns that it reads for an expression. Made once, before a loop over rows; any number of
+// threads may read it. The table outlives it.
+class RowReader {
+ public:
+  RowReader(const TableSchema& table, ScanCondition condition, std::vector<ColumnPosition> columns);
+
+  // False: the row does not meet the condition. Else `values`, a row as wide as the table, has the columns
+  // that were asked for; what else it holds is left over.
+  bool read(std::string_view key, std::string_view row, Row& values, const StatementContext& statement) const;
+
+ private:
+  const ColumnScope* scope_;  // of the table
+  ScanCondition condition_;
+  DecodePlan before_;  // what the expression reads
+  DecodePlan after_;   // what is left for a row that passes
+};
+
+}  // namespace vorlane

@@ -1,0 +1,46 @@
+#include "sql/schema/table_scope.h"
+
+#include <algorithm>
+
+#include "sql/parser/walk.h"
+
+namespace vorlane {
+namespace {
+
+struct TableScope {
+  explicit TableScope(const TableSchema& table) : names(scope_columns(table)) {}
+
+  static std::vector<ScopeColumn> scope_columns(const TableSchema& table) {
+    std::vector<ScopeColumn> columns;
+    for (const TableColumn& column : table.columns) columns.push_back({column.name, column.collation});
+    return columns;
+  }
+
+  ColumnScope names;
+};
+
+void collect_positions(const Expr& expr, const ColumnScope& scope, std::vector<ColumnPosition>& positions) {
+  uint32_t position = ColumnScope::kMissing;
+  if (const auto* column = expr.as<ColumnExpr>())
+    position = scope.find(column->name);
+  else if (const auto* column = expr.as<QualifiedColumnExpr>())
+    position = scope.find_qualified(column->table, column->column);
+  if (position < scope.size()) positions.push_back(static_cast<ColumnPosition>(position));
+  for_each_child(expr, [&](const Expr& child) { collect_positions(child, scope, positions); });
+}
+
+}  // namespace
+
+const ColumnScope& table_scope(const TableSchema& table) {
+  return table.attachments.get<TableScope>(table).names;
+}
+
+std::vector<ColumnPosition> expr_column_positions(const Expr& expr, const TableSchema& table) {
+  std::vector<ColumnPosition> positions;
+  collect_positions(expr, table_scope(table), positions);
+  std::ranges::sort(positions);
+  positions.erase(std::unique(positions.begin(), positions.end()), positions.end());
+  return positions;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <vector>
+
+#include "sql/eval/column_scope.h"
+#include "sql/parser/expr.h"
+#include "sql/schema/table_schema.h"
+
+namespace vorlane {
+
+// The names of a table's columns, for expressions over its rows. Made once and kept with the schema.
+const ColumnScope& table_scope(const TableSchema& table);
+
+// The columns that an expression reads from a row of the table, ascending and each once. What subqueries read
+// does not count.
+std::vector<ColumnPosition> expr_column_positions(const Expr& expr, const TableSchema& table);
+
+}  // namespace vorlane

@@ -1,0 +1,169 @@
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+#include "base/cancel.h"
+#include "base/storage_error.h"
+#include "sql/encoding/missing_column.h"
+#include "sql/encoding/row_reader.h"
+#include "sql/encoding/row_shape.h"
+#include "sql/value/compare.h"
+#include "sql/value/sql_error.h"
+#include "support/changing_table.h"
+
+namespace vorlane {
+namespace {
+
+const StatementContext kStatement;
+
+std::string text_of(const Row& row) {
+  std::string text;
+  for (const Value& value : row) text += value.debug_text() + " ";
+  return text;
+}
+
+void expect_identical(const Row& got, const Row& expected) {
+  ASSERT_TRUE(std::ranges::equal(got, expected, values_identical)) << text_of(got) << "\ninstead of\n"
+                                                                   << text_of(expected);
+}
+
+std::vector<ColumnPosition> some_columns(RandomValues& random, const TableSchema& table) {
+  std::vector<ColumnPosition> columns(random.below(table.columns.size() + 1));
+  for (ColumnPosition& column : columns)
+    column = static_cast<ColumnPosition>(random.below(table.columns.size()));
+  return columns;
+}
+
+Row select(const Row& row, const std::vector<ColumnPosition>& columns) {
+  Row selected;
+  for (const ColumnPosition column : columns) selected.push_back(row[column]);
+  return selected;
+}
+
+Value read_alone(const TableSchema& table, const TableColumn& column, const ChangingTable::Entry& entry) {
+  const StoredColumn stored(table, column.position);
+  if (stored.in_key()) return stored.read_key(entry.key);
+  const SlotContent content = stored.find_in_row(entry.row);
+  return content.state != SlotContent::Missing ? content.decode()
+                                               : missing_column_value(column, table.strict, kStatement);
+}
+
+// Every way to read a row, whatever the columns were when it was written.
+void check_readers(RandomValues& random, const ChangingTable& table, const ChangingTable::Entry& entry) {
+  const TableSchema& schema = table.schema();
+  const Row expected = table.expected(entry);
+  expect_identical(DecodePlan::of_whole_row(schema).decode_row(entry.key, entry.row, kStatement), expected);
+  for (const TableColumn& column : schema.columns)
+    if (!column.is_virtual())
+      expect_identical({read_alone(schema, column, entry)}, {expected[column.position]});
+
+  // Some columns first, with everything else untouched, and then the others.
+  const Value mark = Value::text("untouched");
+  Row values(schema.columns.size(), mark);
+  const DecodePlan first(schema, some_columns(random, schema));
+  first.decode_row(entry.key, entry.row, values, kStatement);
+  for (size_t column = 0; column < values.size(); ++column)
+    expect_identical({values[column]},
+                     {std::ranges::binary_search(first.columns(), column) ? expected[column] : mark});
+  std::vector<ColumnPosition> all(schema.columns.size());
+  std::iota(all.begin(), all.end(), ColumnPosition{0});
+  DecodePlan rest(schema, all);
+  rest.remove_columns(first.columns());
+  rest.decode_row(entry.key, entry.row, values, kStatement);
+  expect_identical(values, expected);
+
+  // As output rows, some columns twice.
+  const std::vector<ColumnPosition> outputs = some_columns(random, schema);
+  std::vector<Expr> exprs;
+  for (const ColumnPosition column : outputs) exprs.push_back(ColumnExpr{schema.columns[column].name});
+  Row buffer;
+  const ScanRowShape shape(schema, std::move(exprs));
+  expect_identical(shape.decode_stored_row(entry.key, entry.row, buffer, kStatement),
+                   select(expected, outputs));
+}
+
+TEST(StoredRows, ReadAlikeWhateverTheColumnsWere) {
+  RandomValues random(21);
+  for (int round = 0; round < 60; ++round) {
+    ChangingTable table(random);
+    for (int step = 0; step < 40; ++step) {
+      const uint64_t choice = random.below(10);
+      if (choice < 2)
+        table.add_column();
+      else if (choice < 4)
+        table.drop_column();
+      else
+        table.insert_row();
+    }
+    for (const ChangingTable::Entry& entry : table.entries()) {
+      check_readers(random, table, entry);
+      if (HasFatalFailure()) return;
+    }
+  }
+}
+
+// A table with the key `id`, a NOT NULL column `a` and whatever the test adds; its rows were written when
+// there was nothing but the key.
+struct OldTable {
+  explicit OldTable(TableColumn added) {
+    table.columns = {{.name = "id", .data_type = ValueTag::Integer}, std::move(added)};
+    table.columns[1].position = 1;
+    table.compute_layout();
+    encode_key_value(Value::integer(int64_t{1} << 62), key);
+    encode_row({}, row);
+  }
+
+  std::string failure_of(const DecodePlan& plan, const StatementContext& statement = kStatement) const {
+    try {
+      plan.decode_row(key, row, statement);
+      return "none";
+    } catch (const Error& error) {
+      return error.what();
+    }
+  }
+
+  TableSchema table{.name = "t", .primary_key = {0}};
+  std::string key, row;
+};
+
+TEST(StoredRows, FailWhereAColumnCannotBeWorkedOut) {
+  const Expr null = LiteralExpr{}, text = LiteralExpr{Value::text("x")};
+  const Expr overflow = binary(ColumnExpr{"id"}, BinOp::Mul, LiteralExpr{Value::integer(4)});
+  const char* null_message =
+      "invalid value: VIRTUAL generated column at position 1 produced NULL but is NOT NULL";
+  const struct {
+    TableColumn column;
+    std::string chosen, whole_row;  // the failure of a plan for the column, and of one for whole rows
+  } cases[] = {
+      {{.nullable = false, .default_expr = null},
+       "NOT NULL constraint failed: a",
+       "NOT NULL constraint failed: a"},
+      {{.default_expr = text},
+       "type mismatch: expected INTEGER, got TEXT",
+       "type mismatch: expected INTEGER, got TEXT"},
+      {{.nullable = false}, "none", "none"},
+      {{.nullable = false, .generated_expr = null, .generated_kind = GeneratedKind::Virtual},
+       null_message,
+       "none"},
+      {{.generated_expr = overflow, .generated_kind = GeneratedKind::Virtual},
+       "integer overflow",
+       "integer overflow"},
+  };
+  for (auto [column, chosen, whole_row] : cases) {
+    column.name = "a";
+    column.data_type = ValueTag::Integer;
+    const OldTable old(column);
+    EXPECT_EQ(old.failure_of(DecodePlan(old.table, {1})), chosen);
+    EXPECT_EQ(old.failure_of(DecodePlan::of_whole_row(old.table)), whole_row);
+  }
+
+  CancelFlag flag;
+  flag.trip();
+  const OldTable old(
+      {.name = "a", .data_type = ValueTag::Integer, .default_expr = LiteralExpr{Value::integer(7)}});
+  EXPECT_EQ(old.failure_of(DecodePlan(old.table, {1}), {.cancel = &flag}),
+            StorageError(StorageError::Interrupted).what());
+}
+
+}  // namespace
+}  // namespace vorlane
