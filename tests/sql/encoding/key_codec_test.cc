@@ -123,9 +123,14 @@ TEST(KeyCodec, ReadsWhatItWrote) {
   RandomValues random(8);
   for (int round = 0; round < 5000; ++round) {
     const Row values = {random.any(), random.any(), random.any()};
-    const Row read = decode_key_tuple(encode_key_tuple(values), 3);
-    for (size_t i = 0; i < 3; ++i)
+    const std::string key = encode_key_tuple(values);
+    const Row read = decode_key_tuple(key, 3);
+    std::string_view rest = key;
+    for (size_t i = 0; i < 3; ++i) {
       ASSERT_TRUE(values_identical(read[i], values[i])) << values[i].debug_text();
+      skip_key_value(rest);
+      ASSERT_EQ(rest, encode_key_tuple(std::span(values).subspan(i + 1))) << values[i].debug_text();
+    }
   }
 }
 

@@ -1,0 +1,91 @@
+#include "sql/encoding/index_entry.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "sql/encoding/key_codec.h"
+#include "sql/eval/bind_names.h"
+#include "sql/eval/eval.h"
+#include "sql/value/compare.h"
+
+namespace vorlane {
+namespace {
+
+std::vector<ColumnPosition> columns_of(const IndexKey& key, const TableSchema& table) {
+  if (const auto* column = std::get_if<KeyColumn>(&key)) return {column->position};
+  return expr_column_positions(std::get<KeyExpr>(key).expr, table);
+}
+
+struct IndexEncoders {
+  explicit IndexEncoders(const TableSchema& table) {
+    for (const IndexDef& index : table.indexes) list.emplace_back(table, index);
+  }
+
+  std::vector<IndexEncoder> list;
+};
+
+}  // namespace
+
+IndexEncoder::IndexEncoder(const TableSchema& table, const IndexDef& index)
+    : index_(index),
+      scope_(table_scope(table)),
+      tree_name_(fmt::format("__idx_{}_{}", table.name, index.name)),
+      predicate_(index.predicate_expr) {
+  for (const IndexKey& key : index.keys) {
+    const auto read = columns_of(key, table);
+    key_columns_.insert(key_columns_.end(), read.begin(), read.end());
+    if (const auto* column = std::get_if<KeyColumn>(&key)) {
+      parts_.emplace_back(*column);
+    } else {
+      Expr expr = std::get<KeyExpr>(key).expr;
+      bind_names(expr, scope_);
+      parts_.emplace_back(std::move(expr));
+    }
+  }
+  std::ranges::sort(key_columns_);
+  key_columns_.erase(std::unique(key_columns_.begin(), key_columns_.end()), key_columns_.end());
+
+  if (!predicate_) return;
+  predicate_columns_ = expr_column_positions(*predicate_, table);
+  bind_names(*predicate_, scope_);
+}
+
+bool IndexEncoder::predicate_matches(std::span<const Value> row, const StatementContext& statement) const {
+  return !predicate_ ||
+         is_true(eval_expr(*predicate_, {.statement = statement, .scope = scope_, .row = row}));
+}
+
+void IndexEncoder::encode_entry(std::span<const Value> row, std::string_view row_key,
+                                const StatementContext& statement, IndexEntry& entry) const {
+  bool has_null = false, has_null_column = false;
+  entry.key.clear();
+  for (const KeyPart& part : parts_) {
+    if (const auto* column = std::get_if<KeyColumn>(&part)) {
+      const Value& value = row[column->position];
+      has_null_column |= value.is_null();
+      encode_key_value_collated(value, column->collation, entry.key);
+    } else {
+      const Value value =
+          eval_expr(std::get<Expr>(part), {.statement = statement, .scope = scope_, .row = row});
+      has_null |= value.is_null();
+      encode_key_value(value, entry.key);
+    }
+  }
+  // Rows with a NULL among their keys never collide: the key of the row makes their entries different.
+  entry.exclusive = index_.unique && !has_null && !has_null_column;
+  if (!entry.exclusive) entry.key += row_key;
+  entry.value = index_.unique && !has_null_column ? row_key : std::string_view();
+}
+
+const std::vector<IndexEncoder>& index_encoders(const TableSchema& table) {
+  return table.attachments.get<IndexEncoders>(table).list;
+}
+
+std::string_view index_entry_row_key(const IndexDef& index, std::string_view key, std::string_view value) {
+  if (!value.empty()) return value;
+  for (size_t part = 0; part < index.keys.size(); ++part) skip_key_value(key);
+  return key;
+}
+
+}  // namespace vorlane
