@@ -9,18 +9,16 @@
 #include "sql/executor/select/projection.h"
 #include "sql/executor/sort/ordered_rows.h"
 #include "sql/parser/restrict.h"
+#include "sql/planner/expr_props.h"
 #include "sql/planner/output_columns.h"
 #include "sql/value/compare.h"
-#include "sql/value/type_mismatch.h"
 
 namespace vorlane {
 namespace {
 
 uint64_t row_count(const std::optional<Expr>& expr, uint64_t none, const StatementContext& statement) {
   if (!expr) return none;
-  const Value value = eval_constant(*expr, statement);
-  if (value.tag() != ValueTag::Integer) throw type_mismatch("INTEGER", value);
-  return static_cast<uint64_t>(std::max<int64_t>(value.as_integer(), 0));
+  return static_cast<uint64_t>(std::max<int64_t>(eval_const_integer(*expr, statement), 0));
 }
 
 void filter_rows(std::vector<Row>& rows, const Expr& condition, const RowEvaluator& evaluate) {

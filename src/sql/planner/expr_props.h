@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "sql/parser/expr.h"
+#include "sql/value/statement_context.h"
+
+namespace vorlane {
+
+// What planners ask about an expression before they choose a road.
+
+// Whether it has one value for the whole statement, which can be worked out before any row is read.
+bool expr_is_constant(const Expr& expr);
+
+// Whether a window function must run before the expression can be evaluated. IN, BETWEEN, LIKE, COLLATE,
+// FILTER and subqueries are not looked into.
+bool expr_contains_window_function(const Expr& expr);
+
+// The value of an expression that reads no row. Nothing when it fails: a plan then does without the value,
+// and whoever evaluates the expression for a row reports the failure.
+std::optional<Value> try_constant(const Expr& expr, const StatementContext& statement);
+
+// The same for LIMIT and its like; fails with `TypeMismatch` when it is no INTEGER.
+int64_t eval_const_integer(const Expr& expr, const StatementContext& statement);
+
+}  // namespace vorlane
