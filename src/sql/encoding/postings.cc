@@ -8,6 +8,8 @@
 #include "sql/fts/analyze.h"
 #include "sql/fts/lexeme_groups.h"
 #include "sql/fts/tsvector.h"
+#include "sql/json/convert.h"
+#include "sql/json/gin.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -76,6 +78,29 @@ std::vector<IndexTerm> fts_index_terms(const Value& value, uint8_t config_id, co
       throw SqlError(SqlError::InvalidValue,
                      "FTS index requires TEXT or TSVECTOR, got " + value.data_type().to_string());
   }
+}
+
+std::vector<std::string> gin_index_terms(const Value& value, GinOpClass op_class, const CancelFlag* cancel) {
+  poll_cancel(cancel);
+  if (value.is_null()) return {};
+  const JsonValue document = parse_json_operand(value, cancel);
+  std::vector<std::string> terms;
+  if (op_class == GinOpClass::JsonbOps)
+    gin_terms_ops(document, terms, cancel);
+  else
+    gin_terms_path_ops(document, terms, cancel);
+  std::ranges::sort(terms);
+  terms.erase(std::unique(terms.begin(), terms.end()), terms.end());
+  return terms;
+}
+
+std::vector<IndexTerm> index_terms(const Value& value, const IndexKind& kind, const CancelFlag* cancel) {
+  if (const auto* fts = std::get_if<FtsKind>(&kind)) return fts_index_terms(value, fts->config_id, cancel);
+  std::vector<IndexTerm> terms;
+  if (const auto* gin = std::get_if<GinKind>(&kind))
+    for (std::string& term : gin_index_terms(value, gin->op_class, cancel))
+      terms.push_back({std::move(term), ""});
+  return terms;
 }
 
 }  // namespace vorlane

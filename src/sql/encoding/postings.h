@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/cancel.h"
+#include "sql/parser/definitions.h"
 #include "sql/value/value.h"
 
 namespace vorlane {
@@ -28,5 +29,12 @@ struct IndexTerm {
 // The lexemes of a TEXT or a TSVECTOR in byte order. Fails with `InvalidValue` on any other type but NULL,
 // which has none, and on a number that is no text search configuration.
 std::vector<IndexTerm> fts_index_terms(const Value& value, uint8_t config_id, const CancelFlag* cancel);
+
+// The terms of a JSON or JSONB document in byte order, each once; their postings hold nothing. Fails with
+// `TypeMismatch` on any other type but NULL, which has none.
+std::vector<std::string> gin_index_terms(const Value& value, GinOpClass op_class, const CancelFlag* cancel);
+
+// What an index of either kind holds of a value. Every other kind has no postings.
+std::vector<IndexTerm> index_terms(const Value& value, const IndexKind& kind, const CancelFlag* cancel);
 
 }  // namespace vorlane

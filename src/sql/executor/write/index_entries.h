@@ -1,0 +1,78 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/scratch.h"
+#include "sql/encoding/index_entry.h"
+#include "sql/encoding/postings.h"
+#include "sql/value/sql_error.h"
+#include "txn/write_txn.h"
+
+namespace vorlane {
+
+// Calls `visit(entry)` for each entry of a row in an index that has the row: one in a B-tree, one for every
+// term in an index with postings. Whatever fails does so before the first. The entry is good during the call.
+template <class Visit>
+void for_each_index_entry(const IndexEncoder& encoder, std::span<const Value> row, std::string_view row_key,
+                          const StatementContext& statement, Visit&& visit) {
+  const IndexDef& index = encoder.index();
+  if (is_inverted(index.kind)) {
+    const Value& value = row[std::get<KeyColumn>(index.keys.front()).position];
+    for (const IndexTerm& term : index_terms(value, index.kind, statement.cancel))
+      visit(IndexEntry{make_posting_key(term.term, row_key), term.value});
+    return;
+  }
+  Scratch<IndexEntry> entry;
+  encoder.encode_entry(row, row_key, statement, *entry);
+  visit(std::as_const(*entry));
+}
+
+// One index of a table, open for a statement that writes rows. A row comes with its key in the table's tree.
+class OpenIndex {
+ public:
+  OpenIndex(WriteTxn& txn, const TableSchema& table, const IndexEncoder& encoder,
+            const StatementContext& statement)
+      : txn_(&txn),
+        table_(&table),
+        encoder_(&encoder),
+        statement_(&statement),
+        tree_(&txn.open_table(encoder.tree_name())) {}
+
+  const IndexEncoder& encoder() const noexcept { return *encoder_; }
+
+  // Whether the index has the row; only a partial one leaves rows out. What follows is for rows that it has.
+  bool covers(std::span<const Value> row) const { return encoder_->predicate_matches(row, *statement_); }
+
+  // Fails with `unique_conflict` and changes nothing when another row has the same unique key.
+  void insert_entries(std::span<const Value> row, std::string_view row_key);
+  void remove_entries(std::span<const Value> row, std::string_view row_key);
+
+  // The key of the row that has the same unique key.
+  std::optional<std::string> find_conflict(std::span<const Value> row, std::string_view row_key);
+
+ private:
+  WriteTxn* txn_;
+  const TableSchema* table_;
+  const IndexEncoder* encoder_;
+  const StatementContext* statement_;
+  OpenTable* tree_;
+};
+
+// All indexes of a table, in their order. Everything that is passed outlives them.
+std::vector<OpenIndex> open_indexes(WriteTxn& txn, const TableSchema& table,
+                                    const StatementContext& statement);
+
+// The entries of one row in every index that has it.
+void insert_index_entries(std::span<OpenIndex> indexes, std::span<const Value> row, std::string_view row_key);
+void remove_index_entries(std::span<OpenIndex> indexes, std::span<const Value> row, std::string_view row_key);
+
+// The failure of a row that collides with another one in a UNIQUE index: `DuplicateKey` when the index stands
+// in for the primary key, else `UniqueViolation`.
+SqlError unique_conflict(const TableSchema& table, const IndexDef& index);
+
+}  // namespace vorlane
