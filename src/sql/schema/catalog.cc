@@ -89,10 +89,10 @@ void Catalog::remove_table(std::string_view name) {
   });
 }
 
-void Catalog::restore(const Catalog& earlier) {
+void Catalog::restore(Catalog earlier) noexcept {
   const uint64_t generation =
       generation_ == earlier.generation_ ? generation_ : std::max(generation_, earlier.generation_) + 1;
-  *this = earlier;
+  *this = std::move(earlier);
   generation_ = generation;
 }
 

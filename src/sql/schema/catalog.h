@@ -119,7 +119,7 @@ class Catalog {
   void remove_table(std::string_view name);
 
   // Puts back an earlier copy after a rollback. The generation moves on when the schema had changed.
-  void restore(const Catalog& earlier);
+  void restore(Catalog earlier) noexcept;
 
   // The session's TEMP tables: what statements call them, in lower case, and the names under which they are
   // stored. A name goes with its table.

@@ -48,7 +48,7 @@ Projection::Projection(std::span<const SelectColumn> items, const std::vector<So
 }
 
 bool Projection::passes_rows_on() const noexcept {
-  if (columns_.size() != source_width_) return false;
+  if (columns_.empty() || columns_.size() != source_width_) return false;
   for (uint32_t i = 0; i < columns_.size(); ++i)
     if (columns_[i] != i) return false;
   return true;

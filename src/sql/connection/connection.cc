@@ -1,0 +1,99 @@
+#include "sql/connection/connection.h"
+
+#include <utility>
+
+#include "sql/connection/read_budget_scope.h"
+#include "sql/connection/run.h"
+#include "sql/executor/statement.h"
+#include "sql/parser/parse.h"
+
+namespace vorlane {
+namespace {
+
+// Failures of the storage become SqlErrors here and nowhere below, so that nobody there swallows a
+// cancellation with one.
+template <class Work>
+auto translate_errors(Work work) {
+  try {
+    return work();
+  } catch (const StorageError& error) {
+    throw SqlError(error);
+  }
+}
+
+QueryResult to_rows(ExecutionResult result) {
+  if (auto* rows = std::get_if<QueryResult>(&result)) return std::move(*rows);
+  if (const auto* changed = std::get_if<RowsAffected>(&result))
+    return {{"rows_affected"}, {{Value::integer(static_cast<int64_t>(changed->count))}}};
+  return {};
+}
+
+}  // namespace
+
+Connection::Connection(std::shared_ptr<DatabaseCore> database)
+    : session_(translate_errors([&] { return std::make_unique<Session>(std::move(database)); })) {}
+
+Connection::~Connection() = default;
+
+// Runs the work of one call, unless the connection is in the middle of another one.
+template <class Work>
+auto Connection::enter(Work work) {
+  struct Leave {
+    bool& busy;
+    ~Leave() { busy = false; }
+  };
+  VORLANE_CHECK(!busy_, "the connection is running a statement");
+  busy_ = true;
+  const Leave leave{busy_};
+  return translate_errors(std::move(work));
+}
+
+ExecutionResult Connection::run(std::string_view sql, std::span<const Value> parameters,
+                                std::shared_ptr<ReadBudget> budget) {
+  return enter([&] {
+    const auto parsed = session_->statements.parse(sql);
+    if (parsed->parameter_count != parameters.size())
+      throw SqlError(SqlError::ParameterCountMismatch, parsed->parameter_count, parameters.size());
+    const Statement& statement = parsed->statement;
+    if (budget != nullptr && (!statement.as<SelectQuery>() || is_mutating(statement)))
+      throw SqlError(SqlError::Unsupported, "bounded queries accept read-only SELECT statements only");
+    return run_statement(*session_, {statement, parameters, std::move(budget)});
+  });
+}
+
+ExecutionResult Connection::execute(std::string_view sql, std::span<const Value> parameters) {
+  return run(sql, parameters, nullptr);
+}
+
+QueryResult Connection::query(std::string_view sql, std::span<const Value> parameters) {
+  return to_rows(run(sql, parameters, ReadBudgetScope::current()));
+}
+
+ScriptOutcome Connection::execute_script(std::string_view sql) {
+  ScriptOutcome outcome;
+  try {
+    for (const Statement& statement : parse_sql_multi(sql, TextOrigin::User))
+      outcome.results.push_back(enter([&] { return run_statement(*session_, {statement, {}, nullptr}); }));
+  } catch (const SqlError& error) {
+    outcome.error = error;
+  }
+  return outcome;
+}
+
+bool Connection::in_transaction() const noexcept { return session_->transaction != nullptr; }
+
+void Connection::refresh_catalog() {
+  enter([&] {
+    if (session_->transaction == nullptr) session_->begin_read();
+  });
+}
+
+std::vector<std::string> Connection::tables() const {
+  std::vector<std::string> names;
+  for (const auto& [name, table] : session_->catalog.objects().tables) names.push_back(name);
+  return names;
+}
+
+TablePtr Connection::table_schema(std::string_view name) const { return session_->catalog.find_table(name); }
+
+}  // namespace vorlane

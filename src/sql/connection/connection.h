@@ -1,0 +1,69 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "sql/value/result.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+
+class DatabaseCore;
+class ReadBudget;
+struct Session;
+struct TableSchema;
+
+// How far a script came: what its statements gave back, and what the first one that failed, if any, failed
+// with.
+struct ScriptOutcome {
+  std::vector<ExecutionResult> results;
+  std::optional<SqlError> error;
+};
+
+// One session of SQL over an open database. Its end rolls back the open transaction and drops the session's
+// TEMP tables.
+//
+// It serves one thread at a time, and one call at a time: a callback that comes back to it is refused with
+// `InternalError`. Every other failure is an SqlError.
+class Connection {
+ public:
+  explicit Connection(std::shared_ptr<DatabaseCore> database);
+  ~Connection();
+  Connection(const Connection&) = delete;
+  Connection& operator=(const Connection&) = delete;
+
+  // Run one statement. There must be as many parameters as the highest `$n` in it says.
+
+  ExecutionResult execute(std::string_view sql, std::span<const Value> parameters = {});
+
+  // The result as rows: a count becomes the only value of a column `rows_affected`. Inside a ReadBudgetScope
+  // only SELECTs are accepted that change nothing.
+  QueryResult query(std::string_view sql, std::span<const Value> parameters = {});
+
+  // Runs statements up to the first that fails; each is a transaction of its own unless the script says
+  // otherwise. A text that is wrong anywhere runs nothing.
+  ScriptOutcome execute_script(std::string_view sql);
+
+  bool in_transaction() const noexcept;
+
+  // The schema as the session saw it last. A statement brings it up to date, and so does refresh_catalog(),
+  // but not within a transaction.
+  void refresh_catalog();
+  std::vector<std::string> tables() const;
+  std::shared_ptr<const TableSchema> table_schema(std::string_view name) const;  // null when there is none
+
+ private:
+  template <class Work>
+  auto enter(Work work);
+  ExecutionResult run(std::string_view sql, std::span<const Value> parameters,
+                      std::shared_ptr<ReadBudget> budget);
+
+  std::unique_ptr<Session> session_;
+  bool busy_ = false;  // a call is running
+};
+
+}  // namespace vorlane

@@ -1,0 +1,71 @@
+#include "sql/connection/explicit_txn.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/clock.h"
+#include "sql/connection/commit.h"
+#include "sql/connection/session.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+std::unique_ptr<Txn> begin(Session& session, AccessMode mode) {
+  if (mode == AccessMode::ReadOnly) return session.begin_read();
+  return session.begin_write();
+}
+
+}  // namespace
+
+ExplicitTxn::ExplicitTxn(Session& session, AccessMode mode)
+    : session_(session),
+      start_(wall_clock_micros()),
+      txn_(begin(session, mode)),
+      old_catalog_(session.catalog),
+      old_zone_(session.time_zone),
+      zone_after_commit_(session.time_zone) {}
+
+ExplicitTxn::~ExplicitTxn() {
+  session_.time_zone = committed_ ? zone_after_commit_ : old_zone_;
+  if (!committed_) session_.catalog.restore(std::move(old_catalog_));
+}
+
+void ExplicitTxn::commit() {
+  if (WriteTxn* const writer = txn_->writer()) {
+    static_cast<void>(txn_.release());
+    commit_statements(std::unique_ptr<WriteTxn>(writer), session_.catalog, *session_.database);
+  }
+  committed_ = true;
+}
+
+// Savepoints.
+
+void ExplicitTxn::set_savepoint(const std::string& name) {
+  WriteTxn* const writer = txn_->writer();
+  if (writer == nullptr) throw SqlError(SqlError::NoActiveTransaction);
+  savepoints_.push_back(
+      {name, writer->set_savepoint(), session_.catalog, session_.time_zone, zone_after_commit_});
+}
+
+std::vector<ExplicitTxn::Savepoint>::iterator ExplicitTxn::find_savepoint(std::string_view name) {
+  const auto found = std::find_if(savepoints_.rbegin(), savepoints_.rend(),
+                                  [&](const Savepoint& savepoint) { return savepoint.name == name; });
+  if (found == savepoints_.rend()) throw SqlError(SqlError::SavepointNotFound, name);
+  return std::prev(found.base());
+}
+
+void ExplicitTxn::release_savepoint(std::string_view name) {
+  savepoints_.erase(find_savepoint(name), savepoints_.end());
+}
+
+void ExplicitTxn::roll_back_to(std::string_view name) {
+  const auto savepoint = find_savepoint(name);
+  txn_->writer()->roll_back_to(savepoint->trees);
+  session_.catalog.restore(savepoint->catalog);
+  session_.time_zone = savepoint->zone;
+  zone_after_commit_ = savepoint->zone_after_commit;
+  savepoints_.erase(std::next(savepoint), savepoints_.end());
+}
+
+}  // namespace vorlane

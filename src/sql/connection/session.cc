@@ -1,0 +1,46 @@
+#include "sql/connection/session.h"
+
+#include <atomic>
+#include <utility>
+
+#include "base/clock.h"
+#include "sql/schema/catalog_load.h"
+
+namespace vorlane {
+namespace {
+
+// Names of TEMP tables outlive a crash, so the number must differ from those of earlier processes as well.
+uint64_t make_session_number() {
+  static std::atomic<uint32_t> serial{0};
+  return static_cast<uint64_t>(wall_clock_micros()) << 32 | serial.fetch_add(1, std::memory_order_relaxed);
+}
+
+}  // namespace
+
+Session::Session(std::shared_ptr<DatabaseCore> open_database)
+    : database(std::move(open_database)),
+      catalog(make_session_number()),
+      temp_drops((begin_read(), database->attachments().get<DeferredTempDrops>(catalog.objects()))),
+      statements(database->attachments()) {
+  temp_drops.drain(*database);
+}
+
+Session::~Session() {
+  transaction.reset();
+  temp_drops.add(catalog.temp_names());
+  temp_drops.drain(*database);
+}
+
+std::unique_ptr<ReadTxn> Session::begin_read() {
+  std::unique_ptr<ReadTxn> txn = database->begin_read(std::exchange(read_memory, {}));
+  refresh_catalog(catalog, *txn, database->attachments());
+  return txn;
+}
+
+std::unique_ptr<WriteTxn> Session::begin_write() {
+  std::unique_ptr<WriteTxn> txn = database->begin_write();
+  refresh_catalog(catalog, *txn, database->attachments());
+  return txn;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+
+#include "core/database.h"
+#include "sql/connection/explicit_txn.h"
+#include "sql/connection/statement_cache.h"
+#include "sql/connection/temp_tables.h"
+#include "sql/datetime/zone.h"
+#include "sql/schema/catalog.h"
+
+namespace vorlane {
+
+// What a connection remembers from one statement to the next.
+struct Session {
+  explicit Session(std::shared_ptr<DatabaseCore> open_database);
+  // Rolls back the open transaction. The TEMP tables are dropped as soon as nobody writes.
+  ~Session();
+  Session(const Session&) = delete;
+  Session& operator=(const Session&) = delete;
+
+  // Begin a transaction and bring the catalog up to date with it.
+  std::unique_ptr<ReadTxn> begin_read();
+  std::unique_ptr<WriteTxn> begin_write();
+
+  const std::shared_ptr<DatabaseCore> database;
+  ReadMemory read_memory;  // of the last read transaction, for the next one
+  Catalog catalog;
+  DeferredTempDrops& temp_drops;  // of the database
+  StatementCache statements;
+  TimeZone time_zone;
+  std::unique_ptr<ExplicitTxn> transaction;  // from BEGIN to COMMIT or ROLLBACK, else null
+};
+
+}  // namespace vorlane

@@ -1,0 +1,72 @@
+#include "sql/connection/statement_cache.h"
+
+#include <algorithm>
+#include <mutex>
+#include <utility>
+
+#include "sql/parser/parse.h"
+#include "sql/parser/walk.h"
+
+namespace vorlane {
+namespace {
+
+constexpr size_t kSessionCapacity = 64;
+constexpr size_t kSharedCapacity = 256;
+
+size_t count_parameters(const Statement& statement) {
+  if (const auto* explain = statement.as<ExplainStmt>()) return count_parameters(*explain->inner);
+  if (!statement.as<SelectQuery>() && !statement.as<InsertStmt>() && !statement.as<UpdateStmt>() &&
+      !statement.as<DeleteStmt>())
+    return 0;
+  size_t highest = 0;
+  any_expr(statement, [&](const Expr& expr) {
+    if (const auto* parameter = expr.as<ParameterExpr>())
+      highest = std::max<size_t>(highest, parameter->number);
+    return false;
+  });
+  return highest;
+}
+
+// A definition is rarely made twice.
+bool may_come_again(const Statement& statement) {
+  return !statement.as<CreateTableStmt>() && !statement.as<DropTableStmt>() &&
+         !statement.as<CreateIndexStmt>() && !statement.as<DropIndexStmt>() &&
+         !statement.as<CreateViewStmt>() && !statement.as<DropViewStmt>() && !statement.as<AlterTableStmt>();
+}
+
+}  // namespace
+
+// What short-lived sessions hand on to each other. Only texts with parameters: others hold the values
+// themselves, so they seldom come again, and nobody expects the database to remember them.
+class StatementCache::Shared {
+ public:
+  std::shared_ptr<const ParsedStatement> find(std::string_view sql) {
+    const std::lock_guard lock(mutex_);
+    const auto* const found = statements_.find(sql);
+    return found != nullptr ? *found : nullptr;
+  }
+  void put(std::string_view sql, std::shared_ptr<const ParsedStatement> parsed) {
+    const std::lock_guard lock(mutex_);
+    statements_.put(sql, std::move(parsed));
+  }
+
+ private:
+  std::mutex mutex_;
+  LruMap<std::shared_ptr<const ParsedStatement>> statements_{kSharedCapacity};
+};
+
+StatementCache::StatementCache(Attachments& database)
+    : statements_(kSessionCapacity), shared_(database.get<Shared>()) {}
+
+std::shared_ptr<const ParsedStatement> StatementCache::parse(std::string_view sql) {
+  if (const auto* const known = statements_.find(sql)) return *known;
+  if (auto known = shared_.find(sql)) return statements_.put(sql, std::move(known));
+
+  auto parsed = std::make_shared<ParsedStatement>(parse_sql(sql, TextOrigin::User));
+  parsed->parameter_count = count_parameters(parsed->statement);
+  if (parsed->parameter_count > 0) shared_.put(sql, parsed);
+  if (may_come_again(parsed->statement)) statements_.put(sql, parsed);
+  return parsed;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,62 @@
+#include "sql/connection/txn_control.h"
+
+#include <utility>
+
+#include "sql/connection/time_zone.h"
+#include "sql/executor/statement.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+class SessionControl {
+ public:
+  explicit SessionControl(Session& session) : session_(session) {}
+
+  void operator()(const BeginStmt& statement) const {
+    if (session_.transaction != nullptr) throw SqlError(SqlError::TransactionAlreadyActive);
+    auto begun = std::make_unique<ExplicitTxn>(session_, statement.access_mode);
+    begun->txn().check();
+    check_recovery(session_.catalog);
+    session_.transaction = std::move(begun);
+  }
+
+  void operator()(const CommitStmt&) const { end_transaction()->commit(); }
+  void operator()(const RollbackStmt&) const { end_transaction(); }
+
+  void operator()(const SavepointStmt& statement) const { transaction().set_savepoint(statement.name); }
+  void operator()(const ReleaseSavepointStmt& statement) const {
+    transaction().release_savepoint(statement.name);
+  }
+  void operator()(const RollbackToStmt& statement) const { transaction().roll_back_to(statement.name); }
+
+  void operator()(const SetTimezoneStmt& statement) const {
+    poll_cancel(session_.database->effective_cancel_token().get());
+    set_time_zone(session_, statement);
+  }
+
+  template <class Other>
+  void operator()(const Other&) const {
+    VORLANE_CHECK(false, "the statement does not control the session");
+  }
+
+ private:
+  ExplicitTxn& transaction() const {
+    if (session_.transaction == nullptr) throw SqlError(SqlError::NoActiveTransaction);
+    return *session_.transaction;
+  }
+  std::unique_ptr<ExplicitTxn> end_transaction() const {
+    transaction();
+    return std::move(session_.transaction);
+  }
+
+  Session& session_;
+};
+
+}  // namespace
+
+void control_session(Session& session, const Statement& statement) {
+  std::visit(SessionControl(session), statement.node);
+}
+
+}  // namespace vorlane

@@ -1,0 +1,16 @@
+#include "sql/executor/query.h"
+
+#include "sql/executor/select/driver.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+
+QueryResult execute_query(Txn& txn, const Catalog& catalog, const SelectQuery& query,
+                          const StatementContext& statement) {
+  if (!query.ctes.empty()) throw SqlError(SqlError::Unsupported, "WITH");
+  const SelectStmt* const select = query.body.as<SelectStmt>();
+  if (select == nullptr) throw SqlError(SqlError::Unsupported, "UNION, INTERSECT and EXCEPT");
+  return execute_select(txn, catalog, *select, statement);
+}
+
+}  // namespace vorlane

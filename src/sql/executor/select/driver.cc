@@ -1,0 +1,47 @@
+#include "sql/executor/select/driver.h"
+
+#include "base/stack.h"
+#include "sql/executor/select/rows.h"
+#include "sql/parser/restrict.h"
+#include "sql/parser/walk.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+[[noreturn]] void refuse(const char* what) { throw SqlError(SqlError::Unsupported, what); }
+
+// LIMIT and OFFSET are not looked into, nor are the tables of FROM.
+bool contains_subquery(const SelectStmt& select) {
+  return any_child(select.columns, expr_has_subquery) || any_child(select.where_clause, expr_has_subquery) ||
+         any_child(select.group_by, expr_has_subquery) || any_child(select.having, expr_has_subquery) ||
+         any_child(select.order_by, expr_has_subquery);
+}
+
+// One row without columns stands for what FROM would give.
+QueryResult select_without_from(const SelectStmt& select, const StatementContext& statement) {
+  const std::vector<SourceColumn> no_columns;
+  return process_select_rows({Row()}, {select, statement, no_columns, 0});
+}
+
+}  // namespace
+
+// The first source that applies makes the rows: a table function, derived tables, a system table, a view, the
+// tables of a join, one table. Each comes before what its name would otherwise mean.
+QueryResult execute_select(Txn& txn, const Catalog& catalog, const SelectStmt& select,
+                           const StatementContext& statement) {
+  if (stack_is_low()) throw SqlError(SqlError::Plan, "recursion limit exceeded");
+  if (contains_subquery(select)) refuse("subqueries");
+  if (!select.joins.empty()) refuse("joins");
+  if (select.from_subquery) refuse("derived tables");
+  if (select.from.empty()) return select_without_from(select, statement);
+  if (select.from_args || select.from_json_table) refuse("table functions");
+  if (catalog.find_view(select.from) != nullptr) refuse("views");
+
+  const TablePtr table = catalog.find_table(select.from);
+  if (table == nullptr) throw SqlError(SqlError::TableNotFound, select.from);
+  static_cast<void>(txn);
+  refuse("SELECT from a table");
+}
+
+}  // namespace vorlane

@@ -1,0 +1,131 @@
+#include "sql/connection/connection.h"
+
+#include <gtest/gtest.h>
+
+#include "core/builder.h"
+#include "core/cancel_scope.h"
+#include "sql/connection/read_budget_scope.h"
+#include "sql/executor/ddl/create_table.h"
+#include "sql/parser/parse.h"
+#include "sql/value/value_text.h"
+#include "support/failure.h"
+
+namespace vorlane {
+namespace {
+
+class ConnectionTest : public testing::Test {
+ protected:
+  size_t count_trees() const { return database_->named_table_names().size(); }
+
+  const std::shared_ptr<DatabaseCore> database_ =
+      DatabaseBuilder{.passphrase = to_secret("pass"), .argon2_profile = Argon2Profile::Iot}
+          .create_in_memory();
+};
+
+std::string show(const QueryResult& result) {
+  std::string text;
+  for (const std::string& column : result.columns) text += column + "|";
+  for (const Row& row : result.rows)
+    for (const Value& value : row) text += " " + value_to_display(value);
+  return text;
+}
+
+TEST_F(ConnectionTest, TakesAsManyParametersAsTheHighestNumber) {
+  Connection connection(database_);
+  const Row values = {Value::integer(1), Value::integer(2), Value::integer(3)};
+  const struct {
+    const char* sql;
+    size_t parameters;
+    const char* outcome;
+  } cases[] = {
+      {"SELECT $3 AS c", 3, "c| 3"},
+      {"SELECT $2 + $2 AS c", 2, "c| 4"},
+      {"SELECT $2", 1, "parameter count mismatch: expected 2, got 1"},
+      {"SELECT 1", 1, "parameter count mismatch: expected 0, got 1"},
+      {"CREATE TABLE t (a INTEGER PRIMARY KEY)", 1, "parameter count mismatch: expected 0, got 1"},
+      {"SET TIME ZONE 1", 0, ""},
+  };
+  for (const auto& [sql, count, outcome] : cases) {
+    std::string found;
+    const std::string failure =
+        failure_of([&] { found = show(connection.query(sql, std::span(values).first(count))); });
+    EXPECT_EQ(failure + found, outcome) << sql;
+  }
+}
+
+TEST_F(ConnectionTest, RunsAScriptUpToTheFirstFailure) {
+  Connection connection(database_);
+  const ScriptOutcome outcome = connection.execute_script(
+      "CREATE TABLE a (id INTEGER PRIMARY KEY); SELECT 1; DROP TABLE nobody; CREATE TABLE b (id INTEGER "
+      "PRIMARY KEY)");
+  EXPECT_EQ(outcome.results.size(), 2);
+  EXPECT_STREQ(outcome.error->what(), "table 'nobody' not found");
+  EXPECT_EQ(connection.tables(), std::vector<std::string>{"a"});
+
+  const ScriptOutcome wrong = connection.execute_script("DROP TABLE a; SELEC 1");
+  EXPECT_EQ(wrong.results.size(), 0);
+  EXPECT_EQ(wrong.error->kind(), SqlError::Parse);
+  EXPECT_NE(connection.table_schema("A"), nullptr);
+}
+
+TEST_F(ConnectionTest, DropsTempTablesWhenItsSessionIsOver) {
+  Connection other(database_);
+  other.execute("CREATE TEMP TABLE t (id INTEGER PRIMARY KEY)");
+  const size_t trees = count_trees();
+  {
+    Connection session(database_);
+    session.execute("CREATE TEMP TABLE t (id INTEGER PRIMARY KEY)");
+    session.execute("CREATE TEMP TABLE u (id INTEGER PRIMARY KEY, a INTEGER UNIQUE REFERENCES t (id))");
+    // Dropped, but not for good.
+    session.execute("BEGIN");
+    session.execute("DROP TABLE u");
+    EXPECT_EQ(count_trees(), trees + 3);
+  }
+  EXPECT_EQ(count_trees(), trees);
+
+  // Somebody writes when the session ends.
+  auto session = std::make_unique<Connection>(database_);
+  session->execute("CREATE TEMP TABLE u (id INTEGER PRIMARY KEY)");
+  other.execute("BEGIN");
+  session.reset();
+  EXPECT_EQ(count_trees(), trees + 1);
+  other.execute("COMMIT");
+  other.execute("SELECT 1");
+  EXPECT_EQ(count_trees(), trees);
+  EXPECT_NE(other.table_schema("t"), nullptr);
+}
+
+TEST_F(ConnectionTest, DropsTempTablesThatACrashHasLeft) {
+  auto txn = database_->begin_write();
+  Catalog session(5);
+  const Statement statement = parse_sql("CREATE TEMP TABLE t (id INTEGER PRIMARY KEY)", TextOrigin::User);
+  execute_create_table(*txn, session, *statement.as<CreateTableStmt>());
+  commit(std::move(txn));
+  EXPECT_EQ(Connection(database_).tables().size(), 1);
+  EXPECT_EQ(database_->named_table_names(), std::vector<std::string>{"_schema"});
+}
+
+TEST_F(ConnectionTest, StopsWhenItIsCancelled) {
+  Connection connection(database_);
+  const auto flag = std::make_shared<CancelFlag>();
+  const CancelScope scope(*database_, flag);
+  connection.execute("BEGIN");
+  flag->trip();
+  for (const char* sql : {"SELECT 1", "SET TIME ZONE 3", "CREATE TABLE t (id INTEGER PRIMARY KEY)"})
+    EXPECT_EQ(failure_of([&] { connection.execute(sql); }), "storage error: the operation was cancelled");
+  connection.execute("ROLLBACK");
+  EXPECT_EQ(failure_of([&] { connection.execute("BEGIN"); }), "storage error: the operation was cancelled");
+  EXPECT_FALSE(connection.in_transaction());
+}
+
+TEST_F(ConnectionTest, AcceptsOnlySelectsWithinABudget) {
+  Connection connection(database_);
+  const ReadBudgetScope scope(std::make_shared<ReadBudget>(100, 10));
+  EXPECT_EQ(show(connection.query("SELECT 1 AS a")), "a| 1");
+  for (const char* sql : {"EXPLAIN SELECT 1", "BEGIN", "DELETE FROM t"})
+    EXPECT_EQ(failure_of([&] { connection.query(sql); }),
+              "unsupported: bounded queries accept read-only SELECT statements only");
+}
+
+}  // namespace
+}  // namespace vorlane
