@@ -1,12 +1,11 @@
 #include "sql/encoding/index_entry.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
 #include "sql/encoding/key_codec.h"
 #include "sql/eval/bind_names.h"
 #include "sql/eval/eval.h"
+#include "sql/schema/tree_names.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -30,7 +29,7 @@ struct IndexEncoders {
 IndexEncoder::IndexEncoder(const TableSchema& table, const IndexDef& index)
     : index_(index),
       scope_(table_scope(table)),
-      tree_name_(fmt::format("__idx_{}_{}", table.name, index.name)),
+      tree_name_(index_tree_name(table.name, index.name)),
       predicate_(index.predicate_expr) {
   for (const IndexKey& key : index.keys) {
     const auto read = columns_of(key, table);

@@ -91,11 +91,18 @@ TEST(SchemaRecord, HasItsPartsInEveryVersion) {
   EXPECT_FALSE(decode_table_schema(record_of(8).substr(0, record_of(8).size() - 1)).strict);
 }
 
-// Whatever of a record is missing or was changed: there is an error or a sound schema.
+// Whatever of a record is missing or was changed: there is an error, or a schema like any other.
 TEST(SchemaRecord, RefusesWhatNobodyWrote) {
   const std::string whole = record_of(14);
   for (size_t length = 0; length < whole.size(); ++length)
     EXPECT_NE(failure_of([&] { decode_table_schema(whole.substr(0, length)); }), "") << length;
+  for (size_t bit = 0; bit < whole.size() * 8; ++bit) {
+    std::string record = whole;
+    record[bit / 8] = static_cast<char>(record[bit / 8] ^ 1 << bit % 8);
+    std::optional<TableSchema> table;
+    if (!failure_of([&] { table = decode_table_schema(record); }).empty()) continue;
+    EXPECT_EQ(failure_of([&] { decode_table_schema(encode_table_schema(*table)); }), "") << bit;
+  }
 
   const struct {
     const char* bytes;  // the first of these in the record...

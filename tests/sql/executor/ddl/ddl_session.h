@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "io/memory_io.h"
+#include "sql/executor/ddl/create_index.h"
 #include "sql/executor/ddl/create_table.h"
 #include "sql/executor/ddl/drop.h"
 #include "sql/executor/ddl/truncate.h"
@@ -48,6 +49,8 @@ class DdlSession {
  private:
   void execute(WriteTxn& txn, const Statement& statement) {
     if (const auto* create = statement.as<CreateTableStmt>()) execute_create_table(txn, catalog_, *create);
+    if (const auto* create = statement.as<CreateIndexStmt>())
+      execute_create_index(txn, catalog_, *create, {});
     if (const auto* drop = statement.as<DropTableStmt>()) execute_drop_table(txn, catalog_, *drop);
     if (const auto* drop = statement.as<DropIndexStmt>()) execute_drop_index(txn, catalog_, *drop);
     if (const auto* truncate = statement.as<TruncateStmt>()) execute_truncate(txn, catalog_, *truncate);

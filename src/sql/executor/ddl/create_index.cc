@@ -1,0 +1,94 @@
+#include "sql/executor/ddl/create_index.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/ascii.h"
+#include "sql/executor/write/index_build.h"
+#include "sql/schema/catalog_save.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+[[noreturn]] void refuse(std::string construct) {
+  throw SqlError(SqlError::Unsupported, std::move(construct));
+}
+
+const TableColumn& find_column(const TableSchema& table, const std::string& name) {
+  const auto position = table.find_column(name);
+  if (!position) throw SqlError(SqlError::ColumnNotFound, name);
+  return table.columns[*position];
+}
+
+KeyColumn define_column_key(const TableSchema& table, const std::string& name,
+                            std::optional<Collation> collation) {
+  const TableColumn& column = find_column(table, name);
+  if (column.is_virtual())
+    refuse(fmt::format("cannot CREATE INDEX on VIRTUAL generated column '{}'", column.name));
+  if (collation && column.data_type.tag == ValueTag::Interval)
+    refuse(fmt::format("collations are not supported by type {}", column.data_type.to_string()));
+  return {column.position, collation.value_or(column.collation)};
+}
+
+IndexKey define_key(const TableSchema& table, const CreateIndexStmt& statement, size_t i) {
+  const auto& computed = statement.key_exprs[i];
+  if (!computed) return define_column_key(table, statement.columns[i], statement.collations[i]);
+  if (statement.collations[i].value_or(Collation::Binary) != Collation::Binary)
+    refuse("expression index keys require BINARY collation");
+  return *computed;
+}
+
+// The columns that are stored beside the vectors.
+std::vector<ColumnPosition> define_filters(const TableSchema& table, const IndexDef& index,
+                                           const std::vector<std::string>& names) {
+  if (!names.empty() && !std::holds_alternative<AnnKind>(index.kind))
+    refuse("WITH (filters = ...) is only valid for USING ann indexes");
+  std::vector<ColumnPosition> filters;
+  for (const std::string& name : names) {
+    const TableColumn& column = find_column(table, name);
+    const bool is_key = std::ranges::any_of(index.keys, [&](const IndexKey& key) {
+      const auto* key_column = std::get_if<KeyColumn>(&key);
+      return key_column != nullptr && key_column->position == column.position;
+    });
+    if (is_key) refuse(fmt::format("ANN filter column '{}' cannot also be the indexed vector column", name));
+    if (column.is_virtual())
+      refuse(fmt::format("ANN filter column '{}' cannot be a VIRTUAL generated column", name));
+    if (std::ranges::find(filters, column.position) == filters.end()) filters.push_back(column.position);
+  }
+  return filters;
+}
+
+}  // namespace
+
+IndexDef define_index(const TableSchema& table, const CreateIndexStmt& statement) {
+  IndexDef index = {.name = ascii_lower(statement.index_name),
+                    .unique = statement.unique,
+                    .kind = statement.kind,
+                    .predicate_expr = statement.predicate_expr,
+                    .predicate_sql = statement.predicate_sql};
+  for (size_t i = 0; i < statement.columns.size(); ++i) index.keys.push_back(define_key(table, statement, i));
+  index.ann_filter_cols = define_filters(table, index, statement.ann_filter_cols);
+  return index;
+}
+
+void execute_create_index(WriteTxn& txn, Catalog& catalog, const CreateIndexStmt& statement,
+                          const StatementContext& context) {
+  const TablePtr table = catalog.find_table(statement.table_name);
+  if (table == nullptr) throw SqlError(SqlError::TableNotFound, statement.table_name);
+  if (table->find_index(statement.index_name) != nullptr) {
+    if (statement.if_not_exists) return;
+    throw SqlError(SqlError::IndexAlreadyExists, statement.index_name);
+  }
+  const IndexDef index = define_index(*table, statement);
+  if (statement.concurrently) refuse("CREATE INDEX CONCURRENTLY");
+  if (std::holds_alternative<AnnKind>(index.kind)) refuse("CREATE INDEX USING ann");
+
+  build_index(txn, *table, index, context);
+  TableSchema indexed = *table;
+  indexed.indexes.push_back(index);
+  catalog.insert_table(save_table_schema(txn, indexed));
+}
+
+}  // namespace vorlane

@@ -1,0 +1,66 @@
+#include "sql/executor/ddl/repair.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "sql/executor/ddl/constraint_indexes.h"
+#include "sql/executor/write/index_build.h"
+#include "sql/schema/catalog_save.h"
+#include "sql/schema/foreign_key.h"
+#include "sql/schema/referencing_keys.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+std::vector<TablePtr> tables_by_name(const SchemaObjects& objects) {
+  std::vector<TablePtr> tables;
+  for (const auto& [name, table] : objects.tables) tables.push_back(table);
+  std::ranges::sort(tables, {}, [](const TablePtr& table) -> const std::string& { return table->name; });
+  return tables;
+}
+
+void build_constraint_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
+                            const StatementContext& context) {
+  try {
+    build_index(txn, table, index, context);
+  } catch (const SqlError& error) {
+    if (error.kind() != SqlError::UniqueViolation) throw;
+    throw SqlError(SqlError::UniqueViolation,
+                   fmt::format("primary key of '{}' under its declared collation", table.name));
+  }
+}
+
+void repair_table(WriteTxn& txn, Catalog& catalog, const TableSchema& table,
+                  const StatementContext& context) {
+  TableSchema repaired = table;
+  add_primary_key_index(repaired, catalog);
+  add_foreign_key_indexes(repaired, catalog);
+  if (repaired.indexes.size() == table.indexes.size()) return;
+  for (size_t i = table.indexes.size(); i < repaired.indexes.size(); ++i)
+    build_constraint_index(txn, table, repaired.indexes[i], context);
+  catalog.insert_table(save_table_schema(txn, repaired));
+}
+
+}  // namespace
+
+void ensure_constraint_indexes(WriteTxn& txn, Catalog& catalog, const StatementContext& context) {
+  if (!catalog.objects().pk_index_gap && !catalog.objects().fk_index_gap) return;
+  const Catalog before = catalog;
+  const WriteTxn::Savepoint savepoint = txn.set_savepoint();
+  try {
+    for (const TablePtr& table : tables_by_name(before.objects()))
+      repair_table(txn, catalog, *table, context);
+    for (const auto& [name, table] : catalog.objects().tables)
+      for (const TableForeignKey& key : table->foreign_keys)
+        resolve_foreign_key(*find_parent(catalog, *table, key), key);
+  } catch (...) {
+    txn.roll_back_to(savepoint);
+    catalog.restore(before);
+    throw;
+  }
+}
+
+}  // namespace vorlane

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "sql/schema/catalog.h"
+#include "sql/value/statement_context.h"
+#include "txn/write_txn.h"
+
+namespace vorlane {
+
+// Builds the indexes whose lack the catalog has noted (`pk_index_gap`, `fk_index_gap`). Fails when rows
+// violate a constraint that nothing has kept so far, or when a foreign key refers to nothing; transaction and
+// catalog are then as before.
+void ensure_constraint_indexes(WriteTxn& txn, Catalog& catalog, const StatementContext& context);
+
+}  // namespace vorlane
