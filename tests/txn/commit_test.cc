@@ -89,6 +89,7 @@ TEST(Commit, SurvivesALossOfPowerAtAnyTime) {
         auto txn = manager->begin_write();
         states.push_back(states.back());
         changes.make(*txn, states.back(), 30);
+        txn->force_rewrite({});  // even if the changes come to nothing
         commit(std::move(txn));
         ends.push_back(file.events.size());
       }
