@@ -248,9 +248,8 @@ void insert(benchmark::State& state, const Engine& engine, const Keys& keys) {
   std::filesystem::remove(file);
 }
 
-void insert_each(benchmark::State& state, const Engine& engine) {
-  const auto store = engine.open(folder.filled_file(engine), false);
-  const Keys keys = shuffled(make_keys(10'000, true));
+void insert_each(benchmark::State& state, const Engine& engine, const std::string& file, const Keys& keys) {
+  const auto store = engine.open(file, false);
   for (auto _ : state) store->insert_each(keys);
   state.SetItemsProcessed(keys.size());
 }
@@ -310,7 +309,12 @@ const bool registered = [] {
   add("read_by_8_threads", read_at_once);
   add("scan_warm", scan_warm);
   add("scan_cold", scan_cold);
-  add("10000_transactions", insert_each);
+  add("10000_transactions", [](auto& state, const Engine& engine) {
+    insert_each(state, engine, folder.new_file(), make_keys(10'000));
+  });
+  add("10000_transactions_in_a_large_table", [](auto& state, const Engine& engine) {
+    insert_each(state, engine, folder.filled_file(engine), shuffled(make_keys(10'000, true)));
+  });
   return true;
 }();
 
