@@ -70,7 +70,7 @@ class Txn {
   // Reads one value. False when the tree has no such key.
   bool get(const TreeInfo& tree, std::string_view key, std::string& value);
 
-  // May be null. Set them before the first read.
+  // May be null. They may change while no cursor reads.
   std::shared_ptr<const CancelFlag> cancel;
   std::shared_ptr<ReadBudget> budget;
 

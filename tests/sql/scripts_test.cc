@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -43,16 +44,21 @@ TEST_P(Scripts, Pass) {
   EXPECT_GT(report.passed, 0);
 }
 
+std::filesystem::path scripts_folder() {
+  const char* const elsewhere = std::getenv("SQL_SCRIPTS");
+  return elsewhere != nullptr ? elsewhere : "tests/sql";
+}
+
 std::vector<std::filesystem::path> find_scripts() {
   std::vector<std::filesystem::path> scripts;
-  for (const auto& entry : std::filesystem::recursive_directory_iterator("tests/sql"))
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(scripts_folder()))
     if (entry.path().extension() == ".test") scripts.push_back(entry.path());
   std::ranges::sort(scripts);
   return scripts;
 }
 
 INSTANTIATE_TEST_SUITE_P(Sql, Scripts, testing::ValuesIn(find_scripts()), [](const auto& script) {
-  std::string name = script.param.lexically_relative("tests/sql").replace_extension();
+  std::string name = script.param.lexically_relative(scripts_folder()).replace_extension();
   std::ranges::replace_if(
       name, [](unsigned char c) { return std::isalnum(c) == 0; }, '_');
   return name;

@@ -15,12 +15,18 @@ uint64_t make_session_number() {
   return static_cast<uint64_t>(wall_clock_micros()) << 32 | serial.fetch_add(1, std::memory_order_relaxed);
 }
 
+// The first session of a database looks in its catalog for what a crash has left.
+DeferredTempDrops& load_catalog(Session& session) {
+  session.read_memory = session.begin_read()->take_memory();
+  return session.database->attachments().get<DeferredTempDrops>(session.catalog.objects());
+}
+
 }  // namespace
 
 Session::Session(std::shared_ptr<DatabaseCore> open_database)
     : database(std::move(open_database)),
       catalog(make_session_number()),
-      temp_drops((begin_read(), database->attachments().get<DeferredTempDrops>(catalog.objects()))),
+      temp_drops(load_catalog(*this)),
       statements(database->attachments()) {
   temp_drops.drain(*database);
 }
