@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "base/clock.h"
-#include "sql/connection/commit.h"
 #include "sql/connection/session.h"
 #include "sql/value/sql_error.h"
 
@@ -34,7 +33,7 @@ ExplicitTxn::~ExplicitTxn() {
 void ExplicitTxn::commit() {
   if (WriteTxn* const writer = txn_->writer()) {
     static_cast<void>(txn_.release());
-    commit_statements(std::unique_ptr<WriteTxn>(writer), session_.catalog, *session_.database);
+    session_.commit(std::unique_ptr<WriteTxn>(writer), session_.catalog);
   }
   committed_ = true;
 }

@@ -2,33 +2,21 @@
 
 #include <utility>
 
-#include "base/clock.h"
-#include "sql/connection/commit.h"
 #include "sql/connection/txn_control.h"
-#include "sql/datetime/local_time.h"
 #include "sql/executor/statement.h"
 
 namespace vorlane {
 namespace {
 
 ExecutionResult execute(const Session& session, Txn& txn, Catalog& catalog, const StatementRequest& request) {
-  const int64_t start = wall_clock_micros();
-  const int64_t clock = session.transaction != nullptr ? session.transaction->start() : start;
-  const auto date = static_cast<int32_t>(timestamp_to_local_parts(clock, session.time_zone).day);
-  txn.budget = request.budget;
-  return execute_statement(txn, catalog, request.statement,
-                           {.clock = clock,
-                            .start = start,
-                            .zone = session.time_zone,
-                            .date = date,
-                            .parameters = request.parameters,
-                            .cancel = txn.cancel.get()});
+  return execute_statement(txn, catalog, request.statement, session.make_context(txn, request.parameters));
 }
 
 // Transactions of one statement.
 
 ExecutionResult read_once(Session& session, const StatementRequest& request) {
   const std::unique_ptr<ReadTxn> txn = session.begin_read();
+  txn->budget = request.budget;
   ExecutionResult result = execute(session, *txn, session.catalog, request);
   session.read_memory = txn->take_memory();
   return result;
@@ -38,7 +26,7 @@ ExecutionResult write_once(Session& session, const StatementRequest& request) {
   std::unique_ptr<WriteTxn> txn = session.begin_write();
   Catalog changed = session.catalog;
   ExecutionResult result = execute(session, *txn, changed, request);
-  commit_statements(std::move(txn), changed, *session.database);
+  session.commit(std::move(txn), changed);
   session.catalog = std::move(changed);
   return result;
 }
@@ -51,6 +39,7 @@ ExecutionResult run_statement(Session& session, const StatementRequest& request)
   if (session.transaction != nullptr) {
     Txn& txn = session.transaction->txn();
     txn.cancel = session.database->effective_cancel_token();
+    txn.budget = request.budget;
     if (!is_control) return execute(session, txn, session.catalog, request);
   }
   if (is_control) {

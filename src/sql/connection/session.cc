@@ -4,6 +4,8 @@
 #include <utility>
 
 #include "base/clock.h"
+#include "sql/datetime/local_time.h"
+#include "sql/executor/write/fk_child.h"
 #include "sql/schema/catalog_load.h"
 
 namespace vorlane {
@@ -47,6 +49,22 @@ std::unique_ptr<WriteTxn> Session::begin_write() {
   std::unique_ptr<WriteTxn> txn = database->begin_write();
   refresh_catalog(catalog, *txn, database->attachments());
   return txn;
+}
+
+void Session::commit(std::unique_ptr<WriteTxn> txn, Catalog& changed) const {
+  drain_deferred_fk_checks(*txn, changed, make_context(*txn));
+  publish_catalog(changed, vorlane::commit(std::move(txn)), database->attachments());
+}
+
+StatementContext Session::make_context(const Txn& txn, std::span<const Value> parameters) const {
+  const int64_t start = wall_clock_micros();
+  const int64_t clock = transaction != nullptr ? transaction->start() : start;
+  return {.clock = clock,
+          .start = start,
+          .zone = time_zone,
+          .date = static_cast<int32_t>(timestamp_to_local_parts(clock, time_zone).day),
+          .parameters = parameters,
+          .cancel = txn.cancel.get()};
 }
 
 }  // namespace vorlane

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 
 #include "core/database.h"
 #include "sql/connection/explicit_txn.h"
@@ -8,6 +9,7 @@
 #include "sql/connection/temp_tables.h"
 #include "sql/datetime/zone.h"
 #include "sql/schema/catalog.h"
+#include "sql/value/statement_context.h"
 
 namespace vorlane {
 
@@ -22,6 +24,13 @@ struct Session {
   // Begin a transaction and bring the catalog up to date with it.
   std::unique_ptr<ReadTxn> begin_read();
   std::unique_ptr<WriteTxn> begin_write();
+
+  // Commits what statements have changed, unless a check that they left for the end fails. `changed` must say
+  // what the transaction's trees say.
+  void commit(std::unique_ptr<WriteTxn> txn, Catalog& changed) const;
+
+  // For a statement that begins now.
+  StatementContext make_context(const Txn& txn, std::span<const Value> parameters = {}) const;
 
   const std::shared_ptr<DatabaseCore> database;
   ReadMemory read_memory;  // of the last read transaction, for the next one

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "sql/connection/commit.h"
 #include "sql/executor/ddl/drop.h"
 #include "sql/schema/catalog_load.h"
+#include "txn/write_txn.h"
 
 namespace vorlane {
 
@@ -51,7 +51,7 @@ void DeferredTempDrops::drop(DatabaseCore& database) {
     }
   });
   confirm_catalog(catalog, *txn);
-  commit_statements(std::move(txn), catalog, database);
+  publish_catalog(catalog, commit(std::move(txn)), database.attachments());
 
   lock.lock();
   std::erase_if(tables_, [&](const std::string& table) { return std::ranges::count(names, table) != 0; });
