@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <exception>
 
+#include "sql/executor/ddl/create_index.h"
 #include "sql/executor/ddl/create_table.h"
 #include "sql/executor/ddl/drop.h"
+#include "sql/executor/ddl/repair.h"
 #include "sql/executor/ddl/truncate.h"
 #include "sql/executor/query.h"
 #include "sql/schema/catalog_load.h"
@@ -36,6 +38,10 @@ class Dispatcher {
     execute_drop_table(*txn_.writer(), catalog_, statement);
     return {};
   }
+  ExecutionResult operator()(const CreateIndexStmt& statement) const {
+    execute_create_index(*txn_.writer(), catalog_, statement, context_);
+    return {};
+  }
   ExecutionResult operator()(const DropIndexStmt& statement) const {
     execute_drop_index(*txn_.writer(), catalog_, statement);
     return {};
@@ -47,7 +53,6 @@ class Dispatcher {
   ExecutionResult operator()(const InsertStmt&) const { refuse("INSERT"); }
   ExecutionResult operator()(const UpdateStmt&) const { refuse("UPDATE"); }
   ExecutionResult operator()(const DeleteStmt&) const { refuse("DELETE"); }
-  ExecutionResult operator()(const CreateIndexStmt&) const { refuse("CREATE INDEX"); }
   ExecutionResult operator()(const CreateViewStmt&) const { refuse("CREATE VIEW"); }
   ExecutionResult operator()(const DropViewStmt&) const { refuse("DROP VIEW"); }
   ExecutionResult operator()(const CreateMatviewStmt&) const { refuse("CREATE MATERIALIZED VIEW"); }
@@ -110,6 +115,7 @@ ExecutionResult execute_statement(Txn& txn, Catalog& catalog, const Statement& s
   WriteTxn* const writer = txn.writer();
   if (writer == nullptr && is_mutating(statement))
     refuse("cannot execute mutating statement inside a read-only transaction");
+  if (writer != nullptr && !helps_recovery(statement)) ensure_constraint_indexes(*writer, catalog, context);
 
   const uint64_t changes = writer != nullptr ? writer->mutation_count() : 0;
   try {

@@ -1,0 +1,153 @@
+#include <gtest/gtest.h>
+
+#include "core/builder.h"
+#include "sql/connection/connection.h"
+#include "sql/encoding/key_codec.h"
+#include "sql/encoding/row_codec.h"
+#include "sql/schema/catalog_save.h"
+#include "support/failure.h"
+
+namespace vorlane {
+namespace {
+
+// What definitions leave in the file, behind the back of SQL.
+class Ddl : public testing::Test {
+ protected:
+  // Changes the file as somebody else might.
+  template <class Change>
+  void write(Change change) {
+    auto txn = database_->begin_write();
+    change(*txn);
+    commit(std::move(txn));
+  }
+
+  std::vector<std::string> trees() { return database_->named_table_names(); }
+  uint64_t count_entries(const char* tree) { return database_->begin_read()->find_tree(tree)->entries; }
+
+  std::string failure_of(const char* sql) {
+    return vorlane::failure_of([&] { connection_.execute(sql); });
+  }
+
+  const std::shared_ptr<DatabaseCore> database_ =
+      DatabaseBuilder{.passphrase = to_secret("pass"), .argon2_profile = Argon2Profile::Iot}
+          .create_in_memory();
+  Connection connection_{database_};
+};
+
+std::string describe_indexes(const TableSchema& table) {
+  std::string text;
+  for (const IndexDef& index : table.indexes) {
+    text += index.name + (index.unique ? "!" : "");
+    for (const IndexKey& key : index.keys) {
+      const auto& column = std::get<KeyColumn>(key);
+      text += " " + table.columns[column.position].name;
+      if (column.collation != Collation::Binary)
+        text += "/" + std::to_string(static_cast<int>(column.collation));
+    }
+    text += ";";
+  }
+  return text;
+}
+
+TEST_F(Ddl, BacksConstraintsWithIndexes) {
+  const struct {
+    const char* sql;
+    const char* table;
+    const char* indexes;
+  } cases[] = {
+      {"CREATE TABLE a (k TEXT COLLATE NOCASE PRIMARY KEY, u INTEGER UNIQUE, v INTERVAL, UNIQUE (u), "
+       "CONSTRAINT Pair UNIQUE (v, u))",
+       "a", "__uq_a_0! u;pair! v/3 u;__pk_a! k/1;"},
+      {"CREATE TABLE b (k INTEGER, l INTEGER, PRIMARY KEY (k, l), UNIQUE (k, l), UNIQUE (l, k))", "b",
+       "__uq_b_1! l k;"},
+      {"CREATE TABLE c (k INTEGER PRIMARY KEY, x TEXT REFERENCES a (k), y TEXT, z INTEGER UNIQUE REFERENCES "
+       "c "
+       "(k), CONSTRAINT Other FOREIGN KEY (y) REFERENCES a (k), FOREIGN KEY (y) REFERENCES a (k))",
+       "c", "__uq_c_0! z;__fk_c_0 x/1;__fk_c_other y/1;"},
+      // Names of indexes that exist elsewhere are taken.
+      {"CREATE TABLE d (k INTEGER PRIMARY KEY, x INTEGER, CONSTRAINT __pk_e UNIQUE (x))", "d", "__pk_e! x;"},
+      {"CREATE TABLE e (k TEXT COLLATE RTRIM PRIMARY KEY)", "e", "__pk_e_1! k/2;"},
+  };
+  size_t count = 1;  // of the trees
+  for (const auto& [sql, table, indexes] : cases) {
+    EXPECT_EQ(failure_of(sql), "");
+    const TablePtr schema = connection_.table_schema(table);
+    EXPECT_EQ(describe_indexes(*schema), indexes);
+    count += 1 + schema->indexes.size();
+  }
+  EXPECT_EQ(trees().size(), count);
+}
+
+TEST_F(Ddl, LeavesNothingOfADroppedTable) {
+  for (const char* sql : {"CREATE TABLE t (k INTEGER PRIMARY KEY REFERENCES t (k), u TEXT UNIQUE)",
+                          "CREATE TEMP TABLE s (k INTEGER PRIMARY KEY, u TEXT UNIQUE)"})
+    EXPECT_EQ(failure_of(sql), "");
+  write([](WriteTxn& txn) { save_trigger_record(txn, {.name = "r", .table = "t"}); });
+  for (const char* sql : {"DROP TABLE T", "DROP TABLE s"}) EXPECT_EQ(failure_of(sql), "");
+  EXPECT_EQ(trees(), (std::vector<std::string>{"_schema", "_triggers"}));
+  EXPECT_EQ(count_entries("_schema") + count_entries("_triggers"), 0);
+}
+
+TEST_F(Ddl, TruncatesTablesWithTheirIndexes) {
+  const auto with_trees = {"p", "__idx_p___fk_p_0", "c", "__idx_c___fk_c_0"};
+  EXPECT_EQ(failure_of("CREATE TABLE p (k INTEGER PRIMARY KEY, up INTEGER REFERENCES p (k))"), "");
+  EXPECT_EQ(failure_of("CREATE TABLE c (k INTEGER PRIMARY KEY REFERENCES p (k))"), "");
+  write([&](WriteTxn& txn) {
+    for (const char* tree : with_trees) txn.insert(txn.open_table(tree), "key", "value");
+  });
+  EXPECT_EQ(std::get<RowsAffected>(connection_.execute("TRUNCATE c, P, c")).count, 2);
+  for (const char* tree : with_trees) EXPECT_EQ(count_entries(tree), 0) << tree;
+}
+
+// A table whose constraints nothing keeps, as older versions could leave it: a key under NOCASE, and a
+// reference to it.
+class Repair : public Ddl {
+ protected:
+  Repair() {
+    TableSchema table;
+    table.name = "t";
+    table.columns = {{.name = "k", .data_type = ValueTag::Text, .collation = Collation::NoCase},
+                     {.name = "up", .data_type = ValueTag::Text, .position = 1}};
+    table.primary_key = {0};
+    table.foreign_keys = {{.columns = {1}, .foreign_table = "t", .referred_columns = {"k"}, .name = "Up"}};
+    write([&](WriteTxn& txn) {
+      save_table_schema(txn, table);
+      txn.create_table("t");
+    });
+  }
+
+  void insert(std::initializer_list<const char*> keys) {
+    std::string row;
+    encode_row(std::vector<Value>{Value()}, row);
+    write([&](WriteTxn& txn) {
+      for (const char* key : keys)
+        txn.insert(txn.open_table("t"), encode_key_tuple(std::vector{Value::text(key)}), row);
+    });
+  }
+};
+
+TEST_F(Repair, ComesBeforeTheNextWrite) {
+  insert({"a", "b"});
+  EXPECT_EQ(failure_of("CREATE TABLE other (k INTEGER PRIMARY KEY)"), "");
+  EXPECT_EQ(describe_indexes(*connection_.table_schema("t")), "__pk_t! k/1;__fk_t_up up/1;");
+  EXPECT_EQ(count_entries("__idx_t___pk_t"), 2);
+  EXPECT_EQ(count_entries("__idx_t___fk_t_up"), 2);
+}
+
+TEST_F(Repair, UndoesItselfWhenRowsCollide) {
+  insert({"a", "A"});
+  const char* const create = "CREATE TABLE other (k INTEGER PRIMARY KEY)";
+  const char* const failure =
+      "unique constraint violated on index 'primary key of 't' under its declared collation'";
+  EXPECT_EQ(failure_of("BEGIN"), "");
+  EXPECT_EQ(failure_of(create), failure);
+  EXPECT_EQ(failure_of("COMMIT"), "");
+  EXPECT_EQ(trees(), (std::vector<std::string>{"_schema", "t"}));
+
+  // The way out.
+  EXPECT_EQ(failure_of("DROP TABLE t"), "");
+  EXPECT_EQ(failure_of(create), "");
+}
+
+}  // namespace
+}  // namespace vorlane
