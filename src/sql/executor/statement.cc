@@ -11,6 +11,7 @@
 #include "sql/executor/ddl/repair.h"
 #include "sql/executor/ddl/truncate.h"
 #include "sql/executor/query.h"
+#include "sql/executor/write/insert.h"
 #include "sql/schema/catalog_load.h"
 #include "sql/value/sql_error.h"
 #include "txn/write_txn.h"
@@ -50,7 +51,9 @@ class Dispatcher {
     return execute_truncate(*txn_.writer(), catalog_, statement);
   }
 
-  ExecutionResult operator()(const InsertStmt&) const { refuse("INSERT"); }
+  ExecutionResult operator()(const InsertStmt& statement) const {
+    return execute_insert(*txn_.writer(), catalog_, statement, context_);
+  }
   ExecutionResult operator()(const UpdateStmt&) const { refuse("UPDATE"); }
   ExecutionResult operator()(const DeleteStmt&) const { refuse("DELETE"); }
   ExecutionResult operator()(const CreateViewStmt&) const { refuse("CREATE VIEW"); }

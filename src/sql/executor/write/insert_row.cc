@@ -1,0 +1,49 @@
+#include "sql/executor/write/insert_row.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "sql/eval/cast.h"
+#include "sql/eval/eval.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+
+void RowBuilder::build(std::span<const Expr> values, std::span<Value> row) const {
+  if (values.size() != plan_.targets.size())
+    throw SqlError(SqlError::InvalidValue,
+                   fmt::format("expected {} values, got {}", plan_.targets.size(), values.size()));
+  std::ranges::fill(row, Value());
+  for (size_t i = 0; i < values.size(); ++i) place(i, eval_constant(values[i], statement_), row);
+  fill_in(row);
+}
+
+void RowBuilder::build(std::span<Value> values, std::span<Value> row) const {
+  std::ranges::fill(row, Value());
+  for (size_t i = 0; i < values.size(); ++i) place(i, std::move(values[i]), row);
+  fill_in(row);
+}
+
+void RowBuilder::complete(std::span<Value> row) const {
+  for (const GeneratedColumn* column : plan_.returned)
+    row[column->column().position] = column->compute(row, statement_);
+}
+
+void RowBuilder::place(size_t i, Value value, std::span<Value> row) const {
+  const ColumnPosition target = plan_.targets[i];
+  row[target] = convert(std::move(value), table_.columns[target]);
+}
+
+void RowBuilder::fill_in(std::span<Value> row) const {
+  for (const TableColumn* column : plan_.defaults)
+    row[column->position] = convert(eval_constant(*column->default_expr, statement_), *column);
+  for (const GeneratedColumn* column : plan_.generated)
+    row[column->column().position] = column->compute(row, statement_);
+}
+
+Value RowBuilder::convert(Value value, const TableColumn& column) const {
+  return coerce_for_column(std::move(value), column.data_type, table_.strict);
+}
+
+}  // namespace vorlane
