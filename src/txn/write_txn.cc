@@ -84,8 +84,7 @@ std::unique_ptr<ReadTxn> WriteTxn::reader() {
 
 std::shared_ptr<const WriteView> WriteTxn::make_view() {
   auto view = std::make_shared<WriteView>();
-  for (const auto& [id, page] : pages_.map())
-    if (page->txn_id() >= start_.txn_id) view->pages.emplace(id, page);
+  view->pages = pages_.map();
   for (const OpenTable* table : tables_.all())
     view->tables[table->name] = table->exists() ? std::optional(table->record()) : std::nullopt;
   view->default_tree = default_table().record();

@@ -79,6 +79,15 @@ class WriteTxnTest : public testing::Test {
     return text;
   }
 
+  // Makes a page unreadable to which the first entry of the table leads.
+  void damage_first_value(const std::string& table) {
+    const auto txn = manager_->begin_read();
+    const LeafCell cell = leaf_node::cell_at(txn->page(txn->find_tree(table)->root), 0);
+    const PageId page = OverflowRef::decode(cell.value).first_page;
+    manager_->pages().forget({&page, 1});
+    file_.bytes[page_offset(page) + 1000] ^= 1;
+  }
+
   RecordedFile file_;
   const std::unique_ptr<TxnManager> manager_ =
       TxnManager::create(std::make_unique<RecordingIo>(file_), {}, {}, 1, {});
@@ -117,9 +126,38 @@ TEST_F(WriteTxnTest, StaysUsableAfterARefusal) {
   EXPECT_EQ(text_of("u"), "no table");
 }
 
+// Older versions left them in the place of entries.
+TEST_F(WriteTxnTest, TakesTombstonesForNothing) {
+  {
+    WriteStart start = manager_->start_write(manager_->lock_writer());
+    WritePages pages(start.txn_id, start.allocator, nullptr);
+    TableState tree{.root = pages.add(PageType::Leaf).page_id()};
+    BTree entries(pages, tree);
+    for (const char* key : {"a", "b", "c", "d"}) {
+      entries.find(key);
+      entries.insert({key, ValueType::Tombstone, ""});
+    }
+    tree.entry_count = 0;
+    commit(*manager_, start, pages, {.default_tree = tree, .catalog_root = start.base.catalog_root});
+  }
+  commit_with([](WriteTxn& txn) {
+    OpenTable& table = txn.default_table();
+    std::string value;
+    EXPECT_FALSE(txn.get(table, "a", value));
+    EXPECT_FALSE(txn.remove(table, "a"));
+    EXPECT_TRUE(txn.insert(table, "b", "1"));
+    EXPECT_TRUE(txn.insert_if_absent(table, "c", "2"));
+  });
+  const auto txn = manager_->begin_read();
+  EXPECT_EQ(read_entries(*txn, txn->default_tree()), Entries({{"b", "1"}, {"c", "2"}}));
+}
+
 TEST_F(WriteTxnTest, IsPoisonedByAFailureUntilItIsRolledBack) {
-  const auto flag = std::make_shared<CancelFlag>();
+  commit_with([](WriteTxn& txn) { txn.insert(txn.create_table("damaged"), "a", std::string(10000, 'x')); });
+  damage_first_value("damaged");
   const std::pair<std::function<void(WriteTxn&)>, const char*> failures[] = {
+      {[](WriteTxn& txn) { EXPECT_NE(failure_of([&] { txn.remove(txn.open_table("damaged"), "a"); }), ""); },
+       "write transaction cannot be committed because an earlier mutation failed; roll it back"},
       {[](WriteTxn& txn) { txn.poison(std::make_exception_ptr(std::bad_alloc())); },
        "write transaction cannot be committed because an earlier mutation failed; roll it back"},
       {[](WriteTxn& txn) { txn.poison(std::make_exception_ptr(StorageError(StorageError::Interrupted))); },
