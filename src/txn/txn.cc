@@ -1,8 +1,17 @@
 #include "txn/txn.h"
 
+#include "base/storage_error.h"
+#include "base/utf8.h"
 #include "txn/find_leaf.h"
 
 namespace vorlane {
+
+TreeInfo Txn::open_tree(std::string_view name) {
+  check();
+  const std::optional<TreeInfo> tree = find_tree(name);
+  if (!tree) throw StorageError(StorageError::TableNotFound, to_utf8_lossy(name));
+  return *tree;
+}
 
 bool Txn::get(const TreeInfo& tree, std::string_view key, std::string& value) {
   check();

@@ -39,6 +39,8 @@ class Txn {
 
   // Nothing: there is no such tree.
   virtual std::optional<TreeInfo> find_tree(std::string_view name) = 0;
+  // Throws `TableNotFound`.
+  TreeInfo open_tree(std::string_view name);
 
   // The transaction keeps the page: it is good until the transaction ends or, in a WriteTxn, until the next
   // change.

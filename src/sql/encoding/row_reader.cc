@@ -7,22 +7,18 @@
 #include "sql/value/compare.h"
 
 namespace vorlane {
-namespace {
 
-std::vector<ColumnPosition> columns_read(const TableSchema& table, const ScanCondition& condition) {
-  if (!condition.expr) return {};
-  return expr_column_positions(*condition.expr, table);
-}
-
-}  // namespace
-
-RowReader::RowReader(const TableSchema& table, ScanCondition condition, std::vector<ColumnPosition> columns)
+RowReader::RowReader(const TableSchema& table, ScanCondition condition,
+                     std::optional<std::vector<ColumnPosition>> columns)
     : scope_(&table_scope(table)),
-      condition_(std::move(condition)),
-      before_(table, columns_read(table, condition_)),
-      after_(table, std::move(columns)) {
-  after_.remove_columns(before_.columns());
-  if (condition_.expr) bind_names(*condition_.expr, *scope_);
+      whole_row_(&DecodePlan::of_whole_row(table)),
+      condition_(std::move(condition)) {
+  if (columns) after_.emplace(table, *std::move(columns));
+  if (!condition_.expr) return;
+  before_.emplace(table, expr_column_positions(*condition_.expr, table));
+  if (!after_) after_ = *whole_row_;
+  after_->remove_columns(before_->columns());
+  bind_names(*condition_.expr, *scope_);
 }
 
 bool RowReader::read(std::string_view key, std::string_view row, Row& values,
@@ -32,11 +28,11 @@ bool RowReader::read(std::string_view key, std::string_view row, Row& values,
 
   values.resize(scope_->size());
   if (condition_.expr) {
-    before_.decode_row(key, row, values, statement);
+    before_->decode_row(key, row, values, statement);
     const EvalContext context{.statement = statement, .scope = *scope_, .row = values};
     if (!is_true(eval_expr(*condition_.expr, context))) return false;
   }
-  after_.decode_row(key, row, values, statement);
+  (after_ ? *after_ : *whole_row_).decode_row(key, row, values, statement);
   return true;
 }
 

@@ -20,7 +20,9 @@ struct ScanCondition {
 // threads may read it. The table outlives it.
 class RowReader {
  public:
-  RowReader(const TableSchema& table, ScanCondition condition, std::vector<ColumnPosition> columns);
+  // Without columns it reads what DecodePlan::of_whole_row gives.
+  RowReader(const TableSchema& table, ScanCondition condition,
+            std::optional<std::vector<ColumnPosition>> columns);
 
   // False: the row does not meet the condition. Else `values`, a row as wide as the table, has the columns
   // that were asked for; what else it holds is left over.
@@ -28,9 +30,10 @@ class RowReader {
 
  private:
   const ColumnScope* scope_;  // of the table
+  const DecodePlan* whole_row_;
   ScanCondition condition_;
-  DecodePlan before_;  // what the expression reads
-  DecodePlan after_;   // what is left for a row that passes
+  std::optional<DecodePlan> before_;  // what the expression reads
+  std::optional<DecodePlan> after_;   // what is left for a row that passes; nothing: the whole row
 };
 
 }  // namespace vorlane

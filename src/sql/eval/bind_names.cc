@@ -14,17 +14,17 @@ bool names_another_row(std::string_view table) {
          equals_ignore_case(table, "new");
 }
 
-uint32_t find_position(const Expr& expr, const ColumnScope& scope) {
+}  // namespace
+
+uint32_t named_position(const Expr& expr, const ColumnScope& scope) {
   if (const auto* column = expr.as<ColumnExpr>()) return scope.find(column->name);
   const auto* column = expr.as<QualifiedColumnExpr>();
   if (column == nullptr || names_another_row(column->table)) return ColumnScope::kMissing;
   return scope.find_qualified(column->table, column->column);
 }
 
-}  // namespace
-
 void bind_names(Expr& expr, const ColumnScope& scope) {
-  if (const uint32_t position = find_position(expr, scope); position < ColumnScope::kAmbiguous) {
+  if (const uint32_t position = named_position(expr, scope); position < ColumnScope::kAmbiguous) {
     expr = InputRefExpr{position, scope.collation_of(position)};
     return;
   }

@@ -10,4 +10,8 @@ namespace vorlane {
 // as it is and fails only when it is evaluated; subqueries are left alone.
 void bind_names(Expr& expr, const ColumnScope& scope);
 
+// The position that an expression reads when it is the name of a column of that row and nothing else; else
+// ColumnScope::kMissing or kAmbiguous.
+uint32_t named_position(const Expr& expr, const ColumnScope& scope);
+
 }  // namespace vorlane

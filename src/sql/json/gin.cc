@@ -11,7 +11,7 @@ namespace vorlane {
 namespace {
 
 // The first byte of the terms for questions about keys.
-enum class TermKind : char { Key = 1, Member = 2, Element = 3 };
+enum class TermKind : char { Key = kGinKeyTerm, Member = 2, Element = 3 };
 
 bool is_scalar(const JsonValue& value) { return value.kind() < JsonValue::Array; }
 

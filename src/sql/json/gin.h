@@ -15,6 +15,7 @@ namespace vorlane {
 
 // For questions about keys as well as containment. Every member gives its key, every scalar member its key
 // and value, every scalar element its value; each kind of term begins with a byte of its own.
+inline constexpr char kGinKeyTerm = 1;  // begins the terms that are a key and nothing else
 void gin_terms_ops(const JsonValue& document, std::vector<std::string>& terms,
                    const CancelFlag* cancel = nullptr);
 

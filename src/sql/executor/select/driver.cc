@@ -1,6 +1,7 @@
 #include "sql/executor/select/driver.h"
 
 #include "base/stack.h"
+#include "sql/executor/scan/select_from_table.h"
 #include "sql/executor/select/rows.h"
 #include "sql/parser/restrict.h"
 #include "sql/parser/walk.h"
@@ -40,8 +41,7 @@ QueryResult execute_select(Txn& txn, const Catalog& catalog, const SelectStmt& s
 
   const TablePtr table = catalog.find_table(select.from);
   if (table == nullptr) throw SqlError(SqlError::TableNotFound, select.from);
-  static_cast<void>(txn);
-  refuse("SELECT from a table");
+  return select_from_table(txn, *table, select, statement);
 }
 
 }  // namespace vorlane

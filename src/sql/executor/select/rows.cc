@@ -43,7 +43,9 @@ class PlainSelect {
   PlainSelect(const SelectRowsContext& context, const RowEvaluator& evaluate)
       : select_(context.select),
         evaluate_(evaluate),
-        output_(output_columns(select_.columns, context.source_columns)),
+        output_(select_.distinct || !select_.order_by.empty()
+                    ? output_columns(select_.columns, context.source_columns)
+                    : std::vector<SourceColumn>()),
         window_(select_.offset, select_.limit, context.statement),
         projection_(select_.columns, context.source_columns, evaluate) {
     const ColumnScope output_scope = scope_of(output_);
@@ -105,7 +107,7 @@ class PlainSelect {
 
   const SelectStmt& select_;
   const RowEvaluator& evaluate_;
-  const std::vector<SourceColumn> output_;
+  const std::vector<SourceColumn> output_;  // for DISTINCT and ORDER BY
   const RowWindow window_;
   const Projection projection_;
   std::vector<Key> keys_;
@@ -130,7 +132,9 @@ void RowWindow::cut(std::vector<Row>& rows) const {
 }
 
 QueryResult process_select_rows(std::vector<Row> rows, const SelectRowsContext& context) {
-  const ColumnScope scope = scope_of(context.source_columns);
+  std::optional<ColumnScope> made;
+  const ColumnScope& scope =
+      context.scope != nullptr ? *context.scope : made.emplace(scope_of(context.source_columns));
   const RowEvaluator evaluate{context.statement, scope, context.slots};
   poll_cancel(evaluate.cancel());
   if (!context.select.order_by.empty()) check_order_positions(context);

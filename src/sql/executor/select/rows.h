@@ -15,9 +15,10 @@ struct SelectRowsContext {
   const SelectStmt& select;
   const StatementContext& statement;
   const std::vector<SourceColumn>& source_columns;
-  size_t row_width;                  // the source columns and the values that were appended to each row
-  InputSlotSource* slots = nullptr;  // the results of correlated subqueries; may be null
-  bool where_applied = false;        // the rows are only those that WHERE lets pass
+  size_t row_width;                    // the source columns and the values that were appended to each row
+  InputSlotSource* slots = nullptr;    // the results of correlated subqueries; may be null
+  bool where_applied = false;          // the rows are only those that WHERE lets pass
+  const ColumnScope* scope = nullptr;  // of the source columns; null: nobody has made it yet
 };
 
 // All that follows FROM: WHERE, grouping, DISTINCT, ORDER BY, OFFSET and LIMIT, and the select list.

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "sql/encoding/row_reader.h"
+#include "sql/executor/scan/path_rows.h"
+
+namespace vorlane {
+
+// What a statement wants of one table.
+struct TableRead {
+  const Expr* where = nullptr;                         // null: every row
+  std::optional<std::vector<ColumnPosition>> columns;  // nothing: all; any other one is NULL in the rows
+  uint64_t limit = UINT64_MAX;                         // how many rows, at least 1
+  bool first_by_key = false;                           // the limit means the first by primary key
+};
+
+// Calls `visit(key, row)` for each row that satisfies the WHERE: its key in the table's tree and a Row as
+// wide as the table, which may be moved away. The tree must not change meanwhile.
+template <class Visit>
+void scan_table(Txn& txn, const TableSchema& table, TableRead read, const StatementContext& statement,
+                Visit&& visit) {
+  AccessPath path = plan_table_access(table, read.where, statement);
+  if (read.first_by_key && !follows_key_order(path, table)) read.limit = UINT64_MAX;
+  PathRows rows(txn, table, std::move(path));
+  ScanCondition condition;
+  if (read.where != nullptr && !rows.answer_where()) condition.expr = *read.where;
+  const RowReader reader(table, std::move(condition), std::move(read.columns));
+  Row row;
+  for (uint64_t count = 0; count < read.limit && rows.next();) {
+    if (!reader.read(rows.key(), rows.row(), row, statement)) continue;
+    visit(rows.key(), row);
+    ++count;
+  }
+}
+
+}  // namespace vorlane

@@ -1,0 +1,315 @@
+#include "sql/planner/access_path.h"
+
+#include <algorithm>
+#include <compare>
+#include <span>
+
+#include "base/ascii.h"
+#include "sql/encoding/key_codec.h"
+#include "sql/planner/column_condition.h"
+#include "sql/planner/expression_key.h"
+#include "sql/planner/inverted_lookup.h"
+#include "sql/value/compare.h"
+
+namespace vorlane {
+namespace {
+
+using Conditions = std::span<const ColumnCondition>;
+
+// Lists for several columns of a key multiply. Beyond this many keys the columns behind are read in full.
+constexpr size_t kMostCombinedKeys = 1000;
+
+// What conditions say about the keys of one tree.
+struct KeyMatch {
+  size_t columns = 0;            // the leading ones of which the values are known,
+  std::vector<Value> equal;      // as many of them as have a single one,
+  std::vector<KeyBound> bounds;  // and the bounds of the column behind them
+  std::vector<KeyRange> ranges = {{}};
+
+  bool narrows() const noexcept { return columns > 0 || !bounds.empty(); }
+};
+
+class KeyMatcher {
+ public:
+  KeyMatcher(const TableSchema& table, Conditions conditions) : table_(table), conditions_(conditions) {}
+
+  KeyMatch match(std::span<const KeyColumn> key) const {
+    KeyMatch match;
+    std::vector<std::string> prefixes(1);
+    for (const KeyColumn& part : key) {
+      const TableColumn& column = table_.columns[part.position];
+      if (part.collation != column.collation) break;
+      const auto values = find_values(column);
+      if (!values || !extend(prefixes, *values)) {
+        match.bounds = find_bounds(column);
+        break;
+      }
+      if (values->size() == 1 && match.equal.size() == match.columns) match.equal.push_back(values->front());
+      ++match.columns;
+    }
+    if (match.narrows()) match.ranges = make_ranges(std::move(prefixes), key, match);
+    return match;
+  }
+
+ private:
+  // What the column can be: one value, the last that a comparison names, or those of the first list. Nothing
+  // when no condition tells.
+  std::optional<std::vector<Value>> find_values(const TableColumn& column) const {
+    std::optional<std::vector<Value>> found;
+    for (const ColumnCondition& condition : conditions_) {
+      if (condition.column != column.position || condition.op != BinOp::Eq) continue;
+      if (found && condition.values.size() != 1) break;
+      std::vector<Value> values;
+      for (const Value& value : condition.values)
+        if (auto bound = find_key_bound(column, BinOp::Eq, value)) values.push_back(std::move(bound->value));
+      if (values.size() == condition.values.size()) found = std::move(values);
+    }
+    return found;
+  }
+
+  std::vector<KeyBound> find_bounds(const TableColumn& column) const {
+    std::vector<KeyBound> bounds;
+    for (const ColumnCondition& condition : conditions_) {
+      if (condition.column != column.position || condition.op == BinOp::Eq) continue;
+      if (auto bound = find_key_bound(column, condition.op, condition.values.front()))
+        bounds.push_back(*std::move(bound));
+    }
+    return bounds;
+  }
+
+  static bool extend(std::vector<std::string>& prefixes, const std::vector<Value>& values) {
+    if (values.size() == 1) {
+      for (std::string& prefix : prefixes) encode_key_value(values.front(), prefix);
+      return true;
+    }
+    if (prefixes.size() > 1 && prefixes.size() * values.size() > kMostCombinedKeys) return false;
+    std::vector<std::string> extended;
+    extended.reserve(prefixes.size() * values.size());
+    for (const std::string& prefix : prefixes)
+      for (const Value& value : values) encode_key_value(value, extended.emplace_back(prefix));
+    prefixes = std::move(extended);
+    return true;
+  }
+
+  std::vector<KeyRange> make_ranges(std::vector<std::string> prefixes, std::span<const KeyColumn> key,
+                                    const KeyMatch& match) const {
+    if (prefixes.size() > 1) {
+      std::ranges::sort(prefixes);
+      prefixes.erase(std::unique(prefixes.begin(), prefixes.end()), prefixes.end());
+    }
+    std::vector<KeyRange> ranges;
+    ranges.reserve(prefixes.size());
+    for (std::string& prefix : prefixes) {
+      if (match.bounds.empty()) {
+        ranges.push_back(KeyRange::starting_with(std::move(prefix)));
+      } else {
+        const ValueTag type = table_.columns[key[match.columns].position].data_type.tag;
+        append_key_ranges(prefix, type, match.bounds, ranges);
+      }
+    }
+    return ranges;
+  }
+
+  const TableSchema& table_;
+  const Conditions conditions_;
+};
+
+AccessPath make_path(AccessPath::Kind kind, const IndexDef* index, KeyMatch match) {
+  return {.kind = kind,
+          .index = index,
+          .equal = std::move(match.equal),
+          .bounds = std::move(match.bounds),
+          .ranges = std::move(match.ranges)};
+}
+
+// What the tree key of a row consists of. A column whose equal values can have different bytes there has
+// another collation than the key, which is as good as no condition on it.
+std::vector<KeyColumn> primary_key_columns(const TableSchema& table) {
+  std::vector<KeyColumn> key;
+  for (const ColumnPosition position : table.primary_key) {
+    const TableColumn& column = table.columns[position];
+    const bool is_bytewise = column.comparison_collation() == Collation::Binary;
+    key.push_back({position, is_bytewise ? column.collation : Collation::Binary});
+  }
+  return key;
+}
+
+// The columns of an index; none when one of its keys is computed.
+std::vector<KeyColumn> plain_columns(const IndexDef& index) {
+  std::vector<KeyColumn> columns;
+  for (const IndexKey& key : index.keys) {
+    const auto* column = std::get_if<KeyColumn>(&key);
+    if (column == nullptr) return {};
+    columns.push_back(*column);
+  }
+  return columns;
+}
+
+bool equal_bounds(const std::vector<KeyBound>& a, const std::vector<KeyBound>& b) {
+  return std::ranges::equal(a, b, [](const KeyBound& x, const KeyBound& y) {
+    return x.op == y.op && values_equal(x.value, y.value);
+  });
+}
+
+// How much an index narrows the search. Of equals, the first one stays.
+struct IndexRank {
+  size_t columns = 0;
+  bool has_bounds = false;
+  bool unique = false;
+  auto operator<=>(const IndexRank&) const = default;
+};
+
+class AccessPlanner {
+ public:
+  AccessPlanner(const TableSchema& table, const Expr& where, const StatementContext& statement)
+      : table_(table),
+        where_(where),
+        statement_(statement),
+        conjuncts_(split_conjuncts(where)),
+        conditions_(find_column_conditions(conjuncts_, table, statement)),
+        primary_key_(primary_key_columns(table)) {}
+
+  AccessPath plan() const {
+    AccessPath path = choose(conditions_, conditions_);
+    if (path.kind == AccessPath::IndexScan && has_uncredited_conditions())
+      path.keeps_key_order = plan_described().kind != AccessPath::IndexScan;
+    const bool reads_all = path.kind == AccessPath::FullScan && path.bounds.empty();
+    if (reads_all) look_for_inverted_index(path);
+    return path;
+  }
+
+  AccessPath plan_described() const {
+    return choose(conditions_up_to(ColumnCondition::Between), conditions_up_to(ColumnCondition::Comparison));
+  }
+
+ private:
+  Conditions conditions_up_to(ColumnCondition::Form form) const {
+    const auto end = std::ranges::upper_bound(conditions_, form, {}, &ColumnCondition::form);
+    return {conditions_.begin(), end};
+  }
+  bool has_uncredited_conditions() const {
+    return !conditions_.empty() && conditions_.back().form != ColumnCondition::Comparison;
+  }
+
+  AccessPath choose(Conditions for_table, Conditions for_indexes) const {
+    KeyMatch key = KeyMatcher(table_, for_table).match(primary_key_);
+    if (key.columns == primary_key_.size()) {
+      // One condition for each column, and each of them is a whole conjunct.
+      const bool is_exact = key.columns == conditions_.size() && key.columns == conjuncts_.size();
+      AccessPath path = make_path(AccessPath::PkLookup, nullptr, std::move(key));
+      path.answers_where = is_exact;
+      return path;
+    }
+    if (primary_key_.size() == 1 && !key.bounds.empty()) {
+      if (auto path = choose_index(for_indexes, &key.bounds)) return *std::move(path);
+      return make_path(AccessPath::PkRange, nullptr, std::move(key));
+    }
+    if (key.columns == 0 || key.columns != conjuncts_.size())
+      if (auto path = choose_index(for_indexes, nullptr)) return *std::move(path);
+    const auto kind = key.columns > 0 ? AccessPath::PkPrefix : AccessPath::FullScan;
+    return make_path(kind, nullptr, std::move(key));
+  }
+
+  // `key_bounds` are those of the primary key's only column: then only an index will do that narrows the
+  // search by them as well, behind other columns.
+  std::optional<AccessPath> choose_index(Conditions conditions,
+                                         const std::vector<KeyBound>* key_bounds) const {
+    const KeyMatcher matcher(table_, conditions);
+    IndexRank best_rank;
+    std::optional<AccessPath> best;
+    for (const IndexDef& index : table_.indexes) {
+      if (is_inverted(index.kind) || index.keys.empty() || !covers_all_rows(index)) continue;
+      KeyMatch match = match_index(index, matcher);
+      const IndexRank rank{match.columns, !match.bounds.empty(), index.unique};
+      if (!match.narrows() || (best && rank <= best_rank)) continue;
+      if (key_bounds != nullptr && !orders_by_key(index, match, *key_bounds)) continue;
+      best_rank = rank;
+      best = make_path(AccessPath::IndexScan, &index, std::move(match));
+    }
+    return best;
+  }
+
+  KeyMatch match_index(const IndexDef& index, const KeyMatcher& matcher) const {
+    const auto* computed = std::get_if<KeyExpr>(&index.keys.front());
+    if (computed == nullptr) return matcher.match(plain_columns(index));
+    KeyMatch match;
+    if (auto value = find_expression_key(computed->expr, conjuncts_, table_, statement_)) {
+      match.columns = 1;
+      match.ranges = {KeyRange::starting_with(encode_key_tuple({&*value, 1}))};
+      match.equal.push_back(*std::move(value));
+    }
+    return match;
+  }
+
+  bool orders_by_key(const IndexDef& index, const KeyMatch& match,
+                     const std::vector<KeyBound>& bounds) const {
+    if (match.columns == 0 || match.columns >= index.keys.size()) return false;
+    const auto* next = std::get_if<KeyColumn>(&index.keys[match.columns]);
+    return next != nullptr && next->position == table_.primary_key.front() &&
+           equal_bounds(match.bounds, bounds);
+  }
+
+  // Whether all rows that satisfy the WHERE are in a partial index.
+  bool covers_all_rows(const IndexDef& index) const {
+    if (!index.predicate_expr) return true;
+    const Expr& predicate = *index.predicate_expr;
+    const auto implies = [&](const Expr* conjunct) {
+      return *conjunct == predicate || implies_not_null(*conjunct, predicate);
+    };
+    return where_ == predicate || std::ranges::any_of(conjuncts_, implies);
+  }
+
+  // A comparison is only true where no operand is NULL.
+  static bool implies_not_null(const Expr& conjunct, const Expr& predicate) {
+    const auto* not_null = predicate.as<IsNotNullExpr>();
+    const auto* column = not_null != nullptr ? not_null->operand->as<ColumnExpr>() : nullptr;
+    if (column == nullptr) return false;
+    const auto is_column = [&](const Expr& expr) { return expr == *not_null->operand; };
+    if (const auto* same = conjunct.as<IsNotNullExpr>()) return is_column(*same->operand);
+    const auto* comparison = conjunct.as<BinaryExpr>();
+    return comparison != nullptr && is_comparison(comparison->op) &&
+           (is_column(*comparison->left) || is_column(*comparison->right));
+  }
+
+  void look_for_inverted_index(AccessPath& path) const {
+    for (const Expr* conjunct : conjuncts_) {
+      auto lookup = find_inverted_lookup(*conjunct, table_, statement_);
+      if (!lookup) continue;
+      path.kind = AccessPath::InvertedScan;
+      path.index = lookup->index;
+      path.terms = std::move(lookup->terms);
+      path.answers_where = lookup->is_exact && conjuncts_.size() == 1;
+      return;
+    }
+  }
+
+  const TableSchema& table_;
+  const Expr& where_;
+  const StatementContext& statement_;
+  const std::vector<const Expr*> conjuncts_;
+  const std::vector<ColumnCondition> conditions_;
+  const std::vector<KeyColumn> primary_key_;
+};
+
+}  // namespace
+
+AccessPath plan_table_access(const TableSchema& table, const Expr* where, const StatementContext& statement) {
+  return where != nullptr ? AccessPlanner(table, *where, statement).plan() : AccessPath{};
+}
+
+bool follows_key_order(const AccessPath& path, const TableSchema& table) {
+  if (path.kind != AccessPath::IndexScan || path.keeps_key_order) return true;
+  if (path.ranges.size() > 1) return false;
+  // Among equal entries of an index the rows' keys decide.
+  const std::vector<IndexKey>& keys = path.index->keys;
+  if (path.equal.size() >= keys.size()) return true;
+  return table.primary_key.size() == 1 &&
+         keys[path.equal.size()] == IndexKey(KeyColumn{table.primary_key.front(), Collation::Binary});
+}
+
+AccessPath plan_described_access(const TableSchema& table, const Expr* where,
+                                 const StatementContext& statement) {
+  return where != nullptr ? AccessPlanner(table, *where, statement).plan_described() : AccessPath{};
+}
+
+}  // namespace vorlane

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "sql/parser/expr.h"
+#include "sql/planner/key_bounds.h"
+#include "sql/schema/table_schema.h"
+#include "sql/value/statement_context.h"
+
+namespace vorlane {
+
+// How the rows of one table are found that may satisfy a WHERE: which tree is read, and which of its keys.
+// All rows for which the WHERE is true are on the path, and others may be. It holds the parameters of one
+// statement.
+struct AccessPath {
+  enum Kind : uint8_t {
+    FullScan,
+    PkLookup,      // all columns of the primary key are known
+    PkPrefix,      // the leading ones are
+    PkRange,       // the only one lies within bounds
+    IndexScan,     // entries of a B-tree index lead to the rows
+    InvertedScan,  // those postings of an inverted index do that all terms have in common
+  };
+
+  Kind kind = FullScan;
+  const IndexDef* index = nullptr;  // of the last two kinds; belongs to the table
+
+  // What is known of the key's columns: the leading ones equal values, the one behind them has bounds.
+  std::vector<Value> equal;
+  std::vector<KeyBound> bounds;
+
+  // The keys to read, ascending, of the table's tree or the index's. One range without limits is all.
+  std::vector<KeyRange> ranges = {{}};
+  // The index serves conditions that EXPLAIN does not credit to it: the rows come in the order that they
+  // would have without it, which is that of the primary key.
+  bool keeps_key_order = false;
+
+  std::vector<std::string> terms;  // of an InvertedScan
+  bool answers_where = false;      // every row on the path satisfies the WHERE
+};
+
+// The WHERE must be as it was parsed: an index is recognised by the names in it.
+AccessPath plan_table_access(const TableSchema& table, const Expr* where, const StatementContext& statement);
+
+// Whether the rows come in the order of their primary key.
+bool follows_key_order(const AccessPath& path, const TableSchema& table);
+
+// The path as EXPLAIN describes it. It knows neither lists nor computed constants, for an index no BETWEEN,
+// and no inverted index.
+AccessPath plan_described_access(const TableSchema& table, const Expr* where,
+                                 const StatementContext& statement);
+
+}  // namespace vorlane

@@ -1,0 +1,97 @@
+#include "sql/planner/inverted_lookup.h"
+
+#include <algorithm>
+#include <set>
+
+#include "sql/encoding/postings.h"
+#include "sql/eval/bind_names.h"
+#include "sql/fts/analyze.h"
+#include "sql/fts/tsquery.h"
+#include "sql/json/gin.h"
+#include "sql/planner/column_condition.h"
+#include "sql/schema/table_scope.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+bool is_exact_lexeme(const TsQuery& query) { return query.kind == TsQuery::Lexeme && !query.prefix; }
+
+// Collects lexemes that every matching document has. False when the query asks for none in particular.
+bool add_required_lexemes(const TsQuery& query, std::set<std::string>& lexemes) {
+  if (is_exact_lexeme(query)) {
+    lexemes.insert(query.text);
+    return true;
+  }
+  if (query.kind != TsQuery::And && query.kind != TsQuery::Phrase) return false;
+  const bool left = add_required_lexemes(query.operands[0], lexemes);
+  const bool right = add_required_lexemes(query.operands[1], lexemes);
+  return query.kind == TsQuery::And ? left || right : left && right;
+}
+
+// Whether documents match as soon as they have the lexemes, wherever these stand.
+bool asks_for_lexemes_only(const TsQuery& query) {
+  if (query.kind == TsQuery::And) return std::ranges::all_of(query.operands, asks_for_lexemes_only);
+  return is_exact_lexeme(query) && query.weights == 0;
+}
+
+// A TEXT is matched as English, whatever the configuration of the index.
+bool holds_matched_lexemes(const FtsKind& kind, ValueTag column_type) {
+  return column_type != ValueTag::Text || kind.config_id == static_cast<uint8_t>(TsConfig::English);
+}
+
+std::optional<InvertedLookup> look_up_query(const IndexDef& index, const Value& value) {
+  if (value.tag() != ValueTag::TsQuery) return std::nullopt;
+  const TsQuery query = TsQuery::decode(value.as_bytes());
+  std::set<std::string> lexemes;
+  if (!add_required_lexemes(query, lexemes)) return std::nullopt;
+  return InvertedLookup{&index, {lexemes.begin(), lexemes.end()}, asks_for_lexemes_only(query)};
+}
+
+std::optional<InvertedLookup> look_up_document(const IndexDef& index, const Value& value,
+                                               const CancelFlag* cancel) {
+  const GinOpClass op_class = std::get<GinKind>(index.kind).op_class;
+  std::vector<std::string> terms = gin_index_terms(value, op_class, cancel);
+  // The terms of members and elements say more than those of the keys alone.
+  if (op_class == GinOpClass::JsonbOps)
+    std::erase_if(terms, [](const std::string& term) { return term.front() == kGinKeyTerm; });
+  if (terms.empty()) return std::nullopt;
+  return InvertedLookup{&index, std::move(terms), false};
+}
+
+bool is_over_column(const IndexDef& index, ColumnPosition column) {
+  const auto* key = index.keys.empty() ? nullptr : std::get_if<KeyColumn>(&index.keys.front());
+  return key != nullptr && key->position == column && !index.predicate_expr;
+}
+
+}  // namespace
+
+std::optional<InvertedLookup> find_inverted_lookup(const Expr& condition, const TableSchema& table,
+                                                   const StatementContext& statement) {
+  const auto* binary = condition.as<BinaryExpr>();
+  if (binary == nullptr || (binary->op != BinOp::JsonPathMatch && binary->op != BinOp::JsonContains))
+    return std::nullopt;
+  const uint32_t position = named_position(*binary->left, table_scope(table));
+  if (position >= table.columns.size()) return std::nullopt;
+  const TableColumn& column = table.columns[position];
+
+  for (const IndexDef& index : table.indexes) {
+    if (!is_over_column(index, column.position)) continue;
+    const auto* fts = std::get_if<FtsKind>(&index.kind);
+    const bool matches = binary->op == BinOp::JsonPathMatch
+                             ? fts != nullptr && holds_matched_lexemes(*fts, column.data_type.tag)
+                             : std::holds_alternative<GinKind>(index.kind);
+    if (!matches) continue;
+    const auto value = constant_value(*binary->right, statement);
+    if (!value) return std::nullopt;
+    try {
+      return fts != nullptr ? look_up_query(index, *value)
+                            : look_up_document(index, *value, statement.cancel);
+    } catch (const SqlError&) {  // the condition itself fails on this value, or gives no row
+      return std::nullopt;
+    }
+  }
+  return std::nullopt;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,52 @@
+#include "sql/planner/table_columns.h"
+
+#include <algorithm>
+
+#include "sql/eval/bind_names.h"
+#include "sql/parser/walk.h"
+#include "sql/schema/table_scope.h"
+
+namespace vorlane {
+namespace {
+
+struct TableSource {
+  explicit TableSource(const TableSchema& table) {
+    for (const TableColumn& column : table.columns)
+      columns.push_back({column.name, column.data_type, column.collation});
+  }
+
+  std::vector<SourceColumn> columns;
+};
+
+bool is_wildcard(const SelectColumn& item) { return item.kind != SelectColumn::Expression; }
+
+}  // namespace
+
+const std::vector<SourceColumn>& source_columns(const TableSchema& table) {
+  return table.attachments.get<TableSource>(table).columns;
+}
+
+std::optional<std::vector<ColumnPosition>> find_block_columns(const SelectStmt& select,
+                                                              const TableSchema& table) {
+  if (std::ranges::any_of(select.columns, is_wildcard)) return std::nullopt;
+  const ColumnScope& scope = table_scope(table);
+  std::vector<bool> is_read(table.columns.size());
+  const auto mark = [&](const Expr& expr) {
+    const uint32_t position = named_position(expr, scope);
+    if (position < is_read.size()) is_read[position] = true;
+    return false;
+  };
+  // In subqueries as well: a name there can mean a column of this block.
+  any_expr(select.columns, mark);
+  any_expr(select.group_by, mark);
+  any_expr(select.having, mark);
+  any_expr(select.order_by, mark);
+
+  std::vector<ColumnPosition> columns;
+  for (size_t position = 0; position < is_read.size(); ++position)
+    if (is_read[position]) columns.push_back(static_cast<ColumnPosition>(position));
+  if (columns.size() == is_read.size()) return std::nullopt;
+  return columns;
+}
+
+}  // namespace vorlane

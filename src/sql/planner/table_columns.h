@@ -1,0 +1,20 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "sql/parser/query.h"
+#include "sql/planner/source_column.h"
+#include "sql/schema/table_schema.h"
+
+namespace vorlane {
+
+// The columns of a table as a source of rows. Made once and kept with the schema.
+const std::vector<SourceColumn>& source_columns(const TableSchema& table);
+
+// The columns that a SELECT block over the table reads once WHERE has been applied. Nothing when it reads all
+// of them.
+std::optional<std::vector<ColumnPosition>> find_block_columns(const SelectStmt& select,
+                                                              const TableSchema& table);
+
+}  // namespace vorlane
