@@ -4,7 +4,6 @@
 #include "io/memory_io.h"
 #include "sql/encoding/key_codec.h"
 #include "sql/encoding/row_codec.h"
-#include "sql/executor/scan/scan_table.h"
 #include "sql/executor/scan/select_from_table.h"
 #include "sql/parser/parse.h"
 #include "txn/write_txn.h"
@@ -56,12 +55,6 @@ class OurTable {
     }
     commit(std::move(txn));
     txn_ = manager_->begin_read();
-  }
-
-  size_t scan(const SelectStmt& block, std::span<const Value> parameters) {
-    size_t count = 0;
-    scan_table(*txn_, table_, {.where = &*block.where_clause}, {.parameters = parameters}, [&](std::string_view, Row&) { ++count; });
-    return count;
   }
 
   QueryResult select(const SelectStmt& block, std::span<const Value> parameters) {
@@ -124,18 +117,6 @@ void run_ours(benchmark::State& state, const char* sql) {
   }
 }
 
-void scan_ours(benchmark::State& state, const char* sql) {
-  OurTable& table = our_table();
-  const Statement statement = parse_sql(sql, TextOrigin::User);
-  const SelectStmt& block = *statement.as<SelectQuery>()->body.as<SelectStmt>();
-  int64_t id = 0;
-  for (auto _ : state) {
-    id = (id + 7919) % kRows;
-    const Value parameters[] = {Value::integer(id)};
-    benchmark::DoNotOptimize(table.scan(block, parameters));
-  }
-}
-
 void run_sqlite(benchmark::State& state, const char* sql) {
   sqlite3_stmt* statement = sqlite_table().prepare(sql);
   int64_t id = 0;
@@ -153,17 +134,16 @@ void run_sqlite(benchmark::State& state, const char* sql) {
 constexpr const char* kLookup = "SELECT * FROM t WHERE id = $1";
 constexpr const char* kFilter = "SELECT id, name FROM t WHERE amount > 990";
 constexpr const char* kFilters = "SELECT id, name FROM t WHERE amount > 900 AND price < 2.5";
-constexpr const char* kGeneral = "SELECT id, name FROM t WHERE amount % 100 = 7";
+constexpr const char* kComputed = "SELECT id, name FROM t WHERE amount % 100 = 7";
 
-BENCHMARK_CAPTURE(scan_ours, lookup, kLookup);
 BENCHMARK_CAPTURE(run_ours, lookup, kLookup);
 BENCHMARK_CAPTURE(run_sqlite, lookup, kLookup);
 BENCHMARK_CAPTURE(run_ours, filter, kFilter)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(run_sqlite, filter, kFilter)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(run_ours, two_filters, kFilters)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(run_sqlite, two_filters, kFilters)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(run_ours, computed_filter, kGeneral)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(run_sqlite, computed_filter, kGeneral)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(run_ours, computed_filter, kComputed)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(run_sqlite, computed_filter, kComputed)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace vorlane
