@@ -33,6 +33,8 @@ class SqliteLibrary {
     load(step, "sqlite3_step");
     load(reset, "sqlite3_reset");
     load(bind_blob, "sqlite3_bind_blob");
+    load(bind_int64, "sqlite3_bind_int64");
+    load(column_count, "sqlite3_column_count");
     load(column_blob, "sqlite3_column_blob");
     load(column_bytes, "sqlite3_column_bytes");
   }
@@ -46,6 +48,8 @@ class SqliteLibrary {
   decltype(&sqlite3_step) step;
   decltype(&sqlite3_reset) reset;
   decltype(&sqlite3_bind_blob) bind_blob;
+  decltype(&sqlite3_bind_int64) bind_int64;
+  decltype(&sqlite3_column_count) column_count;
   decltype(&sqlite3_column_blob) column_blob;
   decltype(&sqlite3_column_bytes) column_bytes;
 
@@ -97,6 +101,7 @@ class SqliteStatement {
   void bind(int parameter, std::string_view bytes) {
     library_.bind_blob(statement_, parameter, bytes.data(), static_cast<int>(bytes.size()), SQLITE_STATIC);
   }
+  void bind(int parameter, int64_t number) { library_.bind_int64(statement_, parameter, number); }
 
   // Whether there is another row.
   bool step() {
@@ -106,6 +111,7 @@ class SqliteStatement {
   }
   void reset() { library_.reset(statement_); }
 
+  int columns() const { return library_.column_count(statement_); }
   std::string_view column(int column) {
     const void* const bytes = library_.column_blob(statement_, column);
     return {static_cast<const char*>(bytes), static_cast<size_t>(library_.column_bytes(statement_, column))};

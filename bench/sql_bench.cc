@@ -1,0 +1,159 @@
+// SQL through a connection, beside SQLite in WAL mode with prepared statements: the same million rows in a
+// file, and caches that hold all of them.
+
+#include <benchmark/benchmark.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "core/builder.h"
+#include "sql/connection/connection.h"
+#include "sqlite.h"
+
+namespace vorlane {
+namespace {
+
+constexpr int64_t kRows = 1'000'000;
+
+constexpr const char* kCreate[] = {
+    "CREATE TABLE t (id INTEGER PRIMARY KEY, amount INTEGER, price REAL, name TEXT)",
+    "CREATE TABLE u (id INTEGER PRIMARY KEY, amount INTEGER, price REAL, name TEXT)",
+};
+constexpr const char* kFill = "INSERT INTO t VALUES ($1, $1 * 7919 % 1000, $1 % 97 / 4.0, 'item ' || $1)";
+
+// Statements with one parameter, or with none.
+class Vorlane {
+ public:
+  explicit Vorlane(const std::filesystem::path& folder)
+      : connection_(DatabaseBuilder{.path = folder / "vorlane.db",
+                                    .passphrase = to_secret("pass"),
+                                    .cache_size = 32'768,
+                                    .argon2_profile = Argon2Profile::Iot}
+                        .create()) {}
+
+  class Prepared {
+   public:
+    Prepared(Vorlane& database, const char* sql)
+        : connection_(database.connection_),
+          sql_(sql),
+          parameters_(std::string_view(sql).find('$') != sql_.npos) {}
+
+    void run(int64_t parameter) {
+      const Value value = Value::integer(parameter);
+      benchmark::DoNotOptimize(connection_.execute(sql_, {&value, parameters_}));
+    }
+
+   private:
+    Connection& connection_;
+    const std::string_view sql_;
+    const size_t parameters_;
+  };
+
+ private:
+  Connection connection_;
+};
+
+class Sqlite {
+ public:
+  explicit Sqlite(const std::filesystem::path& folder)
+      : connection_(SqliteLibrary::plain(), folder / "sqlite.db") {
+    connection_.run("PRAGMA journal_mode = WAL; PRAGMA cache_size = -262144");
+  }
+
+  class Prepared {
+   public:
+    Prepared(Sqlite& database, const char* sql) : statement_(database.connection_, sql) {}
+
+    void run(int64_t parameter) {
+      statement_.bind(1, parameter);
+      while (statement_.step())
+        for (int column = 0; column < statement_.columns(); ++column)
+          benchmark::DoNotOptimize(statement_.column(column));
+      statement_.reset();
+    }
+
+   private:
+    SqliteStatement statement_;
+  };
+
+ private:
+  SqliteConnection connection_;
+};
+
+// The database with its rows, made when it is first asked for.
+template <class Database>
+Database& database() {
+  struct Folder {
+    std::filesystem::path path;
+    Folder() {
+      std::string name = std::filesystem::temp_directory_path() / "vorlane-bench-XXXXXX";
+      path = mkdtemp(name.data());
+    }
+    ~Folder() { std::filesystem::remove_all(path); }
+  };
+  static const Folder folder;
+  static Database& made = [&]() -> Database& {
+    static Database database(folder.path);
+    const auto run = [&](const char* sql) { typename Database::Prepared(database, sql).run(0); };
+    for (const char* create : kCreate) run(create);
+    run("BEGIN");
+    typename Database::Prepared fill(database, kFill);
+    for (int64_t id = 0; id < kRows; ++id) fill.run(id);
+    run("COMMIT");
+    return database;
+  }();
+  return made;
+}
+
+struct Measurement {
+  const char* name;
+  const char* sql;
+  int64_t step = 1;             // the parameter goes through all ids in steps
+  const char* begin = nullptr;  // null: each run is a transaction of its own
+  int64_t iterations = 0;       // 0: as many as it takes
+};
+
+constexpr int64_t kScattered = 7919;
+
+constexpr Measurement kMeasurements[] = {
+    {"insert in transaction", "INSERT INTO u VALUES ($1, 17, 2.5, 'something')", 1, "BEGIN", kRows / 2},
+    {"lookup in transaction", "SELECT * FROM t WHERE id = $1", kScattered, "BEGIN"},
+    {"lookup", "SELECT * FROM t WHERE id = $1", kScattered},
+    {"filter", "SELECT id, name FROM t WHERE amount > 990"},
+    {"group", "SELECT amount, count(*), sum(price) FROM t GROUP BY amount"},
+};
+
+template <class Database>
+void measure(benchmark::State& state, const Measurement& measurement) {
+  Database& found = database<Database>();
+  const auto run_once = [&](const char* sql) { typename Database::Prepared(found, sql).run(0); };
+  if (measurement.begin != nullptr) run_once(measurement.begin);
+  {
+    typename Database::Prepared statement(found, measurement.sql);
+    int64_t id = 0;
+    for (auto _ : state) {
+      statement.run(id);
+      id = (id + measurement.step) % kRows;
+    }
+  }
+  if (measurement.begin != nullptr) run_once("ROLLBACK");
+}
+
+template <class Database>
+void add(const std::string& system, const Measurement& measurement) {
+  auto* added = benchmark::RegisterBenchmark((measurement.name + (", " + system)).c_str(), measure<Database>,
+                                             measurement);
+  if (measurement.iterations != 0) added->Iterations(measurement.iterations);
+  added->Unit(benchmark::kMicrosecond);
+}
+
+const bool added = [] {
+  for (const Measurement& measurement : kMeasurements) {
+    add<Vorlane>("ours", measurement);
+    add<Sqlite>("SQLite", measurement);
+  }
+  return true;
+}();
+
+}  // namespace
+}  // namespace vorlane
