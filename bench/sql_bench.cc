@@ -143,8 +143,11 @@ template <class Database>
 void add(const std::string& system, const Measurement& measurement) {
   auto* added = benchmark::RegisterBenchmark((measurement.name + (", " + system)).c_str(), measure<Database>,
                                              measurement);
-  if (measurement.iterations != 0) added->Iterations(measurement.iterations);
   added->Unit(benchmark::kMicrosecond);
+  if (measurement.iterations != 0)
+    added->Iterations(measurement.iterations);
+  else
+    added->MinWarmUpTime(0.5);
 }
 
 const bool added = [] {
