@@ -5,12 +5,11 @@
 
 namespace vorlane {
 
-QueryResult execute_query(Txn& txn, const Catalog& catalog, const SelectQuery& query,
-                          const StatementContext& statement) {
+QueryResult execute_query(const QueryContext& context, const SelectQuery& query) {
   if (!query.ctes.empty()) throw SqlError(SqlError::Unsupported, "WITH");
   const SelectStmt* const select = query.body.as<SelectStmt>();
   if (select == nullptr) throw SqlError(SqlError::Unsupported, "UNION, INTERSECT and EXCEPT");
-  return execute_select(txn, catalog, *select, statement);
+  return execute_select(context, *select);
 }
 
 }  // namespace vorlane

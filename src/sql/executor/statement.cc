@@ -28,7 +28,7 @@ class Dispatcher {
       : txn_(txn), catalog_(catalog), context_(context) {}
 
   ExecutionResult operator()(const SelectQuery& query) const {
-    return execute_query(txn_, catalog_, query, context_);
+    return execute_query({txn_, catalog_, context_}, query);
   }
 
   ExecutionResult operator()(const CreateTableStmt& statement) const {

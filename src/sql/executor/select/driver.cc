@@ -29,19 +29,18 @@ QueryResult select_without_from(const SelectStmt& select, const StatementContext
 
 // The first source that applies makes the rows: a table function, derived tables, a system table, a view, the
 // tables of a join, one table. Each comes before what its name would otherwise mean.
-QueryResult execute_select(Txn& txn, const Catalog& catalog, const SelectStmt& select,
-                           const StatementContext& statement) {
+QueryResult execute_select(const QueryContext& context, const SelectStmt& select) {
   if (stack_is_low()) throw SqlError(SqlError::Plan, "recursion limit exceeded");
   if (contains_subquery(select)) refuse("subqueries");
   if (!select.joins.empty()) refuse("joins");
   if (select.from_subquery) refuse("derived tables");
-  if (select.from.empty()) return select_without_from(select, statement);
+  if (select.from.empty()) return select_without_from(select, context.statement);
   if (select.from_args || select.from_json_table) refuse("table functions");
-  if (catalog.find_view(select.from) != nullptr) refuse("views");
+  if (context.catalog.find_view(select.from) != nullptr) refuse("views");
 
-  const TablePtr table = catalog.find_table(select.from);
+  const TablePtr table = context.catalog.find_table(select.from);
   if (table == nullptr) throw SqlError(SqlError::TableNotFound, select.from);
-  return select_from_table(txn, *table, select, statement);
+  return select_from_table(context.txn, *table, select, context.statement);
 }
 
 }  // namespace vorlane

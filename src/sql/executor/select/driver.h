@@ -1,15 +1,12 @@
 #pragma once
 
+#include "sql/executor/query_context.h"
 #include "sql/parser/query.h"
-#include "sql/schema/catalog.h"
 #include "sql/value/result.h"
-#include "sql/value/statement_context.h"
-#include "txn/txn.h"
 
 namespace vorlane {
 
 // Runs one SELECT block: finds out what FROM names and chooses how the rows are made.
-QueryResult execute_select(Txn& txn, const Catalog& catalog, const SelectStmt& select,
-                           const StatementContext& statement);
+QueryResult execute_select(const QueryContext& context, const SelectStmt& select);
 
 }  // namespace vorlane

@@ -115,7 +115,7 @@ ExecutionResult execute_insert(WriteTxn& txn, const Catalog& catalog, const Inse
   }
 
   // The whole source comes first: it may be the table itself.
-  QueryResult source = execute_query(txn, catalog, std::get<SelectQuery>(insert.source), statement);
+  QueryResult source = execute_query({txn, catalog, statement}, std::get<SelectQuery>(insert.source));
   if (source.columns.size() != insertion.width())
     throw SqlError(SqlError::InvalidValue,
                    fmt::format("INSERT ... SELECT column count mismatch: expected {}, got {}",

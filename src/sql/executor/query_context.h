@@ -1,0 +1,22 @@
+#pragma once
+
+#include "sql/planner/relation.h"
+#include "sql/schema/catalog.h"
+#include "sql/value/statement_context.h"
+#include "txn/txn.h"
+
+namespace vorlane {
+
+// Where a query runs: the same for its SELECT blocks, its subqueries and its views, but for the relations
+// that each of them adds for those inside it. It refers to what its maker keeps.
+struct QueryContext {
+  Txn& txn;
+  const Catalog& catalog;
+  const StatementContext& statement;
+  CteMap ctes = {};
+  int view_depth = 0;  // how many views the query is inside of
+
+  const CancelFlag* cancel() const noexcept { return statement.cancel; }
+};
+
+}  // namespace vorlane

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "sql/planner/source_column.h"
+#include "sql/value/value.h"
+
+namespace vorlane {
+
+// Rows that were made, with what is known about their columns.
+struct Relation {
+  std::vector<SourceColumn> columns;
+  std::vector<Row> rows;
+};
+
+// The relations that a query knows by name beside those of the catalog: what WITH has made, and derived
+// tables. An inner query sees those around it; the last one of a name counts. Copying it costs a few
+// pointers.
+class CteMap {
+ public:
+  // Names are lower-case.
+  void add(std::string name, std::shared_ptr<const Relation> relation) {
+    relations_.emplace_back(std::move(name), std::move(relation));
+  }
+
+  // Null when there is none.
+  std::shared_ptr<const Relation> find(std::string_view name) const noexcept {
+    for (auto entry = relations_.rbegin(); entry != relations_.rend(); ++entry)
+      if (entry->first == name) return entry->second;
+    return nullptr;
+  }
+
+  bool empty() const noexcept { return relations_.empty(); }
+
+ private:
+  std::vector<std::pair<std::string, std::shared_ptr<const Relation>>> relations_;
+};
+
+}  // namespace vorlane
