@@ -57,6 +57,12 @@ bool IndexDef::is_plain_over(std::span<const ColumnPosition> columns) const noex
                                   });
 }
 
+std::vector<Collation> IndexDef::key_collations() const {
+  std::vector<Collation> collations;
+  for (const IndexKey& key : keys) collations.push_back(std::get<KeyColumn>(key).collation);
+  return collations;
+}
+
 void TableSchema::compute_layout() {
   check_columns(columns.size());
   value_columns.clear();

@@ -66,6 +66,8 @@ struct IndexDef {
   bool is_plain() const noexcept;
   // Whether it is of that kind and has exactly these columns as its keys, in order.
   bool is_plain_over(std::span<const ColumnPosition> columns) const noexcept;
+  // The collation of each key of a plain one.
+  std::vector<Collation> key_collations() const;
 };
 
 struct TableForeignKey {

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/ascii.h"
+#include "sql/executor/write/table_rows.h"
 #include "sql/schema/referencing_keys.h"
 #include "sql/value/sql_error.h"
 
@@ -35,11 +36,7 @@ RowsAffected execute_truncate(WriteTxn& txn, const Catalog& catalog, const Trunc
   const std::vector<TablePtr> tables = find_tables(catalog, statement.tables);
   check_references(catalog, tables);
   RowsAffected removed;
-  for (const TablePtr& table : tables) {
-    removed.count += txn.clear_table(txn.open_table(table->name));
-    for (const IndexDef& index : table->indexes)
-      txn.clear_table(txn.open_table(index_tree_name(table->name, index.name)));
-  }
+  for (const TablePtr& table : tables) removed.count += clear_rows(txn, *table);
   return removed;
 }
 

@@ -11,12 +11,6 @@
 namespace vorlane {
 namespace {
 
-std::vector<Collation> key_collations(const IndexDef& index) {
-  std::vector<Collation> collations;
-  for (const IndexKey& key : index.keys) collations.push_back(std::get<KeyColumn>(key).collation);
-  return collations;
-}
-
 std::vector<std::string> column_names(const TableSchema& table, std::span<const ColumnPosition> columns) {
   std::vector<std::string> names;
   for (const ColumnPosition column : columns) names.push_back(table.columns[column].name);
@@ -76,7 +70,7 @@ ForeignKeyCheck::Parent ForeignKeyCheck::resolve_parent() const {
   parent.collations = parent.referred.collations;
   if (const IndexDef* const index = parent.referred.backing_index) {
     parent.entries = &txn_.open_table(index_tree_name(table->name, index->name));
-    parent.collations = key_collations(*index);
+    parent.collations = index->key_collations();
   }
   parent.is_exact = parent.collations == parent.referred.collations;
   return parent;

@@ -1,0 +1,43 @@
+#include "sql/executor/write/set_clause.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "sql/eval/bind_names.h"
+#include "sql/eval/cast.h"
+#include "sql/eval/eval.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+
+SetClause::SetClause(const TableSchema& table, std::span<const Assignment> assignments) : SetClause(table) {
+  for (const Assignment& assignment : assignments) {
+    const auto column = table.find_column(assignment.column);
+    if (!column) throw SqlError(SqlError::ColumnNotFound, assignment.column);
+    assign(*column, assignment.value);
+  }
+}
+
+void SetClause::assign(ColumnPosition column, Expr value) {
+  if (table_->columns[column].generated_kind)
+    throw SqlError(SqlError::CannotUpdateGeneratedColumn, table_->columns[column].name);
+  bind_names(value, *scope_);
+  values_.push_back({column, std::move(value)});
+}
+
+Row SetClause::apply(const Row& row, const StatementContext& statement) const {
+  const EvalContext context{.statement = statement, .scope = *scope_, .row = row};
+  Row changed = row;
+  for (const auto& [column, value] : values_)
+    changed[column] =
+        coerce_for_column(eval_expr(value, context), table_->columns[column].data_type, table_->strict);
+  for (const GeneratedColumn& generated : *generated_)
+    changed[generated.column().position] = generated.compute(changed, statement);
+  return changed;
+}
+
+bool SetClause::assigns(ColumnPosition column) const noexcept {
+  return std::ranges::find(values_, column, &ColumnValue::column) != values_.end();
+}
+
+}  // namespace vorlane

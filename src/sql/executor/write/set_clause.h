@@ -1,0 +1,44 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "sql/encoding/generated_column.h"
+#include "sql/parser/query.h"
+#include "sql/schema/table_schema.h"
+#include "sql/value/statement_context.h"
+
+namespace vorlane {
+
+// The SET list of an UPDATE, with its names as positions. The table outlives it.
+class SetClause {
+ public:
+  explicit SetClause(const TableSchema& table)
+      : table_(&table), scope_(&table_scope(table)), generated_(&generated_columns(table)) {}
+
+  // Fails with `ColumnNotFound` and `CannotUpdateGeneratedColumn`.
+  SetClause(const TableSchema& table, std::span<const Assignment> assignments);
+
+  // Of several values for one column the last one counts. Fails with `CannotUpdateGeneratedColumn`.
+  void assign(ColumnPosition column, Expr value);
+
+  // What it makes of a row, with all generated columns computed anew. The values are those that the row gives
+  // before any of them is assigned.
+  Row apply(const Row& row, const StatementContext& statement) const;
+
+  // Whether it names the column, even to leave it as it is.
+  bool assigns(ColumnPosition column) const noexcept;
+
+ private:
+  struct ColumnValue {
+    ColumnPosition column;
+    Expr value;
+  };
+
+  const TableSchema* table_;
+  const ColumnScope* scope_;  // of the table
+  const std::vector<GeneratedColumn>* generated_;
+  std::vector<ColumnValue> values_;
+};
+
+}  // namespace vorlane

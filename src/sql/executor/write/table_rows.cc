@@ -1,0 +1,79 @@
+#include "sql/executor/write/table_rows.h"
+
+#include <algorithm>
+
+#include "sql/encoding/decode_plan.h"
+#include "sql/encoding/row_key.h"
+#include "sql/encoding/row_layout.h"
+#include "sql/schema/tree_names.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+
+TableRows::TableRows(WriteTxn& txn, const TableSchema& table, const StatementContext& statement)
+    : txn_(txn),
+      table_(table),
+      statement_(statement),
+      rows_(txn.open_table(table.name)),
+      indexes_(open_indexes(txn, table, statement)) {}
+
+std::optional<Row> TableRows::read(std::string_view key) {
+  if (!txn_.get(rows_, key, stored_row_)) return std::nullopt;
+  return DecodePlan::of_whole_row(table_).decode_row(key, stored_row_, statement_);
+}
+
+void TableRows::update(std::string_view key, std::span<const Value> old_row, std::span<const Value> new_row) {
+  encode(new_row);
+  const bool key_changes = new_key_ != key;
+  index_changes_.clear();
+  for (const OpenIndex& index : indexes_)
+    index_changes_.push_back(index_change(index, old_row, new_row, key_changes));
+
+  for (size_t i = 0; i < indexes_.size(); ++i)
+    if (index_changes_[i].removes_old) indexes_[i].remove_entries(old_row, key);
+  if (key_changes) {
+    txn_.remove(rows_, key);
+    if (!txn_.insert_if_absent(rows_, new_key_, stored_row_)) throw SqlError(SqlError::DuplicateKey);
+  } else {
+    txn_.insert(rows_, key, stored_row_);
+  }
+  for (size_t i = 0; i < indexes_.size(); ++i)
+    if (index_changes_[i].inserts_new) indexes_[i].insert_entries(new_row, new_key_);
+}
+
+void TableRows::remove(std::string_view key, std::span<const Value> row) {
+  remove_index_entries(indexes_, row, key);
+  txn_.remove(rows_, key);
+}
+
+// Fills new_key_ and stored_row_.
+void TableRows::encode(std::span<const Value> row) {
+  new_key_.clear();
+  encode_row_key(row, table_.primary_key, new_key_);
+  if (new_key_.size() > WriteTxn::kMaxKey)
+    throw SqlError(SqlError::KeyTooLarge, new_key_.size(), WriteTxn::kMaxKey);
+  RowLayout::of(table_).encode(row, stored_row_);
+  if (stored_row_.size() > OverflowRef::kMaxLength)
+    throw SqlError(SqlError::RowTooLarge, stored_row_.size(), OverflowRef::kMaxLength);
+}
+
+TableRows::IndexChange TableRows::index_change(const OpenIndex& index, std::span<const Value> old_row,
+                                               std::span<const Value> new_row, bool key_changes) const {
+  const bool had_entry = index.covers(old_row);
+  const bool has_entry = index.covers(new_row);
+  const bool stays_equal = had_entry && has_entry && !key_changes &&
+                           std::ranges::all_of(index.encoder().key_columns(), [&](ColumnPosition column) {
+                             return values_identical(old_row[column], new_row[column]);
+                           });
+  if (stays_equal) return {};
+  return {.removes_old = had_entry, .inserts_new = has_entry};
+}
+
+uint64_t clear_rows(WriteTxn& txn, const TableSchema& table) {
+  const uint64_t count = txn.clear_table(txn.open_table(table.name));
+  for (const IndexDef& index : table.indexes)
+    txn.clear_table(txn.open_table(index_tree_name(table.name, index.name)));
+  return count;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "sql/executor/write/index_entries.h"
+#include "sql/schema/table_schema.h"
+#include "sql/value/statement_context.h"
+#include "txn/write_txn.h"
+
+namespace vorlane {
+
+// The rows of a table, open for a statement that changes them together with their index entries. Each is
+// known by its key in the table's tree.
+class TableRows {
+ public:
+  TableRows(WriteTxn& txn, const TableSchema& table, const StatementContext& statement);
+
+  const TableSchema& table() const noexcept { return table_; }
+
+  // Nothing when there is no such row any more.
+  std::optional<Row> read(std::string_view key);
+
+  // Both take the row as it is stored, for its index entries. An update fails with `KeyTooLarge` and
+  // `RowTooLarge` before it changes anything, and half-way with `DuplicateKey` and `UniqueViolation`.
+  void update(std::string_view key, std::span<const Value> old_row, std::span<const Value> new_row);
+  void remove(std::string_view key, std::span<const Value> row);
+
+ private:
+  // What a change of a row means for an index.
+  struct IndexChange {
+    bool removes_old = false;
+    bool inserts_new = false;
+  };
+
+  void encode(std::span<const Value> row);
+  IndexChange index_change(const OpenIndex& index, std::span<const Value> old_row,
+                           std::span<const Value> new_row, bool key_changes) const;
+
+  WriteTxn& txn_;
+  const TableSchema& table_;
+  const StatementContext& statement_;
+  OpenTable& rows_;
+  std::vector<OpenIndex> indexes_;
+
+  std::vector<IndexChange> index_changes_;  // of the row at hand, one for each index
+  std::string new_key_;
+  std::string stored_row_;
+};
+
+// Removes all rows at once, without a look at them, and returns how many there were.
+uint64_t clear_rows(WriteTxn& txn, const TableSchema& table);
+
+}  // namespace vorlane
