@@ -11,7 +11,9 @@
 #include "sql/executor/ddl/repair.h"
 #include "sql/executor/ddl/truncate.h"
 #include "sql/executor/query.h"
+#include "sql/executor/write/delete.h"
 #include "sql/executor/write/insert.h"
+#include "sql/executor/write/update.h"
 #include "sql/schema/catalog_load.h"
 #include "sql/value/sql_error.h"
 #include "txn/write_txn.h"
@@ -54,8 +56,12 @@ class Dispatcher {
   ExecutionResult operator()(const InsertStmt& statement) const {
     return execute_insert(*txn_.writer(), catalog_, statement, context_);
   }
-  ExecutionResult operator()(const UpdateStmt&) const { refuse("UPDATE"); }
-  ExecutionResult operator()(const DeleteStmt&) const { refuse("DELETE"); }
+  ExecutionResult operator()(const UpdateStmt& statement) const {
+    return execute_update(*txn_.writer(), catalog_, statement, context_);
+  }
+  ExecutionResult operator()(const DeleteStmt& statement) const {
+    return execute_delete(*txn_.writer(), catalog_, statement, context_);
+  }
   ExecutionResult operator()(const CreateViewStmt&) const { refuse("CREATE VIEW"); }
   ExecutionResult operator()(const DropViewStmt&) const { refuse("DROP VIEW"); }
   ExecutionResult operator()(const CreateMatviewStmt&) const { refuse("CREATE MATERIALIZED VIEW"); }

@@ -1,0 +1,45 @@
+#include "sql/executor/write/delete.h"
+
+#include <utility>
+
+#include "sql/executor/write/table_rows.h"
+#include "sql/executor/write/targets.h"
+#include "sql/schema/referencing_keys.h"
+
+namespace vorlane {
+namespace {
+
+MutationResult remove_rows(WriteTxn& txn, const Catalog& catalog, const TableSchema& table,
+                           const DeleteStmt& statement, const StatementContext& context) {
+  std::vector<TargetRow> rows = find_target_rows(txn, table, statement.where_clause, context);
+  RowMutation mutation(txn, catalog, context);
+  if (statement.returning) mutation.keep_rows();
+  MutationResult removed = mutation.remove(table, std::move(rows));
+  mutation.check_orphans();
+  return removed;
+}
+
+MutationResult remove_all_rows(WriteTxn& txn, const TableSchema& table, const DeleteStmt& statement,
+                               const StatementContext& context) {
+  MutationResult removed;
+  if (statement.returning)
+    for (TargetRow& row : find_target_rows(txn, table, std::nullopt, context))
+      removed.rows.push_back({std::move(row.old_row), std::nullopt});
+  removed.count = clear_rows(txn, table);
+  return removed;
+}
+
+}  // namespace
+
+ExecutionResult execute_delete(WriteTxn& txn, const Catalog& catalog, const DeleteStmt& statement,
+                               const StatementContext& context) {
+  const TablePtr table = find_target_table(catalog, statement.table);
+  // Where nobody refers to the rows, none of them needs a look of its own.
+  const bool clears =
+      !statement.where_clause && referencing_foreign_keys(catalog.objects(), table->name).empty();
+  const MutationResult removed = clears ? remove_all_rows(txn, *table, statement, context)
+                                        : remove_rows(txn, catalog, *table, statement, context);
+  return make_result(*table, statement.returning, removed, context);
+}
+
+}  // namespace vorlane
