@@ -111,6 +111,17 @@ std::optional<ColumnPosition> TableSchema::find_column(std::string_view column) 
   return std::nullopt;
 }
 
+ColumnPosition TableSchema::resolve_column(std::string_view column) const {
+  if (const auto position = find_column(column)) return *position;
+  throw SqlError(SqlError::ColumnNotFound, column);
+}
+
+std::vector<ColumnPosition> TableSchema::resolve_columns(std::span<const std::string> names) const {
+  std::vector<ColumnPosition> positions;
+  for (const std::string& name : names) positions.push_back(resolve_column(name));
+  return positions;
+}
+
 const IndexDef* TableSchema::find_index(std::string_view index) const {
   const std::string folded = ascii_lower(index);
   for (const IndexDef& candidate : indexes)

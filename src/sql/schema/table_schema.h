@@ -116,6 +116,9 @@ struct TableSchema {
   uint16_t slot_of(ColumnPosition position) const noexcept;
   // By name, letter case aside. Null or nothing when there is none.
   std::optional<ColumnPosition> find_column(std::string_view column) const noexcept;
+  // The same, failing with `ColumnNotFound`.
+  ColumnPosition resolve_column(std::string_view column) const;
+  std::vector<ColumnPosition> resolve_columns(std::span<const std::string> names) const;
   const IndexDef* find_index(std::string_view index) const;
 };
 

@@ -12,16 +12,6 @@
 namespace vorlane {
 namespace {
 
-std::vector<ColumnPosition> resolve_columns(const TableSchema& table, const std::vector<std::string>& names) {
-  std::vector<ColumnPosition> positions;
-  for (const std::string& name : names) {
-    const auto position = table.find_column(name);
-    if (!position) throw SqlError(SqlError::ColumnNotFound, name);
-    positions.push_back(*position);
-  }
-  return positions;
-}
-
 std::vector<Collation> declared_collations(const TableSchema& table,
                                            std::span<const ColumnPosition> positions) {
   std::vector<Collation> collations;
@@ -52,7 +42,7 @@ std::string find_free_name(const TableSchema& table, const Catalog& catalog, con
 
 void add_unique_indexes(TableSchema& table, std::span<const UniqueIndexDef> constraints) {
   for (size_t i = 0; i < constraints.size(); ++i) {
-    const std::vector<ColumnPosition> columns = resolve_columns(table, constraints[i].columns);
+    const std::vector<ColumnPosition> columns = table.resolve_columns(constraints[i].columns);
     if (columns == table.primary_key || has_unique_index(table, columns)) continue;
     const std::string name = constraints[i].name.value_or(fmt::format("__uq_{}_{}", table.name, i));
     if (table.find_index(name) != nullptr) throw SqlError(SqlError::IndexAlreadyExists, name);

@@ -16,15 +16,9 @@ namespace {
   throw SqlError(SqlError::Unsupported, std::move(construct));
 }
 
-const TableColumn& find_column(const TableSchema& table, const std::string& name) {
-  const auto position = table.find_column(name);
-  if (!position) throw SqlError(SqlError::ColumnNotFound, name);
-  return table.columns[*position];
-}
-
 KeyColumn define_column_key(const TableSchema& table, const std::string& name,
                             std::optional<Collation> collation) {
-  const TableColumn& column = find_column(table, name);
+  const TableColumn& column = table.columns[table.resolve_column(name)];
   if (column.is_virtual())
     refuse(fmt::format("cannot CREATE INDEX on VIRTUAL generated column '{}'", column.name));
   if (collation && column.data_type.tag == ValueTag::Interval)
@@ -47,7 +41,7 @@ std::vector<ColumnPosition> define_filters(const TableSchema& table, const Index
     refuse("WITH (filters = ...) is only valid for USING ann indexes");
   std::vector<ColumnPosition> filters;
   for (const std::string& name : names) {
-    const TableColumn& column = find_column(table, name);
+    const TableColumn& column = table.columns[table.resolve_column(name)];
     const bool is_key = std::ranges::any_of(index.keys, [&](const IndexKey& key) {
       const auto* key_column = std::get_if<KeyColumn>(&key);
       return key_column != nullptr && key_column->position == column.position;

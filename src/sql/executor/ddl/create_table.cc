@@ -39,28 +39,22 @@ void add_columns(TableSchema& table, const std::vector<ColumnSpec>& specs) {
 
 void set_primary_key(TableSchema& table, const std::vector<std::string>& names) {
   for (const std::string& name : names) {
-    const auto position = table.find_column(name);
-    if (!position) throw SqlError(SqlError::ColumnNotFound, name);
-    if (table.is_key_column(*position)) throw SqlError(SqlError::DuplicateColumn, name);
-    table.primary_key.push_back(*position);
+    const ColumnPosition position = table.resolve_column(name);
+    if (table.is_key_column(position)) throw SqlError(SqlError::DuplicateColumn, name);
+    table.primary_key.push_back(position);
   }
 }
 
 TableForeignKey make_foreign_key(const TableSchema& table, const ForeignKeyDef& definition,
                                  std::string parent) {
-  TableForeignKey key = {.foreign_table = std::move(parent),
-                         .referred_columns = definition.referred_columns,
-                         .name = definition.name,
-                         .deferrable = definition.deferrable,
-                         .initially_deferred = definition.initially_deferred,
-                         .on_delete = definition.on_delete,
-                         .on_update = definition.on_update};
-  for (const std::string& name : definition.columns) {
-    const auto position = table.find_column(name);
-    if (!position) throw SqlError(SqlError::ColumnNotFound, name);
-    key.columns.push_back(*position);
-  }
-  return key;
+  return {.columns = table.resolve_columns(definition.columns),
+          .foreign_table = std::move(parent),
+          .referred_columns = definition.referred_columns,
+          .name = definition.name,
+          .deferrable = definition.deferrable,
+          .initially_deferred = definition.initially_deferred,
+          .on_delete = definition.on_delete,
+          .on_update = definition.on_update};
 }
 
 // Whether the statement has something to do.
