@@ -11,6 +11,31 @@
 namespace vorlane {
 namespace {
 
+bool must_scan(const Value& value, const InSetExpr& set, Collation collation) noexcept {
+  return (collation != Collation::Binary && value.tag() == ValueTag::Text) ||
+         (convertible_families(value.tag()) & set.families) != 0 ||
+         (value.tag() == ValueTag::Array && contains_interval(value));
+}
+
+// The tested expression's collation, else that of the set.
+Collation set_collation(const InSetExpr& set, const ColumnScope& scope) {
+  const Collation collation = effective_collation(*set.operand, scope).value_or(set.collation);
+  const bool counts = collation == Collation::NoCase || collation == Collation::Rtrim;
+  return counts ? collation : Collation::Binary;
+}
+
+// What IN means when no member was equal.
+Value not_found(bool has_null, bool negated) { return has_null ? Value() : Value::boolean(negated); }
+
+// The answer of ANY or ALL over the comparisons that were made.
+Value combine(Quantifier quantifier, bool seen_true, bool seen_false, bool seen_null) {
+  const bool any = quantifier == Quantifier::Any;
+  if (any ? seen_true : seen_false) return Value::boolean(any);
+  return seen_null ? Value() : Value::boolean(!any);
+}
+
+}  // namespace
+
 uint8_t family_of(ValueTag tag) noexcept {
   switch (tag) {
     case ValueTag::Date:
@@ -48,31 +73,6 @@ uint8_t convertible_families(ValueTag tag) noexcept {
       return 0;
   }
 }
-
-bool must_scan(const Value& value, const InSetExpr& set, Collation collation) noexcept {
-  return (collation != Collation::Binary && value.tag() == ValueTag::Text) ||
-         (convertible_families(value.tag()) & set.families) != 0 ||
-         (value.tag() == ValueTag::Array && contains_interval(value));
-}
-
-// The tested expression's collation, else that of the set.
-Collation set_collation(const InSetExpr& set, const ColumnScope& scope) {
-  const Collation collation = effective_collation(*set.operand, scope).value_or(set.collation);
-  const bool counts = collation == Collation::NoCase || collation == Collation::Rtrim;
-  return counts ? collation : Collation::Binary;
-}
-
-// What IN means when no member was equal.
-Value not_found(bool has_null, bool negated) { return has_null ? Value() : Value::boolean(negated); }
-
-// The answer of ANY or ALL over the comparisons that were made.
-Value combine(Quantifier quantifier, bool seen_true, bool seen_false, bool seen_null) {
-  const bool any = quantifier == Quantifier::Any;
-  if (any ? seen_true : seen_false) return Value::boolean(any);
-  return seen_null ? Value() : Value::boolean(!any);
-}
-
-}  // namespace
 
 bool contains_interval(const Value& value) noexcept {
   if (value.tag() != ValueTag::Array) return value.tag() == ValueTag::Interval;

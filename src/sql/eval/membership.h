@@ -12,6 +12,11 @@ Value eval_quantified(const QuantifiedExpr& expr, const EvalContext& context);
 // The set for x IN (values): NULLs are noted, not kept.
 InSetExpr make_in_set(Expr operand, std::span<const Value> values, bool negated, Collation collation);
 
+// The family of a kind of value, and those whose members `=` may find equal to one of this kind although they
+// hash otherwise. Both are sets of ConversionFamilies.
+uint8_t family_of(ValueTag tag) noexcept;
+uint8_t convertible_families(ValueTag tag) noexcept;
+
 // An INTERVAL, or an array that holds one at any depth. It can equal intervals that hash otherwise.
 bool contains_interval(const Value& value) noexcept;
 
