@@ -8,6 +8,8 @@
 
 #include "core/builder.h"
 #include "sql/connection/connection.h"
+#include "sql/executor/statement.h"
+#include "sql/parser/parse.h"
 #include "sql/script_runner.h"
 #include "sql/value/value_text.h"
 
@@ -18,7 +20,45 @@ class ConnectionSession : public ScriptSession {
  public:
   explicit ConnectionSession(std::shared_ptr<DatabaseCore> database) : connection_(std::move(database)) {}
 
+  // What succeeds in a transaction of its own is to give the same in one that was begun for it. The other way
+  // round it need not be so: a foreign key may be checked at the end.
   ScriptResult run(std::string_view sql) override {
+    const bool alone = !connection_.in_transaction() && !is_control(sql);
+    const std::optional<ScriptResult> rehearsed = alone ? rehearse(sql) : std::nullopt;
+    ScriptResult result = run_once(sql);
+    if (rehearsed) {
+      EXPECT_EQ(rehearsed->values, result.values) << sql;
+    }
+    return result;
+  }
+
+ private:
+  static bool is_control(std::string_view sql) {
+    try {
+      return is_session_control(parse_sql(sql, TextOrigin::User));
+    } catch (const SqlError&) {
+      return false;
+    }
+  }
+
+  // Leaves no trace. Nothing when somebody else is writing.
+  std::optional<ScriptResult> rehearse(std::string_view sql) {
+    try {
+      connection_.execute("BEGIN");
+    } catch (const SqlError&) {
+      return std::nullopt;
+    }
+    ScriptResult result;
+    try {
+      result = run_once(sql);
+    } catch (const SqlError& error) {
+      result.values = {error.what()};
+    }
+    connection_.execute("ROLLBACK");
+    return result;
+  }
+
+  ScriptResult run_once(std::string_view sql) {
     const QueryResult result = connection_.query(sql);
     ScriptResult shown{.columns = result.columns.size()};
     for (const Row& row : result.rows)
@@ -27,7 +67,6 @@ class ConnectionSession : public ScriptSession {
     return shown;
   }
 
- private:
   Connection connection_;
 };
 
