@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "core/builder.h"
 #include "core/cancel_scope.h"
 #include "sql/connection/read_budget_scope.h"
@@ -118,13 +120,47 @@ TEST_F(ConnectionTest, StopsWhenItIsCancelled) {
   EXPECT_FALSE(connection.in_transaction());
 }
 
-TEST_F(ConnectionTest, AcceptsOnlySelectsWithinABudget) {
+TEST_F(ConnectionTest, BoundsWhatQueriesRead) {
   Connection connection(database_);
-  const ReadBudgetScope scope(std::make_shared<ReadBudget>(100, 10));
-  EXPECT_EQ(show(connection.query("SELECT 1 AS a")), "a| 1");
-  for (const char* sql : {"EXPLAIN SELECT 1", "BEGIN", "DELETE FROM t"})
-    EXPECT_EQ(failure_of([&] { connection.query(sql); }),
-              "unsupported: bounded queries accept read-only SELECT statements only");
+  connection.execute("CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)");
+  connection.execute("INSERT INTO t VALUES (1, 'short'), (2, 'longer than allowed')");
+  const auto failure = [&](const char* sql) { return failure_of([&] { connection.query(sql); }); };
+  for (const char* around : {"SET TIME ZONE 0", "BEGIN"}) {
+    connection.execute(around);
+    const ReadBudgetScope scope(std::make_shared<ReadBudget>(100, 20));
+    EXPECT_EQ(failure("SELECT a FROM t WHERE id = 1"), "");
+    EXPECT_NE(failure("SELECT a FROM t"), "");
+    EXPECT_EQ(failure_of([&] { connection.execute("SELECT a FROM t"); }), "");
+    for (const char* sql : {"EXPLAIN SELECT 1", "ROLLBACK", "DELETE FROM t"})
+      EXPECT_EQ(failure(sql), "unsupported: bounded queries accept read-only SELECT statements only");
+  }
+  EXPECT_EQ(failure("SELECT a FROM t"), "");
+}
+
+// Nobody waits for the writer, so each thread tries until it is free.
+TEST_F(ConnectionTest, ServesManySessionsAtOnce) {
+  constexpr int kThreads = 4, kSessions = 25;
+  Connection(database_).execute("CREATE TABLE t (id INTEGER PRIMARY KEY)");
+  std::vector<std::thread> threads;
+  for (int thread = 0; thread < kThreads; ++thread)
+    threads.emplace_back([&, thread] {
+      for (int i = 0; i < kSessions; ++i) {
+        Connection session(database_);
+        const auto insist = [&](const char* sql, std::span<const Value> parameters) {
+          while (failure_of([&] { session.execute(sql, parameters); }) ==
+                 "storage error: a write transaction is already active")
+            std::this_thread::yield();
+        };
+        const Value id = Value::integer(thread * kSessions + i);
+        insist("CREATE TEMP TABLE mine (id INTEGER PRIMARY KEY)", {});
+        insist("INSERT INTO mine VALUES ($1)", {&id, 1});
+        insist("INSERT INTO t SELECT id FROM mine", {});
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  Connection last(database_);
+  EXPECT_EQ(show(last.query("SELECT count(*) AS n, sum(id) AS s FROM t")), "n|s| 100 4950");
+  EXPECT_EQ(last.tables(), std::vector<std::string>{"t"});
 }
 
 }  // namespace
