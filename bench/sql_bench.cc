@@ -117,6 +117,11 @@ constexpr int64_t kScattered = 7919;
 
 constexpr Measurement kMeasurements[] = {
     {"insert in transaction", "INSERT INTO u VALUES ($1, 17, 2.5, 'something')", 1, "BEGIN", kRows / 2},
+    {"upsert in transaction",
+     "INSERT INTO t VALUES ($1, 17, 2.5, 'something') ON CONFLICT (id) DO UPDATE SET amount = "
+     "excluded.amount",
+     kScattered, "BEGIN"},
+    {"create index", "CREATE INDEX i ON t (amount, name)", 1, "BEGIN", 1},
     {"lookup in transaction", "SELECT * FROM t WHERE id = $1", kScattered, "BEGIN"},
     {"lookup", "SELECT * FROM t WHERE id = $1", kScattered},
     {"filter", "SELECT id, name FROM t WHERE amount > 990"},

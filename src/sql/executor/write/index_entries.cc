@@ -19,7 +19,6 @@ void OpenIndex::remove_entries(std::span<const Value> row, std::string_view row_
 }
 
 std::optional<std::string> OpenIndex::find_conflict(std::span<const Value> row, std::string_view row_key) {
-  if (!encoder_->index().unique) return std::nullopt;
   Scratch<IndexEntry> entry;
   encoder_->encode_entry(row, row_key, *statement_, *entry);
   std::string other_key;

@@ -52,7 +52,7 @@ class OpenIndex {
   void insert_entries(std::span<const Value> row, std::string_view row_key);
   void remove_entries(std::span<const Value> row, std::string_view row_key);
 
-  // The key of the row that has the same unique key.
+  // The key of the row that has the same unique key. Only for a UNIQUE index.
   std::optional<std::string> find_conflict(std::span<const Value> row, std::string_view row_key);
 
  private:

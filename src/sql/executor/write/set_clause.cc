@@ -5,7 +5,6 @@
 
 #include "sql/eval/bind_names.h"
 #include "sql/eval/cast.h"
-#include "sql/eval/eval.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -26,13 +25,16 @@ void SetClause::assign(ColumnPosition column, Expr value) {
 }
 
 Row SetClause::apply(const Row& row, const StatementContext& statement) const {
-  const EvalContext context{.statement = statement, .scope = *scope_, .row = row};
-  Row changed = row;
+  return apply({.statement = statement, .scope = *scope_, .row = row});
+}
+
+Row SetClause::apply(const EvalContext& context) const {
+  Row changed(context.row.begin(), context.row.end());
   for (const auto& [column, value] : values_)
     changed[column] =
         coerce_for_column(eval_expr(value, context), table_->columns[column].data_type, table_->strict);
   for (const GeneratedColumn& generated : *generated_)
-    changed[generated.column().position] = generated.compute(changed, statement);
+    changed[generated.column().position] = generated.compute(changed, context.statement);
   return changed;
 }
 

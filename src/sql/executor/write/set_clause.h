@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "sql/encoding/generated_column.h"
+#include "sql/eval/eval.h"
 #include "sql/parser/query.h"
 #include "sql/schema/table_schema.h"
 #include "sql/value/statement_context.h"
@@ -25,6 +26,8 @@ class SetClause {
   // What it makes of a row, with all generated columns computed anew. The values are those that the row gives
   // before any of them is assigned.
   Row apply(const Row& row, const StatementContext& statement) const;
+  // The same for values that see more than the row, such as EXCLUDED.
+  Row apply(const EvalContext& context) const;
 
   // Whether it names the column, even to leave it as it is.
   bool assigns(ColumnPosition column) const noexcept;

@@ -4,7 +4,6 @@
 
 #include "sql/encoding/decode_plan.h"
 #include "sql/encoding/row_key.h"
-#include "sql/encoding/row_layout.h"
 #include "sql/schema/tree_names.h"
 #include "sql/value/sql_error.h"
 
@@ -13,6 +12,7 @@ namespace vorlane {
 TableRows::TableRows(WriteTxn& txn, const TableSchema& table, const StatementContext& statement)
     : txn_(txn),
       table_(table),
+      layout_(RowLayout::of(table)),
       statement_(statement),
       rows_(txn.open_table(table.name)),
       indexes_(open_indexes(txn, table, statement)) {}
@@ -20,6 +20,32 @@ TableRows::TableRows(WriteTxn& txn, const TableSchema& table, const StatementCon
 std::optional<Row> TableRows::read(std::string_view key) {
   if (!txn_.get(rows_, key, stored_row_)) return std::nullopt;
   return DecodePlan::of_whole_row(table_).decode_row(key, stored_row_, statement_);
+}
+
+std::optional<TableRows::Collision> TableRows::find_collision(std::span<const Value> row,
+                                                              const IndexDef* first) {
+  encode_key(row);
+  for (OpenIndex& index : indexes_)
+    if (&index.encoder().index() == first)
+      if (auto collision = find_collision_in(index, row)) return collision;
+  if (txn_.get(rows_, new_key_, stored_row_)) return Collision{nullptr, new_key_};
+  for (OpenIndex& index : indexes_)
+    if (auto collision = find_collision_in(index, row)) return collision;
+  return std::nullopt;
+}
+
+std::optional<TableRows::Collision> TableRows::find_collision_in(OpenIndex& index,
+                                                                 std::span<const Value> row) {
+  if (!index.encoder().index().unique || !index.covers(row)) return std::nullopt;
+  std::optional<std::string> key = index.find_conflict(row, new_key_);
+  if (!key) return std::nullopt;
+  return Collision{&index.encoder().index(), *std::move(key)};
+}
+
+void TableRows::insert(std::span<const Value> row) {
+  encode(row);
+  if (!txn_.insert_if_absent(rows_, new_key_, stored_row_)) throw SqlError(SqlError::DuplicateKey);
+  insert_index_entries(indexes_, row, new_key_);
 }
 
 void TableRows::update(std::string_view key, std::span<const Value> old_row, std::span<const Value> new_row) {
@@ -46,13 +72,18 @@ void TableRows::remove(std::string_view key, std::span<const Value> row) {
   txn_.remove(rows_, key);
 }
 
-// Fills new_key_ and stored_row_.
-void TableRows::encode(std::span<const Value> row) {
+// Fills new_key_.
+void TableRows::encode_key(std::span<const Value> row) {
   new_key_.clear();
   encode_row_key(row, table_.primary_key, new_key_);
   if (new_key_.size() > WriteTxn::kMaxKey)
     throw SqlError(SqlError::KeyTooLarge, new_key_.size(), WriteTxn::kMaxKey);
-  RowLayout::of(table_).encode(row, stored_row_);
+}
+
+// Fills new_key_ and stored_row_.
+void TableRows::encode(std::span<const Value> row) {
+  encode_key(row);
+  layout_.encode(row, stored_row_);
   if (stored_row_.size() > OverflowRef::kMaxLength)
     throw SqlError(SqlError::RowTooLarge, stored_row_.size(), OverflowRef::kMaxLength);
 }

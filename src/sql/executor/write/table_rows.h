@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "sql/encoding/row_layout.h"
 #include "sql/executor/write/index_entries.h"
 #include "sql/schema/table_schema.h"
 #include "sql/value/statement_context.h"
@@ -24,8 +25,19 @@ class TableRows {
   // Nothing when there is no such row any more.
   std::optional<Row> read(std::string_view key);
 
-  // Both take the row as it is stored, for its index entries. An update fails with `KeyTooLarge` and
-  // `RowTooLarge` before it changes anything, and half-way with `DuplicateKey` and `UniqueViolation`.
+  // Another row that keeps a new one out.
+  struct Collision {
+    const IndexDef* index = nullptr;  // the UNIQUE one where they meet; null: their keys are equal
+    std::string key;                  // of the other row
+  };
+  // There may be several: one in `first`, which may be null, goes before all others.
+  std::optional<Collision> find_collision(std::span<const Value> row, const IndexDef* first);
+
+  // Insertions and updates fail with `KeyTooLarge` and `RowTooLarge` before they change anything, and
+  // half-way with `DuplicateKey` and `UniqueViolation`.
+  void insert(std::span<const Value> row);
+
+  // Both take the row as it is stored, for its index entries.
   void update(std::string_view key, std::span<const Value> old_row, std::span<const Value> new_row);
   void remove(std::string_view key, std::span<const Value> row);
 
@@ -36,12 +48,15 @@ class TableRows {
     bool inserts_new = false;
   };
 
+  void encode_key(std::span<const Value> row);
   void encode(std::span<const Value> row);
+  std::optional<Collision> find_collision_in(OpenIndex& index, std::span<const Value> row);
   IndexChange index_change(const OpenIndex& index, std::span<const Value> old_row,
                            std::span<const Value> new_row, bool key_changes) const;
 
   WriteTxn& txn_;
   const TableSchema& table_;
+  const RowLayout& layout_;
   const StatementContext& statement_;
   OpenTable& rows_;
   std::vector<OpenIndex> indexes_;

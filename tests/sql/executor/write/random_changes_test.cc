@@ -62,6 +62,29 @@ struct Model {
     require(!items.contains(id));
     put_item(id, item);
   }
+  // ON CONFLICT (a, b) DO UPDATE SET n, or DO NOTHING whatever the item collides with.
+  uint64_t upsert_item(int64_t id, const Item& item) {
+    require(item.n < 100);
+    if (item.up != id) check_parent(item.up);
+    if (Item* const other = find_item(item.a, item.b)) {
+      other->n = item.n;
+      return 1;
+    }
+    insert_item(id, item);
+    return 1;
+  }
+  uint64_t offer_item(int64_t id, const Item& item) {
+    require(item.n < 100);
+    if (item.up != id) check_parent(item.up);
+    if (items.contains(id) || find_item(item.a, item.b) != nullptr) return 0;
+    insert_item(id, item);
+    return 1;
+  }
+  Item* find_item(const Number& a, const Name& b) {
+    for (auto& [id, item] : items)
+      if (a && b && item.a == a && item.b == b) return &item;
+    return nullptr;
+  }
   void change_item(int64_t id, const Item& item) {
     const Item old = items.at(id);
     put_item(id, item);
@@ -151,10 +174,16 @@ class Changes {
                                .a = number(),
                                .b = name(),
                                .n = below(102)};
-        return {"INSERT INTO item VALUES ($1, $2, $3, $4, $5)",
-                {Value::integer(id), value_of(item.up), value_of(item.a), value_of(item.b),
-                 Value::integer(item.n)},
-                [=](Model& model) { return model.insert_item(id, item), 1; }};
+        const Row row = {Value::integer(id), value_of(item.up), value_of(item.a), value_of(item.b),
+                         Value::integer(item.n)};
+        const std::string sql = "INSERT INTO item VALUES ($1, $2, $3, $4, $5)";
+        if (below(3) == 0)
+          return {sql + " ON CONFLICT DO NOTHING", row,
+                  [=](Model& model) { return model.offer_item(id, item); }};
+        if (below(3) == 0)
+          return {sql + " ON CONFLICT (b, a) DO UPDATE SET n = excluded.n", row,
+                  [=](Model& model) { return model.upsert_item(id, item); }};
+        return {sql, row, [=](Model& model) { return model.insert_item(id, item), 1; }};
       }
       case 3: {
         const Model::Pair pair{number(), name()};

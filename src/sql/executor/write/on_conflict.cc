@@ -1,0 +1,106 @@
+#include "sql/executor/write/on_conflict.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/ascii.h"
+#include "sql/eval/bind_names.h"
+#include "sql/schema/foreign_key.h"
+#include "sql/value/compare.h"
+
+namespace vorlane {
+namespace {
+
+[[noreturn]] void fail(std::string message) { throw SqlError(SqlError::Plan, std::move(message)); }
+
+// Whether both have the same columns equally often, in any order.
+bool same_columns(std::vector<ColumnPosition> a, std::vector<ColumnPosition> b) {
+  std::ranges::sort(a);
+  std::ranges::sort(b);
+  return a == b;
+}
+
+// What an index computes does not count here.
+std::vector<ColumnPosition> plain_columns(const IndexDef& index) {
+  std::vector<ColumnPosition> columns;
+  for (const IndexKey& key : index.keys)
+    if (const auto* column = std::get_if<KeyColumn>(&key)) columns.push_back(column->position);
+  return columns;
+}
+
+void set_target(const TableSchema& table, const ConflictColumns& target, OnConflictPlan& plan) {
+  std::vector<ColumnPosition> columns;
+  for (const std::string& name : target.names) {
+    const auto column = table.find_column(name);
+    if (!column) throw SqlError(SqlError::ColumnNotFound, name);
+    columns.push_back(*column);
+  }
+  plan.primary_key = same_columns(columns, table.primary_key);
+  for (const IndexDef& index : table.indexes) {
+    const bool is_target = plan.primary_key ? index_backs_primary_key(table, index)
+                                            : index.unique && same_columns(columns, plain_columns(index));
+    if (!is_target) continue;
+    plan.index = &index;
+    return;
+  }
+  if (!plan.primary_key) fail("ON CONFLICT target does not match any unique constraint");
+}
+
+void set_target(const TableSchema& table, const ConflictConstraint& target, OnConflictPlan& plan) {
+  plan.index = table.find_index(target.name);
+  if (plan.index == nullptr)
+    fail(fmt::format(
+        "unknown constraint '{}'; primary keys cannot be referenced by name, use ON CONFLICT (col_list)",
+        target.name));
+  if (!plan.index->unique)
+    fail(fmt::format("ON CONFLICT ON CONSTRAINT '{}' requires a unique index", target.name));
+}
+
+}  // namespace
+
+OnConflictPlan plan_on_conflict(const TableSchema& table, const OnConflictClause& clause) {
+  OnConflictPlan plan;
+  plan.any = !clause.target;
+  if (clause.target) std::visit([&](const auto& target) { set_target(table, target, plan); }, *clause.target);
+  if (!clause.update) return plan;
+  if (plan.any) fail("ON CONFLICT without target requires DO NOTHING");
+  plan.set.emplace(table, clause.update->assignments);
+  plan.where = clause.update->where_clause;
+  if (plan.where) bind_names(*plan.where, table_scope(table));
+  return plan;
+}
+
+ConflictHandler::ConflictHandler(WriteTxn& txn, const Catalog& catalog, const TableSchema& table,
+                                 const OnConflictClause& clause, const StatementContext& statement)
+    : table_(table),
+      statement_(statement),
+      plan_(plan_on_conflict(table, clause)),
+      mutation_(txn, catalog, statement) {}
+
+std::optional<MutationResult> ConflictHandler::handle(TableRows& rows, std::span<const Value> row) {
+  std::optional<TableRows::Collision> collision = rows.find_collision(row, plan_.index);
+  if (!collision) return std::nullopt;
+  if (!plan_.handles(*collision))
+    throw collision->index != nullptr ? unique_conflict(table_, *collision->index)
+                                      : SqlError(SqlError::DuplicateKey);
+  if (!plan_.set) return MutationResult();
+  return update(rows, std::move(collision->key), row);
+}
+
+MutationResult ConflictHandler::update(TableRows& rows, std::string key, std::span<const Value> excluded) {
+  std::optional<Row> old_row = rows.read(key);
+  if (!old_row) throw SqlError(SqlError::InvalidValue, "primary row missing for DO UPDATE target");
+  const ColumnScope& scope = table_scope(table_);
+  const EvalContext context{.statement = statement_,
+                            .scope = scope,
+                            .row = *old_row,
+                            .excluded_scope = &scope,
+                            .excluded_row = excluded};
+  if (plan_.where && !is_true(eval_expr(*plan_.where, context))) return {};
+  Row new_row = plan_.set->apply(context);
+  return mutation_.replace(table_, *plan_.set, {std::move(key), *std::move(old_row), std::move(new_row)});
+}
+
+}  // namespace vorlane
