@@ -280,7 +280,8 @@ void scan_cold(benchmark::State& state, const Engine& engine) {
 
 void read_at_once(benchmark::State& state, const Engine& engine) {
   const auto store = engine.open(folder.filled_file(engine), false);
-  const Keys keys = shuffled(make_keys(kRows));
+  Keys keys = shuffled(make_keys(kRows));
+  keys.resize(kRows / 8);
   std::vector<std::unique_ptr<Reader>> readers(8);
   const auto run = [&] {
     std::vector<std::thread> threads;

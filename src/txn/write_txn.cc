@@ -1,5 +1,6 @@
 #include "txn/write_txn.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/utf8.h"
@@ -165,7 +166,7 @@ WriteTxn::Savepoint WriteTxn::set_savepoint() {
 void WriteTxn::roll_back_to(const Savepoint& savepoint) {
   change([&] { pages_.roll_back(savepoint.pages, start_.lock->take_txn_id()); });
   tables_.roll_back(savepoint.tables);
-  deferred_fk_checks.resize(savepoint.fk_checks);
+  deferred_fk_checks.resize(std::min(savepoint.fk_checks, deferred_fk_checks.size()));
   mutation_count_ = savepoint.mutation_count;
   failure_ = savepoint.failure;
   view_.reset();
