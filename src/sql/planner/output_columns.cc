@@ -27,8 +27,7 @@ std::string output_name(const SelectColumn& item) {
 }
 
 std::vector<SourceColumn> output_columns(std::span<const SelectColumn> items,
-                                         const std::vector<SourceColumn>& source) {
-  const ColumnScope scope = scope_of(source);
+                                         const std::vector<SourceColumn>& source, const ColumnScope& scope) {
   std::vector<SourceColumn> output;
   for (const SelectColumn& item : items) {
     if (item.kind != SelectColumn::Expression) {

@@ -10,9 +10,9 @@
 
 namespace vorlane {
 
-// The columns that a select list makes of rows with these columns.
+// The columns that a select list makes of rows with these columns, which `scope` names.
 std::vector<SourceColumn> output_columns(std::span<const SelectColumn> items,
-                                         const std::vector<SourceColumn>& source);
+                                         const std::vector<SourceColumn>& source, const ColumnScope& scope);
 
 // The alias of an item, else the text of its expression.
 std::string output_name(const SelectColumn& item);

@@ -51,7 +51,7 @@ TEST(SelectFromTable, ReadsNoMoreThanItNeeds) {
   for (const auto& [sql, result, visits] : cases) {
     const Statement statement = parse_sql(sql, TextOrigin::User);
     const VisitScope scope(*table.txn);
-    const QueryResult found = select_from_table(
+    const Relation found = select_from_table(
         *table.txn, table.schema, *statement.as<SelectQuery>()->body.as<SelectStmt>(), table.statement);
     std::string text;
     for (const Row& row : found.rows)

@@ -28,11 +28,11 @@ std::string select(const std::string& sql, std::vector<Row> rows) {
   try {
     const Statement statement = parse_sql(sql, TextOrigin::User);
     const SelectStmt& block = *statement.as<SelectQuery>()->body.as<SelectStmt>();
-    const QueryResult result = process_select_rows(
+    const Relation result = process_select_rows(
         std::move(rows),
         {.select = block, .statement = context, .source_columns = kColumns, .row_width = kColumns.size()});
     std::string shown;
-    for (const std::string& name : result.columns) shown += (shown.empty() ? "" : "|") + name;
+    for (const SourceColumn& column : result.columns) shown += (shown.empty() ? "" : "|") + column.name;
     for (const Row& row : result.rows) {
       shown += " /";
       for (size_t i = 0; i < row.size(); ++i) shown += (i == 0 ? " " : "|") + value_to_display(row[i]);

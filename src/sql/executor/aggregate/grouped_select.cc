@@ -40,10 +40,10 @@ class GroupedSelect {
         context_(context),
         select_(context.select),
         evaluate_(evaluate),
-        output_(output_columns(select_.columns, context.source_columns)),
+        output_(output_columns(select_.columns, context.source_columns, evaluate.scope)),
         output_scope_(scope_of(output_)) {}
 
-  QueryResult run() {
+  Relation run() {
     const Groups groups =
         group_rows(rows_, group_by_keys(select_.group_by, select_.columns, evaluate_), evaluate_);
     OrderedRows result;
@@ -55,7 +55,7 @@ class GroupedSelect {
     const RowWindow window(select_.offset, select_.limit, context_.statement);
     result.sort(window.end(), evaluate_.cancel());
     window.cut(result.rows);
-    return {output_names(), std::move(result.rows)};
+    return {groups.size() > 0 ? output_ : columns_without_groups(), std::move(result.rows)};
   }
 
  private:
@@ -132,26 +132,14 @@ class GroupedSelect {
       keys_->push_back(references_[i] ? output[*references_[i]] : std::move(values[i]));
   }
 
-  // A wildcard is no column of groups, so it keeps its own name; it is only seen when there is no group.
-  std::vector<std::string> output_names() const {
-    std::vector<std::string> names;
-    for (const SelectColumn& column : select_.columns) {
-      switch (column.kind) {
-        case SelectColumn::AllColumns:
-          names.emplace_back("*");
-          break;
-        case SelectColumn::AllFromOld:
-          names.emplace_back("old.*");
-          break;
-        case SelectColumn::AllFromNew:
-          names.emplace_back("new.*");
-          break;
-        case SelectColumn::Expression:
-          names.push_back(output_name(column));
-          break;
-      }
-    }
-    return names;
+  // A wildcard is refused as soon as there is a group. Until then it is one column, named as it is written.
+  std::vector<SourceColumn> columns_without_groups() const {
+    constexpr const char* kWildcards[] = {"*", "old.*", "new.*"};
+    std::vector<SourceColumn> columns;
+    for (const SelectColumn& column : select_.columns)
+      columns.push_back(
+          {column.kind == SelectColumn::Expression ? output_name(column) : kWildcards[column.kind]});
+    return columns;
   }
 
   const std::vector<Row>& rows_;
@@ -170,8 +158,8 @@ class GroupedSelect {
 
 }  // namespace
 
-QueryResult select_groups(std::vector<Row> rows, const SelectRowsContext& context,
-                          const RowEvaluator& evaluate) {
+Relation select_groups(std::vector<Row> rows, const SelectRowsContext& context,
+                       const RowEvaluator& evaluate) {
   return GroupedSelect(rows, context, evaluate).run();
 }
 

@@ -6,7 +6,6 @@
 namespace vorlane {
 
 // The result of a SELECT block with GROUP BY, HAVING or aggregate calls, from the rows that passed WHERE.
-QueryResult select_groups(std::vector<Row> rows, const SelectRowsContext& context,
-                          const RowEvaluator& evaluate);
+Relation select_groups(std::vector<Row> rows, const SelectRowsContext& context, const RowEvaluator& evaluate);
 
 }  // namespace vorlane

@@ -40,8 +40,8 @@ TableRead plan_read(const TableSchema& table, const SelectStmt& select, const St
 
 }  // namespace
 
-QueryResult select_from_table(Txn& txn, const TableSchema& table, const SelectStmt& select,
-                              const StatementContext& statement) {
+Relation select_from_table(Txn& txn, const TableSchema& table, const SelectStmt& select,
+                           const StatementContext& statement) {
   std::vector<Row> rows;
   scan_table(txn, table, plan_read(table, select, statement), statement,
              [&](std::string_view, Row& row) { rows.push_back(std::move(row)); });

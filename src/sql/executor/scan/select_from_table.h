@@ -1,8 +1,8 @@
 #pragma once
 
 #include "sql/parser/query.h"
+#include "sql/planner/relation.h"
 #include "sql/schema/table_schema.h"
-#include "sql/value/result.h"
 #include "sql/value/statement_context.h"
 #include "txn/txn.h"
 
@@ -10,7 +10,7 @@ namespace vorlane {
 
 // A SELECT block over one table, without subqueries: reads what it needs of the rows that WHERE lets pass,
 // and makes of them what the rest of the block says.
-QueryResult select_from_table(Txn& txn, const TableSchema& table, const SelectStmt& select,
-                              const StatementContext& statement);
+Relation select_from_table(Txn& txn, const TableSchema& table, const SelectStmt& select,
+                           const StatementContext& statement);
 
 }  // namespace vorlane

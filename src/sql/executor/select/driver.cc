@@ -1,7 +1,9 @@
 #include "sql/executor/select/driver.h"
 
+#include "base/ascii.h"
 #include "base/stack.h"
 #include "sql/executor/scan/select_from_table.h"
+#include "sql/executor/select/from.h"
 #include "sql/executor/select/rows.h"
 #include "sql/parser/restrict.h"
 #include "sql/parser/walk.h"
@@ -20,22 +22,30 @@ bool contains_subquery(const SelectStmt& select) {
 }
 
 // One row without columns stands for what FROM would give.
-QueryResult select_without_from(const SelectStmt& select, const StatementContext& statement) {
+Relation select_without_from(const SelectStmt& select, const StatementContext& statement) {
   const std::vector<SourceColumn> no_columns;
   return process_select_rows({Row()}, {select, statement, no_columns, 0});
+}
+
+Relation select_from_relation(const QueryContext& context, const SelectStmt& select, Relation source) {
+  return process_select_rows(std::move(source.rows), {.select = select,
+                                                      .statement = context.statement,
+                                                      .source_columns = source.columns,
+                                                      .row_width = source.columns.size()});
 }
 
 }  // namespace
 
 // The first source that applies makes the rows: a table function, derived tables, a system table, a view, the
 // tables of a join, one table. Each comes before what its name would otherwise mean.
-QueryResult execute_select(const QueryContext& context, const SelectStmt& select) {
+Relation execute_select(const QueryContext& context, const SelectStmt& select) {
   if (stack_is_low()) throw SqlError(SqlError::Plan, "recursion limit exceeded");
   if (contains_subquery(select)) refuse("subqueries");
-  if (!select.joins.empty()) refuse("joins");
-  if (select.from_subquery) refuse("derived tables");
   if (select.from.empty()) return select_without_from(select, context.statement);
   if (select.from_args || select.from_json_table) refuse("table functions");
+  if (!select.joins.empty()) return select_from_relation(context, select, join_sources(context, select));
+  if (select.from_subquery || context.ctes.find(ascii_lower(select.from)) != nullptr)
+    return select_from_relation(context, select, load_source(context, select).relation);
   if (context.catalog.find_view(select.from) != nullptr) refuse("views");
 
   const TablePtr table = context.catalog.find_table(select.from);

@@ -4,7 +4,6 @@
 #include <numeric>
 
 #include "base/cancel.h"
-#include "sql/planner/output_columns.h"
 
 namespace vorlane {
 namespace {
@@ -34,14 +33,11 @@ Projection::Projection(std::span<const SelectColumn> items, const std::vector<So
     : evaluate_(evaluate), source_width_(source.size()) {
   for (const SelectColumn& item : items) {
     if (item.kind == SelectColumn::Expression) {
-      names_.push_back(output_name(item));
       exprs_.push_back(evaluate.bind(item.expr));
       continue;
     }
-    for (uint32_t position = 0; position < source.size(); ++position) {
-      names_.push_back(source[position].name);
+    for (uint32_t position = 0; position < source.size(); ++position)
       exprs_.push_back(InputRefExpr{position});
-    }
   }
   // With subqueries in the row, a position need not be a value of the row.
   if (evaluate.slots == nullptr) columns_ = distinct_columns(exprs_);

@@ -15,8 +15,6 @@ class Projection {
   Projection(std::span<const SelectColumn> items, const std::vector<SourceColumn>& source,
              const RowEvaluator& evaluate);
 
-  std::vector<std::string> names() const { return names_; }
-
   // Consumes the rows: values that are only wanted once are moved.
   std::vector<Row> apply(std::vector<Row> rows) const;
 
@@ -26,7 +24,6 @@ class Projection {
 
   const RowEvaluator& evaluate_;
   size_t source_width_;
-  std::vector<std::string> names_;
   std::vector<Expr> exprs_;  // one for each output column, bound
   std::vector<uint32_t>
       columns_;  // the source column of each, when all of them are columns and each another one

@@ -43,11 +43,10 @@ class PlainSelect {
   PlainSelect(const SelectRowsContext& context, const RowEvaluator& evaluate)
       : select_(context.select),
         evaluate_(evaluate),
-        output_(select_.distinct || !select_.order_by.empty()
-                    ? output_columns(select_.columns, context.source_columns)
-                    : std::vector<SourceColumn>()),
+        output_(output_columns(select_.columns, context.source_columns, evaluate.scope)),
         window_(select_.offset, select_.limit, context.statement),
         projection_(select_.columns, context.source_columns, evaluate) {
+    if (select_.order_by.empty()) return;
     const ColumnScope output_scope = scope_of(output_);
     for (const OrderByItem& item : select_.order_by) {
       const auto output = resolve_output_reference(item, output_scope);
@@ -58,21 +57,21 @@ class PlainSelect {
     }
   }
 
-  QueryResult run(std::vector<Row> rows) const {
+  Relation run(std::vector<Row> rows) const {
     OrderedRows result{std::move(rows), {}};
     if (!keys_.empty()) result.keys = read_keys(result.rows);
     if (!select_.distinct && !sorts_by_output()) {
       // What OFFSET and LIMIT cut away is never projected.
       result.sort(window_.end(), evaluate_.cancel());
       window_.cut(result.rows);
-      return {projection_.names(), projection_.apply(std::move(result.rows))};
+      return {output_, projection_.apply(std::move(result.rows))};
     }
     result.rows = projection_.apply(std::move(result.rows));
     if (result.keys) fill_output_keys(result);
     if (select_.distinct) result.remove_repeats(collations_of(output_), evaluate_.cancel());
     result.sort(window_.end(), evaluate_.cancel());
     window_.cut(result.rows);
-    return {projection_.names(), std::move(result.rows)};
+    return {output_, std::move(result.rows)};
   }
 
  private:
@@ -107,15 +106,15 @@ class PlainSelect {
 
   const SelectStmt& select_;
   const RowEvaluator& evaluate_;
-  const std::vector<SourceColumn> output_;  // for DISTINCT and ORDER BY
+  const std::vector<SourceColumn> output_;
   const RowWindow window_;
   const Projection projection_;
   std::vector<Key> keys_;
 };
 
 // A position beyond the select list is an error even where there is no row.
-void check_order_positions(const SelectRowsContext& context) {
-  const ColumnScope output = scope_of(output_columns(context.select.columns, context.source_columns));
+void check_order_positions(const SelectRowsContext& context, const ColumnScope& scope) {
+  const ColumnScope output = scope_of(output_columns(context.select.columns, context.source_columns, scope));
   for (const OrderByItem& item : context.select.order_by)
     if (item.output_ordinal) resolve_output_reference(item, output);
 }
@@ -131,13 +130,13 @@ void RowWindow::cut(std::vector<Row>& rows) const {
   if (rows.size() > limit) rows.resize(limit);
 }
 
-QueryResult process_select_rows(std::vector<Row> rows, const SelectRowsContext& context) {
+Relation process_select_rows(std::vector<Row> rows, const SelectRowsContext& context) {
   std::optional<ColumnScope> made;
   const ColumnScope& scope =
       context.scope != nullptr ? *context.scope : made.emplace(scope_of(context.source_columns));
   const RowEvaluator evaluate{context.statement, scope, context.slots};
   poll_cancel(evaluate.cancel());
-  if (!context.select.order_by.empty()) check_order_positions(context);
+  if (!context.select.order_by.empty()) check_order_positions(context, scope);
   if (!context.where_applied && context.select.where_clause)
     filter_rows(rows, *context.select.where_clause, evaluate);
   if (is_grouped(context.select)) return select_groups(std::move(rows), context, evaluate);

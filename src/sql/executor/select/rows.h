@@ -5,8 +5,7 @@
 
 #include "sql/eval/eval.h"
 #include "sql/parser/query.h"
-#include "sql/planner/source_column.h"
-#include "sql/value/result.h"
+#include "sql/planner/relation.h"
 
 namespace vorlane {
 
@@ -22,7 +21,7 @@ struct SelectRowsContext {
 };
 
 // All that follows FROM: WHERE, grouping, DISTINCT, ORDER BY, OFFSET and LIMIT, and the select list.
-QueryResult process_select_rows(std::vector<Row> rows, const SelectRowsContext& context);
+Relation process_select_rows(std::vector<Row> rows, const SelectRowsContext& context);
 
 // OFFSET and LIMIT of a block or of a set operation, as numbers. A negative one counts as 0.
 struct RowWindow {

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "sql/executor/query_context.h"
+#include "sql/parser/query.h"
+#include "sql/planner/relation.h"
+
+namespace vorlane {
+
+// One item of FROM with its rows. All names are lower-case.
+struct SourceRelation {
+  std::string qualifier;  // its alias, else its name
+  std::string name;
+  Relation relation;
+};
+
+// What the first item of FROM stands for. An entry of WITH comes before a table of the catalog. Fails with
+// `TableNotFound`.
+SourceRelation load_source(const QueryContext& context, const SelectStmt& select);
+
+// All items of FROM, joined in the order in which they are written. Each column has its source's qualifier in
+// front.
+Relation join_sources(const QueryContext& context, const SelectStmt& select);
+
+}  // namespace vorlane
