@@ -1,15 +1,70 @@
 #include "sql/executor/query.h"
 
+#include "base/stack.h"
 #include "sql/executor/select/driver.h"
+#include "sql/executor/set_operation.h"
+#include "sql/executor/with.h"
+#include "sql/executor/write/delete.h"
+#include "sql/executor/write/insert.h"
+#include "sql/executor/write/update.h"
 #include "sql/value/sql_error.h"
+#include "txn/write_txn.h"
 
 namespace vorlane {
+namespace {
+
+// Runs a body of any kind.
+class BodyRunner {
+ public:
+  explicit BodyRunner(const QueryContext& context) : context_(context) {}
+
+  Relation operator()(const Box<SelectStmt>& select) const { return execute_select(context_, *select); }
+
+  Relation operator()(const Box<CompoundSelect>& compound) const {
+    Relation left = run_body(context_, compound->left);
+    return execute_set_operation(*compound, std::move(left), run_body(context_, compound->right),
+                                 context_.statement);
+  }
+
+  Relation operator()(const Box<InsertStmt>& insert) const {
+    return returned(execute_insert(writer(), context_.catalog, *insert, context_.statement, context_.ctes));
+  }
+  Relation operator()(const Box<UpdateStmt>& update) const {
+    return returned(execute_update(writer(), context_.catalog, *update, context_.statement));
+  }
+  Relation operator()(const Box<DeleteStmt>& remove) const {
+    return returned(execute_delete(writer(), context_.catalog, *remove, context_.statement));
+  }
+
+ private:
+  WriteTxn& writer() const {
+    if (WriteTxn* writer = context_.txn.writer()) return *writer;
+    throw SqlError(SqlError::Unsupported, "DML CTE bodies require an active write transaction");
+  }
+
+  // Without RETURNING a change has neither columns nor rows.
+  static Relation returned(ExecutionResult result) {
+    Relation relation;
+    auto* rows = std::get_if<QueryResult>(&result);
+    if (rows == nullptr) return relation;
+    for (std::string& name : rows->columns) relation.columns.push_back({std::move(name)});
+    relation.rows = std::move(rows->rows);
+    return relation;
+  }
+
+  const QueryContext& context_;
+};
+
+}  // namespace
+
+Relation run_body(const QueryContext& context, const SelectBody& body) {
+  if (stack_is_low()) throw SqlError(SqlError::Plan, "recursion limit exceeded");
+  return std::visit(BodyRunner(context), body.node);
+}
 
 Relation run_query(const QueryContext& context, const SelectQuery& query) {
-  if (!query.ctes.empty()) throw SqlError(SqlError::Unsupported, "WITH");
-  const SelectStmt* const select = query.body.as<SelectStmt>();
-  if (select == nullptr) throw SqlError(SqlError::Unsupported, "UNION, INTERSECT and EXCEPT");
-  return execute_select(context, *select);
+  return query.ctes.empty() ? run_body(context, query.body)
+                            : run_body(execute_ctes(context, query), query.body);
 }
 
 QueryResult execute_query(const QueryContext& context, const SelectQuery& query) {

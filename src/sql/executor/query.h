@@ -6,10 +6,13 @@
 
 namespace vorlane {
 
-// A whole query: what a SELECT statement is, and the source of INSERT ... SELECT.
+// A whole query: what a SELECT statement is, the source of INSERT ... SELECT, a derived table, a view.
 Relation run_query(const QueryContext& context, const SelectQuery& query);
 
-// The same as the result of a statement.
+// What stands in a WITH entry or behind it. INSERT, UPDATE and DELETE give the rows of their RETURNING.
+Relation run_body(const QueryContext& context, const SelectBody& body);
+
+// A whole query as the result of a statement.
 QueryResult execute_query(const QueryContext& context, const SelectQuery& query);
 
 }  // namespace vorlane

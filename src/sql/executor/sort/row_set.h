@@ -22,6 +22,8 @@ struct RowEqual {
 // the same length become one, also inside arrays.
 Value collation_key_value(Collation collation, const Value& value);
 
+Row collation_key_row(std::span<const Collation> collations, const Row& row);
+
 // Rows without repeats, as DISTINCT, UNION and the like understand them: NULL equals NULL, 1 equals 1.0, and
 // a NaN nothing, not even itself.
 class RowSet {
@@ -36,7 +38,6 @@ class RowSet {
 
  private:
   bool needs_key(const Row& row) const noexcept;
-  Row key_of(const Row& row) const;
 
   std::vector<Collation> collations_;
   bool folds_texts_;

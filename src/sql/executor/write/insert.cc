@@ -88,7 +88,7 @@ class Insertion {
 }  // namespace
 
 ExecutionResult execute_insert(WriteTxn& txn, const Catalog& catalog, const InsertStmt& insert,
-                               const StatementContext& statement) {
+                               const StatementContext& statement, const CteMap& ctes) {
   const TablePtr table = find_target_table(catalog, insert.table);
   Insertion insertion(txn, catalog, *table, insert, statement);
   if (const auto* rows = std::get_if<std::vector<std::vector<Expr>>>(&insert.source)) {
@@ -97,7 +97,7 @@ ExecutionResult execute_insert(WriteTxn& txn, const Catalog& catalog, const Inse
   }
 
   // The whole source comes first: it may be the table itself.
-  QueryResult source = execute_query({txn, catalog, statement}, std::get<SelectQuery>(insert.source));
+  QueryResult source = execute_query({txn, catalog, statement, ctes}, std::get<SelectQuery>(insert.source));
   if (source.columns.size() != insertion.width())
     throw SqlError(SqlError::InvalidValue,
                    fmt::format("INSERT ... SELECT column count mismatch: expected {}, got {}",
