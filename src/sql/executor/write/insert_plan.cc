@@ -5,6 +5,7 @@
 #include <ranges>
 
 #include "base/ascii.h"
+#include "sql/encoding/index_entry.h"
 #include "sql/parser/walk.h"
 #include "sql/value/sql_error.h"
 
@@ -37,6 +38,9 @@ class ColumnMarks {
 
   bool has(ColumnPosition column) const { return marks_[column]; }
   void add(ColumnPosition column) { marks_[column] = true; }
+  void add(const std::vector<ColumnPosition>& columns) {
+    for (const ColumnPosition column : columns) add(column);
+  }
   void add_all() { marks_.assign(marks_.size(), true); }
 
   // Every column whose name occurs in the expression, be it inside a subquery that means another table's: a
@@ -59,18 +63,6 @@ class ColumnMarks {
   std::vector<bool> marks_;
 };
 
-void mark_for_indexes(const TableSchema& table, ColumnMarks& marks) {
-  for (const IndexDef& index : table.indexes) {
-    for (const IndexKey& key : index.keys) {
-      if (const auto* column = std::get_if<KeyColumn>(&key))
-        marks.add(column->position);
-      else
-        marks.add_named_in(std::get<KeyExpr>(key).expr);
-    }
-    if (index.predicate_expr) marks.add_named_in(*index.predicate_expr);
-  }
-}
-
 // What is wanted of a new row before it is stored.
 ColumnMarks columns_stored_or_tested(const TableSchema& table, const InsertStmt& insert) {
   ColumnMarks marks(table);
@@ -79,9 +71,11 @@ ColumnMarks columns_stored_or_tested(const TableSchema& table, const InsertStmt&
     if (column.check_expr) marks.add_named_in(*column.check_expr);
   }
   for (const TableCheckConstraint& check : table.check_constraints) marks.add_named_in(check.expr);
-  for (const TableForeignKey& key : table.foreign_keys)
-    for (const ColumnPosition column : key.columns) marks.add(column);
-  mark_for_indexes(table, marks);
+  for (const TableForeignKey& key : table.foreign_keys) marks.add(key.columns);
+  for (const IndexEncoder& index : index_encoders(table)) {
+    marks.add(index.key_columns());
+    marks.add(index.predicate_columns());
+  }
   if (insert.on_conflict && insert.on_conflict->update) {
     const DoUpdate& update = *insert.on_conflict->update;
     for (const Assignment& assignment : update.assignments) marks.add_named_in(assignment.value);
@@ -108,7 +102,7 @@ std::vector<const GeneratedColumn*> find_marked(const std::vector<GeneratedColum
   std::vector<const GeneratedColumn*> found;
   for (const GeneratedColumn& column : std::views::reverse(generated)) {
     if (!marks.has(column.column().position)) continue;
-    for (const ColumnPosition input : column.reads()) marks.add(input);
+    marks.add(column.reads());
     found.push_back(&column);
   }
   std::ranges::reverse(found);
