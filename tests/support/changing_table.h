@@ -48,6 +48,7 @@ class ChangingTable {
       if (type == ValueTag::Vector) column.data_type = value.data_type();
       column.default_expr = LiteralExpr{value};
     }
+    if (type == ValueTag::Text && random_.below(3) == 0) column.collation = Collation::NoCase;
     TableSchema changed = schema();
     append(changed, std::move(column));
     install(std::move(changed));
@@ -69,9 +70,7 @@ class ChangingTable {
     Row values;
     Entry entry;
     for (const TableColumn& column : schema().columns) {
-      values.push_back(column.name == "id"                              ? Value::integer(random_.below(1000))
-                       : column.name == "place" || random_.below(4) > 0 ? random_.value(column.data_type.tag)
-                                                                        : Value());
+      values.push_back(random_value(column));
       entry.written[column.name] = values.back();
     }
     for (const ColumnPosition part : schema().primary_key) encode_key_value(values[part], entry.key);
@@ -111,6 +110,14 @@ class ChangingTable {
   // A REAL column may well say DEFAULT 5.
   Value default_value(ValueTag type) {
     return random_.value(type == ValueTag::Real && random_.below(2) == 0 ? ValueTag::Integer : type);
+  }
+
+  Value random_value(const TableColumn& column) {
+    if (column.name == "id") return Value::integer(static_cast<int64_t>(random_.below(1000)));
+    if (column.nullable && random_.below(4) == 0) return Value();
+    if (column.data_type.tag == ValueTag::Real && random_.below(8) == 0)
+      return Value::real(std::numeric_limits<double>::quiet_NaN());
+    return random_.value(column.data_type.tag);
   }
 
   void install(TableSchema table) {

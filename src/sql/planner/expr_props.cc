@@ -5,7 +5,6 @@
 #include "sql/eval/eval.h"
 #include "sql/parser/restrict.h"
 #include "sql/parser/walk.h"
-#include "sql/value/sql_error.h"
 #include "sql/value/type_mismatch.h"
 
 namespace vorlane {
@@ -63,11 +62,7 @@ bool expr_contains_window_function(const Expr& expr) {
 }
 
 std::optional<Value> try_constant(const Expr& expr, const StatementContext& statement) {
-  try {
-    return eval_constant(expr, statement);
-  } catch (const SqlError&) {
-    return std::nullopt;
-  }
+  return try_constant([&] { return eval_constant(expr, statement); });
 }
 
 int64_t eval_const_integer(const Expr& expr, const StatementContext& statement) {

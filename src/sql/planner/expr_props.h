@@ -1,9 +1,11 @@
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 #include <optional>
 
 #include "sql/parser/expr.h"
+#include "sql/value/sql_error.h"
 #include "sql/value/statement_context.h"
 
 namespace vorlane {
@@ -17,11 +19,21 @@ bool expr_is_constant(const Expr& expr);
 // FILTER and subqueries are not looked into.
 bool expr_contains_window_function(const Expr& expr);
 
-// The value of an expression that reads no row. Nothing when it fails: a plan then does without the value,
-// and whoever evaluates the expression for a row reports the failure.
+// What `compute` gives, or nothing when it fails: a plan then does without the value, and whoever computes it
+// for a row reports the failure.
+template <std::invocable Compute>
+std::optional<Value> try_constant(Compute&& compute) {
+  try {
+    return compute();
+  } catch (const SqlError&) {
+    return std::nullopt;
+  }
+}
+
+// The same for an expression that reads no row.
 std::optional<Value> try_constant(const Expr& expr, const StatementContext& statement);
 
-// The same for LIMIT and its like; fails with `TypeMismatch` when it is no INTEGER.
+// The value of LIMIT and its like; fails with `TypeMismatch` when it is no INTEGER.
 int64_t eval_const_integer(const Expr& expr, const StatementContext& statement);
 
 }  // namespace vorlane

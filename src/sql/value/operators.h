@@ -47,4 +47,20 @@ const char* operator_debug_name(BinOp op) noexcept;  // "LtEq"
 
 constexpr bool is_comparison(BinOp op) noexcept { return op >= BinOp::Eq && op <= BinOp::GtEq; }
 
+// The comparison that says the same with its operands exchanged.
+constexpr BinOp mirrored(BinOp comparison) noexcept {
+  switch (comparison) {
+    case BinOp::Lt:
+      return BinOp::Gt;
+    case BinOp::Gt:
+      return BinOp::Lt;
+    case BinOp::LtEq:
+      return BinOp::GtEq;
+    case BinOp::GtEq:
+      return BinOp::LtEq;
+    default:
+      return comparison;
+  }
+}
+
 }  // namespace vorlane
