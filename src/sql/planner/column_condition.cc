@@ -21,22 +21,6 @@ void append_conjuncts(const Expr& expr, std::vector<const Expr*>& conjuncts) {
   append_conjuncts(*binary->right, conjuncts);
 }
 
-// The operator that says the same with the operands exchanged.
-constexpr BinOp mirrored(BinOp op) noexcept {
-  switch (op) {
-    case BinOp::Lt:
-      return BinOp::Gt;
-    case BinOp::Gt:
-      return BinOp::Lt;
-    case BinOp::LtEq:
-      return BinOp::GtEq;
-    case BinOp::GtEq:
-      return BinOp::LtEq;
-    default:
-      return op;
-  }
-}
-
 // OLD and NEW stay the same while the body of a trigger runs.
 bool reads_trigger_row(const Expr& expr, const StatementContext& statement) {
   const auto* column = expr.as<QualifiedColumnExpr>();

@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "sql/encoding/row_reader.h"
 #include "sql/executor/scan/path_rows.h"
+#include "sql/planner/scan_filter.h"
 
 namespace vorlane {
 
@@ -27,7 +27,8 @@ void scan_table(Txn& txn, const TableSchema& table, TableRead read, const Statem
   if (read.first_by_key && !follows_key_order(path, table)) read.limit = UINT64_MAX;
   PathRows rows(txn, table, std::move(path));
   ScanCondition condition;
-  if (read.where != nullptr && !rows.answer_where()) condition.expr = *read.where;
+  if (read.where != nullptr && !rows.answer_where())
+    condition = compile_scan_condition(*read.where, table, statement);
   const RowReader reader(table, std::move(condition), std::move(read.columns));
   Row row;
   for (uint64_t count = 0; count < read.limit && rows.next();) {
