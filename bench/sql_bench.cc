@@ -126,6 +126,8 @@ constexpr Measurement kMeasurements[] = {
     {"lookup", "SELECT * FROM t WHERE id = $1", kScattered},
     {"filter", "SELECT id, name FROM t WHERE amount > 990"},
     {"group", "SELECT amount, count(*), sum(price) FROM t GROUP BY amount"},
+    {"update 10%", "UPDATE t SET price = price + 1 WHERE amount < 100", 1, "BEGIN", 1},
+    {"delete 10%", "DELETE FROM t WHERE amount < 100", 1, "BEGIN", 1},
 };
 
 template <class Database>
