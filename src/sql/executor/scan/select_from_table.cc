@@ -38,20 +38,61 @@ TableRead plan_read(const TableSchema& table, const SelectStmt& select, const St
   return read;
 }
 
+// The rows that a block gets of its table. As soon as they are many, they lose the columns that it does not
+// read: for a few rows that would cost more than it saves.
+class BlockRows {
+ public:
+  BlockRows(const TableSchema& table, std::optional<std::vector<ColumnPosition>> read_columns)
+      : table_(table), kept_(std::move(read_columns)) {}
+
+  void add(Row& row) {
+    if (narrow_columns_)
+      rows_.push_back(narrow(row));
+    else
+      rows_.push_back(std::move(row));
+    if (rows_.size() == kMany && kept_) narrow_all();
+  }
+
+  Relation select(const SelectStmt& select, const StatementContext& statement) && {
+    const std::vector<SourceColumn>& columns = narrow_columns_ ? *narrow_columns_ : source_columns(table_);
+    return process_select_rows(std::move(rows_), {.select = select,
+                                                  .statement = statement,
+                                                  .source_columns = columns,
+                                                  .row_width = columns.size(),
+                                                  .where_applied = true,
+                                                  .scope = narrow_columns_ ? nullptr : &table_scope(table_)});
+  }
+
+ private:
+  static constexpr size_t kMany = 1000;
+
+  Row narrow(Row& row) const {
+    Row kept;
+    kept.reserve(kept_->size());
+    for (const ColumnPosition position : *kept_) kept.push_back(std::move(row[position]));
+    return kept;
+  }
+
+  void narrow_all() {
+    for (Row& row : rows_) row = narrow(row);
+    narrow_columns_.emplace();
+    for (const ColumnPosition position : *kept_) narrow_columns_->push_back(source_columns(table_)[position]);
+  }
+
+  const TableSchema& table_;
+  const std::optional<std::vector<ColumnPosition>> kept_;  // nothing: all columns
+  std::vector<Row> rows_;
+  std::optional<std::vector<SourceColumn>> narrow_columns_;  // once the rows are narrow
+};
+
 }  // namespace
 
 Relation select_from_table(Txn& txn, const TableSchema& table, const SelectStmt& select,
                            const StatementContext& statement) {
-  std::vector<Row> rows;
-  scan_table(txn, table, plan_read(table, select, statement), statement,
-             [&](std::string_view, Row& row) { rows.push_back(std::move(row)); });
-  const std::vector<SourceColumn>& columns = source_columns(table);
-  return process_select_rows(std::move(rows), {.select = select,
-                                               .statement = statement,
-                                               .source_columns = columns,
-                                               .row_width = columns.size(),
-                                               .where_applied = true,
-                                               .scope = &table_scope(table)});
+  TableRead read = plan_read(table, select, statement);
+  BlockRows rows(table, read.columns);
+  scan_table(txn, table, std::move(read), statement, [&](std::string_view, Row& row) { rows.add(row); });
+  return std::move(rows).select(select, statement);
 }
 
 }  // namespace vorlane
