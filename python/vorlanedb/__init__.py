@@ -1,5 +1,13 @@
-"""An embedded, encrypted, transactional SQL database."""
+"""An embedded, encrypted, transactional SQL database.
 
-from ._core import __version__
+>>> import vorlanedb
+>>> with vorlanedb.connect("notes.db", key="a long passphrase") as db:
+...     db.execute("CREATE TABLE note (id INTEGER PRIMARY KEY, text TEXT)")
+...     db.execute("INSERT INTO note VALUES ($1, $2)", [1, "Buy milk"])
+...     db.query("SELECT text FROM note").rows
+"""
 
-__all__ = ["__version__"]
+from . import _core
+from ._core import *
+
+__all__ = _core.__all__

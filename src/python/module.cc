@@ -1,17 +1,60 @@
-#define PY_SSIZE_T_CLEAN
-#include <Python.h>
+#include "python/connect.h"
+#include "python/database.h"
+#include "python/errors.h"
+#include "python/options.h"
+#include "python/result.h"
+#include "python/temporal.h"
 
+namespace vorlane {
 namespace {
 
+// Adds a name that `from ... import *` takes as well.
+void add(PyObject* module, const char* name, PyObject* object) {
+  PyRef names = adopt(PyObject_GetAttrString(module, "__all__"));
+  if (!names) {
+    PyErr_Clear();
+    names = checked(PyList_New(0));
+    check_status(PyObject_SetAttrString(module, "__all__", names.get()));
+  }
+  check_status(PyList_Append(names.get(), to_python(name).get()));
+  check_status(PyObject_SetAttrString(module, name, object));
+}
+
+void add_functions(PyObject* module, const std::vector<FunctionDefinition>& functions) {
+  const PyRef module_name = checked(PyModule_GetNameObject(module));
+  for (PyMethodDef* method = make_methods(functions); method->ml_name != nullptr; ++method)
+    add(module, method->ml_name, checked(PyCFunction_NewEx(method, module, module_name.get())).get());
+}
+
+template <class T>
+void add_class(PyObject* module, const ClassDefinition& definition) {
+  add(module, definition.name, reinterpret_cast<PyObject*>(class_of<T>(definition)));
+}
+
+void fill(PyObject* module) {
+  import_datetime();
+  add(module, "__version__", to_python(VORLANE_VERSION).get());
+  add_exceptions(add, module);
+  add_functions(module, {describe_connect()});
+  add_class<CancelToken>(module, describe_cancel_token());
+  add_class<DatabaseHandle>(module, describe_database());
+  add_class<QueryResult>(module, describe_query_result());
+  add_class<DatabaseOptions>(module, describe_database_options());
+}
+
 int fill_module(PyObject* module) {
-  return PyModule_AddStringConstant(module, "__version__", VORLANE_VERSION);
+  return guarded(-1, [&] {
+    fill(module);
+    return 0;
+  });
 }
 
 PyModuleDef_Slot module_slots[] = {{Py_mod_exec, reinterpret_cast<void*>(fill_module)}, {0, nullptr}};
 
-PyModuleDef module_definition = {PyModuleDef_HEAD_INIT, "vorlanedb._core", nullptr, 0,      nullptr,
-                                 module_slots,          nullptr,           nullptr, nullptr};
+PyModuleDef module_definition = {PyModuleDef_HEAD_INIT, "_core", "",      0,      nullptr,
+                                 module_slots,          nullptr, nullptr, nullptr};
 
 }  // namespace
+}  // namespace vorlane
 
-PyMODINIT_FUNC PyInit__core() { return PyModuleDef_Init(&module_definition); }
+PyMODINIT_FUNC PyInit__core() { return PyModuleDef_Init(&vorlane::module_definition); }

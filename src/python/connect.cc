@@ -1,0 +1,32 @@
+#include "python/connect.h"
+
+#include "python/database.h"
+
+namespace vorlane {
+namespace {
+
+PyRef connect(std::optional<std::string_view> path, std::string_view key, std::optional<bool> create,
+              bool region_keys, std::optional<DatabaseOptions> options) {
+  const ConnectRequest request = {.path = std::string(path.value_or("")),
+                                  .passphrase = to_secret(key),
+                                  .create = create,
+                                  .region_keys = region_keys,
+                                  .options = options};
+  const bool in_memory = request.path.empty() || request.path == ":memory:";
+  return Instance<DatabaseHandle>::make(DatabaseHandle(
+      without_lock([&] { return in_memory ? create_session_in_memory(request) : open_session(request); })));
+}
+
+}  // namespace
+
+FunctionDefinition describe_connect() {
+  return define_function<connect>(
+      "connect(path=None, *, key, create=None, region_keys=False, options=None)",
+      "Open or create an encrypted database. `path=None` (or `\":memory:\"`) is\n"
+      "in-memory; `create=None` opens an existing file else creates a new one.\n"
+      "`region_keys=True` enables per-region wrap keys (required for encrypted memory\n"
+      "regions). `options` is a `DatabaseOptions` of create-time security/durability\n"
+      "knobs.");
+}
+
+}  // namespace vorlane

@@ -1,0 +1,146 @@
+#include "python/database.h"
+
+#include "base/bytes.h"
+#include "base/utf8.h"
+#include "core/audit/format.h"
+#include "python/params.h"
+#include "python/result.h"
+
+namespace vorlane {
+namespace {
+
+void check_thread(const DatabaseHandle& handle) {
+  if (handle.thread != current_thread_number())
+    throw ModuleError(ErrorKind::Programming,
+                      "Database operations must run on the thread that opened the handle; pass its Memory or "
+                      "MemoryMaintenance capability across threads instead");
+}
+
+PyRef execute(const DatabaseHandle& handle, std::string_view sql, std::optional<Items> params) {
+  const std::vector<Value> values = sql_params_from_py(params);
+  Connection& connection = check_owner_thread(handle).connection;
+  return execution_result_to_py(without_lock([&] { return connection.execute(sql, values); }));
+}
+
+PyRef query(const DatabaseHandle& handle, std::string_view sql, std::optional<Items> params) {
+  const std::vector<Value> values = sql_params_from_py(params);
+  Connection& connection = check_owner_thread(handle).connection;
+  return Instance<QueryResult>::make(without_lock([&] { return connection.query(sql, values); }));
+}
+
+PyRef execute_script(const DatabaseHandle& handle, std::string_view sql) {
+  Connection& connection = check_owner_thread(handle).connection;
+  ScriptOutcome outcome = without_lock([&] { return connection.execute_script(sql); });
+  if (outcome.error) throw *outcome.error;
+  return make_list(outcome.results,
+                   [](ExecutionResult& result) { return execution_result_to_py(std::move(result)); });
+}
+
+void set_cancel(const DatabaseHandle& handle, std::optional<CancelToken> token) {
+  check_owner_thread(handle).database->set_default_cancel(token ? token->flag : nullptr);
+}
+
+std::vector<std::string> tables(const DatabaseHandle& handle) {
+  return check_owner_thread(handle).connection.tables();
+}
+
+bool in_transaction(const DatabaseHandle& handle) {
+  return check_owner_thread(handle).connection.in_transaction();
+}
+
+PyRef stats(const DatabaseHandle& handle) {
+  const CommitSlot slot = check_owner_thread(handle).database->txn_manager().current_slot();
+  return make_dict({{"tree_depth", to_python(slot.depth)},
+                    {"entry_count", to_python(slot.entry_count)},
+                    {"total_pages", to_python(slot.total_pages)},
+                    {"high_water_mark", to_python(slot.high_water_mark)},
+                    {"merkle_root", bytes_to_python(view(slot.merkle_root))}});
+}
+
+std::optional<std::string> find_audit_log(const DatabaseHandle& handle) {
+  const DatabaseCore& database = *check_owner_thread(handle).database;
+  if (database.path().empty()) return std::nullopt;  // only a database in memory keeps none
+  return to_utf8_lossy(audit_log_path(database.path()));
+}
+
+ResultThenEnd<std::shared_ptr<SqlSession>> close(DatabaseHandle& handle) {
+  return {none(), std::move(handle.session)};
+}
+
+Itself enter(const DatabaseHandle& handle) {
+  check_thread(handle);
+  return {};
+}
+
+// Returns false, so that the exception that ended the block goes on.
+ResultThenEnd<std::shared_ptr<SqlSession>> exit(DatabaseHandle& handle, PyObject*, PyObject*, PyObject*) {
+  return {to_python(false), std::move(handle.session)};
+}
+
+bool is_closed(const DatabaseHandle& handle) { return handle.session == nullptr; }
+
+std::string_view show(const DatabaseHandle& handle) {
+  return is_closed(handle) ? "Database(closed)" : "Database(open)";
+}
+
+std::vector<FunctionDefinition> describe_sql_methods() {
+  return {
+      define_method<execute>("execute($self, sql, params=None)",
+                             "Execute one statement (optionally with positional `$1..$N` params).\n"
+                             "Returns rows-affected (int), a `QueryResult`, or `None`."),
+      define_method<query>("query($self, sql, params=None)",
+                           "Run a query (optionally with positional params) and return all rows."),
+      define_method<execute_script>("execute_script($self, sql)",
+                                    "Execute `;`-separated statements; returns one result per completed\n"
+                                    "statement. Stops and raises at the first error (completed statements\n"
+                                    "persist)."),
+      define_method<set_cancel>("set_cancel($self, token=None)",
+                                "Install a token for subsequent SQL, memory, and integrity work on every\n"
+                                "handle sharing this database, or clear it. A tripped token stays tripped."),
+      define_method<tables>("tables($self)", "Names of the user tables."),
+      define_method<in_transaction>("in_transaction($self)", "Whether an explicit transaction is open."),
+      define_method<stats>("stats($self)",
+                           "Storage statistics: `{tree_depth, entry_count, total_pages,\n"
+                           "high_water_mark, merkle_root}`."),
+  };
+}
+
+std::vector<FunctionDefinition> describe_handle_methods() {
+  return {
+      define_method<find_audit_log>("audit_log_path($self)",
+                                    "Path of the live HMAC-chained audit segment, or `None` if disabled\n"
+                                    "(in-memory DBs)."),
+      define_method<close>("close($self)",
+                           "Release this handle's connection and database reference. Later calls\n"
+                           "raise. Other handles over the same file are unaffected; the file is\n"
+                           "released once the last of them, and any memory or maintenance capability\n"
+                           "they built, has dropped."),
+      define_method<enter>("__enter__($self)", ""),
+      define_method<exit>("__exit__($self, _exc_type=None, _exc_value=None, _traceback=None)", ""),
+  };
+}
+
+}  // namespace
+
+SqlSession& check_owner_thread(const DatabaseHandle& handle) {
+  check_thread(handle);
+  if (is_closed(handle)) throw ModuleError(ErrorKind::Programming, "operation on a closed Database");
+  return *handle.session;
+}
+
+ClassDefinition describe_database() {
+  std::vector<FunctionDefinition> methods;
+  for (const auto& group : {describe_sql_methods(), describe_database_admin(), describe_handle_methods()})
+    methods.insert(methods.end(), group.begin(), group.end());
+  return {.name = "Database",
+          .doc =
+              "An open encrypted database with one long-lived connection, so transaction\n"
+              "state persists across calls. Operations are pinned to the creating thread\n"
+              "(like sqlite3's default), while final destruction is safe on any thread.",
+          .methods = std::move(methods),
+          .properties = {define_property<is_closed>(
+              "is_closed", "True once `close` has run on this handle; other handles are unaffected.")},
+          .repr = MethodCall<show>::repr};
+}
+
+}  // namespace vorlane

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <memory>
+
+#include "python/binding/definition.h"
+#include "python/sessions.h"
+
+namespace vorlane {
+
+// Python's handle on an open database. Only the thread that opened it may work with it, but any may close it
+// or let go of it.
+struct DatabaseHandle {
+  explicit DatabaseHandle(std::shared_ptr<SqlSession> open_session)
+      : thread(open_session->thread), session(std::move(open_session)) {}
+  DatabaseHandle(DatabaseHandle&&) = default;
+  // The last handle may have a transaction to roll back and a file to close.
+  ~DatabaseHandle() {
+    if (session != nullptr) without_lock([this] { session.reset(); });
+  }
+
+  const uint64_t thread;
+  std::shared_ptr<SqlSession> session;  // null once closed
+};
+
+// The session of a handle; throws when the calling thread may not use it, or nobody any more.
+SqlSession& check_owner_thread(const DatabaseHandle& handle);
+
+ClassDefinition describe_database();
+
+// The methods that check, copy and protect the database as a whole.
+std::vector<FunctionDefinition> describe_database_admin();
+
+}  // namespace vorlane

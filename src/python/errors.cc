@@ -1,0 +1,170 @@
+#include "python/errors.h"
+
+#include <iterator>
+#include <new>
+
+#include "base/storage_error.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+struct ExceptionClass {
+  const char* name;  // with the package that people import it from
+  const char* doc;
+  PyObject* object = nullptr;
+};
+
+ExceptionClass base_class = {"vorlanedb.VorlaneError", "Base class for every error raised by Vorlane."};
+
+// In the order of ErrorKind.
+ExceptionClass classes[] = {
+    {"vorlanedb.EncryptionError",
+     "Wrong passphrase/key, failed key unwrap, or access to a forgotten region."},
+    {"vorlanedb.IntegrityError",
+     "Tamper/corruption detected, or a violated SQL constraint (unique/FK/check/not-null)."},
+    {"vorlanedb.OperationalError",
+     "Operation interrupted or failed at runtime (cancellation, lock, I/O, resource limit)."},
+    {"vorlanedb.ProgrammingError",
+     "API misuse: missing object, malformed query, or out-of-order transaction call."},
+    {"vorlanedb.DataError", "Invalid value, type mismatch, overflow, or out-of-range data."},
+    {"vorlanedb.NotSupportedError", "Unsupported feature, format version, cipher, or KDF."},
+};
+
+void create(ExceptionClass& exception, PyObject* base) {
+  if (exception.object != nullptr) return;
+  exception.object =
+      checked(PyErr_NewExceptionWithDoc(exception.name, exception.doc, base, nullptr)).release();
+}
+
+const char* short_name(const ExceptionClass& exception) {
+  return exception.name + std::string_view(exception.name).find('.') + 1;
+}
+
+ErrorKind kind_of(const StorageError& error) {
+  switch (error.kind()) {
+    case StorageError::BadPassphrase:
+    case StorageError::KeyFileMismatch:
+    case StorageError::KeyFileIntegrity:
+    case StorageError::InvalidKeyFileMagic:
+    case StorageError::KeyUnwrapFailed:
+    case StorageError::PassphraseRequired:
+      return ErrorKind::Encryption;
+    case StorageError::PageTampered:
+    case StorageError::DatabaseCorrupted:
+    case StorageError::SlotDowngradeDetected:
+    case StorageError::LegacySlotWriteOnV1File:
+    case StorageError::ChecksumMismatch:
+    case StorageError::InvalidPageType:
+    case StorageError::InvalidMagic:
+    case StorageError::CorruptOverflowChain:
+    case StorageError::RegionSealTampered:
+    case StorageError::RegionStoreCorrupt:
+      return ErrorKind::Integrity;
+    case StorageError::DatabaseLocked:
+    case StorageError::TransactionTooLarge:
+    case StorageError::PageIdExhausted:
+    case StorageError::TxnIdExhausted:
+    case StorageError::PageOutOfBounds:
+    case StorageError::BufferPoolFull:
+    case StorageError::FipsViolation:
+    case StorageError::Sync:
+    case StorageError::Io:
+    case StorageError::AuditFailureAfterOperation:
+    case StorageError::DurabilityFailureAfterOperation:
+    case StorageError::DurabilityAndAuditFailureAfterOperation:
+    case StorageError::Interrupted:
+    case StorageError::TransactionFailed:
+    case StorageError::ReopenRequired:
+    case StorageError::RegionInUse:
+    case StorageError::AtomInUse:
+      return ErrorKind::Operational;
+    case StorageError::NoWriteTransaction:
+    case StorageError::WriteTransactionActive:
+    case StorageError::TableNotFound:
+    case StorageError::TableAlreadyExists:
+    case StorageError::NamedTableHashCollision:
+    case StorageError::RegionKeysDisabled:
+    case StorageError::RegionKeysRequireFile:
+      return ErrorKind::Programming;
+    case StorageError::KeyTooLarge:
+    case StorageError::ValueTooLarge:
+    case StorageError::ReadBudgetExceeded:
+      return ErrorKind::Data;
+    case StorageError::UnsupportedVersion:
+    case StorageError::UnsupportedCipher:
+    case StorageError::UnsupportedKdf:
+      return ErrorKind::NotSupported;
+  }
+  return ErrorKind::Operational;
+}
+
+ErrorKind kind_of(const SqlError& error) {
+  switch (error.kind()) {
+    case SqlError::DuplicateKey:
+    case SqlError::NotNullViolation:
+    case SqlError::UniqueViolation:
+    case SqlError::CheckViolation:
+    case SqlError::ForeignKeyViolation:
+      return ErrorKind::Integrity;
+    case SqlError::TypeMismatch:
+    case SqlError::RowTooLarge:
+    case SqlError::KeyTooLarge:
+    case SqlError::InvalidValue:
+    case SqlError::DivisionByZero:
+    case SqlError::IntegerOverflow:
+    case SqlError::InvalidDateLiteral:
+    case SqlError::InvalidTimeLiteral:
+    case SqlError::InvalidTimestampLiteral:
+    case SqlError::InvalidIntervalLiteral:
+    case SqlError::InvalidExtractField:
+    case SqlError::InvalidDateTruncUnit:
+    case SqlError::InvalidTimezone:
+      return ErrorKind::Data;
+    case SqlError::Unsupported:
+    case SqlError::TimeZoneUnsupported:
+      return ErrorKind::NotSupported;
+    case SqlError::RecursiveCteMaxIterations:
+      return ErrorKind::Operational;
+    case SqlError::Storage:
+      return kind_of(*error.storage());
+    default:  // the statement does not fit the database or the state of its session
+      return ErrorKind::Programming;
+  }
+}
+
+void set_error(ErrorKind kind, const std::exception& error) noexcept {
+  PyErr_SetString(classes[static_cast<size_t>(kind)].object, error.what());
+}
+
+}  // namespace
+
+ModuleError json_failure(const JsonError& error) { return ModuleError(ErrorKind::Data, error.message()); }
+
+void add_exceptions(void (*add)(PyObject* module, const char* name, PyObject* object), PyObject* module) {
+  create(base_class, PyExc_Exception);
+  add(module, short_name(base_class), base_class.object);
+  for (ExceptionClass& exception : classes) {
+    create(exception, base_class.object);
+    add(module, short_name(exception), exception.object);
+  }
+}
+
+void set_python_error() noexcept {
+  try {
+    throw;
+  } catch (const PythonError&) {  // it is pending already
+  } catch (const ModuleError& error) {
+    set_error(error.kind(), error);
+  } catch (const StorageError& error) {
+    set_error(kind_of(error), error);
+  } catch (const SqlError& error) {
+    set_error(kind_of(error), error);
+  } catch (const std::bad_alloc&) {
+    PyErr_NoMemory();
+  } catch (const std::exception& error) {  // a fault of the library
+    PyErr_SetString(PyExc_SystemError, error.what());
+  }
+}
+
+}  // namespace vorlane

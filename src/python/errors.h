@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "base/error.h"
+#include "json/error.h"
+#include "python/binding/ref.h"
+
+namespace vorlane {
+
+// The classes of exceptions that the module raises. Python programs tell failures apart by them.
+enum class ErrorKind : uint8_t { Encryption, Integrity, Operational, Programming, Data, NotSupported };
+
+// A failure of the module's own, not of the engine below. It may be thrown without the interpreter lock.
+class ModuleError : public Error {
+ public:
+  ModuleError(ErrorKind kind, const std::string& message) : Error(message), kind_(kind) {}
+
+  ErrorKind kind() const noexcept { return kind_; }
+
+ private:
+  ErrorKind kind_;
+};
+
+// Text that should have been JSON.
+ModuleError json_failure(const JsonError& error);
+
+// Creates the classes when it is first called, and adds them to a module through `add`.
+void add_exceptions(void (*add)(PyObject* module, const char* name, PyObject* object), PyObject* module);
+
+// Turns the C++ exception that is being handled into the pending one of Python.
+void set_python_error() noexcept;
+
+}  // namespace vorlane

@@ -1,0 +1,153 @@
+#include "python/params.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "python/json.h"
+#include "python/temporal.h"
+
+namespace vorlane {
+namespace {
+
+// Counts how deep lists nest in lists, which may even hold themselves.
+class Nesting {
+ public:
+  Nesting() { check_status(-Py_EnterRecursiveCall(" while converting a list parameter")); }
+  ~Nesting() { Py_LeaveRecursiveCall(); }
+  Nesting(const Nesting&) = delete;
+  Nesting& operator=(const Nesting&) = delete;
+};
+
+Value integer_from(PyObject* number) {
+  int overflow;
+  const long long value = PyLong_AsLongLongAndOverflow(number, &overflow);
+  if (overflow != 0) raise(PyExc_OverflowError, "integer parameter out of range for a 64-bit INTEGER column");
+  return Value::integer(value);
+}
+
+Value blob_from(PyObject* bytes) {
+  return Value::blob({PyBytes_AS_STRING(bytes), static_cast<size_t>(PyBytes_GET_SIZE(bytes))});
+}
+
+Value list_from(PyObject* list) {
+  const Nesting nesting;
+  std::vector<Value> elements;
+  // An element's own code may change the list.
+  for (Py_ssize_t i = 0; i < PyList_GET_SIZE(list); ++i)
+    elements.push_back(py_to_sql_value(share(PyList_GET_ITEM(list, i)).get()));
+  return Value::array(std::move(elements));
+}
+
+// The memory of an object that lends it, as long as this lives.
+class Buffer {
+ public:
+  explicit Buffer(PyObject* object) noexcept
+      : lent_(PyObject_GetBuffer(object, &view_, PyBUF_RECORDS_RO) == 0) {
+    if (!lent_) PyErr_Clear();
+  }
+  ~Buffer() {
+    if (lent_) PyBuffer_Release(&view_);
+  }
+  Buffer(const Buffer&) = delete;
+  Buffer& operator=(const Buffer&) = delete;
+
+  bool holds_float_row() const noexcept {
+    return lent_ && view_.ndim == 1 && std::strcmp(view_.format, "f") == 0;
+  }
+
+  std::vector<float> copy_floats() const {
+    const auto count = static_cast<size_t>(view_.shape[0]);
+    if (count > 1 && view_.strides[0] != sizeof(float))
+      raise(PyExc_ValueError, "vector parameter must be C-contiguous");
+    std::vector<float> floats(count);
+    if (count > 0) std::memcpy(floats.data(), view_.buf, count * sizeof(float));
+    return floats;
+  }
+
+ private:
+  Py_buffer view_;
+  const bool lent_;
+};
+
+// Where nobody has imported NumPy, nothing is an array of it.
+bool is_numpy_array(PyObject* object) {
+  if (!PyObject_CheckBuffer(object)) return false;
+  const PyRef name = checked(PyUnicode_FromString("numpy"));
+  const PyRef numpy = adopt(PyImport_GetModule(name.get()));
+  if (!numpy) return false;
+  const PyRef array_class = checked(PyObject_GetAttrString(numpy.get(), "ndarray"));
+  const int is_array = PyObject_IsInstance(object, array_class.get());
+  check_status(is_array);
+  return is_array != 0;
+}
+
+std::optional<Value> find_vector(PyObject* object) {
+  if (!is_numpy_array(object)) return std::nullopt;
+  const Buffer buffer(object);
+  if (!buffer.holds_float_row()) return std::nullopt;
+  const std::vector<float> floats = buffer.copy_floats();
+  if (!std::ranges::all_of(floats, [](float x) { return std::isfinite(x); }))
+    raise(PyExc_ValueError, "vector parameter contains non-finite values (NaN or inf)");
+  return Value::vector(floats);
+}
+
+// What Python itself can turn into an int or a float. An object that says it could but fails is none.
+std::optional<Value> find_number(PyObject* object) {
+  if (PyIndex_Check(object)) {
+    if (const PyRef index = adopt(PyNumber_Index(object))) return integer_from(index.get());
+    PyErr_Clear();
+  }
+  const PyNumberMethods* const methods = Py_TYPE(object)->tp_as_number;
+  if (methods == nullptr || methods->nb_float == nullptr) return std::nullopt;
+  const double value = PyFloat_AsDouble(object);
+  if (value != -1.0 || !PyErr_Occurred()) return Value::real(value);
+  PyErr_Clear();
+  return std::nullopt;
+}
+
+std::optional<Value> find_text(PyObject* text) {
+  if (const auto utf8 = find_utf8(text)) return Value::text(*utf8);
+  PyErr_Clear();
+  return std::nullopt;
+}
+
+// Everything but the plain types. The order counts, since an object may be several of these at once.
+std::optional<Value> find_value(PyObject* object) {
+  if (is_numpy_bool(object)) return Value::boolean(FromPython<bool>::convert(object));
+  if (auto value = temporal_to_sql(object)) return value;
+  if (auto value = find_vector(object)) return value;
+  if (auto value = find_number(object)) return value;
+  if (PyUnicode_Check(object)) return find_text(object);
+  if (PyBytes_Check(object)) return blob_from(object);
+  if (PyList_Check(object)) return list_from(object);
+  if (PyDict_Check(object)) return Value::json(dump_json(object));
+  return std::nullopt;
+}
+
+}  // namespace
+
+Value py_to_sql_value(PyObject* object) {
+  if (object == Py_None) return Value();
+  if (PyLong_CheckExact(object)) return integer_from(object);
+  if (PyFloat_CheckExact(object)) return Value::real(PyFloat_AS_DOUBLE(object));
+  if (PyBool_Check(object)) return Value::boolean(object == Py_True);
+  if (PyBytes_CheckExact(object)) return blob_from(object);
+  if (PyUnicode_CheckExact(object)) {
+    if (auto text = find_text(object)) return *std::move(text);
+  } else if (auto value = find_value(object)) {
+    return *std::move(value);
+  }
+  raise(PyExc_ValueError,
+        "unsupported SQL parameter type (use None/bool/int/float/str/bytes/datetime/date/time/list/dict)");
+}
+
+std::vector<Value> sql_params_from_py(const std::optional<Items>& items) {
+  std::vector<Value> values;
+  if (!items) return values;
+  values.reserve(static_cast<size_t>(items->size()));
+  for (Py_ssize_t i = 0; i < items->size(); ++i) values.push_back(py_to_sql_value((*items)[i].get()));
+  return values;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "python/binding/from_python.h"
+#include "sql/value/value.h"
+
+namespace vorlane {
+
+// Python objects as the parameters of a statement. The first that SQL has no value for ends it with an
+// exception.
+std::vector<Value> sql_params_from_py(const std::optional<Items>& items);
+Value py_to_sql_value(PyObject* object);
+
+}  // namespace vorlane
