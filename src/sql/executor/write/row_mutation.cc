@@ -16,6 +16,7 @@ namespace vorlane {
 
 // A table of which the statement changes rows, with its foreign keys in both directions.
 struct RowMutation::ChangedTable {
+  const RowConstraints& constraints;
   TableRows rows;
   std::vector<ForeignKeyCheck> own_keys;  // in the order of the table's foreign keys
   std::vector<ReferringRows> referring;
@@ -124,7 +125,7 @@ MutationResult RowMutation::replace(const TableSchema& table, const SetClause& s
 RowMutation::ChangedTable& RowMutation::open(const TableSchema& table) {
   std::unique_ptr<ChangedTable>& opened = tables_[&table];
   if (opened != nullptr) return *opened;
-  opened = std::make_unique<ChangedTable>(TableRows(txn_, table, statement_),
+  opened = std::make_unique<ChangedTable>(RowConstraints::of(table), TableRows(txn_, table, statement_),
                                           foreign_key_checks(txn_, catalog_, table, statement_));
   for (const ReferencingKey& reference : referencing_foreign_keys(catalog_.objects(), table.name))
     opened->referring.emplace_back(txn_, table, reference, statement_);
@@ -178,7 +179,7 @@ void RowMutation::write_row(Batch& batch) {
   if (batch.is_stale && !refresh(batch, row)) return batch.end_turn();
 
   if (row.new_row) {
-    RowConstraints::of(rows.table()).check_changed_row(*row.new_row, statement_);
+    batch.table->constraints.check_changed_row(*row.new_row, statement_);
     check_own_keys(rows.table(), batch.table->own_keys, *batch.set, row);
   }
   check_restrictions(batch.table->referring, row);
