@@ -121,6 +121,8 @@ constexpr Measurement kMeasurements[] = {
      "INSERT INTO t VALUES ($1, 17, 2.5, 'something') ON CONFLICT (id) DO UPDATE SET amount = "
      "excluded.amount",
      kScattered, "BEGIN"},
+    {"update a tenth", "UPDATE t SET amount = amount + 1 WHERE (id + $1) % 10 = 0", 1, "BEGIN", 10},
+    {"delete a tenth", "DELETE FROM t WHERE (id + $1) % 10 = 0", 1, "BEGIN", 5},
     {"create index", "CREATE INDEX i ON t (amount, name)", 1, "BEGIN", 1},
     {"lookup in transaction", "SELECT * FROM t WHERE id = $1", kScattered, "BEGIN"},
     {"lookup", "SELECT * FROM t WHERE id = $1", kScattered},

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "sql/encoding/decode_plan.h"
 #include "sql/encoding/row_key.h"
 #include "sql/schema/tree_names.h"
 #include "sql/value/sql_error.h"
@@ -13,13 +12,14 @@ TableRows::TableRows(WriteTxn& txn, const TableSchema& table, const StatementCon
     : txn_(txn),
       table_(table),
       layout_(RowLayout::of(table)),
+      whole_row_(DecodePlan::of_whole_row(table)),
       statement_(statement),
       rows_(txn.open_table(table.name)),
       indexes_(open_indexes(txn, table, statement)) {}
 
 std::optional<Row> TableRows::read(std::string_view key) {
   if (!txn_.get(rows_, key, stored_row_)) return std::nullopt;
-  return DecodePlan::of_whole_row(table_).decode_row(key, stored_row_, statement_);
+  return whole_row_.decode_row(key, stored_row_, statement_);
 }
 
 std::optional<TableRows::Collision> TableRows::find_collision(std::span<const Value> row,

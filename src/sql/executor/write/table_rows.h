@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "sql/encoding/decode_plan.h"
 #include "sql/encoding/row_layout.h"
 #include "sql/executor/write/index_entries.h"
 #include "sql/schema/table_schema.h"
@@ -57,6 +58,7 @@ class TableRows {
   WriteTxn& txn_;
   const TableSchema& table_;
   const RowLayout& layout_;
+  const DecodePlan& whole_row_;
   const StatementContext& statement_;
   OpenTable& rows_;
   std::vector<OpenIndex> indexes_;
