@@ -57,7 +57,7 @@ class OurTable {
     txn_ = manager_->begin_read();
   }
 
-  QueryResult select(const SelectStmt& block, std::span<const Value> parameters) {
+  Relation select(const SelectStmt& block, std::span<const Value> parameters) {
     return select_from_table(*txn_, table_, block, {.parameters = parameters});
   }
 

@@ -29,6 +29,7 @@ bool reads_trigger_row(const Expr& expr, const StatementContext& statement) {
 }
 
 bool is_computed(const Expr& constant) {
+  if (!expr_is_constant(constant)) return true;
   switch (constant.kind()) {
     case ExprKind::Literal:
     case ExprKind::Parameter:
@@ -149,7 +150,7 @@ std::optional<Value> constant_value(const Expr& expr, const StatementContext& st
     if (parameter->number == 0 || parameter->number > statement.parameters.size()) return std::nullopt;
     return statement.parameters[parameter->number - 1];
   }
-  if (!expr_is_constant(expr) && !reads_trigger_row(expr, statement)) return std::nullopt;
+  if (!expr_is_stable(expr) && !reads_trigger_row(expr, statement)) return std::nullopt;
   return try_constant(expr, statement);
 }
 

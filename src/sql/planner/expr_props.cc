@@ -11,9 +11,20 @@ namespace vorlane {
 namespace {
 
 // A text that is not known yet may turn out to be 'now'.
-bool may_read_clock(const FunctionCall& call) {
+bool may_read_clock(const Expr& expr) {
+  const auto* function = expr.as<FunctionExpr>();
+  if (function == nullptr) return false;
+  const FunctionCall& call = *function->call;
   const bool reads_text = call.name == "DATE" || call.name == "TIME" || call.name == "DATETIME";
   return reads_text && (call.args.empty() || call.args[0].kind() != ExprKind::Literal);
+}
+
+// Whether each call may give something else, even for the same row.
+bool changes_with_call(const Expr& expr) {
+  const auto* function = expr.as<FunctionExpr>();
+  if (function == nullptr) return false;
+  const Text& name = function->call->name;
+  return name == "RANDOM" || name == "RAND" || name == "CLOCK_TIMESTAMP";
 }
 
 // Whether the node itself, not one below it, has a value only beside a row.
@@ -28,8 +39,6 @@ bool needs_row(const Expr& expr) {
     case ExprKind::ScalarSubquery:
     case ExprKind::WindowFunction:
       return true;
-    case ExprKind::Function:
-      return may_read_clock(*expr.as<FunctionExpr>()->call);
     case ExprKind::Quantified: {
       const auto& quantified = *expr.as<QuantifiedExpr>();
       return std::holds_alternative<Box<SelectStmt>>(quantified.right) || !is_comparison(quantified.op);
@@ -41,7 +50,13 @@ bool needs_row(const Expr& expr) {
 
 }  // namespace
 
-bool expr_is_constant(const Expr& expr) { return !any_expr(expr, needs_row) && !find_instability(expr); }
+bool expr_is_constant(const Expr& expr) {
+  return !any_expr(expr, needs_row) && !any_expr(expr, may_read_clock) && !find_instability(expr);
+}
+
+bool expr_is_stable(const Expr& expr) {
+  return !any_expr(expr, needs_row) && !any_expr(expr, changes_with_call);
+}
 
 bool expr_contains_window_function(const Expr& expr) {
   switch (expr.kind()) {

@@ -15,6 +15,10 @@ namespace vorlane {
 // Whether it has one value for the whole statement, which can be worked out before any row is read.
 bool expr_is_constant(const Expr& expr);
 
+// The same for an expression that may also read the clock or the time zone: they stand still while a
+// statement runs, but not from one to the next.
+bool expr_is_stable(const Expr& expr);
+
 // Whether a window function must run before the expression can be evaluated. IN, BETWEEN, LIKE, COLLATE,
 // FILTER and subqueries are not looked into.
 bool expr_contains_window_function(const Expr& expr);

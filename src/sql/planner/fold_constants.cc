@@ -1,12 +1,25 @@
 #include "sql/planner/fold_constants.h"
 
+#include "sql/eval/membership.h"
 #include "sql/parser/walk.h"
 #include "sql/planner/expr_props.h"
 
 namespace vorlane {
 namespace {
 
+// Up to here it takes no longer to compare with every member than to look one up.
+constexpr size_t kShortList = 8;
+
 bool is_no_literal(const Expr& expr) { return expr.kind() != ExprKind::Literal; }
+
+void turn_list_into_set(Expr& expr) {
+  auto* list = expr.as<InListExpr>();
+  if (list == nullptr || list->list.size() <= kShortList || any_child(list->list, is_no_literal)) return;
+  std::vector<Value> values;
+  values.reserve(list->list.size());
+  for (const Expr& member : list->list) values.push_back(member.as<LiteralExpr>()->value);
+  expr = make_in_set(std::move(*list->operand), values, list->negated, Collation::Binary);
+}
 
 }  // namespace
 
@@ -14,10 +27,11 @@ void fold_constants(Expr& expr, const StatementContext& statement) {
   if (expr.kind() == ExprKind::Literal) return;
   for_each_child(expr, [&](Expr& child) { fold_constants(child, statement); });
 
+  turn_list_into_set(expr);
   // These mean more than their value: a collation, a type.
   const bool says_more = expr.kind() == ExprKind::Collate || expr.kind() == ExprKind::BoundColumn ||
                          expr.kind() == ExprKind::TypedNullRecord;
-  if (says_more || any_child(expr, is_no_literal) || !expr_is_constant(expr)) return;
+  if (says_more || any_child(expr, is_no_literal) || !expr_is_stable(expr)) return;
   if (auto value = try_constant(expr, statement)) expr = LiteralExpr{*std::move(value)};
 }
 

@@ -6,7 +6,7 @@
 namespace vorlane {
 
 // Works out whatever has one value for the whole statement, so that no row pays for it: `$1 * 2` becomes a
-// literal. What fails stays, and fails where a row asks for it.
+// literal, and a long IN list a set. What fails stays, and fails where a row asks for it.
 void fold_constants(Expr& expr, const StatementContext& statement);
 
 }  // namespace vorlane

@@ -167,7 +167,7 @@ class Workload {
       case 2:
       case 3: {
         std::string list = constant(kind);
-        while (!chance(3)) list += ", " + constant(kind);
+        while (!chance(7)) list += ", " + constant(kind);
         return column + (chance(4) ? " NOT" : "") + " IN (" + list + ")";
       }
       case 4:

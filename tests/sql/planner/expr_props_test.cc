@@ -22,6 +22,13 @@ TEST(ExprProps, Constants) {
     EXPECT_FALSE(expr_is_constant(parse_stored_expression(text))) << text;
 }
 
+TEST(ExprProps, StandStillWithinAStatement) {
+  for (const char* text : {"1 + 2", "now() - $1", "DATE('now')", "DATE($1)"})
+    EXPECT_TRUE(expr_is_stable(parse_stored_expression(text))) << text;
+  for (const char* text : {"a", "1 + random()", "clock_timestamp()", "(SELECT 1)"})
+    EXPECT_FALSE(expr_is_stable(parse_stored_expression(text))) << text;
+}
+
 TEST(ExprProps, WindowFunctions) {
   for (const char* text :
        {"row_number() OVER ()", "1 + row_number() OVER ()", "coalesce(a, row_number() OVER ())",
