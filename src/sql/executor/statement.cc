@@ -10,6 +10,7 @@
 #include "sql/executor/ddl/drop.h"
 #include "sql/executor/ddl/repair.h"
 #include "sql/executor/ddl/truncate.h"
+#include "sql/executor/ddl/view.h"
 #include "sql/executor/query.h"
 #include "sql/executor/write/delete.h"
 #include "sql/executor/write/insert.h"
@@ -72,8 +73,14 @@ class Dispatcher {
     refuse_subqueries(statement);
     return execute_delete(*txn_.writer(), catalog_, statement, context_);
   }
-  ExecutionResult operator()(const CreateViewStmt&) const { refuse("CREATE VIEW"); }
-  ExecutionResult operator()(const DropViewStmt&) const { refuse("DROP VIEW"); }
+  ExecutionResult operator()(const CreateViewStmt& statement) const {
+    execute_create_view(*txn_.writer(), catalog_, statement);
+    return {};
+  }
+  ExecutionResult operator()(const DropViewStmt& statement) const {
+    execute_drop_view(*txn_.writer(), catalog_, statement);
+    return {};
+  }
   ExecutionResult operator()(const CreateMatviewStmt&) const { refuse("CREATE MATERIALIZED VIEW"); }
   ExecutionResult operator()(const RefreshMatviewStmt&) const { refuse("REFRESH MATERIALIZED VIEW"); }
   ExecutionResult operator()(const DropMatviewStmt&) const { refuse("DROP MATERIALIZED VIEW"); }

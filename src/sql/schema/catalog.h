@@ -21,6 +21,8 @@ struct ViewDef {
   std::string name;
   std::string sql;
   std::vector<std::string> columns;
+
+  mutable Attachments attachments = {};  // what others derive from it, such as its parsed text
 };
 
 struct TriggerDef {

@@ -5,6 +5,7 @@
 #include "sql/executor/scan/select_from_table.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/rows.h"
+#include "sql/executor/select/view.h"
 #include "sql/parser/restrict.h"
 #include "sql/parser/walk.h"
 #include "sql/value/sql_error.h"
@@ -46,7 +47,10 @@ Relation execute_select(const QueryContext& context, const SelectStmt& select) {
   if (!select.joins.empty()) return select_from_relation(context, select, join_sources(context, select));
   if (select.from_subquery || context.ctes.find(ascii_lower(select.from)) != nullptr)
     return select_from_relation(context, select, load_source(context, select).relation);
-  if (context.catalog.find_view(select.from) != nullptr) refuse("views");
+  if (const auto view = context.catalog.find_view(select.from)) {
+    if (const auto merged = inline_view(context, *view, select)) return execute_select(context, *merged);
+    return select_from_relation(context, select, expand_view(context, *view));
+  }
 
   const TablePtr table = context.catalog.find_table(select.from);
   if (table == nullptr) throw SqlError(SqlError::TableNotFound, select.from);

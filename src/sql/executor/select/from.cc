@@ -4,6 +4,7 @@
 #include "sql/executor/join/join.h"
 #include "sql/executor/query.h"
 #include "sql/executor/scan/scan_table.h"
+#include "sql/executor/select/view.h"
 #include "sql/parser/restrict.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_columns.h"
@@ -25,7 +26,7 @@ Relation load_table(const QueryContext& context, const std::string& name) {
 
 Relation load_named(const QueryContext& context, const std::string& name) {
   if (const auto known = context.ctes.find(ascii_lower(name))) return *known;
-  if (context.catalog.find_view(name) != nullptr) refuse("views");
+  if (const auto view = context.catalog.find_view(name)) return expand_view(context, *view);
   return load_table(context, name);
 }
 
