@@ -8,6 +8,7 @@
 #include "sql/executor/row_evaluator.h"
 #include "sql/executor/select/projection.h"
 #include "sql/executor/sort/ordered_rows.h"
+#include "sql/executor/window/select_windows.h"
 #include "sql/parser/restrict.h"
 #include "sql/planner/expr_props.h"
 #include "sql/planner/output_columns.h"
@@ -139,6 +140,7 @@ Relation process_select_rows(std::vector<Row> rows, const SelectRowsContext& con
   if (!context.select.order_by.empty()) check_order_positions(context, scope);
   if (!context.where_applied && context.select.where_clause)
     filter_rows(rows, *context.select.where_clause, evaluate);
+  if (has_window_call(context.select)) return select_windows(std::move(rows), context, evaluate);
   if (is_grouped(context.select)) return select_groups(std::move(rows), context, evaluate);
   return PlainSelect(context, evaluate).run(std::move(rows));
 }

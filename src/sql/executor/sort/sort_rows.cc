@@ -129,6 +129,13 @@ bool SortValues::less(size_t a, size_t b) const noexcept {
   return false;
 }
 
+bool SortValues::equal(size_t a, size_t b, size_t begin, size_t end) const noexcept {
+  const auto values_a = of_row(a), values_b = of_row(b);
+  for (size_t i = begin; i < end; ++i)
+    if (compare_values_collated(keys_[i].collation, values_a[i], values_b[i]) != 0) return false;
+  return true;
+}
+
 std::vector<uint32_t> sorted_rows(const SortValues& values, uint64_t limit, const CancelFlag* cancel) {
   const auto less = [&](uint32_t a, uint32_t b) { return values.less(a, b); };
   std::vector<uint32_t> order;

@@ -23,6 +23,8 @@ struct SortKey {
       : descending(item.descending),
         nulls_first(item.nulls_first.value_or(!item.descending)),
         collation(collation) {}
+
+  bool operator==(const SortKey&) const = default;
 };
 
 // The values by which rows are sorted: for each row one for every key, computed once.
@@ -47,6 +49,8 @@ class SortValues {
 
   // Whether row a comes before row b.
   bool less(size_t a, size_t b) const noexcept;
+  // Whether the keys from `begin` to before `end` hold the two rows equal.
+  bool equal(size_t a, size_t b, size_t begin, size_t end) const noexcept;
 
  private:
   std::vector<SortKey> keys_;

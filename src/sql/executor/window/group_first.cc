@@ -1,0 +1,108 @@
+#include "sql/executor/window/group_first.h"
+
+#include <algorithm>
+
+#include "base/ascii.h"
+#include "base/cancel.h"
+#include "sql/executor/aggregate/aggregates.h"
+#include "sql/executor/aggregate/groups.h"
+#include "sql/parser/walk.h"
+#include "sql/planner/expr_props.h"
+#include "sql/value/compare.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+[[noreturn]] void refuse(const char* what) { throw SqlError(SqlError::Unsupported, what); }
+
+// HAVING may name a column of the select list; a column of the source comes before it.
+void replace_aliases(Expr& expr, const std::vector<SelectColumn>& columns, const ColumnScope& scope) {
+  const auto* name = expr.as<ColumnExpr>();
+  if (name == nullptr) {
+    for_each_child(expr, [&](Expr& child) { replace_aliases(child, columns, scope); });
+    return;
+  }
+  if (scope.find(name->name) != ColumnScope::kMissing) return;
+  const auto named = std::ranges::find_if(columns, [&](const SelectColumn& column) {
+    return column.alias && equals_ignore_case(*column.alias, name->name);
+  });
+  if (named != columns.end()) expr = Expr(named->expr);
+}
+
+class GroupFirst {
+ public:
+  GroupFirst(const std::vector<Row>& rows, const SelectRowsContext& context, const RowEvaluator& evaluate)
+      : rows_(rows), context_(context), select_(context.select), evaluate_(evaluate) {}
+
+  // The calls of HAVING come first: only a group that it lets pass needs the others.
+  void take_calls(SelectStmt& rest) {
+    if (select_.having) {
+      having_ = *select_.having;
+      replace_aliases(having_, select_.columns, evaluate_.scope);
+      take_calls(having_);
+      having_ = evaluate_.bind(std::move(having_));
+    }
+    having_calls_ = calls_.size();
+    for (SelectColumn& column : rest.columns) take_calls(column.expr);
+    for (OrderByItem& item : rest.order_by) take_calls(item.expr);
+    for (Expr& call : calls_) call = evaluate_.bind(std::move(call));
+  }
+
+  bool has_groups() const { return !calls_.empty() || !select_.group_by.empty() || select_.having; }
+
+  GroupRows run() const {
+    for (const SelectColumn& column : select_.columns)
+      if (column.kind != SelectColumn::Expression) refuse("SELECT * with GROUP BY");
+    const std::vector<Expr> keys = group_by_keys(select_.group_by, select_.columns, evaluate_);
+    if (std::ranges::any_of(keys, expr_contains_window_function)) refuse("window functions in GROUP BY");
+
+    const Groups groups = group_rows(rows_, keys, evaluate_);
+    GroupRows result{{}, context_.row_width + calls_.size()};
+    CancelTicker ticker(evaluate_.cancel());
+    for (size_t i = 0; i < groups.size(); ++i) {
+      ticker.tick();
+      if (auto row = group_row(groups[i])) result.rows.push_back(std::move(*row));
+    }
+    return result;
+  }
+
+ private:
+  void take_calls(Expr& expr) {
+    hoist_aggregate_calls(expr, calls_, static_cast<uint32_t>(context_.row_width), evaluate_.scope);
+  }
+
+  // Nothing when HAVING drops the group.
+  std::optional<Row> group_row(std::span<const uint32_t> group) const {
+    Row row = group.empty() ? Row() : rows_[group[0]];
+    row.resize(context_.row_width);
+    const auto compute = [&](const Expr& call) {
+      row.push_back(compute_aggregate(call, rows_, group, evaluate_));
+    };
+    const auto others = calls_.begin() + static_cast<ptrdiff_t>(having_calls_);
+    std::for_each(calls_.begin(), others, compute);
+    if (select_.having && !is_true(evaluate_(having_, row))) return std::nullopt;
+    std::for_each(others, calls_.end(), compute);
+    return row;
+  }
+
+  const std::vector<Row>& rows_;
+  const SelectRowsContext& context_;
+  const SelectStmt& select_;
+  const RowEvaluator& evaluate_;
+  Expr having_;
+  std::vector<Expr> calls_;
+  size_t having_calls_ = 0;
+};
+
+}  // namespace
+
+std::optional<GroupRows> group_first(const std::vector<Row>& rows, const SelectRowsContext& context,
+                                     SelectStmt& rest, const RowEvaluator& evaluate) {
+  GroupFirst groups(rows, context, evaluate);
+  groups.take_calls(rest);
+  if (!groups.has_groups()) return std::nullopt;
+  return groups.run();
+}
+
+}  // namespace vorlane

@@ -1,0 +1,101 @@
+#pragma once
+
+#include <algorithm>
+#include <span>
+#include <vector>
+
+#include "base/cancel.h"
+#include "sql/executor/sort/sort_rows.h"
+#include "sql/executor/window/frame.h"
+
+namespace vorlane {
+
+// Values in one piece: row after row, each of the same width. They are NULL at first.
+class ValueTable {
+ public:
+  ValueTable() = default;
+  ValueTable(size_t rows, size_t width) : width_(width), values_(rows * width) {}
+
+  size_t width() const noexcept { return width_; }
+  Value* operator[](size_t row) noexcept { return values_.data() + row * width_; }
+  const Value* operator[](size_t row) const noexcept { return values_.data() + row * width_; }
+
+ private:
+  size_t width_ = 0;
+  std::vector<Value> values_;
+};
+
+// What a window function reads and writes in one partition. Its rows are known by their positions in the
+// window's order, from 0.
+struct WindowPartition {
+  std::span<const uint32_t> rows;  // the number of the row at each position
+  const SortValues& keys;
+  size_t partition_keys;  // how many keys stand before those of ORDER BY
+  const ValueTable& arguments;
+  Collation collation;  // of the first argument
+  Frame frame;
+  ValueTable& results;
+  size_t column;  // of the results
+  CancelTicker& ticker;
+
+  size_t size() const noexcept { return rows.size(); }
+  const Value& argument(size_t position, size_t index = 0) const noexcept {
+    return arguments[rows[position]][index];
+  }
+  void set_result(size_t position, Value value) const noexcept {
+    results[rows[position]][column] = std::move(value);
+  }
+  bool has_order() const noexcept { return keys.keys().size() > partition_keys; }
+  bool are_peers(size_t a, size_t b) const noexcept {
+    return keys.equal(rows[a], rows[b], partition_keys, keys.keys().size());
+  }
+};
+
+// Neighbouring positions of a partition.
+struct Positions {
+  size_t begin = 0;
+  size_t end = 0;
+  bool operator==(const Positions&) const = default;
+};
+
+// The peers of one position after the other: those that ORDER BY holds equal to it.
+class PeerWalk {
+ public:
+  explicit PeerWalk(const WindowPartition& partition) : partition_(partition) {}
+
+  // Positions must not go back.
+  const Positions& at(size_t position) {
+    while (position >= peers_.end) {
+      peers_ = {peers_.end, peers_.end + 1};
+      while (peers_.end < partition_.size() && partition_.are_peers(peers_.end - 1, peers_.end)) ++peers_.end;
+    }
+    return peers_;
+  }
+
+ private:
+  const WindowPartition& partition_;
+  Positions peers_;
+};
+
+// The frame of one position after the other. Neither end of it ever moves back.
+class FrameWalk {
+ public:
+  explicit FrameWalk(const WindowPartition& partition) : partition_(partition), peers_(partition) {}
+
+  Positions at(size_t position) {
+    const Frame& frame = partition_.frame;
+    const Positions current = frame.by_peers ? peers_.at(position) : Positions{position, position + 1};
+    const size_t begin = clamp(static_cast<int64_t>(current.begin) + frame.start);
+    return {begin, std::max(begin, clamp(static_cast<int64_t>(current.end) + frame.end))};
+  }
+
+ private:
+  size_t clamp(int64_t position) const noexcept {
+    return static_cast<size_t>(std::clamp<int64_t>(position, 0, static_cast<int64_t>(partition_.size())));
+  }
+
+  const WindowPartition& partition_;
+  PeerWalk peers_;
+};
+
+}  // namespace vorlane
