@@ -104,6 +104,11 @@ Value json_to_value(const JsonValue& document, DataType type, const CancelFlag* 
   return Value::jsonb(bytes);
 }
 
+Value json_to_text(const JsonValue& document, const CancelFlag* cancel) {
+  if (document.kind() == JsonValue::String) return Value::text(document.string());
+  return Value::text(render_json_text(document, cancel));
+}
+
 JsonValue parse_json_operand(const Value& value, const CancelFlag* cancel) {
   if (value.tag() == ValueTag::Json) return parse_json_text(value.as_text(), cancel);
   if (value.tag() == ValueTag::Jsonb) return jsonb_to_json_value(value.as_bytes(), cancel);

@@ -16,6 +16,9 @@ JsonValue value_to_json(const Value& value, const CancelFlag* cancel = nullptr);
 // a text may, fail with `InvalidValue`.
 Value json_to_value(const JsonValue& document, DataType type, const CancelFlag* cancel = nullptr);
 
+// A document as TEXT: a string without its quotes, everything else as JSON.
+Value json_to_text(const JsonValue& document, const CancelFlag* cancel = nullptr);
+
 // The document of a JSON or JSONB value; any other one fails with `TypeMismatch`.
 JsonValue parse_json_operand(const Value& value, const CancelFlag* cancel = nullptr);
 

@@ -1,6 +1,5 @@
 #include "sql/json/document.h"
 
-#include "json/write.h"
 #include "sql/json/convert.h"
 #include "sql/json/jsonb.h"
 #include "sql/json/jsonb_lookup.h"
@@ -13,12 +12,6 @@ template <class Found>
 std::optional<JsonPart> part_of(const Found& found) {
   if (!found) return std::nullopt;
   return JsonPart(*found);
-}
-
-Value tree_to_text(const JsonValue& tree, const CancelFlag* cancel) {
-  if (tree.is_null()) return Value();
-  if (tree.kind() == JsonValue::String) return Value::text(tree.string());
-  return Value::text(render_json_text(tree, cancel));
 }
 
 }  // namespace
@@ -60,7 +53,7 @@ Value JsonPart::to_value(DataType type, const CancelFlag* cancel) const {
 }
 
 Value JsonPart::to_text(const CancelFlag* cancel) const {
-  if (tree_ != nullptr) return tree_to_text(*tree_, cancel);
+  if (tree_ != nullptr) return tree_->is_null() ? Value() : json_to_text(*tree_, cancel);
   if (node_.type == JsonbType::Null) return Value();
   if (node_.type == JsonbType::String) return Value::text(jsonb_string(node_));
   return Value::text(jsonb_to_text(node_.bytes, cancel));

@@ -5,6 +5,7 @@
 #include "sql/executor/scan/select_from_table.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/rows.h"
+#include "sql/executor/select/table_functions.h"
 #include "sql/executor/select/view.h"
 #include "sql/parser/restrict.h"
 #include "sql/parser/walk.h"
@@ -35,6 +36,12 @@ Relation select_from_relation(const QueryContext& context, const SelectStmt& sel
                                                       .row_width = source.columns.size()});
 }
 
+// Whether FROM names rows that somebody makes, and neither a view nor a table.
+bool reads_made_rows(const QueryContext& context, const SelectStmt& select) {
+  return select.from_subquery || select.from_json_table || is_table_function(select.from, select.from_args) ||
+         context.ctes.find(ascii_lower(select.from)) != nullptr;
+}
+
 }  // namespace
 
 // The first source that applies makes the rows: a table function, derived tables, a system table, a view, the
@@ -43,9 +50,8 @@ Relation execute_select(const QueryContext& context, const SelectStmt& select) {
   if (stack_is_low()) throw SqlError(SqlError::Plan, "recursion limit exceeded");
   if (contains_subquery(select)) refuse("subqueries");
   if (select.from.empty()) return select_without_from(select, context.statement);
-  if (select.from_args || select.from_json_table) refuse("table functions");
   if (!select.joins.empty()) return select_from_relation(context, select, join_sources(context, select));
-  if (select.from_subquery || context.ctes.find(ascii_lower(select.from)) != nullptr)
+  if (reads_made_rows(context, select))
     return select_from_relation(context, select, load_source(context, select).relation);
   if (const auto view = context.catalog.find_view(select.from)) {
     if (const auto merged = inline_view(context, *view, select)) return execute_select(context, *merged);

@@ -1,9 +1,14 @@
 #include "sql/executor/select/from.h"
 
+#include <fmt/format.h>
+
 #include "base/ascii.h"
+#include "sql/eval/eval.h"
 #include "sql/executor/join/join.h"
 #include "sql/executor/query.h"
 #include "sql/executor/scan/scan_table.h"
+#include "sql/executor/select/json_table.h"
+#include "sql/executor/select/table_functions.h"
 #include "sql/executor/select/view.h"
 #include "sql/parser/restrict.h"
 #include "sql/planner/output_columns.h"
@@ -48,21 +53,38 @@ Relation qualified(SourceRelation source) {
 }
 
 Relation load_joined(const QueryContext& context, const JoinClause& join) {
-  if (join.table.args) refuse("table functions");
   if (join.subquery && join.subquery->lateral) refuse("LATERAL");
   const DerivedTable* derived = join.subquery ? &*join.subquery : nullptr;
   return qualified(load_item(context, join.table.name, join.table.alias, derived));
 }
 
+void refuse_joined_functions(const std::vector<JoinClause>& joins) {
+  for (const JoinClause& join : joins)
+    if (join.table.args)
+      throw SqlError(SqlError::Unsupported,
+                     fmt::format("table function on the right side of JOIN: {}", join.table.name));
+}
+
+Relation load_json_table(const QueryContext& context, const JsonTableSpec& spec) {
+  const Value document = eval_constant(spec.source, context.statement);
+  return {json_table_columns(spec.columns), json_table_rows(spec, document, context.cancel())};
+}
+
 }  // namespace
 
 SourceRelation load_source(const QueryContext& context, const SelectStmt& select) {
+  const std::string qualifier = ascii_lower(select.from_alias.value_or(select.from));
+  if (select.from_json_table)
+    return {qualifier, qualifier, load_json_table(context, *select.from_json_table)};
+  if (is_table_function(select.from, select.from_args))
+    return {qualifier, qualifier, call_table_function(context, select.from, *select.from_args)};
   const DerivedTable* derived = select.from_subquery ? &*select.from_subquery : nullptr;
   if (derived != nullptr && derived->lateral) refuse("LATERAL is not allowed as the first FROM item");
   return load_item(context, select.from, select.from_alias, derived);
 }
 
 Relation join_sources(const QueryContext& context, const SelectStmt& select) {
+  refuse_joined_functions(select.joins);
   Relation joined = qualified(load_source(context, select));
   for (const JoinClause& join : select.joins) {
     if (join.on_clause && expr_has_subquery(*join.on_clause)) refuse("subqueries in a JOIN condition");

@@ -1,0 +1,175 @@
+#include "sql/executor/select/table_functions.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/ascii.h"
+#include "base/cancel.h"
+#include "sql/eval/eval.h"
+#include "sql/executor/select/populate.h"
+#include "sql/json/convert.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+[[noreturn]] void fail(std::string_view message) { throw SqlError(SqlError::InvalidValue, message); }
+
+// --- The parts of a document.
+
+// A function that makes a row of each member of an object or of each element of an array.
+struct JsonFunction {
+  enum Output : uint8_t { Nothing, AsText, AsJson };
+
+  std::string_view name;  // behind JSON_ or JSONB_
+  JsonValue::Kind input;
+  bool has_key;
+  Output output;
+};
+
+constexpr JsonFunction kJsonFunctions[] = {
+    {"EACH", JsonValue::Object, true, JsonFunction::AsJson},
+    {"EACH_TEXT", JsonValue::Object, true, JsonFunction::AsText},
+    {"OBJECT_KEYS", JsonValue::Object, true, JsonFunction::Nothing},
+    {"ARRAY_ELEMENTS", JsonValue::Array, false, JsonFunction::AsJson},
+    {"ARRAY_ELEMENTS_TEXT", JsonValue::Array, false, JsonFunction::AsText},
+};
+
+// One of them as it was called: what stands in its rows follows the name, not the argument.
+class JsonCall {
+ public:
+  // Nothing when the name is none of them.
+  static std::optional<JsonCall> find(const std::string& name) {
+    const bool is_jsonb = starts_with_ignore_case(name, "JSONB_");
+    if (!is_jsonb && !starts_with_ignore_case(name, "JSON_")) return std::nullopt;
+    const std::string_view rest = std::string_view(name).substr(is_jsonb ? 6 : 5);
+    const auto function = std::ranges::find_if(
+        kJsonFunctions, [&](const JsonFunction& known) { return equals_ignore_case(known.name, rest); });
+    if (function == std::end(kJsonFunctions)) return std::nullopt;
+    return JsonCall(name, *function, is_jsonb ? ValueTag::Jsonb : ValueTag::Json);
+  }
+
+  std::vector<SourceColumn> columns() const {
+    std::vector<SourceColumn> columns;
+    if (function_.has_key) columns.push_back({"key", ValueTag::Text});
+    if (function_.output != JsonFunction::Nothing)
+      columns.push_back({"value", function_.output == JsonFunction::AsText ? ValueTag::Text : type_});
+    return columns;
+  }
+
+  std::vector<Row> run(std::span<const Value> args, const CancelFlag* cancel) const {
+    poll_cancel(cancel);
+    if (args.size() != 1) fail(fmt::format("{} requires 1 argument", name_));
+    if (args[0].is_null()) return {};
+    const JsonValue document = parse_json_operand(args[0], cancel);
+    if (document.kind() != function_.input)
+      fail(fmt::format("{} requires JSON {}", name_,
+                       function_.input == JsonValue::Object ? "object" : "array"));
+    return function_.input == JsonValue::Object ? member_rows(document.object(), cancel)
+                                                : element_rows(document.array(), cancel);
+  }
+
+ private:
+  JsonCall(const std::string& name, const JsonFunction& function, ValueTag type)
+      : name_(name), function_(function), type_(type) {}
+
+  std::vector<Row> member_rows(const JsonObject& object, const CancelFlag* cancel) const {
+    std::vector<Row> rows;
+    rows.reserve(object.size());
+    CancelTicker ticker(cancel);
+    for (const JsonMember& member : object) {
+      ticker.tick();
+      Row& row = rows.emplace_back(1, Value::text(member.key));
+      if (function_.output != JsonFunction::Nothing) row.push_back(to_value(member.value, cancel));
+    }
+    return rows;
+  }
+
+  std::vector<Row> element_rows(const JsonArray& array, const CancelFlag* cancel) const {
+    std::vector<Row> rows;
+    rows.reserve(array.size());
+    CancelTicker ticker(cancel);
+    for (const JsonValue& element : array) {
+      ticker.tick();
+      rows.emplace_back(1, to_value(element, cancel));
+    }
+    return rows;
+  }
+
+  Value to_value(const JsonValue& item, const CancelFlag* cancel) const {
+    return function_.output == JsonFunction::AsText ? json_to_text(item, cancel)
+                                                    : json_to_value(item, type_, cancel);
+  }
+
+  const std::string& name_;
+  const JsonFunction& function_;
+  ValueTag type_;
+};
+
+// --- Rows of a table.
+
+struct PopulateFunction {
+  std::string_view name;
+  std::vector<Row> (*make_rows)(const TableSchema& table, const Value& document, const CancelFlag* cancel);
+};
+
+constexpr PopulateFunction kPopulateFunctions[] = {
+    {"JSONB_POPULATE_RECORD", populate_record},
+    {"JSONB_POPULATE_RECORDSET", populate_recordset},
+};
+
+const PopulateFunction* find_populate_function(std::string_view name) {
+  for (const PopulateFunction& function : kPopulateFunctions)
+    if (equals_ignore_case(function.name, name)) return &function;
+  return nullptr;
+}
+
+// The table whose rows a call makes: its first argument is NULL::table.
+TablePtr find_row_type(const Catalog& catalog, const PopulateFunction& function, std::span<const Expr> args) {
+  if (args.size() != 2) fail(fmt::format("{} requires 2 arguments: NULL::table_type, jsonb", function.name));
+  const auto* record = args[0].as<TypedNullRecordExpr>();
+  if (record == nullptr) fail(fmt::format("{}: first argument must be NULL::table_type", function.name));
+  TablePtr table = catalog.find_table(record->type_name);
+  if (table == nullptr)
+    throw SqlError(SqlError::TableNotFound,
+                   fmt::format("row type '{}' (used in {})", record->type_name.view(), function.name));
+  return table;
+}
+
+std::vector<SourceColumn> record_columns(const TableSchema& table) {
+  std::vector<SourceColumn> columns;
+  for (const TableColumn& column : table.columns) columns.push_back({column.name, column.data_type});
+  return columns;
+}
+
+}  // namespace
+
+bool is_table_function(const std::string& name, const std::optional<std::vector<Expr>>& args) {
+  return args && (!args->empty() || JsonCall::find(name) || find_populate_function(name) != nullptr);
+}
+
+std::optional<std::vector<SourceColumn>> table_function_columns(const Catalog& catalog,
+                                                                const std::string& name,
+                                                                std::span<const Expr> args) {
+  if (const auto* populate = find_populate_function(name))
+    return record_columns(*find_row_type(catalog, *populate, args));
+  if (const auto call = JsonCall::find(name)) return call->columns();
+  return std::nullopt;
+}
+
+Relation call_table_function(const QueryContext& context, const std::string& name,
+                             std::span<const Expr> args) {
+  if (const auto* populate = find_populate_function(name)) {
+    const TablePtr table = find_row_type(context.catalog, *populate, args);
+    const Value document = eval_constant(args[1], context.statement);
+    return {record_columns(*table), populate->make_rows(*table, document, context.cancel())};
+  }
+  const auto call = JsonCall::find(name);
+  if (!call) throw SqlError(SqlError::Unsupported, fmt::format("table function: {}", name));
+  std::vector<Value> values;
+  for (const Expr& arg : args) values.push_back(eval_constant(arg, context.statement));
+  return {call->columns(), call->run(values, context.cancel())};
+}
+
+}  // namespace vorlane

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "sql/executor/query_context.h"
+#include "sql/parser/expr.h"
+#include "sql/planner/relation.h"
+
+namespace vorlane {
+
+// Whether a name in FROM, with its arguments if it has a list of them, means a function. An unknown name with
+// an empty list means a table.
+bool is_table_function(const std::string& name, const std::optional<std::vector<Expr>>& args);
+
+// The columns of a call, found without evaluating it. Nothing for an unknown function.
+std::optional<std::vector<SourceColumn>> table_function_columns(const Catalog& catalog,
+                                                                const std::string& name,
+                                                                std::span<const Expr> args);
+
+// Calls a function in FROM: the members, keys or elements of a document, or its objects as rows of a table.
+// The arguments see no row.
+Relation call_table_function(const QueryContext& context, const std::string& name,
+                             std::span<const Expr> args);
+
+}  // namespace vorlane
