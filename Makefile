@@ -2,7 +2,7 @@
 PYTHON := /usr/bin/python3
 JOBS ?= $(shell nproc)
 
-.PHONY: run test build bench check asan format packages clean
+.PHONY: run test build bench check asan fuzz format packages clean
 .DEFAULT_GOAL := build
 
 packages:
@@ -30,8 +30,16 @@ asan: packages
 	@cmake --build --preset asan -j $(JOBS)
 	@ctest --preset asan -j $(JOBS)
 
+# Needs clang. `make fuzz FUZZ=parser SECONDS=600` runs tests/fuzz/parser_fuzz.cc for ten minutes.
+fuzz: FUZZ ?= parser
+fuzz: SECONDS ?= 60
+fuzz:
+	@cmake --preset fuzz >/dev/null
+	@cmake --build --preset fuzz -j $(JOBS) --target $(FUZZ)_fuzz
+	@build-fuzz/$(FUZZ)_fuzz -artifact_prefix=build-fuzz/ -max_total_time=$(SECONDS)
+
 format:
 	@git ls-files -co --exclude-standard '*.h' '*.cc' | xargs clang-format -i
 
 clean:
-	@rm -rf build build-asan
+	@rm -rf build build-asan build-fuzz

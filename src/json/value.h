@@ -22,7 +22,12 @@ using JsonArray = std::vector<JsonValue>;
 // The members of a JSON object in ascending order of their keys' bytes, each key once.
 class JsonObject {
  public:
-  JsonObject() = default;
+  inline JsonObject() noexcept;
+  inline JsonObject(const JsonObject& other);
+  inline JsonObject(JsonObject&& other) noexcept;
+  inline JsonObject& operator=(const JsonObject& other);
+  inline JsonObject& operator=(JsonObject&& other) noexcept;
+  inline ~JsonObject();
 
   // Takes members in any order; of those with the same key the last one stays. The list copies its members:
   // what is large is better moved in with `set`.
@@ -148,6 +153,14 @@ struct JsonMember {
 };
 
 static_assert(sizeof(JsonValue) == 32);
+
+// Here, where a member is a complete type.
+inline JsonObject::JsonObject() noexcept = default;
+inline JsonObject::JsonObject(const JsonObject& other) = default;
+inline JsonObject::JsonObject(JsonObject&& other) noexcept = default;
+inline JsonObject& JsonObject::operator=(const JsonObject& other) = default;
+inline JsonObject& JsonObject::operator=(JsonObject&& other) noexcept = default;
+inline JsonObject::~JsonObject() = default;
 
 inline bool JsonObject::empty() const noexcept { return members_.empty(); }
 inline size_t JsonObject::size() const noexcept { return members_.size(); }

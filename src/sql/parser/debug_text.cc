@@ -61,10 +61,6 @@ class DebugWriter {
     else
       out_ += '-';
   }
-  template <class First, class Second>
-  void write(const std::pair<First, Second>& pair) {
-    node("", pair.first, pair.second);
-  }
   template <class... Types>
   void write(const std::variant<Types...>& value) {
     std::visit([this](const auto& chosen) { write(chosen); }, value);
@@ -167,6 +163,7 @@ class DebugWriter {
   }
   void write(const LikeExpr& x) { node(x.negated ? "NotLike" : "Like", x.operand, x.pattern, x.escape); }
   void write(const CaseExpr& x) { node("Case", x.operand, x.branches, x.else_result); }
+  void write(const CaseBranch& x) { node("", x.condition, x.result); }
   void write(const CoalesceExpr& x) { node("Coalesce", x.operands); }
   void write(const CastExpr& x) { node("Cast", x.operand, x.data_type); }
   void write(const ParameterExpr& x) { out_.append("$").append(std::to_string(x.number)); }

@@ -19,6 +19,7 @@
 namespace vorlane {
 
 struct Expr;
+struct CaseBranch;
 struct FunctionCall;
 struct WindowCall;
 struct SelectStmt;
@@ -171,9 +172,9 @@ struct LikeExpr {
 };
 
 struct CaseExpr {
-  Box<Expr> operand;                            // empty when the conditions stand for themselves
-  std::vector<std::pair<Expr, Expr>> branches;  // condition or compared value, result
-  Box<Expr> else_result;                        // may be empty
+  Box<Expr> operand;  // empty when the conditions stand for themselves
+  std::vector<CaseBranch> branches;
+  Box<Expr> else_result;  // may be empty
   bool operator==(const CaseExpr&) const = default;
 };
 
@@ -295,6 +296,12 @@ struct Expr {
 };
 
 static_assert(sizeof(Expr) <= 64);
+
+struct CaseBranch {
+  Expr condition;  // or the value that the operand is compared with
+  Expr result;
+  bool operator==(const CaseBranch&) const = default;
+};
 
 struct ScalarFunction;  // sql/eval/functions.h
 

@@ -272,7 +272,7 @@ class CallParser {
 
   static Expr choice(Expr condition, Expr result, Expr otherwise) {
     CaseExpr made;
-    made.branches.emplace_back(std::move(condition), std::move(result));
+    made.branches.push_back({std::move(condition), std::move(result)});
     made.else_result = boxed(std::move(otherwise));
     return made;
   }

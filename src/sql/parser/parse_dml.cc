@@ -210,10 +210,15 @@ class InsertParser {
 
   std::vector<std::vector<Expr>> parse_rows() {
     std::vector<std::vector<Expr>> rows;
+    size_t width = 0;  // of the last row, which the next one will have too
     do {
+      std::vector<Expr>& row = rows.emplace_back();
+      row.reserve(width);
       parser_.expect('(');
-      rows.push_back(parse_expr_list(parser_));
+      do row.push_back(parse_expr(parser_));
+      while (parser_.accept(','));
       parser_.expect(')');
+      width = row.size();
     } while (parser_.accept(','));
     if (parser_.accept(K::Order, K::By)) {
       skip_clause(parser_);

@@ -269,7 +269,7 @@ Expr ExprParser::parse_case() {
     parser_.expect(K::When);
     Expr condition = parse_expr(parser_);
     parser_.expect(K::Then);
-    result.branches.emplace_back(std::move(condition), parse_expr(parser_));
+    result.branches.push_back({std::move(condition), parse_expr(parser_)});
   } while (parser_.at(K::When));
   if (parser_.accept(K::Else)) result.else_result = boxed(parse_expr(parser_));
   parser_.expect(K::End);

@@ -47,8 +47,6 @@ struct Walk {
       for (auto& item : thing)
         if (one(item)) return true;
       return false;
-    } else if constexpr (requires { thing.first; }) {
-      return any(thing.first, thing.second);
     } else if constexpr (requires { *thing; }) {
       return thing && one(*thing);
     } else {
@@ -97,6 +95,8 @@ struct Walk {
       return any(x.operand, x.pattern, x.escape);
     else if constexpr (is_any_of<T, CaseExpr>)
       return any(x.operand, x.branches, x.else_result);
+    else if constexpr (is_any_of<T, CaseBranch>)
+      return any(x.condition, x.result);
     else if constexpr (is_any_of<T, CoalesceExpr>)
       return any(x.operands);
     else if constexpr (is_any_of<T, ArrayLiteralExpr>)
