@@ -19,11 +19,11 @@ PathItem PathItem::make(JsonValue scalar) {
 }
 
 PathItem PathItem::make(const JsonPathDatetime& datetime) {
-  return PathItem(nullptr, std::make_shared<MadeValue>(datetime, sizeof(MadeValue)));
+  return PathItem(nullptr, std::make_shared<MadeValue>(MadeValue{datetime, sizeof(MadeValue)}));
 }
 
 PathItem PathItem::make_document(JsonValue document, size_t size) {
-  auto made = std::make_shared<MadeValue>(std::move(document), size);
+  auto made = std::make_shared<MadeValue>(MadeValue{std::move(document), size});
   const JsonValue* json = std::get_if<JsonValue>(&made->content);
   return PathItem(json, std::move(made));
 }

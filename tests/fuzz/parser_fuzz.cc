@@ -21,11 +21,13 @@ static void check_rendering(const std::string& sql) {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const std::string sql(reinterpret_cast<const char*>(data), size);
+  Statement statement;
   try {
-    debug_text(parse_sql(sql, TextOrigin::User));
+    statement = parse_sql(sql, TextOrigin::User);
   } catch (const SqlError&) {
     return 0;
   }
-  check_rendering(sql);
+  debug_text(statement);
+  if (statement.as<CommitStmt>() == nullptr) check_rendering(sql);  // END would end the body
   return 0;
 }

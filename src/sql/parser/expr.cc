@@ -28,7 +28,7 @@ Expr::Expr(Expr&& other) noexcept = default;
 Expr& Expr::operator=(const Expr& other) = default;
 Expr& Expr::operator=(Expr&& other) noexcept = default;
 Expr::~Expr() = default;
-bool Expr::operator==(const Expr& other) const = default;
+bool Expr::operator==(const Expr& other) const { return node == other.node; }
 
 Box<Expr> boxed(Expr expr) { return Box<Expr>(new Expr(std::move(expr))); }
 

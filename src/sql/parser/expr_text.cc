@@ -2,40 +2,10 @@
 
 #include <string_view>
 
-#include "sql/datetime/text.h"
-#include "sql/json/jsonb.h"
-#include "sql/value/real_text.h"
+#include "sql/value/value_text.h"
 
 namespace vorlane {
 namespace {
-
-std::string literal_text(const Value& value) {
-  switch (value.tag()) {
-    case ValueTag::Null:
-      return "NULL";
-    case ValueTag::Integer:
-      return std::to_string(value.as_integer());
-    case ValueTag::Real:
-      return format_real(value.as_real());
-    case ValueTag::Boolean:
-      return value.as_boolean() ? "TRUE" : "FALSE";
-    case ValueTag::Time:
-      return format_time_of_day(value.as_time());
-    case ValueTag::Date:
-      return format_date(value.as_date());
-    case ValueTag::Timestamp:
-      return format_timestamp(value.as_timestamp());
-    case ValueTag::Interval:
-      return format_interval(value.as_interval());
-    case ValueTag::Text:
-    case ValueTag::Json:
-      return value.as_text().str();
-    case ValueTag::Jsonb:
-      return jsonb_to_text(value.as_bytes());
-    default:
-      return "?";  // the parser makes no literal of another type
-  }
-}
 
 void write(const Expr& expr, std::string& out);
 
@@ -68,7 +38,7 @@ void write(const Expr& expr, std::string& out) {
   } else if (const auto* qualified = expr.as<QualifiedColumnExpr>()) {
     out.append(qualified->table).append(".").append(qualified->column);
   } else if (const auto* literal = expr.as<LiteralExpr>()) {
-    out += literal_text(literal->value);
+    out += value_to_display(literal->value);
   } else if (const auto* operation = expr.as<BinaryExpr>()) {
     write(*operation->left, out);
     out.append(" ").append(operator_sql(operation->op)).append(" ");

@@ -7,6 +7,7 @@
 #include "base/ascii.h"
 #include "base/utf8.h"
 #include "sql/parser/walk.h"
+#include "sql_json_path/parser.h"
 
 namespace vorlane {
 namespace {
@@ -165,8 +166,23 @@ bool function_uses_session_time_zone(std::string_view name, std::span<const Expr
   return is_one_of(name, kByPath) && jsonpath_arg_depends_on_time_zone(args.size() < 2 ? nullptr : &args[1]);
 }
 
-// No path is looked into: each may hold a date without a zone.
-bool jsonpath_arg_depends_on_time_zone(const Expr*) { return true; }
+// A path that is computed, or that is none, may depend on anything.
+bool jsonpath_arg_depends_on_time_zone(const Expr* path) {
+  while (path != nullptr) {
+    const auto* collate = path->as<CollateExpr>();
+    const auto* cast = path->as<CastExpr>();
+    if (collate != nullptr)
+      path = &*collate->operand;
+    else if (cast != nullptr && cast->data_type.tag == ValueTag::Text)
+      path = &*cast->operand;
+    else
+      break;
+  }
+  const Text* text = path != nullptr ? text_literal(*path) : nullptr;
+  if (text == nullptr) return true;
+  const auto parsed = parse_json_path(*text);
+  return !parsed || depends_on_time_zone(*parsed);
+}
 
 std::optional<DataType> static_type(const Expr& expr) {
   if (const auto* literal = expr.as<LiteralExpr>()) return literal->value.data_type();
