@@ -9,6 +9,7 @@
 #include "sql/executor/select/view.h"
 #include "sql/parser/restrict.h"
 #include "sql/parser/walk.h"
+#include "sql/schema/system_tables.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -39,7 +40,8 @@ Relation select_from_relation(const QueryContext& context, const SelectStmt& sel
 // Whether FROM names rows that somebody makes, and neither a view nor a table.
 bool reads_made_rows(const QueryContext& context, const SelectStmt& select) {
   return select.from_subquery || select.from_json_table || is_table_function(select.from, select.from_args) ||
-         context.ctes.find(ascii_lower(select.from)) != nullptr;
+         context.ctes.find(ascii_lower(select.from)) != nullptr ||
+         find_system_table(context.catalog, select.from) != nullptr;
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "sql/parser/restrict.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_columns.h"
+#include "sql/schema/system_tables.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -29,8 +30,17 @@ Relation load_table(const QueryContext& context, const std::string& name) {
   return relation;
 }
 
+Relation load_system_table(const QueryContext& context, const SystemTable& table) {
+  Relation relation;
+  for (const std::string_view column : table.columns) relation.columns.push_back({std::string(column), {}});
+  relation.rows = table.make_rows(context.catalog, context.cancel());
+  return relation;
+}
+
 Relation load_named(const QueryContext& context, const std::string& name) {
   if (const auto known = context.ctes.find(ascii_lower(name))) return *known;
+  if (const SystemTable* table = find_system_table(context.catalog, name))
+    return load_system_table(context, *table);
   if (const auto view = context.catalog.find_view(name)) return expand_view(context, *view);
   return load_table(context, name);
 }
