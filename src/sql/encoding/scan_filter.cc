@@ -25,6 +25,7 @@ bool compares(const SlotContent& cell, BinOp op, const Value& constant) {
   if (cell.tag == stored_tag(constant.tag())) {
     switch (cell.tag) {
       case StoredTag::Integer:
+        if (cell.size != sizeof(int64_t)) break;
         return ordering_satisfies(op, load_le<int64_t>(cell.payload().data()) <=> constant.as_integer());
       case StoredTag::Text:
       case StoredTag::Json:
