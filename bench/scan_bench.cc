@@ -132,10 +132,13 @@ void run_sqlite(benchmark::State& state, const char* sql) {
 }
 
 constexpr const char* kLookup = "SELECT * FROM t WHERE id = $1";
+constexpr const char* kColumns = "SELECT name, id FROM t";
 constexpr const char* kFilter = "SELECT id, name FROM t WHERE amount > 990";
 constexpr const char* kFilters = "SELECT id, name FROM t WHERE amount > 900 AND price < 2.5";
 constexpr const char* kComputed = "SELECT id, name FROM t WHERE amount % 100 = 7";
 
+BENCHMARK_CAPTURE(run_ours, columns, kColumns)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(run_sqlite, columns, kColumns)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(run_ours, lookup, kLookup);
 BENCHMARK_CAPTURE(run_sqlite, lookup, kLookup);
 BENCHMARK_CAPTURE(run_ours, filter, kFilter)->Unit(benchmark::kMillisecond);

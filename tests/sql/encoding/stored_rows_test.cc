@@ -4,9 +4,9 @@
 
 #include "base/cancel.h"
 #include "base/storage_error.h"
+#include "sql/encoding/decode_plan.h"
 #include "sql/encoding/missing_column.h"
-#include "sql/encoding/row_reader.h"
-#include "sql/encoding/row_shape.h"
+#include "sql/encoding/stored_column.h"
 #include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
 #include "support/changing_table.h"
@@ -32,12 +32,6 @@ std::vector<ColumnPosition> some_columns(RandomValues& random, const TableSchema
   for (ColumnPosition& column : columns)
     column = static_cast<ColumnPosition>(random.below(table.columns.size()));
   return columns;
-}
-
-Row select(const Row& row, const std::vector<ColumnPosition>& columns) {
-  Row selected;
-  for (const ColumnPosition column : columns) selected.push_back(row[column]);
-  return selected;
 }
 
 Value read_alone(const TableSchema& table, const TableColumn& column, const ChangingTable::Entry& entry) {
@@ -72,14 +66,17 @@ void check_readers(RandomValues& random, const ChangingTable& table, const Chang
   rest.decode_row(entry.key, entry.row, values, kStatement);
   expect_identical(values, expected);
 
-  // As output rows, some columns twice.
-  const std::vector<ColumnPosition> outputs = some_columns(random, schema);
-  std::vector<Expr> exprs;
-  for (const ColumnPosition column : outputs) exprs.push_back(ColumnExpr{schema.columns[column].name});
-  Row buffer;
-  const ScanRowShape shape(schema, std::move(exprs));
-  expect_identical(shape.decode_stored_row(entry.key, entry.row, buffer, kStatement),
-                   select(expected, outputs));
+  // Into an output row with some columns in another order.
+  std::vector<DecodeTarget> outputs;
+  for (const ColumnPosition column : all)
+    if (!schema.columns[column].is_virtual() && random.below(2) == 0) outputs.push_back({column, 0});
+  Row selected(outputs.size()), expected_selection(outputs.size());
+  for (size_t i = 0; i < outputs.size(); ++i) {
+    outputs[i].place = static_cast<uint32_t>((i + 1) % outputs.size());
+    expected_selection[outputs[i].place] = expected[outputs[i].column];
+  }
+  ColumnDecoder(schema, outputs).decode(entry.key, entry.row, selected, kStatement);
+  expect_identical(selected, expected_selection);
 }
 
 TEST(StoredRows, ReadAlikeWhateverTheColumnsWere) {

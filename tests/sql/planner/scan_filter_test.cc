@@ -141,6 +141,7 @@ TEST(ScanFilter, TakesOnlyWhatTheBytesCanTell) {
   // A whole WHERE may say more: here constants are worked out and names qualified.
   for (const auto& [where, filters] : {std::pair{"t.x = 1 + 1 AND id > -$1 AND name = 'a'", 3u},
                                        {"doc @> CAST('{}' AS JSONB) AND x = 1", 2u},
+                                       {"d < CURRENT_DATE AND x = 1", 2u},
                                        {"x + 1 = 5", 1u},
                                        {"x + 1 = 5 AND id = 1", 0u},
                                        {"x = 1 AND loose = 'a'", 0u}}) {

@@ -18,11 +18,11 @@ struct TableRead {
   bool first_by_key = false;                           // the limit means the first by primary key
 };
 
-// Calls `visit(key, row)` for each row that satisfies the WHERE: its key in the table's tree and a Row as
-// wide as the table, which may be moved away. The tree must not change meanwhile.
+// Calls `visit(found, row)` for each row that satisfies the WHERE: where it is stored, and a Row as wide as
+// the table, which may be moved away. The tree must not change meanwhile.
 template <class Visit>
-void scan_table(Txn& txn, const TableSchema& table, TableRead read, const StatementContext& statement,
-                Visit&& visit) {
+void scan_stored_rows(Txn& txn, const TableSchema& table, TableRead read, const StatementContext& statement,
+                      Visit&& visit) {
   AccessPath path = plan_table_access(table, read.where, statement);
   if (read.first_by_key && !follows_key_order(path, table)) read.limit = UINT64_MAX;
   PathRows rows(txn, table, std::move(path));
@@ -33,9 +33,17 @@ void scan_table(Txn& txn, const TableSchema& table, TableRead read, const Statem
   Row row;
   for (uint64_t count = 0; count < read.limit && rows.next();) {
     if (!reader.read(rows.key(), rows.row(), row, statement)) continue;
-    visit(rows.key(), row);
+    visit(std::as_const(rows), row);
     ++count;
   }
+}
+
+// The same with the row's key in the table's tree: `visit(key, row)`.
+template <class Visit>
+void scan_table(Txn& txn, const TableSchema& table, TableRead read, const StatementContext& statement,
+                Visit&& visit) {
+  scan_stored_rows(txn, table, std::move(read), statement,
+                   [&](const PathRows& found, Row& row) { visit(found.key(), row); });
 }
 
 }  // namespace vorlane

@@ -6,6 +6,7 @@
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/rows.h"
 #include "sql/parser/restrict.h"
+#include "sql/planner/output_columns.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
 
@@ -85,10 +86,51 @@ class BlockRows {
   std::optional<std::vector<SourceColumn>> narrow_columns_;  // once the rows are narrow
 };
 
+// Where the output columns come from, when the block makes one row of each row that it reads, and of nothing
+// but stored columns, each once.
+std::optional<std::vector<DecodeTarget>> plain_outputs(const SelectStmt& select, const TableSchema& table) {
+  if (!select.order_by.empty() || !keeps_rows_apart(select)) return std::nullopt;
+  std::vector<DecodeTarget> outputs;
+  std::vector<bool> is_used(table.columns.size());
+  const auto append = [&](uint32_t position) {
+    if (position >= table.columns.size() || table.columns[position].is_virtual() || is_used[position])
+      return false;
+    is_used[position] = true;
+    outputs.push_back({static_cast<ColumnPosition>(position), static_cast<uint32_t>(outputs.size())});
+    return true;
+  };
+  for (const SelectColumn& item : select.columns) {
+    if (item.kind == SelectColumn::Expression) {
+      if (!append(named_position(item.expr, table_scope(table)))) return std::nullopt;
+    } else {
+      for (uint32_t position = 0; position < table.columns.size(); ++position)
+        if (!append(position)) return std::nullopt;
+    }
+  }
+  return outputs;
+}
+
+// Such a block: values go from the stored bytes into the result at once.
+Relation read_outputs(Txn& txn, const TableSchema& table, const SelectStmt& select,
+                      const std::vector<DecodeTarget>& outputs, const StatementContext& statement) {
+  const RowWindow window(select.offset, select.limit, statement);
+  std::vector<Row> rows;
+  const ColumnDecoder decoder(table, outputs);
+  TableRead read = plan_read(table, select, statement);
+  read.columns.emplace();
+  scan_stored_rows(txn, table, std::move(read), statement, [&](const PathRows& found, const Row&) {
+    decoder.decode(found.key(), found.row(), rows.emplace_back(outputs.size()), statement);
+  });
+  window.cut(rows);
+  return {output_columns(select.columns, source_columns(table), table_scope(table)), std::move(rows)};
+}
+
 }  // namespace
 
 Relation select_from_table(Txn& txn, const TableSchema& table, const SelectStmt& select,
                            const StatementContext& statement) {
+  if (const auto outputs = plain_outputs(select, table))
+    return read_outputs(txn, table, select, *outputs, statement);
   TableRead read = plan_read(table, select, statement);
   BlockRows rows(table, read.columns);
   scan_table(txn, table, std::move(read), statement, [&](std::string_view, Row& row) { rows.add(row); });
