@@ -128,6 +128,13 @@ constexpr Measurement kMeasurements[] = {
     {"lookup", "SELECT * FROM t WHERE id = $1", kScattered},
     {"filter", "SELECT id, name FROM t WHERE amount > 990"},
     {"group", "SELECT amount, count(*), sum(price) FROM t GROUP BY amount"},
+    {.name = "rank", .sql = "SELECT id, rank() OVER (ORDER BY price DESC) FROM t", .iterations = 5},
+    {.name = "running sum",
+     .sql = "SELECT id, sum(price) OVER (PARTITION BY amount ORDER BY id) FROM t",
+     .iterations = 5},
+    {.name = "moving maximum",
+     .sql = "SELECT max(amount) OVER (ORDER BY id ROWS 100 PRECEDING) FROM t",
+     .iterations = 5},
     {"update 10%", "UPDATE t SET price = price + 1 WHERE amount < 100", 1, "BEGIN", 1},
     {"delete 10%", "DELETE FROM t WHERE amount < 100", 1, "BEGIN", 1},
 };

@@ -22,6 +22,8 @@ struct RowEvaluator {
   }
 
   Value operator()(const Expr& expr, std::span<const Value> row) const {
+    const auto* input = expr.as<InputRefExpr>();
+    if (input != nullptr && slots == nullptr && input->index < row.size()) return row[input->index];
     return eval_expr(expr, {.statement = statement, .scope = scope, .row = row, .slots = slots});
   }
 

@@ -5,6 +5,7 @@
 #include "sql/eval/bind_names.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/rows.h"
+#include "sql/executor/window/select_windows.h"
 #include "sql/parser/restrict.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_columns.h"
@@ -43,8 +44,9 @@ TableRead plan_read(const TableSchema& table, const SelectStmt& select, const St
 // read: for a few rows that would cost more than it saves.
 class BlockRows {
  public:
-  BlockRows(const TableSchema& table, std::optional<std::vector<ColumnPosition>> read_columns)
-      : table_(table), kept_(std::move(read_columns)) {}
+  // Behind the columns there is room for results that will be appended.
+  BlockRows(const TableSchema& table, std::optional<std::vector<ColumnPosition>> read_columns, size_t results)
+      : table_(table), kept_(std::move(read_columns)), results_(results) {}
 
   void add(Row& row) {
     if (narrow_columns_)
@@ -69,7 +71,7 @@ class BlockRows {
 
   Row narrow(Row& row) const {
     Row kept;
-    kept.reserve(kept_->size());
+    kept.reserve(kept_->size() + results_);
     for (const ColumnPosition position : *kept_) kept.push_back(std::move(row[position]));
     return kept;
   }
@@ -82,6 +84,7 @@ class BlockRows {
 
   const TableSchema& table_;
   const std::optional<std::vector<ColumnPosition>> kept_;  // nothing: all columns
+  const size_t results_;
   std::vector<Row> rows_;
   std::optional<std::vector<SourceColumn>> narrow_columns_;  // once the rows are narrow
 };
@@ -132,7 +135,7 @@ Relation select_from_table(Txn& txn, const TableSchema& table, const SelectStmt&
   if (const auto outputs = plain_outputs(select, table))
     return read_outputs(txn, table, select, *outputs, statement);
   TableRead read = plan_read(table, select, statement);
-  BlockRows rows(table, read.columns);
+  BlockRows rows(table, read.columns, count_window_calls(select));
   scan_table(txn, table, std::move(read), statement, [&](std::string_view, Row& row) { rows.add(row); });
   return std::move(rows).select(select, statement);
 }

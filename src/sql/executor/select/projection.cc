@@ -50,10 +50,22 @@ bool Projection::passes_rows_on() const noexcept {
   return true;
 }
 
+// Whether the columns can move up within a row without leaving most of it empty.
+bool Projection::narrows_rows() const noexcept {
+  constexpr size_t kMostEmpty = 4;
+  return source_width_ <= kMostEmpty * columns_.size() && std::ranges::is_sorted(columns_);
+}
+
 void Projection::move_columns(std::vector<Row>& rows) const {
+  const bool in_place = narrows_rows();
   CancelTicker ticker(evaluate_.cancel());
   for (Row& row : rows) {
     ticker.tick();
+    if (in_place) {
+      for (size_t i = 0; i < columns_.size(); ++i) row[i] = std::move(row.at(columns_[i]));
+      row.resize(columns_.size());
+      continue;
+    }
     Row projected;
     projected.reserve(columns_.size());
     for (const uint32_t column : columns_) projected.push_back(std::move(row.at(column)));

@@ -20,6 +20,7 @@ class Projection {
 
  private:
   bool passes_rows_on() const noexcept;
+  bool narrows_rows() const noexcept;
   void move_columns(std::vector<Row>& rows) const;
 
   const RowEvaluator& evaluate_;

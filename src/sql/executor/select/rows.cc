@@ -140,7 +140,7 @@ Relation process_select_rows(std::vector<Row> rows, const SelectRowsContext& con
   if (!context.select.order_by.empty()) check_order_positions(context, scope);
   if (!context.where_applied && context.select.where_clause)
     filter_rows(rows, *context.select.where_clause, evaluate);
-  if (has_window_call(context.select)) return select_windows(std::move(rows), context, evaluate);
+  if (count_window_calls(context.select) > 0) return select_windows(std::move(rows), context, evaluate);
   if (is_grouped(context.select)) return select_groups(std::move(rows), context, evaluate);
   return PlainSelect(context, evaluate).run(std::move(rows));
 }

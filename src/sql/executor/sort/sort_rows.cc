@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <numeric>
 #include <optional>
 
 #include "base/sort.h"
@@ -58,27 +59,34 @@ uint64_t rank_of(const Value& value) noexcept {
   return static_cast<uint64_t>(number) ^ kSign;
 }
 
-// Nothing when the values are not all of one kind that has ranks.
-std::optional<std::vector<RankedRow>> rank_rows(const SortValues& values) {
-  const SortKey& key = values.keys()[0];
-  std::vector<RankedRow> ranked;
-  ranked.reserve(values.rows());
-  ValueTag tag = ValueTag::Null;
-  for (uint32_t row = 0; row < values.rows(); ++row) {
-    const Value& value = values.of_row(row)[0];
-    if (value.is_null()) {
-      ranked.push_back({0, row, static_cast<uint8_t>(key.nulls_first ? 0 : 2)});
-      continue;
+// Rows with their ranks by one key.
+struct RankedRows {
+  std::vector<RankedRow> rows;
+  bool exact = true;  // rows of the same rank are equal
+
+  // In this order. Nothing when the values are not all of one kind that has ranks.
+  static std::optional<RankedRows> of(const SortView& values, size_t key_number,
+                                      std::span<const uint32_t> order) {
+    const SortKey& key = values.keys()[key_number];
+    RankedRows ranked;
+    ranked.rows.reserve(order.size());
+    ValueTag tag = ValueTag::Null;
+    for (const uint32_t row : order) {
+      const Value& value = values.value(row, key_number);
+      if (value.is_null()) {
+        ranked.rows.push_back({0, row, static_cast<uint8_t>(key.nulls_first ? 0 : 2)});
+        continue;
+      }
+      if (tag == ValueTag::Null) tag = value.tag();
+      ranked.exact = has_exact_rank(tag);
+      const bool has_rank = ranked.exact || (tag == ValueTag::Text && key.collation == Collation::Binary);
+      if (value.tag() != tag || !has_rank) return std::nullopt;
+      const uint64_t rank = rank_of(value);
+      ranked.rows.push_back({key.descending ? ~rank : rank, row, 1});
     }
-    if (tag == ValueTag::Null) tag = value.tag();
-    const bool has_rank =
-        has_exact_rank(tag) || (tag == ValueTag::Text && key.collation == Collation::Binary);
-    if (value.tag() != tag || !has_rank) return std::nullopt;
-    const uint64_t rank = rank_of(value);
-    ranked.push_back({key.descending ? ~rank : rank, row, 1});
+    return ranked;
   }
-  return ranked;
-}
+};
 
 // Sorts the items and keeps the first `limit`. A small limit never sorts more than a few times as many items
 // at once.
@@ -113,6 +121,27 @@ void sort_first(std::vector<T>& items, uint64_t limit, Less less, const CancelFl
   items = std::move(best);
 }
 
+// Sorts by one key after the other, the last one first: each keeps the order of the rows that it holds equal.
+// Nothing when some key has no ranks.
+std::optional<std::vector<uint32_t>> sorted_by_ranks(const SortView& values, std::vector<uint32_t> order,
+                                                     uint64_t limit, const CancelFlag* cancel) {
+  for (size_t key = values.keys().size(); key-- > 0;) {
+    auto ranked = RankedRows::of(values, key, order);
+    if (!ranked) return std::nullopt;
+    const auto less = [&, exact = ranked->exact](const RankedRow& a, const RankedRow& b) {
+      if (a.group != b.group) return a.group < b.group;
+      if (a.rank != b.rank) return a.rank < b.rank;
+      return !exact && a.group == 1 &&
+             compare_by_key(values.keys()[key], values.value(a.row, key), values.value(b.row, key)) < 0;
+    };
+    if (limit >= order.size() && std::ranges::is_sorted(ranked->rows, less)) continue;
+    sort_first(ranked->rows, limit, less, cancel);
+    order.clear();
+    for (const RankedRow& row : ranked->rows) order.push_back(row.row);
+  }
+  return order;
+}
+
 }  // namespace
 
 SortValues SortValues::take(std::span<const uint32_t> rows) {
@@ -122,38 +151,25 @@ SortValues SortValues::take(std::span<const uint32_t> rows) {
   return taken;
 }
 
-bool SortValues::less(size_t a, size_t b) const noexcept {
-  const auto values_a = of_row(a), values_b = of_row(b);
+bool SortView::less(size_t a, size_t b) const noexcept {
   for (size_t i = 0; i < keys_.size(); ++i)
-    if (const auto order = compare_by_key(keys_[i], values_a[i], values_b[i]); order != 0) return order < 0;
+    if (const auto order = compare_by_key(keys_[i], value(a, i), value(b, i)); order != 0) return order < 0;
   return false;
 }
 
-bool SortValues::equal(size_t a, size_t b, size_t begin, size_t end) const noexcept {
-  const auto values_a = of_row(a), values_b = of_row(b);
+bool SortView::equal(size_t a, size_t b, size_t begin, size_t end) const noexcept {
   for (size_t i = begin; i < end; ++i)
-    if (compare_values_collated(keys_[i].collation, values_a[i], values_b[i]) != 0) return false;
+    if (compare_values_collated(keys_[i].collation, value(a, i), value(b, i)) != 0) return false;
   return true;
 }
 
-std::vector<uint32_t> sorted_rows(const SortValues& values, uint64_t limit, const CancelFlag* cancel) {
+std::vector<uint32_t> sorted_rows(const SortView& values, uint64_t limit, const CancelFlag* cancel) {
+  std::vector<uint32_t> order(values.rows());
+  std::iota(order.begin(), order.end(), 0U);
+  // Only the last sort may drop rows.
+  if (values.keys().size() == 1 || limit >= order.size())
+    if (auto sorted = sorted_by_ranks(values, order, limit, cancel)) return std::move(*sorted);
   const auto less = [&](uint32_t a, uint32_t b) { return values.less(a, b); };
-  std::vector<uint32_t> order;
-  if (values.keys().size() == 1) {
-    if (auto ranked = rank_rows(values)) {
-      const auto ranks_less = [&](const RankedRow& a, const RankedRow& b) {
-        if (a.group != b.group) return a.group < b.group;
-        if (a.rank != b.rank) return a.rank < b.rank;
-        return a.group == 1 && values.of_row(a.row)[0].tag() == ValueTag::Text && less(a.row, b.row);
-      };
-      sort_first(*ranked, limit, ranks_less, cancel);
-      order.reserve(ranked->size());
-      for (const RankedRow& row : *ranked) order.push_back(row.row);
-      return order;
-    }
-  }
-  order.resize(values.rows());
-  for (uint32_t row = 0; row < order.size(); ++row) order[row] = row;
   sort_first(order, limit, less, cancel);
   return order;
 }

@@ -25,7 +25,7 @@ class FrameCount {
 
  private:
   bool counts(size_t position) const {
-    return partition_.arguments.width() == 0 || !partition_.argument(position).is_null();
+    return partition_.arguments.empty() || !partition_.argument(position).is_null();
   }
 
   const WindowPartition& partition_;

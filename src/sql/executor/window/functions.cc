@@ -66,7 +66,7 @@ void ntile(const WindowPartition& partition) {
 // The value of the row that lies `direction` times the second argument away, else the third argument.
 template <int direction>
 void neighbour(const WindowPartition& partition) {
-  const size_t arguments = partition.arguments.width();
+  const size_t arguments = partition.arguments.size();
   for (size_t position = 0; position < partition.size(); ++position) {
     partition.ticker.tick();
     int64_t distance = 1;

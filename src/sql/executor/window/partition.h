@@ -10,40 +10,25 @@
 
 namespace vorlane {
 
-// Values in one piece: row after row, each of the same width. They are NULL at first.
-class ValueTable {
- public:
-  ValueTable() = default;
-  ValueTable(size_t rows, size_t width) : width_(width), values_(rows * width) {}
-
-  size_t width() const noexcept { return width_; }
-  Value* operator[](size_t row) noexcept { return values_.data() + row * width_; }
-  const Value* operator[](size_t row) const noexcept { return values_.data() + row * width_; }
-
- private:
-  size_t width_ = 0;
-  std::vector<Value> values_;
-};
-
-// What a window function reads and writes in one partition. Its rows are known by their positions in the
-// window's order, from 0.
+// What a window function reads and writes in one partition: columns of its rows, which are known by their
+// positions in the window's order, from 0.
 struct WindowPartition {
+  std::span<Row> all_rows;         // of the query
   std::span<const uint32_t> rows;  // the number of the row at each position
-  const SortValues& keys;
-  size_t partition_keys;  // how many keys stand before those of ORDER BY
-  const ValueTable& arguments;
-  Collation collation;  // of the first argument
+  const SortView& keys;
+  size_t partition_keys;                // how many keys stand before those of ORDER BY
+  std::span<const uint32_t> arguments;  // the columns that hold them
+  Collation collation;                  // of the first one
   Frame frame;
-  ValueTable& results;
-  size_t column;  // of the results
+  uint32_t result;  // the column where the results belong
   CancelTicker& ticker;
 
   size_t size() const noexcept { return rows.size(); }
   const Value& argument(size_t position, size_t index = 0) const noexcept {
-    return arguments[rows[position]][index];
+    return all_rows[rows[position]][arguments[index]];
   }
   void set_result(size_t position, Value value) const noexcept {
-    results[rows[position]][column] = std::move(value);
+    all_rows[rows[position]][result] = std::move(value);
   }
   bool has_order() const noexcept { return keys.keys().size() > partition_keys; }
   bool are_peers(size_t a, size_t b) const noexcept {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "sql/executor/window/group_first.h"
-#include "sql/executor/window/window_results.h"
+#include "sql/executor/window/windows.h"
 #include "sql/parser/walk.h"
 #include "sql/planner/expr_props.h"
 #include "sql/planner/output_columns.h"
@@ -11,17 +11,12 @@
 namespace vorlane {
 namespace {
 
-// Moves the window calls out of an expression. In the place of the call number k stays the position
-// `first + k` of the row, where its result will be.
-void take_window_calls(Expr& expr, std::vector<PlannedWindow>& calls, size_t first,
-                       const RowEvaluator& evaluate) {
+// Calls visit(expr) for each window call that is to run before the expression can be evaluated.
+template <class Node, class Visit>
+void for_each_window_call(Node& expr, const Visit& visit) {
   if (!expr_contains_window_function(expr)) return;
-  if (const auto* window = expr.as<WindowFunctionExpr>()) {
-    calls.emplace_back(*window->call, evaluate);
-    expr = InputRefExpr{static_cast<uint32_t>(first + calls.size() - 1), calls.back().collation};
-    return;
-  }
-  for_each_child(expr, [&](Expr& child) { take_window_calls(child, calls, first, evaluate); });
+  if (expr.kind() == ExprKind::WindowFunction) return visit(expr);
+  for_each_child(expr, [&](Node& child) { for_each_window_call(child, visit); });
 }
 
 // What is left of the block when its rows are ready for the window functions. The columns keep the names that
@@ -42,8 +37,11 @@ SelectStmt after_grouping(const SelectStmt& select) {
 
 }  // namespace
 
-bool has_window_call(const SelectStmt& select) {
-  return std::ranges::any_of(select.columns, expr_contains_window_function, &SelectColumn::expr);
+size_t count_window_calls(const SelectStmt& select) {
+  size_t count = 0;
+  for (const SelectColumn& column : select.columns)
+    for_each_window_call(column.expr, [&](const Expr&) { ++count; });
+  return count;
 }
 
 Relation select_windows(std::vector<Row> rows, const SelectRowsContext& context,
@@ -54,13 +52,17 @@ Relation select_windows(std::vector<Row> rows, const SelectRowsContext& context,
     rows = std::move(grouped->rows);
     row_width = grouped->row_width;
   }
-  std::vector<PlannedWindow> calls;
-  for (SelectColumn& column : rest.columns) take_window_calls(column.expr, calls, row_width, evaluate);
-  append_window_results(rows, row_width, calls, evaluate);
+  Windows windows(row_width, count_window_calls(rest), evaluate);
+  for (SelectColumn& column : rest.columns)
+    for_each_window_call(column.expr, [&](Expr& expr) {
+      const PlannedWindow& planned = windows.add(*expr.as<WindowFunctionExpr>()->call);
+      expr = InputRefExpr{planned.result, planned.collation};
+    });
+  windows.run(rows);
   return process_select_rows(std::move(rows), {.select = rest,
                                                .statement = context.statement,
                                                .source_columns = context.source_columns,
-                                               .row_width = row_width + calls.size(),
+                                               .row_width = windows.row_width(),
                                                .slots = context.slots,
                                                .where_applied = true,
                                                .scope = &evaluate.scope});

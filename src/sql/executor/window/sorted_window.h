@@ -3,30 +3,26 @@
 #include <span>
 #include <vector>
 
-#include "sql/executor/row_evaluator.h"
 #include "sql/executor/sort/sort_rows.h"
 
 namespace vorlane {
 
-// How a window partitions and orders the rows.
+// How a window partitions and orders rows: by columns of theirs.
 struct WindowOrder {
-  std::vector<Expr> exprs;  // of PARTITION BY, then those of ORDER BY; bound
-  std::vector<SortKey> keys;
-  size_t partition_keys;
+  std::vector<uint32_t> columns;  // of PARTITION BY, then those of ORDER BY
+  std::vector<SortKey> keys;      // how each of them sorts
+  size_t partition_keys = 0;
 
-  WindowOrder(const WindowSpec& spec, const RowEvaluator& evaluate);
-
-  // Whether both put all rows in the same order, so that one sort serves them. Only columns are sure to: what
-  // is computed may come out differently the next time.
-  bool is_same_as(const WindowOrder& other) const;
+  bool operator==(const WindowOrder&) const = default;
 };
 
-// The rows in the order of a window. Each partition is a stretch of them.
+// The rows in the order of a window. Each partition is a stretch of them. The values that order them must
+// stay.
 class SortedWindow {
  public:
-  SortedWindow(const WindowOrder& order, const std::vector<Row>& rows, const RowEvaluator& evaluate);
+  SortedWindow(const WindowOrder& order, std::span<const Row> rows, const CancelFlag* cancel);
 
-  const SortValues& keys() const noexcept { return keys_; }
+  const SortView& keys() const noexcept { return keys_; }
   size_t partitions() const noexcept { return ends_.size(); }
   // The numbers of its rows.
   std::span<const uint32_t> partition(size_t number) const noexcept {
@@ -35,7 +31,7 @@ class SortedWindow {
   }
 
  private:
-  SortValues keys_;
+  SortView keys_;
   std::vector<uint32_t> rows_;
   std::vector<uint32_t> ends_;  // of the partitions
 };
