@@ -1,0 +1,29 @@
+"""Lets pip build the extension module with CMake. The rest of the package is described in pyproject.toml."""
+
+import pathlib
+import re
+import subprocess
+import sys
+
+from setuptools import Extension, setup
+from setuptools.command.build_ext import build_ext
+
+ROOT = pathlib.Path(__file__).resolve().parent
+
+
+class CMakeBuild(build_ext):
+    def build_extension(self, extension):
+        build = pathlib.Path(self.build_temp).resolve()
+        configure = ["cmake", "-S", ROOT, "-B", build, "-G", "Ninja", "-DVORLANE_TESTS=OFF"]
+        subprocess.run([*configure, f"-DPython3_EXECUTABLE={sys.executable}"], check=True)
+        subprocess.run(["cmake", "--build", build, "--target", "_core"], check=True)
+        place = pathlib.Path(self.get_ext_fullpath(extension.name))
+        place.parent.mkdir(parents=True, exist_ok=True)
+        self.copy_file(str(build / "python" / "vorlanedb" / place.name), str(place))
+
+
+setup(
+    version=re.search(r"VERSION (\d\S+) LANGUAGES", (ROOT / "CMakeLists.txt").read_text())[1],
+    ext_modules=[Extension("vorlanedb._core", sources=[])],
+    cmdclass={"build_ext": CMakeBuild},
+)

@@ -1,0 +1,226 @@
+"""Who may open a database, how often, and from where."""
+
+import multiprocessing
+import os
+import pathlib
+import subprocess
+import sys
+import threading
+
+import pytest
+
+import vorlanedb
+from conftest import OPTIONS
+from vorlanedb import EncryptionError, OperationalError, ProgrammingError, connect
+
+
+def in_thread(work):
+    """Runs work in another thread and gives back its result, or the exception that ended it."""
+    outcome = []
+
+    def run():
+        try:
+            outcome.append(work())
+        except Exception as error:
+            outcome.append(error)
+
+    thread = threading.Thread(target=run)
+    thread.start()
+    thread.join()
+    return outcome.pop()
+
+
+def test_create_and_open(path, tmp_path):
+    new = str(tmp_path / "new.db")
+    with pytest.raises(OperationalError):
+        connect(new, key="pass", create=False)
+    connect(new, key="pass", create=True, options=OPTIONS).close()
+    with pytest.raises(OperationalError):
+        connect(new, key="pass", create=True)
+    with pytest.raises(EncryptionError, match="^incorrect passphrase or wrong key file$"):
+        connect(path, key="wrong")
+    with connect(path, key="pass") as db:
+        assert db.query("SELECT * FROM t").rows == [(1, "one")]
+
+
+@pytest.mark.parametrize("path", [None, "", ":memory:"])
+def test_each_database_in_memory_is_its_own(path):
+    with connect(path, key="pass", options=OPTIONS) as first, connect(path, key="pass", options=OPTIONS) as second:
+        first.execute("CREATE TABLE t (id INTEGER PRIMARY KEY)")
+        assert (first.tables(), second.tables()) == (["t"], [])
+        assert first.audit_log_path() is None
+
+
+def test_second_handle_shares_the_session(path, tmp_path):
+    (tmp_path / "link.db").symlink_to(path)
+    first = connect(path, key="pass")
+    second = connect(str(tmp_path / "link.db"), key="pass")
+    first.execute("BEGIN")
+    first.execute("INSERT INTO t VALUES (2, 'two')")
+    assert second.in_transaction()
+    first.close()
+    assert second.query("SELECT count(*) FROM t").rows == [(2,)]
+    second.close()
+    with connect(path, key="pass") as again:
+        assert again.query("SELECT count(*) FROM t").rows == [(1,)]
+
+
+def test_second_handle_must_fit_the_first(path):
+    with connect(path, key="pass"):
+        already = f"{path} is already open in this process"
+        for request, exception, text in [
+            (dict(key="no", create=True), EncryptionError, f"wrong passphrase for {path}, which this process"),
+            (dict(create=True, region_keys=True), ProgrammingError, f"{already}, so `create=True` cannot"),
+            (dict(region_keys=True, options=OPTIONS), ProgrammingError, f"{already} with region_keys=false"),
+            (dict(options=OPTIONS), ProgrammingError, f"{already}, so `options` cannot be applied"),
+        ]:
+            with pytest.raises(exception) as refusal:
+                connect(path, **{"key": "pass", **request})
+            assert str(refusal.value).startswith(text)
+
+
+def test_new_passphrase_holds_for_the_next_handle(path):
+    with connect(path, key="pass") as db:
+        db.change_passphrase("pass", "new")
+        with pytest.raises(EncryptionError):
+            connect(path, key="pass")
+        connect(path, key="new").close()
+
+
+def test_a_name_with_a_nul_byte_names_nothing(path):
+    with connect(path, key="pass") as db:
+        for call in (
+            lambda: connect(path + "\0.old", key="pass"),
+            lambda: db.backup(path + ".copy\0"),
+            lambda: db.compact(path + ".copy\0"),
+            lambda: db.export_key_backup("pass", "backup", path + ".copy\0"),
+        ):
+            with pytest.raises(OperationalError, match="NUL byte"):
+                call()
+    assert not os.path.exists(path + ".copy")
+
+
+def test_a_handle_belongs_to_its_thread(path):
+    db = connect(path, key="pass")
+    for work in (lambda: db.query("SELECT 1"), db.stats, db.__enter__):
+        assert "must run on the thread that opened the handle" in str(in_thread(work))
+    refusal = in_thread(lambda: connect(path, key="pass"))
+    assert f"{path} is open on another thread of this process" in str(refusal)
+
+    # Anybody may close it, and then another thread is free to open the file.
+    assert in_thread(db.close) is None
+    assert (db.is_closed, repr(db), db.close()) == (True, "Database(closed)", None)
+    with pytest.raises(ProgrammingError, match="^operation on a closed Database$"):
+        db.query("SELECT 1")
+    assert in_thread(lambda: connect(path, key="pass").query("SELECT * FROM t").rows) == [(1, "one")]
+
+
+def test_no_close_while_a_call_runs(path):
+    token = vorlanedb.CancelToken()
+    begun = threading.Event()
+    refusals = []
+
+    def close_then_cancel():
+        begun.wait()
+        try:
+            db.close()
+        except RuntimeError as error:
+            refusals.append(str(error))
+        token.cancel()
+
+    with connect(path, key="pass") as db:
+        db.execute("INSERT INTO t (id) VALUES " + ", ".join(f"({i})" for i in range(2, 1000)))
+        db.set_cancel(token)
+        thread = threading.Thread(target=close_then_cancel)
+        thread.start()
+        interval = sys.getswitchinterval()
+        sys.setswitchinterval(10)  # the other thread gets its turn when the query lets others run
+        begun.set()
+        with pytest.raises(OperationalError, match="^storage error: the operation was cancelled$"):
+            db.query("SELECT count(*) FROM t a, t b, t c, t d WHERE a.id + b.id + c.id + d.id = 0")
+        sys.setswitchinterval(interval)
+        thread.join()
+        assert refusals == ["Already borrowed"]
+        db.set_cancel()
+        assert db.query("SELECT count(*) FROM t").rows == [(999,)]
+
+
+def test_another_process_is_refused(path):
+    program = f"import vorlanedb; vorlanedb.connect({path!r}, key='pass')"
+    with connect(path, key="pass"):
+        ended = subprocess.run([sys.executable, "-c", program], capture_output=True, text=True)
+    assert "vorlanedb.OperationalError" in ended.stderr
+
+
+def use_inherited(db, path, results):
+    for work in (lambda: db.query("SELECT * FROM t"), lambda: connect(path, key="pass"), db.close):
+        try:
+            results.put(work())
+        except OperationalError as error:
+            results.put(str(error))
+
+
+def test_a_forked_child_is_refused(path):
+    db = connect(path, key="pass")
+    db.execute("BEGIN")
+    db.execute("INSERT INTO t VALUES (2, 'two')")
+    log = pathlib.Path(db.audit_log_path())
+    before = pathlib.Path(path).read_bytes(), log.read_bytes()
+
+    fork = multiprocessing.get_context("fork")
+    results = fork.Queue()
+    child = fork.Process(target=use_inherited, args=(db, path, results))
+    child.start()
+    locked = "database file is locked by another process"
+    assert [results.get(timeout=60) for _ in range(3)] == ["storage error: " + locked, locked, None]
+    child.join()
+
+    assert (pathlib.Path(path).read_bytes(), log.read_bytes()) == before
+    db.execute("COMMIT")
+    assert db.query("SELECT count(*) FROM t").rows == [(2,)]
+    assert db.integrity_check()["ok"] and db.verify_audit_log()["chain_valid"]
+    db.close()
+
+
+def test_a_daemon_thread_may_outlive_the_interpreter():
+    program = """
+import threading, time, vorlanedb
+def work():
+    db = vorlanedb.connect(key="pass", options=vorlanedb.DatabaseOptions(argon2_profile="iot"))
+    started.set()
+    while True:
+        db.query("SELECT 1")
+started = threading.Event()
+threading.Thread(target=work, daemon=True).start()
+started.wait()
+"""
+    ended = subprocess.run([sys.executable, "-c", program], capture_output=True, text=True, timeout=60)
+    assert (ended.returncode, ended.stderr) == (0, "")
+
+
+def test_many_openings_at_once(tmp_path):
+    """Threads that open, use and close databases of their own neither block each other nor leak."""
+
+    def resident_pages():
+        return int(pathlib.Path("/proc/self/statm").read_text().split()[1])
+
+    def work(path):
+        for _ in range(4):
+            with connect(path, key="pass", options=OPTIONS) as db:
+                db.execute("CREATE TABLE IF NOT EXISTS t (id INTEGER PRIMARY KEY, name TEXT)")
+                db.execute("INSERT INTO t SELECT count(*), 'x' FROM t")
+                db.query("SELECT * FROM t").to_dicts()
+
+    def run_threads():
+        threads = [threading.Thread(target=work, args=(str(tmp_path / f"{i}.db"),)) for i in range(8)]
+        for thread in threads:
+            thread.start()
+        for thread in threads:
+            thread.join(timeout=60)
+            assert not thread.is_alive()
+
+    run_threads()
+    before = resident_pages()
+    for _ in range(2):
+        run_threads()
+    assert resident_pages() - before < 2000  # 8 MB, what the allocator keeps; one database takes about 1 MB
