@@ -12,7 +12,9 @@ build: packages
 	@cmake --preset release >/dev/null
 	@cmake --build --preset release -j $(JOBS)
 
-run: build
+run: packages
+	@cmake --preset release >/dev/null
+	@cmake --build --preset release -j $(JOBS) --target python_package
 	@PYTHONPATH=build/python $(PYTHON) examples/quickstart.py
 
 test: build

@@ -33,8 +33,8 @@ def test_scripts_stop_at_the_first_error(db):
         ("SELECT * FROM missing", ProgrammingError, "table 'missing' not found"),
         ("SELECT 1 / 0", DataError, "division by zero"),
         ("INSERT INTO t VALUES (2, 'one')", IntegrityError, "unique constraint violated on index 't_name'"),
-        ("SELECT 1 AT TIME ZONE 'x'", DataError, None),
-        ("COMMIT", ProgrammingError, None),
+        ("CREATE TABLE u (id POINT PRIMARY KEY)", NotSupportedError, "unsupported: data type: POINT"),
+        ("COMMIT", ProgrammingError, "no active transaction"),
     ],
 )
 def test_errors(db, sql, exception, text):
@@ -44,8 +44,7 @@ def test_errors(db, sql, exception, text):
     with pytest.raises(exception) as error:
         db.execute(sql)
     assert error.value.args == (str(error.value),)
-    if text is not None:
-        assert str(error.value) == text
+    assert str(error.value) == text
 
 
 def test_a_block_closes_and_lets_exceptions_through(path):

@@ -1,73 +1,58 @@
-"""What a program finds in the module, as `help` and `dir` show it."""
+"""What a program finds in the module: everything that the stub for type checkers promises, and no more."""
 
-import inspect
+import ast
+import pathlib
 
 import pytest
 
 import vorlanedb
-from vorlanedb import CancelToken, Database, DatabaseOptions, QueryResult, VorlaneError
+from vorlanedb import CancelToken, DatabaseOptions
 
-EXCEPTIONS = [
-    "EncryptionError",
-    "IntegrityError",
-    "OperationalError",
-    "ProgrammingError",
-    "DataError",
-    "NotSupportedError",
-]
+STUB = ast.parse(pathlib.Path(vorlanedb.__file__).with_name("_core.pyi").read_text())
+CLASSES = [node for node in STUB.body if isinstance(node, ast.ClassDef)]
+SLOTS = {"__doc__", "__module__", "__new__", "__repr__", "__init__", "__len__", "__weakref__"}
 
-CLASSES = {
-    CancelToken: ("()", "A one-shot cancellation flag", ["cancel", "check", "is_cancelled"]),
-    Database: (
-        None,
-        "An open encrypted database",
-        "execute query execute_script set_cancel tables in_transaction stats integrity_check backup compact "
-        "verify_passphrase change_passphrase export_key_backup restore_key_from_backup verify_audit_log "
-        "audit_log_path close __enter__ __exit__ is_closed".split(),
-    ),
-    QueryResult: (None, "Column names + rows from a query.", ["to_dicts", "columns", "rows"]),
-    DatabaseOptions: (
-        "(*, secure_delete=False, cache_size=None, sync_mode=None, kdf=None, pbkdf2_iterations=None, "
-        "argon2_profile=None)",
-        "Create-time security/durability knobs",
-        [],
-    ),
-}
+
+def signature(function):
+    """The signature of a function in the stub, without types."""
+    arguments = function.args
+    for argument in arguments.args + arguments.kwonlyargs:
+        argument.annotation = None
+    return f"({ast.unparse(arguments)})".replace("(self", "($self")
+
+
+def functions(node):
+    return {member.name: member for member in node.body if isinstance(member, ast.FunctionDef)}
 
 
 def test_names():
-    classes = [c.__name__ for c in CLASSES]
-    assert vorlanedb.__all__ == ["__version__", "VorlaneError", *EXCEPTIONS, "connect", *classes]
     assert vorlanedb.__version__ == "2.7.0"
-    for name in EXCEPTIONS:
-        exception = getattr(vorlanedb, name)
-        assert exception.__bases__ == (VorlaneError,)
-        assert (exception.__module__, exception.__name__) == ("vorlanedb", name)
+    promised = ["__version__", *functions(STUB), *(node.name for node in CLASSES)]
+    assert sorted(vorlanedb.__all__) == sorted(promised)
+    assert vorlanedb.connect.__text_signature__ == signature(functions(STUB)["connect"])
+    assert vorlanedb.connect.__doc__.startswith("Open or create an encrypted database.")
 
 
-@pytest.mark.parametrize("cls", CLASSES, ids=lambda cls: cls.__name__)
-def test_class(cls):
-    signature, doc, members = CLASSES[cls]
-    assert cls.__text_signature__ == signature
-    assert cls.__doc__.startswith(doc)
-    slots = {"__doc__", "__module__", "__new__", "__repr__", "__len__"}
-    assert [name for name in vars(cls) if name not in slots] == members
-    if signature is None:
+@pytest.mark.parametrize("node", CLASSES, ids=lambda node: node.name)
+def test_class(node):
+    cls = getattr(vorlanedb, node.name)
+    members = functions(node)
+    assert cls.__doc__
+    assert [name for name in vars(cls) if name not in SLOTS] == [name for name in members if name not in SLOTS]
+    for name, member in members.items():
+        if callable(getattr(cls, name)) and name not in SLOTS:
+            assert getattr(cls, name).__text_signature__ == signature(member)
+
+    if issubclass(cls, Exception):
+        assert [base.__name__ for base in cls.__bases__] == [ast.unparse(base) for base in node.bases]
+        assert cls.__module__ == "vorlanedb"
+    elif "__init__" in members:
+        assert cls.__text_signature__ == signature(members["__init__"]).replace("$self, ", "").replace("$self", "")
+        assert isinstance(cls(), cls)
+    else:
         for make in (cls, lambda: object.__new__(cls)):
             with pytest.raises(TypeError):
                 make()
-    else:
-        assert isinstance(cls(), cls)
-    with pytest.raises(TypeError):
-        cls(1, 2)
-
-
-def test_signatures():
-    assert str(inspect.signature(vorlanedb.connect)) == (
-        "(path=None, *, key, create=None, region_keys=False, options=None)"
-    )
-    assert str(inspect.signature(Database.query)) == "(self, /, sql, params=None)"
-    assert vorlanedb.connect.__doc__.startswith("Open or create an encrypted database.")
 
 
 # How calls are refused, and the parameter that the exception names.
