@@ -467,7 +467,9 @@ Expr ExprParser::parse_in(Expr left, size_t begin, bool negated) {
   }
   parser_.expect('(');
   if (at_query(parser_)) return InSubqueryExpr{boxed(std::move(left)), parse_subquery(parser_), negated};
-  InListExpr result = {boxed(std::move(left)), parse_expr_list(parser_), negated};
+  InListExpr result = {boxed(std::move(left)), {}, negated};
+  if (parser_.accept(')')) return result;
+  result.list = parse_expr_list(parser_);
   parser_.expect(')');
   return result;
 }

@@ -117,6 +117,8 @@ TEST(Eval, FollowsTheRulesOfNull) {
       {"1 IN (2, NULL)", "Null"},
       {"2 IN (2, NULL)", "Boolean(true)"},
       {"1 NOT IN (2, 3)", "Boolean(true)"},
+      {"NULL IN ()", "Boolean(false)"},
+      {"1 NOT IN ()", "Boolean(true)"},
       {"1 = ANY(ARRAY[2, NULL])", "Null"},
       {"3 < ALL(ARRAY[2, NULL])", "Boolean(false)"},
       {"NULL = ALL(ARRAY[])", "Boolean(true)"},
