@@ -9,110 +9,13 @@
 #include "sql/planner/column_condition.h"
 #include "sql/planner/expression_key.h"
 #include "sql/planner/inverted_lookup.h"
+#include "sql/planner/key_match.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
 namespace {
 
 using Conditions = std::span<const ColumnCondition>;
-
-// Lists for several columns of a key multiply. Beyond this many keys the columns behind are read in full.
-constexpr size_t kMostCombinedKeys = 1000;
-
-// What conditions say about the keys of one tree.
-struct KeyMatch {
-  size_t columns = 0;            // the leading ones of which the values are known,
-  std::vector<Value> equal;      // as many of them as have a single one,
-  std::vector<KeyBound> bounds;  // and the bounds of the column behind them
-  std::vector<KeyRange> ranges = {{}};
-
-  bool narrows() const noexcept { return columns > 0 || !bounds.empty(); }
-};
-
-class KeyMatcher {
- public:
-  KeyMatcher(const TableSchema& table, Conditions conditions) : table_(table), conditions_(conditions) {}
-
-  KeyMatch match(std::span<const KeyColumn> key) const {
-    KeyMatch match;
-    std::vector<std::string> prefixes(1);
-    for (const KeyColumn& part : key) {
-      const TableColumn& column = table_.columns[part.position];
-      if (part.collation != column.collation) break;
-      const auto values = find_values(column);
-      if (!values || !extend(prefixes, *values)) {
-        match.bounds = find_bounds(column);
-        break;
-      }
-      if (values->size() == 1 && match.equal.size() == match.columns) match.equal.push_back(values->front());
-      ++match.columns;
-    }
-    if (match.narrows()) match.ranges = make_ranges(std::move(prefixes), key, match);
-    return match;
-  }
-
- private:
-  // What the column can be: one value, the last that a comparison names, or those of the first list. Nothing
-  // when no condition tells.
-  std::optional<std::vector<Value>> find_values(const TableColumn& column) const {
-    std::optional<std::vector<Value>> found;
-    for (const ColumnCondition& condition : conditions_) {
-      if (condition.column != column.position || condition.op != BinOp::Eq) continue;
-      if (found && condition.values.size() != 1) break;
-      std::vector<Value> values;
-      for (const Value& value : condition.values)
-        if (auto bound = find_key_bound(column, BinOp::Eq, value)) values.push_back(std::move(bound->value));
-      if (values.size() == condition.values.size()) found = std::move(values);
-    }
-    return found;
-  }
-
-  std::vector<KeyBound> find_bounds(const TableColumn& column) const {
-    std::vector<KeyBound> bounds;
-    for (const ColumnCondition& condition : conditions_) {
-      if (condition.column != column.position || condition.op == BinOp::Eq) continue;
-      if (auto bound = find_key_bound(column, condition.op, condition.values.front()))
-        bounds.push_back(*std::move(bound));
-    }
-    return bounds;
-  }
-
-  static bool extend(std::vector<std::string>& prefixes, const std::vector<Value>& values) {
-    if (values.size() == 1) {
-      for (std::string& prefix : prefixes) encode_key_value(values.front(), prefix);
-      return true;
-    }
-    if (prefixes.size() > 1 && prefixes.size() * values.size() > kMostCombinedKeys) return false;
-    std::vector<std::string> extended;
-    extended.reserve(prefixes.size() * values.size());
-    for (const std::string& prefix : prefixes)
-      for (const Value& value : values) encode_key_value(value, extended.emplace_back(prefix));
-    prefixes = std::move(extended);
-    return true;
-  }
-
-  std::vector<KeyRange> make_ranges(std::vector<std::string> prefixes, std::span<const KeyColumn> key,
-                                    const KeyMatch& match) const {
-    if (prefixes.size() > 1) {
-      std::ranges::sort(prefixes);
-      prefixes.erase(std::unique(prefixes.begin(), prefixes.end()), prefixes.end());
-    }
-    std::vector<KeyRange> ranges;
-    ranges.reserve(prefixes.size());
-    for (std::string& prefix : prefixes) {
-      if (match.bounds.empty()) {
-        ranges.push_back(KeyRange::starting_with(std::move(prefix)));
-      } else {
-        const ValueTag type = table_.columns[key[match.columns].position].data_type.tag;
-        append_key_ranges(prefix, type, match.bounds, ranges);
-      }
-    }
-    return ranges;
-  }
-
-  const TableSchema& table_;
-  const Conditions conditions_;
-};
 
 AccessPath make_path(AccessPath::Kind kind, const IndexDef* index, KeyMatch match) {
   return {.kind = kind,
@@ -170,10 +73,15 @@ class AccessPlanner {
         primary_key_(primary_key_columns(table)) {}
 
   AccessPath plan() const {
-    AccessPath path = choose(conditions_, conditions_);
-    if (path.kind == AccessPath::IndexScan && has_uncredited_conditions())
-      path.keeps_key_order = plan_described().kind != AccessPath::IndexScan;
+    const Conditions comparisons = conditions_up_to(ColumnCondition::Comparison);
+    AccessPath path = choose(conditions_, comparisons);
     const bool reads_all = path.kind == AccessPath::FullScan && path.bounds.empty();
+    if (comparisons.size() < conditions_.size() && (reads_all || path.kind == AccessPath::IndexScan)) {
+      if (auto better = choose_index(conditions_, rank_of(path))) {
+        better->keeps_key_order = reads_all;
+        return *std::move(better);
+      }
+    }
     if (reads_all) look_for_inverted_index(path);
     return path;
   }
@@ -187,12 +95,8 @@ class AccessPlanner {
     const auto end = std::ranges::upper_bound(conditions_, form, {}, &ColumnCondition::form);
     return {conditions_.begin(), end};
   }
-  bool has_uncredited_conditions() const {
-    return !conditions_.empty() && conditions_.back().form != ColumnCondition::Comparison;
-  }
-
   AccessPath choose(Conditions for_table, Conditions for_indexes) const {
-    KeyMatch key = KeyMatcher(table_, for_table).match(primary_key_);
+    KeyMatch key = match_key(table_, primary_key_, for_table);
     if (key.columns == primary_key_.size()) {
       // One condition for each column, and each of them is a whole conjunct.
       const bool is_exact = key.columns == conditions_.size() && key.columns == conjuncts_.size();
@@ -201,37 +105,40 @@ class AccessPlanner {
       return path;
     }
     if (primary_key_.size() == 1 && !key.bounds.empty()) {
-      if (auto path = choose_index(for_indexes, &key.bounds)) return *std::move(path);
+      if (auto path = choose_index(for_indexes, {}, &key.bounds)) return *std::move(path);
       return make_path(AccessPath::PkRange, nullptr, std::move(key));
     }
     if (key.columns == 0 || key.columns != conjuncts_.size())
-      if (auto path = choose_index(for_indexes, nullptr)) return *std::move(path);
+      if (auto path = choose_index(for_indexes, {})) return *std::move(path);
     const auto kind = key.columns > 0 ? AccessPath::PkPrefix : AccessPath::FullScan;
     return make_path(kind, nullptr, std::move(key));
   }
 
-  // `key_bounds` are those of the primary key's only column: then only an index will do that narrows the
-  // search by them as well, behind other columns.
-  std::optional<AccessPath> choose_index(Conditions conditions,
-                                         const std::vector<KeyBound>* key_bounds) const {
-    const KeyMatcher matcher(table_, conditions);
-    IndexRank best_rank;
+  // The index that narrows the search most, if it does so more than `least`. `key_bounds` are those of the
+  // primary key's only column: then it must narrow the search by them as well, behind other columns.
+  std::optional<AccessPath> choose_index(Conditions conditions, IndexRank least,
+                                         const std::vector<KeyBound>* key_bounds = nullptr) const {
     std::optional<AccessPath> best;
     for (const IndexDef& index : table_.indexes) {
-      if (is_inverted(index.kind) || index.keys.empty() || !covers_all_rows(index)) continue;
-      KeyMatch match = match_index(index, matcher);
+      if (is_inverted(index.kind) || !covers_all_rows(index)) continue;
+      KeyMatch match = match_index(index, conditions);
       const IndexRank rank{match.columns, !match.bounds.empty(), index.unique};
-      if (!match.narrows() || (best && rank <= best_rank)) continue;
+      if (!match.narrows() || rank <= least) continue;
       if (key_bounds != nullptr && !orders_by_key(index, match, *key_bounds)) continue;
-      best_rank = rank;
+      least = rank;
       best = make_path(AccessPath::IndexScan, &index, std::move(match));
     }
     return best;
   }
 
-  KeyMatch match_index(const IndexDef& index, const KeyMatcher& matcher) const {
+  static IndexRank rank_of(const AccessPath& path) {
+    if (path.index == nullptr) return {};
+    return {path.equal.size(), !path.bounds.empty(), path.index->unique};
+  }
+
+  KeyMatch match_index(const IndexDef& index, Conditions conditions) const {
     const auto* computed = std::get_if<KeyExpr>(&index.keys.front());
-    if (computed == nullptr) return matcher.match(plain_columns(index));
+    if (computed == nullptr) return match_key(table_, plain_columns(index), conditions);
     KeyMatch match;
     if (auto value = find_expression_key(computed->expr, conjuncts_, table_, statement_)) {
       match.columns = 1;
