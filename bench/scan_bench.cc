@@ -5,6 +5,7 @@
 #include "sql/encoding/key_codec.h"
 #include "sql/encoding/row_codec.h"
 #include "sql/executor/scan/select_from_table.h"
+#include "sql/executor/write/index_build.h"
 #include "sql/parser/parse.h"
 #include "txn/write_txn.h"
 
@@ -38,6 +39,7 @@ class OurTable {
       table_.columns.push_back(
           {.name = name, .data_type = type, .position = static_cast<ColumnPosition>(table_.columns.size())});
     table_.primary_key = {0};
+    table_.indexes = {IndexDef::for_columns("x_amount", std::vector<ColumnPosition>{1}, {}, false)};
     table_.compute_layout();
 
     manager_ = TxnManager::create(std::make_unique<MemoryIo>(), {}, {.cache_size = 100'000}, 1, {});
@@ -53,6 +55,7 @@ class OurTable {
           row);
       txn->insert(tree, key, row);
     }
+    build_index(*txn, table_, table_.indexes.front(), {});
     commit(std::move(txn));
     txn_ = manager_->begin_read();
   }
@@ -84,6 +87,7 @@ class SqliteTable {
       sqlite3_reset(insert);
     }
     sqlite3_finalize(insert);
+    sqlite3_exec(db_, "CREATE INDEX x_amount ON t (amount)", nullptr, nullptr, nullptr);
   }
 
   sqlite3_stmt* prepare(const char* sql) {
@@ -133,14 +137,17 @@ void run_sqlite(benchmark::State& state, const char* sql) {
 
 constexpr const char* kLookup = "SELECT * FROM t WHERE id = $1";
 constexpr const char* kColumns = "SELECT name, id FROM t";
-constexpr const char* kFilter = "SELECT id, name FROM t WHERE amount > 990";
-constexpr const char* kFilters = "SELECT id, name FROM t WHERE amount > 900 AND price < 2.5";
-constexpr const char* kComputed = "SELECT id, name FROM t WHERE amount % 100 = 7";
+constexpr const char* kIndex = "SELECT id, name FROM t WHERE amount = $1 % 1000";
+constexpr const char* kFilter = "SELECT id, name FROM t WHERE price > 23.5";
+constexpr const char* kFilters = "SELECT id, name FROM t WHERE price < 2.5 AND name >= 'item 9'";
+constexpr const char* kComputed = "SELECT id, name FROM t WHERE price * 2 = 7";
 
 BENCHMARK_CAPTURE(run_ours, columns, kColumns)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(run_sqlite, columns, kColumns)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(run_ours, lookup, kLookup);
 BENCHMARK_CAPTURE(run_sqlite, lookup, kLookup);
+BENCHMARK_CAPTURE(run_ours, index, kIndex)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(run_sqlite, index, kIndex)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(run_ours, filter, kFilter)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(run_sqlite, filter, kFilter)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(run_ours, two_filters, kFilters)->Unit(benchmark::kMillisecond);
