@@ -28,6 +28,7 @@ bool reads_trigger_row(const Expr& expr, const StatementContext& statement) {
          (equals_ignore_case(column->table, "old") || equals_ignore_case(column->table, "new"));
 }
 
+// Whether a constant is more than a value that is written out, bound, called for or converted.
 bool is_computed(const Expr& constant) {
   if (!expr_is_constant(constant)) return true;
   switch (constant.kind()) {

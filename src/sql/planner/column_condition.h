@@ -19,7 +19,11 @@ std::optional<Value> constant_value(const Expr& expr, const StatementContext& st
 
 // What a part of a WHERE says about one column: its value compares so with a constant.
 struct ColumnCondition {
-  enum Form : uint8_t { Comparison, Between, Other };
+  enum Form : uint8_t {
+    Comparison,
+    Between,
+    Other,  // a list, or a computed constant: EXPLAIN does not know that these help
+  };
 
   Form form = Comparison;
   ColumnPosition column = 0;
