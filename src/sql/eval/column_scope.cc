@@ -33,6 +33,19 @@ uint32_t ColumnScope::look_up(const Names& names, std::string_view name) noexcep
   return found != names.end() ? found->second : kMissing;
 }
 
+void ColumnScope::keep_columns(std::span<const uint32_t> positions) {
+  std::vector<uint32_t> places(size(), kMissing);
+  std::vector<Collation> collations;
+  for (const uint32_t position : positions) {
+    places[position] = static_cast<uint32_t>(collations.size());
+    collations.push_back(collations_[position]);
+  }
+  for (Names* names : {&full_names_, &bare_names_})
+    for (auto name = names->begin(); name != names->end(); ++name)
+      if (name->second < kAmbiguous) name.value() = places[name->second];
+  collations_ = std::move(collations);
+}
+
 bool ColumnScope::knows_qualifier(std::string_view table) const noexcept {
   return std::find(qualifiers_.begin(), qualifiers_.end(), table) != qualifiers_.end();
 }

@@ -38,6 +38,10 @@ class ColumnScope {
   uint32_t resolve(std::string_view name) const;
   uint32_t resolve_qualified(std::string_view table, std::string_view column) const;
 
+  // Describes rows that have only these columns, in this order. Each name means the column that it meant
+  // before; that column must be there when somebody asks.
+  void keep_columns(std::span<const uint32_t> positions);
+
   // Binary for a position beyond the last column.
   Collation collation_of(uint32_t position) const noexcept {
     return position < collations_.size() ? collations_[position] : Collation::Binary;

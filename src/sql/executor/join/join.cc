@@ -7,7 +7,6 @@
 #include "sql/eval/comparison.h"
 #include "sql/executor/join/join_condition.h"
 #include "sql/executor/join/join_index.h"
-#include "sql/executor/row_evaluator.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -25,20 +24,18 @@ bool keys_equal(const JoinKey& key, const Value& left, const Value& right) {
 
 class Join {
  public:
-  Join(std::vector<Row> left, std::vector<Row> right, size_t left_width, size_t right_width, JoinType type,
-       const JoinCondition& condition, const RowEvaluator& evaluate)
+  Join(std::vector<Row> left, std::vector<Row> right, const JoinSpec& spec, const JoinCondition& condition,
+       const RowEvaluator& evaluate)
       : left_(std::move(left)),
         right_(std::move(right)),
-        left_width_(left_width),
-        right_width_(right_width),
-        type_(type),
+        spec_(spec),
         condition_(condition),
         evaluate_(evaluate),
         ticker_(evaluate.cancel()) {}
 
   std::vector<Row> run() {
     ticker_.poll();
-    if (keeps_right(type_)) has_partner_.resize(right_.size());
+    if (keeps_right(spec_.type)) has_partner_.resize(right_.size());
     if (condition_.keys.empty()) {
       std::vector<uint32_t> all(right_.size());
       std::iota(all.begin(), all.end(), 0);
@@ -47,7 +44,7 @@ class Join {
       JoinIndex index(right_, condition_.keys, evaluate_.cancel());
       for (Row& row : left_) join_row(row, index.find(row));
     }
-    if (keeps_right(type_)) add_lonely_right_rows();
+    if (keeps_right(spec_.type)) add_lonely_right_rows();
     return std::move(joined_);
   }
 
@@ -59,47 +56,45 @@ class Join {
       ticker_.tick();
       if (!matches(left, right_[candidate])) continue;
       found = true;
-      if (keeps_right(type_)) has_partner_[candidate] = true;
-      joined_.push_back(concat(left, right_[candidate]));
+      if (keeps_right(spec_.type)) has_partner_[candidate] = true;
+      joined_.push_back(make_row(left, right_[candidate]));
     }
-    if (found || !keeps_left(type_)) return;
-    left.resize(left_width_ + right_width_);
-    joined_.push_back(std::move(left));
+    if (!found && keeps_left(spec_.type)) joined_.push_back(make_row(left, {}));
   }
 
   bool matches(const Row& left, const Row& right) {
-    if (condition_.only_keys) {
-      for (const JoinKey& key : condition_.keys)
-        if (!keys_equal(key, left[key.left], right[key.right])) return false;
-      return true;
-    }
+    for (const JoinKey& key : condition_.keys)
+      if (!keys_equal(key, left[key.left], right[key.right])) return false;
+    if (!condition_.rest) return true;
     pair_.assign(left.begin(), left.end());
     pair_.insert(pair_.end(), right.begin(), right.end());
-    return is_true(evaluate_(*condition_.expr, pair_));
+    return is_true(evaluate_(*condition_.rest, pair_));
   }
 
-  Row concat(const Row& left, const Row& right) const {
+  // A side without a row is empty, and its columns are NULL.
+  Row make_row(const Row& left, const Row& right) const {
     Row row;
-    row.reserve(left_width_ + right_width_);
-    row.insert(row.end(), left.begin(), left.end());
-    row.insert(row.end(), right.begin(), right.end());
+    row.reserve(spec_.columns.size());
+    for (const uint32_t column : spec_.columns) {
+      const bool is_left = column < spec_.left_width;
+      const Row& side = is_left ? left : right;
+      if (side.empty())
+        row.emplace_back();
+      else
+        row.push_back(side[is_left ? column : column - spec_.left_width]);
+    }
     return row;
   }
 
   void add_lonely_right_rows() {
     for (size_t i = 0; i < right_.size(); ++i) {
       ticker_.tick();
-      if (has_partner_[i]) continue;
-      Row row(left_width_);
-      row.insert(row.end(), std::make_move_iterator(right_[i].begin()),
-                 std::make_move_iterator(right_[i].end()));
-      joined_.push_back(std::move(row));
+      if (!has_partner_[i]) joined_.push_back(make_row({}, right_[i]));
     }
   }
 
   std::vector<Row> left_, right_;
-  const size_t left_width_, right_width_;
-  const JoinType type_;
+  const JoinSpec& spec_;
   const JoinCondition& condition_;
   const RowEvaluator& evaluate_;
   CancelTicker ticker_;
@@ -110,17 +105,24 @@ class Join {
 
 }  // namespace
 
+std::vector<Row> join_rows(std::vector<Row> left, std::vector<Row> right, const JoinSpec& spec,
+                           const std::optional<Expr>& on, const RowEvaluator& evaluate) {
+  const JoinCondition condition(on ? std::optional(evaluate.bind(*on)) : std::nullopt, spec.left_width,
+                                spec.right_width);
+  return Join(std::move(left), std::move(right), spec, condition, evaluate).run();
+}
+
 Relation join_relations(Relation left, Relation right, JoinType type, const std::optional<Expr>& on,
                         const StatementContext& statement, InputSlotSource* slots) {
   Relation joined;
   joined.columns = left.columns;
   joined.columns.insert(joined.columns.end(), right.columns.begin(), right.columns.end());
   const ColumnScope scope = scope_of(joined.columns);
-  const JoinCondition condition(on, scope, static_cast<uint32_t>(left.columns.size()));
-  const RowEvaluator evaluate{statement, scope, slots};
-  joined.rows = Join(std::move(left.rows), std::move(right.rows), left.columns.size(), right.columns.size(),
-                     type, condition, evaluate)
-                    .run();
+  JoinSpec spec{type, left.columns.size(), right.columns.size(),
+                std::vector<uint32_t>(joined.columns.size())};
+  std::iota(spec.columns.begin(), spec.columns.end(), 0);
+  joined.rows =
+      join_rows(std::move(left.rows), std::move(right.rows), spec, on, RowEvaluator{statement, scope, slots});
   return joined;
 }
 

@@ -2,15 +2,28 @@
 
 #include <optional>
 
-#include "sql/eval/eval.h"
+#include "sql/executor/row_evaluator.h"
 #include "sql/parser/query.h"
 #include "sql/planner/relation.h"
 
 namespace vorlane {
 
-// Joins two relations whose columns have different full names. The rows come in the order of the left side,
-// for each of its rows in the order of the right side; right rows without a partner, where the type keeps
-// them, come last. `slots` answers for subqueries in the condition and may be null.
+// What two lists of rows make when they are joined.
+struct JoinSpec {
+  JoinType type = JoinType::Inner;
+  size_t left_width = 0;
+  size_t right_width = 0;
+  std::vector<uint32_t> columns;  // of the joined rows: positions in a left row with a right row behind it
+};
+
+// The joined rows come in the order of the left side, for each of its rows in the order of the right side;
+// right rows without a partner, where the type keeps them, come last. The condition is evaluated over a left
+// row with a right row behind it.
+std::vector<Row> join_rows(std::vector<Row> left, std::vector<Row> right, const JoinSpec& spec,
+                           const std::optional<Expr>& on, const RowEvaluator& evaluate);
+
+// Joins two relations whose columns have different full names, with all their columns. `slots` answers for
+// subqueries in the condition and may be null.
 Relation join_relations(Relation left, Relation right, JoinType type, const std::optional<Expr>& on,
                         const StatementContext& statement, InputSlotSource* slots = nullptr);
 

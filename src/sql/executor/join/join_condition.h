@@ -4,7 +4,6 @@
 #include <optional>
 #include <vector>
 
-#include "sql/eval/column_scope.h"
 #include "sql/parser/expr.h"
 
 namespace vorlane {
@@ -17,13 +16,13 @@ struct JoinKey {
   Collation collation;
 };
 
-// The condition of a join, with the equalities that can be looked up.
+// The condition of a join: the equalities that can be looked up, and what else it asks for.
 struct JoinCondition {
-  std::optional<Expr> expr;  // bound to the columns of both sides; nothing: every pair of rows
   std::vector<JoinKey> keys;
-  bool only_keys = true;  // the keys are all that it asks for
+  std::optional<Expr> rest;  // over the columns of both sides
 
-  JoinCondition(const std::optional<Expr>& on, const ColumnScope& joined, uint32_t left_width);
+  // The condition knows its columns by position.
+  JoinCondition(std::optional<Expr> on, size_t left_width, size_t right_width);
 };
 
 }  // namespace vorlane

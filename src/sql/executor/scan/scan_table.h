@@ -16,6 +16,7 @@ struct TableRead {
   std::optional<std::vector<ColumnPosition>> columns;  // nothing: all; any other one is NULL in the rows
   uint64_t limit = UINT64_MAX;                         // how many rows, at least 1
   bool first_by_key = false;                           // the limit means the first by primary key
+  bool in_key_order = false;                           // the rows must come in the order of their keys
 };
 
 // Calls `visit(found, row)` for each row that satisfies the WHERE: where it is stored, and a Row as wide as
@@ -24,6 +25,7 @@ template <class Visit>
 void scan_stored_rows(Txn& txn, const TableSchema& table, TableRead read, const StatementContext& statement,
                       Visit&& visit) {
   AccessPath path = plan_table_access(table, read.where, statement);
+  path.keeps_key_order |= read.in_key_order;
   if (read.first_by_key && !follows_key_order(path, table)) read.limit = UINT64_MAX;
   PathRows rows(txn, table, std::move(path));
   ScanCondition condition;

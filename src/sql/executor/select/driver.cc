@@ -4,6 +4,7 @@
 #include "base/stack.h"
 #include "sql/executor/scan/select_from_table.h"
 #include "sql/executor/select/from.h"
+#include "sql/executor/select/planned_join.h"
 #include "sql/executor/select/rows.h"
 #include "sql/executor/select/table_functions.h"
 #include "sql/executor/select/view.h"
@@ -44,6 +45,18 @@ bool reads_made_rows(const QueryContext& context, const SelectStmt& select) {
          find_system_table(context.catalog, select.from) != nullptr;
 }
 
+Relation select_from_joins(const QueryContext& context, const SelectStmt& select) {
+  auto joined = join_as_planned(context, select);
+  if (!joined) return select_from_relation(context, select, join_sources(context, select));
+  SelectStmt rest = select;
+  rest.where_clause = std::move(joined->where);
+  return process_select_rows(std::move(joined->relation.rows), {.select = rest,
+                                                                .statement = context.statement,
+                                                                .source_columns = joined->relation.columns,
+                                                                .row_width = joined->relation.columns.size(),
+                                                                .scope = &joined->scope});
+}
+
 }  // namespace
 
 // The first source that applies makes the rows: a table function, derived tables, a system table, a view, the
@@ -52,7 +65,7 @@ Relation execute_select(const QueryContext& context, const SelectStmt& select) {
   if (stack_is_low()) throw SqlError(SqlError::Plan, "recursion limit exceeded");
   if (contains_subquery(select)) refuse("subqueries");
   if (select.from.empty()) return select_without_from(select, context.statement);
-  if (!select.joins.empty()) return select_from_relation(context, select, join_sources(context, select));
+  if (!select.joins.empty()) return select_from_joins(context, select);
   if (reads_made_rows(context, select))
     return select_from_relation(context, select, load_source(context, select).relation);
   if (const auto view = context.catalog.find_view(select.from)) {

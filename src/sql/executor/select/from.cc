@@ -55,19 +55,6 @@ SourceRelation load_item(const QueryContext& context, const std::string& name,
   return {alias ? ascii_lower(*alias) : lower_name, lower_name, load_named(context, name)};
 }
 
-// Puts the qualifier in front of the columns' names.
-Relation qualified(SourceRelation source) {
-  for (SourceColumn& column : source.relation.columns)
-    column.name = source.qualifier + "." + ascii_lower(column.name);
-  return std::move(source.relation);
-}
-
-Relation load_joined(const QueryContext& context, const JoinClause& join) {
-  if (join.subquery && join.subquery->lateral) refuse("LATERAL");
-  const DerivedTable* derived = join.subquery ? &*join.subquery : nullptr;
-  return qualified(load_item(context, join.table.name, join.table.alias, derived));
-}
-
 void refuse_joined_functions(const std::vector<JoinClause>& joins) {
   for (const JoinClause& join : joins)
     if (join.table.args)
@@ -81,6 +68,23 @@ Relation load_json_table(const QueryContext& context, const JsonTableSpec& spec)
 }
 
 }  // namespace
+
+TablePtr find_source_table(const QueryContext& context, const std::string& name) {
+  const bool is_hidden = context.ctes.find(ascii_lower(name)) != nullptr || context.catalog.find_view(name);
+  return is_hidden ? nullptr : context.catalog.find_table(name);
+}
+
+Relation qualified(SourceRelation source) {
+  for (SourceColumn& column : source.relation.columns)
+    column.name = source.qualifier + "." + ascii_lower(column.name);
+  return std::move(source.relation);
+}
+
+Relation load_joined_source(const QueryContext& context, const JoinClause& join) {
+  if (join.subquery && join.subquery->lateral) refuse("LATERAL");
+  const DerivedTable* derived = join.subquery ? &*join.subquery : nullptr;
+  return qualified(load_item(context, join.table.name, join.table.alias, derived));
+}
 
 SourceRelation load_source(const QueryContext& context, const SelectStmt& select) {
   const std::string qualifier = ascii_lower(select.from_alias.value_or(select.from));
@@ -98,8 +102,8 @@ Relation join_sources(const QueryContext& context, const SelectStmt& select) {
   Relation joined = qualified(load_source(context, select));
   for (const JoinClause& join : select.joins) {
     if (join.on_clause && expr_has_subquery(*join.on_clause)) refuse("subqueries in a JOIN condition");
-    joined = join_relations(std::move(joined), load_joined(context, join), join.join_type, join.on_clause,
-                            context.statement);
+    joined = join_relations(std::move(joined), load_joined_source(context, join), join.join_type,
+                            join.on_clause, context.statement);
   }
   return joined;
 }

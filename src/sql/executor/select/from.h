@@ -20,6 +20,15 @@ struct SourceRelation {
 // `TableNotFound`.
 SourceRelation load_source(const QueryContext& context, const SelectStmt& select);
 
+// The table of the catalog that a name in FROM means; null when it means something else, or nothing.
+TablePtr find_source_table(const QueryContext& context, const std::string& name);
+
+// The rows of one more item of FROM. Each column has its source's qualifier in front.
+Relation load_joined_source(const QueryContext& context, const JoinClause& join);
+
+// Puts the qualifier in front of the columns' names.
+Relation qualified(SourceRelation source);
+
 // All items of FROM, joined in the order in which they are written. Each column has its source's qualifier in
 // front.
 Relation join_sources(const QueryContext& context, const SelectStmt& select);

@@ -22,15 +22,6 @@ uint64_t row_count(const std::optional<Expr>& expr, uint64_t none, const Stateme
   return static_cast<uint64_t>(std::max<int64_t>(eval_const_integer(*expr, statement), 0));
 }
 
-void filter_rows(std::vector<Row>& rows, const Expr& condition, const RowEvaluator& evaluate) {
-  const Expr bound = evaluate.bind(condition);
-  CancelTicker ticker(evaluate.cancel());
-  std::erase_if(rows, [&](const Row& row) {
-    ticker.tick();
-    return !is_true(evaluate(bound, row));
-  });
-}
-
 bool is_grouped(const SelectStmt& select) {
   if (!select.group_by.empty() || select.having) return true;
   const auto aggregates = [](const auto& item) { return expr_contains_aggregate(item.expr); };
@@ -129,6 +120,15 @@ RowWindow::RowWindow(const std::optional<Expr>& offset_expr, const std::optional
 void RowWindow::cut(std::vector<Row>& rows) const {
   rows.erase(rows.begin(), rows.begin() + static_cast<ptrdiff_t>(std::min<uint64_t>(offset, rows.size())));
   if (rows.size() > limit) rows.resize(limit);
+}
+
+void filter_rows(std::vector<Row>& rows, const Expr& condition, const RowEvaluator& evaluate) {
+  const Expr bound = evaluate.bind(condition);
+  CancelTicker ticker(evaluate.cancel());
+  std::erase_if(rows, [&](const Row& row) {
+    ticker.tick();
+    return !is_true(evaluate(bound, row));
+  });
 }
 
 Relation process_select_rows(std::vector<Row> rows, const SelectRowsContext& context) {

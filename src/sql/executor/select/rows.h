@@ -3,7 +3,7 @@
 #include <optional>
 #include <vector>
 
-#include "sql/eval/eval.h"
+#include "sql/executor/row_evaluator.h"
 #include "sql/parser/query.h"
 #include "sql/planner/relation.h"
 
@@ -19,6 +19,9 @@ struct SelectRowsContext {
   bool where_applied = false;          // the rows are only those that WHERE lets pass
   const ColumnScope* scope = nullptr;  // of the source columns; null: nobody has made it yet
 };
+
+// Keeps the rows for which the condition is true.
+void filter_rows(std::vector<Row>& rows, const Expr& condition, const RowEvaluator& evaluate);
 
 // All that follows FROM: WHERE, grouping, DISTINCT, ORDER BY, OFFSET and LIMIT, and the select list.
 Relation process_select_rows(std::vector<Row> rows, const SelectRowsContext& context);

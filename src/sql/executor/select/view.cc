@@ -8,6 +8,7 @@
 #include "sql/parser/parse.h"
 #include "sql/parser/restrict.h"
 #include "sql/parser/walk.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -46,47 +47,6 @@ const SelectStmt* find_plain_filter(const SelectQuery& query) {
                         block->columns.size() == 1 && block->columns[0].kind == SelectColumn::AllColumns &&
                         !has_subquery(*block);
   return is_plain ? block : nullptr;
-}
-
-bool is_operand(const Expr& expr) {
-  switch (expr.kind()) {
-    case ExprKind::Column:
-    case ExprKind::QualifiedColumn:
-    case ExprKind::Literal:
-    case ExprKind::Parameter:
-      return true;
-    default:
-      return false;
-  }
-}
-
-// Whether a condition can be evaluated for rows that the view leaves out: it never fails for them.
-bool is_safe_condition(const Expr& expr) {
-  const auto safe_below = [](const Expr& child) { return !is_safe_condition(child); };
-  const auto complex = [](const Expr& child) { return !is_operand(child); };
-  if (const auto* binary = expr.as<BinaryExpr>()) {
-    if (binary->op == BinOp::And || binary->op == BinOp::Or) return !any_child(expr, safe_below);
-    return is_comparison(binary->op) && !any_child(expr, complex);
-  }
-  if (const auto* unary = expr.as<UnaryExpr>())
-    return unary->op == UnOp::Not && is_safe_condition(*unary->operand);
-  switch (expr.kind()) {
-    case ExprKind::IsNull:
-    case ExprKind::IsNotNull:
-    case ExprKind::Between:
-    case ExprKind::InList:
-      return !any_child(expr, complex);
-    default:
-      return false;
-  }
-}
-
-// Whether its value is a truth value or NULL, as AND wants it.
-bool gives_boolean(const Expr& expr) {
-  const auto* binary = expr.as<BinaryExpr>();
-  return is_safe_condition(expr) ||
-         (binary != nullptr &&
-          (is_comparison(binary->op) || binary->op == BinOp::And || binary->op == BinOp::Or));
 }
 
 }  // namespace

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <vector>
+
+#include "sql/parser/expr.h"
+
+namespace vorlane {
+
+// AND evaluates both sides, so a condition may only move away from those beside it when that cannot change
+// which rows fail.
+
+// Whether a condition never fails, whatever the row: it compares columns and constants.
+bool is_safe_condition(const Expr& expr);
+
+// Whether its value is a truth value or NULL, as AND wants it.
+bool gives_boolean(const Expr& expr);
+
+// Some of the conditions that an AND joined, as one; there is at least one.
+Expr conjoin(std::vector<Expr> conjuncts);
+
+}  // namespace vorlane

@@ -1,0 +1,122 @@
+#include "sql/executor/select/planned_join.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "io/memory_io.h"
+#include "sql/executor/select/driver.h"
+#include "sql/executor/select/from.h"
+#include "sql/executor/select/rows.h"
+#include "sql/executor/statement.h"
+#include "sql/parser/parse.h"
+#include "sql/value/sql_error.h"
+#include "sql/value/value_text.h"
+#include "txn/manager.h"
+#include "txn/write_txn.h"
+
+namespace vorlane {
+namespace {
+
+// Three tables of different widths, with equal names, NULLs, repeated and missing keys.
+class PlannedJoin : public testing::Test {
+ protected:
+  PlannedJoin() {
+    run("CREATE TABLE a (id INTEGER PRIMARY KEY, x INTEGER, name TEXT COLLATE NOCASE)");
+    run("CREATE TABLE b (id INTEGER PRIMARY KEY, a_id INTEGER, x INTEGER, y REAL, name TEXT)");
+    run("CREATE TABLE c (k INTEGER, n INTEGER, b_id INTEGER, PRIMARY KEY (k, n))");
+    run("CREATE INDEX b_x ON b (x)");
+    run("CREATE INDEX b_a ON b (a_id)");
+    for (int i = 1; i <= 6; ++i)
+      run(fmt::format("INSERT INTO a VALUES ({0}, nullif({0} % 3, 0), upper('n' || {0} % 3))", i));
+    for (int i = 1; i <= 24; ++i) {
+      run(fmt::format(
+          "INSERT INTO b VALUES ({0}, nullif({0} * 5 % 7, 0), {0} * 5 % 4, {0} / 4.0, 'n' || {0} % 3)", i));
+      run(fmt::format("INSERT INTO c VALUES ({0} % 2, {0}, {0} * 5 % 24 + 1)", i));
+    }
+  }
+
+  ExecutionResult run(const std::string& sql) {
+    return execute_statement(*txn_, catalog_, parse_sql(sql, TextOrigin::User), statement_);
+  }
+
+  // The block over all rows of its joins, which are made as they are written.
+  std::string result_of_written_joins(const SelectStmt& select) {
+    return shown([&] {
+      Relation source = join_sources({*txn_, catalog_, statement_}, select);
+      return process_select_rows(std::move(source.rows), {.select = select,
+                                                          .statement = statement_,
+                                                          .source_columns = source.columns,
+                                                          .row_width = source.columns.size()});
+    });
+  }
+  std::string result(const SelectStmt& select) {
+    return shown([&] { return execute_select({*txn_, catalog_, statement_}, select); });
+  }
+
+  template <class Run>
+  static std::string shown(Run run) {
+    std::string text;
+    try {
+      const Relation relation = run();
+      for (const SourceColumn& column : relation.columns) text += column.name + " ";
+      for (const Row& row : relation.rows) {
+        text += "/ ";
+        for (const Value& value : row) text += value.debug_text() + " ";
+      }
+    } catch (const SqlError& error) {
+      text = error.what();
+    }
+    return text;
+  }
+
+  std::unique_ptr<TxnManager> manager_ = TxnManager::create(std::make_unique<MemoryIo>(), {}, {}, 1, {});
+  std::unique_ptr<WriteTxn> txn_ = manager_->begin_write();
+  Catalog catalog_;
+  const StatementContext statement_;
+};
+
+// Every FROM with every condition, so that each meets joins that let it pass and joins that do not.
+TEST_F(PlannedJoin, GivesTheRowsOfTheWrittenJoinsInTheirOrder) {
+  const char* const sources[] = {
+      "a, b, c",
+      "a JOIN b ON a.id = b.a_id JOIN c ON c.b_id = b.id",
+      "a JOIN b ON a.id = b.a_id AND b.x > 2 AND a.x = 1, c",
+      "a LEFT JOIN b ON a.id = b.a_id AND b.x = 2 AND a.x > 0 JOIN c ON c.n >= a.id",
+      "a JOIN c ON a.id < c.n LEFT JOIN b ON b.id = c.b_id AND c.k = 1",
+      "a RIGHT JOIN b ON a.id = b.a_id AND a.x = 2 AND b.y < 5 JOIN c ON c.b_id = b.id",
+      "a JOIN c ON c.n > a.id FULL JOIN b ON b.a_id = a.id AND b.x = 2",
+      "c, b, (SELECT id, x, name FROM a WHERE id > 2) a",
+      "a JOIN b ON a.name = b.name AND 24 / b.id < 9 JOIN c ON c.n >= b.id",
+  };
+  const char* const conditions[] = {
+      "a.id = b.a_id",
+      "b.id = c.b_id AND c.n > 4",
+      "b.id = c.b_id AND a.id = b.a_id AND b.x BETWEEN 1 AND 2",
+      "a.id > 2 AND c.n < 20 AND b.name = a.name",
+      "a.x IS NULL AND (b.x IN (1, 2) OR b.id IS NULL)",
+      "b.x = 2 AND c.n / a.id < 4 AND c.n > a.id",
+      "b.id IS NULL OR a.id IS NULL OR k = 1",
+      "b.y + a.x > 3 AND (a.x = 1 OR b.x = 2) AND 1 + 1 = 2",
+  };
+  const char* const lists[] = {
+      "a.id, b.id, c.n",
+      "*",
+      "count(*), sum(b.y), min(c.n)",
+      "DISTINCT b.name, a.name",
+  };
+  int count = 0, with_rows = 0;
+  for (const char* source : sources)
+    for (const char* condition : conditions)
+      for (const char* list : lists) {
+        ++count;
+        const std::string sql = std::string("SELECT ") + list + " FROM " + source + " WHERE " + condition;
+        const Statement statement = parse_sql(sql, TextOrigin::User);
+        const SelectStmt& select = *statement.as<SelectQuery>()->body.as<SelectStmt>();
+        ASSERT_EQ(result(select), result_of_written_joins(select)) << sql;
+        with_rows += result(select).find('/') != std::string::npos;
+      }
+  EXPECT_GT(with_rows, count * 3 / 4);
+}
+
+}  // namespace
+}  // namespace vorlane
