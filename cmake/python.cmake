@@ -1,14 +1,25 @@
 # The extension module _core, laid with the package's own files into build/python/, ready to import.
-if(VORLANE_SANITIZE)
-  return()
-endif()
 set(Python3_EXECUTABLE /usr/bin/python3 CACHE FILEPATH "The interpreter to build for")
 find_package(Python3 3.10 REQUIRED COMPONENTS Interpreter Development.Module)
 
 file(GLOB_RECURSE module_sources CONFIGURE_DEPENDS src/python/*.cc)
-Python3_add_library(_core MODULE WITH_SOABI ${module_sources})
+add_library(vorlane_python OBJECT ${module_sources})
+target_link_libraries(vorlane_python PUBLIC vorlane Python3::Module)
+target_compile_definitions(vorlane_python PRIVATE VORLANE_VERSION="${PROJECT_VERSION}")
+
+# The C++ tests of the module run an interpreter of their own.
+if(TARGET test_python)
+  find_package(Python3 3.10 REQUIRED COMPONENTS Interpreter Development.Module Development.Embed)
+  target_link_libraries(test_python PRIVATE vorlane_python Python3::Python)
+endif()
+
+# An interpreter without the sanitizers cannot load a module with them.
+if(VORLANE_SANITIZE)
+  return()
+endif()
+
+Python3_add_library(_core MODULE WITH_SOABI $<TARGET_OBJECTS:vorlane_python>)
 target_link_libraries(_core PRIVATE vorlane)
-target_compile_definitions(_core PRIVATE VORLANE_VERSION="${PROJECT_VERSION}")
 target_link_options(_core PRIVATE -Wl,--exclude-libs,ALL)
 set(package_folder ${CMAKE_BINARY_DIR}/python/vorlanedb)
 set_target_properties(_core PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${package_folder})

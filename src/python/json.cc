@@ -21,9 +21,17 @@ PyRef json_to_python(const JsonValue& json) {
   return call_json("loads", to_python(render_json_text(json)).get());
 }
 
-std::string dump_json(PyObject* object) {
+JsonValue py_to_json(PyObject* object) {
+  if (object == Py_None) return nullptr;
   const PyRef dumped = call_json("dumps", object);
-  std::string text(FromPython<std::string_view>::convert(dumped.get()));
+  auto json = read_json(FromPython<std::string_view>::convert(dumped.get()));
+  if (!json) throw json_failure(json.failure());
+  return *std::move(json);
+}
+
+std::string py_to_json_text(PyObject* object) {
+  const PyRef dumped = call_json("dumps", object);
+  std::string text = FromPython<std::string>::convert(dumped.get());
   if (const auto error = find_json_error(text)) throw json_failure(*error);
   return text;
 }

@@ -10,8 +10,8 @@ namespace vorlane {
 // JSON crosses to Python as text, by way of its own `json` module.
 PyRef json_to_python(const JsonValue& json);
 
-// What json.dumps() makes of an object. Since that also writes NaN, the text may still be no JSON: that is a
-// ModuleError.
-std::string dump_json(PyObject* object);
+// Both fail with a ModuleError where json.dumps() writes what is no JSON, such as NaN.
+JsonValue py_to_json(PyObject* object);
+std::string py_to_json_text(PyObject* object);  // as json.dumps() lays it out
 
 }  // namespace vorlane

@@ -121,7 +121,7 @@ std::optional<Value> find_value(PyObject* object) {
   if (PyUnicode_Check(object)) return find_text(object);
   if (PyBytes_Check(object)) return blob_from(object);
   if (PyList_Check(object)) return list_from(object);
-  if (PyDict_Check(object)) return Value::json(dump_json(object));
+  if (PyDict_Check(object)) return Value::json(py_to_json_text(object));
   return std::nullopt;
 }
 

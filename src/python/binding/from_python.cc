@@ -55,6 +55,18 @@ uint32_t FromPython<uint32_t>::convert(PyObject* object) {
   return static_cast<uint32_t>(value);
 }
 
+int64_t FromPython<int64_t>::convert(PyObject* object) {
+  const long long value = PyLong_AsLongLong(object);
+  if (value == -1 && PyErr_Occurred()) throw PythonError();
+  return value;
+}
+
+double FromPython<double>::convert(PyObject* object) {
+  const double value = PyFloat_AsDouble(object);
+  if (value == -1.0 && PyErr_Occurred()) throw PythonError();
+  return value;
+}
+
 std::string_view FromPython<std::string_view>::convert(PyObject* object) {
   if (!PyUnicode_Check(object)) raise_not_an_instance(object, "str");
   const std::optional<std::string_view> text = find_utf8(object);

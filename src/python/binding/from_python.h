@@ -2,7 +2,9 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "python/binding/instance.h"
 #include "python/binding/ref.h"
@@ -72,8 +74,37 @@ struct FromPython<uint64_t> {
   static uint64_t convert(PyObject* object);
 };
 template <>
+struct FromPython<int64_t> {
+  static int64_t convert(PyObject* object);
+};
+template <>
+struct FromPython<double> {
+  static double convert(PyObject* object);
+};
+template <>
+struct FromPython<float> {
+  static float convert(PyObject* object) { return static_cast<float>(FromPython<double>::convert(object)); }
+};
+template <>
 struct FromPython<std::string_view> {
   static std::string_view convert(PyObject* object);
+};
+template <>
+struct FromPython<std::string> {
+  static std::string convert(PyObject* object) {
+    return std::string(FromPython<std::string_view>::convert(object));
+  }
+};
+
+// From any sequence but a str. The elements must not be views, since their objects may be gone at the end.
+template <class T>
+struct FromPython<std::vector<T>> {
+  static std::vector<T> convert(PyObject* object) {
+    const Items items(object);
+    std::vector<T> elements;
+    for (Py_ssize_t i = 0; i < items.size(); ++i) elements.push_back(FromPython<T>::convert(items[i].get()));
+    return elements;
+  }
 };
 
 }  // namespace vorlane

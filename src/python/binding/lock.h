@@ -2,29 +2,34 @@
 
 #include <unistd.h>
 
+#include "python/binding/kept_ref.h"
 #include "python/binding/ref.h"
 
 namespace vorlane {
+
+// An interpreter that has ended unwinds each thread that comes to its lock. Destructors further up would then
+// use Python, so such a thread waits for the end of the process instead.
+template <class Take>
+auto take_interpreter_lock(Take take) noexcept {
+  try {
+    return take();
+  } catch (...) {
+    for (;;) pause();
+  }
+}
 
 // Lets other Python threads run while the engine works. Nothing of Python may be touched meanwhile.
 class InterpreterUnlocked {
  public:
   InterpreterUnlocked() noexcept : state_(PyEval_SaveThread()) {}
-  ~InterpreterUnlocked() { take_back(); }
+  ~InterpreterUnlocked() {
+    take_interpreter_lock([this] { PyEval_RestoreThread(state_); });
+    KeptRef::release_abandoned();
+  }
   InterpreterUnlocked(const InterpreterUnlocked&) = delete;
   InterpreterUnlocked& operator=(const InterpreterUnlocked&) = delete;
 
  private:
-  // An interpreter that has ended unwinds each thread that comes back to it. Destructors further up would
-  // then use Python, so such a thread waits for the end of the process instead.
-  void take_back() noexcept {
-    try {
-      PyEval_RestoreThread(state_);
-    } catch (...) {
-      for (;;) pause();
-    }
-  }
-
   PyThreadState* const state_;
 };
 
@@ -33,5 +38,20 @@ auto without_lock(Work work) {
   const InterpreterUnlocked unlocked;
   return work();
 }
+
+// For calls from the engine back into Python, on any thread and whether it has the lock or not. Nobody may
+// hold a lock of the engine that a Python thread could be waiting for.
+class InterpreterLocked {
+ public:
+  InterpreterLocked() noexcept : state_(take_interpreter_lock(PyGILState_Ensure)) {
+    KeptRef::release_abandoned();
+  }
+  ~InterpreterLocked() { PyGILState_Release(state_); }
+  InterpreterLocked(const InterpreterLocked&) = delete;
+  InterpreterLocked& operator=(const InterpreterLocked&) = delete;
+
+ private:
+  const PyGILState_STATE state_;
+};
 
 }  // namespace vorlane

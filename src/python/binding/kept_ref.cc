@@ -1,0 +1,40 @@
+#include "python/binding/kept_ref.h"
+
+#include <mutex>
+#include <utility>
+#include <vector>
+
+namespace vorlane {
+namespace {
+
+// Never destroyed, since threads may outlive the static objects.
+struct Abandoned {
+  std::mutex mutex;
+  std::vector<PyObject*> objects;
+};
+Abandoned& abandoned = *new Abandoned;
+
+}  // namespace
+
+KeptRef::~KeptRef() {
+  if (!Py_IsInitialized()) return;
+  if (PyGILState_Check()) {
+    Py_DECREF(object_);
+    return;
+  }
+  const std::lock_guard lock(abandoned.mutex);
+  abandoned.objects.push_back(object_);
+  any_abandoned_ = true;
+}
+
+void KeptRef::release_all_abandoned() noexcept {
+  std::vector<PyObject*> objects;
+  {
+    const std::lock_guard lock(abandoned.mutex);
+    objects.swap(abandoned.objects);
+    any_abandoned_ = false;
+  }
+  for (PyObject* object : objects) Py_DECREF(object);  // may run code of its own, so the mutex is free
+}
+
+}  // namespace vorlane
