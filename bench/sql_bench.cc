@@ -128,6 +128,7 @@ constexpr Measurement kMeasurements[] = {
     {"lookup", "SELECT * FROM t WHERE id = $1", kScattered},
     {"filter", "SELECT id, name FROM t WHERE amount > 990"},
     {"group", "SELECT amount, count(*), sum(price) FROM t GROUP BY amount"},
+    {.name = "order", .sql = "SELECT id, name FROM t ORDER BY amount, price DESC", .iterations = 5},
     {.name = "rank", .sql = "SELECT id, rank() OVER (ORDER BY price DESC) FROM t", .iterations = 5},
     {.name = "running sum",
      .sql = "SELECT id, sum(price) OVER (PARTITION BY amount ORDER BY id) FROM t",

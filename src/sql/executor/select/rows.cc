@@ -50,14 +50,17 @@ class PlainSelect {
   }
 
   Relation run(std::vector<Row> rows) const {
-    OrderedRows result{std::move(rows), {}};
-    if (!keys_.empty()) result.keys = read_keys(result.rows);
     if (!select_.distinct && !sorts_by_output()) {
       // What OFFSET and LIMIT cut away is never projected.
-      result.sort(window_.end(), evaluate_.cancel());
-      window_.cut(result.rows);
-      return {output_, projection_.apply(std::move(result.rows))};
+      if (!keys_.empty()) {
+        const std::vector<uint32_t> order = sort_source(rows);
+        rows = take_rows(std::move(rows), order);
+      }
+      window_.cut(rows);
+      return {output_, projection_.apply(std::move(rows))};
     }
+    OrderedRows result{std::move(rows), {}};
+    if (!keys_.empty()) result.keys = read_keys(result.rows);
     result.rows = projection_.apply(std::move(result.rows));
     if (result.keys) fill_output_keys(result);
     if (select_.distinct) result.remove_repeats(collations_of(output_), evaluate_.cancel());
@@ -77,11 +80,25 @@ class PlainSelect {
     return std::any_of(keys_.begin(), keys_.end(), [](const Key& key) { return key.output.has_value(); });
   }
 
-  // The values of output columns are NULL until the rows are projected.
-  SortValues read_keys(const std::vector<Row>& rows) const {
+  std::vector<SortKey> orders() const {
     std::vector<SortKey> orders;
     for (const Key& key : keys_) orders.push_back(key.order);
-    SortValues values(std::move(orders), rows.size());
+    return orders;
+  }
+
+  // The numbers of the rows in order. Columns are read where they are, anything else is worked out first.
+  std::vector<uint32_t> sort_source(const std::vector<Row>& rows) const {
+    std::vector<uint32_t> columns;
+    for (const Key& key : keys_)
+      if (const auto* column = key.expr.as<InputRefExpr>()) columns.push_back(column->index);
+    if (columns.size() < keys_.size() || evaluate_.slots != nullptr)
+      return sorted_rows(read_keys(rows), window_.end(), evaluate_.cancel());
+    return sorted_rows(SortView(orders(), rows, columns), window_.end(), evaluate_.cancel());
+  }
+
+  // The values of output columns are NULL until the rows are projected.
+  SortValues read_keys(const std::vector<Row>& rows) const {
+    SortValues values(orders(), rows.size());
     CancelTicker ticker(evaluate_.cancel());
     for (const Row& row : rows) {
       ticker.tick();
