@@ -19,6 +19,9 @@ constexpr const char* kCreate[] = {
     "CREATE TABLE t (id INTEGER PRIMARY KEY, amount INTEGER, price REAL, name TEXT)",
     "CREATE TABLE u (id INTEGER PRIMARY KEY, amount INTEGER, price REAL, name TEXT)",
 };
+// Filled from t when that has its rows.
+constexpr const char* kCreateSmall = "CREATE TABLE v (id INTEGER PRIMARY KEY, t_id INTEGER)";
+constexpr const char* kFillSmall = "INSERT INTO v SELECT id, id * 7919 % 1000000 FROM t WHERE id < 100000";
 constexpr const char* kFill = "INSERT INTO t VALUES ($1, $1 * 7919 % 1000, $1 % 97 / 4.0, 'item ' || $1)";
 
 // Statements with one parameter, or with none.
@@ -99,6 +102,8 @@ Database& database() {
     run("BEGIN");
     typename Database::Prepared fill(database, kFill);
     for (int64_t id = 0; id < kRows; ++id) fill.run(id);
+    run(kCreateSmall);
+    run(kFillSmall);
     run("COMMIT");
     return database;
   }();
@@ -135,6 +140,12 @@ constexpr Measurement kMeasurements[] = {
      .iterations = 5},
     {.name = "moving maximum",
      .sql = "SELECT max(amount) OVER (ORDER BY id ROWS 100 PRECEDING) FROM t",
+     .iterations = 5},
+    {.name = "join", .sql = "SELECT count(*), sum(v.t_id) FROM v JOIN t ON t.amount = v.id", .iterations = 5},
+    {.name = "join by key", .sql = "SELECT sum(t.price) FROM v JOIN t ON t.id = v.t_id", .iterations = 5},
+    {"join a few", "SELECT v.id, t.name FROM v JOIN t ON t.id = v.t_id WHERE v.id BETWEEN $1 AND $1 + 9"},
+    {.name = "join three",
+     .sql = "SELECT count(*) FROM t, v, v w WHERE v.t_id = t.id AND w.id = t.amount AND v.id < 10000",
      .iterations = 5},
     {"update 10%", "UPDATE t SET price = price + 1 WHERE amount < 100", 1, "BEGIN", 1},
     {"delete 10%", "DELETE FROM t WHERE amount < 100", 1, "BEGIN", 1},

@@ -153,16 +153,27 @@ class JoinPlanner {
   bool move_down(Condition& condition, uint32_t join) {
     if (condition.sources.empty()) return is_always_true(condition.expr);
     const uint32_t last = condition.sources.back();
-    for (; join > last; --join)
-      if (!passes_left_rows(type_of(join))) return false;
-    if (condition.sources.size() > 1) {
-      if (!joins_all_pairs(type_of(last))) return false;
-      steps_[last].push_back(std::move(condition));
-    } else {
-      if (last > 0 && !passes_right_rows(type_of(last))) return false;
+    if (condition.sources.size() == 1) {
+      if (!reaches(last, join)) return false;
       plan_.sources[last].conditions.push_back(std::move(condition.expr));
+      return true;
     }
+    if (!passes_down(join, last) || !joins_all_pairs(type_of(last))) return false;
+    steps_[last].push_back(std::move(condition));
     return true;
+  }
+
+  // Whether what leaves out rows that `join` makes can do so before all joins from `join` to the one behind
+  // `earlier`.
+  bool passes_down(uint32_t join, uint32_t earlier) const {
+    for (; join > earlier; --join)
+      if (!passes_left_rows(type_of(join))) return false;
+    return true;
+  }
+
+  // Whether it can do so when the source is read, if it looks at no other one.
+  bool reaches(uint32_t source, uint32_t join) const {
+    return passes_down(join, source) && (source == 0 || passes_right_rows(type_of(source)));
   }
 
   // A source that nothing links to those before it multiplies the rows. Where one that is linked could come
@@ -240,9 +251,29 @@ class JoinPlanner {
       made.source = order_[step];
       if (step > 0 && plan_.in_written_order) made.type = type_of(step);
       std::vector<Expr> conjuncts;
-      for (Condition& condition : steps_[step]) conjuncts.push_back(std::move(condition.expr));
+      for (Condition& condition : steps_[step]) {
+        add_links(condition, step);
+        conjuncts.push_back(std::move(condition.expr));
+      }
       if (!conjuncts.empty()) made.condition = conjoin(std::move(conjuncts));
     }
+  }
+
+  void add_links(const Condition& condition, uint32_t join) {
+    const auto* equality = condition.expr.as<BinaryExpr>();
+    if (equality == nullptr || equality->op != BinOp::Eq || condition.sources.size() != 2) return;
+    const auto *left = equality->left->as<InputRefExpr>(), *right = equality->right->as<InputRefExpr>();
+    if (left == nullptr || right == nullptr) return;
+    if (narrows(source_of_[left->index], join)) plan_.links.push_back({left->index, right->index});
+    if (narrows(source_of_[right->index], join)) plan_.links.push_back({right->index, left->index});
+  }
+
+  // Whether rows of a source without a partner in a join make no result. Joins that can be made in any order
+  // keep none.
+  bool narrows(uint32_t source, uint32_t join) const {
+    const JoinType type = type_of(join);
+    if (source == join) return passes_left_rows(type);
+    return passes_right_rows(type) && reaches(source, join - 1);
   }
 
   // Finds for each column the last step that reads it.

@@ -27,9 +27,17 @@ struct JoinPlan {
     std::vector<uint32_t> columns;  // what is read later of the rows that it makes, ascending
   };
 
+  // A row of `column`'s source is of no use unless the value there equals that of `other` in some row of
+  // the other source.
+  struct Link {
+    uint32_t column;
+    uint32_t other;
+  };
+
   std::vector<Source> sources;
   std::vector<Step> steps;  // the first one only names the source to begin with
   bool in_written_order = true;
+  std::vector<Link> links;
 
   // For the rest of the block: what is left of WHERE, and the names of the columns that the last step keeps.
   std::optional<Expr> where;

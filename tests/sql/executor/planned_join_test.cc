@@ -12,6 +12,7 @@
 #include "sql/value/sql_error.h"
 #include "sql/value/value_text.h"
 #include "txn/manager.h"
+#include "txn/visit_scope.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {
@@ -116,6 +117,37 @@ TEST_F(PlannedJoin, GivesTheRowsOfTheWrittenJoinsInTheirOrder) {
         with_rows += result(select).find('/') != std::string::npos;
       }
   EXPECT_GT(with_rows, count * 3 / 4);
+}
+
+TEST_F(PlannedJoin, LooksUpTheRowsOfALargeTableByTheKeysOfASmallOne) {
+  run("CREATE TABLE large (id INTEGER PRIMARY KEY, a_id INTEGER, name TEXT)");
+  run("CREATE INDEX large_a ON large (a_id)");
+  run("CREATE INDEX large_name ON large (name)");
+  for (int i = 1; i <= 1000; ++i)
+    run(fmt::format("INSERT INTO large VALUES ({0}, nullif({0} * 7 % 200, 0), 'N' || {0} % 300)", i));
+  const struct {
+    const char* from;
+    bool looks_up;
+  } cases[] = {
+      {"a JOIN large l ON l.id = a.id * 1 AND l.id = a.id", true},
+      {"large l JOIN a ON l.a_id = a.id AND a.id > 2", true},
+      {"a LEFT JOIN large l ON a.id = l.a_id", true},
+      {"large l RIGHT JOIN a ON a.id = l.a_id", true},
+      {"large l, b, a WHERE a.x = 2 AND b.a_id = a.id AND l.id = b.id", true},
+      {"(SELECT id FROM a UNION ALL SELECT NULL) a JOIN large l ON l.id = a.id", true},
+      {"(SELECT 2.0 AS id) a JOIN large l ON l.id = a.id", false},  // an INTEGER can equal it
+      {"a JOIN large l ON a.name = l.name", false},                 // letter case does not count
+      {"large l LEFT JOIN a ON a.id = l.a_id", false},
+      {"a FULL JOIN large l ON a.id = l.a_id", false},
+  };
+  for (const auto& [from, looks_up] : cases) {
+    const Statement statement = parse_sql(std::string("SELECT a.id, l.id FROM ") + from, TextOrigin::User);
+    const SelectStmt& select = *statement.as<SelectQuery>()->body.as<SelectStmt>();
+    const std::string expected = result_of_written_joins(select);
+    const VisitScope scope(*txn_);
+    EXPECT_EQ(result(select), expected) << from;
+    EXPECT_EQ(scope.count() < 1000, looks_up) << from;
+  }
 }
 
 }  // namespace

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <vector>
+
+#include "sql/executor/query_context.h"
+#include "sql/planner/join_plan.h"
+
+namespace vorlane {
+
+// An item of FROM: a table that is still to be read, or rows that were made.
+struct JoinSource {
+  TablePtr table;  // null: `rows` has all columns
+  std::vector<Row> rows;
+  std::vector<SourceColumn> columns;
+  uint32_t first_column;  // its position in a row of all sources
+};
+
+// Gives each source the rows that the plan wants of it, in the order in which they lie in the table, and with
+// the columns that the plan reads. What is small is read first: where a large table is joined with it on a
+// key, only the rows with these keys are looked up.
+void read_join_sources(const QueryContext& context, const JoinPlan& plan, std::vector<JoinSource>& sources);
+
+}  // namespace vorlane
