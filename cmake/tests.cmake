@@ -38,6 +38,7 @@ if(NOT VORLANE_SANITIZE)
   endforeach()
 endif()
 
+# They are programs of their own: see `make fuzz`.
 if(VORLANE_FUZZ)
   file(GLOB fuzz_sources CONFIGURE_DEPENDS tests/fuzz/*_fuzz.cc)
   foreach(source ${fuzz_sources})

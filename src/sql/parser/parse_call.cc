@@ -178,12 +178,8 @@ class CallParser {
       respects_nulls_inside_ = true;
     else if (inner_clause_ == nullptr)
       inner_clause_ = clause;
-    do {
-      if (parser_.at('('))
-        parser_.skip_group();
-      else if (parser_.take().keyword() != K::None)
-        parser_.mark_keyword();
-    } while (!parser_.at(')') && !at_clause() && parser_.next().kind != Token::End);
+    do parser_.skip_token();
+    while (!parser_.at(')') && !at_clause());
   }
 
   void parse_what_follows() {

@@ -213,7 +213,6 @@ SelectBody parse_set_operand(Parser& parser) {
 }
 
 SelectBody parse_set_expr(Parser& parser, int strength) {
-  const Parser::Level level(parser);
   SelectBody body = parse_set_operand(parser);
   for (auto next = next_set_operator(parser); next && next->strength > strength;
        next = next_set_operator(parser)) {

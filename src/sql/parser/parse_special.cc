@@ -259,6 +259,7 @@ bool at_typed_text(const Parser& parser) noexcept {
 
 Expr parse_typed_text(Parser& parser) {
   const DataType type = parse_type(parser);
+  if (parser.next().kind != Token::Text) parser.fail("a string");
   const Text text = parser.take_text();
   switch (type.tag) {
     case ValueTag::Date:
