@@ -37,10 +37,11 @@ struct Token {
     Symbol,        // punctuation or an operator
     Invalid,       // nothing can be read from here on
   };
-  // How the token is written when its statement is rendered. The grammar decides it while it reads.
+  // What the grammar finds out about a token while it reads.
   enum Mark : uint8_t {
-    kUpperCase = 1,  // it served as a keyword
-    kAttached = 2,   // no space stands before it
+    kKeyword = 1,   // rendered in upper case
+    kAttached = 2,  // rendered without a space before it
+    kColumn = 4,    // names a column in an expression
   };
 
   uint32_t offset = 0;

@@ -158,6 +158,7 @@ Expr ExprParser::parse_name() {
     }
     return refuse_expression(begin);  // the mark of an outer join
   }
+  parser_.mark_column();
   if (qualifier.empty()) return ColumnExpr{std::move(name)};
   return QualifiedColumnExpr{Text(qualifier), std::move(name)};
 }

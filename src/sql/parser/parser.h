@@ -52,7 +52,7 @@ class Parser {
   template <class... Parts>
   bool accept(Parts... parts) noexcept {
     if (!at(parts...)) return false;
-    for (size_t count = sizeof...(parts); count > 0; --count) tokens_[position_++].marks |= Token::kUpperCase;
+    for (size_t count = sizeof...(parts); count > 0; --count) tokens_[position_++].marks |= Token::kKeyword;
     return true;
   }
   template <class... Parts>
@@ -91,10 +91,11 @@ class Parser {
   std::string rendering(size_t begin, size_t end) const;
   // The next token follows the last one without a space.
   void attach_next() noexcept { tokens_[position_].marks |= Token::kAttached; }
-  // The last token served as a keyword.
+  // The last token served as a keyword, or named a column.
   void mark_keyword() noexcept {
-    if (Token& last = tokens_[position_ - 1]; last.kind == Token::Word) last.marks |= Token::kUpperCase;
+    if (Token& last = tokens_[position_ - 1]; last.kind == Token::Word) last.marks |= Token::kKeyword;
   }
+  void mark_column() noexcept { tokens_[position_ - 1].marks |= Token::kColumn; }
 
   // --- Refusals. A construct that the grammar knows and the engine does not execute is noted, and the rule
   // goes on: a syntax error further on counts more. Whatever tree it returns is thrown away.

@@ -23,7 +23,7 @@ std::string render_tokens(std::string_view sql, std::span<const Token> tokens) {
     const bool attached = (token.marks & Token::kAttached) != 0;
     if (!attached && !ends_without_space(last) && !begins_without_space(token.symbol())) text += ' ';
     const std::string_view written = sql.substr(token.offset, token.length);
-    if ((token.marks & Token::kUpperCase) != 0)
+    if ((token.marks & Token::kKeyword) != 0)
       text += ascii_upper(written);
     else
       text += written;

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "sql/parser/debug_text.h"
+#include "sql/parser/rename_column.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -72,6 +73,20 @@ TEST(Parse, TrustsTheTextsOfTheEngine) {
   EXPECT_EQ(debug_text(view), "Select { columns: [new.a, s.t.b AS t.b], from: \"s.t\" }");
   EXPECT_EQ(debug_text(parse_stored_expression("a > $1")), "Gt(a, $1)");
   EXPECT_THROW(parse_stored_expression("a > 1, 2"), SqlError);
+}
+
+TEST(RenameColumn, LeavesOtherNamesAlone) {
+  const struct {
+    const char *expression, *old_name, *new_name, *expected;
+  } cases[] = {
+      {"Date > date '2024-01-01' AND date(t.\"DATE\") <> 'date'", "date", "born",
+       "born > date '2024-01-01' AND date(t.born) <> 'date'"},
+      {"a + b::a", "a", "the \"a\"", "\"the \"\"a\"\"\" + b::a"},
+      {"a > 0", "a", "order", "\"order\" > 0"},
+      {"ab + a_b", "a", "c", "ab + a_b"},
+  };
+  for (const auto& [expression, old_name, new_name, expected] : cases)
+    EXPECT_EQ(rename_column(expression, old_name, new_name), expected);
 }
 
 std::string repeat(std::string_view text, size_t count) {
