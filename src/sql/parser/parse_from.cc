@@ -63,14 +63,14 @@ class NamedTableParser {
     parser_.attach_next();
     parser_.expect('(');
     item_.args.emplace();
-    while (!parser_.accept(')')) {
-      parse_argument();
-      if (parser_.accept(K::Settings)) {
-        while (!parser_.at_end_of_query()) parser_.skip_token();
-        parser_.refuse("table function SETTINGS");
-      }
-      if (!parser_.at(')')) parser_.expect(',');
+    if (parser_.accept(')')) return;
+    do parse_argument();
+    while (parser_.accept(','));
+    if (parser_.accept(K::Settings)) {
+      while (!parser_.at_end_of_query()) parser_.skip_token();
+      parser_.refuse("table function SETTINGS");
     }
+    parser_.expect(')');
   }
 
   void parse_argument() {

@@ -67,7 +67,7 @@ const DateTimeField* find_field(std::string_view name) noexcept {
 // The form in which messages name a field: "Years".
 std::string field_label(std::string_view name) {
   std::string label = ascii_lower(name);
-  label.front() = to_ascii_upper(label.front());
+  if (!label.empty()) label.front() = to_ascii_upper(label.front());
   return label;
 }
 
