@@ -6,7 +6,7 @@
 #include "base/storage_error.h"
 #include "sql/encoding/decode_plan.h"
 #include "sql/encoding/missing_column.h"
-#include "sql/encoding/stored_column.h"
+#include "sql/encoding/scan_filter.h"
 #include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
 #include "support/changing_table.h"
@@ -95,6 +95,31 @@ TEST(StoredRows, ReadAlikeWhateverTheColumnsWere) {
     for (const ChangingTable::Entry& entry : table.entries()) {
       check_readers(random, table, entry);
       if (HasFatalFailure()) return;
+    }
+  }
+}
+
+// Bytes from a peer may be anything: they are refused or read as something, never past their end.
+TEST(StoredRows, SurviveDamage) {
+  RandomValues random(22);
+  for (int round = 0; round < 300; ++round) {
+    ChangingTable table(random);
+    for (int step = 0; step < 10; ++step) random.below(2) == 0 ? table.add_column() : table.insert_row();
+    for (const ChangingTable::Entry& entry : table.entries()) {
+      std::vector<char> row(entry.row.begin(), entry.row.end());
+      row.resize(random.below(2) == 0 ? row.size() : random.below(row.size()));
+      if (!row.empty()) row[random.below(row.size())] = static_cast<char>(random.below(256));
+      const std::string_view damaged(row.data(), row.size());
+      for (const TableColumn& column : table.schema().columns) {
+        const ScanFilter filter{column.is_virtual() ? StoredColumn(table.schema(), 0)
+                                                    : StoredColumn(table.schema(), column.position),
+                                Value(), ColumnComparison{BinOp::Lt, random.value(column.data_type.tag), {}}};
+        try {
+          filter.passes(entry.key, damaged, kStatement);
+          DecodePlan(table.schema(), {column.position}).decode_row(entry.key, damaged, kStatement);
+        } catch (const SqlError&) {
+        }
+      }
     }
   }
 }
