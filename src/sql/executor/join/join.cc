@@ -1,10 +1,11 @@
 #include "sql/executor/join/join.h"
 
-#include <iterator>
+#include <algorithm>
 #include <numeric>
 
 #include "base/cancel.h"
 #include "sql/eval/comparison.h"
+#include "sql/executor/join/integer_index.h"
 #include "sql/executor/join/join_condition.h"
 #include "sql/executor/join/join_index.h"
 #include "sql/value/compare.h"
@@ -25,46 +26,66 @@ bool keys_equal(const JoinKey& key, const Value& left, const Value& right) {
 class Join {
  public:
   Join(std::vector<Row> left, std::vector<Row> right, const JoinSpec& spec, const JoinCondition& condition,
-       const RowEvaluator& evaluate)
+       const RowEvaluator& evaluate, const RowSink& sink)
       : left_(std::move(left)),
         right_(std::move(right)),
         spec_(spec),
         condition_(condition),
         evaluate_(evaluate),
-        ticker_(evaluate.cancel()) {}
+        ticker_(evaluate.cancel()),
+        joined_(sink) {}
 
-  std::vector<Row> run() {
+  void run() {
     ticker_.poll();
     if (keeps_right(spec_.type)) has_partner_.resize(right_.size());
-    if (condition_.keys.empty()) {
-      std::vector<uint32_t> all(right_.size());
-      std::iota(all.begin(), all.end(), 0);
-      for (Row& row : left_) join_row(row, all);
-    } else {
-      JoinIndex index(right_, condition_.keys, evaluate_.cancel());
-      for (Row& row : left_) join_row(row, index.find(row));
-    }
+    if (condition_.keys.empty())
+      join_with_all();
+    else
+      join_by_keys();
     if (keeps_right(spec_.type)) add_lonely_right_rows();
-    return std::move(joined_);
+    joined_.flush();
   }
 
  private:
-  void join_row(Row& left, std::span<const uint32_t> candidates) {
+  void join_with_all() {
+    std::vector<uint32_t> all(right_.size());
+    std::iota(all.begin(), all.end(), 0);
+    for (const Row& row : left_) join_row(row, all, false);
+  }
+
+  void join_by_keys() {
+    if (condition_.keys.size() == 1) {
+      if (const auto index = IntegerIndex::make(left_, right_, condition_.keys[0], evaluate_.cancel())) {
+        for (const Row& row : left_) join_row(row, index->find(row), false);
+        return;
+      }
+    }
+    JoinIndex index(right_, condition_.keys, evaluate_.cancel());
+    for (const Row& row : left_) join_row(row, index.find(row), true);
+  }
+
+  // The candidates' keys are equal, unless they are to be compared.
+  void join_row(const Row& left, std::span<const uint32_t> candidates, bool compare_keys) {
     ticker_.tick();
     bool found = false;
     for (const uint32_t candidate : candidates) {
       ticker_.tick();
-      if (!matches(left, right_[candidate])) continue;
+      const Row& right = right_[candidate];
+      if ((compare_keys && !has_equal_keys(left, right)) || !meets_rest(left, right)) continue;
       found = true;
       if (keeps_right(spec_.type)) has_partner_[candidate] = true;
-      joined_.push_back(make_row(left, right_[candidate]));
+      add_row(left, right);
     }
-    if (!found && keeps_left(spec_.type)) joined_.push_back(make_row(left, {}));
+    if (!found && keeps_left(spec_.type)) add_row(left, {});
   }
 
-  bool matches(const Row& left, const Row& right) {
-    for (const JoinKey& key : condition_.keys)
-      if (!keys_equal(key, left[key.left], right[key.right])) return false;
+  bool has_equal_keys(const Row& left, const Row& right) const {
+    return std::ranges::all_of(condition_.keys, [&](const JoinKey& key) {
+      return keys_equal(key, left[key.left], right[key.right]);
+    });
+  }
+
+  bool meets_rest(const Row& left, const Row& right) {
     if (!condition_.rest) return true;
     pair_.assign(left.begin(), left.end());
     pair_.insert(pair_.end(), right.begin(), right.end());
@@ -72,8 +93,8 @@ class Join {
   }
 
   // A side without a row is empty, and its columns are NULL.
-  Row make_row(const Row& left, const Row& right) const {
-    Row row;
+  void add_row(const Row& left, const Row& right) {
+    Row& row = joined_.next();
     row.reserve(spec_.columns.size());
     for (const uint32_t column : spec_.columns) {
       const bool is_left = column < spec_.left_width;
@@ -83,33 +104,32 @@ class Join {
       else
         row.push_back(side[is_left ? column : column - spec_.left_width]);
     }
-    return row;
   }
 
   void add_lonely_right_rows() {
     for (size_t i = 0; i < right_.size(); ++i) {
       ticker_.tick();
-      if (!has_partner_[i]) joined_.push_back(make_row({}, right_[i]));
+      if (!has_partner_[i]) add_row({}, right_[i]);
     }
   }
 
-  std::vector<Row> left_, right_;
+  const std::vector<Row> left_, right_;
   const JoinSpec& spec_;
   const JoinCondition& condition_;
   const RowEvaluator& evaluate_;
   CancelTicker ticker_;
   std::vector<bool> has_partner_;  // of the right rows, where the type keeps those without
-  std::vector<Row> joined_;
+  RowBatch joined_;
   Row pair_;  // scratch: what the condition is evaluated over
 };
 
 }  // namespace
 
-std::vector<Row> join_rows(std::vector<Row> left, std::vector<Row> right, const JoinSpec& spec,
-                           const std::optional<Expr>& on, const RowEvaluator& evaluate) {
+void join_rows(std::vector<Row> left, std::vector<Row> right, const JoinSpec& spec,
+               const std::optional<Expr>& on, const RowEvaluator& evaluate, const RowSink& sink) {
   const JoinCondition condition(on ? std::optional(evaluate.bind(*on)) : std::nullopt, spec.left_width,
                                 spec.right_width);
-  return Join(std::move(left), std::move(right), spec, condition, evaluate).run();
+  Join(std::move(left), std::move(right), spec, condition, evaluate, sink).run();
 }
 
 Relation join_relations(Relation left, Relation right, JoinType type, const std::optional<Expr>& on,
@@ -121,8 +141,8 @@ Relation join_relations(Relation left, Relation right, JoinType type, const std:
   JoinSpec spec{type, left.columns.size(), right.columns.size(),
                 std::vector<uint32_t>(joined.columns.size())};
   std::iota(spec.columns.begin(), spec.columns.end(), 0);
-  joined.rows =
-      join_rows(std::move(left.rows), std::move(right.rows), spec, on, RowEvaluator{statement, scope, slots});
+  join_rows(std::move(left.rows), std::move(right.rows), spec, on, RowEvaluator{statement, scope, slots},
+            append_to(joined.rows));
   return joined;
 }
 

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "sql/executor/row_batch.h"
 #include "sql/executor/row_evaluator.h"
 #include "sql/parser/query.h"
 #include "sql/planner/relation.h"
@@ -19,8 +20,8 @@ struct JoinSpec {
 // The joined rows come in the order of the left side, for each of its rows in the order of the right side;
 // right rows without a partner, where the type keeps them, come last. The condition is evaluated over a left
 // row with a right row behind it.
-std::vector<Row> join_rows(std::vector<Row> left, std::vector<Row> right, const JoinSpec& spec,
-                           const std::optional<Expr>& on, const RowEvaluator& evaluate);
+void join_rows(std::vector<Row> left, std::vector<Row> right, const JoinSpec& spec,
+               const std::optional<Expr>& on, const RowEvaluator& evaluate, const RowSink& sink);
 
 // Joins two relations whose columns have different full names, with all their columns. `slots` answers for
 // subqueries in the condition and may be null.

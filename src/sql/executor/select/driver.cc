@@ -46,15 +46,16 @@ bool reads_made_rows(const QueryContext& context, const SelectStmt& select) {
 }
 
 Relation select_from_joins(const QueryContext& context, const SelectStmt& select) {
-  auto joined = join_as_planned(context, select);
-  if (!joined) return select_from_relation(context, select, join_sources(context, select));
+  auto join = PlannedJoin::make(context, select);
+  if (!join) return select_from_relation(context, select, join_sources(context, select));
   SelectStmt rest = select;
-  rest.where_clause = std::move(joined->where);
-  return process_select_rows(std::move(joined->relation.rows), {.select = rest,
-                                                                .statement = context.statement,
-                                                                .source_columns = joined->relation.columns,
-                                                                .row_width = joined->relation.columns.size(),
-                                                                .scope = &joined->scope});
+  rest.where_clause = join->where();
+  return process_select_rows([&](const RowSink& sink) { join->run(sink); },
+                             {.select = rest,
+                              .statement = context.statement,
+                              .source_columns = join->columns(),
+                              .row_width = join->columns().size(),
+                              .scope = &join->scope()});
 }
 
 }  // namespace

@@ -1,22 +1,45 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "sql/executor/query_context.h"
+#include "sql/executor/row_batch.h"
+#include "sql/executor/row_evaluator.h"
+#include "sql/executor/select/join_reader.h"
 #include "sql/parser/query.h"
-#include "sql/planner/relation.h"
+#include "sql/planner/join_plan.h"
 
 namespace vorlane {
 
-// The joined rows of a block, in the columns that the rest of it reads.
-struct JoinedRows {
-  Relation relation;
-  ColumnScope scope;          // finds in `relation` what the block's names mean
-  std::optional<Expr> where;  // what is left of its WHERE
-};
+// The items of a block's FROM, joined as a JoinPlan says. The rows have only the columns that the rest of the
+// block reads; apart from that, the block gives what it would give over `join_sources`, in the same order.
+class PlannedJoin {
+ public:
+  // Nothing: no plan serves the block.
+  static std::optional<PlannedJoin> make(const QueryContext& context, const SelectStmt& select);
 
-// Joins the items of FROM as JoinPlan says: the rows, their order and the result of the block are those that
-// `join_sources` gives. Nothing: the plan does not serve the block.
-std::optional<JoinedRows> join_as_planned(const QueryContext& context, const SelectStmt& select);
+  const std::vector<SourceColumn>& columns() const noexcept { return columns_; }
+  // Finds in them what the block's names mean.
+  const ColumnScope& scope() const noexcept { return plan_.scope; }
+  // What is left of the block's WHERE.
+  const std::optional<Expr>& where() const noexcept { return plan_.where; }
+
+  // Hands on the joined rows. Only once: it consumes what it has read.
+  void run(const RowSink& sink);
+
+ private:
+  PlannedJoin(const QueryContext& context, std::vector<JoinSource> sources, JoinPlan plan);
+
+  void run_step(size_t step, std::vector<Row> left, const RowSink& sink);
+  void restore_order(std::vector<Row>& rows) const;
+  // The columns of the rows that a step has on its left.
+  const std::vector<uint32_t>& layout_before(size_t step) const;
+
+  const QueryContext& context_;
+  std::vector<JoinSource> sources_;
+  JoinPlan plan_;
+  std::vector<SourceColumn> columns_;
+};
 
 }  // namespace vorlane

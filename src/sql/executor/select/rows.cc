@@ -121,6 +121,14 @@ class PlainSelect {
   std::vector<Key> keys_;
 };
 
+// Moves the rows for which the condition is true to the front.
+std::span<Row> keep_rows(std::span<Row> rows, const Expr& condition, const RowEvaluator& evaluate) {
+  size_t kept = 0;
+  for (Row& row : rows)
+    if (is_true(evaluate(condition, row))) std::swap(row, rows[kept++]);
+  return rows.first(kept);
+}
+
 // A position beyond the select list is an error even where there is no row.
 void check_order_positions(const SelectRowsContext& context, const ColumnScope& scope) {
   const ColumnScope output = scope_of(output_columns(context.select.columns, context.source_columns, scope));
@@ -160,6 +168,28 @@ Relation process_select_rows(std::vector<Row> rows, const SelectRowsContext& con
   if (count_window_calls(context.select) > 0) return select_windows(std::move(rows), context, evaluate);
   if (is_grouped(context.select)) return select_groups(std::move(rows), context, evaluate);
   return PlainSelect(context, evaluate).run(std::move(rows));
+}
+
+Relation process_select_rows(const RowProducer& produce, const SelectRowsContext& context) {
+  std::optional<ColumnScope> made;
+  const ColumnScope& scope =
+      context.scope != nullptr ? *context.scope : made.emplace(scope_of(context.source_columns));
+  const RowEvaluator evaluate{context.statement, scope, context.slots};
+  if (is_grouped(context.select) && count_window_calls(context.select) == 0) {
+    if (!context.select.order_by.empty()) check_order_positions(context, scope);
+    const bool has_where = !context.where_applied && context.select.where_clause;
+    const RowProducer filtered = [&](const RowSink& sink) {
+      const Expr condition = evaluate.bind(*context.select.where_clause);
+      produce([&](std::span<Row> rows) { sink(keep_rows(rows, condition, evaluate)); });
+    };
+    if (auto groups = select_groups(has_where ? filtered : produce, context, evaluate))
+      return *std::move(groups);
+  }
+  std::vector<Row> rows;
+  produce(append_to(rows));
+  SelectRowsContext with_scope = context;
+  with_scope.scope = &scope;
+  return process_select_rows(std::move(rows), with_scope);
 }
 
 }  // namespace vorlane

@@ -3,6 +3,7 @@
 #include <optional>
 #include <vector>
 
+#include "sql/executor/row_batch.h"
 #include "sql/executor/row_evaluator.h"
 #include "sql/parser/query.h"
 #include "sql/planner/relation.h"
@@ -25,6 +26,9 @@ void filter_rows(std::vector<Row>& rows, const Expr& condition, const RowEvaluat
 
 // All that follows FROM: WHERE, grouping, DISTINCT, ORDER BY, OFFSET and LIMIT, and the select list.
 Relation process_select_rows(std::vector<Row> rows, const SelectRowsContext& context);
+
+// The same for rows that come some at a time. They are kept only where the block needs them all at once.
+Relation process_select_rows(const RowProducer& produce, const SelectRowsContext& context);
 
 // OFFSET and LIMIT of a block or of a set operation, as numbers. A negative one counts as 0.
 struct RowWindow {

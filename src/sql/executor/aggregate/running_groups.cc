@@ -1,0 +1,127 @@
+#include "sql/executor/aggregate/running_groups.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/ascii.h"
+#include "base/cancel.h"
+#include "sql/eval/comparison.h"
+#include "sql/executor/aggregate/accumulators.h"
+
+namespace vorlane {
+namespace {
+
+class CountAccumulator {
+ public:
+  void add(const Value& value) noexcept { count_ += !value.is_null(); }
+  Value result() const noexcept { return Value::integer(count_); }
+
+ private:
+  int64_t count_ = 0;
+};
+
+class CountedRows : public RunningCall {
+ public:
+  void add(std::span<const Row>, std::span<const uint32_t> groups) override {
+    for (const uint32_t group : groups) {
+      if (group >= counts_.size()) counts_.resize(group + 1);
+      ++counts_[group];
+    }
+  }
+  Value result(uint32_t group) const override {
+    return Value::integer(group < counts_.size() ? counts_[group] : 0);
+  }
+
+ private:
+  std::vector<int64_t> counts_;
+};
+
+template <class Accumulator>
+class AccumulatedValues : public RunningCall {
+ public:
+  AccumulatedValues(const Expr& argument, Accumulator empty, const RowEvaluator& evaluate)
+      : argument_(argument), empty_(std::move(empty)), evaluate_(evaluate) {}
+
+  void add(std::span<const Row> rows, std::span<const uint32_t> groups) override {
+    // A column is read in place; everything else is computed.
+    const auto* column = evaluate_.slots == nullptr ? argument_.as<InputRefExpr>() : nullptr;
+    for (size_t i = 0; i < rows.size(); ++i) {
+      if (groups[i] >= accumulators_.size()) accumulators_.resize(groups[i] + 1, empty_);
+      Accumulator& accumulator = accumulators_[groups[i]];
+      if (column != nullptr && column->index < rows[i].size())
+        accumulator.add(rows[i][column->index]);
+      else
+        accumulator.add(evaluate_(argument_, rows[i]));
+    }
+  }
+  Value result(uint32_t group) const override {
+    return group < accumulators_.size() ? accumulators_[group].result() : empty_.result();
+  }
+
+ private:
+  const Expr& argument_;
+  const Accumulator empty_;
+  const RowEvaluator& evaluate_;
+  std::vector<Accumulator> accumulators_;  // by number of the group
+};
+
+template <class Accumulator>
+std::unique_ptr<RunningCall> accumulate(const Expr& argument, Accumulator empty,
+                                        const RowEvaluator& evaluate) {
+  return std::make_unique<AccumulatedValues<Accumulator>>(argument, std::move(empty), evaluate);
+}
+
+std::unique_ptr<RunningCall> make_call(const Expr& expr, const RowEvaluator& evaluate) {
+  const auto* function = expr.as<FunctionExpr>();
+  if (function == nullptr || function->call->args.empty()) return std::make_unique<CountedRows>();
+  const std::string name = ascii_upper(function->call->name);
+  const Expr& argument = function->call->args[0];
+  if (name == "COUNT") return accumulate(argument, CountAccumulator(), evaluate);
+  if (name == "SUM") return accumulate(argument, SumAccumulator(), evaluate);
+  if (name == "AVG") return accumulate(argument, AverageAccumulator(), evaluate);
+  const auto side = name == "MIN" ? ExtremeAccumulator::Smallest : ExtremeAccumulator::Largest;
+  const Collation collation = effective_collation(argument, evaluate.scope).value_or(Collation::Binary);
+  return accumulate(argument, ExtremeAccumulator(side, collation), evaluate);
+}
+
+}  // namespace
+
+bool RunningGroups::serves(const Expr& call) {
+  const auto* function = call.as<FunctionExpr>();
+  if (function == nullptr) return true;  // COUNT(*)
+  const FunctionCall& written = *function->call;
+  if (written.distinct || written.filter) return false;
+  const std::string name = ascii_upper(written.name);
+  if (name == "COUNT") return written.args.size() <= 1;
+  return written.args.size() == 1 && (name == "SUM" || name == "AVG" || name == "MIN" || name == "MAX");
+}
+
+RunningGroups::RunningGroups(std::span<const Expr> keys, std::span<const Expr> calls,
+                             const RowEvaluator& evaluate)
+    : keys_(keys), evaluate_(evaluate), numbers_(keys, evaluate) {
+  for (const Expr& call : calls) calls_.push_back(make_call(call, evaluate));
+}
+
+void RunningGroups::add(std::span<const Row> rows) {
+  poll_cancel(evaluate_.cancel());
+  group_of_.assign(rows.size(), 0);
+  if (!keys_.empty())
+    std::ranges::transform(rows, group_of_.begin(), [&](const Row& row) { return numbers_.of(row); });
+  for (size_t i = 0; i < rows.size(); ++i)
+    if (group_of_[i] == first_rows_.size()) first_rows_.push_back(rows[i]);
+  for (const auto& call : calls_) call->add(rows, group_of_);
+}
+
+std::vector<Row> RunningGroups::finish(size_t width) const {
+  const std::vector<uint32_t> order = keys_.empty() ? std::vector<uint32_t>{0} : numbers_.in_order();
+  std::vector<Row> rows;
+  rows.reserve(order.size());
+  for (const uint32_t group : order) {
+    Row& row = rows.emplace_back(group < first_rows_.size() ? first_rows_[group] : Row());
+    row.resize(width);
+    for (const auto& call : calls_) row.push_back(call->result(group));
+  }
+  return rows;
+}
+
+}  // namespace vorlane
