@@ -23,7 +23,8 @@ std::vector<Row> example_rows() {
 }
 
 // The result as one text: "a|b / 1|x / 2|y", or the error.
-std::string select(const std::string& sql, std::vector<Row> rows) {
+template <class Source>
+std::string select(const std::string& sql, Source rows) {
   const StatementContext context;
   try {
     const Statement statement = parse_sql(sql, TextOrigin::User);
@@ -41,6 +42,17 @@ std::string select(const std::string& sql, std::vector<Row> rows) {
   } catch (const std::exception& error) {
     return error.what();
   }
+}
+
+// Hands on the rows one by one, in the same memory.
+RowProducer one_by_one(const std::vector<Row>& rows) {
+  return [&rows](const RowSink& sink) {
+    Row row;
+    for (const Row& next : rows) {
+      row = next;
+      sink({&row, 1});
+    }
+  };
 }
 
 TEST(SelectRows, MakesOfThemWhatTheBlockSays) {
@@ -78,10 +90,16 @@ TEST(SelectRows, MakesOfThemWhatTheBlockSays) {
       {"SELECT a, COUNT(*) FROM t WHERE FALSE GROUP BY a", "a|COUNT(*)"},
       {"SELECT * FROM t GROUP BY a", "unsupported: SELECT * with GROUP BY"},
       {"SELECT a FROM t GROUP BY 2", "invalid value: GROUP BY position 2 out of range"},
+      {"SELECT a / 2 AS half, MAX(x) - MIN(x), x FROM t GROUP BY half ORDER BY AVG(x) DESC, COUNT(a)",
+       "half|MAX(x) - MIN(x)|x / 1|0.5|1.5 / NULL|0.0|0.0 / 0|0.0|NULL"},
       {"SELECT SUM(name) FROM t", "type mismatch: expected numeric, got TEXT"},
       {"SELECT missing FROM t", "column 'missing' not found"},
   };
-  for (const auto& [sql, result] : cases) EXPECT_EQ(select(sql, example_rows()), result) << sql;
+  const std::vector<Row> rows = example_rows();
+  for (const auto& [sql, result] : cases) {
+    EXPECT_EQ(select(sql, rows), result) << sql;
+    EXPECT_EQ(select(sql, one_by_one(rows)), result) << sql;
+  }
 }
 
 // A small LIMIT over many rows takes another way than sorting them all, and must come to the same.

@@ -134,9 +134,24 @@ Relation select_from_table(Txn& txn, const TableSchema& table, const SelectStmt&
                            const StatementContext& statement) {
   if (const auto outputs = plain_outputs(select, table))
     return read_outputs(txn, table, select, *outputs, statement);
-  TableRead read = plan_read(table, select, statement);
+  const TableRead read = plan_read(table, select, statement);
+  const auto produce = [&](const RowSink& sink) {
+    RowBatch batch(sink);
+    scan_table(txn, table, read, statement,
+               [&](std::string_view, Row& row) { std::swap(row, batch.next()); });
+    batch.flush();
+  };
+  const std::vector<SourceColumn>& columns = source_columns(table);
+  if (auto added_up = add_up_select_rows(produce, {.select = select,
+                                                   .statement = statement,
+                                                   .source_columns = columns,
+                                                   .row_width = columns.size(),
+                                                   .where_applied = true,
+                                                   .scope = &table_scope(table)}))
+    return *std::move(added_up);
+
   BlockRows rows(table, read.columns, count_window_calls(select));
-  scan_table(txn, table, std::move(read), statement, [&](std::string_view, Row& row) { rows.add(row); });
+  scan_table(txn, table, read, statement, [&](std::string_view, Row& row) { rows.add(row); });
   return std::move(rows).select(select, statement);
 }
 

@@ -121,6 +121,11 @@ class PlainSelect {
   std::vector<Key> keys_;
 };
 
+// The scope of the source columns, in `made` when nobody has made it yet.
+const ColumnScope& scope_for(const SelectRowsContext& context, std::optional<ColumnScope>& made) {
+  return context.scope != nullptr ? *context.scope : made.emplace(scope_of(context.source_columns));
+}
+
 // Moves the rows for which the condition is true to the front.
 std::span<Row> keep_rows(std::span<Row> rows, const Expr& condition, const RowEvaluator& evaluate) {
   size_t kept = 0;
@@ -158,8 +163,7 @@ void filter_rows(std::vector<Row>& rows, const Expr& condition, const RowEvaluat
 
 Relation process_select_rows(std::vector<Row> rows, const SelectRowsContext& context) {
   std::optional<ColumnScope> made;
-  const ColumnScope& scope =
-      context.scope != nullptr ? *context.scope : made.emplace(scope_of(context.source_columns));
+  const ColumnScope& scope = scope_for(context, made);
   const RowEvaluator evaluate{context.statement, scope, context.slots};
   poll_cancel(evaluate.cancel());
   if (!context.select.order_by.empty()) check_order_positions(context, scope);
@@ -170,26 +174,26 @@ Relation process_select_rows(std::vector<Row> rows, const SelectRowsContext& con
   return PlainSelect(context, evaluate).run(std::move(rows));
 }
 
-Relation process_select_rows(const RowProducer& produce, const SelectRowsContext& context) {
+std::optional<Relation> add_up_select_rows(const RowProducer& produce, const SelectRowsContext& context) {
+  const SelectStmt& select = context.select;
+  if (!is_grouped(select) || count_window_calls(select) > 0) return std::nullopt;
   std::optional<ColumnScope> made;
-  const ColumnScope& scope =
-      context.scope != nullptr ? *context.scope : made.emplace(scope_of(context.source_columns));
-  const RowEvaluator evaluate{context.statement, scope, context.slots};
-  if (is_grouped(context.select) && count_window_calls(context.select) == 0) {
-    if (!context.select.order_by.empty()) check_order_positions(context, scope);
-    const bool has_where = !context.where_applied && context.select.where_clause;
-    const RowProducer filtered = [&](const RowSink& sink) {
-      const Expr condition = evaluate.bind(*context.select.where_clause);
-      produce([&](std::span<Row> rows) { sink(keep_rows(rows, condition, evaluate)); });
-    };
-    if (auto groups = select_groups(has_where ? filtered : produce, context, evaluate))
-      return *std::move(groups);
-  }
+  const RowEvaluator evaluate{context.statement, scope_for(context, made), context.slots};
+  if (!select.order_by.empty()) check_order_positions(context, evaluate.scope);
+  if (context.where_applied || !select.where_clause) return select_groups(produce, context, evaluate);
+
+  const Expr condition = evaluate.bind(*select.where_clause);
+  const auto produce_passing = [&](const RowSink& sink) {
+    produce([&](std::span<Row> rows) { sink(keep_rows(rows, condition, evaluate)); });
+  };
+  return select_groups(produce_passing, context, evaluate);
+}
+
+Relation process_select_rows(const RowProducer& produce, const SelectRowsContext& context) {
+  if (auto added_up = add_up_select_rows(produce, context)) return *std::move(added_up);
   std::vector<Row> rows;
   produce(append_to(rows));
-  SelectRowsContext with_scope = context;
-  with_scope.scope = &scope;
-  return process_select_rows(std::move(rows), with_scope);
+  return process_select_rows(std::move(rows), context);
 }
 
 }  // namespace vorlane
