@@ -18,11 +18,12 @@ using RowProducer = std::function<void(const RowSink&)>;
 // Hands rows to a sink, so many at a time that a call costs nothing and the rows are still in the cache.
 class RowBatch {
  public:
-  explicit RowBatch(const RowSink& sink) : sink_(sink), rows_(kSize) {}
+  explicit RowBatch(const RowSink& sink) : sink_(sink) {}
 
   // A row to be filled, without values. It is good until the next call.
   Row& next() {
     if (used_ == kSize) flush();
+    if (used_ == rows_.size()) rows_.emplace_back();
     Row& row = rows_[used_++];
     row.clear();
     return row;

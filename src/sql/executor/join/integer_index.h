@@ -10,6 +10,7 @@
 #include "base/cancel.h"
 #include "base/hash.h"
 #include "sql/executor/join/join_condition.h"
+#include "sql/executor/packed_rows.h"
 #include "sql/value/value.h"
 
 namespace vorlane {
@@ -19,7 +20,7 @@ class IntegerNumbers {
  public:
   static constexpr uint32_t kNone = UINT32_MAX;
 
-  IntegerNumbers(const std::vector<Row>& rows, uint32_t column, const CancelFlag* cancel);
+  IntegerNumbers(const PackedRows& rows, uint32_t column, const CancelFlag* cancel);
 
   // kNone for a value that the column does not have, and for NULL.
   uint32_t find(const Value& value) const noexcept {
@@ -50,19 +51,18 @@ class IntegerNumbers {
 class IntegerIndex {
  public:
   // Nothing: there is a key of another type.
-  static std::optional<IntegerIndex> make(const std::vector<Row>& left, const std::vector<Row>& right,
-                                          const JoinKey& key, const CancelFlag* cancel);
+  static std::optional<IntegerIndex> make(const PackedRows& left, const PackedRows& right, const JoinKey& key,
+                                          const CancelFlag* cancel);
 
   // The numbers ascend.
-  std::span<const uint32_t> find(const Row& left) const noexcept {
+  std::span<const uint32_t> find(std::span<const Value> left) const noexcept {
     const uint32_t number = numbers_.find(left[left_column_]);
     if (number == IntegerNumbers::kNone) return {};
     return {rows_.data() + begins_[number], begins_[number + 1] - begins_[number]};
   }
 
  private:
-  IntegerIndex(IntegerNumbers numbers, const std::vector<Row>& right, const JoinKey& key,
-               const CancelFlag* cancel);
+  IntegerIndex(IntegerNumbers numbers, const PackedRows& right, const JoinKey& key, const CancelFlag* cancel);
 
   IntegerNumbers numbers_;
   uint32_t left_column_;

@@ -25,10 +25,10 @@ bool keys_equal(const JoinKey& key, const Value& left, const Value& right) {
 
 class Join {
  public:
-  Join(std::vector<Row> left, std::vector<Row> right, const JoinSpec& spec, const JoinCondition& condition,
+  Join(const PackedRows& left, const PackedRows& right, const JoinSpec& spec, const JoinCondition& condition,
        const RowEvaluator& evaluate, const RowSink& sink)
-      : left_(std::move(left)),
-        right_(std::move(right)),
+      : left_(left),
+        right_(right),
         spec_(spec),
         condition_(condition),
         evaluate_(evaluate),
@@ -50,27 +50,27 @@ class Join {
   void join_with_all() {
     std::vector<uint32_t> all(right_.size());
     std::iota(all.begin(), all.end(), 0);
-    for (const Row& row : left_) join_row(row, all, false);
+    for (size_t i = 0; i < left_.size(); ++i) join_row(left_[i], all, false);
   }
 
   void join_by_keys() {
     if (condition_.keys.size() == 1) {
       if (const auto index = IntegerIndex::make(left_, right_, condition_.keys[0], evaluate_.cancel())) {
-        for (const Row& row : left_) join_row(row, index->find(row), false);
+        for (size_t i = 0; i < left_.size(); ++i) join_row(left_[i], index->find(left_[i]), false);
         return;
       }
     }
     JoinIndex index(right_, condition_.keys, evaluate_.cancel());
-    for (const Row& row : left_) join_row(row, index.find(row), true);
+    for (size_t i = 0; i < left_.size(); ++i) join_row(left_[i], index.find(left_[i]), true);
   }
 
   // The candidates' keys are equal, unless they are to be compared.
-  void join_row(const Row& left, std::span<const uint32_t> candidates, bool compare_keys) {
+  void join_row(std::span<const Value> left, std::span<const uint32_t> candidates, bool compare_keys) {
     ticker_.tick();
     bool found = false;
     for (const uint32_t candidate : candidates) {
       ticker_.tick();
-      const Row& right = right_[candidate];
+      std::span<const Value> right = right_[candidate];
       if ((compare_keys && !has_equal_keys(left, right)) || !meets_rest(left, right)) continue;
       found = true;
       if (keeps_right(spec_.type)) has_partner_[candidate] = true;
@@ -79,13 +79,13 @@ class Join {
     if (!found && keeps_left(spec_.type)) add_row(left, {});
   }
 
-  bool has_equal_keys(const Row& left, const Row& right) const {
+  bool has_equal_keys(std::span<const Value> left, std::span<const Value> right) const {
     return std::ranges::all_of(condition_.keys, [&](const JoinKey& key) {
       return keys_equal(key, left[key.left], right[key.right]);
     });
   }
 
-  bool meets_rest(const Row& left, const Row& right) {
+  bool meets_rest(std::span<const Value> left, std::span<const Value> right) {
     if (!condition_.rest) return true;
     pair_.assign(left.begin(), left.end());
     pair_.insert(pair_.end(), right.begin(), right.end());
@@ -93,16 +93,16 @@ class Join {
   }
 
   // A side without a row is empty, and its columns are NULL.
-  void add_row(const Row& left, const Row& right) {
+  void add_row(std::span<const Value> left, std::span<const Value> right) {
     Row& row = joined_.next();
     row.reserve(spec_.columns.size());
     for (const uint32_t column : spec_.columns) {
-      const bool is_left = column < spec_.left_width;
-      const Row& side = is_left ? left : right;
+      const bool is_left = column < left_.width();
+      const std::span<const Value> side = is_left ? left : right;
       if (side.empty())
         row.emplace_back();
       else
-        row.push_back(side[is_left ? column : column - spec_.left_width]);
+        row.push_back(side[is_left ? column : column - left_.width()]);
     }
   }
 
@@ -113,7 +113,7 @@ class Join {
     }
   }
 
-  const std::vector<Row> left_, right_;
+  const PackedRows &left_, &right_;
   const JoinSpec& spec_;
   const JoinCondition& condition_;
   const RowEvaluator& evaluate_;
@@ -123,13 +123,19 @@ class Join {
   Row pair_;  // scratch: what the condition is evaluated over
 };
 
+PackedRows pack(Relation relation) {
+  PackedRows rows(relation.columns.size());
+  append_to(rows)(relation.rows);
+  return rows;
+}
+
 }  // namespace
 
-void join_rows(std::vector<Row> left, std::vector<Row> right, const JoinSpec& spec,
+void join_rows(const PackedRows& left, const PackedRows& right, const JoinSpec& spec,
                const std::optional<Expr>& on, const RowEvaluator& evaluate, const RowSink& sink) {
-  const JoinCondition condition(on ? std::optional(evaluate.bind(*on)) : std::nullopt, spec.left_width,
-                                spec.right_width);
-  Join(std::move(left), std::move(right), spec, condition, evaluate, sink).run();
+  const JoinCondition condition(on ? std::optional(evaluate.bind(*on)) : std::nullopt, left.width(),
+                                right.width());
+  Join(left, right, spec, condition, evaluate, sink).run();
 }
 
 Relation join_relations(Relation left, Relation right, JoinType type, const std::optional<Expr>& on,
@@ -138,10 +144,9 @@ Relation join_relations(Relation left, Relation right, JoinType type, const std:
   joined.columns = left.columns;
   joined.columns.insert(joined.columns.end(), right.columns.begin(), right.columns.end());
   const ColumnScope scope = scope_of(joined.columns);
-  JoinSpec spec{type, left.columns.size(), right.columns.size(),
-                std::vector<uint32_t>(joined.columns.size())};
+  JoinSpec spec{type, std::vector<uint32_t>(joined.columns.size())};
   std::iota(spec.columns.begin(), spec.columns.end(), 0);
-  join_rows(std::move(left.rows), std::move(right.rows), spec, on, RowEvaluator{statement, scope, slots},
+  join_rows(pack(std::move(left)), pack(std::move(right)), spec, on, RowEvaluator{statement, scope, slots},
             append_to(joined.rows));
   return joined;
 }

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "sql/executor/row_batch.h"
+#include "sql/executor/packed_rows.h"
 #include "sql/executor/row_evaluator.h"
 #include "sql/parser/query.h"
 #include "sql/planner/relation.h"
@@ -12,15 +12,13 @@ namespace vorlane {
 // What two lists of rows make when they are joined.
 struct JoinSpec {
   JoinType type = JoinType::Inner;
-  size_t left_width = 0;
-  size_t right_width = 0;
   std::vector<uint32_t> columns;  // of the joined rows: positions in a left row with a right row behind it
 };
 
 // The joined rows come in the order of the left side, for each of its rows in the order of the right side;
 // right rows without a partner, where the type keeps them, come last. The condition is evaluated over a left
 // row with a right row behind it.
-void join_rows(std::vector<Row> left, std::vector<Row> right, const JoinSpec& spec,
+void join_rows(const PackedRows& left, const PackedRows& right, const JoinSpec& spec,
                const std::optional<Expr>& on, const RowEvaluator& evaluate, const RowSink& sink);
 
 // Joins two relations whose columns have different full names, with all their columns. `slots` answers for

@@ -28,7 +28,7 @@ bool converts_to(ValueTag from, ValueTag to) noexcept {
 
 // The hash of a row's keys; nothing when one of them is NULL, which equals nothing.
 template <class KeyOf>
-std::optional<uint64_t> hash_keys(const Row& row, std::span<const JoinKey> keys, KeyOf position) {
+std::optional<uint64_t> hash_keys(std::span<const Value> row, std::span<const JoinKey> keys, KeyOf position) {
   uint64_t hash = 0;
   for (const JoinKey& key : keys) {
     const Value& value = row[key.*position];
@@ -55,7 +55,7 @@ HashedRows::HashedRows(std::span<const Entry> entries) : rows_(entries.size()) {
   }
 }
 
-JoinIndex::JoinIndex(const std::vector<Row>& right, std::span<const JoinKey> keys, const CancelFlag* cancel)
+JoinIndex::JoinIndex(const PackedRows& right, std::span<const JoinKey> keys, const CancelFlag* cancel)
     : right_(right), keys_(keys), cancel_(cancel), families_(keys.size()) {
   std::vector<HashedRows::Entry> entries;
   entries.reserve(right.size());
@@ -70,13 +70,13 @@ JoinIndex::JoinIndex(const std::vector<Row>& right, std::span<const JoinKey> key
   by_key_ = HashedRows(entries);
 }
 
-std::span<const uint32_t> JoinIndex::find(const Row& left) {
+std::span<const uint32_t> JoinIndex::find(std::span<const Value> left) {
   const auto hash = hash_keys(left, keys_, &JoinKey::left);
   if (!hash) return {};
   return can_convert(left) ? find_converted(left[keys_[0].left]) : by_key_.find(*hash);
 }
 
-bool JoinIndex::can_convert(const Row& left) const noexcept {
+bool JoinIndex::can_convert(std::span<const Value> left) const noexcept {
   for (size_t i = 0; i < keys_.size(); ++i)
     if ((convertible_families(left[keys_[i].left].tag()) & families_[i]) != 0) return true;
   return false;

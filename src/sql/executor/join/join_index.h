@@ -9,6 +9,7 @@
 #include "base/cancel.h"
 #include "base/hash.h"
 #include "sql/executor/join/join_condition.h"
+#include "sql/executor/packed_rows.h"
 #include "sql/value/value.h"
 
 namespace vorlane {
@@ -46,17 +47,17 @@ class HashedRows {
 // TIMESTAMP. Where that can happen the index is extended by what the values become.
 class JoinIndex {
  public:
-  JoinIndex(const std::vector<Row>& right, std::span<const JoinKey> keys, const CancelFlag* cancel);
+  JoinIndex(const PackedRows& right, std::span<const JoinKey> keys, const CancelFlag* cancel);
 
   // The numbers ascend. They are good until the next call.
-  std::span<const uint32_t> find(const Row& left);
+  std::span<const uint32_t> find(std::span<const Value> left);
 
  private:
-  bool can_convert(const Row& left) const noexcept;
+  bool can_convert(std::span<const Value> left) const noexcept;
   std::span<const uint32_t> find_converted(const Value& value);
   void index_conversions();
 
-  const std::vector<Row>& right_;
+  const PackedRows& right_;
   const std::span<const JoinKey> keys_;
   const CancelFlag* cancel_;
   HashedRows by_key_;

@@ -71,7 +71,7 @@ class JoinReader {
 
   uint64_t expect_rows(uint32_t source) {
     const TablePtr& table = sources_[source].table;
-    if (table == nullptr) return sources_[source].rows.size();
+    if (table == nullptr) return sources_[source].made_rows.size();
     const uint64_t rows = states_[source].all_rows = context_.txn.open_tree(table->name).entries;
     if (rows <= kFewRows || plan_.sources[source].conditions.empty()) return rows;
     const Expr where = conjoin(conditions_on_table(source));
@@ -102,21 +102,14 @@ class JoinReader {
   }
 
   void read(uint32_t source) {
-    std::vector<uint32_t> columns;
-    const uint32_t first = sources_[source].first_column;
-    for (const uint32_t position : plan_.sources[source].columns)
-      if (position < first + sources_[source].columns.size()) columns.push_back(position - first);
-
-    std::vector<Row>& rows = sources_[source].rows;
+    sources_[source].rows = PackedRows(plan_.sources[source].columns.size());
     if (sources_[source].table != nullptr)
-      rows = scan(source, columns);
+      scan(source);
     else
-      take(source, columns);
-    if (!plan_.in_written_order)
-      for (size_t i = 0; i < rows.size(); ++i) rows[i].push_back(Value::integer(static_cast<int64_t>(i)));
+      take_made_rows(source);
   }
 
-  std::vector<Row> scan(uint32_t source, const std::vector<uint32_t>& columns) {
+  void scan(uint32_t source) {
     std::vector<Expr> conditions = conditions_on_table(source);
     for (const UsableLink& link : links_)
       if (link.to == source && is_good(link))
@@ -124,13 +117,29 @@ class JoinReader {
     std::optional<Expr> where;
     if (!conditions.empty()) where = conjoin(std::move(conditions));
 
-    std::vector<Row> rows;
+    const std::vector<uint32_t> columns = read_columns(source);
     scan_table(context_.txn, *sources_[source].table,
                {.where = where ? &*where : nullptr,
                 .columns = std::vector<ColumnPosition>(columns.begin(), columns.end()),
                 .in_key_order = true},
-               context_.statement, [&](std::string_view, Row& row) { rows.push_back(narrow(row, columns)); });
-    return rows;
+               context_.statement, [&](std::string_view, Row& row) { keep(source, row, columns); });
+  }
+
+  // The columns that the plan reads of a source, by their positions there.
+  std::vector<uint32_t> read_columns(uint32_t source) const {
+    std::vector<uint32_t> columns;
+    const uint32_t first = sources_[source].first_column;
+    for (const uint32_t position : plan_.sources[source].columns)
+      if (position < first + sources_[source].columns.size()) columns.push_back(position - first);
+    return columns;
+  }
+
+  void keep(uint32_t source, Row& row, const std::vector<uint32_t>& columns) {
+    PackedRows& rows = sources_[source].rows;
+    const auto number = static_cast<int64_t>(rows.size());
+    PackedRows::NewRow kept = rows.add();
+    for (const uint32_t column : columns) kept.push_back(std::move(row[column]));
+    if (!plan_.in_written_order) kept.push_back(Value::integer(number));
   }
 
   // Indexes are recognised by the names of their columns.
@@ -155,17 +164,19 @@ class JoinReader {
     const std::vector<uint32_t>& layout = plan_.sources[link.from].columns;
     const size_t place = std::ranges::lower_bound(layout, link.columns.other) - layout.begin();
     std::vector<Value> keys;
-    keys.reserve(sources_[link.from].rows.size());
-    for (const Row& row : sources_[link.from].rows) {
-      if (row[place].is_null()) continue;
-      if (row[place].tag() != type) return std::nullopt;
-      keys.push_back(row[place]);
+    const PackedRows& rows = sources_[link.from].rows;
+    keys.reserve(rows.size());
+    for (size_t row = 0; row < rows.size(); ++row) {
+      const Value& key = rows[row][place];
+      if (key.is_null()) continue;
+      if (key.tag() != type) return std::nullopt;
+      keys.push_back(key);
     }
     return make_in_set(table_column(link.to, link.columns.column), keys, false, Collation::Binary);
   }
 
-  void take(uint32_t source, const std::vector<uint32_t>& columns) {
-    std::vector<Row>& rows = sources_[source].rows;
+  void take_made_rows(uint32_t source) {
+    std::vector<Row> rows = std::move(sources_[source].made_rows);
     if (!plan_.sources[source].conditions.empty()) {
       Expr condition = conjoin(plan_.sources[source].conditions);
       replace_columns(condition, [&](const InputRefExpr& column) {
@@ -174,15 +185,8 @@ class JoinReader {
       const ColumnScope no_names;
       filter_rows(rows, condition, {context_.statement, no_names});
     }
-    if (columns.size() < sources_[source].columns.size())
-      for (Row& row : rows) row = narrow(row, columns);
-  }
-
-  static Row narrow(Row& row, const std::vector<uint32_t>& columns) {
-    Row kept;
-    kept.reserve(columns.size());
-    for (const uint32_t column : columns) kept.push_back(std::move(row[column]));
-    return kept;
+    const std::vector<uint32_t> columns = read_columns(source);
+    for (Row& row : rows) keep(source, row, columns);
   }
 
   const QueryContext& context_;

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "sql/executor/packed_rows.h"
 #include "sql/executor/query_context.h"
 #include "sql/planner/join_plan.h"
 
@@ -9,15 +10,16 @@ namespace vorlane {
 
 // An item of FROM: a table that is still to be read, or rows that were made.
 struct JoinSource {
-  TablePtr table;  // null: `rows` has all columns
-  std::vector<Row> rows;
+  TablePtr table;  // null: `made_rows` are there
+  std::vector<Row> made_rows;
   std::vector<SourceColumn> columns;
   uint32_t first_column;  // its position in a row of all sources
+  PackedRows rows;        // what the join gets
 };
 
-// Gives each source the rows that the plan wants of it, in the order in which they lie in the table, and with
-// the columns that the plan reads. What is small is read first: where a large table is joined with it on a
-// key, only the rows with these keys are looked up.
+// Gives each source the `rows` that the plan wants of it, in the order in which they lie in the table, and
+// with the columns that the plan reads. What is small is read first: where a large table is joined with it on
+// a key, only the rows with these keys are looked up.
 void read_join_sources(const QueryContext& context, const JoinPlan& plan, std::vector<JoinSource>& sources);
 
 }  // namespace vorlane

@@ -43,7 +43,8 @@ class SourceOpener {
 
   void add(Relation relation, TablePtr table = nullptr) {
     const auto width = static_cast<uint32_t>(relation.columns.size());
-    sources_.push_back({std::move(table), std::move(relation.rows), std::move(relation.columns), width_});
+    sources_.push_back(
+        {std::move(table), std::move(relation.rows), std::move(relation.columns), width_, PackedRows()});
     width_ += width;
   }
 
@@ -78,17 +79,17 @@ PlannedJoin::PlannedJoin(const QueryContext& context, std::vector<JoinSource> so
 
 void PlannedJoin::run(const RowSink& sink) {
   read_join_sources(context_, plan_, sources_);
-  std::vector<Row> rows = std::move(sources_[plan_.steps.front().source].rows);
+  PackedRows rows = std::move(sources_[plan_.steps.front().source].rows);
   const size_t last = plan_.steps.size() - 1;
   for (size_t step = 1; step < last; ++step) {
-    std::vector<Row> joined;
-    run_step(step, std::move(rows), append_to(joined));
+    PackedRows joined(plan_.steps[step].columns.size());
+    run_step(step, rows, append_to(joined));
     rows = std::move(joined);
   }
-  if (plan_.in_written_order) return run_step(last, std::move(rows), sink);
+  if (plan_.in_written_order) return run_step(last, rows, sink);
 
   std::vector<Row> joined;
-  run_step(last, std::move(rows), append_to(joined));
+  run_step(last, rows, append_to(joined));
   restore_order(joined);
   sink(joined);
 }
@@ -98,7 +99,7 @@ const std::vector<uint32_t>& PlannedJoin::layout_before(size_t step) const {
   return step == 1 ? plan_.sources[plan_.steps.front().source].columns : plan_.steps[step - 1].columns;
 }
 
-void PlannedJoin::run_step(size_t number, std::vector<Row> left, const RowSink& sink) {
+void PlannedJoin::run_step(size_t number, const PackedRows& left, const RowSink& sink) {
   const JoinPlan::Step& step = plan_.steps[number];
   const std::vector<uint32_t>&left_layout = layout_before(number),
         &right_layout = plan_.sources[step.source].columns;
@@ -108,7 +109,7 @@ void PlannedJoin::run_step(size_t number, std::vector<Row> left, const RowSink& 
     return static_cast<uint32_t>(is_left ? place_in(left_layout, position)
                                          : left_layout.size() + place_in(right_layout, position));
   };
-  JoinSpec spec{.type = step.type, .left_width = left_layout.size(), .right_width = right_layout.size()};
+  JoinSpec spec{step.type, {}};
   for (const uint32_t position : step.columns) spec.columns.push_back(place_of(position));
   std::optional<Expr> condition = step.condition;
   if (condition)
@@ -116,8 +117,8 @@ void PlannedJoin::run_step(size_t number, std::vector<Row> left, const RowSink& 
       return InputRefExpr{place_of(column.index), column.collation};
     });
   const ColumnScope no_names;
-  join_rows(std::move(left), std::move(sources_[step.source].rows), spec, condition,
-            {context_.statement, no_names}, sink);
+  join_rows(left, sources_[step.source].rows, spec, condition, {context_.statement, no_names}, sink);
+  sources_[step.source].rows = PackedRows();
 }
 
 // The last columns are the numbers of the rows from which each row was made.

@@ -31,7 +31,7 @@ class PlannedJoin {
  private:
   PlannedJoin(const QueryContext& context, std::vector<JoinSource> sources, JoinPlan plan);
 
-  void run_step(size_t step, std::vector<Row> left, const RowSink& sink);
+  void run_step(size_t step, const PackedRows& left, const RowSink& sink);
   void restore_order(std::vector<Row>& rows) const;
   // The columns of the rows that a step has on its left.
   const std::vector<uint32_t>& layout_before(size_t step) const;

@@ -175,21 +175,28 @@ Relation process_select_rows(std::vector<Row> rows, const SelectRowsContext& con
 }
 
 std::optional<Relation> add_up_select_rows(const RowProducer& produce, const SelectRowsContext& context) {
-  const SelectStmt& select = context.select;
-  if (!is_grouped(select) || count_window_calls(select) > 0) return std::nullopt;
+  if (!is_grouped(context.select) || count_window_calls(context.select) > 0) return std::nullopt;
   std::optional<ColumnScope> made;
   const RowEvaluator evaluate{context.statement, scope_for(context, made), context.slots};
-  if (!select.order_by.empty()) check_order_positions(context, evaluate.scope);
-  if (context.where_applied || !select.where_clause) return select_groups(produce, context, evaluate);
-
-  const Expr condition = evaluate.bind(*select.where_clause);
-  const auto produce_passing = [&](const RowSink& sink) {
-    produce([&](std::span<Row> rows) { sink(keep_rows(rows, condition, evaluate)); });
-  };
-  return select_groups(produce_passing, context, evaluate);
+  if (!context.select.order_by.empty()) check_order_positions(context, evaluate.scope);
+  return select_groups(produce, context, evaluate);
 }
 
 Relation process_select_rows(const RowProducer& produce, const SelectRowsContext& context) {
+  const std::optional<Expr>& where = context.select.where_clause;
+  if (!context.where_applied && where) {
+    std::optional<ColumnScope> made;
+    SelectRowsContext passing = context;
+    passing.where_applied = true;
+    passing.scope = &scope_for(context, made);
+    if (!context.select.order_by.empty()) check_order_positions(context, *passing.scope);
+    const RowEvaluator evaluate{context.statement, *passing.scope, context.slots};
+    const Expr condition = evaluate.bind(*where);
+    const auto produce_passing = [&](const RowSink& sink) {
+      produce([&](std::span<Row> rows) { sink(keep_rows(rows, condition, evaluate)); });
+    };
+    return process_select_rows(produce_passing, passing);
+  }
   if (auto added_up = add_up_select_rows(produce, context)) return *std::move(added_up);
   std::vector<Row> rows;
   produce(append_to(rows));

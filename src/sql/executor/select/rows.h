@@ -30,8 +30,8 @@ Relation process_select_rows(std::vector<Row> rows, const SelectRowsContext& con
 // The same for rows that come some at a time. They are kept only where the block needs them all at once.
 Relation process_select_rows(const RowProducer& produce, const SelectRowsContext& context);
 
-// The same where the block only adds the rows up. Nothing, and no row has been asked for, when it needs them
-// all at once.
+// The same for rows that WHERE lets pass, where the block only adds them up. Nothing, and no row has been
+// asked for, when it needs them all at once.
 std::optional<Relation> add_up_select_rows(const RowProducer& produce, const SelectRowsContext& context);
 
 // OFFSET and LIMIT of a block or of a set operation, as numbers. A negative one counts as 0.
