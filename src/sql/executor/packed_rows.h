@@ -53,6 +53,7 @@ class PackedRows {
 inline RowSink append_to(PackedRows& rows) {
   return [&rows](std::span<Row> more) {
     for (Row& row : more) rows.add(row);
+    return true;
   };
 }
 

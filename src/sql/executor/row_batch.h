@@ -9,10 +9,11 @@
 
 namespace vorlane {
 
-// Takes rows that come some at a time. It may move them away; what it leaves is used again for the next ones.
-using RowSink = std::function<void(std::span<Row>)>;
+// Takes rows that come some at a time, and says whether it wants more. It may move them away; what it leaves
+// is used again for the next ones.
+using RowSink = std::function<bool(std::span<Row>)>;
 
-// Hands all rows of a source to the sink that it gets.
+// Hands the rows of a source to the sink that it gets, until that wants no more.
 using RowProducer = std::function<void(const RowSink&)>;
 
 // Hands rows to a sink, so many at a time that a call costs nothing and the rows are still in the cache.
@@ -31,9 +32,12 @@ class RowBatch {
 
   // To be called at the end.
   void flush() {
-    if (used_ > 0) sink_({rows_.data(), used_});
+    if (used_ > 0 && !is_closed_) is_closed_ = !sink_({rows_.data(), used_});
     used_ = 0;
   }
+
+  // Whether the sink wants no more rows.
+  bool is_closed() const noexcept { return is_closed_; }
 
  private:
   static constexpr size_t kSize = 256;
@@ -41,12 +45,14 @@ class RowBatch {
   const RowSink& sink_;
   std::vector<Row> rows_;
   size_t used_ = 0;
+  bool is_closed_ = false;
 };
 
 // Keeps the rows.
 inline RowSink append_to(std::vector<Row>& rows) {
   return [&rows](std::span<Row> more) {
     rows.insert(rows.end(), std::make_move_iterator(more.begin()), std::make_move_iterator(more.end()));
+    return true;
   };
 }
 

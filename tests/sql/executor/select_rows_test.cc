@@ -50,7 +50,7 @@ RowProducer one_by_one(const std::vector<Row>& rows) {
     Row row;
     for (const Row& next : rows) {
       row = next;
-      sink({&row, 1});
+      if (!sink({&row, 1})) return;
     }
   };
 }
@@ -99,6 +99,31 @@ TEST(SelectRows, MakesOfThemWhatTheBlockSays) {
   for (const auto& [sql, result] : cases) {
     EXPECT_EQ(select(sql, rows), result) << sql;
     EXPECT_EQ(select(sql, one_by_one(rows)), result) << sql;
+  }
+}
+
+TEST(SelectRows, AsksForNoMoreRowsThanItNeeds) {
+  const struct {
+    const char* sql;
+    int asked;
+  } cases[] = {
+      {"SELECT a FROM t LIMIT 2", 2},
+      {"SELECT a FROM t WHERE a = 1 LIMIT 1 OFFSET 1", 4},
+      {"SELECT a FROM t ORDER BY a LIMIT 1", 5},
+      {"SELECT DISTINCT a FROM t LIMIT 1", 5},
+      {"SELECT COUNT(*) FROM t LIMIT 1", 5},
+  };
+  const std::vector<Row> rows = example_rows();
+  for (const auto& [sql, asked] : cases) {
+    int count = 0;
+    const RowProducer counted = [&](const RowSink& sink) {
+      one_by_one(rows)([&](std::span<Row> row) {
+        ++count;
+        return sink(row);
+      });
+    };
+    select(sql, counted);
+    EXPECT_EQ(count, asked) << sql;
   }
 }
 

@@ -72,7 +72,10 @@ class GroupedSelect {
 
     const std::vector<Expr> keys = group_by_keys(select_.group_by, select_.columns, evaluate_);
     RunningGroups running(keys, calls, evaluate_);
-    produce([&](std::span<Row> rows) { running.add(rows); });
+    produce([&](std::span<Row> rows) {
+      running.add(rows);
+      return true;
+    });
     const std::vector<Row> groups = running.finish(context_.row_width);
     if (groups.empty()) return finish({}, columns_without_groups());
     const auto source_row = [&](const GroupExprs& exprs, size_t group) {

@@ -50,18 +50,20 @@ class Join {
   void join_with_all() {
     std::vector<uint32_t> all(right_.size());
     std::iota(all.begin(), all.end(), 0);
-    for (size_t i = 0; i < left_.size(); ++i) join_row(left_[i], all, false);
+    for (size_t i = 0; i < left_.size() && !joined_.is_closed(); ++i) join_row(left_[i], all, false);
   }
 
   void join_by_keys() {
     if (condition_.keys.size() == 1) {
       if (const auto index = IntegerIndex::make(left_, right_, condition_.keys[0], evaluate_.cancel())) {
-        for (size_t i = 0; i < left_.size(); ++i) join_row(left_[i], index->find(left_[i]), false);
+        for (size_t i = 0; i < left_.size() && !joined_.is_closed(); ++i)
+          join_row(left_[i], index->find(left_[i]), false);
         return;
       }
     }
     JoinIndex index(right_, condition_.keys, evaluate_.cancel());
-    for (size_t i = 0; i < left_.size(); ++i) join_row(left_[i], index.find(left_[i]), true);
+    for (size_t i = 0; i < left_.size() && !joined_.is_closed(); ++i)
+      join_row(left_[i], index.find(left_[i]), true);
   }
 
   // The candidates' keys are equal, unless they are to be compared.
@@ -69,6 +71,7 @@ class Join {
     ticker_.tick();
     bool found = false;
     for (const uint32_t candidate : candidates) {
+      if (joined_.is_closed()) return;
       ticker_.tick();
       std::span<const Value> right = right_[candidate];
       if ((compare_keys && !has_equal_keys(left, right)) || !meets_rest(left, right)) continue;

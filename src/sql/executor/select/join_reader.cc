@@ -27,10 +27,18 @@ bool leads_to_rows(const TableSchema& table, ColumnPosition column) {
   return table.primary_key.front() == column || std::ranges::any_of(table.indexes, is_led);
 }
 
+bool keeps_lonely_rows(const JoinPlan::Step& step) {
+  return step.type != JoinType::Inner && step.type != JoinType::Cross;
+}
+
 class JoinReader {
  public:
   JoinReader(const QueryContext& context, const JoinPlan& plan, std::vector<JoinSource>& sources)
-      : context_(context), plan_(plan), sources_(sources), states_(sources.size()) {
+      : context_(context),
+        plan_(plan),
+        sources_(sources),
+        joins_all_pairs_(std::ranges::none_of(plan.steps, keeps_lonely_rows)),
+        states_(sources.size()) {
     for (const JoinPlan::Link& link : plan.links) {
       const uint32_t to = source_of(link.column), from = source_of(link.other);
       const TablePtr& table = sources_[to].table;
@@ -48,6 +56,7 @@ class JoinReader {
     for (size_t i = 0; i < sources_.size(); ++i) {
       const uint32_t next = choose_next();
       read(next);
+      if (sources_[next].rows.size() == 0 && joins_all_pairs_) return;
       states_[next].is_read = true;
       states_[next].expected_rows = sources_[next].rows.size();
     }
@@ -192,6 +201,7 @@ class JoinReader {
   const QueryContext& context_;
   const JoinPlan& plan_;
   std::vector<JoinSource>& sources_;
+  const bool joins_all_pairs_;  // a source without rows leaves none of the others a partner
   std::vector<State> states_;
   std::vector<UsableLink> links_;
 };

@@ -126,6 +126,14 @@ const ColumnScope& scope_for(const SelectRowsContext& context, std::optional<Col
   return context.scope != nullptr ? *context.scope : made.emplace(scope_of(context.source_columns));
 }
 
+// How many of the rows that WHERE lets pass the result is made of.
+uint64_t count_wanted_rows(const SelectRowsContext& context) {
+  const SelectStmt& select = context.select;
+  const bool needs_all =
+      select.distinct || !select.order_by.empty() || is_grouped(select) || count_window_calls(select) > 0;
+  return needs_all ? UINT64_MAX : RowWindow(select.offset, select.limit, context.statement).end();
+}
+
 // Moves the rows for which the condition is true to the front.
 std::span<Row> keep_rows(std::span<Row> rows, const Expr& condition, const RowEvaluator& evaluate) {
   size_t kept = 0;
@@ -193,13 +201,15 @@ Relation process_select_rows(const RowProducer& produce, const SelectRowsContext
     const RowEvaluator evaluate{context.statement, *passing.scope, context.slots};
     const Expr condition = evaluate.bind(*where);
     const auto produce_passing = [&](const RowSink& sink) {
-      produce([&](std::span<Row> rows) { sink(keep_rows(rows, condition, evaluate)); });
+      produce([&](std::span<Row> rows) { return sink(keep_rows(rows, condition, evaluate)); });
     };
     return process_select_rows(produce_passing, passing);
   }
   if (auto added_up = add_up_select_rows(produce, context)) return *std::move(added_up);
+  const uint64_t wanted = count_wanted_rows(context);
   std::vector<Row> rows;
-  produce(append_to(rows));
+  const RowSink append = append_to(rows);
+  produce([&](std::span<Row> more) { return append(more) && rows.size() < wanted; });
   return process_select_rows(std::move(rows), context);
 }
 
