@@ -42,6 +42,9 @@ class ColumnScope {
   // before; that column must be there when somebody asks.
   void keep_columns(std::span<const uint32_t> positions);
 
+  // Whether some column's name begins with it, up to the last dot.
+  bool knows_qualifier(std::string_view table) const noexcept;
+
   // Binary for a position beyond the last column.
   Collation collation_of(uint32_t position) const noexcept {
     return position < collations_.size() ? collations_[position] : Collation::Binary;
@@ -56,7 +59,6 @@ class ColumnScope {
 
   static void insert(Names& names, std::string_view name, uint32_t position);
   static uint32_t look_up(const Names& names, std::string_view name) noexcept;
-  bool knows_qualifier(std::string_view table) const noexcept;
 
   std::vector<Collation> collations_;
   Names full_names_;

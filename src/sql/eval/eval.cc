@@ -26,7 +26,7 @@ namespace {
 const Value& operand(const Expr& expr, const EvalContext& context, Value& room) {
   if (const auto* literal = expr.as<LiteralExpr>()) return literal->value;
   if (const auto* input = expr.as<InputRefExpr>())
-    if (context.slots == nullptr && input->index < context.row.size()) return context.row[input->index];
+    if (input->index < context.row.size()) return context.row[input->index];
   return room = eval_expr(expr, context);
 }
 
@@ -38,10 +38,8 @@ class Evaluator {
   Value operator()(const BoundColumnExpr& expr) const { return expr.value; }
 
   Value operator()(const InputRefExpr& expr) const {
-    if (context_.slots != nullptr) {
-      poll_cancel(context_.statement.cancel);
-      if (auto value = context_.slots->input_slot(expr.index, context_)) return *std::move(value);
-    }
+    if (expr.index >= kFirstInputSlot && context_.slots != nullptr)
+      return context_.slots->input_slot(expr.index - kFirstInputSlot, context_);
     if (expr.index >= context_.row.size())
       throw SqlError(SqlError::Plan,
                      fmt::format("internal input slot {} is outside the execution row", expr.index));

@@ -11,12 +11,16 @@ namespace vorlane {
 
 struct EvalContext;
 
-// Supplies the values of input slots when they are read, such as the results of correlated subqueries.
+// Input positions from here on are no part of the row: an InputSlotSource has their values.
+inline constexpr uint32_t kFirstInputSlot = uint32_t{1} << 31;
+
+// Supplies values that are worked out only when an expression asks for them, such as the results of
+// correlated subqueries.
 class InputSlotSource {
  public:
   virtual ~InputSlotSource() = default;
-  // Nothing: the slot is a position of the row.
-  virtual std::optional<Value> input_slot(uint32_t index, const EvalContext& context) = 0;
+  // Slots count from 0.
+  virtual Value input_slot(uint32_t slot, const EvalContext& context) = 0;
 };
 
 // The row for which an expression is evaluated, and what else the expression may read. It owns nothing and is

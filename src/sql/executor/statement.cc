@@ -15,8 +15,6 @@
 #include "sql/executor/write/delete.h"
 #include "sql/executor/write/insert.h"
 #include "sql/executor/write/update.h"
-#include "sql/parser/restrict.h"
-#include "sql/parser/walk.h"
 #include "sql/schema/catalog_load.h"
 #include "sql/value/sql_error.h"
 #include "txn/write_txn.h"
@@ -25,11 +23,6 @@ namespace vorlane {
 namespace {
 
 [[noreturn]] void refuse(const char* what) { throw SqlError(SqlError::Unsupported, what); }
-
-template <class Change>
-void refuse_subqueries(const Change& statement) {
-  if (any_child(statement, expr_has_subquery)) refuse("subqueries");
-}
 
 // Hands a statement to its executor. Those that change something are only asked with a write transaction.
 class Dispatcher {
@@ -62,15 +55,12 @@ class Dispatcher {
   }
 
   ExecutionResult operator()(const InsertStmt& statement) const {
-    refuse_subqueries(statement);
     return execute_insert(*txn_.writer(), catalog_, statement, context_);
   }
   ExecutionResult operator()(const UpdateStmt& statement) const {
-    refuse_subqueries(statement);
     return execute_update(*txn_.writer(), catalog_, statement, context_);
   }
   ExecutionResult operator()(const DeleteStmt& statement) const {
-    refuse_subqueries(statement);
     return execute_delete(*txn_.writer(), catalog_, statement, context_);
   }
   ExecutionResult operator()(const CreateViewStmt& statement) const {

@@ -65,12 +65,12 @@ class AggregateCall {
     const Expr& argument = call_.args[0];
     // A column is read in place; everything else is computed.
     const auto* column = argument.as<InputRefExpr>();
-    const bool reads_column = column != nullptr && evaluate_.slots == nullptr;
     RowSet seen({collation()});
     for_each_row([&](const Row& row) {
       Value computed;
-      const Value& value = reads_column && column->index < row.size() ? row[column->index]
-                                                                      : computed = evaluate_(argument, row);
+      const Value& value = column != nullptr && column->index < row.size()
+                               ? row[column->index]
+                               : computed = evaluate_(argument, row);
       if (!call_.distinct || seen.insert({value})) visit(value);
     });
   }

@@ -2,7 +2,11 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <iterator>
+
 #include "base/ascii.h"
+#include "base/cancel.h"
 #include "sql/eval/eval.h"
 #include "sql/executor/join/join.h"
 #include "sql/executor/query.h"
@@ -10,6 +14,7 @@
 #include "sql/executor/select/json_table.h"
 #include "sql/executor/select/table_functions.h"
 #include "sql/executor/select/view.h"
+#include "sql/executor/subquery/subquery_slots.h"
 #include "sql/parser/restrict.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_columns.h"
@@ -67,6 +72,53 @@ Relation load_json_table(const QueryContext& context, const JsonTableSpec& spec)
   return {json_table_columns(spec.columns), json_table_rows(spec, document, context.cancel())};
 }
 
+// A subquery in the condition of a join runs before it, or when a pair of rows first asks for it.
+Relation join_next(const QueryContext& context, const SelectStmt& select, Relation left, Relation right,
+                   const JoinClause& join) {
+  if (!join.on_clause || !expr_has_subquery(*join.on_clause))
+    return join_relations(std::move(left), std::move(right), join.join_type, join.on_clause,
+                          context.statement);
+  std::vector<SourceColumn> columns = left.columns;
+  columns.insert(columns.end(), right.columns.begin(), right.columns.end());
+  const ColumnScope scope = scope_of(columns);
+  const OuterRow row(scope, select);
+  SubquerySlots slots(context, row);
+  std::optional<Expr> condition = join.on_clause;
+  slots.prepare(*condition);
+  if (slots.read_row()) refuse("a subquery in a JOIN condition that reads a joined row");
+  return join_relations(std::move(left), std::move(right), join.join_type, condition, context.statement,
+                        &slots);
+}
+
+// A LATERAL query that reads the rows before it runs anew for each of them.
+Relation join_lateral(const QueryContext& context, const SelectStmt& select, Relation left,
+                      const JoinClause& join) {
+  DerivedTable derived = *join.subquery;
+  const ColumnScope scope = scope_of(left.columns);
+  const OuterRow row(scope, select);
+  OuterReferences references = bind_outer_references(context, row, derived.query);
+  const auto run = [&] { return qualified(load_item(context, derived.alias, std::nullopt, &derived)); };
+  if (references.empty()) return join_next(context, select, std::move(left), run(), join);
+
+  Relation joined;
+  if (!left.rows.empty()) references.run_constants(context);
+  for (Row& left_row : left.rows) {
+    poll_cancel(context.cancel());
+    references.assign(left_row);
+    Relation single{left.columns, {}};
+    single.rows.push_back(std::move(left_row));
+    Relation pairs = join_next(context, select, std::move(single), run(), join);
+    joined.columns = std::move(pairs.columns);
+    std::ranges::move(pairs.rows, std::back_inserter(joined.rows));
+  }
+  if (!left.rows.empty()) return joined;
+
+  // Nobody has run it, but its columns are wanted: a run over NULLs has them.
+  Relation right = run();
+  right.rows.clear();
+  return join_next(context, select, std::move(left), std::move(right), join);
+}
+
 }  // namespace
 
 TablePtr find_source_table(const QueryContext& context, const std::string& name) {
@@ -81,7 +133,6 @@ Relation qualified(SourceRelation source) {
 }
 
 Relation load_joined_source(const QueryContext& context, const JoinClause& join) {
-  if (join.subquery && join.subquery->lateral) refuse("LATERAL");
   const DerivedTable* derived = join.subquery ? &*join.subquery : nullptr;
   return qualified(load_item(context, join.table.name, join.table.alias, derived));
 }
@@ -101,9 +152,10 @@ Relation join_sources(const QueryContext& context, const SelectStmt& select) {
   refuse_joined_functions(select.joins);
   Relation joined = qualified(load_source(context, select));
   for (const JoinClause& join : select.joins) {
-    if (join.on_clause && expr_has_subquery(*join.on_clause)) refuse("subqueries in a JOIN condition");
-    joined = join_relations(std::move(joined), load_joined_source(context, join), join.join_type,
-                            join.on_clause, context.statement);
+    const bool is_lateral = join.subquery && join.subquery->lateral;
+    joined = is_lateral
+                 ? join_lateral(context, select, std::move(joined), join)
+                 : join_next(context, select, std::move(joined), load_joined_source(context, join), join);
   }
   return joined;
 }

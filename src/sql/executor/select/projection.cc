@@ -11,7 +11,7 @@ namespace {
 // The position that an expression reads, when it does nothing else.
 std::optional<uint32_t> plain_column(const Expr& expr) {
   const auto* input = expr.as<InputRefExpr>();
-  if (input == nullptr) return std::nullopt;
+  if (input == nullptr || input->index >= kFirstInputSlot) return std::nullopt;
   return input->index;
 }
 
@@ -39,8 +39,7 @@ Projection::Projection(std::span<const SelectColumn> items, const std::vector<So
     for (uint32_t position = 0; position < source.size(); ++position)
       exprs_.push_back(InputRefExpr{position});
   }
-  // With subqueries in the row, a position need not be a value of the row.
-  if (evaluate.slots == nullptr) columns_ = distinct_columns(exprs_);
+  columns_ = distinct_columns(exprs_);
 }
 
 bool Projection::passes_rows_on() const noexcept {

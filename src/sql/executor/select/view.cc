@@ -22,17 +22,6 @@ struct ParsedView {
   SelectQuery query;
 };
 
-const SelectQuery& parsed_query(const ViewDef& view) {
-  ParsedView& parsed = view.attachments.get<ParsedView>();
-  std::call_once(parsed.once, [&] {
-    Statement statement = parse_sql(view.sql, TextOrigin::Engine);
-    auto* query = statement.as<SelectQuery>();
-    if (query == nullptr) throw SqlError(SqlError::InvalidValue, "view body is not a SELECT");
-    parsed.query = std::move(*query);
-  });
-  return parsed.query;
-}
-
 bool has_subquery(const SelectStmt& select) {
   return any_child(select, [](const Expr& expr) { return expr_has_subquery(expr); });
 }
@@ -50,6 +39,17 @@ const SelectStmt* find_plain_filter(const SelectQuery& query) {
 }
 
 }  // namespace
+
+const SelectQuery& parsed_query(const ViewDef& view) {
+  ParsedView& parsed = view.attachments.get<ParsedView>();
+  std::call_once(parsed.once, [&] {
+    Statement statement = parse_sql(view.sql, TextOrigin::Engine);
+    auto* query = statement.as<SelectQuery>();
+    if (query == nullptr) throw SqlError(SqlError::InvalidValue, "view body is not a SELECT");
+    parsed.query = std::move(*query);
+  });
+  return parsed.query;
+}
 
 Relation expand_view(const QueryContext& context, const ViewDef& view) {
   if (context.view_depth >= kMaxViewDepth) throw SqlError(SqlError::CircularViewReference, view.name);

@@ -7,6 +7,9 @@
 
 namespace vorlane {
 
+// What the view is defined as. Its text is read when somebody asks for it first.
+const SelectQuery& parsed_query(const ViewDef& view);
+
 // The rows of a view, with the names that it gives to its columns. Views may read views, up to 32 deep.
 Relation expand_view(const QueryContext& context, const ViewDef& view);
 

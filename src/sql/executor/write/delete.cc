@@ -5,13 +5,20 @@
 #include "sql/executor/write/table_rows.h"
 #include "sql/executor/write/targets.h"
 #include "sql/schema/referencing_keys.h"
+#include "sql/schema/table_scope.h"
 
 namespace vorlane {
 namespace {
 
+std::vector<TargetRow> find_rows(WriteTxn& txn, const Catalog& catalog, const TableSchema& table,
+                                 const DeleteStmt& statement, const StatementContext& context) {
+  const OuterRow row(table_scope(table), statement.table, table.name);
+  return find_target_rows({txn, catalog, context}, table, row, statement.where_clause);
+}
+
 MutationResult remove_rows(WriteTxn& txn, const Catalog& catalog, const TableSchema& table,
                            const DeleteStmt& statement, const StatementContext& context) {
-  std::vector<TargetRow> rows = find_target_rows(txn, table, statement.where_clause, context);
+  std::vector<TargetRow> rows = find_rows(txn, catalog, table, statement, context);
   RowMutation mutation(txn, catalog, context);
   if (statement.returning) mutation.keep_rows();
   MutationResult removed = mutation.remove(table, std::move(rows));
@@ -19,11 +26,11 @@ MutationResult remove_rows(WriteTxn& txn, const Catalog& catalog, const TableSch
   return removed;
 }
 
-MutationResult remove_all_rows(WriteTxn& txn, const TableSchema& table, const DeleteStmt& statement,
-                               const StatementContext& context) {
+MutationResult remove_all_rows(WriteTxn& txn, const Catalog& catalog, const TableSchema& table,
+                               const DeleteStmt& statement, const StatementContext& context) {
   MutationResult removed;
   if (statement.returning)
-    for (TargetRow& row : find_target_rows(txn, table, std::nullopt, context))
+    for (TargetRow& row : find_rows(txn, catalog, table, statement, context))
       removed.rows.push_back({std::move(row.old_row), std::nullopt});
   removed.count = clear_rows(txn, table);
   return removed;
@@ -37,7 +44,7 @@ ExecutionResult execute_delete(WriteTxn& txn, const Catalog& catalog, const Dele
   // Where nobody refers to the rows, none of them needs a look of its own.
   const bool clears =
       !statement.where_clause && referencing_foreign_keys(catalog.objects(), table->name).empty();
-  const MutationResult removed = clears ? remove_all_rows(txn, *table, statement, context)
+  const MutationResult removed = clears ? remove_all_rows(txn, catalog, *table, statement, context)
                                         : remove_rows(txn, catalog, *table, statement, context);
   return make_result(*table, statement.returning, removed, context);
 }

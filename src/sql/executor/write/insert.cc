@@ -6,11 +6,14 @@
 #include <iterator>
 
 #include "sql/executor/query.h"
+#include "sql/executor/subquery/subquery_slots.h"
 #include "sql/executor/write/fk_child.h"
 #include "sql/executor/write/insert_row.h"
 #include "sql/executor/write/on_conflict.h"
 #include "sql/executor/write/row_constraints.h"
 #include "sql/executor/write/targets.h"
+#include "sql/parser/restrict.h"
+#include "sql/parser/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -85,19 +88,32 @@ class Insertion {
   MutationResult result_;
 };
 
+// The rows of VALUES with the results of their subqueries, which see nothing of what the statement inserts.
+std::vector<std::vector<Expr>> run_subqueries(const QueryContext& context,
+                                              std::vector<std::vector<Expr>> rows) {
+  const auto run = [&](Expr& value) {
+    if (expr_has_subquery(value)) value = evaluate_subqueries(context, std::move(value));
+  };
+  for_each_child(rows, run);
+  return rows;
+}
+
 }  // namespace
 
 ExecutionResult execute_insert(WriteTxn& txn, const Catalog& catalog, const InsertStmt& insert,
                                const StatementContext& statement, const CteMap& ctes) {
   const TablePtr table = find_target_table(catalog, insert.table);
   Insertion insertion(txn, catalog, *table, insert, statement);
+  const QueryContext queries{txn, catalog, statement, ctes};
   if (const auto* rows = std::get_if<std::vector<std::vector<Expr>>>(&insert.source)) {
+    std::vector<std::vector<Expr>> known;
+    if (any_child(*rows, expr_has_subquery)) rows = &(known = run_subqueries(queries, *rows));
     for (const std::vector<Expr>& values : *rows) insertion.insert(std::span(values));
     return insertion.finish();
   }
 
   // The whole source comes first: it may be the table itself.
-  QueryResult source = execute_query({txn, catalog, statement, ctes}, std::get<SelectQuery>(insert.source));
+  QueryResult source = execute_query(queries, std::get<SelectQuery>(insert.source));
   if (source.columns.size() != insertion.width())
     throw SqlError(SqlError::InvalidValue,
                    fmt::format("INSERT ... SELECT column count mismatch: expected {}, got {}",

@@ -9,7 +9,10 @@
 
 namespace vorlane {
 
-SetClause::SetClause(const TableSchema& table, std::span<const Assignment> assignments) : SetClause(table) {
+SetClause::SetClause(const TableSchema& table, std::span<const Assignment> assignments,
+                     InputSlotSource* slots)
+    : SetClause(table) {
+  slots_ = slots;
   for (const Assignment& assignment : assignments) {
     const auto column = table.find_column(assignment.column);
     if (!column) throw SqlError(SqlError::ColumnNotFound, assignment.column);
@@ -25,7 +28,7 @@ void SetClause::assign(ColumnPosition column, Expr value) {
 }
 
 Row SetClause::apply(const Row& row, const StatementContext& statement) const {
-  return apply({.statement = statement, .scope = *scope_, .row = row});
+  return apply({.statement = statement, .scope = *scope_, .row = row, .slots = slots_});
 }
 
 Row SetClause::apply(const EvalContext& context) const {

@@ -17,8 +17,10 @@ class SetClause {
   explicit SetClause(const TableSchema& table)
       : table_(&table), scope_(&table_scope(table)), generated_(&generated_columns(table)) {}
 
-  // Fails with `ColumnNotFound` and `CannotUpdateGeneratedColumn`.
-  SetClause(const TableSchema& table, std::span<const Assignment> assignments);
+  // `slots` has the results of subqueries and may be null. Fails with `ColumnNotFound` and
+  // `CannotUpdateGeneratedColumn`.
+  SetClause(const TableSchema& table, std::span<const Assignment> assignments,
+            InputSlotSource* slots = nullptr);
 
   // Of several values for one column the last one counts. Fails with `CannotUpdateGeneratedColumn`.
   void assign(ColumnPosition column, Expr value);
@@ -42,6 +44,7 @@ class SetClause {
   const ColumnScope* scope_;  // of the table
   const std::vector<GeneratedColumn>* generated_;
   std::vector<ColumnValue> values_;
+  InputSlotSource* slots_ = nullptr;
 };
 
 }  // namespace vorlane

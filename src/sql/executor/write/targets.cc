@@ -5,10 +5,28 @@
 #include <utility>
 
 #include "base/ascii.h"
+#include "sql/executor/row_evaluator.h"
 #include "sql/executor/scan/scan_table.h"
+#include "sql/executor/subquery/subquery_slots.h"
+#include "sql/parser/restrict.h"
+#include "sql/schema/table_scope.h"
+#include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
+namespace {
+
+std::vector<TargetRow> scan_target_rows(const QueryContext& context, const TableSchema& table,
+                                        const std::optional<Expr>& where) {
+  std::vector<TargetRow> rows;
+  scan_table(context.txn, table, {.where = where ? &*where : nullptr}, context.statement,
+             [&](std::string_view key, Row& row) {
+               rows.push_back({std::string(key), std::move(row), std::nullopt});
+             });
+  return rows;
+}
+
+}  // namespace
 
 TablePtr find_target_table(const Catalog& catalog, std::string_view name) {
   if (catalog.find_view(name) != nullptr) throw SqlError(SqlError::CannotModifyView, name);
@@ -20,13 +38,20 @@ TablePtr find_target_table(const Catalog& catalog, std::string_view name) {
   return table;
 }
 
-std::vector<TargetRow> find_target_rows(WriteTxn& txn, const TableSchema& table,
-                                        const std::optional<Expr>& where, const StatementContext& statement) {
-  std::vector<TargetRow> rows;
-  scan_table(txn, table, {.where = where ? &*where : nullptr}, statement,
-             [&](std::string_view key, Row& row) {
-               rows.push_back({std::string(key), std::move(row), std::nullopt});
-             });
+std::vector<TargetRow> find_target_rows(const QueryContext& context, const TableSchema& table,
+                                        const OuterRow& row, const std::optional<Expr>& where) {
+  if (!where || !expr_has_subquery(*where)) return scan_target_rows(context, table, where);
+
+  SubquerySlots slots(context, row);
+  std::optional<Expr> condition = where;
+  slots.prepare(*condition);
+  const auto plain = take_plain_conditions(condition);
+  std::vector<TargetRow> rows = scan_target_rows(context, table, plain);
+  if (!condition) return rows;
+
+  const RowEvaluator evaluate{context.statement, table_scope(table), &slots};
+  const Expr bound = evaluate.bind(*std::move(condition));
+  std::erase_if(rows, [&](const TargetRow& target) { return !is_true(evaluate(bound, target.old_row)); });
   return rows;
 }
 

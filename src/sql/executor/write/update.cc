@@ -1,22 +1,65 @@
 #include "sql/executor/write/update.h"
 
+#include <memory>
 #include <utility>
 
+#include "sql/executor/subquery/subquery_slots.h"
 #include "sql/executor/write/targets.h"
+#include "sql/parser/restrict.h"
+#include "sql/parser/walk.h"
+#include "sql/schema/table_scope.h"
+#include "txn/read_txn.h"
 
 namespace vorlane {
+namespace {
+
+// An UPDATE that has found rows to change.
+class Update {
+ public:
+  Update(WriteTxn& txn, const Catalog& catalog, const TableSchema& table, const UpdateStmt& statement,
+         const StatementContext& context)
+      : txn_(txn), catalog_(catalog), table_(table), statement_(statement), context_(context) {}
+
+  MutationResult run(const OuterRow& row, std::vector<TargetRow> rows) const {
+    if (!any_child(statement_.assignments, expr_has_subquery))
+      return change(SetClause(table_, statement_.assignments), std::move(rows));
+
+    // The subqueries see everything as it was before the first change.
+    const std::unique_ptr<ReadTxn> before = txn_.reader();
+    const QueryContext queries{*before, catalog_, context_};
+    SubquerySlots slots(queries, row);
+    std::vector<Assignment> assignments = statement_.assignments;
+    for (Assignment& assignment : assignments) slots.prepare(assignment.value);
+    return change(SetClause(table_, assignments, &slots), std::move(rows));
+  }
+
+ private:
+  MutationResult change(const SetClause& set, std::vector<TargetRow> rows) const {
+    RowMutation mutation(txn_, catalog_, context_);
+    if (statement_.returning) mutation.keep_rows();
+    MutationResult changed = mutation.update(table_, set, std::move(rows));
+    mutation.check_orphans();
+    return changed;
+  }
+
+  WriteTxn& txn_;
+  const Catalog& catalog_;
+  const TableSchema& table_;
+  const UpdateStmt& statement_;
+  const StatementContext& context_;
+};
+
+}  // namespace
 
 ExecutionResult execute_update(WriteTxn& txn, const Catalog& catalog, const UpdateStmt& statement,
                                const StatementContext& context) {
   const TablePtr table = find_target_table(catalog, statement.table);
-  std::vector<TargetRow> rows = find_target_rows(txn, *table, statement.where_clause, context);
+  const OuterRow row(table_scope(*table), statement.table, table->name);
+  std::vector<TargetRow> rows =
+      find_target_rows({txn, catalog, context}, *table, row, statement.where_clause);
   MutationResult changed;
-  if (!rows.empty()) {  // SET must make sense only where it has a row
-    RowMutation mutation(txn, catalog, context);
-    if (statement.returning) mutation.keep_rows();
-    changed = mutation.update(*table, SetClause(*table, statement.assignments), std::move(rows));
-    mutation.check_orphans();
-  }
+  if (!rows.empty())  // SET must make sense only where it has a row
+    changed = Update(txn, catalog, *table, statement, context).run(row, std::move(rows));
   return make_result(*table, statement.returning, changed, context);
 }
 

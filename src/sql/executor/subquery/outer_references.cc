@@ -1,0 +1,379 @@
+#include "sql/executor/subquery/outer_references.h"
+
+#include <fmt/format.h>
+#include <tsl/robin_set.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/ascii.h"
+#include "base/cancel.h"
+#include "base/error.h"
+#include "base/hash.h"
+#include "base/stack.h"
+#include "sql/executor/select/json_table.h"
+#include "sql/executor/select/table_functions.h"
+#include "sql/executor/select/view.h"
+#include "sql/executor/subquery/run_subquery.h"
+#include "sql/parser/restrict.h"
+#include "sql/parser/walk.h"
+#include "sql/planner/output_columns.h"
+#include "sql/planner/table_columns.h"
+#include "sql/schema/system_tables.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+constexpr int kMaxViewDepth = 32;
+
+// The names of a source's columns; nothing when only running it would tell.
+using Names = std::optional<std::vector<std::string>>;
+
+void append(Names& names, const Names& more) {
+  if (!names || !more)
+    names.reset();
+  else
+    names->insert(names->end(), more->begin(), more->end());
+}
+
+std::vector<std::string> names_of(const std::vector<SourceColumn>& columns) {
+  std::vector<std::string> names;
+  for (const SourceColumn& column : columns) names.push_back(column.name);
+  return names;
+}
+
+const SelectBody& first_block(const SelectBody& body) {
+  const auto* compound = body.as<CompoundSelect>();
+  return compound != nullptr ? first_block(compound->left) : body;
+}
+
+// Walks through the blocks of a query and knows, at each name, what the blocks around it have by that name.
+// Every function that passes a block or a query gives the names of its columns.
+class OuterBinder {
+ public:
+  // Without a row it only finds out names.
+  OuterBinder(const QueryContext& context, const OuterRow* row) : context_(context), row_(row) {}
+
+  OuterReferences take_references() {
+    references_.set_constants(std::move(constants_));
+    return std::move(references_);
+  }
+
+  Names bind(SelectStmt& block) {
+    poll_cancel(context_.cancel());
+    if (stack_is_low()) throw SqlError(SqlError::Plan, "recursion limit exceeded");
+    blocks_.emplace_back();
+    const Names sources = bind_sources(block);
+    const Names output = bind_select_list(block.columns, sources);
+    bind_exprs(block.where_clause);
+    bind_exprs(block.limit);
+    bind_exprs(block.offset);
+    if (output) blocks_.back().add_columns(*output);
+    ++conditions_;  // a constant there would be taken for the position of a column
+    bind_exprs(block.group_by);
+    --conditions_;
+    bind_exprs(block.having);
+    bind_exprs(block.order_by);
+    blocks_.pop_back();
+    return output;
+  }
+
+  Names bind(SelectQuery& query) {
+    ctes_.emplace_back();
+    for (CteDefinition& cte : query.ctes) {
+      if (query.recursive) add_cte(cte, provisional_names(cte));
+      add_cte(cte, bind(cte.body));
+    }
+    Names names = bind(query.body);
+    ctes_.pop_back();
+    return names;
+  }
+
+ private:
+  using NameSet = tsl::robin_set<std::string, BytesHash, std::equal_to<>>;
+
+  // What names may mean in one block.
+  struct Block {
+    NameSet columns;
+    NameSet qualifiers;
+    bool has_unknown_columns = false;
+
+    void add_columns(const std::vector<std::string>& names) {
+      for (const std::string& name : names) {
+        std::string lower_name = ascii_lower(name);
+        if (const size_t dot = lower_name.rfind('.'); dot != std::string::npos)
+          columns.insert(lower_name.substr(dot + 1));
+        columns.insert(std::move(lower_name));
+      }
+    }
+
+    void add_source(const std::string& qualifier, const Names& names) {
+      if (!qualifier.empty()) qualifiers.insert(ascii_lower(qualifier));
+      if (names)
+        add_columns(*names);
+      else
+        has_unknown_columns = true;
+    }
+  };
+
+  struct Cte {
+    std::string name;  // lower-case
+    Names columns;
+  };
+
+  // --- Names.
+
+  struct ExprBinder {
+    OuterBinder& binder;
+    void operator()(Expr& expr) const { binder.bind_expr(expr); }
+    void operator()(SelectStmt& subquery) const { binder.bind_subquery(subquery); }
+  };
+
+  template <class Exprs>
+  void bind_exprs(Exprs& exprs) {
+    for_each_child(exprs, ExprBinder{*this});
+  }
+
+  void bind_expr(Expr& expr) {
+    if (const auto position = find_outer(expr)) {
+      expr = BoundColumnExpr{Value(), row_->columns().collation_of(*position)};
+      references_.add(expr.as<BoundColumnExpr>()->value, *position);
+      return;
+    }
+    const size_t known_references = references_.size(), known_constants = constants_.size();
+    const bool is_conditional = expr.as<CaseExpr>() || expr.as<CoalesceExpr>();
+    conditions_ += is_conditional;
+    bind_exprs(expr);
+    conditions_ -= is_conditional;
+    if (conditions_ == 0 && is_subquery(expr) && is_self_contained_ &&
+        references_.size() == known_references && !find_volatile_call(expr)) {
+      constants_.resize(known_constants);  // those inside are part of it
+      constants_.push_back(&expr);
+    }
+  }
+
+  // Notes whether the subquery reads only its own sources.
+  void bind_subquery(SelectStmt& subquery) {
+    const size_t outermost = std::exchange(outermost_read_, blocks_.size());
+    bind(subquery);
+    is_self_contained_ = outermost_read_ == blocks_.size();
+    outermost_read_ = std::min(outermost_read_, outermost);
+  }
+
+  // Whether one of the blocks around has the name.
+  bool is_local(NameSet Block::*names, const std::string& name) {
+    for (size_t i = blocks_.size(); i-- > 0;) {
+      if (!(blocks_[i].*names).contains(name)) continue;
+      outermost_read_ = std::min(outermost_read_, i);
+      return true;
+    }
+    outermost_read_ = 0;
+    return false;
+  }
+
+  // The position in the row around the whole query that a name means.
+  std::optional<uint32_t> find_outer(const Expr& expr) {
+    if (row_ == nullptr) return std::nullopt;
+    if (const auto* column = expr.as<QualifiedColumnExpr>()) {
+      const std::string qualifier = ascii_lower(column->table);
+      if (is_local(&Block::qualifiers, qualifier)) return std::nullopt;
+      return row_->find_qualified(qualifier, ascii_lower(column->column));
+    }
+    const auto* column = expr.as<ColumnExpr>();
+    if (column == nullptr) return std::nullopt;
+    const std::string name = ascii_lower(column->name);
+    if (is_local(&Block::columns, name)) return std::nullopt;
+    const auto position = row_->find(name);
+    if (position && std::ranges::any_of(blocks_, &Block::has_unknown_columns))
+      throw SqlError(SqlError::Unsupported,
+                     fmt::format("cannot resolve bare column '{}' between an outer row and a source without "
+                                 "static columns; qualify the column",
+                                 column->name.view()));
+    return position;
+  }
+
+  // --- Blocks.
+
+  Names bind_sources(SelectStmt& block) {
+    Names from;
+    if (block.from_json_table) {
+      bind_exprs(block.from_json_table->source);
+      from = names_of(json_table_columns(block.from_json_table->columns));
+    } else {
+      from = bind_source(block.from, block.from_args, block.from_subquery);
+    }
+    blocks_.back().add_source(block.from_alias.value_or(block.from), from);
+    if (block.joins.empty()) return from;
+
+    Names all = std::vector<std::string>();
+    append(all, qualified(block.from_alias.value_or(block.from), std::move(from)));
+    for (JoinClause& join : block.joins) {
+      const std::string& qualifier = join.table.alias.value_or(join.table.name);
+      Names joined = bind_source(join.table.name, join.table.args, join.subquery);
+      blocks_.back().add_source(qualifier, joined);
+      append(all, qualified(qualifier, std::move(joined)));
+      bind_exprs(join.on_clause);
+    }
+    return all;
+  }
+
+  static Names qualified(const std::string& qualifier, Names names) {
+    if (names)
+      for (std::string& name : *names) name = qualifier + "." + name;
+    return names;
+  }
+
+  Names bind_source(const std::string& name, std::optional<std::vector<Expr>>& args,
+                    Box<DerivedTable>& derived) {
+    if (derived) return bind_derived(*derived);
+    if (!is_table_function(name, args)) return named_columns(name);
+    bind_exprs(*args);
+    const auto columns = table_function_columns(context_.catalog, name, *args);
+    return columns ? names_of(*columns) : Names();
+  }
+
+  // Only a LATERAL query sees what stands before it in FROM.
+  Names bind_derived(DerivedTable& derived) {
+    if (derived.lateral) return bind(derived.query);
+    Block siblings = std::move(blocks_.back());
+    blocks_.pop_back();
+    Names names = bind(derived.query);
+    blocks_.push_back(std::move(siblings));
+    return names;
+  }
+
+  // A column keeps the name that it has when its expression names the outer row.
+  Names bind_select_list(std::vector<SelectColumn>& columns, const Names& sources) {
+    Names names = std::vector<std::string>();
+    for (SelectColumn& column : columns) {
+      if (column.kind != SelectColumn::Expression) {
+        append(names, sources);
+        continue;
+      }
+      const std::string name = output_name(column);
+      const size_t known_changes = references_.size() + constants_.size();
+      bind_expr(column.expr);
+      if (references_.size() + constants_.size() > known_changes) column.alias = name;
+      if (names) names->push_back(name);
+    }
+    return names;
+  }
+
+  Names bind(SelectBody& body) {
+    if (auto* block = body.as<SelectStmt>()) return bind(*block);
+    auto* compound = body.as<CompoundSelect>();
+    if (compound == nullptr)
+      throw SqlError(SqlError::Unsupported, "DML derived source in a mutation predicate");
+    Names names = bind(compound->left);
+    bind(compound->right);
+    blocks_.emplace_back().add_source("", names);
+    bind_exprs(compound->order_by);
+    bind_exprs(compound->limit);
+    bind_exprs(compound->offset);
+    blocks_.pop_back();
+    return names;
+  }
+
+  // --- Sources.
+
+  void add_cte(const CteDefinition& cte, Names names) {
+    if (names)
+      for (size_t i = 0; i < std::min(names->size(), cte.column_aliases.size()); ++i)
+        (*names)[i] = cte.column_aliases[i];
+    ctes_.back().push_back({ascii_lower(cte.name), std::move(names)});
+  }
+
+  // What a recursive entry sees of itself: its columns are those of its first block.
+  Names provisional_names(const CteDefinition& cte) const {
+    if (!cte.column_aliases.empty()) return cte.column_aliases;
+    OuterBinder names_only(context_, nullptr);
+    names_only.ctes_ = ctes_;
+    SelectBody block = first_block(cte.body);
+    return names_only.bind(block);
+  }
+
+  Names named_columns(const std::string& name) {
+    if (name.empty()) return std::vector<std::string>();
+    const std::string lower_name = ascii_lower(name);
+    for (auto scope = ctes_.rbegin(); scope != ctes_.rend(); ++scope)
+      for (auto cte = scope->rbegin(); cte != scope->rend(); ++cte)
+        if (cte->name == lower_name) {
+          outermost_read_ = 0;  // its rows are not there before the query runs
+          return cte->columns;
+        }
+
+    if (const auto relation = context_.ctes.find(lower_name)) return names_of(relation->columns);
+    if (const TablePtr table = context_.catalog.find_table(name)) return names_of(source_columns(*table));
+    if (const auto view = context_.catalog.find_view(name)) return view_columns(*view);
+    if (const SystemTable* table = find_system_table(context_.catalog, name))
+      return std::vector<std::string>(table->columns.begin(), table->columns.end());
+    throw SqlError(SqlError::TableNotFound, name);
+  }
+
+  // A view sees nothing of the query that names it.
+  Names view_columns(const ViewDef& view) const {
+    if (context_.view_depth >= kMaxViewDepth)
+      throw SqlError(SqlError::Unsupported, "recursive view in correlation scope");
+    const QueryContext outside{
+        context_.txn, context_.catalog, context_.statement, {}, context_.view_depth + 1};
+    SelectQuery query = parsed_query(view);
+    Names names = OuterBinder(outside, nullptr).bind(query);
+    if (names)
+      std::copy_n(view.columns.begin(), std::min(view.columns.size(), names->size()), names->begin());
+    return names;
+  }
+
+  const QueryContext& context_;
+  const OuterRow* row_;
+  OuterReferences references_;
+  std::vector<Block> blocks_;  // those around the place that the walk has come to, from the outside in
+  std::vector<std::vector<Cte>> ctes_;
+
+  // The outermost block that the current subquery reads; the row around the query comes before the first one.
+  size_t outermost_read_ = 0;
+  bool is_self_contained_ = false;  // the subquery that was passed last
+  int conditions_ = 0;              // how many CASE and COALESCE the walk is inside of
+  std::vector<Expr*> constants_;
+};
+
+}  // namespace
+
+void OuterReferences::run_constants(const QueryContext& context) {
+  for (Expr* constant : std::exchange(constants_, {})) {
+    limit_rows(*constant);
+    *constant = run_subquery(context, *constant);
+  }
+}
+
+Row OuterReferences::read(std::span<const Value> row) const {
+  Row values;
+  values.reserve(places_.size());
+  for (const Place& place : places_) {
+    VORLANE_CHECK(place.position < row.size(), "the row around a subquery is too short");
+    values.push_back(row[place.position]);
+  }
+  return values;
+}
+
+void OuterReferences::assign(std::span<const Value> row) const {
+  for (const Place& place : places_) {
+    VORLANE_CHECK(place.position < row.size(), "the row around a subquery is too short");
+    *place.value = row[place.position];
+  }
+}
+
+OuterReferences bind_outer_references(const QueryContext& context, const OuterRow& row,
+                                      SelectStmt& subquery) {
+  OuterBinder binder(context, &row);
+  binder.bind(subquery);
+  return binder.take_references();
+}
+
+OuterReferences bind_outer_references(const QueryContext& context, const OuterRow& row, SelectQuery& query) {
+  OuterBinder binder(context, &row);
+  binder.bind(query);
+  return binder.take_references();
+}
+
+}  // namespace vorlane

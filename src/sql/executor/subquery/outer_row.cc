@@ -1,0 +1,62 @@
+#include "sql/executor/subquery/outer_row.h"
+
+#include <algorithm>
+
+#include "base/ascii.h"
+
+namespace vorlane {
+namespace {
+
+struct Source {
+  std::string qualifier;
+  std::string name;  // of its table; the qualifier again for a derived one
+};
+
+Source make_source(const std::string& name, const std::optional<std::string>& alias) {
+  return {ascii_lower(alias.value_or(name)), ascii_lower(name)};
+}
+
+std::vector<Source> sources_of(const SelectStmt& select) {
+  std::vector<Source> sources = {make_source(select.from, select.from_alias)};
+  for (const JoinClause& join : select.joins)
+    sources.push_back(make_source(join.table.name, join.table.alias));
+  return sources;
+}
+
+}  // namespace
+
+OuterRow::OuterRow(const ColumnScope& columns, std::string_view qualifier, std::string_view name)
+    : columns_(&columns) {
+  const std::string in_scope = ascii_lower(qualifier);
+  qualifiers_.push_back({in_scope, in_scope});
+  if (!equals_ignore_case(qualifier, name)) qualifiers_.push_back({ascii_lower(name), in_scope});
+}
+
+// A table that has an alias goes by its own name as well, unless another source could be meant.
+OuterRow::OuterRow(const ColumnScope& columns, const SelectStmt& select)
+    : OuterRow(columns, select.from_alias.value_or(select.from), select.from) {
+  if (select.joins.empty()) return;
+  qualifiers_.clear();
+  const std::vector<Source> sources = sources_of(select);
+  for (const Source& source : sources) {
+    if (!columns.knows_qualifier(source.qualifier)) continue;
+    qualifiers_.push_back({source.qualifier, source.qualifier});
+    const auto is_called_so = [&](const Source& other) {
+      return other.qualifier == source.name || (&other != &source && other.name == source.name);
+    };
+    if (std::ranges::none_of(sources, is_called_so)) qualifiers_.push_back({source.name, source.qualifier});
+  }
+}
+
+std::optional<uint32_t> OuterRow::find(std::string_view name) const {
+  if (columns_->find(name) == ColumnScope::kMissing) return std::nullopt;
+  return columns_->resolve(name);
+}
+
+std::optional<uint32_t> OuterRow::find_qualified(std::string_view qualifier, std::string_view name) const {
+  const auto known = std::ranges::find(qualifiers_, qualifier, &Qualifier::name);
+  if (known == qualifiers_.end()) return std::nullopt;
+  return columns_->resolve_qualified(known->in_scope, name);
+}
+
+}  // namespace vorlane

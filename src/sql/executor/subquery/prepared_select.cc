@@ -1,0 +1,92 @@
+#include "sql/executor/subquery/prepared_select.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/ascii.h"
+#include "sql/executor/select/rows.h"
+#include "sql/parser/restrict.h"
+#include "sql/parser/walk.h"
+#include "sql/planner/output_columns.h"
+
+namespace vorlane {
+namespace {
+
+// An INTEGER in GROUP BY is the position of a column only where it was written as one.
+void prepare_group_key(Expr& key, SubquerySlots& slots) {
+  if (key.as<LiteralExpr>()) return;
+  slots.prepare(key);
+  if (auto* result = key.as<LiteralExpr>()) key = BoundColumnExpr{std::move(result->value)};
+}
+
+// Puts the expressions of output columns in the place of their aliases, where the source has no such name. A
+// condition with slots can only be evaluated over the source's rows.
+void expand_aliases(Expr& expr, const std::vector<SelectColumn>& columns, const ColumnScope& source) {
+  const auto* name = expr.as<ColumnExpr>();
+  if (name == nullptr) {
+    for_each_child(expr, [&](Expr& child) { expand_aliases(child, columns, source); });
+    return;
+  }
+  if (source.find(ascii_lower(name->name)) != ColumnScope::kMissing) return;
+  const auto column = std::ranges::find_if(columns, [&](const SelectColumn& candidate) {
+    return candidate.alias && equals_ignore_case(*candidate.alias, name->name);
+  });
+  if (column != columns.end()) expr = Expr(column->expr);
+}
+
+}  // namespace
+
+bool contains_subquery(const SelectStmt& select) {
+  return any_child(select.columns, expr_has_subquery) || any_child(select.where_clause, expr_has_subquery) ||
+         any_child(select.group_by, expr_has_subquery) || any_child(select.having, expr_has_subquery) ||
+         any_child(select.order_by, expr_has_subquery);
+}
+
+PreparedSelect::PreparedSelect(const QueryContext& context, const SelectStmt& select,
+                               const ColumnScope& scope)
+    : context_(context), scope_(scope), row_(scope, select), slots_(context, row_), select_(select) {
+  if (select_.where_clause) slots_.prepare(*select_.where_clause);
+  prepare_columns();
+  for (Expr& key : select_.group_by) prepare_group_key(key, slots_);
+  prepare_having();
+  prepare_order();
+}
+
+void PreparedSelect::prepare_columns() {
+  for (SelectColumn& column : select_.columns) {
+    if (column.kind != SelectColumn::Expression || !expr_has_subquery(column.expr)) continue;
+    column.alias = output_name(column);
+    slots_.prepare(column.expr);
+  }
+}
+
+void PreparedSelect::prepare_having() {
+  if (!select_.having || !expr_has_subquery(*select_.having)) return;
+  slots_.prepare(*select_.having);
+  expand_aliases(*select_.having, select_.columns, scope_);
+}
+
+// What names a column of the output is never evaluated.
+void PreparedSelect::prepare_order() {
+  for (OrderByItem& item : select_.order_by)
+    if (item.output_name || item.output_ordinal)
+      item.expr = Expr();
+    else
+      slots_.prepare(item.expr);
+}
+
+std::optional<Expr> PreparedSelect::take_plain_conditions() {
+  return vorlane::take_plain_conditions(select_.where_clause);
+}
+
+Relation PreparedSelect::process(std::vector<Row> rows, const std::vector<SourceColumn>& columns) {
+  const size_t row_width = slots_.number_rows(rows, columns.size());
+  return process_select_rows(std::move(rows), {.select = select_,
+                                               .statement = context_.statement,
+                                               .source_columns = columns,
+                                               .row_width = row_width,
+                                               .slots = &slots_,
+                                               .scope = &scope_});
+}
+
+}  // namespace vorlane

@@ -1,0 +1,97 @@
+#include "sql/executor/subquery/run_subquery.h"
+
+#include <utility>
+
+#include "sql/eval/membership.h"
+#include "sql/executor/select/driver.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+void check_one_column(const Relation& result) {
+  if (result.columns.size() != 1) throw SqlError(SqlError::SubqueryMultipleColumns);
+}
+
+struct Column {
+  std::vector<Value> values;
+  Collation collation;
+};
+
+Column run_column(const QueryContext& context, const SelectStmt& subquery) {
+  Relation result = execute_select(context, subquery);
+  check_one_column(result);
+  Column column{{}, result.columns[0].collation};
+  column.values.reserve(result.rows.size());
+  for (Row& row : result.rows) column.values.push_back(std::move(row[0]));
+  return column;
+}
+
+class SubqueryRunner {
+ public:
+  explicit SubqueryRunner(const QueryContext& context) : context_(context) {}
+
+  Expr operator()(const ExistsExpr& expr) const {
+    const bool exists = !execute_select(context_, *expr.subquery).rows.empty();
+    return LiteralExpr{Value::boolean(exists != expr.negated)};
+  }
+
+  Expr operator()(const ScalarSubqueryExpr& expr) const {
+    Relation result = execute_select(context_, *expr.subquery);
+    check_one_column(result);
+    if (result.rows.size() > 1) throw SqlError(SqlError::SubqueryMultipleRows);
+    return LiteralExpr{result.rows.empty() ? Value() : std::move(result.rows[0][0])};
+  }
+
+  Expr operator()(const InSubqueryExpr& expr) const {
+    const Column column = run_column(context_, *expr.subquery);
+    return make_in_set(*expr.operand, column.values, expr.negated, column.collation);
+  }
+
+  Expr operator()(const QuantifiedExpr& expr) const {
+    const auto& subquery = std::get<Box<SelectStmt>>(expr.right);
+    return QuantifiedExpr{expr.left, expr.op, expr.quantifier,
+                          boxed(run_subquery_as_array(context_, *subquery))};
+  }
+
+  template <class Node>
+  Expr operator()(const Node& node) const {
+    return node;
+  }
+
+ private:
+  const QueryContext& context_;
+};
+
+}  // namespace
+
+bool is_subquery(const Expr& expr) {
+  const auto* quantified = expr.as<QuantifiedExpr>();
+  return expr.as<ExistsExpr>() || expr.as<ScalarSubqueryExpr>() || expr.as<InSubqueryExpr>() ||
+         (quantified != nullptr && std::holds_alternative<Box<SelectStmt>>(quantified->right));
+}
+
+SelectStmt& subquery_of(Expr& expr) {
+  if (auto* exists = expr.as<ExistsExpr>()) return *exists->subquery;
+  if (auto* scalar = expr.as<ScalarSubqueryExpr>()) return *scalar->subquery;
+  if (auto* in = expr.as<InSubqueryExpr>()) return *in->subquery;
+  return *std::get<Box<SelectStmt>>(expr.as<QuantifiedExpr>()->right);
+}
+
+void limit_rows(Expr& expr) {
+  const bool exists = expr.as<ExistsExpr>() != nullptr;
+  if (!exists && expr.as<ScalarSubqueryExpr>() == nullptr) return;
+  SelectStmt& subquery = subquery_of(expr);
+  if (!subquery.limit) subquery.limit = LiteralExpr{Value::integer(exists ? 1 : 2)};
+}
+
+Expr run_subquery(const QueryContext& context, const Expr& expr) {
+  return std::visit(SubqueryRunner(context), expr.node);
+}
+
+BoundColumnExpr run_subquery_as_array(const QueryContext& context, const SelectStmt& subquery) {
+  Column column = run_column(context, subquery);
+  return {Value::array(std::move(column.values)), column.collation};
+}
+
+}  // namespace vorlane

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "sql/executor/query_context.h"
+#include "sql/parser/expr.h"
+
+namespace vorlane {
+
+// Whether the outermost node asks a subquery.
+bool is_subquery(const Expr& expr);
+
+// The SELECT block that such a node asks.
+SelectStmt& subquery_of(Expr& expr);
+
+// Keeps a subquery from making rows that nobody looks at: EXISTS asks for one, a scalar subquery must not
+// have two.
+void limit_rows(Expr& expr);
+
+// Runs the subquery of a node and gives the node that stands for it with the result: a constant for EXISTS
+// and for a scalar subquery, a set for IN, an array for ANY and ALL. Operands stay as they are. Fails with
+// `SubqueryMultipleColumns` and `SubqueryMultipleRows`.
+Expr run_subquery(const QueryContext& context, const Expr& expr);
+
+// The values of the only column of a subquery as an array.
+BoundColumnExpr run_subquery_as_array(const QueryContext& context, const SelectStmt& subquery);
+
+}  // namespace vorlane

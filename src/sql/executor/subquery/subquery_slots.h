@@ -1,0 +1,88 @@
+#pragma once
+
+#include <tsl/robin_map.h>
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "sql/eval/eval.h"
+#include "sql/executor/query_context.h"
+#include "sql/executor/subquery/outer_references.h"
+#include "sql/executor/subquery/outer_row.h"
+#include "sql/value/compare.h"
+
+namespace vorlane {
+
+// The subqueries of the expressions that one step of a statement evaluates for its rows. Those that read
+// nothing of the row run at once. The others become slots: they run when the evaluator asks for them, once
+// for each combination of the values that they read, or once for each row when they may give another result
+// at every call. It belongs to the step and serves its thread.
+class SubquerySlots final : public InputSlotSource {
+ public:
+  // Both outlive it.
+  SubquerySlots(const QueryContext& context, const OuterRow& row) : context_(context), row_(row) {}
+
+  // Replaces each subquery of an expression, by a constant or by a slot. A subquery below CASE or COALESCE
+  // always becomes a slot: it may never be wanted.
+  void prepare(Expr& expr) { prepare(expr, false); }
+
+  // Whether there is no slot: nobody needs this object any more.
+  bool empty() const noexcept { return slots_.empty(); }
+
+  // Whether one of the slots does.
+  bool read_row() const noexcept;
+
+  // Lets such a result stay the same within a row, wherever it is asked for: gives the rows, which have
+  // `width` values, their numbers as one more. Returns how wide they are then; rows need no number where
+  // nobody asks.
+  size_t number_rows(std::vector<Row>& rows, size_t width);
+
+  Value input_slot(uint32_t slot, const EvalContext& context) override;
+
+ private:
+  // The same type and the same bits: a subquery may treat 1 and 1.0 differently.
+  struct SameValues {
+    bool operator()(const Row& a, const Row& b) const noexcept;
+  };
+  struct RowHasher {
+    uint64_t operator()(const Row& row) const noexcept { return hash_row(row); }
+  };
+
+  struct Slot {
+    Expr subquery;  // the node, with its operand if it has one
+    OuterReferences references;
+    bool is_array;              // the result is what the subquery gives, as an array
+    bool is_repeatable = true;  // the same values give the same result of the subquery
+    bool varies = false;        // the same row may give another value
+    tsl::robin_map<Row, uint32_t, RowHasher, SameValues> result_of = {};  // by what the references read
+    std::deque<Expr> results = {};
+    std::vector<std::optional<Value>> row_values = {};  // by the number of the row; the last is for no row
+  };
+
+  void prepare(Expr& expr, bool is_conditional);
+  Expr add_array_slot(Expr subquery, OuterReferences references);
+  InputRefExpr add_slot(Expr subquery, OuterReferences references, bool is_array);
+  std::optional<Value>* find_row_value(Slot& slot, std::span<const Value> row) const;
+  Value evaluate(Slot& slot, const EvalContext& context) const;
+  Expr run(Slot& slot, std::span<const Value> row) const;
+
+  const QueryContext& context_;
+  const OuterRow& row_;
+  std::deque<Slot> slots_;      // never moved: their references are pointers
+  size_t number_position_ = 0;  // in the rows, where they have numbers
+};
+
+// An expression outside of all rows, with the results of its subqueries.
+Expr evaluate_subqueries(const QueryContext& context, Expr expr);
+
+// Whether an expression reads a slot.
+bool reads_slot(const Expr& expr);
+
+// Takes out of a condition those of its parts, joined by AND, that read no slot. They can be tested first, so
+// that subqueries run only for the rows that pass.
+std::optional<Expr> take_plain_conditions(std::optional<Expr>& condition);
+
+}  // namespace vorlane
