@@ -9,7 +9,10 @@
 #include "sql/executor/select/rows.h"
 #include "sql/executor/select/table_functions.h"
 #include "sql/executor/select/view.h"
+#include "sql/executor/subquery/outer_references.h"
 #include "sql/executor/subquery/prepared_select.h"
+#include "sql/parser/restrict.h"
+#include "sql/parser/walk.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/system_tables.h"
 #include "sql/schema/table_scope.h"
@@ -58,9 +61,10 @@ bool reads_made_rows(const QueryContext& context, const SelectStmt& select) {
 }
 
 Relation select_from_joins(const QueryContext& context, const SelectStmt& select) {
-  auto join = PlannedJoin::make(context, select);
-  if (!join) return select_from_relation(context, select, join_sources(context, select));
   SelectStmt rest = select;
+  if (any_child(select, expr_has_subquery)) run_constant_subqueries(context, rest);
+  auto join = PlannedJoin::make(context, rest);
+  if (!join) return select_from_relation(context, rest, join_sources(context, rest));
   rest.where_clause = join->where();
   if (contains_subquery(rest)) {
     Relation joined{join->columns(), {}};

@@ -370,6 +370,12 @@ OuterReferences bind_outer_references(const QueryContext& context, const OuterRo
   return binder.take_references();
 }
 
+void run_constant_subqueries(const QueryContext& context, SelectStmt& block) {
+  const ColumnScope no_columns;
+  const OuterRow no_row(no_columns, "", "");
+  bind_outer_references(context, no_row, block).run_constants(context);
+}
+
 OuterReferences bind_outer_references(const QueryContext& context, const OuterRow& row, SelectQuery& query) {
   OuterBinder binder(context, &row);
   binder.bind(query);

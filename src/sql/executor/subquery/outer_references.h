@@ -49,4 +49,8 @@ OuterReferences bind_outer_references(const QueryContext& context, const OuterRo
 // The same for a LATERAL query.
 OuterReferences bind_outer_references(const QueryContext& context, const OuterRow& row, SelectQuery& query);
 
+// Runs those subqueries of a block that read nothing around themselves, and leaves their results in their
+// place, so that the plan for the block can use them. Those that CASE or COALESCE may not ask for stay.
+void run_constant_subqueries(const QueryContext& context, SelectStmt& block);
+
 }  // namespace vorlane
