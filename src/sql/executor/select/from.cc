@@ -7,7 +7,6 @@
 
 #include "base/ascii.h"
 #include "base/cancel.h"
-#include "sql/eval/eval.h"
 #include "sql/executor/join/join.h"
 #include "sql/executor/query.h"
 #include "sql/executor/scan/scan_table.h"
@@ -68,7 +67,7 @@ void refuse_joined_functions(const std::vector<JoinClause>& joins) {
 }
 
 Relation load_json_table(const QueryContext& context, const JsonTableSpec& spec) {
-  const Value document = eval_constant(spec.source, context.statement);
+  const Value document = evaluate_argument(context, spec.source);
   return {json_table_columns(spec.columns), json_table_rows(spec, document, context.cancel())};
 }
 

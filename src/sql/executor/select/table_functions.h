@@ -20,8 +20,10 @@ std::optional<std::vector<SourceColumn>> table_function_columns(const Catalog& c
                                                                 const std::string& name,
                                                                 std::span<const Expr> args);
 
+// The value of an argument, which sees no row.
+Value evaluate_argument(const QueryContext& context, const Expr& argument);
+
 // Calls a function in FROM: the members, keys or elements of a document, or its objects as rows of a table.
-// The arguments see no row.
 Relation call_table_function(const QueryContext& context, const std::string& name,
                              std::span<const Expr> args);
 

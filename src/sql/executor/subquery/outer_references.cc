@@ -198,7 +198,7 @@ class OuterBinder {
   Names bind_sources(SelectStmt& block) {
     Names from;
     if (block.from_json_table) {
-      bind_exprs(block.from_json_table->source);
+      bind_expr(block.from_json_table->source);
       from = names_of(json_table_columns(block.from_json_table->columns));
     } else {
       from = bind_source(block.from, block.from_args, block.from_subquery);
