@@ -141,6 +141,7 @@ TEST(SelectRows, SortsAFewAsItSortsAll) {
     const std::string all = select("SELECT x FROM t ORDER BY " + order, rows);
     const std::string few = select("SELECT x FROM t ORDER BY " + order + " LIMIT 30", rows);
     EXPECT_EQ(all.substr(0, few.size()), few) << order;
+    EXPECT_EQ(select("SELECT x FROM t ORDER BY " + order + " LIMIT 30", one_by_one(rows)), few) << order;
   }
 }
 

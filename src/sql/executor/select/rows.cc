@@ -49,6 +49,21 @@ class PlainSelect {
     }
   }
 
+  // Keeps no more rows than it needs, and asks for no more.
+  Relation run(const RowProducer& produce) const {
+    const bool wants_first = !select_.distinct && keys_.empty();
+    const bool can_drop = !select_.distinct && !keys_.empty() && sorts_by_columns();
+    const uint64_t most = std::max(window_.end(), kManyRows);
+    std::vector<Row> rows;
+    const RowSink append = append_to(rows);
+    produce([&](std::span<Row> more) {
+      append(more);
+      if (can_drop && rows.size() / 2 >= most) rows = take_rows(std::move(rows), sort_source(rows));
+      return !wants_first || rows.size() < window_.end();
+    });
+    return run(std::move(rows));
+  }
+
   Relation run(std::vector<Row> rows) const {
     if (!select_.distinct && !sorts_by_output()) {
       // What OFFSET and LIMIT cut away is never projected.
@@ -76,6 +91,14 @@ class PlainSelect {
     Expr expr;                       // else what is read from the source row
   };
 
+  static constexpr uint64_t kManyRows = 5000;
+
+  // Whether the order can be told from the source's rows alone, and as often as one likes.
+  bool sorts_by_columns() const {
+    const auto is_column = [](const Key& key) { return key.expr.as<InputRefExpr>() != nullptr; };
+    return evaluate_.slots == nullptr && std::ranges::all_of(keys_, is_column);
+  }
+
   bool sorts_by_output() const {
     return std::any_of(keys_.begin(), keys_.end(), [](const Key& key) { return key.output.has_value(); });
   }
@@ -88,11 +111,9 @@ class PlainSelect {
 
   // The numbers of the rows in order. Columns are read where they are, anything else is worked out first.
   std::vector<uint32_t> sort_source(const std::vector<Row>& rows) const {
+    if (!sorts_by_columns()) return sorted_rows(read_keys(rows), window_.end(), evaluate_.cancel());
     std::vector<uint32_t> columns;
-    for (const Key& key : keys_)
-      if (const auto* column = key.expr.as<InputRefExpr>()) columns.push_back(column->index);
-    if (columns.size() < keys_.size() || evaluate_.slots != nullptr)
-      return sorted_rows(read_keys(rows), window_.end(), evaluate_.cancel());
+    for (const Key& key : keys_) columns.push_back(key.expr.as<InputRefExpr>()->index);
     return sorted_rows(SortView(orders(), rows, columns), window_.end(), evaluate_.cancel());
   }
 
@@ -124,14 +145,6 @@ class PlainSelect {
 // The scope of the source columns, in `made` when nobody has made it yet.
 const ColumnScope& scope_for(const SelectRowsContext& context, std::optional<ColumnScope>& made) {
   return context.scope != nullptr ? *context.scope : made.emplace(scope_of(context.source_columns));
-}
-
-// How many of the rows that WHERE lets pass the result is made of.
-uint64_t count_wanted_rows(const SelectRowsContext& context) {
-  const SelectStmt& select = context.select;
-  const bool needs_all =
-      select.distinct || !select.order_by.empty() || is_grouped(select) || count_window_calls(select) > 0;
-  return needs_all ? UINT64_MAX : RowWindow(select.offset, select.limit, context.statement).end();
 }
 
 // Moves the rows for which the condition is true to the front.
@@ -206,11 +219,15 @@ Relation process_select_rows(const RowProducer& produce, const SelectRowsContext
     return process_select_rows(produce_passing, passing);
   }
   if (auto added_up = add_up_select_rows(produce, context)) return *std::move(added_up);
-  const uint64_t wanted = count_wanted_rows(context);
-  std::vector<Row> rows;
-  const RowSink append = append_to(rows);
-  produce([&](std::span<Row> more) { return append(more) && rows.size() < wanted; });
-  return process_select_rows(std::move(rows), context);
+  if (is_grouped(context.select) || count_window_calls(context.select) > 0) {
+    std::vector<Row> rows;
+    produce(append_to(rows));
+    return process_select_rows(std::move(rows), context);
+  }
+  std::optional<ColumnScope> made;
+  const RowEvaluator evaluate{context.statement, scope_for(context, made), context.slots};
+  if (!context.select.order_by.empty()) check_order_positions(context, evaluate.scope);
+  return PlainSelect(context, evaluate).run(produce);
 }
 
 }  // namespace vorlane
