@@ -63,8 +63,9 @@ Relation run_body(const QueryContext& context, const SelectBody& body) {
 }
 
 Relation run_query(const QueryContext& context, const SelectQuery& query) {
-  return query.ctes.empty() ? run_body(context, query.body)
-                            : run_body(execute_ctes(context, query), query.body);
+  if (query.ctes.empty()) return run_body(context, query.body);
+  if (const auto merged = inline_single_cte(query)) return execute_select(context, *merged);
+  return run_body(execute_ctes(context, query), query.body);
 }
 
 QueryResult execute_query(const QueryContext& context, const SelectQuery& query) {

@@ -6,6 +6,9 @@
 #include "base/cancel.h"
 #include "sql/executor/query.h"
 #include "sql/executor/recursive_cte.h"
+#include "sql/executor/select/plain_filter.h"
+#include "sql/parser/restrict.h"
+#include "sql/parser/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -23,6 +26,18 @@ QueryContext execute_ctes(const QueryContext& context, const SelectQuery& query)
     inner.ctes.add(ascii_lower(cte.name), std::make_shared<const Relation>(std::move(relation)));
   }
   return inner;
+}
+
+std::optional<SelectStmt> inline_single_cte(const SelectQuery& query) {
+  const auto* block = query.body.as<SelectStmt>();
+  if (query.ctes.size() != 1 || query.recursive || block == nullptr) return std::nullopt;
+  const CteDefinition& cte = query.ctes[0];
+  const SelectStmt* filter = find_plain_filter(cte.body);
+  // A subquery could read the entry once more.
+  if (filter == nullptr || !cte.column_aliases.empty() || !equals_ignore_case(block->from, cte.name) ||
+      !block->joins.empty() || block->from_args || any_child(*block, expr_has_subquery))
+    return std::nullopt;
+  return merge_filter(*filter, cte.name, *block);
 }
 
 }  // namespace vorlane

@@ -5,10 +5,8 @@
 
 #include "base/ascii.h"
 #include "sql/executor/query.h"
+#include "sql/executor/select/plain_filter.h"
 #include "sql/parser/parse.h"
-#include "sql/parser/restrict.h"
-#include "sql/parser/walk.h"
-#include "sql/planner/safe_condition.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -22,20 +20,12 @@ struct ParsedView {
   SelectQuery query;
 };
 
-bool has_subquery(const SelectStmt& select) {
-  return any_child(select, [](const Expr& expr) { return expr_has_subquery(expr); });
-}
-
-// A view that only leaves rows of one table out: SELECT * FROM t WHERE ...
-const SelectStmt* find_plain_filter(const SelectQuery& query) {
-  const auto* block = query.body.as<SelectStmt>();
-  if (!query.ctes.empty() || block == nullptr) return nullptr;
-  const bool is_plain = block->joins.empty() && block->group_by.empty() && !block->having &&
-                        !block->distinct && block->order_by.empty() && !block->limit && !block->offset &&
-                        !block->from_subquery && !block->from_args && !block->from_json_table &&
-                        block->columns.size() == 1 && block->columns[0].kind == SelectColumn::AllColumns &&
-                        !has_subquery(*block);
-  return is_plain ? block : nullptr;
+// Whether the table has what a plain filter selects by name.
+bool has_columns(const TableSchema& table, const std::vector<SelectColumn>& columns) {
+  return std::ranges::all_of(columns, [&](const SelectColumn& column) {
+    const auto* plain = column.expr.as<ColumnExpr>();
+    return plain == nullptr || table.find_column(plain->name);
+  });
 }
 
 }  // namespace
@@ -63,23 +53,13 @@ Relation expand_view(const QueryContext& context, const ViewDef& view) {
 
 std::optional<SelectStmt> inline_view(const QueryContext& context, const ViewDef& view,
                                       const SelectStmt& select) {
-  if (!view.columns.empty() || !select.joins.empty()) return std::nullopt;
-  const SelectStmt* filter = find_plain_filter(parsed_query(view));
-  if (filter == nullptr || context.catalog.find_table(filter->from) == nullptr ||
-      context.ctes.find(ascii_lower(filter->from)) != nullptr)
-    return std::nullopt;
-  const bool has_both = filter->where_clause && select.where_clause;
-  if (has_both && (!gives_boolean(*filter->where_clause) || !is_safe_condition(*select.where_clause)))
-    return std::nullopt;
-
-  SelectStmt merged = select;
-  merged.from = filter->from;
-  if (!merged.from_alias) merged.from_alias = view.name;
-  if (has_both)
-    merged.where_clause = binary(*filter->where_clause, BinOp::And, *std::move(merged.where_clause));
-  else if (filter->where_clause)
-    merged.where_clause = filter->where_clause;
-  return merged;
+  const SelectQuery& query = parsed_query(view);
+  if (!view.columns.empty() || !query.ctes.empty() || !select.joins.empty()) return std::nullopt;
+  const SelectStmt* filter = find_plain_filter(query.body);
+  if (filter == nullptr || context.ctes.find(ascii_lower(filter->from)) != nullptr) return std::nullopt;
+  const TablePtr table = context.catalog.find_table(filter->from);
+  if (table == nullptr || !has_columns(*table, filter->columns)) return std::nullopt;
+  return merge_filter(*filter, view.name, select);
 }
 
 }  // namespace vorlane

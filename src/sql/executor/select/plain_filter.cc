@@ -1,0 +1,91 @@
+#include "sql/executor/select/plain_filter.h"
+
+#include <algorithm>
+
+#include "base/ascii.h"
+#include "sql/parser/restrict.h"
+#include "sql/parser/walk.h"
+#include "sql/planner/safe_condition.h"
+
+namespace vorlane {
+namespace {
+
+bool is_star(const std::vector<SelectColumn>& columns) {
+  return columns.size() == 1 && columns[0].kind == SelectColumn::AllColumns;
+}
+
+const Text* plain_column(const SelectColumn& column) {
+  const auto* plain = column.alias ? nullptr : column.expr.as<ColumnExpr>();
+  return column.kind == SelectColumn::Expression && plain != nullptr ? &plain->name : nullptr;
+}
+
+// Whether they are different columns of the table, under their own names.
+bool are_plain(const std::vector<SelectColumn>& columns) {
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const Text* name = plain_column(columns[i]);
+    if (name == nullptr) return false;
+    for (size_t k = 0; k < i; ++k)
+      if (*plain_column(columns[k]) == *name) return false;
+  }
+  return true;
+}
+
+// Whether every name in the block means something that the filter gives.
+bool reads_only(const SelectStmt& block, const std::vector<SelectColumn>& given, std::string_view qualifier) {
+  const auto is_given = [&](const Text& name) {
+    return std::ranges::any_of(given,
+                               [&](const SelectColumn& column) { return *plain_column(column) == name; });
+  };
+  return !any_expr(block, [&](const Expr& expr) {
+    if (const auto* column = expr.as<ColumnExpr>()) return !is_given(column->name);
+    const auto* qualified = expr.as<QualifiedColumnExpr>();
+    return qualified && !(equals_ignore_case(qualified->table, qualifier) && is_given(qualified->column));
+  });
+}
+
+// Puts the filter's columns where the block has a star.
+void replace_stars(std::vector<SelectColumn>& columns, const std::vector<SelectColumn>& given) {
+  std::vector<SelectColumn> replaced;
+  for (SelectColumn& column : columns) {
+    if (column.kind == SelectColumn::AllColumns)
+      replaced.insert(replaced.end(), given.begin(), given.end());
+    else
+      replaced.push_back(std::move(column));
+  }
+  columns = std::move(replaced);
+}
+
+}  // namespace
+
+const SelectStmt* find_plain_filter(const SelectBody& body) {
+  const auto* block = body.as<SelectStmt>();
+  if (block == nullptr || block->from.empty()) return nullptr;
+  const bool is_plain = block->joins.empty() && block->group_by.empty() && !block->having &&
+                        !block->distinct && block->order_by.empty() && !block->limit && !block->offset &&
+                        !block->from_subquery && !block->from_args && !block->from_json_table &&
+                        (is_star(block->columns) || are_plain(block->columns)) &&
+                        !any_child(*block, expr_has_subquery);
+  return is_plain ? block : nullptr;
+}
+
+std::optional<SelectStmt> merge_filter(const SelectStmt& filter, std::string_view name,
+                                       const SelectStmt& block) {
+  const bool has_both = filter.where_clause && block.where_clause;
+  if (has_both && (!gives_boolean(*filter.where_clause) || !is_safe_condition(*block.where_clause)))
+    return std::nullopt;
+  const std::string_view qualifier = block.from_alias ? std::string_view(*block.from_alias) : name;
+  const bool gives_all = is_star(filter.columns);
+  if (!gives_all && !reads_only(block, filter.columns, qualifier)) return std::nullopt;
+
+  SelectStmt merged = block;
+  merged.from = filter.from;
+  merged.from_alias = std::string(qualifier);
+  if (!gives_all) replace_stars(merged.columns, filter.columns);
+  if (has_both)
+    merged.where_clause = binary(*filter.where_clause, BinOp::And, *std::move(merged.where_clause));
+  else if (filter.where_clause)
+    merged.where_clause = filter.where_clause;
+  return merged;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "sql/parser/query.h"
+
+namespace vorlane {
+
+// A block that only leaves out rows and columns of one table: SELECT a, b FROM t WHERE ... Null: it does
+// more.
+const SelectStmt* find_plain_filter(const SelectBody& body);
+
+// The block that reads such a filter by a name, as one over the filter's table, whose keys and indexes then
+// serve it. Nothing: it reads what the filter does not give, or joining both conditions would change which
+// rows fail.
+std::optional<SelectStmt> merge_filter(const SelectStmt& filter, std::string_view name,
+                                       const SelectStmt& block);
+
+}  // namespace vorlane
