@@ -13,7 +13,8 @@ namespace vorlane {
 // when there are more.
 class PackedRows {
  public:
-  explicit PackedRows(size_t width = 0) noexcept : width_(width) {}
+  PackedRows() = default;
+  explicit PackedRows(size_t width) noexcept : width_(width) {}
 
   // Appends one value after the other to a new row. It must get as many as the rows are wide.
   class NewRow {
@@ -44,7 +45,7 @@ class PackedRows {
  private:
   static constexpr size_t kRowsInBlock = 1024;
 
-  size_t width_;
+  size_t width_ = 0;
   size_t size_ = 0;
   std::vector<std::vector<Value>> blocks_;  // only the first one grows: few rows shall not cost much
 };

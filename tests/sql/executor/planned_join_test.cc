@@ -25,6 +25,7 @@ class PlannedJoin : public testing::Test {
     run("CREATE TABLE a (id INTEGER PRIMARY KEY, x INTEGER, name TEXT COLLATE NOCASE)");
     run("CREATE TABLE b (id INTEGER PRIMARY KEY, a_id INTEGER, x INTEGER, y REAL, name TEXT)");
     run("CREATE TABLE c (k INTEGER, n INTEGER, b_id INTEGER, PRIMARY KEY (k, n))");
+    run("CREATE VIEW some_b AS SELECT * FROM b big WHERE big.id / 2 > 1 AND x IS NOT NULL");
     run("CREATE INDEX b_x ON b (x)");
     run("CREATE INDEX b_a ON b (a_id)");
     for (int i = 1; i <= 6; ++i)
@@ -86,6 +87,7 @@ TEST_F(PlannedJoin, GivesTheRowsOfTheWrittenJoinsInTheirOrder) {
       "a JOIN c ON a.id < c.n LEFT JOIN b ON b.id = c.b_id AND c.k = 1",
       "a RIGHT JOIN b ON a.id = b.a_id AND a.x = 2 AND b.y < 5 JOIN c ON c.b_id = b.id",
       "a JOIN c ON c.n > a.id FULL JOIN b ON b.a_id = a.id AND b.x = 2",
+      "a, some_b b LEFT JOIN c ON b.id = c.b_id AND c.n > 3",
       "c, b, (SELECT id, x, name FROM a WHERE id > 2) a",
       "a JOIN b ON a.name = b.name AND 24 / b.id < 9 JOIN c ON c.n >= b.id",
   };
@@ -121,6 +123,7 @@ TEST_F(PlannedJoin, GivesTheRowsOfTheWrittenJoinsInTheirOrder) {
 
 TEST_F(PlannedJoin, LooksUpTheRowsOfALargeTableByTheKeysOfASmallOne) {
   run("CREATE TABLE large (id INTEGER PRIMARY KEY, a_id INTEGER, name TEXT)");
+  run("CREATE VIEW part AS SELECT * FROM large WHERE a_id <> 7");
   run("CREATE INDEX large_a ON large (a_id)");
   run("CREATE INDEX large_name ON large (name)");
   for (int i = 1; i <= 1000; ++i)
@@ -133,6 +136,7 @@ TEST_F(PlannedJoin, LooksUpTheRowsOfALargeTableByTheKeysOfASmallOne) {
       {"large l JOIN a ON l.a_id = a.id AND a.id > 2", true},
       {"a LEFT JOIN large l ON a.id = l.a_id", true},
       {"large l RIGHT JOIN a ON a.id = l.a_id", true},
+      {"a JOIN part l ON l.id = a.id", true},
       {"large l, b, a WHERE a.x = 2 AND b.a_id = a.id AND l.id = b.id", true},
       {"(SELECT id FROM a UNION ALL SELECT NULL) a JOIN large l ON l.id = a.id", true},
       {"(SELECT 2.0 AS id) a JOIN large l ON l.id = a.id", false},  // an INTEGER can equal it

@@ -7,13 +7,6 @@
 #include "sql/schema/tree_names.h"
 
 namespace vorlane {
-namespace {
-
-// To look a row up by its key takes as long as to read this many in order.
-constexpr uint64_t kRowsPerLookup = 8;
-
-}  // namespace
-
 PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path)
     : txn_(txn), table_(txn.open_tree(table.name)), index_(path.index), answer_where_(path.answers_where) {
   switch (path.kind) {

@@ -10,6 +10,9 @@
 
 namespace vorlane {
 
+// To look a row up by its key takes as long as to read this many in order.
+inline constexpr uint64_t kRowsPerLookup = 8;
+
 // The stored rows to which an access path leads, one after the other. An index may name a row that is gone:
 // it is passed over.
 class PathRows {

@@ -13,8 +13,6 @@
 namespace vorlane {
 namespace {
 
-// To look a row up by its key takes as long as to read this many in order.
-constexpr uint64_t kRowsPerLookup = 8;
 // A table with so few rows is read at once, whatever the conditions.
 constexpr uint64_t kFewRows = 100;
 
@@ -82,8 +80,9 @@ class JoinReader {
     const TablePtr& table = sources_[source].table;
     if (table == nullptr) return sources_[source].made_rows.size();
     const uint64_t rows = states_[source].all_rows = context_.txn.open_tree(table->name).entries;
-    if (rows <= kFewRows || plan_.sources[source].conditions.empty()) return rows;
-    const Expr where = conjoin(conditions_on_table(source));
+    std::vector<Expr> conditions = conditions_on_table(source);
+    if (rows <= kFewRows || conditions.empty()) return rows;
+    const Expr where = conjoin(std::move(conditions));
     const AccessPath path = plan_table_access(*table, &where, context_.statement);
     if (path.kind == AccessPath::FullScan) return rows;
     return path.kind == AccessPath::PkLookup ? path.ranges.size() : rows / kRowsPerLookup;
@@ -157,6 +156,7 @@ class JoinReader {
     for (Expr& condition : conditions)
       replace_columns(condition,
                       [&](const InputRefExpr& column) { return table_column(source, column.index); });
+    if (sources_[source].where) conditions.push_back(*sources_[source].where);
     return conditions;
   }
 

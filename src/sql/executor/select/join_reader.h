@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "sql/executor/packed_rows.h"
@@ -10,11 +11,12 @@ namespace vorlane {
 
 // An item of FROM: a table that is still to be read, or rows that were made.
 struct JoinSource {
-  TablePtr table;  // null: `made_rows` are there
+  TablePtr table;             // null: `made_rows` are there
+  std::optional<Expr> where;  // of the view that stands for the table
   std::vector<Row> made_rows;
   std::vector<SourceColumn> columns;
-  uint32_t first_column;  // its position in a row of all sources
-  PackedRows rows;        // what the join gets
+  uint32_t first_column = 0;  // its position in a row of all sources
+  PackedRows rows = {};       // what the join gets
 };
 
 // Gives each source the `rows` that the plan wants of it, in the order in which they lie in the table, and

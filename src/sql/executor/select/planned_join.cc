@@ -7,8 +7,11 @@
 #include "base/sort.h"
 #include "sql/executor/join/join.h"
 #include "sql/executor/select/from.h"
+#include "sql/executor/select/plain_filter.h"
+#include "sql/executor/select/view.h"
 #include "sql/parser/restrict.h"
 #include "sql/planner/replace_columns.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
 
 namespace vorlane {
@@ -25,27 +28,49 @@ class SourceOpener {
  public:
   SourceOpener(const QueryContext& context, const SelectStmt& select) : context_(context) {
     const bool is_named = !select.from_subquery && !select.from_args && !select.from_json_table;
-    if (!is_named || !add_table(select.from, select.from_alias)) add(qualified(load_source(context, select)));
+    if (!is_named || !add_table(select.from, select.from_alias))
+      add_rows(qualified(load_source(context, select)));
     for (const JoinClause& join : select.joins)
       if (join.subquery || !add_table(join.table.name, join.table.alias))
-        add(load_joined_source(context, join));
+        add_rows(load_joined_source(context, join));
   }
 
   std::vector<JoinSource> take() && { return std::move(sources_); }
 
  private:
+  // False when the name means neither a table nor a view that is like one.
   bool add_table(const std::string& name, const std::optional<std::string>& alias) {
     TablePtr table = find_source_table(context_, name);
+    const SelectStmt* filter = table == nullptr ? find_filter(name) : nullptr;
+    if (filter != nullptr) table = context_.catalog.find_table(filter->from);
     if (table == nullptr) return false;
-    add(qualified({ascii_lower(alias.value_or(name)), {}, {source_columns(*table), {}}}), table);
+    Relation relation = qualified({ascii_lower(alias.value_or(name)), {}, {source_columns(*table), {}}});
+    add({std::move(table),
+         filter != nullptr ? filter->where_clause : std::nullopt,
+         {},
+         std::move(relation.columns)});
     return true;
   }
 
-  void add(Relation relation, TablePtr table = nullptr) {
-    const auto width = static_cast<uint32_t>(relation.columns.size());
-    sources_.push_back(
-        {std::move(table), std::move(relation.rows), std::move(relation.columns), width_, PackedRows()});
-    width_ += width;
+  // The block of a view that only leaves rows of a table out, by a condition that can stand beside others.
+  const SelectStmt* find_filter(const std::string& name) const {
+    const auto view = context_.catalog.find_view(name);
+    if (view == nullptr || !view->columns.empty() || context_.ctes.find(ascii_lower(name)) != nullptr)
+      return nullptr;
+    const SelectQuery& query = parsed_query(*view);
+    const SelectStmt* filter = query.ctes.empty() ? find_plain_filter(query.body) : nullptr;
+    if (filter == nullptr || filter->columns[0].kind != SelectColumn::AllColumns) return nullptr;
+    return !filter->where_clause || gives_boolean(*filter->where_clause) ? filter : nullptr;
+  }
+
+  void add_rows(Relation relation) {
+    add({nullptr, std::nullopt, std::move(relation.rows), std::move(relation.columns)});
+  }
+
+  void add(JoinSource source) {
+    source.first_column = width_;
+    width_ += static_cast<uint32_t>(source.columns.size());
+    sources_.push_back(std::move(source));
   }
 
   const QueryContext& context_;
