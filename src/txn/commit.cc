@@ -7,7 +7,6 @@
 #include "base/storage_error.h"
 #include "txn/commit_io.h"
 #include "txn/merkle.h"
-#include "txn/pending_free/committed.h"
 #include "txn/pending_free/update.h"
 
 namespace vorlane {
@@ -29,7 +28,6 @@ class Commit {
  private:
   bool changes_anything() const;
   CommitSlot make_slot() const;
-  CommittedPendingFree& load_pending_free();
   void add_chain_pages(PendingFreeUpdate& free_pages);
   std::vector<PageId> find_written() const;
   MerkleHash renew_hashes(const std::vector<PageId>& written);
@@ -51,7 +49,7 @@ uint64_t Commit::run() {
   CommitSlot slot = make_slot();
 
   const std::optional<TxnId> oldest_reader = manager_.oldest_reader();
-  PendingFreeUpdate free_pages(load_pending_free(), pages_.allocator(), slot.txn_id,
+  PendingFreeUpdate free_pages(*writer_.pending_free, pages_.allocator(), slot.txn_id,
                                oldest_reader.value_or(PendingFreeUpdate::kNoReader));
   add_chain_pages(free_pages);
   slot.pending_free_head = free_pages.head();
@@ -105,16 +103,6 @@ CommitSlot Commit::make_slot() const {
   const size_t room = manager_.v1_required() ? CommitSlot::kMaxTables : CommitSlot::kMaxLegacyTables;
   if (slot.named_tables.size() > room) throw StorageError(StorageError::LegacySlotWriteOnV1File);
   return slot;
-}
-
-CommittedPendingFree& Commit::load_pending_free() {
-  std::optional<CommittedPendingFree>& committed = writer_.pending_free;
-  if (!committed || !committed->describes(base_)) {
-    const auto load_page = [this](PageId id) { return manager_.pages().load_page(id); };
-    committed = CommittedPendingFree::load(base_, load_page);
-    pages_.allocator().recycled() = FreeList();  // goes with the chain as it was known before
-  }
-  return *committed;
 }
 
 void Commit::add_chain_pages(PendingFreeUpdate& free_pages) {

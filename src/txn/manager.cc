@@ -6,6 +6,7 @@
 #include "base/storage_error.h"
 #include "crypto/blake3.h"
 #include "txn/file_header.h"
+#include "txn/pending_free/update.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {
@@ -186,9 +187,16 @@ WriterLock TxnManager::lock_writer() {
   return std::move(*lock);
 }
 
+void TxnManager::load_free_pages(WriterState& writer, const CommitSlot& base) {
+  writer.pending_free = CommittedPendingFree::load(base, [this](PageId id) { return pages_.load_page(id); });
+  writer.free_pages =
+      writer.pending_free->list_reusable(oldest_reader().value_or(PendingFreeUpdate::kNoReader));
+}
+
 WriteStart TxnManager::start_write(WriterLock lock) {
   if (lock->reopen_required) throw StorageError(StorageError::ReopenRequired);
   const CommitSlot& base = snapshots_.current().slot;
+  if (!lock->pending_free || !lock->pending_free->describes(base)) load_free_pages(*lock, base);
   digests_.grow(base.high_water_mark);
   const TxnId txn_id = lock->take_txn_id();
   PageAllocator allocator(lock->free_pages, base.high_water_mark);

@@ -54,7 +54,7 @@ struct WriterState {
   size_t active_slot = 0;  // the place in the file header of the slot in force
   uint64_t file_size = 0;
   FreeList free_pages;                               // that no snapshot reaches, as far as they are known
-  std::optional<CommittedPendingFree> pending_free;  // known since the first commit after the opening
+  std::optional<CommittedPendingFree> pending_free;  // known since the first writer after the opening
   bool reopen_required = false;  // whether a commit is durable is not known: no more writes
   std::string commit_buffer;     // sealed pages on their way to the file
 
@@ -140,6 +140,7 @@ class TxnManager {
   std::unique_ptr<WriteTxn> try_begin_write();
 
   WriteStart start_write(WriterLock lock);
+  void load_free_pages(WriterState& writer, const CommitSlot& base);
 
   // The rest is for the holder of the writer lock.
 

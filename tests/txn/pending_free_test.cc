@@ -32,7 +32,13 @@ class Database {
     states_ = {first, first};
   }
 
-  void begin() { allocator_.emplace(free_pages_, base().slot.high_water_mark); }
+  void begin() {
+    if (!committed_.has_value()) {
+      committed_ = load();
+      free_pages_ = committed_->list_reusable(oldest_reader());
+    }
+    allocator_.emplace(free_pages_, base().slot.high_water_mark);
+  }
 
   PageId take(bool zero_too = true) {
     const PageId id = zero_too ? allocator_->allocate() : allocator_->allocate_nonzero();
@@ -54,10 +60,6 @@ class Database {
 
   // Returns how many pages of the chain it wrote.
   size_t commit() {
-    if (!committed_.has_value()) {
-      committed_ = load();
-      allocator_->recycled() = FreeList();
-    }
     const size_t taken_before = allocator_->allocated().size();
     PendingFreeUpdate update(*committed_, *allocator_, txn_, oldest_reader());
     for (size_t i = taken_before; i < allocator_->allocated().size(); ++i)
@@ -204,6 +206,18 @@ TEST(PendingFree, SmallCommitsCostTheSameHoweverLongTheChain) {
     EXPECT_EQ(database.base().slot.high_water_mark, size) << "lag " << lag;
     database.expect_partition();
   }
+}
+
+TEST(PendingFree, SpaceIsBoundedWhenEachCommitHasAnOpeningOfItsOwn) {
+  Database database;
+  database.begin();
+  for (int i = 0; i < 10; ++i) database.take();
+  database.commit();
+  for (int i = 0; i < 1000; ++i) {
+    commit_small_change(database);
+    database.reopen();
+  }
+  EXPECT_LT(database.base().slot.high_water_mark, 30);
 }
 
 // With readers always some way behind, pages must come back all the same.

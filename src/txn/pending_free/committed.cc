@@ -1,6 +1,7 @@
 #include "txn/pending_free/committed.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/storage_error.h"
 #include "txn/page_id_set.h"
@@ -60,6 +61,14 @@ CommittedPendingFree CommittedPendingFree::load(const CommitSlot& slot,
 bool CommittedPendingFree::describes(const CommitSlot& slot) const noexcept {
   return txn_id_ == slot.txn_id && high_water_mark_ == slot.high_water_mark &&
          head() == slot.pending_free_head;
+}
+
+FreeList CommittedPendingFree::list_reusable(TxnId oldest_reader) const {
+  std::vector<PageId> ids;
+  for (auto page = chain_.rbegin(); page != chain_.rend(); ++page)
+    for (const FreePage& entry : page->entries)
+      if (entry.freed < txn_id_ && entry.freed <= oldest_reader) ids.push_back(entry.page);
+  return FreeList(std::move(ids));
 }
 
 }  // namespace vorlane

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/ids.h"
+#include "buffer/free_list.h"
 #include "txn/commit_slot.h"
 #include "txn/pending_free/chain_page.h"
 
@@ -39,11 +40,16 @@ namespace vorlane {
 // The third makes the cost of a commit independent of the length of the chain.
 class CommittedPendingFree {
  public:
-  // Reads the chain of a commit. Nothing is released yet: the allocator's list must be empty to go with this.
+  // Reads the chain of a commit. Nothing is released yet: the allocator's list must be empty or that of
+  // list_reusable().
   static CommittedPendingFree load(const CommitSlot& slot, const std::function<PagePtr(PageId)>& page);
 
   // Whether these are the free pages of that commit.
   bool describes(const CommitSlot& slot) const noexcept;
+
+  // After load(): what the next transaction may use already, in the order of the chain. Without it a database
+  // that is opened for one commit each time would grow each time.
+  FreeList list_reusable(TxnId oldest_reader) const;
 
  private:
   friend class PendingFreeUpdate;
