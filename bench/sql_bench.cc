@@ -147,8 +147,11 @@ constexpr Measurement kMeasurements[] = {
     {.name = "join three",
      .sql = "SELECT count(*) FROM t, v, v w WHERE v.t_id = t.id AND w.id = t.amount AND v.id < 10000",
      .iterations = 5},
-    {"update 10%", "UPDATE t SET price = price + 1 WHERE amount < 100", 1, "BEGIN", 1},
-    {"delete 10%", "DELETE FROM t WHERE amount < 100", 1, "BEGIN", 1},
+    {.name = "exists",
+     .sql = "SELECT count(*) FROM v WHERE EXISTS (SELECT 1 FROM t WHERE t.id = v.t_id)",
+     .iterations = 5},
+    {"recursion",
+     "WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000) SELECT sum(i) FROM n"},
 };
 
 template <class Database>
