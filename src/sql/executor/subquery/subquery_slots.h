@@ -32,12 +32,12 @@ class SubquerySlots final : public InputSlotSource {
   // Whether there is no slot: nobody needs this object any more.
   bool empty() const noexcept { return slots_.empty(); }
 
-  // Whether one of the slots does.
+  // Whether a slot depends on the row.
   bool read_row() const noexcept;
 
-  // Lets such a result stay the same within a row, wherever it is asked for: gives the rows, which have
-  // `width` values, their numbers as one more. Returns how wide they are then; rows need no number where
-  // nobody asks.
+  // A result that may differ from call to call stays the same within a row if the rows have numbers. Where
+  // there is such a slot, this puts them behind the `width` values of each row. Returns how wide the rows are
+  // then.
   size_t number_rows(std::vector<Row>& rows, size_t width);
 
   Value input_slot(uint32_t slot, const EvalContext& context) override;
@@ -51,13 +51,17 @@ class SubquerySlots final : public InputSlotSource {
     uint64_t operator()(const Row& row) const noexcept { return hash_row(row); }
   };
 
+  // Comparing two keys costs more than keeping their hashes.
+  using ResultNumbers =
+      tsl::robin_map<Row, uint32_t, RowHasher, SameValues, std::allocator<std::pair<Row, uint32_t>>, true>;
+
   struct Slot {
     Expr subquery;  // the node, with its operand if it has one
     OuterReferences references;
     bool is_array;              // the result is what the subquery gives, as an array
     bool is_repeatable = true;  // the same values give the same result of the subquery
     bool varies = false;        // the same row may give another value
-    tsl::robin_map<Row, uint32_t, RowHasher, SameValues> result_of = {};  // by what the references read
+    ResultNumbers result_of = {};  // by what the references read
     std::deque<Expr> results = {};
     std::vector<std::optional<Value>> row_values = {};  // by the number of the row; the last is for no row
   };
