@@ -21,6 +21,20 @@ ColumnScope::ColumnScope(std::span<const ScopeColumn> columns) {
     collations_.push_back(collation);
     has_non_binary_collation_ |= collation == Collation::NoCase || collation == Collation::Rtrim;
   }
+  add_short_names(columns);
+}
+
+// A column of a derived table may keep the qualifier that it had inside: x.t.a is x.a as well.
+void ColumnScope::add_short_names(std::span<const ScopeColumn> columns) {
+  Names short_names;
+  for (uint32_t position = 0; position < columns.size(); ++position) {
+    const std::string_view name = columns[position].name;
+    const size_t first_dot = name.find('.'), last_dot = name.rfind('.');
+    if (first_dot == last_dot) continue;
+    insert(short_names, ascii_lower(std::string(name.substr(0, first_dot)).append(name.substr(last_dot))),
+           position);
+  }
+  full_names_.insert(short_names.begin(), short_names.end());
 }
 
 void ColumnScope::insert(Names& names, std::string_view name, uint32_t position) {

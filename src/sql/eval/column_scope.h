@@ -58,6 +58,7 @@ class ColumnScope {
   using Names = tsl::robin_map<std::string, uint32_t, BytesHash, std::equal_to<>>;
 
   static void insert(Names& names, std::string_view name, uint32_t position);
+  void add_short_names(std::span<const ScopeColumn> columns);
   static uint32_t look_up(const Names& names, std::string_view name) noexcept;
 
   std::vector<Collation> collations_;

@@ -89,31 +89,45 @@ Relation join_next(const QueryContext& context, const SelectStmt& select, Relati
                         &slots);
 }
 
+// Columns of a LATERAL query go by their own names, without the source that they come from.
+void drop_qualifiers(SelectBody& body) {
+  if (auto* compound = body.as<CompoundSelect>()) return drop_qualifiers(compound->left);
+  auto* block = body.as<SelectStmt>();
+  if (block == nullptr) return;
+  for (SelectColumn& column : block->columns)
+    if (const auto* name = column.expr.as<QualifiedColumnExpr>(); name != nullptr && !column.alias)
+      column.alias = name->column.str();
+}
+
 // A LATERAL query that reads the rows before it runs anew for each of them.
 Relation join_lateral(const QueryContext& context, const SelectStmt& select, Relation left,
                       const JoinClause& join) {
   DerivedTable derived = *join.subquery;
+  drop_qualifiers(derived.query.body);
   const ColumnScope scope = scope_of(left.columns);
   const OuterRow row(scope, select);
   OuterReferences references = bind_outer_references(context, row, derived.query);
-  const auto run = [&] { return qualified(load_item(context, derived.alias, std::nullopt, &derived)); };
-  if (references.empty()) return join_next(context, select, std::move(left), run(), join);
+  const auto run = [&](const QueryContext& inner) {
+    return qualified(load_item(inner, derived.alias, std::nullopt, &derived));
+  };
+  if (references.empty()) return join_next(context, select, std::move(left), run(context), join);
 
   Relation joined;
-  if (!left.rows.empty()) references.run_constants(context);
+  Rerun rerun(context, derived.query.ctes.empty() ? derived.query.body.as<SelectStmt>() : nullptr,
+              references);
   for (Row& left_row : left.rows) {
     poll_cancel(context.cancel());
-    references.assign(left_row);
+    const QueryContext inner = rerun.prepare(left_row);
     Relation single{left.columns, {}};
     single.rows.push_back(std::move(left_row));
-    Relation pairs = join_next(context, select, std::move(single), run(), join);
+    Relation pairs = join_next(context, select, std::move(single), run(inner), join);
     joined.columns = std::move(pairs.columns);
     std::ranges::move(pairs.rows, std::back_inserter(joined.rows));
   }
   if (!left.rows.empty()) return joined;
 
   // Nobody has run it, but its columns are wanted: a run over NULLs has them.
-  Relation right = run();
+  Relation right = run(context);
   right.rows.clear();
   return join_next(context, select, std::move(left), std::move(right), join);
 }

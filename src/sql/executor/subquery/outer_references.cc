@@ -346,6 +346,12 @@ void OuterReferences::run_constants(const QueryContext& context) {
   }
 }
 
+std::optional<uint32_t> OuterReferences::find(const Value& place) const {
+  const auto found = std::ranges::find(places_, &place, &Place::value);
+  if (found == places_.end()) return std::nullopt;
+  return static_cast<uint32_t>(found - places_.begin());
+}
+
 Row OuterReferences::read(std::span<const Value> row) const {
   Row values;
   values.reserve(places_.size());

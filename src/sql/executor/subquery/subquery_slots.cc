@@ -114,10 +114,10 @@ Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
 }
 
 Expr SubquerySlots::run(Slot& slot, std::span<const Value> row) const {
-  slot.references.run_constants(context_);
-  slot.references.assign(row);
-  if (slot.is_array) return run_subquery_as_array(context_, subquery_of(slot.subquery));
-  return run_subquery(context_, slot.subquery);
+  if (!slot.rerun) slot.rerun.emplace(context_, &subquery_of(slot.subquery), slot.references);
+  const QueryContext context = slot.rerun->prepare(row);
+  if (slot.is_array) return run_subquery_as_array(context, subquery_of(slot.subquery));
+  return run_subquery(context, slot.subquery);
 }
 
 Expr evaluate_subqueries(const QueryContext& context, Expr expr) {

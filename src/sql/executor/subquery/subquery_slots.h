@@ -12,6 +12,7 @@
 #include "sql/executor/query_context.h"
 #include "sql/executor/subquery/outer_references.h"
 #include "sql/executor/subquery/outer_row.h"
+#include "sql/executor/subquery/rerun.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -58,11 +59,12 @@ class SubquerySlots final : public InputSlotSource {
   struct Slot {
     Expr subquery;  // the node, with its operand if it has one
     OuterReferences references;
-    bool is_array;              // the result is what the subquery gives, as an array
-    bool is_repeatable = true;  // the same values give the same result of the subquery
-    bool varies = false;        // the same row may give another value
+    bool is_array;                 // the result is what the subquery gives, as an array
+    bool is_repeatable = true;     // the same values give the same result of the subquery
+    bool varies = false;           // the same row may give another value
     ResultNumbers result_of = {};  // by what the references read
     std::deque<Expr> results = {};
+    std::optional<Rerun> rerun = {};
     std::vector<std::optional<Value>> row_values = {};  // by the number of the row; the last is for no row
   };
 
