@@ -1,13 +1,49 @@
 #include "sql/executor/subquery/run_subquery.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "sql/eval/membership.h"
+#include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/driver.h"
+#include "sql/executor/select/from.h"
+#include "sql/parser/restrict.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
+
+bool is_wildcard_or_literal(const SelectColumn& column) {
+  return column.kind != SelectColumn::Expression || column.expr.as<LiteralExpr>();
+}
+
+// Whether the block has a row as soon as its WHERE lets one of its source pass.
+bool only_filters(const SelectStmt& block) {
+  const auto* limit = block.limit ? block.limit->as<LiteralExpr>() : nullptr;
+  const bool has_room = !block.limit || (limit != nullptr && limit->value.tag() == ValueTag::Integer &&
+                                         limit->value.as_integer() > 0);
+  return has_room && !block.offset && block.joins.empty() && block.group_by.empty() && !block.having &&
+         block.order_by.empty() && std::ranges::all_of(block.columns, is_wildcard_or_literal) &&
+         !(block.where_clause && expr_has_subquery(*block.where_clause));
+}
+
+// The table that the block reads, when nothing else of it needs to run.
+TablePtr find_only_table(const QueryContext& context, const SelectStmt& block) {
+  const bool is_named =
+      !block.from.empty() && !block.from_subquery && !block.from_args && !block.from_json_table;
+  return is_named && only_filters(block) ? find_source_table(context, block.from) : nullptr;
+}
+
+bool has_row(const QueryContext& context, const SelectStmt& block) {
+  const TablePtr table = find_only_table(context, block);
+  if (table == nullptr) return !execute_select(context, block).rows.empty();
+  bool found = false;
+  const TableRead read{.where = block.where_clause ? &*block.where_clause : nullptr,
+                       .columns = std::vector<ColumnPosition>(),
+                       .limit = 1};
+  scan_table(context.txn, *table, read, context.statement, [&](std::string_view, Row&) { found = true; });
+  return found;
+}
 
 void check_one_column(const Relation& result) {
   if (result.columns.size() != 1) throw SqlError(SqlError::SubqueryMultipleColumns);
@@ -32,8 +68,7 @@ class SubqueryRunner {
   explicit SubqueryRunner(const QueryContext& context) : context_(context) {}
 
   Expr operator()(const ExistsExpr& expr) const {
-    const bool exists = !execute_select(context_, *expr.subquery).rows.empty();
-    return LiteralExpr{Value::boolean(exists != expr.negated)};
+    return LiteralExpr{Value::boolean(has_row(context_, *expr.subquery) != expr.negated)};
   }
 
   Expr operator()(const ScalarSubqueryExpr& expr) const {

@@ -15,6 +15,8 @@
 namespace vorlane {
 namespace {
 
+constexpr size_t kMaxResults = 1 << 18;  // of one subquery: some 50 MB
+
 // What is compared with the rows of a subquery; null when nothing is.
 Expr* operand_of(Expr& expr) {
   if (auto* in = expr.as<InSubqueryExpr>()) return &*in->operand;
@@ -108,6 +110,10 @@ Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
   Row key = slot.references.read(context.row);
   const auto known = slot.result_of.find(key);
   if (known != slot.result_of.end()) return eval_expr(slot.results[known->second], context);
+  if (slot.results.size() == kMaxResults) {
+    slot.result_of.clear();
+    slot.results.clear();
+  }
   slot.results.push_back(run(slot, context.row));
   slot.result_of.emplace(std::move(key), static_cast<uint32_t>(slot.results.size() - 1));
   return eval_expr(slot.results.back(), context);
