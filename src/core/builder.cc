@@ -98,6 +98,8 @@ std::shared_ptr<DatabaseCore> DatabaseBuilder::open() const {
   const UnlockedKeyFile unlocked = KeyFile::parse(read_whole_file(resolve_key_path(*this), KeyFile::kSize),
                                                   view(*passphrase), database.header.file_id);
   if (!has_keys(database.header, unlocked.keys)) throw StorageError(StorageError::BadPassphrase);
+  remove_unfinished_writes(resolve_key_path(*this));
+  remove_unfinished_writes(audit_log_path(path));
 
   StorageOptions options = storage_options(*this);
   options.v1_required = (unlocked.file.flags & KeyFile::kAuthenticated) != 0;

@@ -9,6 +9,7 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
+#include <filesystem>
 
 #include "base/utf8.h"
 #include "io/directory.h"
@@ -106,6 +107,16 @@ std::optional<IoError> atomic_write_file(const std::string& path, std::string_vi
     return std::nullopt;
   } catch (const StorageError& failure) {
     return failure.io_error();
+  }
+}
+
+void remove_unfinished_writes(const std::string& path) {
+  const std::string begin = std::filesystem::path(path).filename().string() + ".tmp.";
+  try {
+    for (const std::string& name : names_in(directory_of(path)))
+      if (name.starts_with(begin) && name.find_first_not_of("0123456789.", begin.size()) == std::string::npos)
+        remove_file(directory_of(path) + "/" + name);
+  } catch (const StorageError&) {  // they do no harm to the database
   }
 }
 

@@ -21,6 +21,10 @@ namespace vorlane {
 // still bring the old one back, since its directory could not be flushed.
 [[nodiscard]] std::optional<IoError> atomic_write_file(const std::string& path, std::string_view bytes);
 
+// Removes, as far as it can, the temporary files that atomic_write_file(path) left when its process was
+// killed. Nobody may be writing to the path meanwhile.
+void remove_unfinished_writes(const std::string& path);
+
 // Creates a file that must not exist yet. Nothing is left of it after a failure.
 void create_file_durable(const std::string& path, std::string_view bytes);
 

@@ -38,6 +38,21 @@ TEST_F(DatabaseTest, OpensWhatItCreated) {
             (Events{"Database created: AES-256-CTR, Argon2id", "Database closed", "Database opened"}));
 }
 
+TEST_F(DatabaseTest, RemovesWhatAKilledProcessLeft) {
+  create_quick();
+  const std::string intact = keep_files("intact");
+  for (const std::string& path : {key_path(), audit_log_path(builder_.path)})
+    write_file(path + ".tmp.4711.0", "half");
+  const std::string foreign = key_path() + ".tmp.old";
+  write_file(foreign, "mine");
+  builder_.open();
+  EXPECT_TRUE(fs::remove(foreign));
+  const auto count = [](const fs::path& folder) {
+    return std::distance(fs::directory_iterator(folder), fs::directory_iterator());
+  };
+  EXPECT_EQ(count(folder_ / "live"), count(intact));
+}
+
 TEST_F(DatabaseTest, WorksWhereverTheProcessGoes) {
   const fs::path start = fs::current_path();
   fs::current_path(folder_ / "live");
