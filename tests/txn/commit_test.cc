@@ -78,7 +78,7 @@ TEST(Commit, SurvivesALossOfPowerAtAnyTime) {
     for (const bool secure_delete : {false, true}) {
       const StorageOptions options{.sync_mode = mode, .secure_delete = secure_delete};
       RecordedFile file;
-      const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, options, 1, {});
+      auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, options, 1, {});
       std::string flushed = file.bytes;
       file.events.clear();
 
@@ -92,6 +92,8 @@ TEST(Commit, SurvivesALossOfPowerAtAnyTime) {
         txn->force_rewrite({});  // even if the changes come to nothing
         commit(std::move(txn));
         ends.push_back(file.events.size());
+        if (round % 3 == 2)  // the next writer finds its free pages in the file
+          manager = TxnManager::open(std::make_unique<RecordingIo>(file), {}, options);
       }
 
       std::mt19937 random(1);
