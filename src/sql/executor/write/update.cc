@@ -20,9 +20,9 @@ class Update {
          const StatementContext& context)
       : txn_(txn), catalog_(catalog), table_(table), statement_(statement), context_(context) {}
 
-  MutationResult run(const OuterRow& row, std::vector<TargetRow> rows) const {
-    if (!any_child(statement_.assignments, expr_has_subquery))
-      return change(SetClause(table_, statement_.assignments), std::move(rows));
+  // `set` is the SET list as it stands.
+  MutationResult run(const SetClause& set, const OuterRow& row, std::vector<TargetRow> rows) const {
+    if (!any_child(statement_.assignments, expr_has_subquery)) return change(set, std::move(rows));
 
     // The subqueries see everything as it was before the first change.
     const std::unique_ptr<ReadTxn> before = txn_.reader();
@@ -55,11 +55,12 @@ ExecutionResult execute_update(WriteTxn& txn, const Catalog& catalog, const Upda
                                const StatementContext& context) {
   const TablePtr table = find_target_table(catalog, statement.table);
   const OuterRow row(table_scope(*table), statement.table, table->name);
+  const SetClause set(*table, statement.assignments);
   std::vector<TargetRow> rows =
       find_target_rows({txn, catalog, context}, *table, row, statement.where_clause);
   MutationResult changed;
-  if (!rows.empty())  // SET must make sense only where it has a row
-    changed = Update(txn, catalog, *table, statement, context).run(row, std::move(rows));
+  if (!rows.empty())  // the values of SET must make sense only where there is a row
+    changed = Update(txn, catalog, *table, statement, context).run(set, row, std::move(rows));
   return make_result(*table, statement.returning, changed, context);
 }
 
