@@ -14,6 +14,13 @@ struct EvalContext;
 // Input positions from here on are no part of the row: an InputSlotSource has their values.
 inline constexpr uint32_t kFirstInputSlot = uint32_t{1} << 31;
 
+// The position in the row that an expression reads, when it does nothing else.
+inline std::optional<uint32_t> plain_column(const Expr& expr) noexcept {
+  const auto* input = expr.as<InputRefExpr>();
+  if (input == nullptr || input->index >= kFirstInputSlot) return std::nullopt;
+  return input->index;
+}
+
 // Supplies values that are worked out only when an expression asks for them, such as the results of
 // correlated subqueries.
 class InputSlotSource {

@@ -22,8 +22,7 @@ struct RowEvaluator {
   }
 
   Value operator()(const Expr& expr, std::span<const Value> row) const {
-    const auto* input = expr.as<InputRefExpr>();
-    if (input != nullptr && slots == nullptr && input->index < row.size()) return row[input->index];
+    if (const auto column = plain_column(expr); column && *column < row.size()) return row[*column];
     return eval_expr(expr, {.statement = statement, .scope = scope, .row = row, .slots = slots});
   }
 

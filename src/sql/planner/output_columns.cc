@@ -6,6 +6,7 @@
 #include "sql/eval/comparison.h"
 #include "sql/parser/expr_text.h"
 #include "sql/parser/restrict.h"
+#include "sql/parser/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -24,6 +25,20 @@ DataType output_type(const Expr& expr, const std::vector<SourceColumn>& source, 
 
 std::string output_name(const SelectColumn& item) {
   return item.alias ? *item.alias : expr_to_sql(item.expr);
+}
+
+const Expr* find_by_alias(std::span<const SelectColumn> items, std::string_view alias) noexcept {
+  for (const SelectColumn& item : items)
+    if (item.alias && equals_ignore_case(*item.alias, alias)) return &item.expr;
+  return nullptr;
+}
+
+void expand_aliases(Expr& condition, std::span<const SelectColumn> items, const ColumnScope& source) {
+  const auto* name = condition.as<ColumnExpr>();
+  if (name == nullptr)
+    for_each_child(condition, [&](Expr& child) { expand_aliases(child, items, source); });
+  else if (source.find(name->name) == ColumnScope::kMissing)
+    if (const Expr* named = find_by_alias(items, name->name)) condition = Expr(*named);
 }
 
 std::vector<SourceColumn> output_columns(std::span<const SelectColumn> items,

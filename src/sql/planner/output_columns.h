@@ -3,6 +3,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "sql/parser/query.h"
@@ -16,6 +17,12 @@ std::vector<SourceColumn> output_columns(std::span<const SelectColumn> items,
 
 // The alias of an item, else the text of its expression.
 std::string output_name(const SelectColumn& item);
+
+// The expression with this alias, if any.
+const Expr* find_by_alias(std::span<const SelectColumn> items, std::string_view alias) noexcept;
+
+// Puts these expressions where a condition names them by alias; a column of the source comes before them.
+void expand_aliases(Expr& condition, std::span<const SelectColumn> items, const ColumnScope& source);
 
 // The output column that an item of ORDER BY names by position or by alias; nothing when it is an expression
 // over the source. Fails when there is no such column.

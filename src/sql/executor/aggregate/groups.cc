@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "base/ascii.h"
 #include "base/cancel.h"
 #include "sql/executor/aggregate/group_numbers.h"
+#include "sql/planner/output_columns.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -25,9 +25,8 @@ const Expr& resolve_key(const Expr& item, std::span<const SelectColumn> columns,
     return select_item(columns, literal->value.as_integer());
   const auto* name = item.as<ColumnExpr>();
   if (name == nullptr || scope.find(name->name) < ColumnScope::kAmbiguous) return item;
-  for (const SelectColumn& column : columns)
-    if (column.alias && equals_ignore_case(*column.alias, name->name)) return column.expr;
-  return item;
+  const Expr* named = find_by_alias(columns, name->name);
+  return named != nullptr ? *named : item;
 }
 
 }  // namespace

@@ -44,12 +44,12 @@ class AccumulatedValues : public RunningCall {
 
   void add(std::span<const Row> rows, std::span<const uint32_t> groups) override {
     // A column is read in place; everything else is computed.
-    const auto* column = evaluate_.slots == nullptr ? argument_.as<InputRefExpr>() : nullptr;
+    const auto column = plain_column(argument_);
     for (size_t i = 0; i < rows.size(); ++i) {
       if (groups[i] >= accumulators_.size()) accumulators_.resize(groups[i] + 1, empty_);
       Accumulator& accumulator = accumulators_[groups[i]];
-      if (column != nullptr && column->index < rows[i].size())
-        accumulator.add(rows[i][column->index]);
+      if (column && *column < rows[i].size())
+        accumulator.add(rows[i][*column]);
       else
         accumulator.add(evaluate_(argument_, rows[i]));
     }

@@ -8,13 +8,6 @@
 namespace vorlane {
 namespace {
 
-// The position that an expression reads, when it does nothing else.
-std::optional<uint32_t> plain_column(const Expr& expr) {
-  const auto* input = expr.as<InputRefExpr>();
-  if (input == nullptr || input->index >= kFirstInputSlot) return std::nullopt;
-  return input->index;
-}
-
 // The columns that the expressions read, or nothing when one of them computes, or a column is wanted twice.
 std::vector<uint32_t> distinct_columns(const std::vector<Expr>& exprs) {
   std::vector<uint32_t> columns;

@@ -95,8 +95,7 @@ class PlainSelect {
 
   // Whether the order can be told from the source's rows alone, and as often as one likes.
   bool sorts_by_columns() const {
-    const auto is_column = [](const Key& key) { return key.expr.as<InputRefExpr>() != nullptr; };
-    return evaluate_.slots == nullptr && std::ranges::all_of(keys_, is_column);
+    return std::ranges::all_of(keys_, [](const Key& key) { return plain_column(key.expr).has_value(); });
   }
 
   bool sorts_by_output() const {
@@ -113,7 +112,7 @@ class PlainSelect {
   std::vector<uint32_t> sort_source(const std::vector<Row>& rows) const {
     if (!sorts_by_columns()) return sorted_rows(read_keys(rows), window_.end(), evaluate_.cancel());
     std::vector<uint32_t> columns;
-    for (const Key& key : keys_) columns.push_back(key.expr.as<InputRefExpr>()->index);
+    for (const Key& key : keys_) columns.push_back(*plain_column(key.expr));
     return sorted_rows(SortView(orders(), rows, columns), window_.end(), evaluate_.cancel());
   }
 

@@ -1,9 +1,7 @@
 #include "sql/executor/subquery/prepared_select.h"
 
-#include <algorithm>
 #include <utility>
 
-#include "base/ascii.h"
 #include "sql/executor/select/rows.h"
 #include "sql/parser/restrict.h"
 #include "sql/parser/walk.h"
@@ -17,21 +15,6 @@ void prepare_group_key(Expr& key, SubquerySlots& slots) {
   if (key.as<LiteralExpr>()) return;
   slots.prepare(key);
   if (auto* result = key.as<LiteralExpr>()) key = BoundColumnExpr{std::move(result->value)};
-}
-
-// Puts the expressions of output columns in the place of their aliases, where the source has no such name. A
-// condition with slots can only be evaluated over the source's rows.
-void expand_aliases(Expr& expr, const std::vector<SelectColumn>& columns, const ColumnScope& source) {
-  const auto* name = expr.as<ColumnExpr>();
-  if (name == nullptr) {
-    for_each_child(expr, [&](Expr& child) { expand_aliases(child, columns, source); });
-    return;
-  }
-  if (source.find(ascii_lower(name->name)) != ColumnScope::kMissing) return;
-  const auto column = std::ranges::find_if(columns, [&](const SelectColumn& candidate) {
-    return candidate.alias && equals_ignore_case(*candidate.alias, name->name);
-  });
-  if (column != columns.end()) expr = Expr(column->expr);
 }
 
 }  // namespace
@@ -63,6 +46,7 @@ void PreparedSelect::prepare_columns() {
 void PreparedSelect::prepare_having() {
   if (!select_.having || !expr_has_subquery(*select_.having)) return;
   slots_.prepare(*select_.having);
+  // With slots it can only be evaluated over the rows of the source.
   expand_aliases(*select_.having, select_.columns, scope_);
 }
 

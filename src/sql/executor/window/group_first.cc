@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "base/ascii.h"
 #include "base/cancel.h"
 #include "sql/executor/aggregate/aggregates.h"
 #include "sql/executor/aggregate/groups.h"
 #include "sql/parser/walk.h"
 #include "sql/planner/expr_props.h"
+#include "sql/planner/output_columns.h"
 #include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
 
@@ -15,20 +15,6 @@ namespace vorlane {
 namespace {
 
 [[noreturn]] void refuse(const char* what) { throw SqlError(SqlError::Unsupported, what); }
-
-// HAVING may name a column of the select list; a column of the source comes before it.
-void replace_aliases(Expr& expr, const std::vector<SelectColumn>& columns, const ColumnScope& scope) {
-  const auto* name = expr.as<ColumnExpr>();
-  if (name == nullptr) {
-    for_each_child(expr, [&](Expr& child) { replace_aliases(child, columns, scope); });
-    return;
-  }
-  if (scope.find(name->name) != ColumnScope::kMissing) return;
-  const auto named = std::ranges::find_if(columns, [&](const SelectColumn& column) {
-    return column.alias && equals_ignore_case(*column.alias, name->name);
-  });
-  if (named != columns.end()) expr = Expr(named->expr);
-}
 
 class GroupFirst {
  public:
@@ -39,7 +25,7 @@ class GroupFirst {
   void take_calls(SelectStmt& rest) {
     if (select_.having) {
       having_ = *select_.having;
-      replace_aliases(having_, select_.columns, evaluate_.scope);
+      expand_aliases(having_, select_.columns, evaluate_.scope);
       take_calls(having_);
       having_ = evaluate_.bind(std::move(having_));
     }

@@ -104,8 +104,7 @@ WindowOrder Windows::order_of(const WindowSpec& spec) {
 uint32_t Windows::column_of(const Expr& expr) {
   if (const auto* collate = expr.as<CollateExpr>()) return column_of(*collate->operand);
   Expr bound = evaluate_.bind(expr);
-  const auto* column = bound.as<InputRefExpr>();
-  if (column != nullptr && evaluate_.slots == nullptr && column->index < row_width_) return column->index;
+  if (const auto column = plain_column(bound); column && *column < row_width_) return *column;
   computed_.push_back(std::move(bound));
   return static_cast<uint32_t>(row_width() - 1);
 }
