@@ -12,7 +12,7 @@ const ScopeColumn kColumns[] = {{"a"}, {"b"}, {"c"}, {"name"}};
 // Evaluates an expression over rows of integers and a text.
 void evaluate(benchmark::State& state, const char* sql) {
   const ColumnScope scope(kColumns);
-  const StatementContext statement;
+  const StatementContext context;
   Expr expr = parse_stored_expression(sql);
   bind_names(expr, scope);
   std::vector<Row> rows;
@@ -21,7 +21,7 @@ void evaluate(benchmark::State& state, const char* sql) {
   size_t next = 0;
   for (auto _ : state) {
     const Row& row = rows[next++ % rows.size()];
-    benchmark::DoNotOptimize(eval_expr(expr, {.statement = statement, .scope = scope, .row = row}));
+    benchmark::DoNotOptimize(eval_expr(expr, {.statement = context, .scope = scope, .row = row}));
   }
   state.SetItemsProcessed(state.iterations());
 }

@@ -4,7 +4,7 @@
 #include "io/memory_io.h"
 #include "sql/encoding/key_codec.h"
 #include "sql/encoding/row_codec.h"
-#include "sql/executor/scan/select_from_table.h"
+#include "sql/executor/select/select_from_table.h"
 #include "sql/executor/write/index_build.h"
 #include "sql/parser/parse.h"
 #include "txn/write_txn.h"

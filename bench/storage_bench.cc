@@ -17,7 +17,7 @@
 #include "base/byte_order.h"
 #include "io/file_io.h"
 #include "sqlite.h"
-#include "txn/cursor.h"
+#include "txn/tree/cursor.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {

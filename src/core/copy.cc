@@ -3,8 +3,8 @@
 #include "core/database_files.h"
 #include "io/durable_file.h"
 #include "io/file_io.h"
-#include "txn/backup.h"
-#include "txn/compact.h"
+#include "txn/whole_file/backup.h"
+#include "txn/whole_file/compact.h"
 
 namespace vorlane {
 

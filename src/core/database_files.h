@@ -6,7 +6,7 @@
 
 #include "crypto/subkeys.h"
 #include "io/file.h"
-#include "txn/file_header.h"
+#include "txn/commit/file_header.h"
 
 namespace vorlane {
 

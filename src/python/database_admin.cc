@@ -3,7 +3,7 @@
 #include "base/byte_order.h"
 #include "core/key_admin.h"
 #include "python/database.h"
-#include "txn/integrity.h"
+#include "txn/whole_file/integrity.h"
 
 namespace vorlane {
 namespace {

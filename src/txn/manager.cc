@@ -5,7 +5,7 @@
 
 #include "base/storage_error.h"
 #include "crypto/blake3.h"
-#include "txn/file_header.h"
+#include "txn/commit/file_header.h"
 #include "txn/pending_free/update.h"
 #include "txn/write_txn.h"
 

@@ -5,8 +5,8 @@
 
 #include "base/storage_error.h"
 #include "base/utf8.h"
+#include "txn/commit/slot_tables.h"
 #include "txn/read_txn.h"
-#include "txn/slot_tables.h"
 
 namespace vorlane {
 namespace {

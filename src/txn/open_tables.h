@@ -11,10 +11,10 @@
 
 #include "base/cancel.h"
 #include "base/hash.h"
-#include "txn/btree.h"
-#include "txn/commit.h"
+#include "txn/commit/commit.h"
 #include "txn/manager.h"
 #include "txn/table_names.h"
+#include "txn/tree/btree.h"
 #include "txn/write_pages.h"
 
 namespace vorlane {

@@ -5,10 +5,10 @@
 
 #include "base/storage_error.h"
 #include "page/leaf_node.h"
-#include "txn/find_leaf.h"
 #include "txn/manager.h"
-#include "txn/overflow_chain.h"
-#include "txn/tree_walk.h"
+#include "txn/tree/find_leaf.h"
+#include "txn/tree/overflow_chain.h"
+#include "txn/tree/tree_walk.h"
 
 namespace vorlane {
 namespace {

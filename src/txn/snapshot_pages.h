@@ -7,7 +7,7 @@
 #include "base/ids.h"
 #include "buffer/page_pool.h"
 #include "page/page.h"
-#include "txn/commit_slot.h"
+#include "txn/commit/commit_slot.h"
 
 namespace vorlane {
 

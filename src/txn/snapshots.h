@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "base/ids.h"
-#include "txn/commit_slot.h"
+#include "txn/commit/commit_slot.h"
 #include "txn/table_names.h"
 
 namespace vorlane {

@@ -4,7 +4,7 @@
 #include "base/bytes.h"
 #include "base/storage_error.h"
 #include "base/utf8.h"
-#include "txn/commit_slot.h"
+#include "txn/commit/commit_slot.h"
 
 namespace vorlane {
 

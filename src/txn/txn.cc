@@ -2,7 +2,7 @@
 
 #include "base/storage_error.h"
 #include "base/utf8.h"
-#include "txn/find_leaf.h"
+#include "txn/tree/find_leaf.h"
 
 namespace vorlane {
 

@@ -29,6 +29,13 @@ struct TreeInfo {
                    // write transaction that is asking
 };
 
+// Where a tree stood when it was read. Equal states mean equal contents.
+struct TreeState {
+  PageId root = kNoPage;  // none: there is no such tree
+  TxnId root_txn = 0;
+  bool operator==(const TreeState&) const = default;
+};
+
 // What reading trees needs from a transaction. It serves one thread; others get their reader().
 class Txn {
  public:

@@ -2,8 +2,8 @@
 
 #include "base/byte_order.h"
 #include "base/utf8.h"
-#include "txn/free_tree.h"
-#include "txn/overflow_chain.h"
+#include "txn/tree/free_tree.h"
+#include "txn/tree/overflow_chain.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {

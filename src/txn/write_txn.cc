@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "base/utf8.h"
-#include "txn/commit.h"
-#include "txn/free_tree.h"
-#include "txn/overflow_chain.h"
+#include "txn/commit/commit.h"
+#include "txn/tree/free_tree.h"
+#include "txn/tree/overflow_chain.h"
 
 namespace vorlane {
 

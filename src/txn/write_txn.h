@@ -9,11 +9,11 @@
 #include <vector>
 
 #include "base/storage_error.h"
-#include "txn/btree.h"
 #include "txn/manager.h"
 #include "txn/open_tables.h"
 #include "txn/read_txn.h"
 #include "txn/snapshot_pages.h"
+#include "txn/tree/btree.h"
 #include "txn/txn.h"
 #include "txn/write_pages.h"
 

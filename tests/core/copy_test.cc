@@ -6,8 +6,8 @@
 #include "crypto/key_wrap.h"
 #include "support/failure.h"
 #include "support/faults.h"
-#include "txn/cursor.h"
-#include "txn/integrity.h"
+#include "txn/tree/cursor.h"
+#include "txn/whole_file/integrity.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {

@@ -1,7 +1,7 @@
 #include <cstdlib>
 
-#include "sql/parser/debug_text.h"
 #include "sql/parser/parse.h"
+#include "sql/tree/debug_text.h"
 #include "sql/value/sql_error.h"
 
 using namespace vorlane;

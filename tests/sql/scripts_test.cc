@@ -85,7 +85,7 @@ TEST_P(Scripts, Pass) {
 
 std::filesystem::path scripts_folder() {
   const char* const elsewhere = std::getenv("SQL_SCRIPTS");
-  return elsewhere != nullptr ? elsewhere : "tests/sql";
+  return elsewhere != nullptr ? elsewhere : "tests/sql/scripts";
 }
 
 std::vector<std::filesystem::path> find_scripts() {

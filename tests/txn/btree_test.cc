@@ -1,4 +1,4 @@
-#include "txn/btree.h"
+#include "txn/tree/btree.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "txn/commit.h"
+#include "txn/commit/commit.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 
 #include "io/memory_io.h"
 #include "support/failure.h"
-#include "txn/file_header.h"
+#include "txn/commit/file_header.h"
 #include "txn/random_tables.h"
 #include "txn/recording_io.h"
 

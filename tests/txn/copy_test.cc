@@ -2,11 +2,11 @@
 
 #include "io/memory_io.h"
 #include "support/failure.h"
-#include "txn/backup.h"
-#include "txn/compact.h"
-#include "txn/file_header.h"
+#include "txn/commit/file_header.h"
 #include "txn/random_tables.h"
 #include "txn/recording_io.h"
+#include "txn/whole_file/backup.h"
+#include "txn/whole_file/compact.h"
 
 namespace vorlane {
 namespace {

@@ -1,4 +1,4 @@
-#include "txn/cursor.h"
+#include "txn/tree/cursor.h"
 
 #include <gtest/gtest.h>
 

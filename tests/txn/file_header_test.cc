@@ -1,4 +1,4 @@
-#include "txn/file_header.h"
+#include "txn/commit/file_header.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "txn/integrity.h"
+#include "txn/whole_file/integrity.h"
 
 #include <gtest/gtest.h>
 #include <re2/re2.h>
@@ -12,10 +12,10 @@
 #include "page/branch_node.h"
 #include "page/overflow.h"
 #include "support/failure.h"
-#include "txn/cursor.h"
-#include "txn/file_header.h"
-#include "txn/overflow_chain.h"
+#include "txn/commit/file_header.h"
 #include "txn/pending_free/chain_page.h"
+#include "txn/tree/cursor.h"
+#include "txn/tree/overflow_chain.h"
 
 namespace vorlane {
 namespace {

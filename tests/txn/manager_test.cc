@@ -11,7 +11,7 @@
 #include "io/file_io.h"
 #include "io/memory_io.h"
 #include "support/temporary_folder.h"
-#include "txn/file_header.h"
+#include "txn/commit/file_header.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {

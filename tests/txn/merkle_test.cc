@@ -1,4 +1,4 @@
-#include "txn/merkle.h"
+#include "txn/commit/merkle.h"
 
 #include <gtest/gtest.h>
 

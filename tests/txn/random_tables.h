@@ -8,8 +8,8 @@
 #include <utility>
 #include <vector>
 
-#include "txn/cursor.h"
-#include "txn/integrity.h"
+#include "txn/tree/cursor.h"
+#include "txn/whole_file/integrity.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {

@@ -11,9 +11,9 @@
 #include "base/storage_error.h"
 #include "io/memory_io.h"
 #include "page/overflow.h"
-#include "txn/cursor.h"
 #include "txn/manager.h"
-#include "txn/overflow_chain.h"
+#include "txn/tree/cursor.h"
+#include "txn/tree/overflow_chain.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {

@@ -2,7 +2,7 @@
 
 #include "io/memory_io.h"
 #include "support/failure.h"
-#include "txn/file_header.h"
+#include "txn/commit/file_header.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {

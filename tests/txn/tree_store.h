@@ -10,8 +10,8 @@
 #include "base/storage_error.h"
 #include "page/branch_node.h"
 #include "page/checked_decode.h"
-#include "txn/btree.h"
-#include "txn/cursor.h"
+#include "txn/tree/btree.h"
+#include "txn/tree/cursor.h"
 
 namespace vorlane {
 

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "sql/datetime/zone.h"
-#include "sql/parser/statement.h"
 #include "sql/schema/catalog.h"
+#include "sql/tree/statement.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {

@@ -5,7 +5,7 @@
 
 #include "base/clock.h"
 #include "sql/datetime/local_time.h"
-#include "sql/executor/write/fk_child.h"
+#include "sql/executor/write/foreign_key_check.h"
 #include "sql/schema/catalog_load.h"
 
 namespace vorlane {

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "sql/parser/parse.h"
-#include "sql/parser/walk.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {

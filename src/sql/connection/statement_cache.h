@@ -6,7 +6,7 @@
 
 #include "base/attachments.h"
 #include "base/lru_map.h"
-#include "sql/parser/statement.h"
+#include "sql/tree/statement.h"
 
 namespace vorlane {
 

@@ -7,18 +7,18 @@
 
 #include "sql/datetime/zone_text.h"
 #include "sql/executor/statement.h"
-#include "sql/parser/restrict.h"
+#include "sql/tree/expr_traits.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
 
-TimeZone find_zone(const SetTimezoneStmt& statement) {
-  switch (statement.setting) {
+TimeZone find_zone(const SetTimezoneStmt& set) {
+  switch (set.setting) {
     case SetTimezoneStmt::Named:
-      return parse_time_zone(statement.zone_name);
+      return parse_time_zone(set.zone_name);
     case SetTimezoneStmt::OffsetSeconds:
-      return time_zone_from_offset_seconds(statement.offset_seconds);
+      return time_zone_from_offset_seconds(set.offset_seconds);
     case SetTimezoneStmt::Default:
     case SetTimezoneStmt::Local:
       break;
@@ -53,15 +53,15 @@ void check_no_dependence(const SchemaObjects& objects) {
 
 }  // namespace
 
-void set_time_zone(Session& session, const SetTimezoneStmt& statement) {
-  if (statement.local && session.transaction == nullptr) throw SqlError(SqlError::NoActiveTransaction);
-  const TimeZone zone = find_zone(statement);
+void set_time_zone(Session& session, const SetTimezoneStmt& set) {
+  if (set.local && session.transaction == nullptr) throw SqlError(SqlError::NoActiveTransaction);
+  const TimeZone zone = find_zone(set);
   if (zone != session.time_zone) {
     check_recovery(session.catalog);
     check_no_dependence(session.catalog.objects());
   }
   session.time_zone = zone;
-  if (!statement.local && session.transaction != nullptr) session.transaction->keep_time_zone(zone);
+  if (!set.local && session.transaction != nullptr) session.transaction->keep_time_zone(zone);
 }
 
 }  // namespace vorlane

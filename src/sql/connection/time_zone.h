@@ -5,6 +5,6 @@
 namespace vorlane {
 
 // SET TIME ZONE. Fails with `Unsupported` while some stored value depends on the zone in force.
-void set_time_zone(Session& session, const SetTimezoneStmt& statement);
+void set_time_zone(Session& session, const SetTimezoneStmt& set);
 
 }  // namespace vorlane

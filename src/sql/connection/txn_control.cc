@@ -13,9 +13,9 @@ class SessionControl {
  public:
   explicit SessionControl(Session& session) : session_(session) {}
 
-  void operator()(const BeginStmt& statement) const {
+  void operator()(const BeginStmt& begin) const {
     if (session_.transaction != nullptr) throw SqlError(SqlError::TransactionAlreadyActive);
-    auto begun = std::make_unique<ExplicitTxn>(session_, statement.access_mode);
+    auto begun = std::make_unique<ExplicitTxn>(session_, begin.access_mode);
     begun->txn().check();
     check_recovery(session_.catalog);
     session_.transaction = std::move(begun);
@@ -24,15 +24,15 @@ class SessionControl {
   void operator()(const CommitStmt&) const { end_transaction()->commit(); }
   void operator()(const RollbackStmt&) const { end_transaction(); }
 
-  void operator()(const SavepointStmt& statement) const { transaction().set_savepoint(statement.name); }
-  void operator()(const ReleaseSavepointStmt& statement) const {
-    transaction().release_savepoint(statement.name);
+  void operator()(const SavepointStmt& savepoint) const { transaction().set_savepoint(savepoint.name); }
+  void operator()(const ReleaseSavepointStmt& release) const {
+    transaction().release_savepoint(release.name);
   }
-  void operator()(const RollbackToStmt& statement) const { transaction().roll_back_to(statement.name); }
+  void operator()(const RollbackToStmt& rollback) const { transaction().roll_back_to(rollback.name); }
 
-  void operator()(const SetTimezoneStmt& statement) const {
+  void operator()(const SetTimezoneStmt& set) const {
     poll_cancel(session_.database->effective_cancel_token().get());
-    set_time_zone(session_, statement);
+    set_time_zone(session_, set);
   }
 
   template <class Other>

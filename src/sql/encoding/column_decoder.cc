@@ -33,9 +33,9 @@ ColumnDecoder::ColumnDecoder(const TableSchema& table, std::span<const DecodeTar
 }
 
 void ColumnDecoder::decode(std::string_view key, std::string_view row, std::span<Value> values,
-                           const StatementContext& statement) const {
+                           const StatementContext& context) const {
   decode_key(key, values);
-  if (!slots_.empty()) decode_row(row, values, statement);
+  if (!slots_.empty()) decode_row(row, values, context);
 }
 
 void ColumnDecoder::decode_key(std::string_view key, std::span<Value> values) const {
@@ -48,14 +48,14 @@ void ColumnDecoder::decode_key(std::string_view key, std::span<Value> values) co
 }
 
 void ColumnDecoder::decode_row(std::string_view row, std::span<Value> values,
-                               const StatementContext& statement) const {
+                               const StatementContext& context) const {
   SlotFinder finder(*layout_, row);
   for (size_t i = 0; i < slots_.size(); ++i) {
     const SlotContent content = finder.find(slots_[i]);
-    values[slot_places_[i]] = content.state != SlotContent::Missing
-                                  ? content.decode()
-                                  : missing_column_value(table_->columns[table_->slot_columns[slots_[i]]],
-                                                         table_->strict, statement);
+    values[slot_places_[i]] =
+        content.state != SlotContent::Missing
+            ? content.decode()
+            : missing_column_value(table_->columns[table_->slot_columns[slots_[i]]], table_->strict, context);
   }
 }
 

@@ -24,11 +24,11 @@ class ColumnDecoder {
 
   // Writes to every place of a target and to no other.
   void decode(std::string_view key, std::string_view row, std::span<Value> values,
-              const StatementContext& statement) const;
+              const StatementContext& context) const;
 
  private:
   void decode_key(std::string_view key, std::span<Value> values) const;
-  void decode_row(std::string_view row, std::span<Value> values, const StatementContext& statement) const;
+  void decode_row(std::string_view row, std::span<Value> values, const StatementContext& context) const;
 
   const TableSchema* table_;
   const RowLayout* layout_;

@@ -78,13 +78,13 @@ void DecodePlan::remove_columns(std::span<const ColumnPosition> decoded) {
 }
 
 void DecodePlan::decode_row(std::string_view key, std::string_view row, std::span<Value> values,
-                            const StatementContext& statement) const {
-  stored_.decode(key, row, values, statement);
+                            const StatementContext& context) const {
+  stored_.decode(key, row, values, context);
   // One that reads another behind it finds NULL, never the row before.
   for (const GeneratedColumn* generated : virtual_) values[generated->column().position] = Value();
   for (const GeneratedColumn* generated : virtual_) {
     const TableColumn& column = generated->column();
-    Value value = generated->compute(values, statement);
+    Value value = generated->compute(values, context);
     if (value.is_null() && !column.nullable && refuses_null_)
       throw SqlError(SqlError::InvalidValue,
                      fmt::format("VIRTUAL generated column at position {} produced NULL but is NOT NULL",
@@ -94,9 +94,9 @@ void DecodePlan::decode_row(std::string_view key, std::string_view row, std::spa
 }
 
 Row DecodePlan::decode_row(std::string_view key, std::string_view row,
-                           const StatementContext& statement) const {
+                           const StatementContext& context) const {
   Row values(table_->columns.size());
-  decode_row(key, row, values, statement);
+  decode_row(key, row, values, context);
   return values;
 }
 

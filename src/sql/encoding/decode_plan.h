@@ -29,9 +29,9 @@ class DecodePlan {
 
   // Writes these columns and no other position.
   void decode_row(std::string_view key, std::string_view row, std::span<Value> values,
-                  const StatementContext& statement) const;
+                  const StatementContext& context) const;
   // Into a new row, NULL elsewhere.
-  Row decode_row(std::string_view key, std::string_view row, const StatementContext& statement) const;
+  Row decode_row(std::string_view key, std::string_view row, const StatementContext& context) const;
 
  private:
   const TableSchema* table_;

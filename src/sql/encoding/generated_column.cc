@@ -27,8 +27,8 @@ GeneratedColumn::GeneratedColumn(const TableSchema& table, const TableColumn& co
   bind_names(expr_, scope_);
 }
 
-Value GeneratedColumn::compute(std::span<const Value> row, const StatementContext& statement) const {
-  Value value = eval_expr(expr_, {.statement = statement, .scope = scope_, .row = row});
+Value GeneratedColumn::compute(std::span<const Value> row, const StatementContext& context) const {
+  Value value = eval_expr(expr_, {.statement = context, .scope = scope_, .row = row});
   return coerce_for_column(std::move(value), column_.data_type, strict_);
 }
 

@@ -18,7 +18,7 @@ class GeneratedColumn {
   const std::vector<ColumnPosition>& reads() const noexcept { return reads_; }
 
   // Converted to the column's type. Whether it may be NULL is for the caller to say.
-  Value compute(std::span<const Value> row, const StatementContext& statement) const;
+  Value compute(std::span<const Value> row, const StatementContext& context) const;
 
  private:
   const TableColumn& column_;

@@ -50,13 +50,12 @@ IndexEncoder::IndexEncoder(const TableSchema& table, const IndexDef& index)
   bind_names(*predicate_, scope_);
 }
 
-bool IndexEncoder::predicate_matches(std::span<const Value> row, const StatementContext& statement) const {
-  return !predicate_ ||
-         is_true(eval_expr(*predicate_, {.statement = statement, .scope = scope_, .row = row}));
+bool IndexEncoder::predicate_matches(std::span<const Value> row, const StatementContext& context) const {
+  return !predicate_ || is_true(eval_expr(*predicate_, {.statement = context, .scope = scope_, .row = row}));
 }
 
 void IndexEncoder::encode_entry(std::span<const Value> row, std::string_view row_key,
-                                const StatementContext& statement, IndexEntry& entry) const {
+                                const StatementContext& context, IndexEntry& entry) const {
   bool has_null = false, has_null_column = false;
   entry.key.clear();
   for (const KeyPart& part : parts_) {
@@ -66,7 +65,7 @@ void IndexEncoder::encode_entry(std::span<const Value> row, std::string_view row
       encode_key_value_collated(value, column->collation, entry.key);
     } else {
       const Value value =
-          eval_expr(std::get<Expr>(part), {.statement = statement, .scope = scope_, .row = row});
+          eval_expr(std::get<Expr>(part), {.statement = context, .scope = scope_, .row = row});
       has_null |= value.is_null();
       encode_key_value(value, entry.key);
     }

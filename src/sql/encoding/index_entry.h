@@ -34,11 +34,11 @@ class IndexEncoder {
 
   // Whether the index has an entry for the row; only a partial one leaves rows out. This and the next fail
   // with what the index's expressions fail with.
-  bool predicate_matches(std::span<const Value> row, const StatementContext& statement) const;
+  bool predicate_matches(std::span<const Value> row, const StatementContext& context) const;
 
   // Fills in the entry of a B-tree index. `row_key` is the key under which the row is stored; the entry
   // borrows it.
-  void encode_entry(std::span<const Value> row, std::string_view row_key, const StatementContext& statement,
+  void encode_entry(std::span<const Value> row, std::string_view row_key, const StatementContext& context,
                     IndexEntry& entry) const;
 
  private:

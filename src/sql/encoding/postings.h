@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/cancel.h"
-#include "sql/parser/definitions.h"
+#include "sql/tree/definitions.h"
 #include "sql/value/value.h"
 
 namespace vorlane {

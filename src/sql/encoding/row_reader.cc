@@ -22,17 +22,17 @@ RowReader::RowReader(const TableSchema& table, ScanCondition condition,
 }
 
 bool RowReader::read(std::string_view key, std::string_view row, Row& values,
-                     const StatementContext& statement) const {
+                     const StatementContext& context) const {
   for (const ScanFilter& filter : condition_.filters)
-    if (!filter.passes(key, row, statement)) return false;
+    if (!filter.passes(key, row, context)) return false;
 
   values.resize(scope_->size());
   if (condition_.expr) {
-    before_->decode_row(key, row, values, statement);
-    const EvalContext context{.statement = statement, .scope = *scope_, .row = values};
-    if (!is_true(eval_expr(*condition_.expr, context))) return false;
+    before_->decode_row(key, row, values, context);
+    const EvalContext row_context{.statement = context, .scope = *scope_, .row = values};
+    if (!is_true(eval_expr(*condition_.expr, row_context))) return false;
   }
-  (after_ ? *after_ : *whole_row_).decode_row(key, row, values, statement);
+  (after_ ? *after_ : *whole_row_).decode_row(key, row, values, context);
   return true;
 }
 

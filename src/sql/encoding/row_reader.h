@@ -26,7 +26,7 @@ class RowReader {
 
   // False: the row does not meet the condition. Else `values`, a row as wide as the table, has the columns
   // that were asked for; what else it holds is left over.
-  bool read(std::string_view key, std::string_view row, Row& values, const StatementContext& statement) const;
+  bool read(std::string_view key, std::string_view row, Row& values, const StatementContext& context) const;
 
  private:
   const ColumnScope* scope_;  // of the table

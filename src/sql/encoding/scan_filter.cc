@@ -43,17 +43,17 @@ bool compares(const SlotContent& cell, BinOp op, const Value& constant) {
 }
 
 bool compares_after_offset(const Value& value, const ColumnComparison& comparison,
-                           const StatementContext& statement) {
+                           const StatementContext& context) {
   const ColumnOffset& offset = *comparison.offset;
-  const Value moved = eval_binary_op(value, offset.op, offset.operand, statement);
+  const Value moved = eval_binary_op(value, offset.op, offset.operand, context);
   const Value& left = offset.constant_first ? comparison.constant : moved;
   const Value& right = offset.constant_first ? moved : comparison.constant;
-  return is_true(eval_binary_op(left, comparison.op, right, statement));
+  return is_true(eval_binary_op(left, comparison.op, right, context));
 }
 
 template <class Stored>
-bool holds(const ColumnComparison& comparison, const Stored& stored, const StatementContext& statement) {
-  if (comparison.offset) return compares_after_offset(decoded(stored), comparison, statement);
+bool holds(const ColumnComparison& comparison, const Stored& stored, const StatementContext& context) {
+  if (comparison.offset) return compares_after_offset(decoded(stored), comparison, context);
   return compares(stored, comparison.op, comparison.constant);
 }
 
@@ -65,15 +65,15 @@ bool holds(const ColumnBetween& between, const Stored& stored, const StatementCo
 }
 
 template <class Stored>
-bool holds(const JsonbContainment& containment, const Stored& stored, const StatementContext& statement) {
-  return jsonb_contains(bytes_of(stored), containment.pattern.as_bytes(), statement.cancel);
+bool holds(const JsonbContainment& containment, const Stored& stored, const StatementContext& context) {
+  return jsonb_contains(bytes_of(stored), containment.pattern.as_bytes(), context.cancel);
 }
 
 }  // namespace
 
-bool ScanFilter::passes(std::string_view key, std::string_view row, const StatementContext& statement) const {
+bool ScanFilter::passes(std::string_view key, std::string_view row, const StatementContext& context) const {
   const auto holds_for = [&](const auto& stored) {
-    return std::visit([&](const auto& chosen) { return holds(chosen, stored, statement); }, condition);
+    return std::visit([&](const auto& chosen) { return holds(chosen, stored, context); }, condition);
   };
   if (column.in_key()) {
     const Value value = column.read_key(key);

@@ -42,7 +42,7 @@ struct ScanFilter {
   std::variant<ColumnComparison, ColumnBetween, JsonbContainment> condition;
 
   // Fails only with what the arithmetic of an offset fails with, and on bytes that nobody wrote.
-  bool passes(std::string_view key, std::string_view row, const StatementContext& statement) const;
+  bool passes(std::string_view key, std::string_view row, const StatementContext& context) const;
 };
 
 }  // namespace vorlane

@@ -3,7 +3,7 @@
 #include "base/ascii.h"
 #include "sql/eval/comparison.h"
 #include "sql/eval/functions.h"
-#include "sql/parser/walk.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sql/eval/column_scope.h"
-#include "sql/parser/expr.h"
+#include "sql/tree/expr.h"
 
 namespace vorlane {
 

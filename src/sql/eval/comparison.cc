@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "sql/eval/operators.h"
-#include "sql/parser/walk.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "sql/eval/column_scope.h"
-#include "sql/parser/expr.h"
+#include "sql/tree/expr.h"
 #include "sql/value/statement_context.h"
 
 namespace vorlane {

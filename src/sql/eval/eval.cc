@@ -193,9 +193,9 @@ Value eval_expr(const Expr& expr, const EvalContext& context) {
   return std::visit(Evaluator(context), expr.node);
 }
 
-Value eval_constant(const Expr& expr, const StatementContext& statement) {
+Value eval_constant(const Expr& expr, const StatementContext& context) {
   static const ColumnScope kNoColumns;
-  return eval_expr(expr, {.statement = statement, .scope = kNoColumns});
+  return eval_expr(expr, {.statement = context, .scope = kNoColumns});
 }
 
 Value eval_unary_op(UnOp op, const Value& operand) {

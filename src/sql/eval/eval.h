@@ -4,7 +4,7 @@
 #include <span>
 
 #include "sql/eval/column_scope.h"
-#include "sql/parser/expr.h"
+#include "sql/tree/expr.h"
 #include "sql/value/statement_context.h"
 
 namespace vorlane {
@@ -51,7 +51,7 @@ struct EvalContext {
 Value eval_expr(const Expr& expr, const EvalContext& context);
 
 // An expression that reads no row, such as a DEFAULT.
-Value eval_constant(const Expr& expr, const StatementContext& statement);
+Value eval_constant(const Expr& expr, const StatementContext& context);
 
 Value eval_unary_op(UnOp op, const Value& operand);
 

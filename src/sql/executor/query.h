@@ -1,18 +1,18 @@
 #pragma once
 
 #include "sql/executor/query_context.h"
-#include "sql/parser/query.h"
+#include "sql/tree/query.h"
 #include "sql/value/result.h"
 
 namespace vorlane {
 
 // A whole query: what a SELECT statement is, the source of INSERT ... SELECT, a derived table, a view.
-Relation run_query(const QueryContext& context, const SelectQuery& query);
+Relation run_query(const QueryContext& queries, const SelectQuery& query);
 
 // What stands in a WITH entry or behind it. INSERT, UPDATE and DELETE give the rows of their RETURNING.
-Relation run_body(const QueryContext& context, const SelectBody& body);
+Relation run_body(const QueryContext& queries, const SelectBody& body);
 
 // A whole query as the result of a statement.
-QueryResult execute_query(const QueryContext& context, const SelectQuery& query);
+QueryResult execute_query(const QueryContext& queries, const SelectQuery& query);
 
 }  // namespace vorlane

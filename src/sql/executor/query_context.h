@@ -12,11 +12,11 @@ namespace vorlane {
 struct QueryContext {
   Txn& txn;
   const Catalog& catalog;
-  const StatementContext& statement;
+  const StatementContext& context;
   CteMap ctes = {};
   int view_depth = 0;  // how many views the query is inside of
 
-  const CancelFlag* cancel() const noexcept { return statement.cancel; }
+  const CancelFlag* cancel() const noexcept { return context.cancel; }
 };
 
 }  // namespace vorlane

@@ -38,12 +38,12 @@ void rename_columns(Relation& relation, const CteDefinition& cte) {
   for (size_t i = 0; i < relation.columns.size(); ++i) relation.columns[i].name = cte.column_aliases[i];
 }
 
-Relation execute_recursive_cte(const QueryContext& context, const CteDefinition& cte) {
+Relation execute_recursive_cte(const QueryContext& queries, const CteDefinition& cte) {
   const auto* compound = cte.body.as<CompoundSelect>();
   if (compound == nullptr || compound->op != SetOp::Union)
     throw SqlError(SqlError::RecursiveCteNoUnion, cte.name);
 
-  Relation result = run_body(context, compound->left);
+  Relation result = run_body(queries, compound->left);
   rename_columns(result, cte);
   std::optional<RowSet> seen;
   if (!compound->all) {
@@ -53,8 +53,8 @@ Relation execute_recursive_cte(const QueryContext& context, const CteDefinition&
 
   std::vector<Row> last_rows = result.rows;
   for (uint64_t step = 1; !last_rows.empty(); ++step) {
-    poll_cancel(context.cancel());
-    QueryContext inner = context;
+    poll_cancel(queries.cancel());
+    QueryContext inner = queries;
     inner.ctes.add(ascii_lower(cte.name),
                    std::make_shared<const Relation>(Relation{result.columns, std::move(last_rows)}));
     Relation added = run_body(inner, compound->right);

@@ -11,7 +11,7 @@ namespace vorlane {
 // Evaluates expressions over the rows of one step of a statement: what stays the same for all of them. Who
 // makes it keeps what it refers to.
 struct RowEvaluator {
-  const StatementContext& statement;
+  const StatementContext& context;
   const ColumnScope& scope;
   InputSlotSource* slots = nullptr;  // the results of correlated subqueries; may be null
 
@@ -23,10 +23,10 @@ struct RowEvaluator {
 
   Value operator()(const Expr& expr, std::span<const Value> row) const {
     if (const auto column = plain_column(expr); column && *column < row.size()) return row[*column];
-    return eval_expr(expr, {.statement = statement, .scope = scope, .row = row, .slots = slots});
+    return eval_expr(expr, {.statement = context, .scope = scope, .row = row, .slots = slots});
   }
 
-  const CancelFlag* cancel() const noexcept { return statement.cancel; }
+  const CancelFlag* cancel() const noexcept { return context.cancel; }
 };
 
 }  // namespace vorlane

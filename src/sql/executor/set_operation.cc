@@ -7,7 +7,7 @@
 #include "base/cancel.h"
 #include "sql/eval/comparison.h"
 #include "sql/executor/row_evaluator.h"
-#include "sql/executor/select/rows.h"
+#include "sql/executor/select/block.h"
 #include "sql/executor/sort/ordered_rows.h"
 #include "sql/executor/sort/row_set.h"
 #include "sql/planner/output_columns.h"
@@ -87,20 +87,20 @@ SortValues sort_values(const std::vector<OrderByItem>& items, const std::vector<
 }  // namespace
 
 Relation execute_set_operation(const CompoundSelect& compound, Relation left, Relation right,
-                               const StatementContext& statement) {
-  poll_cancel(statement.cancel);
+                               const StatementContext& context) {
+  poll_cancel(context.cancel);
   if (left.columns.size() != right.columns.size())
     throw SqlError(SqlError::CompoundColumnCountMismatch, left.columns.size(), right.columns.size());
 
   OrderedRows result{combine(compound, std::move(left.rows), std::move(right.rows),
-                             collations_of(left.columns), statement.cancel),
+                             collations_of(left.columns), context.cancel),
                      {}};
-  const RowWindow window(compound.offset, compound.limit, statement);
+  const RowWindow window(compound.offset, compound.limit, context);
   if (!compound.order_by.empty()) {
     const ColumnScope scope = scope_of(left.columns);
-    result.keys = sort_values(compound.order_by, result.rows, {statement, scope});
+    result.keys = sort_values(compound.order_by, result.rows, {context, scope});
   }
-  result.sort(window.end(), statement.cancel);
+  result.sort(window.end(), context.cancel);
   window.cut(result.rows);
   return {std::move(left.columns), std::move(result.rows)};
 }

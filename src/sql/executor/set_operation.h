@@ -1,7 +1,7 @@
 #pragma once
 
-#include "sql/parser/query.h"
 #include "sql/planner/relation.h"
+#include "sql/tree/query.h"
 #include "sql/value/statement_context.h"
 
 namespace vorlane {
@@ -10,6 +10,6 @@ namespace vorlane {
 // collations are those of the left side, and so is a row that both have. Fails with
 // `CompoundColumnCountMismatch`.
 Relation execute_set_operation(const CompoundSelect& compound, Relation left, Relation right,
-                               const StatementContext& statement);
+                               const StatementContext& context);
 
 }  // namespace vorlane

@@ -34,41 +34,41 @@ class Dispatcher {
     return execute_query({txn_, catalog_, context_}, query);
   }
 
-  ExecutionResult operator()(const CreateTableStmt& statement) const {
-    execute_create_table(*txn_.writer(), catalog_, statement);
+  ExecutionResult operator()(const CreateTableStmt& create) const {
+    execute_create_table(*txn_.writer(), catalog_, create);
     return {};
   }
-  ExecutionResult operator()(const DropTableStmt& statement) const {
-    execute_drop_table(*txn_.writer(), catalog_, statement);
+  ExecutionResult operator()(const DropTableStmt& drop) const {
+    execute_drop_table(*txn_.writer(), catalog_, drop);
     return {};
   }
-  ExecutionResult operator()(const CreateIndexStmt& statement) const {
-    execute_create_index(*txn_.writer(), catalog_, statement, context_);
+  ExecutionResult operator()(const CreateIndexStmt& create) const {
+    execute_create_index(*txn_.writer(), catalog_, create, context_);
     return {};
   }
-  ExecutionResult operator()(const DropIndexStmt& statement) const {
-    execute_drop_index(*txn_.writer(), catalog_, statement);
+  ExecutionResult operator()(const DropIndexStmt& drop) const {
+    execute_drop_index(*txn_.writer(), catalog_, drop);
     return {};
   }
-  ExecutionResult operator()(const TruncateStmt& statement) const {
-    return execute_truncate(*txn_.writer(), catalog_, statement);
+  ExecutionResult operator()(const TruncateStmt& truncate) const {
+    return execute_truncate(*txn_.writer(), catalog_, truncate);
   }
 
-  ExecutionResult operator()(const InsertStmt& statement) const {
-    return execute_insert(*txn_.writer(), catalog_, statement, context_);
+  ExecutionResult operator()(const InsertStmt& insert) const {
+    return execute_insert(*txn_.writer(), catalog_, insert, context_);
   }
-  ExecutionResult operator()(const UpdateStmt& statement) const {
-    return execute_update(*txn_.writer(), catalog_, statement, context_);
+  ExecutionResult operator()(const UpdateStmt& update) const {
+    return execute_update(*txn_.writer(), catalog_, update, context_);
   }
-  ExecutionResult operator()(const DeleteStmt& statement) const {
-    return execute_delete(*txn_.writer(), catalog_, statement, context_);
+  ExecutionResult operator()(const DeleteStmt& deletion) const {
+    return execute_delete(*txn_.writer(), catalog_, deletion, context_);
   }
-  ExecutionResult operator()(const CreateViewStmt& statement) const {
-    execute_create_view(*txn_.writer(), catalog_, statement);
+  ExecutionResult operator()(const CreateViewStmt& create) const {
+    execute_create_view(*txn_.writer(), catalog_, create);
     return {};
   }
-  ExecutionResult operator()(const DropViewStmt& statement) const {
-    execute_drop_view(*txn_.writer(), catalog_, statement);
+  ExecutionResult operator()(const DropViewStmt& drop) const {
+    execute_drop_view(*txn_.writer(), catalog_, drop);
     return {};
   }
   ExecutionResult operator()(const CreateMatviewStmt&) const { refuse("CREATE MATERIALIZED VIEW"); }

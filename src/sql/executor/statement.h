@@ -1,7 +1,7 @@
 #pragma once
 
-#include "sql/parser/statement.h"
 #include "sql/schema/catalog.h"
+#include "sql/tree/statement.h"
 #include "sql/value/result.h"
 #include "sql/value/statement_context.h"
 #include "txn/txn.h"

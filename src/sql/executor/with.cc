@@ -7,19 +7,19 @@
 #include "sql/executor/query.h"
 #include "sql/executor/recursive_cte.h"
 #include "sql/executor/select/plain_filter.h"
-#include "sql/parser/restrict.h"
-#include "sql/parser/walk.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
 
-QueryContext execute_ctes(const QueryContext& context, const SelectQuery& query) {
+QueryContext execute_ctes(const QueryContext& queries, const SelectQuery& query) {
   if (query.recursive && std::ranges::any_of(query.ctes, &SelectBody::is_dml, &CteDefinition::body))
     throw SqlError(SqlError::Unsupported,
                    "Recursive self-references in data-modifying statements are not allowed");
-  QueryContext inner = context;
+  QueryContext inner = queries;
   for (const CteDefinition& cte : query.ctes) {
-    poll_cancel(context.cancel());
+    poll_cancel(queries.cancel());
     const bool is_recursive = query.recursive && cte_references_self(cte);
     Relation relation = is_recursive ? execute_recursive_cte(inner, cte) : run_body(inner, cte.body);
     if (!is_recursive) rename_columns(relation, cte);

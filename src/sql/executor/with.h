@@ -3,13 +3,13 @@
 #include <optional>
 
 #include "sql/executor/query_context.h"
-#include "sql/parser/query.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 
 // The context for the body of a query with a WITH clause: its entries run in the order in which they are
 // written, each sees those before it, and those that change data do so here and now.
-QueryContext execute_ctes(const QueryContext& context, const SelectQuery& query);
+QueryContext execute_ctes(const QueryContext& queries, const SelectQuery& query);
 
 // WITH c AS (SELECT ... FROM t WHERE ...) SELECT ... FROM c as one block over t, where nobody could tell that
 // from running the entry first.

@@ -6,9 +6,9 @@
 #include <set>
 
 #include "base/ascii.h"
-#include "sql/parser/expr_text.h"
 #include "sql/parser/qualifiers.h"
-#include "sql/parser/walk.h"
+#include "sql/tree/expr_text.h"
+#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -230,11 +230,11 @@ void resolve_target_alias(UpdateStmt& update, std::string_view alias) {
   if (update.returning) resolver.resolve_select_list(*update.returning);
 }
 
-void resolve_target_alias(DeleteStmt& statement, std::string_view alias) {
-  AliasResolver resolver(statement.table, alias);
-  resolver.resolve_parts(statement.where_clause);
+void resolve_target_alias(DeleteStmt& deletion, std::string_view alias) {
+  AliasResolver resolver(deletion.table, alias);
+  resolver.resolve_parts(deletion.where_clause);
   resolver.enter(Clause::Returning);
-  if (statement.returning) resolver.resolve_select_list(*statement.returning);
+  if (deletion.returning) resolver.resolve_select_list(*deletion.returning);
 }
 
 }  // namespace vorlane

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "sql/parser/query.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 
@@ -12,6 +12,6 @@ namespace vorlane {
 // a qualifier that nothing declares, since an alias hides the table's own name.
 void resolve_target_alias(InsertStmt& insert, std::string_view alias);
 void resolve_target_alias(UpdateStmt& update, std::string_view alias);
-void resolve_target_alias(DeleteStmt& statement, std::string_view alias);
+void resolve_target_alias(DeleteStmt& deletion, std::string_view alias);
 
 }  // namespace vorlane

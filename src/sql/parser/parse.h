@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "sql/parser/qualifiers.h"
-#include "sql/parser/statement.h"
+#include "sql/tree/statement.h"
 
 namespace vorlane {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sql/parser/parser.h"
-#include "sql/parser/statement.h"
+#include "sql/tree/statement.h"
 
 namespace vorlane {
 

@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "sql/parser/expr.h"
 #include "sql/parser/parser.h"
+#include "sql/tree/expr.h"
 
 namespace vorlane {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sql/parser/parser.h"
-#include "sql/parser/query.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 

@@ -13,7 +13,7 @@
 #include "sql/parser/parse_query.h"
 #include "sql/parser/parse_special.h"
 #include "sql/parser/parse_type.h"
-#include "sql/parser/restrict.h"
+#include "sql/tree/expr_traits.h"
 
 namespace vorlane {
 namespace {

@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "sql/parser/expr.h"
 #include "sql/parser/parser.h"
+#include "sql/tree/expr.h"
 
 namespace vorlane {
 

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "sql/parser/parser.h"
-#include "sql/parser/query.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 

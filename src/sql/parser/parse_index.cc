@@ -7,7 +7,7 @@
 #include "sql/fts/analyze.h"
 #include "sql/parser/dialect.h"
 #include "sql/parser/parse_expr.h"
-#include "sql/parser/restrict.h"
+#include "sql/tree/expr_traits.h"
 
 namespace vorlane {
 namespace {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "sql/parser/parser.h"
-#include "sql/parser/query.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "sql/parser/expr.h"
 #include "sql/parser/parser.h"
+#include "sql/tree/expr.h"
 
 namespace vorlane {
 

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "sql/parser/parser.h"
-#include "sql/parser/statement.h"
+#include "sql/tree/statement.h"
 
 namespace vorlane {
 

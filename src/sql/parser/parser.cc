@@ -6,7 +6,7 @@
 
 #include "base/utf8.h"
 #include "sql/parser/render.h"
-#include "sql/parser/walk.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {

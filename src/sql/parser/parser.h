@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "base/text.h"
-#include "sql/parser/expr.h"
 #include "sql/parser/lexer.h"
+#include "sql/tree/expr.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {

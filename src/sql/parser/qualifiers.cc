@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "base/ascii.h"
-#include "sql/parser/expr_text.h"
-#include "sql/parser/walk.h"
+#include "sql/tree/expr_text.h"
+#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -32,7 +32,7 @@ class QualifierResolver {
   void operator()(CompoundSelect& compound) { for_each_child(compound, *this); }
   void operator()(InsertStmt& insert);
   void operator()(UpdateStmt& update);
-  void operator()(DeleteStmt& statement);
+  void operator()(DeleteStmt& deletion);
   void operator()(CreateTriggerStmt& trigger);
 
  private:
@@ -177,12 +177,12 @@ void QualifierResolver::operator()(UpdateStmt& update) {
   resolve_returning(update.returning, update.table);
 }
 
-void QualifierResolver::operator()(DeleteStmt& statement) {
+void QualifierResolver::operator()(DeleteStmt& deletion) {
   {
-    const Visible target(*this, {statement.table});
-    resolve_parts(statement.where_clause);
+    const Visible target(*this, {deletion.table});
+    resolve_parts(deletion.where_clause);
   }
-  resolve_returning(statement.returning, statement.table);
+  resolve_returning(deletion.returning, deletion.table);
 }
 
 void QualifierResolver::operator()(CreateTriggerStmt& trigger) {

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "sql/parser/statement.h"
+#include "sql/tree/statement.h"
 
 namespace vorlane {
 

@@ -64,12 +64,12 @@ struct IndexRank {
 
 class AccessPlanner {
  public:
-  AccessPlanner(const TableSchema& table, const Expr& where, const StatementContext& statement)
+  AccessPlanner(const TableSchema& table, const Expr& where, const StatementContext& context)
       : table_(table),
         where_(where),
-        statement_(statement),
+        context_(context),
         conjuncts_(split_conjuncts(where)),
-        conditions_(find_column_conditions(conjuncts_, table, statement)),
+        conditions_(find_column_conditions(conjuncts_, table, context)),
         primary_key_(primary_key_columns(table)) {}
 
   AccessPath plan() const {
@@ -140,7 +140,7 @@ class AccessPlanner {
     const auto* computed = std::get_if<KeyExpr>(&index.keys.front());
     if (computed == nullptr) return match_key(table_, plain_columns(index), conditions);
     KeyMatch match;
-    if (auto value = find_expression_key(computed->expr, conjuncts_, table_, statement_)) {
+    if (auto value = find_expression_key(computed->expr, conjuncts_, table_, context_)) {
       match.columns = 1;
       match.ranges = {KeyRange::starting_with(encode_key_tuple({&*value, 1}))};
       match.equal.push_back(*std::move(value));
@@ -180,7 +180,7 @@ class AccessPlanner {
 
   void look_for_inverted_index(AccessPath& path) const {
     for (const Expr* conjunct : conjuncts_) {
-      auto lookup = find_inverted_lookup(*conjunct, table_, statement_);
+      auto lookup = find_inverted_lookup(*conjunct, table_, context_);
       if (!lookup) continue;
       path.kind = AccessPath::InvertedScan;
       path.index = lookup->index;
@@ -192,7 +192,7 @@ class AccessPlanner {
 
   const TableSchema& table_;
   const Expr& where_;
-  const StatementContext& statement_;
+  const StatementContext& context_;
   const std::vector<const Expr*> conjuncts_;
   const std::vector<ColumnCondition> conditions_;
   const std::vector<KeyColumn> primary_key_;
@@ -200,8 +200,8 @@ class AccessPlanner {
 
 }  // namespace
 
-AccessPath plan_table_access(const TableSchema& table, const Expr* where, const StatementContext& statement) {
-  return where != nullptr ? AccessPlanner(table, *where, statement).plan() : AccessPath{};
+AccessPath plan_table_access(const TableSchema& table, const Expr* where, const StatementContext& context) {
+  return where != nullptr ? AccessPlanner(table, *where, context).plan() : AccessPath{};
 }
 
 bool follows_key_order(const AccessPath& path, const TableSchema& table) {
@@ -215,8 +215,8 @@ bool follows_key_order(const AccessPath& path, const TableSchema& table) {
 }
 
 AccessPath plan_described_access(const TableSchema& table, const Expr* where,
-                                 const StatementContext& statement) {
-  return where != nullptr ? AccessPlanner(table, *where, statement).plan_described() : AccessPath{};
+                                 const StatementContext& context) {
+  return where != nullptr ? AccessPlanner(table, *where, context).plan_described() : AccessPath{};
 }
 
 }  // namespace vorlane

@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
-#include "sql/parser/expr.h"
 #include "sql/planner/key_bounds.h"
 #include "sql/schema/table_schema.h"
+#include "sql/tree/expr.h"
 #include "sql/value/statement_context.h"
 
 namespace vorlane {
@@ -42,7 +42,7 @@ struct AccessPath {
 };
 
 // The WHERE must be as it was parsed: an index is recognised by the names in it.
-AccessPath plan_table_access(const TableSchema& table, const Expr* where, const StatementContext& statement);
+AccessPath plan_table_access(const TableSchema& table, const Expr* where, const StatementContext& context);
 
 // Whether the rows come in the order of their primary key.
 bool follows_key_order(const AccessPath& path, const TableSchema& table);
@@ -50,6 +50,6 @@ bool follows_key_order(const AccessPath& path, const TableSchema& table);
 // The path as EXPLAIN describes it. It knows neither lists nor computed constants, for an index no BETWEEN,
 // and no inverted index.
 AccessPath plan_described_access(const TableSchema& table, const Expr* where,
-                                 const StatementContext& statement);
+                                 const StatementContext& context);
 
 }  // namespace vorlane

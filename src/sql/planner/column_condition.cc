@@ -5,8 +5,9 @@
 #include "base/ascii.h"
 #include "sql/eval/bind_names.h"
 #include "sql/eval/comparison.h"
-#include "sql/planner/expr_props.h"
+#include "sql/planner/constant_values.h"
 #include "sql/schema/table_scope.h"
+#include "sql/tree/expr_traits.h"
 
 namespace vorlane {
 namespace {
@@ -22,9 +23,9 @@ void append_conjuncts(const Expr& expr, std::vector<const Expr*>& conjuncts) {
 }
 
 // OLD and NEW stay the same while the body of a trigger runs.
-bool reads_trigger_row(const Expr& expr, const StatementContext& statement) {
+bool reads_trigger_row(const Expr& expr, const StatementContext& context) {
   const auto* column = expr.as<QualifiedColumnExpr>();
-  return column != nullptr && statement.trigger_rows != nullptr &&
+  return column != nullptr && context.trigger_rows != nullptr &&
          (equals_ignore_case(column->table, "old") || equals_ignore_case(column->table, "new"));
 }
 
@@ -45,8 +46,8 @@ bool is_computed(const Expr& constant) {
 
 class ConditionFinder {
  public:
-  ConditionFinder(const TableSchema& table, const StatementContext& statement)
-      : table_(table), scope_(table_scope(table)), statement_(statement) {}
+  ConditionFinder(const TableSchema& table, const StatementContext& context)
+      : table_(table), scope_(table_scope(table)), context_(context) {}
 
   void add(const Expr& conjunct) {
     if (const auto* comparison = conjunct.as<BinaryExpr>()) {
@@ -123,7 +124,7 @@ class ConditionFinder {
   // column's values do.
   std::optional<Value> find_value(const Expr& left, const Expr& right, const Expr& constant,
                                   ColumnPosition column) const {
-    auto value = constant_value(constant, statement_);
+    auto value = constant_value(constant, context_);
     if (value && value->tag() == ValueTag::Text && table_.columns[column].data_type.tag == ValueTag::Text &&
         resolve_comparison_collation(left, right, scope_) != table_.columns[column].collation)
       return std::nullopt;
@@ -132,7 +133,7 @@ class ConditionFinder {
 
   const TableSchema& table_;
   const ColumnScope& scope_;
-  const StatementContext& statement_;
+  const StatementContext& context_;
   std::vector<ColumnCondition> conditions_;
 };
 
@@ -144,21 +145,21 @@ std::vector<const Expr*> split_conjuncts(const Expr& where) {
   return conjuncts;
 }
 
-std::optional<Value> constant_value(const Expr& expr, const StatementContext& statement) {
+std::optional<Value> constant_value(const Expr& expr, const StatementContext& context) {
   if (const auto* literal = expr.as<LiteralExpr>()) return literal->value;
   if (const auto* bound = expr.as<BoundColumnExpr>()) return bound->value;
   if (const auto* parameter = expr.as<ParameterExpr>()) {
-    if (parameter->number == 0 || parameter->number > statement.parameters.size()) return std::nullopt;
-    return statement.parameters[parameter->number - 1];
+    if (parameter->number == 0 || parameter->number > context.parameters.size()) return std::nullopt;
+    return context.parameters[parameter->number - 1];
   }
-  if (!expr_is_stable(expr) && !reads_trigger_row(expr, statement)) return std::nullopt;
-  return try_constant(expr, statement);
+  if (!expr_is_stable(expr) && !reads_trigger_row(expr, context)) return std::nullopt;
+  return try_constant(expr, context);
 }
 
 std::vector<ColumnCondition> find_column_conditions(std::span<const Expr* const> conjuncts,
                                                     const TableSchema& table,
-                                                    const StatementContext& statement) {
-  ConditionFinder finder(table, statement);
+                                                    const StatementContext& context) {
+  ConditionFinder finder(table, context);
   for (const Expr* conjunct : conjuncts) finder.add(*conjunct);
   return std::move(finder).take();
 }

@@ -4,8 +4,8 @@
 #include <span>
 #include <vector>
 
-#include "sql/parser/expr.h"
 #include "sql/schema/table_schema.h"
+#include "sql/tree/expr.h"
 #include "sql/value/statement_context.h"
 
 namespace vorlane {
@@ -15,7 +15,7 @@ std::vector<const Expr*> split_conjuncts(const Expr& where);
 
 // What an expression gives for every row of the statement. Nothing when that depends on the row, or when it
 // fails: whoever evaluates it reports that.
-std::optional<Value> constant_value(const Expr& expr, const StatementContext& statement);
+std::optional<Value> constant_value(const Expr& expr, const StatementContext& context);
 
 // What a part of a WHERE says about one column: its value compares so with a constant.
 struct ColumnCondition {
@@ -35,6 +35,6 @@ struct ColumnCondition {
 // comparison of texts is left out unless it follows the collation of the column.
 std::vector<ColumnCondition> find_column_conditions(std::span<const Expr* const> conjuncts,
                                                     const TableSchema& table,
-                                                    const StatementContext& statement);
+                                                    const StatementContext& context);
 
 }  // namespace vorlane

@@ -6,10 +6,10 @@
 
 #include "sql/eval/bind_names.h"
 #include "sql/eval/comparison.h"
-#include "sql/parser/walk.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/key_bounds.h"
 #include "sql/schema/table_scope.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {
@@ -81,7 +81,7 @@ bool is_plain_constant(const Expr& expr) {
 }  // namespace
 
 std::optional<Value> find_expression_key(const Expr& key, std::span<const Expr* const> conjuncts,
-                                         const TableSchema& table, const StatementContext& statement) {
+                                         const TableSchema& table, const StatementContext& context) {
   const ValueTag type = type_of_key(key);
   if (type == ValueTag::Null) return std::nullopt;
   const ColumnScope& scope = table_scope(table);
@@ -98,7 +98,7 @@ std::optional<Value> find_expression_key(const Expr& key, std::span<const Expr* 
 
     const bool must_be_identical = strict || explicit_collation(matched);
     if (must_be_identical ? matched != key : !SameShape(scope)(matched, key)) continue;
-    const auto value = constant_value(constant, statement);
+    const auto value = constant_value(constant, context);
     if (!value) continue;
     if (value->tag() == ValueTag::Text &&
         resolve_comparison_collation(*comparison->left, *comparison->right, scope) != Collation::Binary)

@@ -1,8 +1,9 @@
 #include "sql/planner/fold_constants.h"
 
 #include "sql/eval/membership.h"
-#include "sql/parser/walk.h"
-#include "sql/planner/expr_props.h"
+#include "sql/planner/constant_values.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {
@@ -23,16 +24,16 @@ void turn_list_into_set(Expr& expr) {
 
 }  // namespace
 
-void fold_constants(Expr& expr, const StatementContext& statement) {
+void fold_constants(Expr& expr, const StatementContext& context) {
   if (expr.kind() == ExprKind::Literal) return;
-  for_each_child(expr, [&](Expr& child) { fold_constants(child, statement); });
+  for_each_child(expr, [&](Expr& child) { fold_constants(child, context); });
 
   turn_list_into_set(expr);
   // These mean more than their value: a collation, a type.
   const bool says_more = expr.kind() == ExprKind::Collate || expr.kind() == ExprKind::BoundColumn ||
                          expr.kind() == ExprKind::TypedNullRecord;
   if (says_more || any_child(expr, is_no_literal) || !expr_is_stable(expr)) return;
-  if (auto value = try_constant(expr, statement)) expr = LiteralExpr{*std::move(value)};
+  if (auto value = try_constant(expr, context)) expr = LiteralExpr{*std::move(value)};
 }
 
 }  // namespace vorlane

@@ -67,7 +67,7 @@ bool is_over_column(const IndexDef& index, ColumnPosition column) {
 }  // namespace
 
 std::optional<InvertedLookup> find_inverted_lookup(const Expr& condition, const TableSchema& table,
-                                                   const StatementContext& statement) {
+                                                   const StatementContext& context) {
   const auto* binary = condition.as<BinaryExpr>();
   if (binary == nullptr || (binary->op != BinOp::JsonPathMatch && binary->op != BinOp::JsonContains))
     return std::nullopt;
@@ -82,11 +82,10 @@ std::optional<InvertedLookup> find_inverted_lookup(const Expr& condition, const 
                              ? fts != nullptr && holds_matched_lexemes(*fts, column.data_type.tag)
                              : std::holds_alternative<GinKind>(index.kind);
     if (!matches) continue;
-    const auto value = constant_value(*binary->right, statement);
+    const auto value = constant_value(*binary->right, context);
     if (!value) return std::nullopt;
     try {
-      return fts != nullptr ? look_up_query(index, *value)
-                            : look_up_document(index, *value, statement.cancel);
+      return fts != nullptr ? look_up_query(index, *value) : look_up_document(index, *value, context.cancel);
     } catch (const SqlError&) {  // the condition itself fails on this value, or gives no row
       return std::nullopt;
     }

@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "sql/parser/expr.h"
 #include "sql/schema/table_schema.h"
+#include "sql/tree/expr.h"
 #include "sql/value/statement_context.h"
 
 namespace vorlane {
@@ -19,6 +19,6 @@ struct InvertedLookup {
 
 // For `column @> document` and `column @@ query`. Nothing when no index of the table answers it.
 std::optional<InvertedLookup> find_inverted_lookup(const Expr& condition, const TableSchema& table,
-                                                   const StatementContext& statement);
+                                                   const StatementContext& context);
 
 }  // namespace vorlane

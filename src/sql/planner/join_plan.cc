@@ -4,11 +4,11 @@
 #include <utility>
 
 #include "sql/eval/bind_names.h"
-#include "sql/parser/restrict.h"
-#include "sql/parser/walk.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -59,9 +59,9 @@ struct Condition {
 
 class JoinPlanner {
  public:
-  JoinPlanner(const SelectStmt& select, Sources sources, const StatementContext& statement)
+  JoinPlanner(const SelectStmt& select, Sources sources, const StatementContext& context)
       : select_(select),
-        statement_(statement),
+        context_(context),
         steps_(sources.size()),
         scope_(scope_of_first(sources, sources.size())) {
     plan_.sources.resize(sources.size());
@@ -120,7 +120,7 @@ class JoinPlanner {
   std::optional<Condition> read_condition(const Expr& conjunct, const ColumnScope& scope) const {
     if (expr_has_subquery(conjunct)) return std::nullopt;
     Condition condition{conjunct, {}, false};
-    fold_constants(condition.expr, statement_);
+    fold_constants(condition.expr, context_);
     condition.is_safe = is_safe_condition(condition.expr) || is_always_true(condition.expr);
     if (!find_columns(condition.expr, scope)) return std::nullopt;
     any_expr(condition.expr, [&](const Expr& expr) {
@@ -337,7 +337,7 @@ class JoinPlanner {
   }
 
   const SelectStmt& select_;
-  const StatementContext& statement_;
+  const StatementContext& context_;
   std::vector<uint32_t> source_of_;            // by position
   std::vector<uint32_t> order_;                // in which the sources are joined
   std::vector<std::vector<Condition>> steps_;  // the conditions of each step
@@ -348,8 +348,8 @@ class JoinPlanner {
 }  // namespace
 
 std::optional<JoinPlan> plan_join(const SelectStmt& select, Sources sources,
-                                  const StatementContext& statement) {
-  return JoinPlanner(select, sources, statement).plan(sources);
+                                  const StatementContext& context) {
+  return JoinPlanner(select, sources, context).plan(sources);
 }
 
 }  // namespace vorlane

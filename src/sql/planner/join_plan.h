@@ -4,8 +4,8 @@
 #include <span>
 #include <vector>
 
-#include "sql/parser/query.h"
 #include "sql/planner/source_column.h"
+#include "sql/tree/query.h"
 #include "sql/value/statement_context.h"
 
 namespace vorlane {
@@ -49,6 +49,6 @@ struct JoinPlan {
 // subquery, or a name that it does not know.
 std::optional<JoinPlan> plan_join(const SelectStmt& select,
                                   std::span<const std::vector<SourceColumn>> sources,
-                                  const StatementContext& statement);
+                                  const StatementContext& context);
 
 }  // namespace vorlane

@@ -4,9 +4,9 @@
 
 #include "base/ascii.h"
 #include "sql/eval/comparison.h"
-#include "sql/parser/expr_text.h"
-#include "sql/parser/restrict.h"
-#include "sql/parser/walk.h"
+#include "sql/tree/expr_text.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {

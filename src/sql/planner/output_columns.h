@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "sql/parser/query.h"
 #include "sql/planner/source_column.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 

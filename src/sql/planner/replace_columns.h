@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sql/parser/walk.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 

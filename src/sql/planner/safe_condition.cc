@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "sql/parser/walk.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {

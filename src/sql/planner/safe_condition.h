@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "sql/parser/expr.h"
+#include "sql/tree/expr.h"
 
 namespace vorlane {
 

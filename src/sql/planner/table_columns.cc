@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "sql/eval/bind_names.h"
-#include "sql/parser/walk.h"
 #include "sql/schema/table_scope.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {

@@ -3,9 +3,9 @@
 #include <optional>
 #include <vector>
 
-#include "sql/parser/query.h"
 #include "sql/planner/source_column.h"
 #include "sql/schema/table_schema.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 

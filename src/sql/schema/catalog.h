@@ -11,9 +11,10 @@
 
 #include "base/hash.h"
 #include "base/ids.h"
-#include "sql/parser/definitions.h"
 #include "sql/schema/table_schema.h"
 #include "sql/schema/tree_names.h"
+#include "sql/tree/definitions.h"
+#include "txn/txn.h"
 
 namespace vorlane {
 
@@ -67,12 +68,6 @@ struct SchemaObjects {
   mutable Attachments attachments;
 };
 
-// Where a tree of the catalog stood when it was read. Equal states mean equal contents.
-struct TreeState {
-  PageId root = kNoPage;  // none: there is no such tree
-  TxnId root_txn = 0;
-  bool operator==(const TreeState&) const = default;
-};
 using TreeStates = std::array<TreeState, kCatalogTrees.size()>;
 
 // One session's view of the schema: the shared objects and what only this session sees. Copying it costs a

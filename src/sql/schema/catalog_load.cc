@@ -7,7 +7,7 @@
 #include "sql/schema/object_records.h"
 #include "sql/schema/schema_faults.h"
 #include "sql/schema/schema_record.h"
-#include "txn/cursor.h"
+#include "txn/tree/cursor.h"
 
 namespace vorlane {
 namespace {

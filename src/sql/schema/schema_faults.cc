@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "sql/parser/restrict.h"
 #include "sql/schema/foreign_key.h"
+#include "sql/tree/expr_traits.h"
 
 namespace vorlane {
 namespace {

@@ -5,9 +5,9 @@
 #include <algorithm>
 
 #include "sql/parser/parse.h"
-#include "sql/parser/walk.h"
 #include "sql/schema/index_check.h"
 #include "sql/schema/record_bytes.h"
+#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/stored_tag.h"
 

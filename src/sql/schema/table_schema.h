@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "base/attachments.h"
-#include "sql/parser/definitions.h"
+#include "sql/tree/definitions.h"
 
 namespace vorlane {
 

@@ -3,8 +3,8 @@
 #include <vector>
 
 #include "sql/eval/column_scope.h"
-#include "sql/parser/expr.h"
 #include "sql/schema/table_schema.h"
+#include "sql/tree/expr.h"
 
 namespace vorlane {
 

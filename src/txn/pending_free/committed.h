@@ -6,7 +6,7 @@
 
 #include "base/ids.h"
 #include "buffer/free_list.h"
-#include "txn/commit_slot.h"
+#include "txn/commit/commit_slot.h"
 #include "txn/pending_free/chain_page.h"
 
 namespace vorlane {

@@ -135,9 +135,9 @@ struct OldTable {
     encode_row({}, row);
   }
 
-  std::string failure_of(const DecodePlan& plan, const StatementContext& statement = kStatement) const {
+  std::string failure_of(const DecodePlan& plan, const StatementContext& context = kStatement) const {
     try {
-      plan.decode_row(key, row, statement);
+      plan.decode_row(key, row, context);
       return "none";
     } catch (const Error& error) {
       return error.what();

@@ -15,9 +15,9 @@ const Row kRow = {Value::integer(5), Value::text("Abc"), Value()};
 
 std::string evaluate(const Expr& expr, const ColumnScope& scope) {
   const Value parameters[] = {Value::integer(7)};
-  const StatementContext statement{.parameters = parameters};
+  const StatementContext context{.parameters = parameters};
   try {
-    return eval_expr(expr, {.statement = statement, .scope = scope, .row = kRow}).debug_text();
+    return eval_expr(expr, {.statement = context, .scope = scope, .row = kRow}).debug_text();
   } catch (const SqlError& error) {
     return error.what();
   }

@@ -15,7 +15,7 @@ std::vector<Row> nested_loop(const Relation& left, const Relation& right, JoinTy
   Relation both = left;
   both.columns.insert(both.columns.end(), right.columns.begin(), right.columns.end());
   const ColumnScope scope = scope_of(both.columns);
-  const StatementContext statement;
+  const StatementContext context;
   std::vector<Row> rows;
   std::vector<bool> matched(right.rows.size());
   for (const Row& a : left.rows) {
@@ -23,7 +23,7 @@ std::vector<Row> nested_loop(const Relation& left, const Relation& right, JoinTy
     for (size_t i = 0; i < right.rows.size(); ++i) {
       Row row = a;
       row.insert(row.end(), right.rows[i].begin(), right.rows[i].end());
-      if (!is_true(eval_expr(on, {.statement = statement, .scope = scope, .row = row}))) continue;
+      if (!is_true(eval_expr(on, {.statement = context, .scope = scope, .row = row}))) continue;
       found = matched[i] = true;
       rows.push_back(row);
     }
@@ -73,7 +73,7 @@ TEST(Join, AgreesWithANestedLoop) {
       {noon, midnight, integer(1), Value::date(1)},
       {Value::interval({1, 0, 0}), Value::interval({0, 30, 0}), integer(30)},
   };
-  const StatementContext statement;
+  const StatementContext context;
   for (const char* on : {"l.k = r.k", "r.k = l.k", "l.k = r.k AND l.n = r.n", "l.k = r.k AND l.n < r.n",
                          "l.n = 1", "l.k < r.k", "TRUE"}) {
     const Expr condition = parse_stored_expression(on);
@@ -84,7 +84,7 @@ TEST(Join, AgreesWithANestedLoop) {
                {JoinType::Inner, JoinType::Cross, JoinType::Left, JoinType::Right, JoinType::FullOuter}) {
             const Relation left = relation("l", collation, left_keys),
                            right = relation("r", Collation::Binary, right_keys);
-            ASSERT_EQ(shown(join_relations(left, right, type, condition, statement).rows),
+            ASSERT_EQ(shown(join_relations(left, right, type, condition, context).rows),
                       shown(nested_loop(left, right, type, condition)))
                 << on << ", join type " << static_cast<int>(type);
           }

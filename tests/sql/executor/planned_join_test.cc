@@ -4,9 +4,9 @@
 #include <gtest/gtest.h>
 
 #include "io/memory_io.h"
-#include "sql/executor/select/driver.h"
+#include "sql/executor/select/block.h"
+#include "sql/executor/select/execute_select.h"
 #include "sql/executor/select/from.h"
-#include "sql/executor/select/rows.h"
 #include "sql/executor/statement.h"
 #include "sql/parser/parse.h"
 #include "sql/value/sql_error.h"
@@ -38,21 +38,21 @@ class PlannedJoin : public testing::Test {
   }
 
   ExecutionResult run(const std::string& sql) {
-    return execute_statement(*txn_, catalog_, parse_sql(sql, TextOrigin::User), statement_);
+    return execute_statement(*txn_, catalog_, parse_sql(sql, TextOrigin::User), context_);
   }
 
   // The block over all rows of its joins, which are made as they are written.
   std::string result_of_written_joins(const SelectStmt& select) {
     return shown([&] {
-      Relation source = join_sources({*txn_, catalog_, statement_}, select);
+      Relation source = join_sources({*txn_, catalog_, context_}, select);
       return process_select_rows(std::move(source.rows), {.select = select,
-                                                          .statement = statement_,
+                                                          .statement = context_,
                                                           .source_columns = source.columns,
                                                           .row_width = source.columns.size()});
     });
   }
   std::string result(const SelectStmt& select) {
-    return shown([&] { return execute_select({*txn_, catalog_, statement_}, select); });
+    return shown([&] { return execute_select({*txn_, catalog_, context_}, select); });
   }
 
   template <class Run>
@@ -74,7 +74,7 @@ class PlannedJoin : public testing::Test {
   std::unique_ptr<TxnManager> manager_ = TxnManager::create(std::make_unique<MemoryIo>(), {}, {}, 1, {});
   std::unique_ptr<WriteTxn> txn_ = manager_->begin_write();
   Catalog catalog_;
-  const StatementContext statement_;
+  const StatementContext context_;
 };
 
 // Every FROM with every condition, so that each meets joins that let it pass and joins that do not.

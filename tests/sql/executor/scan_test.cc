@@ -214,13 +214,12 @@ Expr parse_where(const std::string& condition) {
 }
 
 // The keys of the rows that satisfy a condition, one after the other.
-std::vector<std::string> filter_rows(const StoredTable& table, Expr where,
-                                     const StatementContext& statement) {
+std::vector<std::string> filter_rows(const StoredTable& table, Expr where, const StatementContext& context) {
   const ColumnScope& scope = table_scope(table.schema);
   bind_names(where, scope);
   std::vector<std::string> keys;
   for (const auto& [key, row] : table.rows)
-    if (is_true(eval_expr(where, {.statement = statement, .scope = scope, .row = row}))) keys.push_back(key);
+    if (is_true(eval_expr(where, {.statement = context, .scope = scope, .row = row}))) keys.push_back(key);
   return keys;
 }
 
@@ -248,15 +247,15 @@ TEST(ScanTable, FindsTheSameRowsOnEveryPath) {
       const std::string condition = work.make_condition();
       SCOPED_TRACE(describe(table, condition, work));
       const TriggerRows trigger_rows{columns, nullptr, &new_row};
-      const StatementContext statement{.parameters = work.parameters, .trigger_rows = &trigger_rows};
+      const StatementContext context{.parameters = work.parameters, .trigger_rows = &trigger_rows};
       const Expr where = parse_where(condition);
-      const auto expected = filter_rows(table, where, statement);
-      const AccessPath path = plan_table_access(table.schema, &where, statement);
+      const auto expected = filter_rows(table, where, context);
+      const AccessPath path = plan_table_access(table.schema, &where, context);
       ++paths[path.kind];
 
       Txn& txn = i % 2 == 0 ? static_cast<Txn&>(*table.txn) : *reader;
       std::vector<std::string> keys;
-      scan_table(txn, table.schema, {.where = &where}, statement, [&](std::string_view key, const Row& row) {
+      scan_table(txn, table.schema, {.where = &where}, context, [&](std::string_view key, const Row& row) {
         keys.emplace_back(key);
         ASSERT_TRUE(std::ranges::equal(row, table.rows.at(keys.back()), values_identical));
       });

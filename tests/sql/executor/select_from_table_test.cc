@@ -1,4 +1,4 @@
-#include "sql/executor/scan/select_from_table.h"
+#include "sql/executor/select/select_from_table.h"
 
 #include <gtest/gtest.h>
 
@@ -53,7 +53,7 @@ TEST(SelectFromTable, ReadsNoMoreThanItNeeds) {
     const Statement statement = parse_sql(sql, TextOrigin::User);
     const VisitScope scope(*table.txn);
     const Relation found = select_from_table(
-        *table.txn, table.schema, *statement.as<SelectQuery>()->body.as<SelectStmt>(), table.statement);
+        *table.txn, table.schema, *statement.as<SelectQuery>()->body.as<SelectStmt>(), table.context);
     std::string text;
     for (const Row& row : found.rows)
       for (const Value& value : row) text += (text.empty() ? "" : " ") + value_to_display(value);

@@ -33,7 +33,7 @@ class StoredTable {
     for (const ColumnPosition column : schema.value_columns) values.push_back(row[column]);
     encode_row(values, stored);
     if (!txn->insert_if_absent(txn->open_table(schema.name), key, stored)) return;
-    std::vector<OpenIndex> indexes = open_indexes(*txn, schema, statement);
+    std::vector<OpenIndex> indexes = open_indexes(*txn, schema, context);
     insert_index_entries(indexes, row, key);
     rows.emplace(key, row);
   }
@@ -42,7 +42,7 @@ class StoredTable {
   std::unique_ptr<TxnManager> manager;
   std::unique_ptr<WriteTxn> txn;
   std::map<std::string, Row> rows;
-  const StatementContext statement;
+  const StatementContext context;
 };
 
 }  // namespace vorlane

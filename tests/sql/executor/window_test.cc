@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <random>
 
-#include "sql/executor/select/rows.h"
+#include "sql/executor/select/block.h"
 #include "sql/parser/parse.h"
 #include "sql/value/compare.h"
 

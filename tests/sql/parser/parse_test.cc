@@ -5,8 +5,8 @@
 #include <fstream>
 #include <thread>
 
-#include "sql/parser/debug_text.h"
 #include "sql/parser/rename_column.h"
+#include "sql/tree/debug_text.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {

@@ -10,8 +10,8 @@
 #include "sql/executor/aggregate/accumulators.h"
 #include "sql/executor/sort/row_set.h"
 #include "sql/json/convert.h"
-#include "sql/parser/restrict.h"
-#include "sql/parser/walk.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/value_text.h"
 

@@ -9,8 +9,8 @@
 #include "sql/executor/aggregate/groups.h"
 #include "sql/executor/aggregate/running_groups.h"
 #include "sql/executor/sort/ordered_rows.h"
-#include "sql/parser/walk.h"
 #include "sql/planner/output_columns.h"
+#include "sql/tree/walk.h"
 #include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
 

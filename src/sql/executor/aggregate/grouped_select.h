@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sql/executor/row_evaluator.h"
-#include "sql/executor/select/rows.h"
+#include "sql/executor/select/block.h"
 
 namespace vorlane {
 

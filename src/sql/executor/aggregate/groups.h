@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "sql/executor/row_evaluator.h"
-#include "sql/parser/query.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 

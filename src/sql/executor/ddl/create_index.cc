@@ -26,10 +26,10 @@ KeyColumn define_column_key(const TableSchema& table, const std::string& name,
   return {column.position, collation.value_or(column.collation)};
 }
 
-IndexKey define_key(const TableSchema& table, const CreateIndexStmt& statement, size_t i) {
-  const auto& computed = statement.key_exprs[i];
-  if (!computed) return define_column_key(table, statement.columns[i], statement.collations[i]);
-  if (statement.collations[i].value_or(Collation::Binary) != Collation::Binary)
+IndexKey define_key(const TableSchema& table, const CreateIndexStmt& create, size_t i) {
+  const auto& computed = create.key_exprs[i];
+  if (!computed) return define_column_key(table, create.columns[i], create.collations[i]);
+  if (create.collations[i].value_or(Collation::Binary) != Collation::Binary)
     refuse("expression index keys require BINARY collation");
   return *computed;
 }
@@ -56,27 +56,27 @@ std::vector<ColumnPosition> define_filters(const TableSchema& table, const Index
 
 }  // namespace
 
-IndexDef define_index(const TableSchema& table, const CreateIndexStmt& statement) {
-  IndexDef index = {.name = ascii_lower(statement.index_name),
-                    .unique = statement.unique,
-                    .kind = statement.kind,
-                    .predicate_expr = statement.predicate_expr,
-                    .predicate_sql = statement.predicate_sql};
-  for (size_t i = 0; i < statement.columns.size(); ++i) index.keys.push_back(define_key(table, statement, i));
-  index.ann_filter_cols = define_filters(table, index, statement.ann_filter_cols);
+IndexDef define_index(const TableSchema& table, const CreateIndexStmt& create) {
+  IndexDef index = {.name = ascii_lower(create.index_name),
+                    .unique = create.unique,
+                    .kind = create.kind,
+                    .predicate_expr = create.predicate_expr,
+                    .predicate_sql = create.predicate_sql};
+  for (size_t i = 0; i < create.columns.size(); ++i) index.keys.push_back(define_key(table, create, i));
+  index.ann_filter_cols = define_filters(table, index, create.ann_filter_cols);
   return index;
 }
 
-void execute_create_index(WriteTxn& txn, Catalog& catalog, const CreateIndexStmt& statement,
+void execute_create_index(WriteTxn& txn, Catalog& catalog, const CreateIndexStmt& create,
                           const StatementContext& context) {
-  const TablePtr table = catalog.find_table(statement.table_name);
-  if (table == nullptr) throw SqlError(SqlError::TableNotFound, statement.table_name);
-  if (table->find_index(statement.index_name) != nullptr) {
-    if (statement.if_not_exists) return;
-    throw SqlError(SqlError::IndexAlreadyExists, statement.index_name);
+  const TablePtr table = catalog.find_table(create.table_name);
+  if (table == nullptr) throw SqlError(SqlError::TableNotFound, create.table_name);
+  if (table->find_index(create.index_name) != nullptr) {
+    if (create.if_not_exists) return;
+    throw SqlError(SqlError::IndexAlreadyExists, create.index_name);
   }
-  const IndexDef index = define_index(*table, statement);
-  if (statement.concurrently) refuse("CREATE INDEX CONCURRENTLY");
+  const IndexDef index = define_index(*table, create);
+  if (create.concurrently) refuse("CREATE INDEX CONCURRENTLY");
   if (std::holds_alternative<AnnKind>(index.kind)) refuse("CREATE INDEX USING ann");
 
   build_index(txn, *table, index, context);

@@ -58,38 +58,37 @@ TableForeignKey make_foreign_key(const TableSchema& table, const ForeignKeyDef& 
 }
 
 // Whether the statement has something to do.
-bool is_name_free(const Catalog& catalog, const CreateTableStmt& statement) {
-  if (is_reserved_name(ascii_lower(statement.name)))
+bool is_name_free(const Catalog& catalog, const CreateTableStmt& create) {
+  if (is_reserved_name(ascii_lower(create.name)))
     throw SqlError(SqlError::Unsupported, "cannot create table with internal name");
-  if (catalog.find_view(statement.name) != nullptr)
-    throw SqlError(SqlError::ViewAlreadyExists, statement.name);
-  if (!catalog.relation_exists(statement.name)) return true;
-  if (!statement.if_not_exists) throw SqlError(SqlError::TableAlreadyExists, statement.name);
+  if (catalog.find_view(create.name) != nullptr) throw SqlError(SqlError::ViewAlreadyExists, create.name);
+  if (!catalog.relation_exists(create.name)) return true;
+  if (!create.if_not_exists) throw SqlError(SqlError::TableAlreadyExists, create.name);
   return false;
 }
 
 // The name under which the parent of a foreign key is stored. A TEMP table may refer to others of its
 // session.
-std::string find_parent_name(const Catalog& catalog, const CreateTableStmt& statement,
-                             const TableSchema& table, const std::string& name) {
-  if (equals_ignore_case(name, statement.name)) return table.name;
-  const TablePtr parent = statement.temporary ? catalog.find_table(name) : nullptr;
+std::string find_parent_name(const Catalog& catalog, const CreateTableStmt& create, const TableSchema& table,
+                             const std::string& name) {
+  if (equals_ignore_case(name, create.name)) return table.name;
+  const TablePtr parent = create.temporary ? catalog.find_table(name) : nullptr;
   return parent != nullptr ? parent->name : name;
 }
 
-TableSchema define_table(const Catalog& catalog, const CreateTableStmt& statement) {
-  if (statement.primary_key.empty()) throw SqlError(SqlError::PrimaryKeyRequired);
+TableSchema define_table(const Catalog& catalog, const CreateTableStmt& create) {
+  if (create.primary_key.empty()) throw SqlError(SqlError::PrimaryKeyRequired);
   TableSchema table;
-  table.name = ascii_lower(statement.name);
-  if (statement.temporary) table.name = temp_table_name(catalog.session(), table.name);
-  add_columns(table, statement.columns);
+  table.name = ascii_lower(create.name);
+  if (create.temporary) table.name = temp_table_name(catalog.session(), table.name);
+  add_columns(table, create.columns);
   check_generated_columns(table);
-  set_primary_key(table, statement.primary_key);
-  table.check_constraints = statement.check_constraints;
-  for (const ForeignKeyDef& key : statement.foreign_keys)
+  set_primary_key(table, create.primary_key);
+  table.check_constraints = create.check_constraints;
+  for (const ForeignKeyDef& key : create.foreign_keys)
     table.foreign_keys.push_back(
-        make_foreign_key(table, key, find_parent_name(catalog, statement, table, key.foreign_table)));
-  table.strict = statement.strict;
+        make_foreign_key(table, key, find_parent_name(catalog, create, table, key.foreign_table)));
+  table.strict = create.strict;
   table.compute_layout();
   table.check_physical_layout();
   return table;
@@ -105,15 +104,15 @@ void add_constraint_indexes(TableSchema& table, const Catalog& catalog,
 
 }  // namespace
 
-void execute_create_table(WriteTxn& txn, Catalog& catalog, const CreateTableStmt& statement) {
-  if (!is_name_free(catalog, statement)) return;
-  TableSchema table = define_table(catalog, statement);
-  add_constraint_indexes(table, catalog, statement.unique_indices);
+void execute_create_table(WriteTxn& txn, Catalog& catalog, const CreateTableStmt& create) {
+  if (!is_name_free(catalog, create)) return;
+  TableSchema table = define_table(catalog, create);
+  add_constraint_indexes(table, catalog, create.unique_indices);
 
   txn.create_table(table.name);
   for (const IndexDef& index : table.indexes) txn.create_table(index_tree_name(table.name, index.name));
   catalog.insert_table(save_table_schema(txn, table));
-  if (statement.temporary) catalog.add_temp_name(ascii_lower(statement.name), table.name);
+  if (create.temporary) catalog.add_temp_name(ascii_lower(create.name), table.name);
 }
 
 }  // namespace vorlane

@@ -4,9 +4,9 @@
 #include <tsl/robin_set.h>
 
 #include "base/ascii.h"
-#include "sql/parser/walk.h"
 #include "sql/schema/foreign_key.h"
 #include "sql/schema/referencing_keys.h"
+#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {

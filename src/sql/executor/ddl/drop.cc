@@ -46,11 +46,11 @@ void drop_stored_table(WriteTxn& txn, const SchemaObjects& objects, const TableS
   delete_record(txn, kSchemaTree, table.name);
 }
 
-void execute_drop_table(WriteTxn& txn, Catalog& catalog, const DropTableStmt& statement) {
-  const TablePtr table = catalog.find_table(statement.name);
+void execute_drop_table(WriteTxn& txn, Catalog& catalog, const DropTableStmt& drop) {
+  const TablePtr table = catalog.find_table(drop.name);
   if (table == nullptr) {
-    if (statement.if_exists) return;
-    throw SqlError(SqlError::TableNotFound, statement.name);
+    if (drop.if_exists) return;
+    throw SqlError(SqlError::TableNotFound, drop.name);
   }
   if (catalog.objects().matviews.contains(table->name))
     throw SqlError(SqlError::Unsupported, "DROP TABLE on a materialized view; use DROP MATERIALIZED VIEW");
@@ -58,19 +58,19 @@ void execute_drop_table(WriteTxn& txn, Catalog& catalog, const DropTableStmt& st
     if (reference.child->name != table->name)
       throw SqlError(SqlError::ForeignKeyViolation,
                      fmt::format("cannot drop table '{}': referenced by foreign key in '{}'",
-                                 ascii_lower(statement.name), reference.child->name));
+                                 ascii_lower(drop.name), reference.child->name));
 
   drop_stored_table(txn, catalog.objects(), *table);
   catalog.remove_table(table->name);
 }
 
-void execute_drop_index(WriteTxn& txn, Catalog& catalog, const DropIndexStmt& statement) {
-  const TablePtr table = catalog.find_index_owner(statement.index_name);
+void execute_drop_index(WriteTxn& txn, Catalog& catalog, const DropIndexStmt& drop) {
+  const TablePtr table = catalog.find_index_owner(drop.index_name);
   if (table == nullptr) {
-    if (statement.if_exists) return;
-    throw SqlError(SqlError::IndexNotFound, statement.index_name);
+    if (drop.if_exists) return;
+    throw SqlError(SqlError::IndexNotFound, drop.index_name);
   }
-  const IndexDef& index = *table->find_index(statement.index_name);
+  const IndexDef& index = *table->find_index(drop.index_name);
   TableSchema remaining = *table;
   std::erase_if(remaining.indexes, [&](const IndexDef& other) { return other.name == index.name; });
   check_index_is_free(catalog, index, remaining);

@@ -1,16 +1,16 @@
 #pragma once
 
-#include "sql/parser/statement.h"
 #include "sql/schema/catalog.h"
+#include "sql/tree/statement.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {
 
 // DROP TABLE, with its indexes and triggers. A table that others refer to stays.
-void execute_drop_table(WriteTxn& txn, Catalog& catalog, const DropTableStmt& statement);
+void execute_drop_table(WriteTxn& txn, Catalog& catalog, const DropTableStmt& drop);
 
 // DROP INDEX. An index that a constraint needs stays.
-void execute_drop_index(WriteTxn& txn, Catalog& catalog, const DropIndexStmt& statement);
+void execute_drop_index(WriteTxn& txn, Catalog& catalog, const DropIndexStmt& drop);
 
 // Removes all that is stored of one of the tables of `objects`, whoever refers to it.
 void drop_stored_table(WriteTxn& txn, const SchemaObjects& objects, const TableSchema& table);

@@ -32,8 +32,8 @@ void check_references(const Catalog& catalog, const std::vector<TablePtr>& table
 
 }  // namespace
 
-RowsAffected execute_truncate(WriteTxn& txn, const Catalog& catalog, const TruncateStmt& statement) {
-  const std::vector<TablePtr> tables = find_tables(catalog, statement.tables);
+RowsAffected execute_truncate(WriteTxn& txn, const Catalog& catalog, const TruncateStmt& truncate) {
+  const std::vector<TablePtr> tables = find_tables(catalog, truncate.tables);
   check_references(catalog, tables);
   RowsAffected removed;
   for (const TablePtr& table : tables) removed.count += clear_rows(txn, *table);

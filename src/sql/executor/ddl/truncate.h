@@ -1,7 +1,7 @@
 #pragma once
 
-#include "sql/parser/statement.h"
 #include "sql/schema/catalog.h"
+#include "sql/tree/statement.h"
 #include "sql/value/result.h"
 #include "txn/write_txn.h"
 
@@ -9,6 +9,6 @@ namespace vorlane {
 
 // TRUNCATE: empties tables without a look at their rows. A table that others refer to is only emptied
 // together with them.
-RowsAffected execute_truncate(WriteTxn& txn, const Catalog& catalog, const TruncateStmt& statement);
+RowsAffected execute_truncate(WriteTxn& txn, const Catalog& catalog, const TruncateStmt& truncate);
 
 }  // namespace vorlane

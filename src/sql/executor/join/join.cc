@@ -142,14 +142,14 @@ void join_rows(const PackedRows& left, const PackedRows& right, const JoinSpec& 
 }
 
 Relation join_relations(Relation left, Relation right, JoinType type, const std::optional<Expr>& on,
-                        const StatementContext& statement, InputSlotSource* slots) {
+                        const StatementContext& context, InputSlotSource* slots) {
   Relation joined;
   joined.columns = left.columns;
   joined.columns.insert(joined.columns.end(), right.columns.begin(), right.columns.end());
   const ColumnScope scope = scope_of(joined.columns);
   JoinSpec spec{type, std::vector<uint32_t>(joined.columns.size())};
   std::iota(spec.columns.begin(), spec.columns.end(), 0);
-  join_rows(pack(std::move(left)), pack(std::move(right)), spec, on, RowEvaluator{statement, scope, slots},
+  join_rows(pack(std::move(left)), pack(std::move(right)), spec, on, RowEvaluator{context, scope, slots},
             append_to(joined.rows));
   return joined;
 }

@@ -4,8 +4,8 @@
 
 #include "sql/executor/packed_rows.h"
 #include "sql/executor/row_evaluator.h"
-#include "sql/parser/query.h"
 #include "sql/planner/relation.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 
@@ -24,6 +24,6 @@ void join_rows(const PackedRows& left, const PackedRows& right, const JoinSpec& 
 // Joins two relations whose columns have different full names, with all their columns. `slots` answers for
 // subqueries in the condition and may be null.
 Relation join_relations(Relation left, Relation right, JoinType type, const std::optional<Expr>& on,
-                        const StatementContext& statement, InputSlotSource* slots = nullptr);
+                        const StatementContext& context, InputSlotSource* slots = nullptr);
 
 }  // namespace vorlane

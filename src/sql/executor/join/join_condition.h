@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "sql/parser/expr.h"
+#include "sql/tree/expr.h"
 
 namespace vorlane {
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "sql/planner/key_range.h"
-#include "txn/cursor.h"
+#include "txn/tree/cursor.h"
 
 namespace vorlane {
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "sql/executor/scan/path_rows.h"
-#include "sql/planner/scan_filter.h"
+#include "sql/planner/compile_filter.h"
 
 namespace vorlane {
 
@@ -22,19 +22,19 @@ struct TableRead {
 // Calls `visit(found, row)` for each row that satisfies the WHERE: where it is stored, and a Row as wide as
 // the table, which may be moved away. The tree must not change meanwhile.
 template <class Visit>
-void scan_stored_rows(Txn& txn, const TableSchema& table, TableRead read, const StatementContext& statement,
+void scan_stored_rows(Txn& txn, const TableSchema& table, TableRead read, const StatementContext& context,
                       Visit&& visit) {
-  AccessPath path = plan_table_access(table, read.where, statement);
+  AccessPath path = plan_table_access(table, read.where, context);
   path.keeps_key_order |= read.in_key_order;
   if (read.first_by_key && !follows_key_order(path, table)) read.limit = UINT64_MAX;
   PathRows rows(txn, table, std::move(path));
   ScanCondition condition;
   if (read.where != nullptr && !rows.answer_where())
-    condition = compile_scan_condition(*read.where, table, statement);
+    condition = compile_scan_condition(*read.where, table, context);
   const RowReader reader(table, std::move(condition), std::move(read.columns));
   Row row;
   for (uint64_t count = 0; count < read.limit && rows.next();) {
-    if (!reader.read(rows.key(), rows.row(), row, statement)) continue;
+    if (!reader.read(rows.key(), rows.row(), row, context)) continue;
     visit(std::as_const(rows), row);
     ++count;
   }
@@ -42,9 +42,9 @@ void scan_stored_rows(Txn& txn, const TableSchema& table, TableRead read, const 
 
 // The same with the row's key in the table's tree: `visit(key, row)`.
 template <class Visit>
-void scan_table(Txn& txn, const TableSchema& table, TableRead read, const StatementContext& statement,
+void scan_table(Txn& txn, const TableSchema& table, TableRead read, const StatementContext& context,
                 Visit&& visit) {
-  scan_stored_rows(txn, table, std::move(read), statement,
+  scan_stored_rows(txn, table, std::move(read), context,
                    [&](const PathRows& found, Row& row) { visit(found.key(), row); });
 }
 

@@ -14,10 +14,10 @@
 #include "sql/executor/select/table_functions.h"
 #include "sql/executor/select/view.h"
 #include "sql/executor/subquery/subquery_slots.h"
-#include "sql/parser/restrict.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/system_tables.h"
+#include "sql/tree/expr_traits.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -25,38 +25,38 @@ namespace {
 
 [[noreturn]] void refuse(const char* what) { throw SqlError(SqlError::Unsupported, what); }
 
-Relation load_table(const QueryContext& context, const std::string& name) {
-  const TablePtr table = context.catalog.find_table(name);
+Relation load_table(const QueryContext& queries, const std::string& name) {
+  const TablePtr table = queries.catalog.find_table(name);
   if (table == nullptr) throw SqlError(SqlError::TableNotFound, name);
   Relation relation{source_columns(*table), {}};
-  scan_table(context.txn, *table, {}, context.statement,
+  scan_table(queries.txn, *table, {}, queries.context,
              [&](std::string_view, Row& row) { relation.rows.push_back(std::move(row)); });
   return relation;
 }
 
-Relation load_system_table(const QueryContext& context, const SystemTable& table) {
+Relation load_system_table(const QueryContext& queries, const SystemTable& table) {
   Relation relation;
   for (const std::string_view column : table.columns) relation.columns.push_back({std::string(column), {}});
-  relation.rows = table.make_rows(context.catalog, context.cancel());
+  relation.rows = table.make_rows(queries.catalog, queries.cancel());
   return relation;
 }
 
-Relation load_named(const QueryContext& context, const std::string& name) {
-  if (const auto known = context.ctes.find(ascii_lower(name))) return *known;
-  if (const SystemTable* table = find_system_table(context.catalog, name))
-    return load_system_table(context, *table);
-  if (const auto view = context.catalog.find_view(name)) return expand_view(context, *view);
-  return load_table(context, name);
+Relation load_named(const QueryContext& queries, const std::string& name) {
+  if (const auto known = queries.ctes.find(ascii_lower(name))) return *known;
+  if (const SystemTable* table = find_system_table(queries.catalog, name))
+    return load_system_table(queries, *table);
+  if (const auto view = queries.catalog.find_view(name)) return expand_view(queries, *view);
+  return load_table(queries, name);
 }
 
-SourceRelation load_item(const QueryContext& context, const std::string& name,
+SourceRelation load_item(const QueryContext& queries, const std::string& name,
                          const std::optional<std::string>& alias, const DerivedTable* derived) {
   if (derived != nullptr) {
     const std::string qualifier = ascii_lower(derived->alias);
-    return {qualifier, qualifier, run_query(context, derived->query)};
+    return {qualifier, qualifier, run_query(queries, derived->query)};
   }
   const std::string lower_name = ascii_lower(name);
-  return {alias ? ascii_lower(*alias) : lower_name, lower_name, load_named(context, name)};
+  return {alias ? ascii_lower(*alias) : lower_name, lower_name, load_named(queries, name)};
 }
 
 void refuse_joined_functions(const std::vector<JoinClause>& joins) {
@@ -66,26 +66,25 @@ void refuse_joined_functions(const std::vector<JoinClause>& joins) {
                      fmt::format("table function on the right side of JOIN: {}", join.table.name));
 }
 
-Relation load_json_table(const QueryContext& context, const JsonTableSpec& spec) {
-  const Value document = evaluate_argument(context, spec.source);
-  return {json_table_columns(spec.columns), json_table_rows(spec, document, context.cancel())};
+Relation load_json_table(const QueryContext& queries, const JsonTableSpec& spec) {
+  const Value document = evaluate_argument(queries, spec.source);
+  return {json_table_columns(spec.columns), json_table_rows(spec, document, queries.cancel())};
 }
 
 // A subquery in the condition of a join runs before it, or when a pair of rows first asks for it.
-Relation join_next(const QueryContext& context, const SelectStmt& select, Relation left, Relation right,
+Relation join_next(const QueryContext& queries, const SelectStmt& select, Relation left, Relation right,
                    const JoinClause& join) {
   if (!join.on_clause || !expr_has_subquery(*join.on_clause))
-    return join_relations(std::move(left), std::move(right), join.join_type, join.on_clause,
-                          context.statement);
+    return join_relations(std::move(left), std::move(right), join.join_type, join.on_clause, queries.context);
   std::vector<SourceColumn> columns = left.columns;
   columns.insert(columns.end(), right.columns.begin(), right.columns.end());
   const ColumnScope scope = scope_of(columns);
   const OuterRow row(scope, select);
-  SubquerySlots slots(context, row);
+  SubquerySlots slots(queries, row);
   std::optional<Expr> condition = join.on_clause;
   slots.prepare(*condition);
   if (slots.read_row()) refuse("a subquery in a JOIN condition that reads a joined row");
-  return join_relations(std::move(left), std::move(right), join.join_type, condition, context.statement,
+  return join_relations(std::move(left), std::move(right), join.join_type, condition, queries.context,
                         &slots);
 }
 
@@ -100,43 +99,43 @@ void drop_qualifiers(SelectBody& body) {
 }
 
 // A LATERAL query that reads the rows before it runs anew for each of them.
-Relation join_lateral(const QueryContext& context, const SelectStmt& select, Relation left,
+Relation join_lateral(const QueryContext& queries, const SelectStmt& select, Relation left,
                       const JoinClause& join) {
   DerivedTable derived = *join.subquery;
   drop_qualifiers(derived.query.body);
   const ColumnScope scope = scope_of(left.columns);
   const OuterRow row(scope, select);
-  OuterReferences references = bind_outer_references(context, row, derived.query);
+  OuterReferences references = bind_outer_references(queries, row, derived.query);
   const auto run = [&](const QueryContext& inner) {
     return qualified(load_item(inner, derived.alias, std::nullopt, &derived));
   };
-  if (references.empty()) return join_next(context, select, std::move(left), run(context), join);
+  if (references.empty()) return join_next(queries, select, std::move(left), run(queries), join);
 
   Relation joined;
-  Rerun rerun(context, derived.query.ctes.empty() ? derived.query.body.as<SelectStmt>() : nullptr,
+  Rerun rerun(queries, derived.query.ctes.empty() ? derived.query.body.as<SelectStmt>() : nullptr,
               references);
   for (Row& left_row : left.rows) {
-    poll_cancel(context.cancel());
+    poll_cancel(queries.cancel());
     const QueryContext inner = rerun.prepare(left_row);
     Relation single{left.columns, {}};
     single.rows.push_back(std::move(left_row));
-    Relation pairs = join_next(context, select, std::move(single), run(inner), join);
+    Relation pairs = join_next(queries, select, std::move(single), run(inner), join);
     joined.columns = std::move(pairs.columns);
     std::ranges::move(pairs.rows, std::back_inserter(joined.rows));
   }
   if (!left.rows.empty()) return joined;
 
   // Nobody has run it, but its columns are wanted: a run over NULLs has them.
-  Relation right = run(context);
+  Relation right = run(queries);
   right.rows.clear();
-  return join_next(context, select, std::move(left), std::move(right), join);
+  return join_next(queries, select, std::move(left), std::move(right), join);
 }
 
 }  // namespace
 
-TablePtr find_source_table(const QueryContext& context, const std::string& name) {
-  const bool is_hidden = context.ctes.find(ascii_lower(name)) != nullptr || context.catalog.find_view(name);
-  return is_hidden ? nullptr : context.catalog.find_table(name);
+TablePtr find_source_table(const QueryContext& queries, const std::string& name) {
+  const bool is_hidden = queries.ctes.find(ascii_lower(name)) != nullptr || queries.catalog.find_view(name);
+  return is_hidden ? nullptr : queries.catalog.find_table(name);
 }
 
 Relation qualified(SourceRelation source) {
@@ -145,30 +144,30 @@ Relation qualified(SourceRelation source) {
   return std::move(source.relation);
 }
 
-Relation load_joined_source(const QueryContext& context, const JoinClause& join) {
+Relation load_joined_source(const QueryContext& queries, const JoinClause& join) {
   const DerivedTable* derived = join.subquery ? &*join.subquery : nullptr;
-  return qualified(load_item(context, join.table.name, join.table.alias, derived));
+  return qualified(load_item(queries, join.table.name, join.table.alias, derived));
 }
 
-SourceRelation load_source(const QueryContext& context, const SelectStmt& select) {
+SourceRelation load_source(const QueryContext& queries, const SelectStmt& select) {
   const std::string qualifier = ascii_lower(select.from_alias.value_or(select.from));
   if (select.from_json_table)
-    return {qualifier, qualifier, load_json_table(context, *select.from_json_table)};
+    return {qualifier, qualifier, load_json_table(queries, *select.from_json_table)};
   if (is_table_function(select.from, select.from_args))
-    return {qualifier, qualifier, call_table_function(context, select.from, *select.from_args)};
+    return {qualifier, qualifier, call_table_function(queries, select.from, *select.from_args)};
   const DerivedTable* derived = select.from_subquery ? &*select.from_subquery : nullptr;
   if (derived != nullptr && derived->lateral) refuse("LATERAL is not allowed as the first FROM item");
-  return load_item(context, select.from, select.from_alias, derived);
+  return load_item(queries, select.from, select.from_alias, derived);
 }
 
-Relation join_sources(const QueryContext& context, const SelectStmt& select) {
+Relation join_sources(const QueryContext& queries, const SelectStmt& select) {
   refuse_joined_functions(select.joins);
-  Relation joined = qualified(load_source(context, select));
+  Relation joined = qualified(load_source(queries, select));
   for (const JoinClause& join : select.joins) {
     const bool is_lateral = join.subquery && join.subquery->lateral;
     joined = is_lateral
-                 ? join_lateral(context, select, std::move(joined), join)
-                 : join_next(context, select, std::move(joined), load_joined_source(context, join), join);
+                 ? join_lateral(queries, select, std::move(joined), join)
+                 : join_next(queries, select, std::move(joined), load_joined_source(queries, join), join);
   }
   return joined;
 }

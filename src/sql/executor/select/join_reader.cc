@@ -6,7 +6,7 @@
 #include "base/ascii.h"
 #include "sql/eval/membership.h"
 #include "sql/executor/scan/scan_table.h"
-#include "sql/executor/select/rows.h"
+#include "sql/executor/select/block.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
 
@@ -31,8 +31,8 @@ bool keeps_lonely_rows(const JoinPlan::Step& step) {
 
 class JoinReader {
  public:
-  JoinReader(const QueryContext& context, const JoinPlan& plan, std::vector<JoinSource>& sources)
-      : context_(context),
+  JoinReader(const QueryContext& queries, const JoinPlan& plan, std::vector<JoinSource>& sources)
+      : queries_(queries),
         plan_(plan),
         sources_(sources),
         joins_all_pairs_(std::ranges::none_of(plan.steps, keeps_lonely_rows)),
@@ -79,11 +79,11 @@ class JoinReader {
   uint64_t expect_rows(uint32_t source) {
     const TablePtr& table = sources_[source].table;
     if (table == nullptr) return sources_[source].made_rows.size();
-    const uint64_t rows = states_[source].all_rows = context_.txn.open_tree(table->name).entries;
+    const uint64_t rows = states_[source].all_rows = queries_.txn.open_tree(table->name).entries;
     std::vector<Expr> conditions = conditions_on_table(source);
     if (rows <= kFewRows || conditions.empty()) return rows;
     const Expr where = conjoin(std::move(conditions));
-    const AccessPath path = plan_table_access(*table, &where, context_.statement);
+    const AccessPath path = plan_table_access(*table, &where, queries_.context);
     if (path.kind == AccessPath::FullScan) return rows;
     return path.kind == AccessPath::PkLookup ? path.ranges.size() : rows / kRowsPerLookup;
   }
@@ -126,11 +126,11 @@ class JoinReader {
     if (!conditions.empty()) where = conjoin(std::move(conditions));
 
     const std::vector<uint32_t> columns = read_columns(source);
-    scan_table(context_.txn, *sources_[source].table,
+    scan_table(queries_.txn, *sources_[source].table,
                {.where = where ? &*where : nullptr,
                 .columns = std::vector<ColumnPosition>(columns.begin(), columns.end()),
                 .in_key_order = true},
-               context_.statement, [&](std::string_view, Row& row) { keep(source, row, columns); });
+               queries_.context, [&](std::string_view, Row& row) { keep(source, row, columns); });
   }
 
   // The columns that the plan reads of a source, by their positions there.
@@ -192,13 +192,13 @@ class JoinReader {
         return InputRefExpr{column.index - sources_[source].first_column, column.collation};
       });
       const ColumnScope no_names;
-      filter_rows(rows, condition, {context_.statement, no_names});
+      filter_rows(rows, condition, {queries_.context, no_names});
     }
     const std::vector<uint32_t> columns = read_columns(source);
     for (Row& row : rows) keep(source, row, columns);
   }
 
-  const QueryContext& context_;
+  const QueryContext& queries_;
   const JoinPlan& plan_;
   std::vector<JoinSource>& sources_;
   const bool joins_all_pairs_;  // a source without rows leaves none of the others a partner
@@ -208,8 +208,8 @@ class JoinReader {
 
 }  // namespace
 
-void read_join_sources(const QueryContext& context, const JoinPlan& plan, std::vector<JoinSource>& sources) {
-  JoinReader(context, plan, sources).run();
+void read_join_sources(const QueryContext& queries, const JoinPlan& plan, std::vector<JoinSource>& sources) {
+  JoinReader(queries, plan, sources).run();
 }
 
 }  // namespace vorlane

@@ -22,6 +22,6 @@ struct JoinSource {
 // Gives each source the `rows` that the plan wants of it, in the order in which they lie in the table, and
 // with the columns that the plan reads. What is small is read first: where a large table is joined with it on
 // a key, only the rows with these keys are looked up.
-void read_join_sources(const QueryContext& context, const JoinPlan& plan, std::vector<JoinSource>& sources);
+void read_join_sources(const QueryContext& queries, const JoinPlan& plan, std::vector<JoinSource>& sources);
 
 }  // namespace vorlane

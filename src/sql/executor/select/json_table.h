@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "sql/parser/query.h"
 #include "sql/planner/relation.h"
+#include "sql/tree/query.h"
 #include "sql/value/value.h"
 
 namespace vorlane {

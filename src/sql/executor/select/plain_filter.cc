@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "base/ascii.h"
-#include "sql/parser/restrict.h"
-#include "sql/parser/walk.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {

@@ -3,7 +3,7 @@
 #include <optional>
 #include <string_view>
 
-#include "sql/parser/query.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 

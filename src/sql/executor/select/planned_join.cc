@@ -9,10 +9,10 @@
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/view.h"
-#include "sql/parser/restrict.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
+#include "sql/tree/expr_traits.h"
 
 namespace vorlane {
 namespace {
@@ -26,13 +26,13 @@ bool reads_joined_row(const JoinClause& join) {
 // Finds out what the items of FROM are. Tables are not read yet.
 class SourceOpener {
  public:
-  SourceOpener(const QueryContext& context, const SelectStmt& select) : context_(context) {
+  SourceOpener(const QueryContext& queries, const SelectStmt& select) : queries_(queries) {
     const bool is_named = !select.from_subquery && !select.from_args && !select.from_json_table;
     if (!is_named || !add_table(select.from, select.from_alias))
-      add_rows(qualified(load_source(context, select)));
+      add_rows(qualified(load_source(queries, select)));
     for (const JoinClause& join : select.joins)
       if (join.subquery || !add_table(join.table.name, join.table.alias))
-        add_rows(load_joined_source(context, join));
+        add_rows(load_joined_source(queries, join));
   }
 
   std::vector<JoinSource> take() && { return std::move(sources_); }
@@ -40,9 +40,9 @@ class SourceOpener {
  private:
   // False when the name means neither a table nor a view that is like one.
   bool add_table(const std::string& name, const std::optional<std::string>& alias) {
-    TablePtr table = find_source_table(context_, name);
+    TablePtr table = find_source_table(queries_, name);
     const SelectStmt* filter = table == nullptr ? find_filter(name) : nullptr;
-    if (filter != nullptr) table = context_.catalog.find_table(filter->from);
+    if (filter != nullptr) table = queries_.catalog.find_table(filter->from);
     if (table == nullptr) return false;
     Relation relation = qualified({ascii_lower(alias.value_or(name)), {}, {source_columns(*table), {}}});
     add({std::move(table),
@@ -54,8 +54,8 @@ class SourceOpener {
 
   // The block of a view that only leaves rows of a table out, by a condition that can stand beside others.
   const SelectStmt* find_filter(const std::string& name) const {
-    const auto view = context_.catalog.find_view(name);
-    if (view == nullptr || !view->columns.empty() || context_.ctes.find(ascii_lower(name)) != nullptr)
+    const auto view = queries_.catalog.find_view(name);
+    if (view == nullptr || !view->columns.empty() || queries_.ctes.find(ascii_lower(name)) != nullptr)
       return nullptr;
     const SelectQuery& query = parsed_query(*view);
     const SelectStmt* filter = query.ctes.empty() ? find_plain_filter(query.body) : nullptr;
@@ -73,7 +73,7 @@ class SourceOpener {
     sources_.push_back(std::move(source));
   }
 
-  const QueryContext& context_;
+  const QueryContext& queries_;
   std::vector<JoinSource> sources_;
   uint32_t width_ = 0;
 };
@@ -84,18 +84,18 @@ size_t place_in(const std::vector<uint32_t>& layout, uint32_t position) {
 
 }  // namespace
 
-std::optional<PlannedJoin> PlannedJoin::make(const QueryContext& context, const SelectStmt& select) {
+std::optional<PlannedJoin> PlannedJoin::make(const QueryContext& queries, const SelectStmt& select) {
   if (std::ranges::any_of(select.joins, reads_joined_row)) return std::nullopt;
-  std::vector<JoinSource> sources = SourceOpener(context, select).take();
+  std::vector<JoinSource> sources = SourceOpener(queries, select).take();
   std::vector<std::vector<SourceColumn>> columns;
   for (const JoinSource& source : sources) columns.push_back(source.columns);
-  auto plan = plan_join(select, columns, context.statement);
+  auto plan = plan_join(select, columns, queries.context);
   if (!plan) return std::nullopt;
-  return PlannedJoin(context, std::move(sources), *std::move(plan));
+  return PlannedJoin(queries, std::move(sources), *std::move(plan));
 }
 
-PlannedJoin::PlannedJoin(const QueryContext& context, std::vector<JoinSource> sources, JoinPlan plan)
-    : context_(context), sources_(std::move(sources)), plan_(std::move(plan)) {
+PlannedJoin::PlannedJoin(const QueryContext& queries, std::vector<JoinSource> sources, JoinPlan plan)
+    : queries_(queries), sources_(std::move(sources)), plan_(std::move(plan)) {
   for (const JoinSource& source : sources_)
     for (uint32_t i = 0; i < source.columns.size(); ++i)
       if (std::ranges::binary_search(plan_.steps.back().columns, source.first_column + i))
@@ -103,7 +103,7 @@ PlannedJoin::PlannedJoin(const QueryContext& context, std::vector<JoinSource> so
 }
 
 void PlannedJoin::run(const RowSink& sink) {
-  read_join_sources(context_, plan_, sources_);
+  read_join_sources(queries_, plan_, sources_);
   PackedRows rows = std::move(sources_[plan_.steps.front().source].rows);
   const size_t last = plan_.steps.size() - 1;
   for (size_t step = 1; step < last; ++step) {
@@ -142,7 +142,7 @@ void PlannedJoin::run_step(size_t number, const PackedRows& left, const RowSink&
       return InputRefExpr{place_of(column.index), column.collation};
     });
   const ColumnScope no_names;
-  join_rows(left, sources_[step.source].rows, spec, condition, {context_.statement, no_names}, sink);
+  join_rows(left, sources_[step.source].rows, spec, condition, {queries_.context, no_names}, sink);
   sources_[step.source].rows = PackedRows();
 }
 
@@ -154,7 +154,7 @@ void PlannedJoin::restore_order(std::vector<Row>& rows) const {
       if (a[i].as_integer() != b[i].as_integer()) return a[i].as_integer() < b[i].as_integer();
     return false;
   };
-  stable_sort_by_moving(rows, comes_first, context_.cancel());
+  stable_sort_by_moving(rows, comes_first, queries_.cancel());
   for (Row& row : rows) row.resize(row.size() - count);
 }
 

@@ -7,8 +7,8 @@
 #include "sql/executor/row_batch.h"
 #include "sql/executor/row_evaluator.h"
 #include "sql/executor/select/join_reader.h"
-#include "sql/parser/query.h"
 #include "sql/planner/join_plan.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 
@@ -17,7 +17,7 @@ namespace vorlane {
 class PlannedJoin {
  public:
   // Nothing: no plan serves the block.
-  static std::optional<PlannedJoin> make(const QueryContext& context, const SelectStmt& select);
+  static std::optional<PlannedJoin> make(const QueryContext& queries, const SelectStmt& select);
 
   const std::vector<SourceColumn>& columns() const noexcept { return columns_; }
   // Finds in them what the block's names mean.
@@ -29,14 +29,14 @@ class PlannedJoin {
   void run(const RowSink& sink);
 
  private:
-  PlannedJoin(const QueryContext& context, std::vector<JoinSource> sources, JoinPlan plan);
+  PlannedJoin(const QueryContext& queries, std::vector<JoinSource> sources, JoinPlan plan);
 
   void run_step(size_t step, const PackedRows& left, const RowSink& sink);
   void restore_order(std::vector<Row>& rows) const;
   // The columns of the rows that a step has on its left.
   const std::vector<uint32_t>& layout_before(size_t step) const;
 
-  const QueryContext& context_;
+  const QueryContext& queries_;
   std::vector<JoinSource> sources_;
   JoinPlan plan_;
   std::vector<SourceColumn> columns_;

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "sql/executor/row_evaluator.h"
-#include "sql/parser/query.h"
 #include "sql/planner/source_column.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 

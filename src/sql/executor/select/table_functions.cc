@@ -10,7 +10,7 @@
 #include "sql/executor/select/populate.h"
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/json/convert.h"
-#include "sql/parser/restrict.h"
+#include "sql/tree/expr_traits.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -160,23 +160,23 @@ std::optional<std::vector<SourceColumn>> table_function_columns(const Catalog& c
   return std::nullopt;
 }
 
-Value evaluate_argument(const QueryContext& context, const Expr& argument) {
-  if (!expr_has_subquery(argument)) return eval_constant(argument, context.statement);
-  return eval_constant(evaluate_subqueries(context, argument), context.statement);
+Value evaluate_argument(const QueryContext& queries, const Expr& argument) {
+  if (!expr_has_subquery(argument)) return eval_constant(argument, queries.context);
+  return eval_constant(evaluate_subqueries(queries, argument), queries.context);
 }
 
-Relation call_table_function(const QueryContext& context, const std::string& name,
+Relation call_table_function(const QueryContext& queries, const std::string& name,
                              std::span<const Expr> args) {
   if (const auto* populate = find_populate_function(name)) {
-    const TablePtr table = find_row_type(context.catalog, *populate, args);
-    const Value document = evaluate_argument(context, args[1]);
-    return {record_columns(*table), populate->make_rows(*table, document, context.cancel())};
+    const TablePtr table = find_row_type(queries.catalog, *populate, args);
+    const Value document = evaluate_argument(queries, args[1]);
+    return {record_columns(*table), populate->make_rows(*table, document, queries.cancel())};
   }
   const auto call = JsonCall::find(name);
   if (!call) throw SqlError(SqlError::Unsupported, fmt::format("table function: {}", name));
   std::vector<Value> values;
-  for (const Expr& arg : args) values.push_back(evaluate_argument(context, arg));
-  return {call->columns(), call->run(values, context.cancel())};
+  for (const Expr& arg : args) values.push_back(evaluate_argument(queries, arg));
+  return {call->columns(), call->run(values, queries.cancel())};
 }
 
 }  // namespace vorlane

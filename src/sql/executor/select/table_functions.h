@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "sql/executor/query_context.h"
-#include "sql/parser/expr.h"
 #include "sql/planner/relation.h"
+#include "sql/tree/expr.h"
 
 namespace vorlane {
 
@@ -21,10 +21,10 @@ std::optional<std::vector<SourceColumn>> table_function_columns(const Catalog& c
                                                                 std::span<const Expr> args);
 
 // The value of an argument, which sees no row.
-Value evaluate_argument(const QueryContext& context, const Expr& argument);
+Value evaluate_argument(const QueryContext& queries, const Expr& argument);
 
 // Calls a function in FROM: the members, keys or elements of a document, or its objects as rows of a table.
-Relation call_table_function(const QueryContext& context, const std::string& name,
+Relation call_table_function(const QueryContext& queries, const std::string& name,
                              std::span<const Expr> args);
 
 }  // namespace vorlane

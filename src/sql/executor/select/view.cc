@@ -41,23 +41,23 @@ const SelectQuery& parsed_query(const ViewDef& view) {
   return parsed.query;
 }
 
-Relation expand_view(const QueryContext& context, const ViewDef& view) {
-  if (context.view_depth >= kMaxViewDepth) throw SqlError(SqlError::CircularViewReference, view.name);
+Relation expand_view(const QueryContext& queries, const ViewDef& view) {
+  if (queries.view_depth >= kMaxViewDepth) throw SqlError(SqlError::CircularViewReference, view.name);
   // The view does not see what WITH has defined around the place where it is used.
-  const QueryContext inner{context.txn, context.catalog, context.statement, {}, context.view_depth + 1};
+  const QueryContext inner{queries.txn, queries.catalog, queries.context, {}, queries.view_depth + 1};
   Relation relation = run_query(inner, parsed_query(view));
   const size_t named = std::min(view.columns.size(), relation.columns.size());
   for (size_t i = 0; i < named; ++i) relation.columns[i].name = view.columns[i];
   return relation;
 }
 
-std::optional<SelectStmt> inline_view(const QueryContext& context, const ViewDef& view,
+std::optional<SelectStmt> inline_view(const QueryContext& queries, const ViewDef& view,
                                       const SelectStmt& select) {
   const SelectQuery& query = parsed_query(view);
   if (!view.columns.empty() || !query.ctes.empty() || !select.joins.empty()) return std::nullopt;
   const SelectStmt* filter = find_plain_filter(query.body);
-  if (filter == nullptr || context.ctes.find(ascii_lower(filter->from)) != nullptr) return std::nullopt;
-  const TablePtr table = context.catalog.find_table(filter->from);
+  if (filter == nullptr || queries.ctes.find(ascii_lower(filter->from)) != nullptr) return std::nullopt;
+  const TablePtr table = queries.catalog.find_table(filter->from);
   if (table == nullptr || !has_columns(*table, filter->columns)) return std::nullopt;
   return merge_filter(*filter, view.name, select);
 }

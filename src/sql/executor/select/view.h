@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "sql/executor/query_context.h"
-#include "sql/parser/query.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 
@@ -11,10 +11,10 @@ namespace vorlane {
 const SelectQuery& parsed_query(const ViewDef& view);
 
 // The rows of a view, with the names that it gives to its columns. Views may read views, up to 32 deep.
-Relation expand_view(const QueryContext& context, const ViewDef& view);
+Relation expand_view(const QueryContext& queries, const ViewDef& view);
 
 // The block as one over the view's table, where nobody could tell that from running the view.
-std::optional<SelectStmt> inline_view(const QueryContext& context, const ViewDef& view,
+std::optional<SelectStmt> inline_view(const QueryContext& queries, const ViewDef& view,
                                       const SelectStmt& select);
 
 }  // namespace vorlane

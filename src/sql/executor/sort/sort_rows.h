@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/cancel.h"
-#include "sql/parser/expr.h"
+#include "sql/tree/expr.h"
 #include "sql/value/collation.h"
 #include "sql/value/value.h"
 

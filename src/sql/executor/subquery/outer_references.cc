@@ -15,11 +15,11 @@
 #include "sql/executor/select/table_functions.h"
 #include "sql/executor/select/view.h"
 #include "sql/executor/subquery/run_subquery.h"
-#include "sql/parser/restrict.h"
-#include "sql/parser/walk.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/system_tables.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -53,7 +53,7 @@ const SelectBody& first_block(const SelectBody& body) {
 class OuterBinder {
  public:
   // Without a row it only finds out names.
-  OuterBinder(const QueryContext& context, const OuterRow* row) : context_(context), row_(row) {}
+  OuterBinder(const QueryContext& queries, const OuterRow* row) : queries_(queries), row_(row) {}
 
   OuterReferences take_references() {
     references_.set_constants(std::move(constants_));
@@ -61,7 +61,7 @@ class OuterBinder {
   }
 
   Names bind(SelectStmt& block) {
-    poll_cancel(context_.cancel());
+    poll_cancel(queries_.cancel());
     if (stack_is_low()) throw SqlError(SqlError::Plan, "recursion limit exceeded");
     blocks_.emplace_back();
     const Names sources = bind_sources(block);
@@ -229,7 +229,7 @@ class OuterBinder {
     if (derived) return bind_derived(*derived);
     if (!is_table_function(name, args)) return named_columns(name);
     bind_exprs(*args);
-    const auto columns = table_function_columns(context_.catalog, name, *args);
+    const auto columns = table_function_columns(queries_.catalog, name, *args);
     return columns ? names_of(*columns) : Names();
   }
 
@@ -287,7 +287,7 @@ class OuterBinder {
   // What a recursive entry sees of itself: its columns are those of its first block.
   Names provisional_names(const CteDefinition& cte) const {
     if (!cte.column_aliases.empty()) return cte.column_aliases;
-    OuterBinder names_only(context_, nullptr);
+    OuterBinder names_only(queries_, nullptr);
     names_only.ctes_ = ctes_;
     SelectBody block = first_block(cte.body);
     return names_only.bind(block);
@@ -303,20 +303,19 @@ class OuterBinder {
           return cte->columns;
         }
 
-    if (const auto relation = context_.ctes.find(lower_name)) return names_of(relation->columns);
-    if (const TablePtr table = context_.catalog.find_table(name)) return names_of(source_columns(*table));
-    if (const auto view = context_.catalog.find_view(name)) return view_columns(*view);
-    if (const SystemTable* table = find_system_table(context_.catalog, name))
+    if (const auto relation = queries_.ctes.find(lower_name)) return names_of(relation->columns);
+    if (const TablePtr table = queries_.catalog.find_table(name)) return names_of(source_columns(*table));
+    if (const auto view = queries_.catalog.find_view(name)) return view_columns(*view);
+    if (const SystemTable* table = find_system_table(queries_.catalog, name))
       return std::vector<std::string>(table->columns.begin(), table->columns.end());
     throw SqlError(SqlError::TableNotFound, name);
   }
 
   // A view sees nothing of the query that names it.
   Names view_columns(const ViewDef& view) const {
-    if (context_.view_depth >= kMaxViewDepth)
+    if (queries_.view_depth >= kMaxViewDepth)
       throw SqlError(SqlError::Unsupported, "recursive view in correlation scope");
-    const QueryContext outside{
-        context_.txn, context_.catalog, context_.statement, {}, context_.view_depth + 1};
+    const QueryContext outside{queries_.txn, queries_.catalog, queries_.context, {}, queries_.view_depth + 1};
     SelectQuery query = parsed_query(view);
     Names names = OuterBinder(outside, nullptr).bind(query);
     if (names)
@@ -324,7 +323,7 @@ class OuterBinder {
     return names;
   }
 
-  const QueryContext& context_;
+  const QueryContext& queries_;
   const OuterRow* row_;
   OuterReferences references_;
   std::vector<Block> blocks_;  // those around the place that the walk has come to, from the outside in
@@ -339,10 +338,10 @@ class OuterBinder {
 
 }  // namespace
 
-void OuterReferences::run_constants(const QueryContext& context) {
+void OuterReferences::run_constants(const QueryContext& queries) {
   for (Expr* constant : std::exchange(constants_, {})) {
     limit_rows(*constant);
-    *constant = run_subquery(context, *constant);
+    *constant = run_subquery(queries, *constant);
   }
 }
 
@@ -369,21 +368,21 @@ void OuterReferences::assign(std::span<const Value> row) const {
   }
 }
 
-OuterReferences bind_outer_references(const QueryContext& context, const OuterRow& row,
+OuterReferences bind_outer_references(const QueryContext& queries, const OuterRow& row,
                                       SelectStmt& subquery) {
-  OuterBinder binder(context, &row);
+  OuterBinder binder(queries, &row);
   binder.bind(subquery);
   return binder.take_references();
 }
 
-void run_constant_subqueries(const QueryContext& context, SelectStmt& block) {
+void run_constant_subqueries(const QueryContext& queries, SelectStmt& block) {
   const ColumnScope no_columns;
   const OuterRow no_row(no_columns, "", "");
-  bind_outer_references(context, no_row, block).run_constants(context);
+  bind_outer_references(queries, no_row, block).run_constants(queries);
 }
 
-OuterReferences bind_outer_references(const QueryContext& context, const OuterRow& row, SelectQuery& query) {
-  OuterBinder binder(context, &row);
+OuterReferences bind_outer_references(const QueryContext& queries, const OuterRow& row, SelectQuery& query) {
+  OuterBinder binder(queries, &row);
   binder.bind(query);
   return binder.take_references();
 }

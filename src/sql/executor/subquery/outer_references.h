@@ -8,7 +8,7 @@
 
 #include "sql/executor/query_context.h"
 #include "sql/executor/subquery/outer_row.h"
-#include "sql/parser/query.h"
+#include "sql/tree/query.h"
 #include "sql/value/value.h"
 
 namespace vorlane {
@@ -34,7 +34,7 @@ class OuterReferences {
   // Some subqueries inside the query read nothing around themselves, so that one run is enough for all rows.
   // This runs them, if they have not, and leaves their results in their place.
   void set_constants(std::vector<Expr*> constants) { constants_ = std::move(constants); }
-  void run_constants(const QueryContext& context);
+  void run_constants(const QueryContext& queries);
 
  private:
   struct Place {
@@ -48,13 +48,13 @@ class OuterReferences {
 // Finds every name in a subquery, at any depth, that means a column of the row around it, and puts a value in
 // its place: NULL until `assign`. What the subquery's own sources have comes first. A name that nobody knows
 // stays, and fails when it is evaluated.
-OuterReferences bind_outer_references(const QueryContext& context, const OuterRow& row, SelectStmt& subquery);
+OuterReferences bind_outer_references(const QueryContext& queries, const OuterRow& row, SelectStmt& subquery);
 
 // The same for a LATERAL query.
-OuterReferences bind_outer_references(const QueryContext& context, const OuterRow& row, SelectQuery& query);
+OuterReferences bind_outer_references(const QueryContext& queries, const OuterRow& row, SelectQuery& query);
 
 // Runs those subqueries of a block that read nothing around themselves, and leaves their results in their
 // place, so that the plan for the block can use them. Those that CASE or COALESCE may not ask for stay.
-void run_constant_subqueries(const QueryContext& context, SelectStmt& block);
+void run_constant_subqueries(const QueryContext& queries, SelectStmt& block);
 
 }  // namespace vorlane

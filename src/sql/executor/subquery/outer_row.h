@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "sql/eval/column_scope.h"
-#include "sql/parser/query.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 

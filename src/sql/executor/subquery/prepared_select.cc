@@ -2,10 +2,10 @@
 
 #include <utility>
 
-#include "sql/executor/select/rows.h"
-#include "sql/parser/restrict.h"
-#include "sql/parser/walk.h"
+#include "sql/executor/select/block.h"
 #include "sql/planner/output_columns.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {
@@ -25,9 +25,9 @@ bool contains_subquery(const SelectStmt& select) {
          any_child(select.order_by, expr_has_subquery);
 }
 
-PreparedSelect::PreparedSelect(const QueryContext& context, const SelectStmt& select,
+PreparedSelect::PreparedSelect(const QueryContext& queries, const SelectStmt& select,
                                const ColumnScope& scope)
-    : context_(context), scope_(scope), row_(scope, select), slots_(context, row_), select_(select) {
+    : queries_(queries), scope_(scope), row_(scope, select), slots_(queries, row_), select_(select) {
   if (select_.where_clause) slots_.prepare(*select_.where_clause);
   prepare_columns();
   for (Expr& key : select_.group_by) prepare_group_key(key, slots_);
@@ -66,7 +66,7 @@ std::optional<Expr> PreparedSelect::take_plain_conditions() {
 Relation PreparedSelect::process(std::vector<Row> rows, const std::vector<SourceColumn>& columns) {
   const size_t row_width = slots_.number_rows(rows, columns.size());
   return process_select_rows(std::move(rows), {.select = select_,
-                                               .statement = context_.statement,
+                                               .statement = queries_.context,
                                                .source_columns = columns,
                                                .row_width = row_width,
                                                .slots = &slots_,

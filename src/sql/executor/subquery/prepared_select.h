@@ -1,8 +1,8 @@
 #pragma once
 
 #include "sql/executor/subquery/subquery_slots.h"
-#include "sql/parser/query.h"
 #include "sql/planner/relation.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 
@@ -14,7 +14,7 @@ bool contains_subquery(const SelectStmt& select);
 class PreparedSelect {
  public:
   // The scope is that of the rows that FROM makes; it and the context outlive this.
-  PreparedSelect(const QueryContext& context, const SelectStmt& select, const ColumnScope& scope);
+  PreparedSelect(const QueryContext& queries, const SelectStmt& select, const ColumnScope& scope);
 
   // Whether no expression needs a subquery any more.
   bool is_plain() const noexcept { return slots_.empty(); }
@@ -32,7 +32,7 @@ class PreparedSelect {
   void prepare_having();
   void prepare_order();
 
-  const QueryContext& context_;
+  const QueryContext& queries_;
   const ColumnScope& scope_;
   const OuterRow row_;
   SubquerySlots slots_;

@@ -7,10 +7,10 @@
 #include "sql/eval/bind_names.h"
 #include "sql/eval/comparison.h"
 #include "sql/executor/select/from.h"
-#include "sql/parser/restrict.h"
-#include "sql/parser/walk.h"
 #include "sql/planner/access_path.h"
 #include "sql/planner/column_condition.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {
@@ -27,26 +27,26 @@ bool passes_first_rows(const JoinClause& join) {
 }  // namespace
 
 QueryContext Rerun::prepare(std::span<const Value> row) {
-  references_.run_constants(context_);
+  references_.run_constants(queries_);
   references_.assign(row);
   const Row values = references_.read(row);
   // A NULL says nothing about how the others would be found.
   if (runs_ < kFewRuns && std::ranges::none_of(values, &Value::is_null) && ++runs_ == kFewRuns) keep_rows();
-  if (kept_ == nullptr) return context_;
+  if (kept_ == nullptr) return queries_;
 
   Relation matching{kept_->columns, {}};
   for (const uint32_t number : kept_->index->find(values)) {
     const auto found = kept_->rows[number];
     matching.rows.emplace_back(found.begin(), found.end());
   }
-  QueryContext context = context_;
-  context.ctes.add(kKeptName, std::make_shared<const Relation>(std::move(matching)));
-  return context;
+  QueryContext queries = queries_;
+  queries.ctes.add(kKeptName, std::make_shared<const Relation>(std::move(matching)));
+  return queries;
 }
 
 void Rerun::keep_rows() {
   if (subquery_ == nullptr || !subquery_->where_clause || !reads_whole_source()) return;
-  SourceRelation source = load_source(context_, *subquery_);
+  SourceRelation source = load_source(queries_, *subquery_);
   std::vector<JoinKey> keys = find_keys(source);
   if (keys.empty()) return;
 
@@ -55,7 +55,7 @@ void Rerun::keep_rows() {
   kept_->columns = std::move(source.relation.columns);
   kept_->keys = std::move(keys);
   for (Row& row : source.relation.rows) kept_->rows.add(row);
-  kept_->index.emplace(kept_->rows, kept_->keys, context_.cancel());
+  kept_->index.emplace(kept_->rows, kept_->keys, queries_.cancel());
 
   subquery_->from_alias = std::move(source.qualifier);
   subquery_->from = kKeptName;
@@ -68,9 +68,9 @@ bool Rerun::reads_whole_source() const {
       !std::ranges::all_of(subquery_->joins, passes_first_rows))
     return false;
   if (subquery_->from_subquery) return !depends_on_row(*subquery_->from_subquery);
-  const TablePtr table = find_source_table(context_, subquery_->from);
-  return table == nullptr || plan_table_access(*table, &*subquery_->where_clause, context_.statement).kind ==
-                                 AccessPath::FullScan;
+  const TablePtr table = find_source_table(queries_, subquery_->from);
+  return table == nullptr ||
+         plan_table_access(*table, &*subquery_->where_clause, queries_.context).kind == AccessPath::FullScan;
 }
 
 bool Rerun::depends_on_row(const DerivedTable& derived) const {

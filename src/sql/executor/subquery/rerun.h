@@ -20,8 +20,8 @@ class Rerun {
  public:
   // `subquery` is null where it is no single block; nothing is kept then. It is changed and, like the
   // references, must stay where it is.
-  Rerun(const QueryContext& context, SelectStmt* subquery, OuterReferences& references)
-      : context_(context), subquery_(subquery), references_(references) {}
+  Rerun(const QueryContext& queries, SelectStmt* subquery, OuterReferences& references)
+      : queries_(queries), subquery_(subquery), references_(references) {}
 
   // Prepares the subquery for a row and gives the context to run it in.
   QueryContext prepare(std::span<const Value> row);
@@ -41,7 +41,7 @@ class Rerun {
   std::vector<JoinKey> find_keys(const SourceRelation& source) const;
   uint32_t find_column(const Expr& expr, const SourceRelation& source, const ColumnScope& scope) const;
 
-  const QueryContext& context_;
+  const QueryContext& queries_;
   SelectStmt* subquery_;
   OuterReferences& references_;
   int runs_ = 0;

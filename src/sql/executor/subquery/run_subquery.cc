@@ -5,9 +5,9 @@
 
 #include "sql/eval/membership.h"
 #include "sql/executor/scan/scan_table.h"
-#include "sql/executor/select/driver.h"
+#include "sql/executor/select/execute_select.h"
 #include "sql/executor/select/from.h"
-#include "sql/parser/restrict.h"
+#include "sql/tree/expr_traits.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -28,20 +28,20 @@ bool only_filters(const SelectStmt& block) {
 }
 
 // The table that the block reads, when nothing else of it needs to run.
-TablePtr find_only_table(const QueryContext& context, const SelectStmt& block) {
+TablePtr find_only_table(const QueryContext& queries, const SelectStmt& block) {
   const bool is_named =
       !block.from.empty() && !block.from_subquery && !block.from_args && !block.from_json_table;
-  return is_named && only_filters(block) ? find_source_table(context, block.from) : nullptr;
+  return is_named && only_filters(block) ? find_source_table(queries, block.from) : nullptr;
 }
 
-bool has_row(const QueryContext& context, const SelectStmt& block) {
-  const TablePtr table = find_only_table(context, block);
-  if (table == nullptr) return !execute_select(context, block).rows.empty();
+bool has_row(const QueryContext& queries, const SelectStmt& block) {
+  const TablePtr table = find_only_table(queries, block);
+  if (table == nullptr) return !execute_select(queries, block).rows.empty();
   bool found = false;
   const TableRead read{.where = block.where_clause ? &*block.where_clause : nullptr,
                        .columns = std::vector<ColumnPosition>(),
                        .limit = 1};
-  scan_table(context.txn, *table, read, context.statement, [&](std::string_view, Row&) { found = true; });
+  scan_table(queries.txn, *table, read, queries.context, [&](std::string_view, Row&) { found = true; });
   return found;
 }
 
@@ -54,8 +54,8 @@ struct Column {
   Collation collation;
 };
 
-Column run_column(const QueryContext& context, const SelectStmt& subquery) {
-  Relation result = execute_select(context, subquery);
+Column run_column(const QueryContext& queries, const SelectStmt& subquery) {
+  Relation result = execute_select(queries, subquery);
   check_one_column(result);
   Column column{{}, result.columns[0].collation};
   column.values.reserve(result.rows.size());
@@ -65,28 +65,28 @@ Column run_column(const QueryContext& context, const SelectStmt& subquery) {
 
 class SubqueryRunner {
  public:
-  explicit SubqueryRunner(const QueryContext& context) : context_(context) {}
+  explicit SubqueryRunner(const QueryContext& queries) : queries_(queries) {}
 
   Expr operator()(const ExistsExpr& expr) const {
-    return LiteralExpr{Value::boolean(has_row(context_, *expr.subquery) != expr.negated)};
+    return LiteralExpr{Value::boolean(has_row(queries_, *expr.subquery) != expr.negated)};
   }
 
   Expr operator()(const ScalarSubqueryExpr& expr) const {
-    Relation result = execute_select(context_, *expr.subquery);
+    Relation result = execute_select(queries_, *expr.subquery);
     check_one_column(result);
     if (result.rows.size() > 1) throw SqlError(SqlError::SubqueryMultipleRows);
     return LiteralExpr{result.rows.empty() ? Value() : std::move(result.rows[0][0])};
   }
 
   Expr operator()(const InSubqueryExpr& expr) const {
-    const Column column = run_column(context_, *expr.subquery);
+    const Column column = run_column(queries_, *expr.subquery);
     return make_in_set(*expr.operand, column.values, expr.negated, column.collation);
   }
 
   Expr operator()(const QuantifiedExpr& expr) const {
     const auto& subquery = std::get<Box<SelectStmt>>(expr.right);
     return QuantifiedExpr{expr.left, expr.op, expr.quantifier,
-                          boxed(run_subquery_as_array(context_, *subquery))};
+                          boxed(run_subquery_as_array(queries_, *subquery))};
   }
 
   template <class Node>
@@ -95,7 +95,7 @@ class SubqueryRunner {
   }
 
  private:
-  const QueryContext& context_;
+  const QueryContext& queries_;
 };
 
 }  // namespace
@@ -120,12 +120,12 @@ void limit_rows(Expr& expr) {
   if (!subquery.limit) subquery.limit = LiteralExpr{Value::integer(exists ? 1 : 2)};
 }
 
-Expr run_subquery(const QueryContext& context, const Expr& expr) {
-  return std::visit(SubqueryRunner(context), expr.node);
+Expr run_subquery(const QueryContext& queries, const Expr& expr) {
+  return std::visit(SubqueryRunner(queries), expr.node);
 }
 
-BoundColumnExpr run_subquery_as_array(const QueryContext& context, const SelectStmt& subquery) {
-  Column column = run_column(context, subquery);
+BoundColumnExpr run_subquery_as_array(const QueryContext& queries, const SelectStmt& subquery) {
+  Column column = run_column(queries, subquery);
   return {Value::array(std::move(column.values)), column.collation};
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sql/executor/query_context.h"
-#include "sql/parser/expr.h"
+#include "sql/tree/expr.h"
 
 namespace vorlane {
 
@@ -18,9 +18,9 @@ void limit_rows(Expr& expr);
 // Runs the subquery of a node and gives the node that stands for it with the result: a constant for EXISTS
 // and for a scalar subquery, a set for IN, an array for ANY and ALL. Operands stay as they are. Fails with
 // `SubqueryMultipleColumns` and `SubqueryMultipleRows`.
-Expr run_subquery(const QueryContext& context, const Expr& expr);
+Expr run_subquery(const QueryContext& queries, const Expr& expr);
 
 // The values of the only column of a subquery as an array.
-BoundColumnExpr run_subquery_as_array(const QueryContext& context, const SelectStmt& subquery);
+BoundColumnExpr run_subquery_as_array(const QueryContext& queries, const SelectStmt& subquery);
 
 }  // namespace vorlane

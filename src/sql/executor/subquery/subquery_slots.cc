@@ -7,10 +7,10 @@
 #include "base/error.h"
 #include "sql/eval/bind_names.h"
 #include "sql/executor/subquery/run_subquery.h"
-#include "sql/parser/restrict.h"
-#include "sql/parser/walk.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {
@@ -43,9 +43,9 @@ void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
   if (!is_subquery(expr)) return;
 
   limit_rows(expr);
-  OuterReferences references = bind_outer_references(context_, row_, subquery_of(expr));
+  OuterReferences references = bind_outer_references(queries_, row_, subquery_of(expr));
   if (references.empty() && !is_conditional) {
-    expr = run_subquery(context_, expr);
+    expr = run_subquery(queries_, expr);
     return;
   }
   const Expr* operand = operand_of(expr);
@@ -96,43 +96,43 @@ std::optional<Value>* SubquerySlots::find_row_value(Slot& slot, std::span<const 
   return &slot.row_values.at(number.is_null() ? slot.row_values.size() - 1 : number.as_integer());
 }
 
-Value SubquerySlots::input_slot(uint32_t index, const EvalContext& context) {
-  poll_cancel(context_.cancel());
+Value SubquerySlots::input_slot(uint32_t index, const EvalContext& queries) {
+  poll_cancel(queries_.cancel());
   Slot& slot = slots_.at(index);
-  std::optional<Value>* const kept = find_row_value(slot, context.row);
-  if (kept == nullptr) return evaluate(slot, context);
-  if (!*kept) *kept = evaluate(slot, context);
+  std::optional<Value>* const kept = find_row_value(slot, queries.row);
+  if (kept == nullptr) return evaluate(slot, queries);
+  if (!*kept) *kept = evaluate(slot, queries);
   return **kept;
 }
 
-Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
-  if (!slot.is_repeatable) return eval_expr(run(slot, context.row), context);
-  Row key = slot.references.read(context.row);
+Value SubquerySlots::evaluate(Slot& slot, const EvalContext& queries) const {
+  if (!slot.is_repeatable) return eval_expr(run(slot, queries.row), queries);
+  Row key = slot.references.read(queries.row);
   const auto known = slot.result_of.find(key);
-  if (known != slot.result_of.end()) return eval_expr(slot.results[known->second], context);
+  if (known != slot.result_of.end()) return eval_expr(slot.results[known->second], queries);
   if (slot.results.size() == kMaxResults) {
     slot.result_of.clear();
     slot.results.clear();
   }
-  slot.results.push_back(run(slot, context.row));
+  slot.results.push_back(run(slot, queries.row));
   slot.result_of.emplace(std::move(key), static_cast<uint32_t>(slot.results.size() - 1));
-  return eval_expr(slot.results.back(), context);
+  return eval_expr(slot.results.back(), queries);
 }
 
 Expr SubquerySlots::run(Slot& slot, std::span<const Value> row) const {
-  if (!slot.rerun) slot.rerun.emplace(context_, &subquery_of(slot.subquery), slot.references);
-  const QueryContext context = slot.rerun->prepare(row);
-  if (slot.is_array) return run_subquery_as_array(context, subquery_of(slot.subquery));
-  return run_subquery(context, slot.subquery);
+  if (!slot.rerun) slot.rerun.emplace(queries_, &subquery_of(slot.subquery), slot.references);
+  const QueryContext queries = slot.rerun->prepare(row);
+  if (slot.is_array) return run_subquery_as_array(queries, subquery_of(slot.subquery));
+  return run_subquery(queries, slot.subquery);
 }
 
-Expr evaluate_subqueries(const QueryContext& context, Expr expr) {
+Expr evaluate_subqueries(const QueryContext& queries, Expr expr) {
   const ColumnScope no_columns;
   const OuterRow no_row(no_columns, "", "");
-  SubquerySlots slots(context, no_row);
+  SubquerySlots slots(queries, no_row);
   slots.prepare(expr);
   if (slots.empty()) return expr;
-  return LiteralExpr{eval_expr(expr, {context.statement, no_columns, {}, &slots})};
+  return LiteralExpr{eval_expr(expr, {queries.context, no_columns, {}, &slots})};
 }
 
 bool reads_slot(const Expr& expr) {

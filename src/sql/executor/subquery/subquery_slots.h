@@ -24,7 +24,7 @@ namespace vorlane {
 class SubquerySlots final : public InputSlotSource {
  public:
   // Both outlive it.
-  SubquerySlots(const QueryContext& context, const OuterRow& row) : context_(context), row_(row) {}
+  SubquerySlots(const QueryContext& queries, const OuterRow& row) : queries_(queries), row_(row) {}
 
   // Replaces each subquery of an expression, by a constant or by a slot. A subquery below CASE or COALESCE
   // always becomes a slot: it may never be wanted.
@@ -41,7 +41,7 @@ class SubquerySlots final : public InputSlotSource {
   // then.
   size_t number_rows(std::vector<Row>& rows, size_t width);
 
-  Value input_slot(uint32_t slot, const EvalContext& context) override;
+  Value input_slot(uint32_t slot, const EvalContext& queries) override;
 
  private:
   // The same type and the same bits: a subquery may treat 1 and 1.0 differently.
@@ -72,17 +72,17 @@ class SubquerySlots final : public InputSlotSource {
   Expr add_array_slot(Expr subquery, OuterReferences references);
   InputRefExpr add_slot(Expr subquery, OuterReferences references, bool is_array);
   std::optional<Value>* find_row_value(Slot& slot, std::span<const Value> row) const;
-  Value evaluate(Slot& slot, const EvalContext& context) const;
+  Value evaluate(Slot& slot, const EvalContext& queries) const;
   Expr run(Slot& slot, std::span<const Value> row) const;
 
-  const QueryContext& context_;
+  const QueryContext& queries_;
   const OuterRow& row_;
   std::deque<Slot> slots_;      // never moved: their references are pointers
   size_t number_position_ = 0;  // in the rows, where they have numbers
 };
 
 // An expression outside of all rows, with the results of its subqueries.
-Expr evaluate_subqueries(const QueryContext& context, Expr expr);
+Expr evaluate_subqueries(const QueryContext& queries, Expr expr);
 
 // Whether an expression reads a slot.
 bool reads_slot(const Expr& expr);

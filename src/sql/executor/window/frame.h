@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "sql/parser/expr.h"
+#include "sql/tree/expr.h"
 #include "sql/value/statement_context.h"
 
 namespace vorlane {
@@ -22,6 +22,6 @@ struct Frame {
 WindowFrame effective_frame(const WindowSpec& spec);
 
 // Works out the offsets. Fails with `InvalidValue` or `Unsupported`.
-Frame resolve_frame(const WindowFrame& frame, const StatementContext& statement);
+Frame resolve_frame(const WindowFrame& frame, const StatementContext& context);
 
 }  // namespace vorlane

@@ -5,9 +5,9 @@
 #include "base/cancel.h"
 #include "sql/executor/aggregate/aggregates.h"
 #include "sql/executor/aggregate/groups.h"
-#include "sql/parser/walk.h"
-#include "sql/planner/expr_props.h"
 #include "sql/planner/output_columns.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "sql/executor/row_evaluator.h"
-#include "sql/executor/select/rows.h"
+#include "sql/executor/select/block.h"
 
 namespace vorlane {
 

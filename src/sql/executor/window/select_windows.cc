@@ -4,9 +4,9 @@
 
 #include "sql/executor/window/group_first.h"
 #include "sql/executor/window/windows.h"
-#include "sql/parser/walk.h"
-#include "sql/planner/expr_props.h"
 #include "sql/planner/output_columns.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {

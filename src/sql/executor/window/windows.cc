@@ -8,12 +8,11 @@
 namespace vorlane {
 namespace {
 
-Frame planned_frame(const WindowCall& call, const WindowFunction& function,
-                    const StatementContext& statement) {
+Frame planned_frame(const WindowCall& call, const WindowFunction& function, const StatementContext& context) {
   const WindowFrame frame = effective_frame(call.spec);
   // A function that does not look at its frame takes every RANGE.
   if (!function.reads_frame && frame.units == FrameUnits::Range) return {};
-  return resolve_frame(frame, statement);
+  return resolve_frame(frame, context);
 }
 
 // The rows in the order of each window. Calls with the same order share it from the first of them to the
@@ -75,7 +74,7 @@ void run_call(const PlannedWindow& call, const SortedWindow& window, std::span<R
 const PlannedWindow& Windows::add(const WindowCall& call) {
   const WindowFunction& function = find_window_function(call.name, call.args.size());
   PlannedWindow planned{.function = function,
-                        .frame = planned_frame(call, function, evaluate_.statement),
+                        .frame = planned_frame(call, function, evaluate_.context),
                         .order = order_of(call.spec),
                         .arguments = {},
                         .collation = Collation::Binary,

@@ -6,7 +6,7 @@
 #include "sql/executor/write/index_entries.h"
 #include "sql/schema/index_check.h"
 #include "sql/value/sql_error.h"
-#include "txn/cursor.h"
+#include "txn/tree/cursor.h"
 
 namespace vorlane {
 namespace {
@@ -62,7 +62,7 @@ class EntryRun {
 }  // namespace
 
 void build_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
-                 const StatementContext& statement) {
+                 const StatementContext& context) {
   if (auto problem = find_index_problem(table, index))
     throw SqlError(SqlError::Unsupported, *std::move(problem));
   const IndexEncoder encoder(table, index);
@@ -73,8 +73,8 @@ void build_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
   Row row;
   Cursor cursor(txn, txn.open_table(table.name).tree.root);
   for (bool more = cursor.seek(""); more;) {
-    if (reader.read(cursor.key(), cursor.value(), row, statement))
-      for_each_index_entry(encoder, row, cursor.key(), statement,
+    if (reader.read(cursor.key(), cursor.value(), row, context))
+      for_each_index_entry(encoder, row, cursor.key(), context,
                            [&](const IndexEntry& entry) { run.append(entry); });
     if (!run.is_full()) {
       more = cursor.next();

@@ -10,6 +10,6 @@ namespace vorlane {
 // `Unsupported` when the table cannot have such an index, with `UniqueViolation` when two rows collide in it,
 // and with what computing its keys fails with.
 void build_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
-                 const StatementContext& statement);
+                 const StatementContext& context);
 
 }  // namespace vorlane

@@ -5,7 +5,7 @@
 namespace vorlane {
 
 void OpenIndex::insert_entries(std::span<const Value> row, std::string_view row_key) {
-  for_each_index_entry(*encoder_, row, row_key, *statement_, [this](const IndexEntry& entry) {
+  for_each_index_entry(*encoder_, row, row_key, *context_, [this](const IndexEntry& entry) {
     if (!entry.exclusive)
       txn_->insert(*tree_, entry.key, entry.value);
     else if (!txn_->insert_if_absent(*tree_, entry.key, entry.value))
@@ -14,25 +14,25 @@ void OpenIndex::insert_entries(std::span<const Value> row, std::string_view row_
 }
 
 void OpenIndex::remove_entries(std::span<const Value> row, std::string_view row_key) {
-  for_each_index_entry(*encoder_, row, row_key, *statement_,
+  for_each_index_entry(*encoder_, row, row_key, *context_,
                        [this](const IndexEntry& entry) { txn_->remove(*tree_, entry.key); });
 }
 
 std::optional<std::string> OpenIndex::find_conflict(std::span<const Value> row, std::string_view row_key) {
   Scratch<IndexEntry> entry;
-  encoder_->encode_entry(row, row_key, *statement_, *entry);
+  encoder_->encode_entry(row, row_key, *context_, *entry);
   std::string other_key;
   if (!entry->exclusive || !txn_->get(*tree_, entry->key, other_key)) return std::nullopt;
   return other_key;
 }
 
 std::vector<OpenIndex> open_indexes(WriteTxn& txn, const TableSchema& table,
-                                    const StatementContext& statement) {
+                                    const StatementContext& context) {
   std::vector<OpenIndex> indexes;
   if (table.indexes.empty()) return indexes;
   indexes.reserve(table.indexes.size());
   for (const IndexEncoder& encoder : index_encoders(table))
-    indexes.emplace_back(txn, table, encoder, statement);
+    indexes.emplace_back(txn, table, encoder, context);
   return indexes;
 }
 

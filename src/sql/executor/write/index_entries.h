@@ -19,16 +19,16 @@ namespace vorlane {
 // term in an index with postings. Whatever fails does so before the first. The entry is good during the call.
 template <class Visit>
 void for_each_index_entry(const IndexEncoder& encoder, std::span<const Value> row, std::string_view row_key,
-                          const StatementContext& statement, Visit&& visit) {
+                          const StatementContext& context, Visit&& visit) {
   const IndexDef& index = encoder.index();
   if (is_inverted(index.kind)) {
     const Value& value = row[std::get<KeyColumn>(index.keys.front()).position];
-    for (const IndexTerm& term : index_terms(value, index.kind, statement.cancel))
+    for (const IndexTerm& term : index_terms(value, index.kind, context.cancel))
       visit(IndexEntry{make_posting_key(term.term, row_key), term.value});
     return;
   }
   Scratch<IndexEntry> entry;
-  encoder.encode_entry(row, row_key, statement, *entry);
+  encoder.encode_entry(row, row_key, context, *entry);
   visit(std::as_const(*entry));
 }
 
@@ -36,17 +36,17 @@ void for_each_index_entry(const IndexEncoder& encoder, std::span<const Value> ro
 class OpenIndex {
  public:
   OpenIndex(WriteTxn& txn, const TableSchema& table, const IndexEncoder& encoder,
-            const StatementContext& statement)
+            const StatementContext& context)
       : txn_(&txn),
         table_(&table),
         encoder_(&encoder),
-        statement_(&statement),
+        context_(&context),
         tree_(&txn.open_table(encoder.tree_name())) {}
 
   const IndexEncoder& encoder() const noexcept { return *encoder_; }
 
   // Whether the index has the row; only a partial one leaves rows out. What follows is for rows that it has.
-  bool covers(std::span<const Value> row) const { return encoder_->predicate_matches(row, *statement_); }
+  bool covers(std::span<const Value> row) const { return encoder_->predicate_matches(row, *context_); }
 
   // Fails with `unique_conflict` and changes nothing when another row has the same unique key.
   void insert_entries(std::span<const Value> row, std::string_view row_key);
@@ -59,13 +59,12 @@ class OpenIndex {
   WriteTxn* txn_;
   const TableSchema* table_;
   const IndexEncoder* encoder_;
-  const StatementContext* statement_;
+  const StatementContext* context_;
   OpenTable* tree_;
 };
 
 // All indexes of a table, in their order. Everything that is passed outlives them.
-std::vector<OpenIndex> open_indexes(WriteTxn& txn, const TableSchema& table,
-                                    const StatementContext& statement);
+std::vector<OpenIndex> open_indexes(WriteTxn& txn, const TableSchema& table, const StatementContext& context);
 
 // The entries of one row in every index that has it.
 void insert_index_entries(std::span<OpenIndex> indexes, std::span<const Value> row, std::string_view row_key);

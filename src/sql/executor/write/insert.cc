@@ -7,13 +7,13 @@
 
 #include "sql/executor/query.h"
 #include "sql/executor/subquery/subquery_slots.h"
-#include "sql/executor/write/fk_child.h"
+#include "sql/executor/write/foreign_key_check.h"
 #include "sql/executor/write/insert_row.h"
 #include "sql/executor/write/on_conflict.h"
 #include "sql/executor/write/row_constraints.h"
 #include "sql/executor/write/targets.h"
-#include "sql/parser/restrict.h"
-#include "sql/parser/walk.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -23,18 +23,18 @@ namespace {
 class Insertion {
  public:
   Insertion(WriteTxn& txn, const Catalog& catalog, const TableSchema& table, const InsertStmt& insert,
-            const StatementContext& statement)
+            const StatementContext& context)
       : table_(table),
         insert_(insert),
-        statement_(statement),
+        context_(context),
         plan_(plan_insert(table, insert)),
-        builder_(table, plan_, statement),
+        builder_(table, plan_, context),
         constraints_(RowConstraints::of(table)),
-        foreign_keys_(foreign_key_checks(txn, catalog, table, statement)),
-        rows_(txn, table, statement),
+        foreign_keys_(foreign_key_checks(txn, catalog, table, context)),
+        rows_(txn, table, context),
         row_(table.columns.size()) {
     if (!insert.on_conflict) return;
-    conflicts_.emplace(txn, catalog, table, *insert.on_conflict, statement);
+    conflicts_.emplace(txn, catalog, table, *insert.on_conflict, context);
     if (insert.returning) conflicts_->keep_rows();
   }
 
@@ -44,16 +44,16 @@ class Insertion {
   // The values are expressions, or those of a query, which are moved away.
   template <class Source>
   void insert(std::span<Source> values) {
-    poll_cancel(statement_.cancel);
+    poll_cancel(context_.cancel);
     builder_.build(values, row_);
-    constraints_.check_new_row(row_, statement_);
+    constraints_.check_new_row(row_, context_);
     for (ForeignKeyCheck& key : foreign_keys_) key.check_row(row_);
     if (!conflicts_ || !handle_conflict()) store();
   }
 
   ExecutionResult finish() {
     if (conflicts_) conflicts_->finish();
-    return make_result(table_, insert_.returning, result_, statement_);
+    return make_result(table_, insert_.returning, result_, context_);
   }
 
  private:
@@ -75,7 +75,7 @@ class Insertion {
 
   const TableSchema& table_;
   const InsertStmt& insert_;
-  const StatementContext& statement_;
+  const StatementContext& context_;
 
   const InsertPlan plan_;
   const RowBuilder builder_;
@@ -89,10 +89,10 @@ class Insertion {
 };
 
 // The rows of VALUES with the results of their subqueries, which see nothing of what the statement inserts.
-std::vector<std::vector<Expr>> run_subqueries(const QueryContext& context,
+std::vector<std::vector<Expr>> run_subqueries(const QueryContext& queries,
                                               std::vector<std::vector<Expr>> rows) {
   const auto run = [&](Expr& value) {
-    if (expr_has_subquery(value)) value = evaluate_subqueries(context, std::move(value));
+    if (expr_has_subquery(value)) value = evaluate_subqueries(queries, std::move(value));
   };
   for_each_child(rows, run);
   return rows;
@@ -101,10 +101,10 @@ std::vector<std::vector<Expr>> run_subqueries(const QueryContext& context,
 }  // namespace
 
 ExecutionResult execute_insert(WriteTxn& txn, const Catalog& catalog, const InsertStmt& insert,
-                               const StatementContext& statement, const CteMap& ctes) {
+                               const StatementContext& context, const CteMap& ctes) {
   const TablePtr table = find_target_table(catalog, insert.table);
-  Insertion insertion(txn, catalog, *table, insert, statement);
-  const QueryContext queries{txn, catalog, statement, ctes};
+  Insertion insertion(txn, catalog, *table, insert, context);
+  const QueryContext queries{txn, catalog, context, ctes};
   if (const auto* rows = std::get_if<std::vector<std::vector<Expr>>>(&insert.source)) {
     std::vector<std::vector<Expr>> known;
     if (any_child(*rows, expr_has_subquery)) rows = &(known = run_subqueries(queries, *rows));

@@ -6,7 +6,7 @@
 
 #include "base/ascii.h"
 #include "sql/encoding/index_entry.h"
-#include "sql/parser/walk.h"
+#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {

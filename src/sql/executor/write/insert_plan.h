@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "sql/encoding/generated_column.h"
-#include "sql/parser/query.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 

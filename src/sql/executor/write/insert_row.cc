@@ -15,7 +15,7 @@ void RowBuilder::build(std::span<const Expr> values, std::span<Value> row) const
     throw SqlError(SqlError::InvalidValue,
                    fmt::format("expected {} values, got {}", plan_.targets.size(), values.size()));
   std::ranges::fill(row, Value());
-  for (size_t i = 0; i < values.size(); ++i) place(i, eval_constant(values[i], statement_), row);
+  for (size_t i = 0; i < values.size(); ++i) place(i, eval_constant(values[i], context_), row);
   fill_in(row);
 }
 
@@ -27,7 +27,7 @@ void RowBuilder::build(std::span<Value> values, std::span<Value> row) const {
 
 void RowBuilder::complete(std::span<Value> row) const {
   for (const GeneratedColumn* column : plan_.returned)
-    row[column->column().position] = column->compute(row, statement_);
+    row[column->column().position] = column->compute(row, context_);
 }
 
 void RowBuilder::place(size_t i, Value value, std::span<Value> row) const {
@@ -37,9 +37,9 @@ void RowBuilder::place(size_t i, Value value, std::span<Value> row) const {
 
 void RowBuilder::fill_in(std::span<Value> row) const {
   for (const TableColumn* column : plan_.defaults)
-    row[column->position] = convert(eval_constant(*column->default_expr, statement_), *column);
+    row[column->position] = convert(eval_constant(*column->default_expr, context_), *column);
   for (const GeneratedColumn* column : plan_.generated)
-    row[column->column().position] = column->compute(row, statement_);
+    row[column->column().position] = column->compute(row, context_);
 }
 
 Value RowBuilder::convert(Value value, const TableColumn& column) const {

@@ -9,8 +9,8 @@ namespace vorlane {
 // Makes the rows of an INSERT out of the values that it gives. Everything that it is made from outlives it.
 class RowBuilder {
  public:
-  RowBuilder(const TableSchema& table, const InsertPlan& plan, const StatementContext& statement) noexcept
-      : table_(table), plan_(plan), statement_(statement) {}
+  RowBuilder(const TableSchema& table, const InsertPlan& plan, const StatementContext& context) noexcept
+      : table_(table), plan_(plan), context_(context) {}
 
   // Replace `row`, which is as wide as the table, by a new one: with values that fit the columns, every
   // DEFAULT and the generated columns that matter before the row is stored. Constraints are not looked at.
@@ -28,7 +28,7 @@ class RowBuilder {
 
   const TableSchema& table_;
   const InsertPlan& plan_;
-  const StatementContext& statement_;
+  const StatementContext& context_;
 };
 
 }  // namespace vorlane

@@ -73,11 +73,11 @@ OnConflictPlan plan_on_conflict(const TableSchema& table, const OnConflictClause
 }
 
 ConflictHandler::ConflictHandler(WriteTxn& txn, const Catalog& catalog, const TableSchema& table,
-                                 const OnConflictClause& clause, const StatementContext& statement)
+                                 const OnConflictClause& clause, const StatementContext& context)
     : table_(table),
-      statement_(statement),
+      context_(context),
       plan_(plan_on_conflict(table, clause)),
-      mutation_(txn, catalog, statement) {}
+      mutation_(txn, catalog, context) {}
 
 std::optional<MutationResult> ConflictHandler::handle(TableRows& rows, std::span<const Value> row) {
   std::optional<TableRows::Collision> collision = rows.find_collision(row, plan_.index);
@@ -93,7 +93,7 @@ MutationResult ConflictHandler::update(TableRows& rows, std::string key, std::sp
   std::optional<Row> old_row = rows.read(key);
   if (!old_row) throw SqlError(SqlError::InvalidValue, "primary row missing for DO UPDATE target");
   const ColumnScope& scope = table_scope(table_);
-  const EvalContext context{.statement = statement_,
+  const EvalContext context{.statement = context_,
                             .scope = scope,
                             .row = *old_row,
                             .excluded_scope = &scope,

@@ -30,7 +30,7 @@ OnConflictPlan plan_on_conflict(const TableSchema& table, const OnConflictClause
 class ConflictHandler {
  public:
   ConflictHandler(WriteTxn& txn, const Catalog& catalog, const TableSchema& table,
-                  const OnConflictClause& clause, const StatementContext& statement);
+                  const OnConflictClause& clause, const StatementContext& context);
 
   // From now on the results have the rows, too.
   void keep_rows() noexcept { mutation_.keep_rows(); }
@@ -47,7 +47,7 @@ class ConflictHandler {
   MutationResult update(TableRows& rows, std::string key, std::span<const Value> excluded);
 
   const TableSchema& table_;
-  const StatementContext& statement_;
+  const StatementContext& context_;
   const OnConflictPlan plan_;
   RowMutation mutation_;
 };

@@ -3,8 +3,8 @@
 #include <optional>
 #include <span>
 
-#include "sql/parser/query.h"
 #include "sql/schema/table_schema.h"
+#include "sql/tree/query.h"
 #include "sql/value/result.h"
 #include "sql/value/statement_context.h"
 
@@ -18,6 +18,6 @@ struct ChangedRow {
 
 // What RETURNING makes of the rows that a statement has changed, in their order.
 QueryResult build_returning_result(const TableSchema& table, std::span<const SelectColumn> items,
-                                   std::span<const ChangedRow> rows, const StatementContext& statement);
+                                   std::span<const ChangedRow> rows, const StatementContext& context);
 
 }  // namespace vorlane

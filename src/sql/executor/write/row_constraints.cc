@@ -22,19 +22,19 @@ RowConstraints::RowConstraints(const TableSchema& table) : table_(&table), scope
     checks_.push_back(bind(check.name.value_or(check.sql), check.expr));
 }
 
-void RowConstraints::check_new_row(std::span<const Value> row, const StatementContext& statement) const {
+void RowConstraints::check_new_row(std::span<const Value> row, const StatementContext& context) const {
   for (const ColumnConstraint& column : columns_) check_not_null(column, row);
   for (const ColumnConstraint& column : columns_)
-    if (column.check) evaluate(*column.check, row, statement);
-  for (const Check& check : checks_) evaluate(check, row, statement);
+    if (column.check) evaluate(*column.check, row, context);
+  for (const Check& check : checks_) evaluate(check, row, context);
 }
 
-void RowConstraints::check_changed_row(std::span<const Value> row, const StatementContext& statement) const {
+void RowConstraints::check_changed_row(std::span<const Value> row, const StatementContext& context) const {
   for (const ColumnConstraint& column : columns_) {
     check_not_null(column, row);
-    if (column.check) evaluate(*column.check, row, statement);
+    if (column.check) evaluate(*column.check, row, context);
   }
-  for (const Check& check : checks_) evaluate(check, row, statement);
+  for (const Check& check : checks_) evaluate(check, row, context);
 }
 
 void RowConstraints::check_not_null(const ColumnConstraint& column, std::span<const Value> row) const {
@@ -43,8 +43,8 @@ void RowConstraints::check_not_null(const ColumnConstraint& column, std::span<co
 }
 
 void RowConstraints::evaluate(const Check& check, std::span<const Value> row,
-                              const StatementContext& statement) const {
-  const Value value = eval_expr(check.expr, {.statement = statement, .scope = *scope_, .row = row});
+                              const StatementContext& context) const {
+  const Value value = eval_expr(check.expr, {.statement = context, .scope = *scope_, .row = row});
   if (!value.is_null() && !is_true(value)) throw SqlError(SqlError::CheckViolation, check.name);
 }
 

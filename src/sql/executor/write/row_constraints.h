@@ -23,8 +23,8 @@ class RowConstraints {
 
   // A row may break several. Of a new one every NOT NULL is tested first, of a changed one what each column
   // says.
-  void check_new_row(std::span<const Value> row, const StatementContext& statement) const;
-  void check_changed_row(std::span<const Value> row, const StatementContext& statement) const;
+  void check_new_row(std::span<const Value> row, const StatementContext& context) const;
+  void check_changed_row(std::span<const Value> row, const StatementContext& context) const;
 
  private:
   // Only 0 and FALSE break a CHECK; a NULL passes.
@@ -39,7 +39,7 @@ class RowConstraints {
   };
 
   void check_not_null(const ColumnConstraint& column, std::span<const Value> row) const;
-  void evaluate(const Check& check, std::span<const Value> row, const StatementContext& statement) const;
+  void evaluate(const Check& check, std::span<const Value> row, const StatementContext& context) const;
 
   const TableSchema* table_;
   const ColumnScope* scope_;

@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "sql/encoding/row_key.h"
-#include "sql/executor/write/fk_child.h"
-#include "sql/executor/write/fk_parent.h"
+#include "sql/executor/write/foreign_key_check.h"
+#include "sql/executor/write/referring_rows.h"
 #include "sql/executor/write/row_constraints.h"
 #include "sql/executor/write/table_rows.h"
 #include "sql/value/sql_error.h"
@@ -102,8 +102,8 @@ std::unique_ptr<const SetClause> make_key_change(ReferringRows& referring, Refer
 
 }  // namespace
 
-RowMutation::RowMutation(WriteTxn& txn, const Catalog& catalog, const StatementContext& statement)
-    : txn_(txn), catalog_(catalog), statement_(statement) {}
+RowMutation::RowMutation(WriteTxn& txn, const Catalog& catalog, const StatementContext& context)
+    : txn_(txn), catalog_(catalog), context_(context) {}
 
 RowMutation::~RowMutation() = default;
 
@@ -125,20 +125,20 @@ MutationResult RowMutation::replace(const TableSchema& table, const SetClause& s
 RowMutation::ChangedTable& RowMutation::open(const TableSchema& table) {
   std::unique_ptr<ChangedTable>& opened = tables_[&table];
   if (opened != nullptr) return *opened;
-  opened = std::make_unique<ChangedTable>(RowConstraints::of(table), TableRows(txn_, table, statement_),
-                                          foreign_key_checks(txn_, catalog_, table, statement_));
+  opened = std::make_unique<ChangedTable>(RowConstraints::of(table), TableRows(txn_, table, context_),
+                                          foreign_key_checks(txn_, catalog_, table, context_));
   for (const ReferencingKey& reference : referencing_foreign_keys(catalog_.objects(), table.name))
-    opened->referring.emplace_back(txn_, table, reference, statement_);
+    opened->referring.emplace_back(txn_, table, reference, context_);
   return *opened;
 }
 
 RowMutation::Batch RowMutation::make_batch(const TableSchema& table, const SetClause* set,
                                            std::vector<TargetRow> rows) {
   if (set != nullptr) {
-    CancelTicker ticker(statement_.cancel);
+    CancelTicker ticker(context_.cancel);
     for (TargetRow& row : rows) {
       ticker.tick();
-      row.new_row = set->apply(row.old_row, statement_);
+      row.new_row = set->apply(row.old_row, context_);
     }
   }
   return {.table = &open(table), .set = set, .rows = std::move(rows), .seen_changes = txn_.mutation_count()};
@@ -179,7 +179,7 @@ void RowMutation::write_row(Batch& batch) {
   if (batch.is_stale && !refresh(batch, row)) return batch.end_turn();
 
   if (row.new_row) {
-    batch.table->constraints.check_changed_row(*row.new_row, statement_);
+    batch.table->constraints.check_changed_row(*row.new_row, context_);
     check_own_keys(rows.table(), batch.table->own_keys, *batch.set, row);
   }
   check_restrictions(batch.table->referring, row);
@@ -198,7 +198,7 @@ bool RowMutation::refresh(const Batch& batch, TargetRow& row) {
   if (!current) return false;
   if (std::ranges::equal(*current, row.old_row, values_identical)) return true;
   row.old_row = *std::move(current);
-  if (batch.set != nullptr) row.new_row = batch.set->apply(row.old_row, statement_);
+  if (batch.set != nullptr) row.new_row = batch.set->apply(row.old_row, context_);
   return true;
 }
 

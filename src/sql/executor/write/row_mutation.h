@@ -39,7 +39,7 @@ struct MutationResult {
 // over. A failure leaves in the transaction what was done before it.
 class RowMutation {
  public:
-  RowMutation(WriteTxn& txn, const Catalog& catalog, const StatementContext& statement);
+  RowMutation(WriteTxn& txn, const Catalog& catalog, const StatementContext& context);
   ~RowMutation();
   RowMutation(const RowMutation&) = delete;
   RowMutation& operator=(const RowMutation&) = delete;
@@ -78,7 +78,7 @@ class RowMutation {
 
   WriteTxn& txn_;
   const Catalog& catalog_;
-  const StatementContext& statement_;
+  const StatementContext& context_;
   tsl::robin_map<const TableSchema*, std::unique_ptr<ChangedTable>> tables_;
   std::vector<Orphans> orphans_;
   bool keeps_rows_ = false;

@@ -27,8 +27,8 @@ void SetClause::assign(ColumnPosition column, Expr value) {
   values_.push_back({column, std::move(value)});
 }
 
-Row SetClause::apply(const Row& row, const StatementContext& statement) const {
-  return apply({.statement = statement, .scope = *scope_, .row = row, .slots = slots_});
+Row SetClause::apply(const Row& row, const StatementContext& context) const {
+  return apply({.statement = context, .scope = *scope_, .row = row, .slots = slots_});
 }
 
 Row SetClause::apply(const EvalContext& context) const {

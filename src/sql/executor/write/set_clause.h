@@ -5,8 +5,8 @@
 
 #include "sql/encoding/generated_column.h"
 #include "sql/eval/eval.h"
-#include "sql/parser/query.h"
 #include "sql/schema/table_schema.h"
+#include "sql/tree/query.h"
 #include "sql/value/statement_context.h"
 
 namespace vorlane {
@@ -27,7 +27,7 @@ class SetClause {
 
   // What it makes of a row, with all generated columns computed anew. The values are those that the row gives
   // before any of them is assigned.
-  Row apply(const Row& row, const StatementContext& statement) const;
+  Row apply(const Row& row, const StatementContext& context) const;
   // The same for values that see more than the row, such as EXCLUDED.
   Row apply(const EvalContext& context) const;
 

@@ -8,18 +8,18 @@
 
 namespace vorlane {
 
-TableRows::TableRows(WriteTxn& txn, const TableSchema& table, const StatementContext& statement)
+TableRows::TableRows(WriteTxn& txn, const TableSchema& table, const StatementContext& context)
     : txn_(txn),
       table_(table),
       layout_(RowLayout::of(table)),
       whole_row_(DecodePlan::of_whole_row(table)),
-      statement_(statement),
+      context_(context),
       rows_(txn.open_table(table.name)),
-      indexes_(open_indexes(txn, table, statement)) {}
+      indexes_(open_indexes(txn, table, context)) {}
 
 std::optional<Row> TableRows::read(std::string_view key) {
   if (!txn_.get(rows_, key, stored_row_)) return std::nullopt;
-  return whole_row_.decode_row(key, stored_row_, statement_);
+  return whole_row_.decode_row(key, stored_row_, context_);
 }
 
 std::optional<TableRows::Collision> TableRows::find_collision(std::span<const Value> row,

@@ -19,7 +19,7 @@ namespace vorlane {
 // known by its key in the table's tree.
 class TableRows {
  public:
-  TableRows(WriteTxn& txn, const TableSchema& table, const StatementContext& statement);
+  TableRows(WriteTxn& txn, const TableSchema& table, const StatementContext& context);
 
   const TableSchema& table() const noexcept { return table_; }
 
@@ -59,7 +59,7 @@ class TableRows {
   const TableSchema& table_;
   const RowLayout& layout_;
   const DecodePlan& whole_row_;
-  const StatementContext& statement_;
+  const StatementContext& context_;
   OpenTable& rows_;
   std::vector<OpenIndex> indexes_;
 

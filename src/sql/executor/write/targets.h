@@ -18,12 +18,12 @@ TablePtr find_target_table(const Catalog& catalog, std::string_view name);
 
 // The rows for which WHERE is true, all of them when there is none. They are read before anything changes, so
 // that a statement never meets what it has written itself. `row` is what subqueries see of the table.
-std::vector<TargetRow> find_target_rows(const QueryContext& context, const TableSchema& table,
+std::vector<TargetRow> find_target_rows(const QueryContext& queries, const TableSchema& table,
                                         const OuterRow& row, const std::optional<Expr>& where);
 
 // What the statement gives back: the rows of its RETURNING, else their number.
 ExecutionResult make_result(const TableSchema& table,
                             const std::optional<std::vector<SelectColumn>>& returning,
-                            const MutationResult& changed, const StatementContext& statement);
+                            const MutationResult& changed, const StatementContext& context);
 
 }  // namespace vorlane

@@ -9,7 +9,7 @@
 #include "sql/parser/parse.h"
 #include "support/failure.h"
 #include "support/random_value.h"
-#include "txn/cursor.h"
+#include "txn/tree/cursor.h"
 
 namespace vorlane {
 namespace {

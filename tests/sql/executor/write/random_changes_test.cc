@@ -13,7 +13,7 @@
 #include "sql/value/value_text.h"
 #include "support/failure.h"
 #include "support/stored_table.h"
-#include "txn/integrity.h"
+#include "txn/whole_file/integrity.h"
 
 namespace vorlane {
 namespace {

@@ -1,0 +1,108 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "ann/metric.h"
+#include "sql/tree/expr.h"
+
+namespace vorlane {
+
+// What CREATE statements define and the catalog keeps. Where a field ends in `_sql`, it is the text of the
+// expression beside it: the text is stored, the tree serves the statement at hand.
+
+enum class GeneratedKind : uint8_t { Stored, Virtual };
+
+struct ColumnSpec {
+  std::string name;
+  DataType data_type;
+  bool nullable = true;
+  bool is_primary_key = false;
+  std::optional<Expr> default_expr;
+  std::optional<std::string> default_sql;
+  std::optional<Expr> check_expr;
+  std::optional<std::string> check_sql;
+  std::optional<std::string> check_name;
+  std::optional<Expr> generated_expr;
+  std::optional<std::string> generated_sql;
+  std::optional<GeneratedKind> generated_kind;
+  Collation collation = Collation::Binary;
+  bool operator==(const ColumnSpec&) const = default;
+};
+
+struct TableCheckConstraint {
+  std::optional<std::string> name;
+  Expr expr;
+  std::string sql;
+  bool operator==(const TableCheckConstraint&) const = default;
+};
+
+struct UniqueIndexDef {
+  std::optional<std::string> name;
+  std::vector<std::string> columns;
+  bool operator==(const UniqueIndexDef&) const = default;
+};
+
+enum class ReferentialAction : uint8_t { NoAction, Restrict, Cascade, SetNull, SetDefault };
+
+struct ForeignKeyDef {
+  std::optional<std::string> name;
+  std::vector<std::string> columns;
+  std::string foreign_table;
+  std::vector<std::string> referred_columns;
+  ReferentialAction on_delete = ReferentialAction::NoAction;
+  ReferentialAction on_update = ReferentialAction::NoAction;
+  bool deferrable = false;
+  bool initially_deferred = false;
+  bool operator==(const ForeignKeyDef&) const = default;
+};
+
+struct BTreeKind {
+  bool operator==(const BTreeKind&) const = default;
+};
+enum class GinOpClass : uint8_t { JsonbOps, JsonbPathOps };
+struct GinKind {
+  GinOpClass op_class = GinOpClass::JsonbOps;
+  bool operator==(const GinKind&) const = default;
+};
+struct FtsKind {
+  uint8_t config_id = 0;  // the text-search configuration
+  bool operator==(const FtsKind&) const = default;
+};
+struct AnnKind {
+  Metric metric = Metric::L2;
+  bool operator==(const AnnKind&) const = default;
+};
+using IndexKind = std::variant<BTreeKind, GinKind, FtsKind, AnnKind>;
+
+// Whether the index has postings or a graph instead of one entry for each row.
+inline bool is_inverted(const IndexKind& kind) noexcept { return !std::holds_alternative<BTreeKind>(kind); }
+
+// An index key that is computed.
+struct KeyExpr {
+  Expr expr;
+  std::string sql;
+  bool operator==(const KeyExpr&) const = default;
+};
+
+enum class TriggerTiming : uint8_t { Before, After, InsteadOf };
+enum class TriggerGranularity : uint8_t { ForEachRow, ForEachStatement };
+
+struct TriggerEvent {
+  enum Kind : uint8_t { Insert, Update, Delete };
+
+  Kind kind = Insert;
+  std::vector<std::string> columns;  // of UPDATE OF; empty means every column
+  bool operator==(const TriggerEvent&) const = default;
+};
+
+struct TransitionTables {
+  std::optional<std::string> new_table_alias;
+  std::optional<std::string> old_table_alias;
+  bool operator==(const TransitionTables&) const = default;
+};
+
+}  // namespace vorlane

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "sql/tree/expr.h"
+
+namespace vorlane {
+
+// What an expression holds that some place cannot take: a stored definition must give the same value for the
+// same row at any time, in any session, and a RETURNING list sees one row at a time. Names of functions are
+// expected in upper case, as the parser leaves them.
+
+bool is_aggregate_function(std::string_view name, size_t argument_count) noexcept;
+
+// Neither looks into subqueries.
+bool expr_contains_aggregate(const Expr& expr);
+bool expr_contains_aggregate_or_window(const Expr& expr);
+
+// Whether there is a subquery at any depth.
+bool expr_has_subquery(const Expr& expr);
+bool expr_has_parameter(const Expr& expr);
+
+// Whether a call may give another value tomorrow for the same arguments.
+bool is_volatile_function(std::string_view name, size_t argument_count) noexcept;
+bool is_volatile_call(std::string_view name, std::span<const Expr> args);
+// The name of the first such call, subqueries included.
+std::optional<Text> find_volatile_call(const Expr& expr);
+
+// Whether a call evaluates a JSON path that needs the time zone of the session.
+bool function_uses_session_time_zone(std::string_view name, std::span<const Expr> args);
+// The same for the path alone; null when the call lacks it.
+bool jsonpath_arg_depends_on_time_zone(const Expr* path);
+
+// The type that an expression has whatever its row, where its outermost node tells.
+std::optional<DataType> static_type(const Expr& expr);
+
+// What makes a value depend on more than its row.
+struct Instability {
+  std::optional<Text> volatile_function;  // none: a JSON path that depends on the session's time zone
+};
+std::optional<Instability> find_instability(const Expr& expr);
+
+// Whether it has one value for the whole statement, which can be worked out before any row is read.
+bool expr_is_constant(const Expr& expr);
+
+// The same for an expression that may also read the clock or the time zone: they stand still while a
+// statement runs, but not from one to the next.
+bool expr_is_stable(const Expr& expr);
+
+// Whether a window function must run before the expression can be evaluated. IN, BETWEEN, LIKE, COLLATE,
+// FILTER and subqueries are not looked into.
+bool expr_contains_window_function(const Expr& expr);
+
+// These say what is wrong with the expression, as the text of an `Unsupported` error; `context` names the
+// place in it. None when nothing is.
+std::optional<std::string> check_aggregates_and_windows(const Expr& expr, std::string_view context);
+std::optional<std::string> check_volatile_and_time_zone(const Expr& expr, std::string_view context);
+std::optional<std::string> check_partial_predicate(const Expr& expr);
+
+}  // namespace vorlane

@@ -1,0 +1,160 @@
+#include "txn/commit/commit.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "base/storage_error.h"
+#include "txn/commit/commit_io.h"
+#include "txn/commit/merkle.h"
+#include "txn/pending_free/update.h"
+
+namespace vorlane {
+namespace {
+
+// One commit on its way. Members are made in the order in which they are needed.
+class Commit {
+ public:
+  Commit(TxnManager& manager, WriteStart& start, WritePages& pages, const CommitRequest& request)
+      : manager_(manager),
+        writer_(*start.lock),
+        base_(start.base),
+        first_txn_id_(start.txn_id),
+        pages_(pages),
+        request_(request) {}
+
+  uint64_t run();
+
+ private:
+  bool changes_anything() const;
+  CommitSlot make_slot() const;
+  void add_chain_pages(PendingFreeUpdate& free_pages);
+  std::vector<PageId> find_written() const;
+  MerkleHash renew_hashes(const std::vector<PageId>& written);
+  void clear_hashes(const std::vector<PageId>& written);
+  std::vector<PagePtr> take_out(const std::vector<PageId>& written);
+
+  PageMap& map() const noexcept { return pages_.map(); }
+
+  TxnManager& manager_;
+  WriterState& writer_;
+  const CommitSlot& base_;
+  const TxnId first_txn_id_;  // pages with this or a later one were written by the transaction
+  WritePages& pages_;
+  const CommitRequest& request_;
+};
+
+uint64_t Commit::run() {
+  if (!changes_anything()) return manager_.generation();
+  CommitSlot slot = make_slot();
+
+  const std::optional<TxnId> oldest_reader = manager_.oldest_reader();
+  PendingFreeUpdate free_pages(*writer_.pending_free, pages_.allocator(), slot.txn_id,
+                               oldest_reader.value_or(PendingFreeUpdate::kNoReader));
+  add_chain_pages(free_pages);
+  slot.pending_free_head = free_pages.head();
+  slot.total_pages = slot.high_water_mark = pages_.allocator().high_water_mark();
+
+  const std::vector<PageId> written = find_written();
+  const bool keeps_hashes =
+      manager_.options().sync_mode != SyncMode::Off && base_.merkle_scheme == MerkleScheme::Blake3;
+  if (keeps_hashes)
+    slot.merkle_root = renew_hashes(written);
+  else
+    clear_hashes(written);
+  slot.seal(manager_.keys().mac_key);
+
+  std::vector<PagePtr> pages = take_out(written);
+  Snapshot next = manager_.prepare(slot);
+  mark_commit_in_progress(manager_, writer_);
+  write_pages(manager_, writer_, pages);
+  switch_slot(manager_, writer_, slot, free_pages.released());
+
+  // From here on nothing can fail.
+  free_pages.apply();
+  writer_.free_pages = std::move(pages_.allocator().recycled());
+  writer_.active_slot = 1 - writer_.active_slot;
+  const uint64_t generation = next.generation;
+  const std::vector<PageId>& freed = pages_.allocator().freed();
+  manager_.publish(std::move(next), oldest_reader ? std::span<const PageId>() : freed, pages);
+  return generation;
+}
+
+bool Commit::changes_anything() const {
+  const TableState& tree = request_.default_tree;
+  return request_.force || !pages_.allocator().freed().empty() || tree.root != base_.root ||
+         tree.depth != base_.depth || tree.entry_count != base_.entry_count ||
+         request_.catalog_root != base_.catalog_root || !find_written().empty();
+}
+
+// All of the new slot that does not depend on the free pages and the hashes.
+CommitSlot Commit::make_slot() const {
+  CommitSlot slot = base_;
+  slot.txn_id = pages_.current_txn_id();
+  slot.root = request_.default_tree.root;
+  slot.depth = request_.default_tree.depth;
+  slot.entry_count = request_.default_tree.entry_count;
+  slot.catalog_root = request_.catalog_root;
+  slot.merkle_root = {};
+  slot.named_tables = list_slot_tables(base_, request_.tables, request_.gone_tables);
+
+  // A slot that cannot list all that it must would lose tables, and a legacy slot is one that anybody can
+  // forge.
+  const size_t room = manager_.v1_required() ? CommitSlot::kMaxTables : CommitSlot::kMaxLegacyTables;
+  if (slot.named_tables.size() > room) throw StorageError(StorageError::LegacySlotWriteOnV1File);
+  return slot;
+}
+
+void Commit::add_chain_pages(PendingFreeUpdate& free_pages) {
+  for (const PageId id : pages_.allocator().freed()) map().erase(id);
+  for (PagePtr& page : free_pages.take_new_pages()) {
+    const PageId id = page->page_id();
+    map()[id] = std::move(page);
+  }
+}
+
+std::vector<PageId> Commit::find_written() const {
+  std::vector<PageId> written;
+  for (const auto& [id, page] : map())
+    if (page->txn_id() >= first_txn_id_) written.push_back(id);
+  std::sort(written.begin(), written.end());
+  return written;
+}
+
+// Gives the hash of the default tree.
+MerkleHash Commit::renew_hashes(const std::vector<PageId>& written) {
+  const merkle::StoredHash stored = [this](PageId id) { return manager_.page_digest(id); };
+  const auto renew = [&](PageId root) { return merkle::renew_tree_hash(map(), root, first_txn_id_, stored); };
+
+  merkle::renew_leaf_hashes(map(), written, stored);
+  for (const TouchedTable& table : request_.tables)
+    if (table.change != TouchedTable::None) renew(table.entry.root);
+  if (request_.catalog_root != base_.catalog_root && request_.catalog_root != kNoPage)
+    renew(request_.catalog_root);
+  return renew(request_.default_tree.root);
+}
+
+// Nobody keeps the hashes up to date, and a wrong one is worse than none.
+void Commit::clear_hashes(const std::vector<PageId>& written) {
+  for (const PageId id : written) {
+    PagePtr& page = map().find(id).value();
+    if (page->page_type() == PageType::Branch || page->page_type() == PageType::Leaf)
+      page_make_mut(page).set_merkle_hash({});
+  }
+}
+
+// The map must not hold them any longer: they would be copied before they are changed.
+std::vector<PagePtr> Commit::take_out(const std::vector<PageId>& written) {
+  std::vector<PagePtr> pages;
+  pages.reserve(written.size());
+  for (const PageId id : written) pages.push_back(std::move(map().find(id).value()));
+  return pages;
+}
+
+}  // namespace
+
+uint64_t commit(TxnManager& manager, WriteStart& start, WritePages& pages, const CommitRequest& request) {
+  return Commit(manager, start, pages, request).run();
+}
+
+}  // namespace vorlane

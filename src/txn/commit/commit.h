@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "base/ids.h"
+#include "txn/commit/slot_tables.h"
+#include "txn/manager.h"
+#include "txn/tree/btree.h"
+#include "txn/write_pages.h"
+
+namespace vorlane {
+
+// The trees as a write transaction leaves them, the directory with its new records included.
+struct CommitRequest {
+  TableState default_tree;
+  PageId catalog_root = kNoPage;
+  std::vector<TouchedTable> tables;
+  std::vector<uint32_t> gone_tables;  // hashes of names that no table has any more
+  bool force = false;                 // write a new slot even if nothing has changed
+};
+
+// Makes the work of a write transaction the state of the database, and gives the generation of that state.
+//
+// Nothing that the state in force reaches is overwritten, so a failure leaves it as it was, and so does a
+// crash. Either way the pages of the transaction are used up.
+uint64_t commit(TxnManager& manager, WriteStart& start, WritePages& pages, const CommitRequest& request);
+
+}  // namespace vorlane

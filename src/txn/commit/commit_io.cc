@@ -1,0 +1,106 @@
+#include "txn/commit/commit_io.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+
+#include "base/random.h"
+#include "base/storage_error.h"
+#include "base/worker_pool.h"
+#include "crypto/page_cipher.h"
+#include "txn/commit/file_header.h"
+
+namespace vorlane {
+namespace {
+
+constexpr size_t kBatch = 64;        // pages that go to the file in one call
+constexpr size_t kPagesPerTask = 8;  // less would not be worth waking another thread
+
+void write_active_slot_byte(PageIo& io, size_t byte) {
+  const char value = static_cast<char>(byte);
+  io.write_at(FileHeader::kActiveSlotPlace, {&value, 1});
+}
+
+void seal_pages(const PageCipher& cipher, std::span<PagePtr> pages, char* buffer) {
+  std::array<Nonce16, kBatch> nonces;
+  fill_random({nonces[0].data(), pages.size() * sizeof(Nonce16)});
+  parallel_for((pages.size() + kPagesPerTask - 1) / kPagesPerTask, [&](size_t task) {
+    const size_t end = std::min((task + 1) * kPagesPerTask, pages.size());
+    for (size_t i = task * kPagesPerTask; i < end; ++i) {
+      Page& page = page_make_mut(pages[i]);
+      page.update_checksum();
+      const PageCipher::Sealed sealed(buffer + i * kSealedPageSize, kSealedPageSize);
+      cipher.encrypt_page(page.page_id(), page.body(), nonces[i], sealed);
+    }
+  });
+}
+
+// Since nobody remembers which pages were wiped before the database was opened, this looks.
+void wipe_pages(PageIo& io, uint64_t file_size, std::span<const PageId> pages) {
+  const std::string zeros(kSealedPageSize, '\0');
+  std::string found(kSealedPageSize, '\0');
+  for (const PageId id : pages) {
+    if (page_offset(id) + kSealedPageSize > file_size) continue;  // never written
+    io.read_at(page_offset(id), found);
+    if (found != zeros) io.write_at(page_offset(id), zeros);
+  }
+}
+
+// Whether the new slot is in force after a crash, nobody knows. This tries to take it back, and lets no other
+// commit build on the doubt.
+void abandon_switch(PageIo& io, WriterState& writer) noexcept {
+  writer.reopen_required = true;
+  try {
+    write_active_slot_byte(io, writer.active_slot);
+    io.sync();
+  } catch (const Error&) {
+  }
+}
+
+}  // namespace
+
+void mark_commit_in_progress(TxnManager& manager, const WriterState& writer) {
+  if (manager.options().sync_mode == SyncMode::Off) return;
+  write_active_slot_byte(manager.io(), writer.active_slot | FileHeader::kCommitInProgress);
+}
+
+void write_pages(TxnManager& manager, WriterState& writer, std::span<PagePtr> pages) {
+  if (pages.empty()) return;
+  const uint64_t last = page_offset(pages.back()->page_id());
+  if (writer.file_size < last + kSealedPageSize) {
+    ensure_file_len(manager.io(), last);
+    writer.file_size = manager.io().file_size();
+  }
+  std::string& buffer = writer.commit_buffer;
+  buffer.resize(std::max(buffer.size(), std::min(pages.size(), kBatch) * kSealedPageSize));
+  std::vector<FileWrite> writes;
+  for (size_t begin = 0; begin < pages.size(); begin += kBatch) {
+    const auto batch = pages.subspan(begin, std::min(kBatch, pages.size() - begin));
+    seal_pages(manager.cipher(), batch, buffer.data());
+    writes.clear();
+    for (size_t i = 0; i < batch.size(); ++i)
+      writes.push_back(
+          {page_offset(batch[i]->page_id()), {buffer.data() + i * kSealedPageSize, kSealedPageSize}});
+    manager.io().write_all(writes);
+  }
+}
+
+void switch_slot(TxnManager& manager, WriterState& writer, const CommitSlot& slot,
+                 std::span<const PageId> released) {
+  PageIo& io = manager.io();
+  const SyncMode mode = manager.options().sync_mode;
+  const size_t place = 1 - writer.active_slot;
+  io.write_at(FileHeader::slot_place(place), slot.encode());
+  if (mode != SyncMode::Off) io.sync();
+  if (manager.options().secure_delete) wipe_pages(io, writer.file_size, released);
+  write_active_slot_byte(io, place);
+  if (mode != SyncMode::Full) return;
+  try {
+    io.sync();
+  } catch (const Error&) {
+    abandon_switch(io, writer);
+    throw;
+  }
+}
+
+}  // namespace vorlane

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "base/ids.h"
+#include "page/page.h"
+#include "txn/commit/commit_slot.h"
+#include "txn/manager.h"
+
+namespace vorlane {
+
+// The part of a commit that writes to the file. The steps come in this order; each may fail, and until the
+// last has succeeded the file opens on the state before.
+
+// Says in the header that the other slot and free pages are being written.
+void mark_commit_in_progress(TxnManager& manager, const WriterState& writer);
+
+// Seals pages and writes them, with their checksums renewed.
+void write_pages(TxnManager& manager, WriterState& writer, std::span<PagePtr> pages);
+
+// Writes the slot over the older one and puts it in force, each time waiting for the file as the sync mode
+// says. Between the two `released` pages are wiped, when that is asked for: a crash can then lead back to the
+// commit before at most, which does not reach them.
+void switch_slot(TxnManager& manager, WriterState& writer, const CommitSlot& slot,
+                 std::span<const PageId> released);
+
+}  // namespace vorlane

@@ -1,0 +1,110 @@
+#include "txn/tree/btree.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "base/storage_error.h"
+#include "page/branch_node.h"
+#include "page/search_key.h"
+#include "txn/tree/find_leaf.h"
+
+namespace vorlane {
+
+bool BTree::find(std::string_view key) {
+  if (!tree_.path.empty()) {
+    const Page& leaf = pages_.page(place().page);
+    if (const size_t count = leaf.num_cells(); count > 0) {
+      const SearchKey wanted(key);
+      const bool is_behind = wanted.compare(leaf_node::cell_at(leaf, count - 1).key) > 0;
+      if (is_behind && tree_.path_is_last) {  // ascending keys need no search at all
+        place().slot = count;
+        return false;
+      }
+      if (!is_behind && wanted.compare(leaf_node::cell_at(leaf, 0).key) >= 0) return find_in(leaf, key);
+    }
+  }
+  return find_in(descend(key), key);
+}
+
+bool BTree::find_in(const Page& leaf, std::string_view key) {
+  const auto [slot, found] = leaf_node::search(leaf, key);
+  place().slot = slot;
+  return found;
+}
+
+const Page& BTree::descend(std::string_view key) {
+  std::vector<PathFrame> path = std::exchange(tree_.path, {});  // stays empty if a page cannot be read
+  path.clear();
+  bool is_last = true;
+  const Page& leaf = find_leaf(pages_, tree_.root, key, [&](const Page& branch, size_t child) {
+    path.push_back({branch.page_id(), child});
+    is_last &= child == branch.num_cells();
+  });
+  path.push_back({leaf.page_id(), 0});
+  tree_.path = std::move(path);
+  tree_.path_is_last = is_last;
+  return leaf;
+}
+
+void BTree::insert(const LeafCell& cell) {
+  if (tree_.entry_count == std::numeric_limits<uint64_t>::max())
+    throw StorageError(StorageError::DatabaseCorrupted);
+  Page& leaf = writable(leaf_level());
+  if (!leaf_node::insert_at(leaf, place().slot, cell)) split_leaf(leaf, cell);
+  ++tree_.entry_count;
+}
+
+void BTree::replace(const LeafCell& cell) {
+  Page& leaf = writable(leaf_level());
+  if (!leaf_node::replace_at(leaf, place().slot, cell)) split_leaf(leaf, cell);
+}
+
+void BTree::remove() {
+  if (tree_.entry_count == 0) throw StorageError(StorageError::DatabaseCorrupted);
+  --tree_.entry_count;
+  if (leaf_level() == 0 || pages_.page(place().page).num_cells() > 1) {
+    writable(leaf_level()).remove_cell(place().slot);
+    return;
+  }
+  pages_.free(place().page);
+  remove_child(leaf_level() - 1);
+  tree_.path.clear();
+}
+
+Page& BTree::writable(size_t level) {
+  PathFrame& frame = tree_.path[level];
+  Page& page = pages_.cow_page_for_write(frame.page);
+  if (page.page_id() != frame.page) {
+    frame.page = page.page_id();
+    lead_to(level, frame.page);
+  }
+  return page;
+}
+
+void BTree::lead_to(size_t level, PageId id) {
+  if (level == 0)
+    tree_.root = id;
+  else
+    branch_node::set_child(writable(level - 1), tree_.path[level - 1].slot, id);
+}
+
+void BTree::remove_child(size_t level) {
+  const auto [id, slot] = tree_.path[level];
+  const Page& branch = pages_.page(id);
+  const size_t last = branch.num_cells();
+  VORLANE_CHECK(last > 0, "a branch has two children or more");
+
+  if (last == 1) {  // the other child takes the place of the branch
+    const PageId other = branch_node::child_at(branch, 1 - slot);
+    pages_.free(id);
+    lead_to(level, other);
+    if (level == 0) tree_.depth = std::max(tree_.depth - 1, 1);
+    return;
+  }
+  Page& page = writable(level);
+  if (slot == last) page.set_right_child(branch_node::child_at(page, last - 1));
+  page.remove_cell(std::min(slot, last - 1));
+}
+
+}  // namespace vorlane

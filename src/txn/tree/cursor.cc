@@ -1,0 +1,95 @@
+#include "txn/tree/cursor.h"
+
+#include <algorithm>
+#include <array>
+
+#include "page/branch_node.h"
+#include "txn/tree/find_leaf.h"
+
+namespace vorlane {
+namespace {
+
+constexpr size_t kMostReadAhead = 32;
+
+}  // namespace
+
+Cursor::~Cursor() {
+  release_value();
+  if (visited_ != 0) txn_.visits.add(visited_);
+}
+
+void Cursor::leave() {
+  path_.clear();
+  ahead_.clear();
+  leaf_ = PagePtr();
+  slot_ = num_cells_ = 0;
+}
+
+void Cursor::enter(PagePtr leaf, size_t slot) {
+  leaf_ = std::move(leaf);
+  slot_ = slot;
+  num_cells_ = leaf_->num_cells();
+}
+
+bool Cursor::seek(std::string_view key) {
+  leave();
+  txn_.check();
+  const Page& leaf = find_leaf(txn_, root_, key, [this](const Page& branch, size_t child) {
+    path_.push_back({&branch, child});
+  });
+  read_ahead_ = 1;
+  enter(PagePtr(leaf), leaf_node::search(leaf, key).slot);
+  return stop_at_entry();
+}
+
+bool Cursor::enter_next_leaf() {
+  while (!path_.empty() && path_.back().child == path_.back().branch->num_cells()) path_.pop_back();
+  if (path_.empty()) {
+    leave();
+    return false;
+  }
+  txn_.check();
+  ++path_.back().child;
+  PagePtr page = take_child();
+  while (page->page_type() == PageType::Branch) {
+    if (path_.size() == kMaxTreeDepth) throw StorageError(StorageError::DatabaseCorrupted);
+    ahead_.clear();
+    path_.push_back({&txn_.page(page->page_id()), 0});
+    page = take_child();
+  }
+  if (page->page_type() != PageType::Leaf) throw_invalid_page_type(*page);
+  enter(std::move(page), 0);
+  return true;
+}
+
+// The page that the last step of path_ leads to.
+PagePtr Cursor::take_child() {
+  if (ahead_.empty()) {
+    const auto [branch, child] = path_.back();
+    std::array<PageId, kMostReadAhead> ids;
+    const size_t count = std::min(read_ahead_, branch->num_cells() + 1 - child);
+    for (size_t i = 0; i < count; ++i) ids[i] = branch_node::child_at(*branch, child + i);
+    txn_.scan_pages({ids.data(), count}, ahead_);
+    std::reverse(ahead_.begin(), ahead_.end());
+    read_ahead_ = std::min(2 * read_ahead_, kMostReadAhead);
+  }
+  PagePtr page = std::move(ahead_.back());
+  ahead_.pop_back();
+  return page;
+}
+
+std::string_view Cursor::overflow_value() {
+  if (charged_ == 0) {
+    const OverflowRef chain = OverflowRef::decode(cell_.value);
+    txn_.read_overflow(chain, buffer_);
+    charged_ = chain.length;
+  }
+  return buffer_;
+}
+
+void Cursor::release_value() noexcept {
+  if (txn_.budget != nullptr) txn_.budget->give_back(charged_);
+  charged_ = 0;
+}
+
+}  // namespace vorlane

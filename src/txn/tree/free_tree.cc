@@ -1,0 +1,67 @@
+#include "txn/tree/free_tree.h"
+
+#include <fmt/format.h>
+
+#include "base/storage_error.h"
+#include "page/leaf_node.h"
+#include "txn/page_id_set.h"
+#include "txn/tree/tree_walk.h"
+
+namespace vorlane {
+namespace {
+
+// Frees every page once. Where two references lead to one page the file is damaged, and a page that was freed
+// twice would be used twice.
+class Release {
+ public:
+  Release(WritePages& pages, const CancelFlag* cancel) : pages_(pages), cancel_(cancel) {}
+
+  void tree(PageId root) {
+    for (TreeWalk walk(root); !walk.done();) {
+      const PagePtr page = take(walk.next());
+      if (!walk.enter(*page)) values(*page);
+    }
+  }
+
+  void chain(PageId first) {
+    for (PageId id = first; id != 0;) {
+      const PagePtr page = take(id);
+      if (page->page_type() != PageType::Overflow) throw_invalid_page_type(*page);
+      id = page->right_child();
+    }
+  }
+
+ private:
+  void values(const Page& leaf) {
+    for (size_t slot = 0; slot < leaf.num_cells(); ++slot) {
+      const LeafCell cell = leaf_node::cell_at(leaf, slot);
+      if (cell.type == ValueType::Overflow) chain(OverflowRef::decode(cell.value).first_page);
+    }
+  }
+
+  PagePtr take(PageId id) {
+    poll_cancel(cancel_);
+    if (!freed_.insert(id))
+      throw StorageError(StorageError::CorruptOverflowChain,
+                         fmt::format("cycle or duplicate reference to page {}", id));
+    PagePtr page = pages_.peek(id);
+    pages_.free(id);
+    return page;
+  }
+
+  WritePages& pages_;
+  const CancelFlag* const cancel_;
+  PageIdSet freed_;
+};
+
+}  // namespace
+
+void free_overflow_chain(WritePages& pages, PageId first, const CancelFlag* cancel) {
+  Release(pages, cancel).chain(first);
+}
+
+void free_tree(WritePages& pages, PageId root, const CancelFlag* cancel) {
+  Release(pages, cancel).tree(root);
+}
+
+}  // namespace vorlane
