@@ -20,9 +20,9 @@ bool reads_source(const SelectBody& body, std::string_view name) {
     return reads_source(compound->left, name) || reads_source(compound->right, name);
   const auto* select = body.as<SelectStmt>();
   if (select == nullptr) return false;
-  return equals_ignore_case(select->from, name) ||
+  return equals_ignore_case(select->from.name, name) ||
          std::ranges::any_of(select->joins, [&](const JoinClause& join) {
-           return equals_ignore_case(join.table.name, name);
+           return equals_ignore_case(join.source.name, name);
          });
 }
 

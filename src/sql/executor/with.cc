@@ -34,8 +34,8 @@ std::optional<SelectStmt> inline_single_cte(const SelectQuery& query) {
   const CteDefinition& cte = query.ctes[0];
   const SelectStmt* filter = find_plain_filter(cte.body);
   // A subquery could read the entry once more.
-  if (filter == nullptr || !cte.column_aliases.empty() || !equals_ignore_case(block->from, cte.name) ||
-      !block->joins.empty() || block->from_args || any_child(*block, expr_has_subquery))
+  if (filter == nullptr || !cte.column_aliases.empty() || !equals_ignore_case(block->from.name, cte.name) ||
+      !block->joins.empty() || block->from.args || any_child(*block, expr_has_subquery))
     return std::nullopt;
   return merge_filter(*filter, cte.name, *block);
 }

@@ -17,22 +17,10 @@ namespace {
 // The part of the statement that a reference stands in.
 enum class Clause : uint8_t { Where, Set, Returning, OnConflict, InsertSource };
 
-// A source of a SELECT, be it behind FROM or behind JOIN.
-struct SourceFields {
-  std::string& name;
-  std::optional<std::string>& alias;
-  Box<DerivedTable>& subquery;
-  std::optional<std::vector<Expr>>& args;
-
-  std::string visible_name() const { return ascii_lower(alias ? *alias : name); }
-};
-
-std::vector<SourceFields> sources_of(SelectStmt& select) {
-  std::vector<SourceFields> sources;
-  if (!select.from.empty())
-    sources.push_back({select.from, select.from_alias, select.from_subquery, select.from_args});
-  for (JoinClause& join : select.joins)
-    sources.push_back({join.table.name, join.table.alias, join.subquery, join.table.args});
+std::vector<FromItem*> sources_of(SelectStmt& select) {
+  std::vector<FromItem*> sources;
+  if (!select.from.name.empty()) sources.push_back(&select.from);
+  for (JoinClause& join : select.joins) sources.push_back(&join.source);
   return sources;
 }
 
@@ -64,7 +52,7 @@ class AliasResolver {
 
   void resolve_column(Expr& expr);
   void resolve_derived_table(DerivedTable& table);
-  void declare(const SourceFields& source);
+  void declare(FromItem& source);
   std::string qualifier_for(const std::string& name);
   bool captures(std::string_view name) const noexcept;
 
@@ -134,13 +122,13 @@ void AliasResolver::resolve_select_list(std::vector<SelectColumn>& columns) {
 void AliasResolver::operator()(SelectStmt& select) {
   if (clause_ == Clause::Returning || clause_ == Clause::OnConflict)
     throw SqlError(SqlError::Unsupported, "subqueries in RETURNING or ON CONFLICT expressions");
-  const std::vector<SourceFields> sources = sources_of(select);
-  for (const SourceFields& source : sources) reserved_.insert(source.visible_name());
+  const std::vector<FromItem*> sources = sources_of(select);
+  for (const FromItem* source : sources) reserved_.insert(ascii_lower(source->qualifier()));
 
   scopes_.emplace_back();
-  if (select.from_json_table) (*this)(select.from_json_table->source);
+  if (select.from.json_table) (*this)(select.from.json_table->source);
   for (size_t i = 0; i < sources.size(); ++i) {
-    declare(sources[i]);
+    declare(*sources[i]);
     if (i > 0) resolve_parts(select.joins[i - 1].on_clause);
   }
   const bool has_wildcard = std::ranges::any_of(
@@ -177,11 +165,11 @@ void AliasResolver::resolve_derived_table(DerivedTable& table) {
   scopes_.push_back(std::move(neighbours));
 }
 
-void AliasResolver::declare(const SourceFields& source) {
+void AliasResolver::declare(FromItem& source) {
   if (source.subquery) resolve_derived_table(*source.subquery);
   resolve_parts(source.args);
 
-  const std::string name = source.visible_name();
+  const std::string name = ascii_lower(source.qualifier());
   const std::string qualifier = qualifier_for(name);
   for (const Source& declared : scopes_.back())
     if (declared.name == name)
@@ -189,7 +177,7 @@ void AliasResolver::declare(const SourceFields& source) {
   scopes_.back().push_back({name, qualifier});
   if (qualifier == name) return;
   if (source.subquery)
-    source.name = source.subquery->alias = qualifier;
+    source.name = qualifier;
   else
     source.alias = qualifier;
 }

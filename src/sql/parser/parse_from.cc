@@ -137,7 +137,7 @@ FromItem parse_derived_table(Parser& parser, bool lateral) {
     refusals.note(kSample, "TABLESAMPLE");
   }
   item.name = alias.value_or("");
-  item.subquery = make_box<DerivedTable>(std::move(query), lateral, item.name);
+  item.subquery = make_box<DerivedTable>(std::move(query), lateral);
   return item;
 }
 
@@ -247,14 +247,6 @@ bool at_other_source(const Parser& parser) noexcept {
 
 // --- Joins.
 
-JoinClause as_join(FromItem item, JoinType type) {
-  JoinClause join;
-  join.join_type = type;
-  join.table = {std::move(item.name), std::move(item.alias), std::move(item.args)};
-  join.subquery = std::move(item.subquery);
-  return join;
-}
-
 // The words up to the joined table.
 JoinType parse_join_type(Parser& parser) {
   const size_t begin = parser.position();
@@ -309,12 +301,7 @@ FromItem parse_table_factor(Parser& parser) {
 }
 
 void parse_from(Parser& parser, SelectStmt& select) {
-  FromItem first = parse_table_factor(parser);
-  select.from = std::move(first.name);
-  select.from_alias = std::move(first.alias);
-  select.from_args = std::move(first.args);
-  select.from_subquery = std::move(first.subquery);
-  select.from_json_table = std::move(first.json_table);
+  select.from = parse_table_factor(parser);
 
   const auto parse_joins = [&] {
     while (at_join(parser)) select.joins.push_back(parse_join(parser));
@@ -323,11 +310,11 @@ void parse_from(Parser& parser, SelectStmt& select) {
   while (parser.accept(',')) {
     FromItem item = parse_table_factor(parser);
     if (item.json_table) parser.refuse("JSON_TABLE in extra FROM positions not supported");
-    select.joins.push_back(as_join(std::move(item), JoinType::Cross));
+    select.joins.push_back({JoinType::Cross, std::move(item), std::nullopt});
     parse_joins();
   }
   for (const JoinClause& join : select.joins)
-    if (join.subquery && join.subquery->lateral &&
+    if (join.source.is_lateral() &&
         (join.join_type == JoinType::Right || join.join_type == JoinType::FullOuter))
       parser.refuse("LATERAL is not allowed on the right side of RIGHT JOIN or FULL OUTER JOIN");
 }
@@ -359,7 +346,7 @@ JoinClause parse_join(Parser& parser) {
   const JoinType type = parse_join_type(parser);
   FromItem item = parse_table_factor(parser);
   if (item.json_table) parser.refuse("JSON_TABLE on right side of JOIN");
-  JoinClause join = as_join(std::move(item), type);
+  JoinClause join{type, std::move(item), std::nullopt};
   if (natural) parser.refuse("join constraint: NATURAL");
   if (parser.accept(K::MatchCondition)) parser.skip_group();
   parse_join_constraint(parser, join);

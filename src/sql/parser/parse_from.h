@@ -8,14 +8,6 @@
 
 namespace vorlane {
 
-// One item of a FROM list.
-struct FromItem {
-  std::string name;
-  std::optional<std::string> alias;
-  std::optional<std::vector<Expr>> args;  // of a table function; there, but empty, for f()
-  Box<DerivedTable> subquery;             // may be empty
-  std::optional<JsonTableSpec> json_table;
-};
 FromItem parse_table_factor(Parser& parser);
 
 // What stands behind FROM, into the fields of the SELECT that it belongs to.

@@ -121,20 +121,17 @@ void QualifierResolver::resolve_select_list(std::vector<SelectColumn>& columns) 
 
 void QualifierResolver::operator()(SelectStmt& select) {
   Relations relations;
-  resolve_parts(select.from_subquery);
-  resolve_parts(select.from_args);
-  resolve_parts(select.from_json_table);
-  if (!select.from.empty()) relations.push_back(select.from_alias ? *select.from_alias : select.from);
+  resolve_parts(select.from);
+  if (!select.from.name.empty()) relations.push_back(select.from.qualifier());
 
   for (JoinClause& join : select.joins) {
-    if (join.table.args || (join.subquery && join.subquery->lateral)) {
+    if (join.source.args || join.source.is_lateral()) {
       const Visible neighbours(*this, relations);
-      resolve_parts(join.table.args);
-      resolve_parts(join.subquery);
+      resolve_parts(join.source);
     } else {
-      resolve_parts(join.subquery);
+      resolve_parts(join.source);
     }
-    relations.push_back(join.table.alias ? *join.table.alias : join.table.name);
+    relations.push_back(join.source.qualifier());
   }
 
   const Visible all(*this, std::move(relations));

@@ -206,9 +206,9 @@ class DebugWriter {
   }
   void write(const SelectBody& x) { write(x.node); }
   void write(const SelectStmt& x) {
-    record("Select", Named{"distinct", x.distinct}, Named{"columns", x.columns}, Named{"from", x.from},
-           Named{"from_alias", x.from_alias}, Named{"from_subquery", x.from_subquery},
-           Named{"from_args", x.from_args}, Named{"from_json_table", x.from_json_table},
+    record("Select", Named{"distinct", x.distinct}, Named{"columns", x.columns}, Named{"from", x.from.name},
+           Named{"from_alias", x.from.alias}, Named{"from_subquery", x.from.subquery},
+           Named{"from_args", x.from.args}, Named{"from_json_table", x.from.json_table},
            Named{"joins", x.joins}, Named{"where", x.where_clause}, Named{"group_by", x.group_by},
            Named{"having", x.having}, Named{"order_by", x.order_by}, Named{"limit", x.limit},
            Named{"offset", x.offset});
@@ -236,8 +236,8 @@ class DebugWriter {
   }
   void write(const JoinClause& x) {
     constexpr const char* kTypes[] = {"Inner", "Cross", "Left", "Right", "FullOuter"};
-    record(name_of(kTypes, x.join_type).text, Named{"table", x.table.name}, Named{"alias", x.table.alias},
-           Named{"args", x.table.args}, Named{"subquery", x.subquery}, Named{"on", x.on_clause});
+    record(name_of(kTypes, x.join_type).text, Named{"table", x.source.name}, Named{"alias", x.source.alias},
+           Named{"args", x.source.args}, Named{"subquery", x.source.subquery}, Named{"on", x.on_clause});
   }
   void write(const OrderByItem& x) {
     write(x.expr);

@@ -69,7 +69,6 @@ struct SelectColumn {
 struct DerivedTable {
   SelectQuery query;
   bool lateral = false;
-  std::string alias;
   bool operator==(const DerivedTable&) const = default;
 };
 
@@ -92,19 +91,28 @@ struct JsonTableSpec {
   bool operator==(const JsonTableSpec&) const = default;
 };
 
-struct TableRef {
-  std::string name;
+// One source of a SELECT block, be it behind FROM or behind JOIN. At most one of the last three is there.
+struct FromItem {
+  std::string name;  // of a derived table and of JSON_TABLE: the alias
   std::optional<std::string> alias;
   std::optional<std::vector<Expr>> args;  // of a table function; there, but empty, for f()
-  bool operator==(const TableRef&) const = default;
+  Box<DerivedTable> subquery;
+  std::optional<JsonTableSpec> json_table;
+
+  // What stands in front of its columns.
+  const std::string& qualifier() const noexcept { return alias ? *alias : name; }
+  // Whether the name alone says what it is: an entry of WITH, a view, a table.
+  bool is_named() const noexcept { return !name.empty() && !args && !subquery && !json_table; }
+  bool is_lateral() const noexcept { return subquery && subquery->lateral; }
+
+  bool operator==(const FromItem&) const = default;
 };
 
 enum class JoinType : uint8_t { Inner, Cross, Left, Right, FullOuter };
 
 struct JoinClause {
   JoinType join_type = JoinType::Inner;
-  TableRef table;
-  Box<DerivedTable> subquery;  // full when the joined item is a derived table
+  FromItem source;
   std::optional<Expr> on_clause;
   bool operator==(const JoinClause&) const = default;
 };
@@ -112,11 +120,7 @@ struct JoinClause {
 // One SELECT block.
 struct SelectStmt {
   std::vector<SelectColumn> columns;
-  std::string from;  // the first item's name; empty when there is no FROM
-  std::optional<std::string> from_alias;
-  Box<DerivedTable> from_subquery;             // may be empty
-  std::optional<std::vector<Expr>> from_args;  // of a table function; there, but empty, for f()
-  std::optional<JsonTableSpec> from_json_table;
+  FromItem from;  // the first source; without a name when there is no FROM
   std::vector<JoinClause> joins;
   bool distinct = false;
   std::optional<Expr> where_clause;

@@ -110,16 +110,18 @@ struct Walk {
     else if constexpr (is_any_of<T, CompoundSelect>)
       return any(x.left, x.right, x.order_by, x.limit, x.offset);
     else if constexpr (is_any_of<T, SelectStmt>)
-      return any(x.columns, x.from_subquery, x.from_args, x.from_json_table, x.joins, x.where_clause,
-                 x.group_by, x.having, x.order_by, x.limit, x.offset);
+      return any(x.columns, x.from, x.joins, x.where_clause, x.group_by, x.having, x.order_by, x.limit,
+                 x.offset);
     else if constexpr (is_any_of<T, SelectColumn>)
       return x.kind == SelectColumn::Expression && any(x.expr);
+    else if constexpr (is_any_of<T, FromItem>)
+      return any(x.args, x.subquery, x.json_table);
     else if constexpr (is_any_of<T, DerivedTable>)
       return any(x.query);
     else if constexpr (is_any_of<T, JsonTableSpec>)
       return any(x.source);
     else if constexpr (is_any_of<T, JoinClause>)
-      return any(x.table.args, x.subquery, x.on_clause);
+      return any(x.source, x.on_clause);
     else if constexpr (is_any_of<T, OrderByItem>)
       return any(x.expr);
 

@@ -55,9 +55,10 @@ Relation select_from_table(const QueryContext& queries, const SelectStmt& select
 
 // Whether FROM names rows that somebody makes, and neither a view nor a table.
 bool reads_made_rows(const QueryContext& queries, const SelectStmt& select) {
-  return select.from_subquery || select.from_json_table || is_table_function(select.from, select.from_args) ||
-         queries.ctes.find(ascii_lower(select.from)) != nullptr ||
-         find_system_table(queries.catalog, select.from) != nullptr;
+  return select.from.subquery || select.from.json_table ||
+         is_table_function(select.from.name, select.from.args) ||
+         queries.ctes.find(ascii_lower(select.from.name)) != nullptr ||
+         find_system_table(queries.catalog, select.from.name) != nullptr;
 }
 
 Relation select_from_joins(const QueryContext& queries, const SelectStmt& select) {
@@ -86,17 +87,17 @@ Relation select_from_joins(const QueryContext& queries, const SelectStmt& select
 Relation execute_select(const QueryContext& queries, const SelectStmt& select) {
   if (stack_is_low()) throw SqlError(SqlError::Plan, "recursion limit exceeded");
   // One row without columns stands for what FROM would give.
-  if (select.from.empty()) return select_from_relation(queries, select, {{}, {Row()}});
+  if (select.from.name.empty()) return select_from_relation(queries, select, {{}, {Row()}});
   if (!select.joins.empty()) return select_from_joins(queries, select);
   if (reads_made_rows(queries, select))
-    return select_from_relation(queries, select, load_source(queries, select).relation);
-  if (const auto view = queries.catalog.find_view(select.from)) {
+    return select_from_relation(queries, select, load_source(queries, select.from).relation);
+  if (const auto view = queries.catalog.find_view(select.from.name)) {
     if (const auto merged = inline_view(queries, *view, select)) return execute_select(queries, *merged);
     return select_from_relation(queries, select, expand_view(queries, *view));
   }
 
-  const TablePtr table = queries.catalog.find_table(select.from);
-  if (table == nullptr) throw SqlError(SqlError::TableNotFound, select.from);
+  const TablePtr table = queries.catalog.find_table(select.from.name);
+  if (table == nullptr) throw SqlError(SqlError::TableNotFound, select.from.name);
   return select_from_table(queries, select, *table);
 }
 

@@ -49,26 +49,27 @@ Relation load_named(const QueryContext& queries, const std::string& name) {
   return load_table(queries, name);
 }
 
-SourceRelation load_item(const QueryContext& queries, const std::string& name,
-                         const std::optional<std::string>& alias, const DerivedTable* derived) {
-  if (derived != nullptr) {
-    const std::string qualifier = ascii_lower(derived->alias);
-    return {qualifier, qualifier, run_query(queries, derived->query)};
-  }
-  const std::string lower_name = ascii_lower(name);
-  return {alias ? ascii_lower(*alias) : lower_name, lower_name, load_named(queries, name)};
-}
-
 void refuse_joined_functions(const std::vector<JoinClause>& joins) {
   for (const JoinClause& join : joins)
-    if (join.table.args)
+    if (join.source.args)
       throw SqlError(SqlError::Unsupported,
-                     fmt::format("table function on the right side of JOIN: {}", join.table.name));
+                     fmt::format("table function on the right side of JOIN: {}", join.source.name));
 }
 
 Relation load_json_table(const QueryContext& queries, const JsonTableSpec& spec) {
   const Value document = evaluate_argument(queries, spec.source);
   return {json_table_columns(spec.columns), json_table_rows(spec, document, queries.cancel())};
+}
+
+Relation load_rows(const QueryContext& queries, const FromItem& item) {
+  if (item.subquery) return run_query(queries, item.subquery->query);
+  if (item.json_table) return load_json_table(queries, *item.json_table);
+  if (is_table_function(item.name, item.args)) return call_table_function(queries, item.name, *item.args);
+  return load_named(queries, item.name);
+}
+
+SourceRelation load_item(const QueryContext& queries, const FromItem& item) {
+  return {ascii_lower(item.qualifier()), load_rows(queries, item)};
 }
 
 // A subquery in the condition of a join runs before it, or when a pair of rows first asks for it.
@@ -101,14 +102,13 @@ void drop_qualifiers(SelectBody& body) {
 // A LATERAL query that reads the rows before it runs anew for each of them.
 Relation join_lateral(const QueryContext& queries, const SelectStmt& select, Relation left,
                       const JoinClause& join) {
-  DerivedTable derived = *join.subquery;
+  FromItem item = join.source;
+  DerivedTable& derived = *item.subquery;
   drop_qualifiers(derived.query.body);
   const ColumnScope scope = scope_of(left.columns);
   const OuterRow row(scope, select);
   OuterReferences references = bind_outer_references(queries, row, derived.query);
-  const auto run = [&](const QueryContext& inner) {
-    return qualified(load_item(inner, derived.alias, std::nullopt, &derived));
-  };
+  const auto run = [&](const QueryContext& inner) { return qualified(load_item(inner, item)); };
   if (references.empty()) return join_next(queries, select, std::move(left), run(queries), join);
 
   Relation joined;
@@ -144,31 +144,18 @@ Relation qualified(SourceRelation source) {
   return std::move(source.relation);
 }
 
-Relation load_joined_source(const QueryContext& queries, const JoinClause& join) {
-  const DerivedTable* derived = join.subquery ? &*join.subquery : nullptr;
-  return qualified(load_item(queries, join.table.name, join.table.alias, derived));
-}
-
-SourceRelation load_source(const QueryContext& queries, const SelectStmt& select) {
-  const std::string qualifier = ascii_lower(select.from_alias.value_or(select.from));
-  if (select.from_json_table)
-    return {qualifier, qualifier, load_json_table(queries, *select.from_json_table)};
-  if (is_table_function(select.from, select.from_args))
-    return {qualifier, qualifier, call_table_function(queries, select.from, *select.from_args)};
-  const DerivedTable* derived = select.from_subquery ? &*select.from_subquery : nullptr;
-  if (derived != nullptr && derived->lateral) refuse("LATERAL is not allowed as the first FROM item");
-  return load_item(queries, select.from, select.from_alias, derived);
+SourceRelation load_source(const QueryContext& queries, const FromItem& item) {
+  if (item.is_lateral()) refuse("LATERAL is not allowed as the first FROM item");
+  return load_item(queries, item);
 }
 
 Relation join_sources(const QueryContext& queries, const SelectStmt& select) {
   refuse_joined_functions(select.joins);
-  Relation joined = qualified(load_source(queries, select));
-  for (const JoinClause& join : select.joins) {
-    const bool is_lateral = join.subquery && join.subquery->lateral;
-    joined = is_lateral
-                 ? join_lateral(queries, select, std::move(joined), join)
-                 : join_next(queries, select, std::move(joined), load_joined_source(queries, join), join);
-  }
+  Relation joined = qualified(load_source(queries, select.from));
+  for (const JoinClause& join : select.joins)
+    joined = join.source.is_lateral() ? join_lateral(queries, select, std::move(joined), join)
+                                      : join_next(queries, select, std::move(joined),
+                                                  qualified(load_item(queries, join.source)), join);
   return joined;
 }
 

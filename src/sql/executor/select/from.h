@@ -9,22 +9,18 @@
 
 namespace vorlane {
 
-// One item of FROM with its rows. All names are lower-case.
+// One item of FROM with its rows.
 struct SourceRelation {
-  std::string qualifier;  // its alias, else its name
-  std::string name;
+  std::string qualifier;  // its alias, else its name, in lower case
   Relation relation;
 };
 
-// What the first item of FROM stands for. An entry of WITH comes before a table of the catalog. Fails with
-// `TableNotFound`.
-SourceRelation load_source(const QueryContext& queries, const SelectStmt& select);
+// What an item of FROM stands for, which is not LATERAL. An entry of WITH comes before a table of the
+// catalog. Fails with `TableNotFound`.
+SourceRelation load_source(const QueryContext& queries, const FromItem& item);
 
 // The table of the catalog that a name in FROM means; null when it means something else, or nothing.
 TablePtr find_source_table(const QueryContext& queries, const std::string& name);
-
-// The rows of one more item of FROM. Each column has its source's qualifier in front.
-Relation load_joined_source(const QueryContext& queries, const JoinClause& join);
 
 // Puts the qualifier in front of the columns' names.
 Relation qualified(SourceRelation source);

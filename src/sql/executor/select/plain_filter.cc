@@ -59,10 +59,10 @@ void replace_stars(std::vector<SelectColumn>& columns, const std::vector<SelectC
 
 const SelectStmt* find_plain_filter(const SelectBody& body) {
   const auto* block = body.as<SelectStmt>();
-  if (block == nullptr || block->from.empty()) return nullptr;
+  if (block == nullptr || !block->from.is_named()) return nullptr;
   const bool is_plain = block->joins.empty() && block->group_by.empty() && !block->having &&
                         !block->distinct && block->order_by.empty() && !block->limit && !block->offset &&
-                        !block->from_subquery && !block->from_args && !block->from_json_table &&
+
                         (is_star(block->columns) || are_plain(block->columns)) &&
                         !any_child(*block, expr_has_subquery);
   return is_plain ? block : nullptr;
@@ -73,13 +73,13 @@ std::optional<SelectStmt> merge_filter(const SelectStmt& filter, std::string_vie
   const bool has_both = filter.where_clause && block.where_clause;
   if (has_both && (!gives_boolean(*filter.where_clause) || !is_safe_condition(*block.where_clause)))
     return std::nullopt;
-  const std::string_view qualifier = block.from_alias ? std::string_view(*block.from_alias) : name;
+  const std::string_view qualifier = block.from.alias ? std::string_view(*block.from.alias) : name;
   const bool gives_all = is_star(filter.columns);
   if (!gives_all && !reads_only(block, filter.columns, qualifier)) return std::nullopt;
 
   SelectStmt merged = block;
-  merged.from = filter.from;
-  merged.from_alias = std::string(qualifier);
+  merged.from.name = filter.from.name;
+  merged.from.alias = std::string(qualifier);
   if (!gives_all) replace_stars(merged.columns, filter.columns);
   if (has_both)
     merged.where_clause = binary(*filter.where_clause, BinOp::And, *std::move(merged.where_clause));

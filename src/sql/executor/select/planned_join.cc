@@ -19,7 +19,7 @@ namespace {
 
 // Whether the item, or its condition, is made anew for each row of those before it.
 bool reads_joined_row(const JoinClause& join) {
-  return join.table.args || (join.subquery && join.subquery->lateral) ||
+  return join.source.args || join.source.is_lateral() ||
          (join.on_clause && expr_has_subquery(*join.on_clause));
 }
 
@@ -27,24 +27,25 @@ bool reads_joined_row(const JoinClause& join) {
 class SourceOpener {
  public:
   SourceOpener(const QueryContext& queries, const SelectStmt& select) : queries_(queries) {
-    const bool is_named = !select.from_subquery && !select.from_args && !select.from_json_table;
-    if (!is_named || !add_table(select.from, select.from_alias))
-      add_rows(qualified(load_source(queries, select)));
-    for (const JoinClause& join : select.joins)
-      if (join.subquery || !add_table(join.table.name, join.table.alias))
-        add_rows(load_joined_source(queries, join));
+    open(select.from);
+    for (const JoinClause& join : select.joins) open(join.source);
   }
 
   std::vector<JoinSource> take() && { return std::move(sources_); }
 
  private:
+  void open(const FromItem& item) {
+    if (!item.is_named() || !add_table(item)) add_rows(qualified(load_source(queries_, item)));
+  }
+
   // False when the name means neither a table nor a view that is like one.
-  bool add_table(const std::string& name, const std::optional<std::string>& alias) {
+  bool add_table(const FromItem& item) {
+    const std::string& name = item.name;
     TablePtr table = find_source_table(queries_, name);
     const SelectStmt* filter = table == nullptr ? find_filter(name) : nullptr;
-    if (filter != nullptr) table = queries_.catalog.find_table(filter->from);
+    if (filter != nullptr) table = queries_.catalog.find_table(filter->from.name);
     if (table == nullptr) return false;
-    Relation relation = qualified({ascii_lower(alias.value_or(name)), {}, {source_columns(*table), {}}});
+    Relation relation = qualified({ascii_lower(item.qualifier()), {source_columns(*table), {}}});
     add({std::move(table),
          filter != nullptr ? filter->where_clause : std::nullopt,
          {},

@@ -56,8 +56,8 @@ std::optional<SelectStmt> inline_view(const QueryContext& queries, const ViewDef
   const SelectQuery& query = parsed_query(view);
   if (!view.columns.empty() || !query.ctes.empty() || !select.joins.empty()) return std::nullopt;
   const SelectStmt* filter = find_plain_filter(query.body);
-  if (filter == nullptr || queries.ctes.find(ascii_lower(filter->from)) != nullptr) return std::nullopt;
-  const TablePtr table = queries.catalog.find_table(filter->from);
+  if (filter == nullptr || queries.ctes.find(ascii_lower(filter->from.name)) != nullptr) return std::nullopt;
+  const TablePtr table = queries.catalog.find_table(filter->from.name);
   if (table == nullptr || !has_columns(*table, filter->columns)) return std::nullopt;
   return merge_filter(*filter, view.name, select);
 }

@@ -196,21 +196,15 @@ class OuterBinder {
   // --- Blocks.
 
   Names bind_sources(SelectStmt& block) {
-    Names from;
-    if (block.from_json_table) {
-      bind_expr(block.from_json_table->source);
-      from = names_of(json_table_columns(block.from_json_table->columns));
-    } else {
-      from = bind_source(block.from, block.from_args, block.from_subquery);
-    }
-    blocks_.back().add_source(block.from_alias.value_or(block.from), from);
+    Names from = bind_source(block.from);
+    blocks_.back().add_source(block.from.qualifier(), from);
     if (block.joins.empty()) return from;
 
     Names all = std::vector<std::string>();
-    append(all, qualified(block.from_alias.value_or(block.from), std::move(from)));
+    append(all, qualified(block.from.qualifier(), std::move(from)));
     for (JoinClause& join : block.joins) {
-      const std::string& qualifier = join.table.alias.value_or(join.table.name);
-      Names joined = bind_source(join.table.name, join.table.args, join.subquery);
+      const std::string& qualifier = join.source.qualifier();
+      Names joined = bind_source(join.source);
       blocks_.back().add_source(qualifier, joined);
       append(all, qualified(qualifier, std::move(joined)));
       bind_exprs(join.on_clause);
@@ -224,12 +218,12 @@ class OuterBinder {
     return names;
   }
 
-  Names bind_source(const std::string& name, std::optional<std::vector<Expr>>& args,
-                    Box<DerivedTable>& derived) {
-    if (derived) return bind_derived(*derived);
-    if (!is_table_function(name, args)) return named_columns(name);
-    bind_exprs(*args);
-    const auto columns = table_function_columns(queries_.catalog, name, *args);
+  Names bind_source(FromItem& item) {
+    if (item.subquery) return bind_derived(*item.subquery);
+    bind_exprs(item);
+    if (item.json_table) return names_of(json_table_columns(item.json_table->columns));
+    if (!is_table_function(item.name, item.args)) return named_columns(item.name);
+    const auto columns = table_function_columns(queries_.catalog, item.name, *item.args);
     return columns ? names_of(*columns) : Names();
   }
 

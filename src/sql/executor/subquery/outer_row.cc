@@ -12,14 +12,11 @@ struct Source {
   std::string name;  // of its table; the qualifier again for a derived one
 };
 
-Source make_source(const std::string& name, const std::optional<std::string>& alias) {
-  return {ascii_lower(alias.value_or(name)), ascii_lower(name)};
-}
+Source make_source(const FromItem& item) { return {ascii_lower(item.qualifier()), ascii_lower(item.name)}; }
 
 std::vector<Source> sources_of(const SelectStmt& select) {
-  std::vector<Source> sources = {make_source(select.from, select.from_alias)};
-  for (const JoinClause& join : select.joins)
-    sources.push_back(make_source(join.table.name, join.table.alias));
+  std::vector<Source> sources = {make_source(select.from)};
+  for (const JoinClause& join : select.joins) sources.push_back(make_source(join.source));
   return sources;
 }
 
@@ -34,7 +31,7 @@ OuterRow::OuterRow(const ColumnScope& columns, std::string_view qualifier, std::
 
 // A table that has an alias goes by its own name as well, unless another source could be meant.
 OuterRow::OuterRow(const ColumnScope& columns, const SelectStmt& select)
-    : OuterRow(columns, select.from_alias.value_or(select.from), select.from) {
+    : OuterRow(columns, select.from.qualifier(), select.from.name) {
   if (select.joins.empty()) return;
   qualifiers_.clear();
   const std::vector<Source> sources = sources_of(select);

@@ -46,7 +46,7 @@ QueryContext Rerun::prepare(std::span<const Value> row) {
 
 void Rerun::keep_rows() {
   if (subquery_ == nullptr || !subquery_->where_clause || !reads_whole_source()) return;
-  SourceRelation source = load_source(queries_, *subquery_);
+  SourceRelation source = load_source(queries_, subquery_->from);
   std::vector<JoinKey> keys = find_keys(source);
   if (keys.empty()) return;
 
@@ -57,18 +57,16 @@ void Rerun::keep_rows() {
   for (Row& row : source.relation.rows) kept_->rows.add(row);
   kept_->index.emplace(kept_->rows, kept_->keys, queries_.cancel());
 
-  subquery_->from_alias = std::move(source.qualifier);
-  subquery_->from = kKeptName;
-  subquery_->from_subquery = {};
+  subquery_->from = {.name = kKeptName, .alias = std::move(source.qualifier)};
 }
 
 // Whether each run begins by reading or making all rows of the first source, and always the same ones.
 bool Rerun::reads_whole_source() const {
-  if (subquery_->from.empty() || subquery_->from_args || subquery_->from_json_table ||
+  if (subquery_->from.name.empty() || subquery_->from.args || subquery_->from.json_table ||
       !std::ranges::all_of(subquery_->joins, passes_first_rows))
     return false;
-  if (subquery_->from_subquery) return !depends_on_row(*subquery_->from_subquery);
-  const TablePtr table = find_source_table(queries_, subquery_->from);
+  if (subquery_->from.subquery) return !depends_on_row(*subquery_->from.subquery);
+  const TablePtr table = find_source_table(queries_, subquery_->from.name);
   return table == nullptr ||
          plan_table_access(*table, &*subquery_->where_clause, queries_.context).kind == AccessPath::FullScan;
 }

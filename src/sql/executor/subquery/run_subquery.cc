@@ -29,9 +29,7 @@ bool only_filters(const SelectStmt& block) {
 
 // The table that the block reads, when nothing else of it needs to run.
 TablePtr find_only_table(const QueryContext& queries, const SelectStmt& block) {
-  const bool is_named =
-      !block.from.empty() && !block.from_subquery && !block.from_args && !block.from_json_table;
-  return is_named && only_filters(block) ? find_source_table(queries, block.from) : nullptr;
+  return block.from.is_named() && only_filters(block) ? find_source_table(queries, block.from.name) : nullptr;
 }
 
 bool has_row(const QueryContext& queries, const SelectStmt& block) {
