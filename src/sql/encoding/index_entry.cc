@@ -18,7 +18,8 @@ std::vector<ColumnPosition> columns_of(const IndexKey& key, const TableSchema& t
 
 struct IndexEncoders {
   explicit IndexEncoders(const TableSchema& table) {
-    for (const IndexDef& index : table.indexes) list.emplace_back(table, index);
+    for (const IndexDef& index : table.indexes)
+      if (has_entries(index.kind)) list.emplace_back(table, index);
   }
 
   std::vector<IndexEncoder> list;

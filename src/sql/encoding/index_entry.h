@@ -53,7 +53,7 @@ class IndexEncoder {
   std::vector<ColumnPosition> predicate_columns_;
 };
 
-// Those of a table, in the order of its indexes. Made once and kept with the schema.
+// Those of a table's indexes that have entries, in their order. Made once and kept with the schema.
 const std::vector<IndexEncoder>& index_encoders(const TableSchema& table);
 
 // The key of the row to which an entry belongs; it lies in one of the arguments.

@@ -81,6 +81,10 @@ using IndexKind = std::variant<BTreeKind, GinKind, FtsKind, AnnKind>;
 // Whether the index has postings or a graph instead of one entry for each row.
 inline bool is_inverted(const IndexKind& kind) noexcept { return !std::holds_alternative<BTreeKind>(kind); }
 
+// Whether rows have entries in the tree of the index. That of an ANN index stays empty: its graph is made of
+// the table when somebody searches.
+inline bool has_entries(const IndexKind& kind) noexcept { return !std::holds_alternative<AnnKind>(kind); }
+
 // An index key that is computed.
 struct KeyExpr {
   Expr expr;

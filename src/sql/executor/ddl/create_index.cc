@@ -77,7 +77,6 @@ void execute_create_index(WriteTxn& txn, Catalog& catalog, const CreateIndexStmt
   }
   const IndexDef index = define_index(*table, create);
   if (create.concurrently) refuse("CREATE INDEX CONCURRENTLY");
-  if (std::holds_alternative<AnnKind>(index.kind)) refuse("CREATE INDEX USING ann");
 
   build_index(txn, *table, index, context);
   TableSchema indexed = *table;

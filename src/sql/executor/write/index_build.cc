@@ -68,6 +68,7 @@ void build_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
   const IndexEncoder encoder(table, index);
   const RowReader reader(table, {.expr = index.predicate_expr}, encoder.key_columns());
   OpenTable& tree = txn.create_table(encoder.tree_name());
+  if (!has_entries(index.kind)) return;
 
   EntryRun run;
   Row row;

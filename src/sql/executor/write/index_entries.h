@@ -63,7 +63,7 @@ class OpenIndex {
   OpenTable* tree_;
 };
 
-// All indexes of a table, in their order. Everything that is passed outlives them.
+// The indexes of a table that have entries, in their order. Everything that is passed outlives them.
 std::vector<OpenIndex> open_indexes(WriteTxn& txn, const TableSchema& table, const StatementContext& context);
 
 // The entries of one row in every index that has it.
