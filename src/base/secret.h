@@ -41,6 +41,18 @@ using SecretBytes = SecretVector<char>;
 inline SecretBytes to_secret(std::string_view bytes) { return SecretBytes(bytes.begin(), bytes.end()); }
 inline std::string_view view(const SecretBytes& bytes) { return {bytes.data(), bytes.size()}; }
 
+// Adds to SecretBytes what is written piece by piece, as by a JsonWriter.
+class SecretSink {
+ public:
+  explicit SecretSink(SecretBytes& bytes) noexcept : bytes_(bytes) {}
+
+  void push_back(char byte) { bytes_.push_back(byte); }
+  void append(std::string_view bytes) { bytes_.insert(bytes_.end(), bytes.begin(), bytes.end()); }
+
+ private:
+  SecretBytes& bytes_;
+};
+
 // A key of fixed size. It lies where its owner lies and is overwritten when that ends.
 template <size_t N>
 class SecretArray : public std::array<uint8_t, N> {

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "base/storage_error.h"
-#include "core/cancel_scope.h"
+#include "core/work_scope.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {
@@ -32,24 +32,27 @@ DatabaseCore::~DatabaseCore() {
 
 std::unique_ptr<ReadTxn> DatabaseCore::begin_read(ReadMemory memory) {
   std::unique_ptr<ReadTxn> txn = txn_manager_->begin_read(std::move(memory));
-  txn->cancel = effective_cancel_token();
+  txn->limits = work_limits();
   return txn;
 }
 
 std::unique_ptr<WriteTxn> DatabaseCore::begin_write() {
   std::unique_ptr<WriteTxn> txn = txn_manager_->begin_write();
-  txn->cancel = effective_cancel_token();
+  txn->limits = work_limits();
   return txn;
 }
 
-std::shared_ptr<const CancelFlag> DatabaseCore::effective_cancel_token() const {
+WorkLimits DatabaseCore::work_limits() const {
   fork_guard_.check();
-  if (auto flag = CancelScope::find(*this)) return flag;
-  const std::lock_guard lock(default_cancel_mutex_);
-  return default_cancel_;
+  WorkLimits limits = WorkScope::find(*this);
+  if (limits.cancel == nullptr) {
+    const std::lock_guard lock(default_cancel_mutex_);
+    limits.cancel = default_cancel_;
+  }
+  return limits;
 }
 
-void DatabaseCore::set_default_cancel(std::shared_ptr<const CancelFlag> flag) {
+void DatabaseCore::set_default_cancel(std::shared_ptr<CancelFlag> flag) {
   fork_guard_.check();
   const std::lock_guard lock(default_cancel_mutex_);
   default_cancel_.swap(flag);

@@ -61,17 +61,17 @@ class DatabaseCore {
   const std::string& key_path() const noexcept { return key_path_; }
   uint64_t file_id() const noexcept { return file_id_; }
 
-  // A transaction polls the cancellation flag that is in force for its thread when it begins. Whoever has one
+  // A transaction gets the limits that are in force for its thread when it begins. Whoever has one
   // also holds the database.
   std::unique_ptr<ReadTxn> begin_read(ReadMemory memory = {});
   std::unique_ptr<WriteTxn> begin_write();  // throws `WriteTransactionActive` when somebody else writes
   TxnManager& txn_manager() const noexcept { return *txn_manager_; }
   std::vector<std::string> named_table_names() { return begin_read()->table_names(); }
 
-  // The flag of the thread's innermost CancelScope for this database, else the default one; null when there
-  // is neither.
-  std::shared_ptr<const CancelFlag> effective_cancel_token() const;
-  void set_default_cancel(std::shared_ptr<const CancelFlag> flag);  // may be null
+  // What the WorkScopes of the calling thread say; the default flag where they name none.
+  WorkLimits work_limits() const;
+  std::shared_ptr<CancelFlag> effective_cancel_token() const { return work_limits().cancel; }
+  void set_default_cancel(std::shared_ptr<CancelFlag> flag);  // may be null
 
   // The keys of memory regions and atoms. Ask for it anew where a fork may have come between.
   KeyRegistry& keys() {
@@ -147,7 +147,7 @@ class DatabaseCore {
   const std::unique_ptr<AuditLog> audit_log_;  // may be null
 
   mutable std::mutex default_cancel_mutex_;
-  std::shared_ptr<const CancelFlag> default_cancel_;
+  std::shared_ptr<CancelFlag> default_cancel_;
 
   KeyRegistry keys_;
   Attachments attachments_;

@@ -71,6 +71,13 @@ std::string render_json_text(const JsonValue& value, const CancelFlag* cancel) {
   return render(value, JsonLayout::Compact, cancel);
 }
 
+SecretBytes render_secret_json(const JsonValue& value) {
+  SecretBytes text;
+  SecretSink sink(text);
+  write_json_compact(value, sink);
+  return text;
+}
+
 std::string render_json_pretty(const JsonValue& value, const CancelFlag* cancel) {
   return render(value, JsonLayout::Pretty, cancel);
 }

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/cancel.h"
+#include "base/secret.h"
 #include "json/string_scan.h"
 #include "json/value.h"
 
@@ -13,6 +14,9 @@ namespace vorlane {
 
 // The compact text: no spaces, members in the order of their keys, numbers as they are.
 std::string render_json_text(const JsonValue& value, const CancelFlag* cancel = nullptr);
+
+// The same for a private value: no copy of the text outlives its owner.
+SecretBytes render_secret_json(const JsonValue& value);
 
 // The same with a line for each element and member, indented by two spaces a level.
 std::string render_json_pretty(const JsonValue& value, const CancelFlag* cancel = nullptr);
@@ -23,7 +27,7 @@ std::optional<std::string> render_json_within(const JsonValue& value, size_t lim
 enum class JsonLayout : uint8_t { Compact, Pretty };
 
 // Writes JSON into a sink: anything with `push_back(char)` and `append(std::string_view)`, such as a
-// std::string. When the sink also has `full()`, nothing more is begun once that is true.
+// std::string or a SecretSink. When the sink also has `full()`, nothing more is begun once that is true.
 template <class Sink>
 class JsonWriter {
  public:

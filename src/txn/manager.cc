@@ -152,12 +152,11 @@ std::unique_ptr<ReadTxn> TxnManager::begin_read_of(std::shared_ptr<const WriteVi
   return std::make_unique<ReadTxn>(*this, snapshots_.pin(), std::move(view));
 }
 
-void TxnManager::check_name_collision(std::string_view name,
-                                      const std::shared_ptr<const CancelFlag>& cancel) {
+void TxnManager::check_name_collision(std::string_view name, const std::shared_ptr<CancelFlag>& cancel) {
   check_process();
   std::call_once(collisions_found_, [&] {
     const std::unique_ptr<ReadTxn> txn = begin_read();
-    txn->cancel = cancel;
+    txn->limits.cancel = cancel;
     collisions_.emplace(txn->table_names());
   });
   collisions_->check(name);

@@ -118,7 +118,7 @@ class TxnManager {
   PagePool& pages() noexcept { return pages_; }
 
   // Throws `NamedTableHashCollision` when the file holds another table that a commit slot takes for this one.
-  void check_name_collision(std::string_view name, const std::shared_ptr<const CancelFlag>& cancel);
+  void check_name_collision(std::string_view name, const std::shared_ptr<CancelFlag>& cancel);
 
   // Whether commit slots without a tag are refused.
   bool v1_required() const noexcept { return v1_required_; }

@@ -35,10 +35,10 @@ TouchedTable describe_table(const OpenTable& table) {
 OpenTables::OpenTables(TxnManager& manager, const CommitSlot& base)
     : manager_(manager), base_(base), default_table_(open("", {base.root, base.entry_count, base.depth})) {}
 
-OpenTable& OpenTables::at(std::string_view name, const std::shared_ptr<const CancelFlag>& cancel) {
+OpenTable& OpenTables::at(std::string_view name, const std::shared_ptr<CancelFlag>& cancel) {
   if (const auto known = tables_.find(name); known != tables_.end()) return *known->second;
   const std::unique_ptr<ReadTxn> before = manager_.begin_read();
-  before->cancel = cancel;
+  before->limits.cancel = cancel;
   const std::optional<TreeInfo> tree = before->find_tree(name);
   const TableRecord committed = tree ? TableRecord{tree->root, tree->entries, tree->depth} : kNoTable;
   std::unique_ptr<OpenTable> table(new OpenTable(open(name, committed)));

@@ -50,7 +50,7 @@ class OpenTables {
   OpenTable& default_table() noexcept { return default_table_; }
 
   // What lies under a name, be it nothing.
-  OpenTable& at(std::string_view name, const std::shared_ptr<const CancelFlag>& cancel);
+  OpenTable& at(std::string_view name, const std::shared_ptr<CancelFlag>& cancel);
 
   // Throws `TableAlreadyExists`, or `NamedTableHashCollision` when a commit slot could not tell the name from
   // that of another table. `renamed`, which may be null, is about to lose its name.

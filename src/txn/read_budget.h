@@ -14,10 +14,13 @@ class ReadBudget {
 
   // For a value that stays in its page: it must fit, but takes nothing.
   void test(uint64_t size) const {
-    const uint64_t remaining = remaining_.load(std::memory_order_relaxed);
-    if (size > max_value_ || size > remaining) [[unlikely]]
-      throw_exceeded(size, remaining);
+    const uint64_t left = remaining();
+    if (size > max_value_ || size > left) [[unlikely]]
+      throw_exceeded(size, left);
   }
+
+  uint64_t remaining() const noexcept { return remaining_.load(std::memory_order_relaxed); }
+  uint64_t max_value() const noexcept { return max_value_; }
 
   void charge(uint64_t size);
   void give_back(uint64_t size) noexcept { remaining_.fetch_add(size, std::memory_order_relaxed); }

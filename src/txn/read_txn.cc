@@ -40,15 +40,13 @@ ReadMemory ReadTxn::take_memory() {
 
 std::unique_ptr<ReadTxn> ReadTxn::reader() {
   auto txn = std::make_unique<ReadTxn>(manager_, snapshot_, view_);
-  txn->cancel = cancel;
-  txn->budget = budget;
-  txn->visits = visits;
+  txn->limits = limits;
   return txn;
 }
 
 void ReadTxn::check() const {
   manager_.check_process();
-  poll_cancel(cancel.get());
+  poll_cancel(limits.cancel.get());
 }
 
 // Pages.
@@ -77,12 +75,12 @@ PagePtr ReadTxn::load_checked_page(PageId id) {
 
 // Long values are read past the cache, so that they put out nothing that is used more.
 void ReadTxn::read_overflow(OverflowRef chain, std::string& value) {
-  if (budget != nullptr) budget->charge(chain.length);
+  if (limits.budget != nullptr) limits.budget->charge(chain.length);
   const auto load = [this](PageId id) {
     const PagePtr* own = find_own(id);
     return own != nullptr ? *own : committed_.open_page(id);
   };
-  read_overflow_chain(chain, slot().merkle_scheme, load, cancel.get(), value);
+  read_overflow_chain(chain, slot().merkle_scheme, load, limits.cancel.get(), value);
 }
 
 // Trees.
@@ -114,7 +112,7 @@ std::optional<TableRecord> ReadTxn::find_table(std::string_view name) {
   // What the commit slot says of a table is newer than its record.
   const NamedTableEntry* const entry = slot().find_table(named_table_hash(name));
   if (entry == nullptr) return record;
-  manager_.check_name_collision(name, cancel);
+  manager_.check_name_collision(name, limits.cancel);
   return TableRecord{entry->root, entry->entry_count, entry->depth};
 }
 

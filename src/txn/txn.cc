@@ -30,7 +30,7 @@ bool Txn::read_value(const LeafCell& cell, std::string& value) {
     case ValueType::Inline:
       break;
   }
-  if (budget != nullptr) budget->test(cell.value.size());
+  if (limits.budget != nullptr) limits.budget->test(cell.value.size());
   value.assign(cell.value);
   return true;
 }

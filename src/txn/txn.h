@@ -8,12 +8,10 @@
 #include <string_view>
 #include <vector>
 
-#include "base/cancel.h"
 #include "base/ids.h"
 #include "page/leaf_node.h"
 #include "page/page.h"
-#include "txn/read_budget.h"
-#include "txn/visit_scope.h"
+#include "txn/work_limits.h"
 
 namespace vorlane {
 
@@ -79,12 +77,7 @@ class Txn {
   // Reads one value. False when the tree has no such key.
   bool get(const TreeInfo& tree, std::string_view key, std::string& value);
 
-  // May be null. They may change while no cursor reads.
-  std::shared_ptr<const CancelFlag> cancel;
-  std::shared_ptr<ReadBudget> budget;
-
-  // A cursor adds the entries that it stepped over once, when it ends.
-  VisitCounters visits;
+  WorkLimits limits;  // may change while no cursor reads
 
  protected:
   // Replaces `value` by that of a cell. False for a tombstone.

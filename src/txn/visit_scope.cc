@@ -5,9 +5,9 @@
 namespace vorlane {
 
 VisitScope::VisitScope(Txn& txn) : txn_(txn), counter_(std::make_shared<std::atomic<uint64_t>>(0)) {
-  txn_.visits.counters_.push_back(counter_);
+  txn_.limits.visits.counters_.push_back(counter_);
 }
 
-VisitScope::~VisitScope() { std::erase(txn_.visits.counters_, counter_); }
+VisitScope::~VisitScope() { std::erase(txn_.limits.visits.counters_, counter_); }
 
 }  // namespace vorlane

@@ -15,6 +15,7 @@ class VisitCounters {
   void add(uint64_t entries) noexcept {
     for (const auto& counter : counters_) counter->fetch_add(entries, std::memory_order_relaxed);
   }
+  bool empty() const noexcept { return counters_.empty(); }
 
  private:
   friend class VisitScope;

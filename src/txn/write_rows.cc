@@ -61,7 +61,7 @@ bool WriteTxn::remove(OpenTable& table, std::string_view key) {
   change([&] {
     const std::optional<PageId> chain = chain_of(tree.cell());
     tree.remove();
-    if (chain) free_overflow_chain(pages_, *chain, cancel.get());
+    if (chain) free_overflow_chain(pages_, *chain, limits.cancel.get());
   });
   table.verified_key.reset();
   return true;
@@ -83,13 +83,13 @@ void WriteTxn::put(BTree& tree, bool is_known, std::string_view key, std::string
     std::array<char, OverflowRef::kSize> reference;
     LeafCell cell{key, ValueType::Inline, value};
     if (value.size() > kMaxInlineValue) {
-      reference = write_overflow_chain(pages_, value, cancel.get()).encode();
+      reference = write_overflow_chain(pages_, value, limits.cancel.get()).encode();
       cell = {key, ValueType::Overflow, {reference.data(), reference.size()}};
     }
     if (!is_known) return tree.insert(cell);
     const std::optional<PageId> old_chain = chain_of(tree.cell());
     tree.replace(cell);
-    if (old_chain) free_overflow_chain(pages_, *old_chain, cancel.get());
+    if (old_chain) free_overflow_chain(pages_, *old_chain, limits.cancel.get());
   });
 }
 

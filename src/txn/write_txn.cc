@@ -30,7 +30,7 @@ uint64_t WriteTxn::commit() {
 void WriteTxn::check() const {
   manager_.check_process();
   if (failure_) throw StorageError(*failure_);
-  poll_cancel(cancel.get());
+  poll_cancel(limits.cancel.get());
 }
 
 void WriteTxn::poison(const std::exception_ptr& failure) noexcept {
@@ -60,12 +60,12 @@ void WriteTxn::scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pag
 }
 
 void WriteTxn::read_overflow(OverflowRef chain, std::string& value) {
-  if (budget != nullptr) budget->charge(chain.length);
+  if (limits.budget != nullptr) limits.budget->charge(chain.length);
   const auto load = [this](PageId id) {
     const PagePtr* own = pages_.find(id);
     return own != nullptr ? *own : committed_.open_page(id);
   };
-  read_overflow_chain(chain, start_.base.merkle_scheme, load, cancel.get(), value);
+  read_overflow_chain(chain, start_.base.merkle_scheme, load, limits.cancel.get(), value);
 }
 
 std::unique_ptr<ReadTxn> WriteTxn::reader() {
@@ -77,9 +77,7 @@ std::unique_ptr<ReadTxn> WriteTxn::reader() {
     view_mutation_count_ = mutation_count_;
   }
   std::unique_ptr<ReadTxn> reader = manager_.begin_read_of(std::move(view));
-  reader->cancel = cancel;
-  reader->budget = budget;
-  reader->visits = visits;
+  reader->limits = limits;
   return reader;
 }
 
@@ -96,7 +94,7 @@ std::shared_ptr<const WriteView> WriteTxn::make_view() {
 
 OpenTable* WriteTxn::find_table(std::string_view name) {
   check();
-  OpenTable& table = tables_.at(name, cancel);
+  OpenTable& table = tables_.at(name, limits.cancel);
   return table.exists() ? &table : nullptr;
 }
 
@@ -108,7 +106,7 @@ OpenTable& WriteTxn::open_table(std::string_view name) {
 
 OpenTable& WriteTxn::create_table(std::string_view name) {
   check();
-  OpenTable& table = tables_.at(name, cancel);
+  OpenTable& table = tables_.at(name, limits.cancel);
   tables_.check_is_free(table, nullptr);
   change([&] { table.tree = {.root = add_empty_tree()}; });
   return table;
@@ -117,7 +115,7 @@ OpenTable& WriteTxn::create_table(std::string_view name) {
 void WriteTxn::drop_table(std::string_view name) {
   OpenTable& table = open_table(name);
   change([&] {
-    free_tree(pages_, table.tree.root, cancel.get());
+    free_tree(pages_, table.tree.root, limits.cancel.get());
     table.tree = {};
   });
   table.verified_key.reset();
@@ -125,7 +123,7 @@ void WriteTxn::drop_table(std::string_view name) {
 
 void WriteTxn::rename_table(std::string_view name, std::string_view new_name) {
   OpenTable& table = open_table(name);
-  OpenTable& renamed = tables_.at(new_name, cancel);
+  OpenTable& renamed = tables_.at(new_name, limits.cancel);
   tables_.check_is_free(renamed, &table);
   change([&] { renamed.tree = std::exchange(table.tree, {}); });
   table.verified_key.reset();
@@ -135,7 +133,7 @@ uint64_t WriteTxn::clear_table(OpenTable& table) {
   check();
   const uint64_t entries = table.tree.entry_count;
   change([&] {
-    free_tree(pages_, table.tree.root, cancel.get());
+    free_tree(pages_, table.tree.root, limits.cancel.get());
     table.tree = {.root = add_empty_tree()};
   });
   table.verified_key.reset();

@@ -6,9 +6,9 @@
 #include <climits>
 #include <functional>
 
-#include "core/cancel_scope.h"
 #include "core/database_test.h"
 #include "core/key_admin.h"
+#include "core/work_scope.h"
 #include "support/failure.h"
 #include "support/faults.h"
 #include "txn/write_txn.h"
@@ -263,19 +263,21 @@ TEST_F(DatabaseTest, GivesTransactionsTheFlagInForce) {
   const auto by_default = std::make_shared<CancelFlag>(), outer = std::make_shared<CancelFlag>(),
              inner = std::make_shared<CancelFlag>();
   const auto flag = [](DatabaseCore& database) {
-    EXPECT_EQ(database.begin_write()->cancel, database.begin_read()->cancel);
-    return database.begin_read()->cancel;
+    EXPECT_EQ(database.begin_write()->limits.cancel, database.begin_read()->limits.cancel);
+    return database.begin_read()->limits.cancel;
   };
 
   const auto early = first->begin_read();
   first->set_default_cancel(by_default);
-  EXPECT_EQ(early->cancel, nullptr);
+  EXPECT_EQ(early->limits.cancel, nullptr);
   EXPECT_EQ(flag(*first), by_default);
   {
-    const CancelScope first_scope(*first, outer), second_scope(*second, outer);
+    const WorkScope first_scope(*first, {.cancel = outer}), second_scope(*second, {.cancel = outer});
     EXPECT_EQ(flag(*second), outer);
     {
-      const CancelScope nested(*first, inner);
+      const auto budget = std::make_shared<ReadBudget>(1, 1);
+      const WorkScope of_all({.budget = budget}), nested(*first, {.cancel = inner});
+      EXPECT_EQ(first->begin_read()->limits.budget, budget);
       EXPECT_EQ(flag(*first), inner);
       EXPECT_EQ(flag(*second), outer);
     }

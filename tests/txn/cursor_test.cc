@@ -44,7 +44,7 @@ TEST(Cursor, PassesOverTombstonesAndReadsChains) {
   }
 
   MapTxn txn(store.pages.map());
-  txn.budget = std::make_shared<ReadBudget>(4000, 3000);
+  txn.limits.budget = std::make_shared<ReadBudget>(4000, 3000);
   const VisitScope visits(txn);
   const Model expected = {{"b", std::string(3000, 'x')}, {"c", "short"}};
   for (int round = 0; round < 3; ++round)  // a second chain fits only if the first was given back
@@ -59,11 +59,11 @@ TEST(Cursor, PassesOverTombstonesAndReadsChains) {
     EXPECT_EQ(value, found ? expected.at(key) : "");
   }
 
-  txn.budget = std::make_shared<ReadBudget>(4000, 4);
+  txn.limits.budget = std::make_shared<ReadBudget>(4000, 4);
   EXPECT_THROW(txn.get(info, "c", value), StorageError);
   EXPECT_THROW(read_all(txn, store.tree.root), StorageError);
   const auto cancel = std::make_shared<CancelFlag>();
-  txn.cancel = cancel;
+  txn.limits.cancel = cancel;
   cancel->trip();
   EXPECT_THROW(read_all(txn, store.tree.root), StorageError);
 }

@@ -117,9 +117,9 @@ TEST_F(ReadTxnTest, ScansThroughASmallCache) {
     EXPECT_EQ(row, kRows);
     EXPECT_EQ(visits.count(), kRows);
   }
-  txn->cancel = std::make_shared<CancelFlag>();
+  txn->limits.cancel = std::make_shared<CancelFlag>();
   EXPECT_EQ(get(*txn, "t", number_key(1)), "value of 1");
-  std::const_pointer_cast<CancelFlag>(txn->cancel)->trip();
+  txn->limits.cancel->trip();
   EXPECT_EQ(message_of([&] { get(*txn, "t", number_key(1)); }), "the operation was cancelled");
 }
 
@@ -213,7 +213,7 @@ TEST_F(ReadTxnTest, ChargesLongValues) {
   const std::string value(50000, 'v');
   put("t", "a", value);
   const auto txn = manager_->begin_read();
-  txn->budget = std::make_shared<ReadBudget>(60000, 55000);
+  txn->limits.budget = std::make_shared<ReadBudget>(60000, 55000);
   EXPECT_EQ(get(*txn, "t", "a"), value);
   EXPECT_EQ(message_of([&] { get(*txn, "t", "a"); }),
             "read materialization budget exceeded: value is 50000 bytes, per-value limit is 55000 bytes, "

@@ -33,11 +33,11 @@ class MapTxn final : public Txn {
     for (const PageId id : ids) pages.emplace_back(page(id));
   }
   void read_overflow(OverflowRef chain, std::string& value) override {
-    if (budget != nullptr) budget->charge(chain.length);
+    if (limits.budget != nullptr) limits.budget->charge(chain.length);
     value.assign(chain.length, 'x');
   }
   std::unique_ptr<ReadTxn> reader() override { throw InternalError("not needed here"); }
-  void check() const override { poll_cancel(cancel.get()); }
+  void check() const override { poll_cancel(limits.cancel.get()); }
   bool is_committed() const noexcept override { return true; }
   uint64_t generation() const noexcept override { return 0; }
 

@@ -1,8 +1,9 @@
 #include "sql/connection/connection.h"
 
+#include <functional>
 #include <utility>
 
-#include "sql/connection/read_budget_scope.h"
+#include "core/work_scope.h"
 #include "sql/connection/run.h"
 #include "sql/executor/statement.h"
 #include "sql/parser/parse.h"
@@ -66,7 +67,7 @@ ExecutionResult Connection::execute(std::string_view sql, std::span<const Value>
 }
 
 QueryResult Connection::query(std::string_view sql, std::span<const Value> parameters) {
-  return to_rows(run(sql, parameters, ReadBudgetScope::current()));
+  return to_rows(run(sql, parameters, WorkScope::find(*session_->database).budget));
 }
 
 ScriptOutcome Connection::execute_script(std::string_view sql) {
@@ -81,6 +82,13 @@ ScriptOutcome Connection::execute_script(std::string_view sql) {
 }
 
 bool Connection::in_transaction() const noexcept { return session_->transaction != nullptr; }
+
+Txn& Connection::txn() {
+  VORLANE_CHECK(in_transaction(), "the connection has no transaction");
+  return translate_errors([&] { return std::ref(session_->resume()); });
+}
+
+void Connection::abandon_transaction() noexcept { session_->transaction.reset(); }
 
 void Connection::refresh_catalog() {
   enter([&] {

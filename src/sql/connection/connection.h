@@ -14,6 +14,7 @@ namespace vorlane {
 
 class DatabaseCore;
 class ReadBudget;
+class Txn;
 struct Session;
 struct TableSchema;
 
@@ -40,8 +41,8 @@ class Connection {
 
   ExecutionResult execute(std::string_view sql, std::span<const Value> parameters = {});
 
-  // The result as rows: a count becomes the only value of a column `rows_affected`. Inside a ReadBudgetScope
-  // only SELECTs are accepted that change nothing.
+  // The result as rows: a count becomes the only value of a column `rows_affected`. The read budget of a
+  // WorkScope bounds it, unlike execute(); with one, only SELECTs are accepted that change nothing.
   QueryResult query(std::string_view sql, std::span<const Value> parameters = {});
 
   // Runs statements up to the first that fails; each is a transaction of its own unless the script says
@@ -50,6 +51,10 @@ class Connection {
 
   bool in_transaction() const noexcept;
 
+  // The transaction from BEGIN to COMMIT or ROLLBACK, for trees that are no tables. It polls the cancellation
+  // flag that is in force now, has no read budget, and fails with StorageErrors.
+  Txn& txn();
+
   // The schema as the session saw it last. A statement brings it up to date, and so does refresh_catalog(),
   // but not within a transaction.
   void refresh_catalog();
@@ -57,6 +62,9 @@ class Connection {
   std::shared_ptr<const TableSchema> table_schema(std::string_view name) const;  // null when there is none
 
  private:
+  friend class Transaction;
+
+  void abandon_transaction() noexcept;
   template <class Work>
   auto enter(Work work);
   ExecutionResult run(std::string_view sql, std::span<const Value> parameters,

@@ -9,6 +9,12 @@ namespace vorlane {
 namespace {
 
 ExecutionResult execute(const Session& session, Txn& txn, Catalog& catalog, const StatementRequest& request) {
+  struct EndBudget {
+    WorkLimits& limits;
+    ~EndBudget() { limits.budget = nullptr; }
+  };
+  txn.limits.budget = request.budget;
+  const EndBudget end{txn.limits};
   return execute_statement(txn, catalog, request.statement, session.make_context(txn, request.parameters));
 }
 
@@ -16,7 +22,6 @@ ExecutionResult execute(const Session& session, Txn& txn, Catalog& catalog, cons
 
 ExecutionResult read_once(Session& session, const StatementRequest& request) {
   const std::unique_ptr<ReadTxn> txn = session.begin_read();
-  txn->budget = request.budget;
   ExecutionResult result = execute(session, *txn, session.catalog, request);
   session.read_memory = txn->take_memory();
   return result;
@@ -37,9 +42,7 @@ ExecutionResult run_statement(Session& session, const StatementRequest& request)
   session.temp_drops.drain(*session.database);
   const bool is_control = is_session_control(request.statement);
   if (session.transaction != nullptr) {
-    Txn& txn = session.transaction->txn();
-    txn.cancel = session.database->effective_cancel_token();
-    txn.budget = request.budget;
+    Txn& txn = session.resume();
     if (!is_control) return execute(session, txn, session.catalog, request);
   }
   if (is_control) {

@@ -41,13 +41,21 @@ Session::~Session() {
 
 std::unique_ptr<ReadTxn> Session::begin_read() {
   std::unique_ptr<ReadTxn> txn = database->begin_read(std::exchange(read_memory, {}));
+  txn->limits.budget = nullptr;
   refresh_catalog(catalog, *txn, database->attachments());
   return txn;
 }
 
 std::unique_ptr<WriteTxn> Session::begin_write() {
   std::unique_ptr<WriteTxn> txn = database->begin_write();
+  txn->limits.budget = nullptr;
   refresh_catalog(catalog, *txn, database->attachments());
+  return txn;
+}
+
+Txn& Session::resume() {
+  Txn& txn = transaction->txn();
+  txn.limits.cancel = database->effective_cancel_token();
   return txn;
 }
 
@@ -64,7 +72,7 @@ StatementContext Session::make_context(const Txn& txn, std::span<const Value> pa
           .zone = time_zone,
           .date = static_cast<int32_t>(timestamp_to_local_parts(clock, time_zone).day),
           .parameters = parameters,
-          .cancel = txn.cancel.get()};
+          .cancel = txn.limits.cancel.get()};
 }
 
 }  // namespace vorlane

@@ -21,9 +21,13 @@ struct Session {
   Session(const Session&) = delete;
   Session& operator=(const Session&) = delete;
 
-  // Begin a transaction and bring the catalog up to date with it.
+  // Begin a transaction and bring the catalog up to date with it. It has no read budget: that is for single
+  // queries.
   std::unique_ptr<ReadTxn> begin_read();
   std::unique_ptr<WriteTxn> begin_write();
+
+  // The open transaction, with the cancellation flag that is in force now.
+  Txn& resume();
 
   // Commits what statements have changed, unless a check that they left for the end fails. `changed` must say
   // what the transaction's trees say.

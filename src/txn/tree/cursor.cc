@@ -15,7 +15,7 @@ constexpr size_t kMostReadAhead = 32;
 
 Cursor::~Cursor() {
   release_value();
-  if (visited_ != 0) txn_.visits.add(visited_);
+  if (visited_ != 0) txn_.limits.visits.add(visited_);
 }
 
 void Cursor::leave() {
@@ -88,7 +88,7 @@ std::string_view Cursor::overflow_value() {
 }
 
 void Cursor::release_value() noexcept {
-  if (txn_.budget != nullptr) txn_.budget->give_back(charged_);
+  if (txn_.limits.budget != nullptr) txn_.limits.budget->give_back(charged_);
   charged_ = 0;
 }
 

@@ -36,7 +36,7 @@ class Cursor {
   std::string_view value() {
     if (cell_.type != ValueType::Inline) [[unlikely]]
       return overflow_value();
-    if (txn_.budget != nullptr) txn_.budget->test(cell_.value.size());
+    if (txn_.limits.budget != nullptr) txn_.limits.budget->test(cell_.value.size());
     return cell_.value;
   }
 

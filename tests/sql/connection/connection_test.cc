@@ -5,8 +5,8 @@
 #include <thread>
 
 #include "core/builder.h"
-#include "core/cancel_scope.h"
-#include "sql/connection/read_budget_scope.h"
+#include "core/work_scope.h"
+#include "sql/connection/transaction.h"
 #include "sql/executor/ddl/create_table.h"
 #include "sql/parser/parse.h"
 #include "sql/value/value_text.h"
@@ -110,7 +110,7 @@ TEST_F(ConnectionTest, DropsTempTablesThatACrashHasLeft) {
 TEST_F(ConnectionTest, StopsWhenItIsCancelled) {
   Connection connection(database_);
   const auto flag = std::make_shared<CancelFlag>();
-  const CancelScope scope(*database_, flag);
+  const WorkScope scope(*database_, {.cancel = flag});
   connection.execute("BEGIN");
   flag->trip();
   for (const char* sql : {"SELECT 1", "SET TIME ZONE 3", "CREATE TABLE t (id INTEGER PRIMARY KEY)"})
@@ -127,7 +127,7 @@ TEST_F(ConnectionTest, BoundsWhatQueriesRead) {
   const auto failure = [&](const char* sql) { return failure_of([&] { connection.query(sql); }); };
   for (const char* around : {"SET TIME ZONE 0", "BEGIN"}) {
     connection.execute(around);
-    const ReadBudgetScope scope(std::make_shared<ReadBudget>(100, 20));
+    const WorkScope scope({.budget = std::make_shared<ReadBudget>(100, 20)});
     EXPECT_EQ(failure("SELECT a FROM t WHERE id = 1"), "");
     EXPECT_NE(failure("SELECT a FROM t"), "");
     EXPECT_EQ(failure_of([&] { connection.execute("SELECT a FROM t"); }), "");
@@ -135,6 +135,24 @@ TEST_F(ConnectionTest, BoundsWhatQueriesRead) {
       EXPECT_EQ(failure(sql), "unsupported: bounded queries accept read-only SELECT statements only");
   }
   EXPECT_EQ(failure("SELECT a FROM t"), "");
+}
+
+TEST_F(ConnectionTest, KeepsTreesAndRowsOfOneTransactionTogether) {
+  Connection connection(database_);
+  connection.execute("CREATE TABLE t (id INTEGER PRIMARY KEY)");
+  for (const bool commits : {false, true}) {
+    {
+      Transaction transaction = Transaction::write(connection);
+      connection.execute("INSERT INTO t VALUES (1)");
+      connection.txn().writer()->create_table("beside");
+      if (commits) transaction.commit();
+    }
+    const Transaction transaction = Transaction::read(connection);
+    EXPECT_EQ(connection.query("SELECT id FROM t").rows.size(), commits);
+    EXPECT_EQ(connection.txn().find_tree("beside").has_value(), commits);
+    EXPECT_EQ(connection.txn().writer(), nullptr);
+  }
+  EXPECT_THROW(connection.txn(), InternalError);
 }
 
 // Nobody waits for the writer, so each thread tries until it is free.

@@ -29,7 +29,8 @@ class EntryRun {
 
   void insert_into(WriteTxn& txn, OpenTable& tree, const IndexDef& index) {
     stable_sort(
-        entries_, [this](const Entry& a, const Entry& b) { return is_before(a, b); }, txn.cancel.get());
+        entries_, [this](const Entry& a, const Entry& b) { return is_before(a, b); },
+        txn.limits.cancel.get());
     for (const Entry& entry : entries_)
       if (!txn.insert(tree, key_of(entry), value_of(entry)) && index.unique)
         throw SqlError(SqlError::UniqueViolation, index.name);
