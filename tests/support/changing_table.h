@@ -23,10 +23,11 @@ class ChangingTable {
   explicit ChangingTable(RandomValues& random) : random_(random) {
     TableSchema first{.name = "t", .primary_key = {0}};
     append(first, {.name = "id", .data_type = ValueTag::Integer, .nullable = false});
-    append(first,
-           {.name = "odd", .generated_expr = twice_plus_one(), .generated_kind = GeneratedKind::Virtual});
+    append(
+        first,
+        {.name = "odd", .generated = StoredExpr{twice_plus_one()}, .generated_kind = GeneratedKind::Virtual});
     append(first, {.name = "sum",
-                   .generated_expr = binary(ColumnExpr{"odd"}, BinOp::Add, ColumnExpr{"id"}),
+                   .generated = StoredExpr{binary(ColumnExpr{"odd"}, BinOp::Add, ColumnExpr{"id"})},
                    .generated_kind = GeneratedKind::Virtual});
     for (TableColumn& column : first.columns) column.data_type = ValueTag::Integer;
     if (random.below(2) == 0) {
@@ -46,7 +47,7 @@ class ChangingTable {
     if (random_.below(2) == 0) {
       const Value value = default_value(type);
       if (type == ValueTag::Vector) column.data_type = value.data_type();
-      column.default_expr = LiteralExpr{value};
+      column.default_value = StoredExpr{LiteralExpr{value}};
     }
     if (type == ValueTag::Text && random_.below(3) == 0) column.collation = Collation::NoCase;
     TableSchema changed = schema();
@@ -89,7 +90,7 @@ class ChangingTable {
       else if (found != entry.written.end())
         values.push_back(found->second);
       else
-        values.push_back(column.default_expr ? stored_default(column) : Value());
+        values.push_back(column.default_value ? stored_default(column) : Value());
     }
     return values;
   }
@@ -104,7 +105,7 @@ class ChangingTable {
     table.columns.push_back(std::move(column));
   }
   static Value stored_default(const TableColumn& column) {
-    return *coerce_to(column.default_expr->as<LiteralExpr>()->value, column.data_type);
+    return *coerce_to(column.default_value->expr.as<LiteralExpr>()->value, column.data_type);
   }
 
   // A REAL column may well say DEFAULT 5.

@@ -30,13 +30,13 @@ TimeZone find_zone(const SetTimezoneStmt& set) {
 // but older versions let them pass.
 std::optional<std::string> find_zone_dependence(const TableSchema& table) {
   for (const TableColumn& column : table.columns)
-    if (column.generated_expr && find_instability(*column.generated_expr))
+    if (column.generated && find_instability(column.generated->expr))
       return fmt::format(R"(generated column "{}.{}")", table.name, column.name);
   for (const IndexDef& index : table.indexes) {
     for (const IndexKey& key : index.keys)
-      if (const auto* computed = std::get_if<KeyExpr>(&key); computed && find_instability(computed->expr))
+      if (const auto* computed = std::get_if<StoredExpr>(&key); computed && find_instability(computed->expr))
         return fmt::format(R"(expression key of index "{}" on table "{}")", index.name, table.name);
-    if (index.predicate_expr && find_instability(*index.predicate_expr))
+    if (index.predicate && find_instability(index.predicate->expr))
       return fmt::format(R"(predicate of partial index "{}" on table "{}")", index.name, table.name);
   }
   return std::nullopt;

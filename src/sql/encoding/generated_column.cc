@@ -22,8 +22,8 @@ GeneratedColumn::GeneratedColumn(const TableSchema& table, const TableColumn& co
     : column_(column),
       scope_(table_scope(table)),
       strict_(table.strict),
-      reads_(expr_column_positions(*column.generated_expr, table)),
-      expr_(*column.generated_expr) {
+      reads_(expr_column_positions(column.generated->expr, table)),
+      expr_(column.generated->expr) {
   bind_names(expr_, scope_);
 }
 

@@ -13,7 +13,7 @@ namespace {
 
 std::vector<ColumnPosition> columns_of(const IndexKey& key, const TableSchema& table) {
   if (const auto* column = std::get_if<KeyColumn>(&key)) return {column->position};
-  return expr_column_positions(std::get<KeyExpr>(key).expr, table);
+  return expr_column_positions(std::get<StoredExpr>(key).expr, table);
 }
 
 struct IndexEncoders {
@@ -28,17 +28,14 @@ struct IndexEncoders {
 }  // namespace
 
 IndexEncoder::IndexEncoder(const TableSchema& table, const IndexDef& index)
-    : index_(index),
-      scope_(table_scope(table)),
-      tree_name_(index_tree_name(table.name, index.name)),
-      predicate_(index.predicate_expr) {
+    : index_(index), scope_(table_scope(table)), tree_name_(index_tree_name(table.name, index.name)) {
   for (const IndexKey& key : index.keys) {
     const auto read = columns_of(key, table);
     key_columns_.insert(key_columns_.end(), read.begin(), read.end());
     if (const auto* column = std::get_if<KeyColumn>(&key)) {
       parts_.emplace_back(*column);
     } else {
-      Expr expr = std::get<KeyExpr>(key).expr;
+      Expr expr = std::get<StoredExpr>(key).expr;
       bind_names(expr, scope_);
       parts_.emplace_back(std::move(expr));
     }
@@ -46,7 +43,8 @@ IndexEncoder::IndexEncoder(const TableSchema& table, const IndexDef& index)
   std::ranges::sort(key_columns_);
   key_columns_.erase(std::unique(key_columns_.begin(), key_columns_.end()), key_columns_.end());
 
-  if (!predicate_) return;
+  if (!index.predicate) return;
+  predicate_ = index.predicate->expr;
   predicate_columns_ = expr_column_positions(*predicate_, table);
   bind_names(*predicate_, scope_);
 }

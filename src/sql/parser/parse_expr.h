@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "sql/parser/parser.h"
-#include "sql/tree/expr.h"
+#include "sql/tree/definitions.h"
 
 namespace vorlane {
 
@@ -16,12 +16,8 @@ Expr parse_expr(Parser& parser, int strength = 0);
 // One or more expressions, separated by commas.
 std::vector<Expr> parse_expr_list(Parser& parser);
 
-// An expression that a definition keeps, and its text. It may hold no parameter: when the definition is used,
+// An expression that a definition keeps. It may hold no parameter: when the definition is used,
 // the parameters are those of another statement.
-struct StoredExpr {
-  Expr expr;
-  std::string sql;
-};
 StoredExpr parse_stored_expr(Parser& parser);
 // The DEFAULT of a column, where COLLATE and NOT NULL behind it belong to the column.
 StoredExpr parse_stored_default(Parser& parser);

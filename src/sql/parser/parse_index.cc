@@ -40,7 +40,7 @@ TokenRange without_parentheses(const Parser& parser, TokenRange range) {
 
 // A key is a column or an expression; parentheses around either change nothing. The text of an expression
 // leaves out a COLLATE behind it.
-void parse_key(Parser& parser, CreateIndexStmt& index) {
+IndexKeySpec parse_key(Parser& parser) {
   const size_t begin = parser.position();
   Expr expr = parse_expr(parser);
   TokenRange range = without_parentheses(parser, {begin, parser.position()});
@@ -53,21 +53,17 @@ void parse_key(Parser& parser, CreateIndexStmt& index) {
     Expr operand = std::move(*collate->operand);
     expr = std::move(operand);
   }
-  index.collations.push_back(collation);
 
   if (expr.kind() == ExprKind::Column) {
     const Token& name = parser.token_at(range.begin);
     const std::string_view text = parser.text_of(name);
-    index.columns.push_back(name.kind == Token::QuotedName ? unquote(text) : std::string(text));
-    index.key_exprs.emplace_back();
-    return;
+    return {name.kind == Token::QuotedName ? unquote(text) : std::string(text), collation};
   }
   if (collation && *collation != Collation::Binary)
     parser.refuse("expression index keys require BINARY collation");
   if (expr_has_parameter(expr)) parser.refuse("bound parameters");
   if (const auto problem = check_volatile_and_time_zone(expr, "index expression")) parser.refuse(*problem);
-  index.columns.push_back(parser.rendering(range.begin, range.end));
-  index.key_exprs.push_back(KeyExpr{std::move(expr), index.columns.back()});
+  return {StoredExpr{std::move(expr), parser.rendering(range.begin, range.end)}, collation};
 }
 
 void parse_keys(Parser& parser, CreateIndexStmt& index) {
@@ -77,7 +73,7 @@ void parse_keys(Parser& parser, CreateIndexStmt& index) {
     return;
   }
   do {
-    parse_key(parser, index);
+    index.keys.push_back(parse_key(parser));
     // An operator class, the direction and the place of NULLs change nothing.
     if (parser.at_name() && !parser.at(K::Asc) && !parser.at(K::Desc) && !parser.at(K::Nulls))
       parser.take_object_name();
@@ -237,9 +233,8 @@ CreateIndexStmt parse_create_index(Parser& parser, bool unique) {
 
   if (parser.accept(K::Where)) {
     const size_t begin = parser.position();
-    index.predicate_expr = parse_expr(parser);
-    index.predicate_sql = parser.rendering(begin);
-    if (const auto problem = check_partial_predicate(*index.predicate_expr)) parser.refuse(*problem);
+    index.predicate = StoredExpr{parse_expr(parser), parser.rendering(begin)};
+    if (const auto problem = check_partial_predicate(index.predicate->expr)) parser.refuse(*problem);
   }
   return index;
 }

@@ -88,8 +88,8 @@ class ColumnParser {
     column_.data_type = parse_type(parser_);
     while (parse_option() || skip_option()) {
     }
-    if (column_.generated_expr) {
-      if (column_.default_expr) parser_.refuse("DEFAULT and GENERATED cannot be combined");
+    if (column_.generated) {
+      if (column_.default_value) parser_.refuse("DEFAULT and GENERATED cannot be combined");
       if (column_.is_primary_key) parser_.refuse("GENERATED column cannot be PRIMARY KEY");
     }
     resolve_collation();
@@ -113,13 +113,9 @@ class ColumnParser {
       definition_.unique = true;
       parse_null_distinction(parser_);
     } else if (parser_.accept(K::Default)) {
-      StoredExpr value = parse_stored_default(parser_);
-      column_.default_expr = std::move(value.expr);
-      column_.default_sql = std::move(value.sql);
+      column_.default_value = parse_stored_default(parser_);
     } else if (parser_.accept(K::Check)) {
-      StoredExpr condition = parse_check(parser_);
-      column_.check_expr = std::move(condition.expr);
-      column_.check_sql = std::move(condition.sql);
+      column_.check = parse_check(parser_);
       column_.check_name = std::move(name);
     } else if (parser_.accept(K::References)) {
       definition_.foreign_key = parse_references(parser_, {ascii_lower(column_.name)});
@@ -165,8 +161,7 @@ class ColumnParser {
     if (expr_has_subquery(value.expr)) parser_.refuse("subquery in GENERATED expression");
     if (const auto problem = check_volatile_and_time_zone(value.expr, "GENERATED expression"))
       parser_.refuse(*problem);
-    column_.generated_expr = std::move(value.expr);
-    column_.generated_sql = std::move(value.sql);
+    column_.generated = std::move(value);
     column_.generated_kind = parser_.accept(K::Stored) ? GeneratedKind::Stored : GeneratedKind::Virtual;
     parser_.accept(K::Virtual);
   }
@@ -229,9 +224,7 @@ class TableParser {
       foreign_keys_.back().name = std::move(name);
     } else if (parser_.at(K::Check, '(')) {
       parser_.accept(K::Check);
-      StoredExpr condition = parse_check(parser_);
-      table_.check_constraints.push_back(
-          {std::move(name), std::move(condition.expr), std::move(condition.sql)});
+      table_.check_constraints.push_back({std::move(name), parse_check(parser_)});
     } else if (parser_.at(K::Unique, '(') || parser_.at(K::Unique, K::Nulls)) {
       parser_.accept(K::Unique);
       parse_null_distinction(parser_);

@@ -109,11 +109,7 @@ CreateTriggerStmt parse_create_trigger(Parser& parser) {
   if (trigger.timing == TriggerTiming::InsteadOf &&
       trigger.granularity == TriggerGranularity::ForEachStatement)
     parser.refuse("INSTEAD OF triggers must be FOR EACH ROW");
-  if (parser.accept(K::When)) {
-    StoredExpr condition = parse_stored_expr(parser);
-    trigger.when_expr = std::move(condition.expr);
-    trigger.when_sql = std::move(condition.sql);
-  }
+  if (parser.accept(K::When)) trigger.when = parse_stored_expr(parser);
   parse_body(parser, trigger);
   return trigger;
 }

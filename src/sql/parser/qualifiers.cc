@@ -184,7 +184,7 @@ void QualifierResolver::operator()(DeleteStmt& deletion) {
 
 void QualifierResolver::operator()(CreateTriggerStmt& trigger) {
   sees_old_and_new_ = true;
-  resolve_parts(trigger.when_expr);
+  resolve_parts(trigger.when);
 }
 
 }  // namespace

@@ -137,7 +137,7 @@ class AccessPlanner {
   }
 
   KeyMatch match_index(const IndexDef& index, Conditions conditions) const {
-    const auto* computed = std::get_if<KeyExpr>(&index.keys.front());
+    const auto* computed = std::get_if<StoredExpr>(&index.keys.front());
     if (computed == nullptr) return match_key(table_, plain_columns(index), conditions);
     KeyMatch match;
     if (auto value = find_expression_key(computed->expr, conjuncts_, table_, context_)) {
@@ -158,8 +158,8 @@ class AccessPlanner {
 
   // Whether all rows that satisfy the WHERE are in a partial index.
   bool covers_all_rows(const IndexDef& index) const {
-    if (!index.predicate_expr) return true;
-    const Expr& predicate = *index.predicate_expr;
+    if (!index.predicate) return true;
+    const Expr& predicate = index.predicate->expr;
     const auto implies = [&](const Expr* conjunct) {
       return *conjunct == predicate || implies_not_null(*conjunct, predicate);
     };

@@ -61,8 +61,8 @@ template <class Condition>
 std::optional<ScanFilter> make_filter(const TableSchema& table, const TableColumn& column,
                                       Condition condition, const StatementContext& context) {
   Value missing;
-  if (column.default_expr && !table.is_key_column(column.position)) {
-    if (!expr_is_constant(*column.default_expr)) return std::nullopt;
+  if (column.default_value && !table.is_key_column(column.position)) {
+    if (!expr_is_constant(column.default_value->expr)) return std::nullopt;
     auto value = try_constant([&] { return missing_column_value(column, table.strict, context); });
     if (!value) return std::nullopt;
     missing = *std::move(value);

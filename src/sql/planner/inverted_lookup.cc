@@ -61,7 +61,7 @@ std::optional<InvertedLookup> look_up_document(const IndexDef& index, const Valu
 
 bool is_over_column(const IndexDef& index, ColumnPosition column) {
   const auto* key = index.keys.empty() ? nullptr : std::get_if<KeyColumn>(&index.keys.front());
-  return key != nullptr && key->position == column && !index.predicate_expr;
+  return key != nullptr && key->position == column && !index.predicate;
 }
 
 }  // namespace

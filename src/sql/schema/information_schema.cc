@@ -98,10 +98,10 @@ std::vector<Row> make_columns(const Catalog& catalog, const CancelFlag* cancel) 
   for (const NamedTable& table : list_tables(catalog, cancel))
     for (const TableColumn& column : table.schema->columns) {
       ticker.tick();
-      rows.push_back(extended(full_name(table.name), Value::text(column.name),
-                              Value::integer(column.position + 1), text_or_null(column.default_sql),
-                              Value::text(column.nullable ? "YES" : "NO"),
-                              Value::text(tag_name(column.data_type.tag))));
+      rows.push_back(
+          extended(full_name(table.name), Value::text(column.name), Value::integer(column.position + 1),
+                   column.default_value ? Value::text(column.default_value->sql) : Value(),
+                   Value::text(column.nullable ? "YES" : "NO"), Value::text(tag_name(column.data_type.tag))));
     }
   return rows;
 }
@@ -125,7 +125,7 @@ std::vector<Row> make_constraints(const Catalog& catalog, const CancelFlag* canc
     for (const TableForeignKey& key : schema.foreign_keys) add(table.name_of(key), "FOREIGN KEY");
     for (const TableCheckConstraint& check : schema.check_constraints) add(table.name_of(check), "CHECK");
     for (const TableColumn& column : schema.columns)
-      if (column.check_expr) add(table.check_name_of(column), "CHECK");
+      if (column.check) add(table.check_name_of(column), "CHECK");
     for (const IndexDef& index : schema.indexes)
       if (index.unique) add(index.name, "UNIQUE");
   }

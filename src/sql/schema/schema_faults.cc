@@ -24,23 +24,23 @@ bool has_unbacked_foreign_key(const SchemaObjects& objects, const TableSchema& t
 
 std::optional<Text> find_volatile_key(const IndexDef& index) {
   for (const IndexKey& key : index.keys)
-    if (const auto* computed = std::get_if<KeyExpr>(&key))
+    if (const auto* computed = std::get_if<StoredExpr>(&key))
       if (auto function = find_volatile_call(computed->expr)) return function;
   return std::nullopt;
 }
 
 std::optional<std::string> find_volatile_definition(const TableSchema& table) {
   for (const TableColumn& column : table.columns)
-    if (column.generated_expr)
-      if (const auto function = find_volatile_call(*column.generated_expr))
+    if (column.generated)
+      if (const auto function = find_volatile_call(column.generated->expr))
         return fmt::format("generated column \"{}.{}\" calls volatile function {}()", table.name, column.name,
                            function->view());
   for (const IndexDef& index : table.indexes) {
     if (const auto function = find_volatile_key(index))
       return fmt::format("expression key of index \"{}\" on table \"{}\" calls volatile function {}()",
                          index.name, table.name, function->view());
-    if (!index.predicate_expr) continue;
-    if (const auto function = find_volatile_call(*index.predicate_expr))
+    if (!index.predicate) continue;
+    if (const auto function = find_volatile_call(index.predicate->expr))
       return fmt::format("predicate of partial index \"{}\" on table \"{}\" calls volatile function {}()",
                          index.name, table.name, function->view());
   }

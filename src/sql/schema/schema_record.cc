@@ -28,9 +28,9 @@ std::vector<uint16_t> take_positions(RecordReader& in) {
 }
 
 // The expression that a record holds as text. `role` names it when it is none.
-Expr parse_text(const std::string& sql, const char* role) {
+StoredExpr parse_text(const std::string& sql, const char* role) {
   try {
-    return parse_stored_expression(sql);
+    return {parse_stored_expression(sql), sql};
   } catch (const SqlError&) {
     refuse_record(fmt::format("cannot parse {}: {}", role, sql));
   }
@@ -67,34 +67,29 @@ TableColumn take_column(RecordReader& in) {
 enum ColumnTexts : uint8_t { kDefault = 1, kCheck = 2 };
 
 void put_column_texts(RecordWriter& out, const TableColumn& column) {
-  out.put_code((column.default_sql ? kDefault : 0) | (column.check_sql ? kCheck : 0));
-  if (column.default_sql) out.put_short_text(*column.default_sql);
-  if (!column.check_sql) return;
-  out.put_short_text(*column.check_sql);
+  out.put_code((column.default_value ? kDefault : 0) | (column.check ? kCheck : 0));
+  if (column.default_value) out.put_short_text(column.default_value->sql);
+  if (!column.check) return;
+  out.put_short_text(column.check->sql);
   out.put_optional_text(column.check_name);
 }
 void take_column_texts(RecordReader& in, TableColumn& column) {
   const auto texts = in.take<uint8_t>();
-  if ((texts & kDefault) != 0) {
-    column.default_sql = in.take_short_text();
-    column.default_expr = parse_text(*column.default_sql, "DEFAULT expression");
-  }
+  if ((texts & kDefault) != 0) column.default_value = parse_text(in.take_short_text(), "DEFAULT expression");
   if ((texts & kCheck) == 0) return;
-  column.check_sql = in.take_short_text();
-  column.check_expr = parse_text(*column.check_sql, "CHECK expression");
+  column.check = parse_text(in.take_short_text(), "CHECK expression");
   column.check_name = in.take_optional_text();
 }
 
 // 0 for a plain column, else one more than the kind.
 void put_generation(RecordWriter& out, const TableColumn& column) {
   out.put_code(column.generated_kind ? 1 + static_cast<int>(*column.generated_kind) : 0);
-  if (column.generated_kind) out.put_long_text(column.generated_sql.value_or(""));
+  if (column.generated_kind) out.put_long_text(column.generated->sql);
 }
 void take_generation(RecordReader& in, TableColumn& column) {
   const auto code = in.take<uint8_t>();
   if (code == 0) return;
-  column.generated_sql = in.take_long_text();
-  column.generated_expr = parse_text(*column.generated_sql, "GENERATED expression");
+  column.generated = parse_text(in.take_long_text(), "GENERATED expression");
   if (code > 2) refuse_record("unknown GENERATED kind tag");
   column.generated_kind = static_cast<GeneratedKind>(code - 1);
 }
@@ -105,13 +100,12 @@ Collation take_collation(RecordReader& in) { return in.take_code<Collation>(4, "
 
 void put_check(RecordWriter& out, const TableCheckConstraint& check) {
   out.put_optional_text(check.name);
-  out.put_short_text(check.sql);
+  out.put_short_text(check.condition.sql);
 }
 TableCheckConstraint take_check(RecordReader& in) {
   TableCheckConstraint check;
   check.name = in.take_optional_text();
-  check.sql = in.take_short_text();
-  check.expr = parse_text(check.sql, "CHECK expression");
+  check.condition = parse_text(in.take_short_text(), "CHECK expression");
   return check;
 }
 
@@ -170,13 +164,12 @@ IndexDef take_index(RecordReader& in) {
 }
 
 void put_predicate(RecordWriter& out, const IndexDef& index) {
-  out.put_code(index.predicate_sql.has_value());
-  if (index.predicate_sql) out.put_long_text(*index.predicate_sql);
+  out.put_code(index.predicate.has_value());
+  if (index.predicate) out.put_long_text(index.predicate->sql);
 }
 void take_predicate(RecordReader& in, IndexDef& index) {
   if (in.take<uint8_t>() != 1) return;
-  index.predicate_sql = in.take_long_text();
-  index.predicate_expr = parse_text(*index.predicate_sql, "partial-index predicate");
+  index.predicate = parse_text(in.take_long_text(), "partial-index predicate");
 }
 
 void put_key_collations(RecordWriter& out, const IndexDef& index) {
@@ -217,12 +210,12 @@ void take_kind(RecordReader& in, IndexDef& index) {
 }
 
 void put_computed_keys(RecordWriter& out, const IndexDef& index) {
-  const auto is_computed = [](const IndexKey& key) { return std::holds_alternative<KeyExpr>(key); };
+  const auto is_computed = [](const IndexKey& key) { return std::holds_alternative<StoredExpr>(key); };
   out.put_count(std::ranges::count_if(index.keys, is_computed));
   for (size_t i = 0; i < index.keys.size(); ++i) {
     if (!is_computed(index.keys[i])) continue;
     out.put<uint16_t>(static_cast<uint16_t>(i));
-    out.put_long_text(std::get<KeyExpr>(index.keys[i]).sql);
+    out.put_long_text(std::get<StoredExpr>(index.keys[i]).sql);
   }
 }
 void take_computed_keys(RecordReader& in, IndexDef& index) {
@@ -230,9 +223,8 @@ void take_computed_keys(RecordReader& in, IndexDef& index) {
   for (auto left = in.take<uint16_t>(); left > 0; --left) {
     const auto place = in.take<uint16_t>(kTruncated);
     const auto length = in.take<uint32_t>(kTruncated);
-    std::string sql = in.take_text(length, "truncated expression-key SQL");
-    Expr expr = parse_text(sql, "index expression");
-    if (place < index.keys.size()) index.keys[place] = KeyExpr{std::move(expr), std::move(sql)};
+    StoredExpr key = parse_text(in.take_text(length, "truncated expression-key SQL"), "index expression");
+    if (place < index.keys.size()) index.keys[place] = std::move(key);
   }
 }
 
@@ -254,13 +246,13 @@ void check_expressions(const TableSchema& table) {
   const bool all_storable =
       std::ranges::none_of(table.columns,
                            [](const TableColumn& column) {
-                             return any_expr(column.default_expr, depends_on_a_row) ||
-                                    any_expr(column.check_expr, depends_on_a_row) ||
-                                    any_expr(column.generated_expr, depends_on_a_row);
+                             return any_expr(column.default_value, depends_on_a_row) ||
+                                    any_expr(column.check, depends_on_a_row) ||
+                                    any_expr(column.generated, depends_on_a_row);
                            }) &&
       !any_expr(table.check_constraints, depends_on_a_row) &&
       std::ranges::none_of(table.indexes, [](const IndexDef& index) {
-        return any_expr(index.keys, depends_on_a_row) || any_expr(index.predicate_expr, depends_on_a_row);
+        return any_expr(index.keys, depends_on_a_row) || any_expr(index.predicate, depends_on_a_row);
       });
   if (!all_storable) refuse_record("runtime-bound columns cannot be stored in schema definitions");
 }

@@ -45,9 +45,9 @@ IndexDef IndexDef::for_columns(std::string name, std::span<const ColumnPosition>
 }
 
 bool IndexDef::is_plain() const noexcept {
-  return !is_inverted(kind) && !predicate_expr && !predicate_sql &&
-         std::all_of(keys.begin(), keys.end(),
-                     [](const IndexKey& key) { return std::holds_alternative<KeyColumn>(key); });
+  return !is_inverted(kind) && !predicate && std::all_of(keys.begin(), keys.end(), [](const IndexKey& key) {
+    return std::holds_alternative<KeyColumn>(key);
+  });
 }
 
 bool IndexDef::is_plain_over(std::span<const ColumnPosition> columns) const noexcept {

@@ -24,13 +24,10 @@ struct TableColumn {
   DataType data_type;
   ColumnPosition position = 0;
   bool nullable = true;
-  std::optional<Expr> default_expr;
-  std::optional<std::string> default_sql;
-  std::optional<Expr> check_expr;
-  std::optional<std::string> check_sql;
+  std::optional<StoredExpr> default_value;
+  std::optional<StoredExpr> check;
   std::optional<std::string> check_name;
-  std::optional<Expr> generated_expr;
-  std::optional<std::string> generated_sql;
+  std::optional<StoredExpr> generated;
   std::optional<GeneratedKind> generated_kind;
   Collation collation = Collation::Binary;
 
@@ -47,15 +44,14 @@ struct KeyColumn {
   Collation collation = Collation::Binary;
   bool operator==(const KeyColumn&) const = default;
 };
-using IndexKey = std::variant<KeyColumn, KeyExpr>;
+using IndexKey = std::variant<KeyColumn, StoredExpr>;
 
 struct IndexDef {
   std::string name;
   std::vector<IndexKey> keys;
   bool unique = false;
   IndexKind kind;
-  std::optional<Expr> predicate_expr;  // of a partial index
-  std::optional<std::string> predicate_sql;
+  std::optional<StoredExpr> predicate;          // of a partial index
   std::vector<ColumnPosition> ann_filter_cols;  // stored beside a vector index
 
   // A B-tree with one plain column for each position; no collations means Binary for all.

@@ -274,17 +274,20 @@ class DebugWriter {
 
   // --- Definitions and the statements that make them.
 
+  void write(const StoredExpr& x) { write(x.sql); }
   void write(const ColumnSpec& x) {
     constexpr const char* kGenerated[] = {"Stored", "Virtual"};
     const Word generated = x.generated_kind ? name_of(kGenerated, *x.generated_kind) : Word{""};
     const bool collated = x.collation != Collation::Binary;
     record(x.name, Named{"type", x.data_type}, Named{"not_null", !x.nullable},
-           Named{"primary_key", x.is_primary_key}, Named{"default", x.default_sql},
-           Named{"check_name", x.check_name}, Named{"check", x.check_sql},
-           Named{"generated", x.generated_sql}, Named{"kind", generated},
+           Named{"primary_key", x.is_primary_key}, Named{"default", x.default_value},
+           Named{"check_name", x.check_name}, Named{"check", x.check}, Named{"generated", x.generated},
+           Named{"kind", generated},
            Named{"collation", collated ? std::optional(x.collation) : std::nullopt});
   }
-  void write(const TableCheckConstraint& x) { record("Check", Named{"name", x.name}, Named{"sql", x.sql}); }
+  void write(const TableCheckConstraint& x) {
+    record("Check", Named{"name", x.name}, Named{"sql", x.condition});
+  }
   void write(const UniqueIndexDef& x) {
     record("Unique", Named{"name", x.name}, Named{"columns", x.columns});
   }
@@ -305,7 +308,12 @@ class DebugWriter {
            Named{"unique", x.unique_indices}, Named{"strict", x.strict}, Named{"temporary", x.temporary});
   }
 
-  void write(const KeyExpr& x) { write(x.expr); }
+  void write(const IndexKeySpec& x) {
+    if (const auto* computed = std::get_if<StoredExpr>(&x.value))
+      node("Computed", computed->sql, computed->expr, x.collation);
+    else
+      node("Column", x.value, x.collation);
+  }
   void write(const BTreeKind&) { out_ += "BTree"; }
   void write(const GinKind& x) { node("Gin", Word{x.op_class == GinOpClass::JsonbOps ? "ops" : "path_ops"}); }
   void write(const FtsKind& x) { node("Fts", Word{std::to_string(x.config_id)}); }
@@ -314,11 +322,9 @@ class DebugWriter {
     node("Ann", name_of(kMetrics, x.metric));
   }
   void write(const CreateIndexStmt& x) {
-    record("CreateIndex", Named{"name", x.index_name}, Named{"table", x.table_name},
-           Named{"columns", x.columns}, Named{"exprs", x.key_exprs}, Named{"collations", x.collations},
-           Named{"unique", x.unique}, Named{"if_not_exists", x.if_not_exists},
-           Named{"where", x.predicate_sql}, Named{"kind", x.kind}, Named{"filters", x.ann_filter_cols},
-           Named{"concurrently", x.concurrently});
+    record("CreateIndex", Named{"name", x.index_name}, Named{"table", x.table_name}, Named{"keys", x.keys},
+           Named{"unique", x.unique}, Named{"if_not_exists", x.if_not_exists}, Named{"where", x.predicate},
+           Named{"kind", x.kind}, Named{"filters", x.ann_filter_cols}, Named{"concurrently", x.concurrently});
   }
 
   void write(const CreateViewStmt& x) {
@@ -365,7 +371,7 @@ class DebugWriter {
     record("CreateTrigger", Named{"name", x.name}, Named{"timing", name_of(kTimings, x.timing)},
            Named{"events", x.events}, Named{"target", x.target},
            Named{"for_each_statement", x.granularity == TriggerGranularity::ForEachStatement},
-           Named{"referencing", x.referencing}, Named{"when", x.when_sql}, Named{"body", x.body_sql},
+           Named{"referencing", x.referencing}, Named{"when", x.when}, Named{"body", x.body_sql},
            Named{"if_not_exists", x.if_not_exists});
   }
 

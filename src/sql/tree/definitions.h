@@ -11,8 +11,14 @@
 
 namespace vorlane {
 
-// What CREATE statements define and the catalog keeps. Where a field ends in `_sql`, it is the text of the
-// expression beside it: the text is stored, the tree serves the statement at hand.
+// What CREATE statements define and the catalog keeps.
+
+// An expression of a definition: the text is stored, the tree is evaluated.
+struct StoredExpr {
+  Expr expr;
+  std::string sql;
+  bool operator==(const StoredExpr&) const = default;
+};
 
 enum class GeneratedKind : uint8_t { Stored, Virtual };
 
@@ -21,13 +27,10 @@ struct ColumnSpec {
   DataType data_type;
   bool nullable = true;
   bool is_primary_key = false;
-  std::optional<Expr> default_expr;
-  std::optional<std::string> default_sql;
-  std::optional<Expr> check_expr;
-  std::optional<std::string> check_sql;
+  std::optional<StoredExpr> default_value;
+  std::optional<StoredExpr> check;
   std::optional<std::string> check_name;
-  std::optional<Expr> generated_expr;
-  std::optional<std::string> generated_sql;
+  std::optional<StoredExpr> generated;
   std::optional<GeneratedKind> generated_kind;
   Collation collation = Collation::Binary;
   bool operator==(const ColumnSpec&) const = default;
@@ -35,8 +38,7 @@ struct ColumnSpec {
 
 struct TableCheckConstraint {
   std::optional<std::string> name;
-  Expr expr;
-  std::string sql;
+  StoredExpr condition;
   bool operator==(const TableCheckConstraint&) const = default;
 };
 
@@ -85,11 +87,10 @@ inline bool is_inverted(const IndexKind& kind) noexcept { return !std::holds_alt
 // the table when somebody searches.
 inline bool has_entries(const IndexKind& kind) noexcept { return !std::holds_alternative<AnnKind>(kind); }
 
-// An index key that is computed.
-struct KeyExpr {
-  Expr expr;
-  std::string sql;
-  bool operator==(const KeyExpr&) const = default;
+struct IndexKeySpec {
+  std::variant<std::string, StoredExpr> value;  // the name of a column, or what is computed
+  std::optional<Collation> collation;
+  bool operator==(const IndexKeySpec&) const = default;
 };
 
 enum class TriggerTiming : uint8_t { Before, After, InsteadOf };

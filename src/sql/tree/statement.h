@@ -35,13 +35,10 @@ struct DropTableStmt {
 struct CreateIndexStmt {
   std::string index_name;
   std::string table_name;
-  std::vector<std::string> columns;               // one for each key
-  std::vector<std::optional<KeyExpr>> key_exprs;  // parallel to columns; there for computed keys
+  std::vector<IndexKeySpec> keys;
   bool unique = false;
   bool if_not_exists = false;
-  std::optional<std::string> predicate_sql;
-  std::optional<Expr> predicate_expr;
-  std::vector<std::optional<Collation>> collations;  // parallel to columns
+  std::optional<StoredExpr> predicate;
   IndexKind kind;
   std::vector<std::string> ann_filter_cols;
   bool concurrently = false;
@@ -106,8 +103,7 @@ struct CreateTriggerStmt {
   std::string target;
   TriggerGranularity granularity = TriggerGranularity::ForEachRow;
   std::optional<TransitionTables> referencing;
-  std::optional<std::string> when_sql;
-  std::optional<Expr> when_expr;
+  std::optional<StoredExpr> when;
   std::string body_sql;
   std::vector<Statement> body;
   bool if_not_exists = false;

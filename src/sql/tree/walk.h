@@ -143,15 +143,19 @@ struct Walk {
     else if constexpr (is_any_of<T, CreateTableStmt>)
       return any(x.columns, x.check_constraints);
     else if constexpr (is_any_of<T, ColumnSpec>)
-      return any(x.default_expr, x.check_expr, x.generated_expr);
-    else if constexpr (is_any_of<T, TableCheckConstraint, KeyExpr>)
+      return any(x.default_value, x.check, x.generated);
+    else if constexpr (is_any_of<T, TableCheckConstraint>)
+      return any(x.condition);
+    else if constexpr (is_any_of<T, StoredExpr>)
       return any(x.expr);
+    else if constexpr (is_any_of<T, IndexKeySpec>)
+      return any(x.value);
     else if constexpr (is_any_of<T, CreateIndexStmt>)
-      return any(x.key_exprs, x.predicate_expr);
+      return any(x.keys, x.predicate);
     else if constexpr (is_any_of<T, CreateMatviewStmt>)
       return any(x.select_parsed);
     else if constexpr (is_any_of<T, CreateTriggerStmt>)
-      return any(x.when_expr, x.body);
+      return any(x.when, x.body);
     else if constexpr (is_any_of<T, AlterTableStmt>)
       return below(x.op);
     else if constexpr (is_any_of<T, AddColumn>)

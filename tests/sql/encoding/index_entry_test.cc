@@ -26,7 +26,8 @@ TableSchema table_with(IndexDef index) {
 
 TEST(IndexEntry, HoldsKeyValuesAndTheRowsKey) {
   const IndexKey a = KeyColumn{1}, name = KeyColumn{2, Collation::NoCase};
-  const IndexKey next_a = KeyExpr{binary(column("a"), BinOp::Add, LiteralExpr{Value::integer(1)}), "a + 1"};
+  const IndexKey next_a =
+      StoredExpr{binary(column("a"), BinOp::Add, LiteralExpr{Value::integer(1)}), "a + 1"};
   const Value five = Value::integer(5), abc = Value::text("aBc"), null;
   const struct {
     std::vector<IndexKey> keys;
@@ -58,8 +59,8 @@ TEST(IndexEntry, HoldsKeyValuesAndTheRowsKey) {
 }
 
 TEST(IndexEntry, KnowsWhatItReads) {
-  IndexDef index{.name = "by_name", .keys = {KeyColumn{2}, KeyExpr{column("a"), "a"}}};
-  index.predicate_expr = binary(column("id"), BinOp::Sub, column("a"));
+  IndexDef index{.name = "by_name", .keys = {KeyColumn{2}, StoredExpr{column("a"), "a"}}};
+  index.predicate = StoredExpr{binary(column("id"), BinOp::Sub, column("a"))};
   const TableSchema table = table_with(index);
   const IndexEncoder& encoder = index_encoders(table)[0];
   EXPECT_EQ(encoder.tree_name(), "__idx_t_by_name");

@@ -157,17 +157,17 @@ TEST(StoredRows, FailWhereAColumnCannotBeWorkedOut) {
     TableColumn column;
     std::string chosen, whole_row;  // the failure of a plan for the column, and of one for whole rows
   } cases[] = {
-      {{.nullable = false, .default_expr = null},
+      {{.nullable = false, .default_value = StoredExpr{null}},
        "NOT NULL constraint failed: a",
        "NOT NULL constraint failed: a"},
-      {{.default_expr = text},
+      {{.default_value = StoredExpr{text}},
        "type mismatch: expected INTEGER, got TEXT",
        "type mismatch: expected INTEGER, got TEXT"},
       {{.nullable = false}, "none", "none"},
-      {{.nullable = false, .generated_expr = null, .generated_kind = GeneratedKind::Virtual},
+      {{.nullable = false, .generated = StoredExpr{null}, .generated_kind = GeneratedKind::Virtual},
        null_message,
        "none"},
-      {{.generated_expr = overflow, .generated_kind = GeneratedKind::Virtual},
+      {{.generated = StoredExpr{overflow}, .generated_kind = GeneratedKind::Virtual},
        "integer overflow",
        "integer overflow"},
   };
@@ -181,8 +181,9 @@ TEST(StoredRows, FailWhereAColumnCannotBeWorkedOut) {
 
   CancelFlag flag;
   flag.trip();
-  const OldTable old(
-      {.name = "a", .data_type = ValueTag::Integer, .default_expr = LiteralExpr{Value::integer(7)}});
+  const OldTable old({.name = "a",
+                      .data_type = ValueTag::Integer,
+                      .default_value = StoredExpr{LiteralExpr{Value::integer(7)}}});
   EXPECT_EQ(old.failure_of(DecodePlan(old.table, {1}), {.cancel = &flag}),
             StorageError(StorageError::Interrupted).what());
 }

@@ -131,11 +131,11 @@ class Workload {
     }
     if (chance(4)) {
       const std::string& sql = pick(kComputed);
-      index.keys.push_back(KeyExpr{parse_stored_expression(sql), sql});
+      index.keys.push_back(StoredExpr{parse_stored_expression(sql), sql});
     }
     do index.keys.push_back(key_column(table, static_cast<ColumnPosition>(below(J))));
     while (chance(2));
-    if (chance(3)) index.predicate_expr = parse_stored_expression(pick(kPredicates));
+    if (chance(3)) index.predicate = StoredExpr{parse_stored_expression(pick(kPredicates))};
     if (chance(3)) {  // with the primary key at its end, whatever the rows are
       index.unique = true;
       for (const ColumnPosition column : table.primary_key)

@@ -12,12 +12,12 @@ IndexDef index_over(std::string name, std::vector<ColumnPosition> columns, bool 
 }
 
 IndexDef computed_index(std::string name, const std::string& sql) {
-  return {.name = std::move(name), .keys = {KeyExpr{parse_stored_expression(sql), sql}}};
+  return {.name = std::move(name), .keys = {StoredExpr{parse_stored_expression(sql), sql}}};
 }
 
 IndexDef partial_index(std::string name, ColumnPosition column, const std::string& predicate) {
   IndexDef index = index_over(std::move(name), {column});
-  index.predicate_expr = parse_stored_expression(predicate);
+  index.predicate = StoredExpr{parse_stored_expression(predicate)};
   return index;
 }
 

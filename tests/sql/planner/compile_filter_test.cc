@@ -117,7 +117,7 @@ TableSchema typed_table() {
     table.columns.push_back({.name = name, .data_type = type, .position = position});
   }
   table.columns[3].collation = Collation::NoCase;
-  table.columns[7].default_expr = parse_stored_expression("random()");
+  table.columns[7].default_value = StoredExpr{parse_stored_expression("random()")};
   table.compute_layout();
   return table;
 }

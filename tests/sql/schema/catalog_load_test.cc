@@ -115,8 +115,9 @@ TEST_F(CatalogLoad, NotesVolatileDefinitions) {
   for (const auto& [generated, key, predicate, reason] : cases) {
     TableSchema schema = table("t");
     schema.columns[0].generated_kind = GeneratedKind::Stored;
-    schema.columns[0].generated_sql = generated;
-    schema.indexes.push_back({.name = "i", .keys = {KeyExpr{{}, key}}, .predicate_sql = predicate});
+    schema.columns[0].generated = StoredExpr{{}, generated};
+    schema.indexes.push_back(
+        {.name = "i", .keys = {StoredExpr{{}, key}}, .predicate = StoredExpr{{}, predicate}});
     auto txn = manager_->begin_write();
     save_table_schema(*txn, schema);
     EXPECT_EQ(load_schema_objects(*txn)->recovery_reason.value_or(""), reason == nullptr ? "" : reason);

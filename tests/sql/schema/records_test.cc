@@ -58,19 +58,19 @@ std::string parts_of(const TableSchema& table) {
       table.columns[1].data_type == DataType(ValueTag::Vector, 2),
       table.primary_key == std::vector<ColumnPosition>{0},
       has_index && table.indexes[0].unique,
-      table.columns[0].default_expr && table.columns[0].check_name == "c",
+      table.columns[0].default_value && table.columns[0].check_name == "c",
       table.check_constraints.size() == 1,
       has_foreign_key && table.foreign_keys[0].referred_columns[0] == "x",
       table.dropped_slots.size() == 1,
       table.columns[2].is_virtual() && table.has_virtual_columns,
-      has_index && table.indexes[0].predicate_expr,
+      has_index && table.indexes[0].predicate,
       has_foreign_key && table.foreign_keys[0].on_update == ReferentialAction::SetNull,
       has_foreign_key && table.foreign_keys[0].initially_deferred,
       table.columns[2].collation == Collation::NoCase,
       has_index && std::get<KeyColumn>(table.indexes[0].keys[0]).collation == Collation::NoCase,
       has_index && table.indexes[1].kind == IndexKind(AnnKind{Metric::Cosine}),
       table.strict,
-      has_index && std::holds_alternative<KeyExpr>(table.indexes[0].keys[1]),
+      has_index && std::holds_alternative<StoredExpr>(table.indexes[0].keys[1]),
       has_index && table.indexes[1].ann_filter_cols.size() == 1,
   };
   std::string marks;
@@ -132,10 +132,10 @@ TEST(SchemaRecord, RefusesWhatNobodyWrote) {
 
 TEST(SchemaRecord, RefusesWhatCannotBeStored) {
   TableSchema table = decode_table_schema(from_hex(kSmallTable));
-  table.columns[1].check_expr = function("F", expr_list(InputRefExpr{1}));
+  table.columns[1].check = StoredExpr{function("F", expr_list(InputRefExpr{1}))};
   EXPECT_EQ(failure_of([&] { encode_table_schema(table); }),
             "invalid value: runtime-bound columns cannot be stored in schema definitions");
-  table.columns[1].check_expr.reset();
+  table.columns[1].check.reset();
   table.name = std::string(65'536, 'x');
   EXPECT_EQ(failure_of([&] { encode_table_schema(table); }),
             "invalid value: schema metadata field exceeds 65535 bytes or entries");

@@ -26,12 +26,9 @@ KeyColumn define_column_key(const TableSchema& table, const std::string& name,
   return {column.position, collation.value_or(column.collation)};
 }
 
-IndexKey define_key(const TableSchema& table, const CreateIndexStmt& create, size_t i) {
-  const auto& computed = create.key_exprs[i];
-  if (!computed) return define_column_key(table, create.columns[i], create.collations[i]);
-  if (create.collations[i].value_or(Collation::Binary) != Collation::Binary)
-    refuse("expression index keys require BINARY collation");
-  return *computed;
+IndexKey define_key(const TableSchema& table, const IndexKeySpec& key) {
+  if (const auto* computed = std::get_if<StoredExpr>(&key.value)) return *computed;
+  return define_column_key(table, std::get<std::string>(key.value), key.collation);
 }
 
 // The columns that are stored beside the vectors.
@@ -60,9 +57,8 @@ IndexDef define_index(const TableSchema& table, const CreateIndexStmt& create) {
   IndexDef index = {.name = ascii_lower(create.index_name),
                     .unique = create.unique,
                     .kind = create.kind,
-                    .predicate_expr = create.predicate_expr,
-                    .predicate_sql = create.predicate_sql};
-  for (size_t i = 0; i < create.columns.size(); ++i) index.keys.push_back(define_key(table, create, i));
+                    .predicate = create.predicate};
+  for (const IndexKeySpec& key : create.keys) index.keys.push_back(define_key(table, key));
   index.ann_filter_cols = define_filters(table, index, create.ann_filter_cols);
   return index;
 }

@@ -18,13 +18,10 @@ TableColumn make_column(const ColumnSpec& spec, size_t position) {
           .data_type = spec.data_type,
           .position = static_cast<ColumnPosition>(position),
           .nullable = spec.nullable,
-          .default_expr = spec.default_expr,
-          .default_sql = spec.default_sql,
-          .check_expr = spec.check_expr,
-          .check_sql = spec.check_sql,
+          .default_value = spec.default_value,
+          .check = spec.check,
           .check_name = spec.check_name,
-          .generated_expr = spec.generated_expr,
-          .generated_sql = spec.generated_sql,
+          .generated = spec.generated,
           .generated_kind = spec.generated_kind,
           .collation = spec.collation};
 }

@@ -43,7 +43,7 @@ void check_generated_columns(const TableSchema& table) {
   for (const TableColumn& column : table.columns)
     if (column.generated_kind) generated.insert(column.name);
   for (const TableColumn& column : table.columns)
-    if (column.generated_expr && computes_from(*column.generated_expr, generated, column.name))
+    if (column.generated && computes_from(column.generated->expr, generated, column.name))
       throw SqlError(SqlError::GeneratedColumnReference, column.name);
 }
 

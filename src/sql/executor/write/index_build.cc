@@ -67,7 +67,8 @@ void build_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
   if (auto problem = find_index_problem(table, index))
     throw SqlError(SqlError::Unsupported, *std::move(problem));
   const IndexEncoder encoder(table, index);
-  const RowReader reader(table, {.expr = index.predicate_expr}, encoder.key_columns());
+  const auto predicate = index.predicate ? std::optional(index.predicate->expr) : std::nullopt;
+  const RowReader reader(table, {.expr = predicate}, encoder.key_columns());
   OpenTable& tree = txn.create_table(encoder.tree_name());
   if (!has_entries(index.kind)) return;
 

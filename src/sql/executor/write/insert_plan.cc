@@ -68,9 +68,9 @@ ColumnMarks columns_stored_or_tested(const TableSchema& table, const InsertStmt&
   ColumnMarks marks(table);
   for (const TableColumn& column : table.columns) {
     if (!column.nullable || column.generated_kind == GeneratedKind::Stored) marks.add(column.position);
-    if (column.check_expr) marks.add_named_in(*column.check_expr);
+    if (column.check) marks.add_named_in(column.check->expr);
   }
-  for (const TableCheckConstraint& check : table.check_constraints) marks.add_named_in(check.expr);
+  for (const TableCheckConstraint& check : table.check_constraints) marks.add_named_in(check.condition.expr);
   for (const TableForeignKey& key : table.foreign_keys) marks.add(key.columns);
   for (const IndexEncoder& index : index_encoders(table)) {
     marks.add(index.key_columns());
@@ -114,7 +114,7 @@ std::vector<const GeneratedColumn*> find_marked(const std::vector<GeneratedColum
 InsertPlan plan_insert(const TableSchema& table, const InsertStmt& insert) {
   InsertPlan plan{.targets = find_targets(table, insert.columns)};
   for (const TableColumn& column : table.columns)
-    if (column.default_expr && std::ranges::find(plan.targets, column.position) == plan.targets.end())
+    if (column.default_value && std::ranges::find(plan.targets, column.position) == plan.targets.end())
       plan.defaults.push_back(&column);
 
   const std::vector<GeneratedColumn>& generated = generated_columns(table);

@@ -37,7 +37,7 @@ void RowBuilder::place(size_t i, Value value, std::span<Value> row) const {
 
 void RowBuilder::fill_in(std::span<Value> row) const {
   for (const TableColumn* column : plan_.defaults)
-    row[column->position] = convert(eval_constant(*column->default_expr, context_), *column);
+    row[column->position] = convert(eval_constant(column->default_value->expr, context_), *column);
   for (const GeneratedColumn* column : plan_.generated)
     row[column->column().position] = column->compute(row, context_);
 }

@@ -13,13 +13,13 @@ RowConstraints::RowConstraints(const TableSchema& table) : table_(&table), scope
     return Check{name, std::move(expr)};
   };
   for (const TableColumn& column : table.columns) {
-    if (column.nullable && !column.check_expr) continue;
+    if (column.nullable && !column.check) continue;
     columns_.push_back({column.position, column.nullable, std::nullopt});
-    if (column.check_expr)
-      columns_.back().check = bind(column.check_name.value_or(column.name), *column.check_expr);
+    if (column.check)
+      columns_.back().check = bind(column.check_name.value_or(column.name), column.check->expr);
   }
   for (const TableCheckConstraint& check : table.check_constraints)
-    checks_.push_back(bind(check.name.value_or(check.sql), check.expr));
+    checks_.push_back(bind(check.name.value_or(check.condition.sql), check.condition.expr));
 }
 
 void RowConstraints::check_new_row(std::span<const Value> row, const StatementContext& context) const {

@@ -93,8 +93,8 @@ std::unique_ptr<const SetClause> make_key_change(ReferringRows& referring, Refer
     Expr value;
     if (action == ReferentialAction::Cascade)
       value = LiteralExpr{(*new_parent)[referring.referred().columns[i]]};
-    else if (action == ReferentialAction::SetDefault && child.columns[columns[i]].default_expr)
-      value = *child.columns[columns[i]].default_expr;
+    else if (action == ReferentialAction::SetDefault && child.columns[columns[i]].default_value)
+      value = child.columns[columns[i]].default_value->expr;
     set->assign(columns[i], std::move(value));
   }
   return set;

@@ -16,7 +16,7 @@ namespace {
 
 const StatementContext kStatement;
 
-IndexKey computed(const char* sql) { return KeyExpr{parse_stored_expression(sql), sql}; }
+IndexKey computed(const char* sql) { return StoredExpr{parse_stored_expression(sql), sql}; }
 
 // The table (id INTEGER PRIMARY KEY, n INTEGER, s TEXT COLLATE NOCASE, j JSON).
 class IndexBuild : public testing::Test {
@@ -61,7 +61,7 @@ TEST_F(IndexBuild, WritesWhatEachRowWouldHaveWritten) {
       {.name = "plain", .keys = {s, n}},
       {.name = "computed",
        .keys = {computed("n % 10"), s},
-       .predicate_expr = parse_stored_expression("n > 0")},
+       .predicate = StoredExpr{parse_stored_expression("n > 0")}},
       {.name = "single", .keys = {n, id}, .unique = true},
       {.name = "words", .keys = {KeyColumn{2}}, .kind = FtsKind{}},
       {.name = "terms", .keys = {j}, .kind = GinKind{}},
