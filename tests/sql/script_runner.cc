@@ -9,6 +9,8 @@
 #include <map>
 #include <utility>
 
+#include "sql/parser/statement_scanner.h"
+
 namespace vorlane {
 namespace {
 
@@ -85,8 +87,8 @@ class Script {
     } else if (command == "connection") {
       use_session(words.at(1));
     } else if (command == "statement") {
-      const std::string sql = read_until_blank_line();
-      run_statement(first, sql, words.at(1) == "ok",
+      const bool expect_ok = words.at(1) == "ok";
+      run_statement(first, expect_ok ? read_sql() : read_until_blank_line(), expect_ok,
                     join(words, std::min<size_t>(2, words.size()), words.size(), " "));
     } else if (command == "query") {
       run_query(first, words);
@@ -114,7 +116,7 @@ class Script {
   void run_query(size_t line, const std::vector<std::string>& words) {
     const std::string types = words.size() > 1 ? words[1] : "";
     const std::string sort = words.size() > 2 ? words[2] : "nosort";
-    const std::string sql = read_until_blank_line();
+    const std::string sql = read_sql();
     const Lines expected = read_expected();
     try {
       compare(line, sql, session_->run(sql), types, sort, expected);
@@ -163,9 +165,21 @@ class Script {
     return true;
   }
 
+  bool at_separator() const { return lines_[next_].empty() || lines_[next_] == "----"; }
+
+  // Blank lines in quotes belong to the statement.
+  std::string read_sql() {
+    const size_t begin = next_;
+    StatementScanner scanner;
+    while (next_ < lines_.size() && (scanner.is_in_quotes_or_comment() || !at_separator()))
+      scanner.read_line(lines_[next_++]);
+    return join(lines_, begin, next_, "\n");
+  }
+
+  // For a statement that is to fail, perhaps because it leaves a quote open.
   std::string read_until_blank_line() {
     const size_t begin = next_;
-    while (next_ < lines_.size() && !lines_[next_].empty() && lines_[next_] != "----") ++next_;
+    while (next_ < lines_.size() && !at_separator()) ++next_;
     return join(lines_, begin, next_, "\n");
   }
 

@@ -35,22 +35,29 @@ constexpr std::array<uint8_t, 256> kClasses = [] {
 
 class Lexer {
  public:
-  explicit Lexer(std::string_view sql) : sql_(sql) {
-    tokens_.reserve(std::min<size_t>(sql.size(), 1 << 16) / 4 + kLookAhead);
-  }
+  explicit Lexer(std::string_view sql) : sql_(sql) {}
 
   std::vector<Token> run() {
-    while (skip_white_space()) {
-      const size_t begin = position_;
-      Token token = read_token();
-      token.offset = static_cast<uint32_t>(begin);
-      token.length = static_cast<uint32_t>(position_ - begin);
-      tokens_.push_back(token);
-      if (token.kind == Token::Invalid) break;
-    }
+    std::vector<Token> tokens;
+    tokens.reserve(std::min<size_t>(sql_.size(), 1 << 16) / 4 + kLookAhead);
+    while (skip_white_space())
+      if (tokens.emplace_back(take_token()).kind == Token::Invalid) break;
     const Token end = {.offset = static_cast<uint32_t>(position_)};
-    tokens_.insert(tokens_.end(), kLookAhead, end);
-    return std::move(tokens_);
+    tokens.insert(tokens.end(), kLookAhead, end);
+    return tokens;
+  }
+
+  std::string scan(const std::function<void(const Token&)>& visit) {
+    while (skip_white_space()) {
+      Token token = take_token();
+      if (token.kind == Token::Invalid) {
+        if (std::string opening = find_opening(token.offset); !opening.empty()) return opening;
+        token.length = 1;
+        position_ = token.offset + 1;
+      }
+      visit(token);
+    }
+    return {};
   }
 
  private:
@@ -92,7 +99,29 @@ class Lexer {
         return true;
       }
     }
+    open_comments_ = depth;
     return false;
+  }
+
+  // What opens the quotes or comments that make the token at `begin` invalid. Empty when it is something
+  // else.
+  std::string find_opening(size_t begin) const {
+    std::string opening;
+    for (size_t i = 0; i < open_comments_; ++i) opening += "/* ";
+    if (!opening.empty()) return opening;
+    const char first = sql_[begin];
+    if (first == '\'' || first == '"' || first == '`') return {first};
+    if (first != '$' && !is(begin, kNameStart)) return {};
+    const size_t last = sql_.find(first == '$' ? '$' : '\'', begin + 1);
+    return std::string(sql_.substr(begin, last + 1 - begin));
+  }
+
+  Token take_token() {
+    const size_t begin = position_;
+    Token token = read_token();
+    token.offset = static_cast<uint32_t>(begin);
+    token.length = static_cast<uint32_t>(position_ - begin);
+    return token;
   }
 
   Token read_token() {
@@ -221,16 +250,25 @@ class Lexer {
 
   std::string_view sql_;
   size_t position_ = 0;
-  std::vector<Token> tokens_;
+  size_t open_comments_ = 0;  // at the end of the text
 };
+
+void check_length(std::string_view sql) {
+  if (sql.size() >= std::numeric_limits<uint32_t>::max())
+    throw SqlError(SqlError::Parse, "sql parser error: the text is too long");
+}
 
 }  // namespace
 
 std::vector<Token> tokenize(std::string_view sql) {
-  if (sql.size() >= std::numeric_limits<uint32_t>::max())
-    throw SqlError(SqlError::Parse, "sql parser error: the text is too long");
+  check_length(sql);
   if (!is_utf8(sql)) throw SqlError(SqlError::Parse, "sql parser error: the text is not valid UTF-8");
   return Lexer(sql).run();
+}
+
+std::string scan_tokens(std::string_view sql, const std::function<void(const Token&)>& visit) {
+  check_length(sql);
+  return Lexer(sql).scan(visit);
 }
 
 std::string unquote(std::string_view quoted) {

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -57,6 +58,10 @@ struct Token {
 // Cuts a text into tokens; comments leave no trace. The list closes with some Ends, so that a rule may look
 // ahead without asking how much is left. Fails with `Parse` for a text that is no UTF-8 or of 4 GiB.
 std::vector<Token> tokenize(std::string_view sql);
+
+// The same for a piece of a longer text, and for any bytes: it goes on behind a character that begins no
+// token. Where the piece ends in quotes or comments, it returns what opens them, such as "E'" or "/* /* ".
+std::string scan_tokens(std::string_view sql, const std::function<void(const Token&)>& visit);
 
 // What a quoted token stands for: the text between its quotes, each doubled quote there taken once.
 std::string unquote(std::string_view quoted);
