@@ -12,6 +12,8 @@ namespace {
 
 constexpr size_t kSessionCapacity = 64;
 constexpr size_t kSharedCapacity = 256;
+// A longer text holds lists of values: it seldom comes again, and its tree is many times its size.
+constexpr size_t kMaxKeptText = 4096;
 
 size_t count_parameters(const Statement& statement) {
   if (const auto* explain = statement.as<ExplainStmt>()) return count_parameters(*explain->inner);
@@ -64,6 +66,7 @@ std::shared_ptr<const ParsedStatement> StatementCache::parse(std::string_view sq
 
   auto parsed = std::make_shared<ParsedStatement>(parse_sql(sql, TextOrigin::User));
   parsed->parameter_count = count_parameters(parsed->statement);
+  if (sql.size() > kMaxKeptText) return parsed;
   if (parsed->parameter_count > 0) shared_.put(sql, parsed);
   if (may_come_again(parsed->statement)) statements_.put(sql, parsed);
   return parsed;

@@ -16,7 +16,7 @@ struct ParsedStatement {
   size_t parameter_count = 0;  // the highest number: $1 and $3 make 3
 };
 
-// The statements that a session ran last, by their exact text.
+// The statements that a session ran last, by their exact text. Long texts are not kept.
 class StatementCache {
  public:
   explicit StatementCache(Attachments& database);
