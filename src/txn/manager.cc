@@ -177,7 +177,7 @@ void TxnManager::check_slot_seals() {
 std::optional<WriterLock> TxnManager::try_lock_writer() {
   check_process();
   if (writer_active_.exchange(true, std::memory_order_acquire)) return std::nullopt;
-  return WriterLock(writer_active_, writer_);
+  return WriterLock(*this);
 }
 
 WriterLock TxnManager::lock_writer() {
@@ -186,16 +186,16 @@ WriterLock TxnManager::lock_writer() {
   return std::move(*lock);
 }
 
-void TxnManager::load_free_pages(WriterState& writer, const CommitSlot& base) {
-  writer.pending_free = CommittedPendingFree::load(base, [this](PageId id) { return pages_.load_page(id); });
-  writer.free_pages =
-      writer.pending_free->list_reusable(oldest_reader().value_or(PendingFreeUpdate::kNoReader));
+void TxnManager::load_free_pages(WriterLock& lock, const CommitSlot& base) {
+  lock->pending_free = CommittedPendingFree::load(base, [this](PageId id) { return pages_.load_page(id); });
+  lock->free_pages =
+      lock->pending_free->list_reusable(lock.oldest_reader().value_or(PendingFreeUpdate::kNoReader));
 }
 
 WriteStart TxnManager::start_write(WriterLock lock) {
   if (lock->reopen_required) throw StorageError(StorageError::ReopenRequired);
   const CommitSlot& base = snapshots_.current().slot;
-  if (!lock->pending_free || !lock->pending_free->describes(base)) load_free_pages(*lock, base);
+  if (!lock->pending_free || !lock->pending_free->describes(base)) load_free_pages(lock, base);
   digests_.grow(base.high_water_mark);
   const TxnId txn_id = lock->take_txn_id();
   PageAllocator allocator(lock->free_pages, base.high_water_mark);
@@ -218,32 +218,44 @@ std::unique_ptr<WriteTxn> TxnManager::try_begin_write() {
   return std::make_unique<WriteTxn>(*this, start_write(std::move(*lock)));
 }
 
-MerkleHash TxnManager::page_digest(PageId id) {
-  if (const auto known = digests_.find(id)) return *known;
-  PagePtr page = pages_.find_page(id);
-  if (!page) page = pages_.open_page(id);
-  digests_.put(id, page->merkle_hash());
+// The holder of the writer lock.
+
+WriterLock::~WriterLock() {
+  if (manager_ != nullptr) manager_->writer_active_.store(false, std::memory_order_release);
+}
+
+WriterState& WriterLock::operator*() const noexcept { return manager_->writer_; }
+
+std::optional<TxnId> WriterLock::oldest_reader() const noexcept {
+  return manager_->snapshots_.oldest_pinned();
+}
+
+MerkleHash WriterLock::page_digest(PageId id) const {
+  if (const auto known = manager_->digests_.find(id)) return *known;
+  PagePtr page = manager_->pages_.find_page(id);
+  if (!page) page = manager_->pages_.open_page(id);
+  manager_->digests_.put(id, page->merkle_hash());
   return page->merkle_hash();
 }
 
-Snapshot TxnManager::prepare(CommitSlot slot) {
-  const Snapshot& replaced = snapshots_.current();
+Snapshot WriterLock::prepare(CommitSlot slot) {
+  const Snapshot& replaced = manager_->snapshots_.current();
   const bool same_directory = slot.catalog_root == replaced.slot.catalog_root;
-  snapshots_.reserve();
-  digests_.grow(slot.high_water_mark);
+  manager_->snapshots_.reserve();
+  manager_->digests_.grow(slot.high_water_mark);
   return {std::move(slot), replaced.generation + 1,
           same_directory ? replaced.table_names : std::make_shared<TableNameCache>()};
 }
 
-void TxnManager::publish(Snapshot next, std::span<const PageId> freed,
+void WriterLock::publish(Snapshot next, std::span<const PageId> freed,
                          std::span<const PagePtr> written) noexcept {
   // The cache must have them before anybody sees the new state: some have numbers that older pages had.
-  pages_.forget(freed);
-  pages_.keep(written);
-  for (const PagePtr& page : written) digests_.put(page->page_id(), page->merkle_hash());
+  manager_->pages_.forget(freed);
+  manager_->pages_.keep(written);
+  for (const PagePtr& page : written) manager_->digests_.put(page->page_id(), page->merkle_hash());
   const uint64_t generation = next.generation;
-  snapshots_.publish(std::move(next));
-  generation_ = generation;
+  manager_->snapshots_.publish(std::move(next));
+  manager_->generation_ = generation;
 }
 
 }  // namespace vorlane

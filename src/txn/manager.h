@@ -62,25 +62,36 @@ struct WriterState {
   TxnId take_txn_id();
 };
 
-// The right to write, to check or to copy the database: one at a time has it.
+class TxnManager;
+
+// The right to write, to check or to copy the database, and all that only its holder may do. One at a time
+// has it.
 class WriterLock {
  public:
-  WriterLock(WriterLock&& other) noexcept
-      : held_(std::exchange(other.held_, nullptr)), state_(other.state_) {}
+  WriterLock(WriterLock&& other) noexcept : manager_(std::exchange(other.manager_, nullptr)) {}
   WriterLock& operator=(WriterLock&&) = delete;
-  ~WriterLock() {
-    if (held_ != nullptr) held_->store(false, std::memory_order_release);
-  }
+  ~WriterLock();
 
-  WriterState& operator*() const noexcept { return state_; }
-  WriterState* operator->() const noexcept { return &state_; }
+  WriterState& operator*() const noexcept;
+  WriterState* operator->() const noexcept { return &**this; }
+
+  std::optional<TxnId> oldest_reader() const noexcept;
+
+  // The Merkle hash that a committed page holds. Any thread may ask on the holder's behalf.
+  MerkleHash page_digest(PageId id) const;
+
+  // The state that a sealed slot describes, with everything that publish() needs: it cannot fail any more.
+  Snapshot prepare(CommitSlot slot);
+
+  // Puts a commit in force that lies in the file. The cache takes in the pages that were written and forgets
+  // the freed ones. The next publication may write over the state that is replaced.
+  void publish(Snapshot next, std::span<const PageId> freed, std::span<const PagePtr> written) noexcept;
 
  private:
   friend class TxnManager;
-  WriterLock(std::atomic<bool>& held, WriterState& state) noexcept : held_(&held), state_(state) {}
+  explicit WriterLock(TxnManager& manager) noexcept : manager_(&manager) {}
 
-  std::atomic<bool>* held_;
-  WriterState& state_;
+  TxnManager* manager_;  // null when the lock was handed on
 };
 
 // What a write transaction begins with.
@@ -91,8 +102,8 @@ struct WriteStart {
   PageAllocator allocator;
 };
 
-// The transactions of one open database: readers on snapshots and one writer. Everything but the writer's
-// part may be called from any thread. In a forked child every call fails with `DatabaseLocked`.
+// The transactions of one open database: readers on snapshots and one writer. Any thread may call it. In a
+// forked child every call fails with `DatabaseLocked`.
 class TxnManager {
  public:
   // Opens what the last complete commit left; one that was interrupted is undone.
@@ -140,27 +151,15 @@ class TxnManager {
   std::unique_ptr<WriteTxn> try_begin_write();
 
   WriteStart start_write(WriterLock lock);
-  void load_free_pages(WriterState& writer, const CommitSlot& base);
-
-  // The rest is for the holder of the writer lock.
-
-  std::optional<TxnId> oldest_reader() const noexcept { return snapshots_.oldest_pinned(); }
-
-  // The Merkle hash that a committed page holds. Any thread may ask on the holder's behalf.
-  MerkleHash page_digest(PageId id);
-
-  // The state that a sealed slot describes, with everything that publish() needs: it cannot fail any more.
-  Snapshot prepare(CommitSlot slot);
-
-  // Puts a commit in force that lies in the file. The cache takes in the pages that were written and forgets
-  // the freed ones. The next publication may write over the state that is replaced.
-  void publish(Snapshot next, std::span<const PageId> freed, std::span<const PagePtr> written) noexcept;
 
  private:
+  friend class WriterLock;
+
   TxnManager(std::unique_ptr<PageIo> io, const StorageKeys& keys, const StorageOptions& options,
              CommitSlot slot, size_t active_slot);
 
   std::optional<WriterLock> try_lock_writer();
+  void load_free_pages(WriterLock& lock, const CommitSlot& base);
 
   const ForkGuard fork_guard_;
   const std::unique_ptr<PageIo> io_;

@@ -1,6 +1,5 @@
 #include <array>
 
-#include "base/byte_order.h"
 #include "base/utf8.h"
 #include "txn/tree/free_tree.h"
 #include "txn/tree/overflow_chain.h"
@@ -8,8 +7,6 @@
 
 namespace vorlane {
 namespace {
-
-constexpr std::string_view kSyncNodeIdKey = "__vorlane_node_id";
 
 void check_sizes(std::string_view key, std::string_view value) {
   if (key.size() > WriteTxn::kMaxKey)
@@ -91,12 +88,6 @@ void WriteTxn::put(BTree& tree, bool is_known, std::string_view key, std::string
     tree.replace(cell);
     if (old_chain) free_overflow_chain(pages_, *old_chain, limits.cancel.get());
   });
-}
-
-void WriteTxn::store_sync_node_id(uint64_t id) {
-  std::array<char, sizeof id> bytes;
-  store_be<uint64_t>(bytes.data(), id);
-  insert(default_table(), kSyncNodeIdKey, {bytes.data(), bytes.size()});
 }
 
 }  // namespace vorlane

@@ -1,6 +1,5 @@
 #include "txn/write_txn.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "base/utf8.h"
@@ -154,7 +153,7 @@ WriteTxn::Savepoint WriteTxn::set_savepoint() {
   const TxnId next = start_.lock->take_txn_id();
   Savepoint savepoint;
   savepoint.tables = tables_.mark();
-  savepoint.fk_checks = deferred_fk_checks.size();
+  savepoint.companions = companions.mark();
   savepoint.mutation_count = mutation_count_;
   savepoint.failure = failure_;
   savepoint.pages = pages_.set_savepoint(next);
@@ -164,7 +163,7 @@ WriteTxn::Savepoint WriteTxn::set_savepoint() {
 void WriteTxn::roll_back_to(const Savepoint& savepoint) {
   change([&] { pages_.roll_back(savepoint.pages, start_.lock->take_txn_id()); });
   tables_.roll_back(savepoint.tables);
-  deferred_fk_checks.resize(std::min(savepoint.fk_checks, deferred_fk_checks.size()));
+  companions.roll_back(savepoint.companions);
   mutation_count_ = savepoint.mutation_count;
   failure_ = savepoint.failure;
   view_.reset();

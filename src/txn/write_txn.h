@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/storage_error.h"
+#include "txn/companions.h"
 #include "txn/manager.h"
 #include "txn/open_tables.h"
 #include "txn/read_txn.h"
@@ -18,15 +19,6 @@
 #include "txn/write_pages.h"
 
 namespace vorlane {
-
-// A foreign-key check that waits for the end of the transaction.
-struct PendingFkCheck {
-  std::string child_table;
-  std::string child_key;  // of the row, as it is stored
-  std::vector<std::string> child_columns;
-  std::string parent_table;
-  std::vector<std::string> parent_columns;
-};
 
 // Changes the database: nobody else sees anything of it before it is committed, and without a commit nothing
 // has happened. There is one at a time, and it serves one thread.
@@ -79,9 +71,6 @@ class WriteTxn final : public Txn {
   // Lets the commit write the directory's records of these tables anew, in a file that older versions wrote.
   void force_rewrite(const std::vector<std::string>& names);
 
-  // The number under which other copies of the database know this one.
-  void store_sync_node_id(uint64_t id);
-
   // Savepoints. One is void when the transaction was rolled back to an earlier one.
 
   class Savepoint {
@@ -90,7 +79,7 @@ class WriteTxn final : public Txn {
 
     WritePages::Mark pages;
     OpenTables::Mark tables;
-    size_t fk_checks;
+    Companions::Mark companions;
     uint64_t mutation_count;
     std::optional<StorageError::Kind> failure;
   };
@@ -107,9 +96,7 @@ class WriteTxn final : public Txn {
   // For a statement that failed when a part of its changes was made.
   void poison(const std::exception_ptr& failure) noexcept;
 
-  // In the order in which they came. Rolling back removes those at the end: whoever changes the list in other
-  // ways must leave what was there at the last savepoint in its place.
-  std::vector<PendingFkCheck> deferred_fk_checks;
+  Companions companions;
 
  private:
   friend uint64_t commit(std::unique_ptr<WriteTxn> txn);

@@ -79,7 +79,7 @@ TEST(TxnManager, KeepsANewDatabaseInItsFile) {
   EXPECT_EQ(tree.entries, 0);
   EXPECT_EQ(txn->page(tree.root).num_cells(), 0);
   EXPECT_EQ(txn->page(tree.root).merkle_hash(), slot.merkle_root);
-  EXPECT_EQ(manager->page_digest(0), slot.merkle_root);
+  EXPECT_EQ(manager->lock_writer().page_digest(0), slot.merkle_root);
 }
 
 // What is left of a database after two commits, and what opening makes of it.

@@ -78,11 +78,11 @@ TEST_F(ReadTxnTest, SeesItsStateForAsLongAsItLives) {
   EXPECT_EQ(get(*manager_->begin_read(), "t", "a"), "new");
 
   const TxnId pinned = first->slot().txn_id;
-  EXPECT_EQ(manager_->oldest_reader(), pinned);
+  EXPECT_EQ(manager_->lock_writer().oldest_reader(), pinned);
   first.reset();
-  EXPECT_EQ(manager_->oldest_reader(), pinned);
+  EXPECT_EQ(manager_->lock_writer().oldest_reader(), pinned);
   second.reset();
-  EXPECT_EQ(manager_->oldest_reader(), std::nullopt);
+  EXPECT_EQ(manager_->lock_writer().oldest_reader(), std::nullopt);
 }
 
 // What one transaction leaves serves the next one only on the same state.

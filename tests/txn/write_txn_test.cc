@@ -152,6 +152,14 @@ TEST_F(WriteTxnTest, TakesTombstonesForNothing) {
   EXPECT_EQ(read_entries(*txn, txn->default_tree()), Entries({{"b", "1"}, {"c", "2"}}));
 }
 
+template <char name>
+struct Counter : Companion {
+  size_t mark() const noexcept override { return count; }
+  void roll_back(size_t mark) noexcept override { count = mark; }
+
+  size_t count = 0;
+};
+
 TEST_F(WriteTxnTest, IsPoisonedByAFailureUntilItIsRolledBack) {
   commit_with([](WriteTxn& txn) { txn.insert(txn.create_table("damaged"), "a", std::string(10000, 'x')); });
   damage_first_value("damaged");
@@ -166,14 +174,16 @@ TEST_F(WriteTxnTest, IsPoisonedByAFailureUntilItIsRolledBack) {
   for (const auto& [fail, message] : failures) {
     auto txn = manager_->begin_write();
     txn->insert(txn->open_table("t"), "b", "kept");
-    txn->deferred_fk_checks.resize(1);
+    txn->companions.get<Counter<'a'>>().count = 1;
     const auto savepoint = txn->set_savepoint();
     txn->insert(txn->open_table("t"), "c", "lost");
-    txn->deferred_fk_checks.resize(3);
+    txn->companions.get<Counter<'a'>>().count = 3;
+    txn->companions.get<Counter<'b'>>().count = 5;
     fail(*txn);
     EXPECT_EQ(failure_of([&] { txn->open_table("t"); }), message);
     txn->roll_back_to(savepoint);
-    EXPECT_EQ(txn->deferred_fk_checks.size(), 1);
+    EXPECT_EQ(txn->companions.get<Counter<'a'>>().count, 1);
+    EXPECT_EQ(txn->companions.get<Counter<'b'>>().count, 0);
     txn->insert(txn->open_table("t"), "d", "kept");
     fail(*txn);
     EXPECT_EQ(failure_of([&] { commit(std::move(txn)); }), message);

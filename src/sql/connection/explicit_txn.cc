@@ -8,14 +8,11 @@
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
-namespace {
 
-std::unique_ptr<Txn> begin(Session& session, AccessMode mode) {
+ExplicitTxn::ReaderOrWriter ExplicitTxn::begin(Session& session, AccessMode mode) {
   if (mode == AccessMode::ReadOnly) return session.begin_read();
   return session.begin_write();
 }
-
-}  // namespace
 
 ExplicitTxn::ExplicitTxn(Session& session, AccessMode mode)
     : session_(session),
@@ -30,10 +27,14 @@ ExplicitTxn::~ExplicitTxn() {
   if (!committed_) session_.catalog.restore(std::move(old_catalog_));
 }
 
+Txn& ExplicitTxn::txn() const noexcept {
+  return std::visit([](const auto& txn) -> Txn& { return *txn; }, txn_);
+}
+
 void ExplicitTxn::commit() {
-  if (WriteTxn* const writer = txn_->writer()) {
-    static_cast<void>(txn_.release());
-    session_.commit(std::unique_ptr<WriteTxn>(writer), session_.catalog);
+  if (Writer* const writer = std::get_if<Writer>(&txn_)) {
+    const StatementContext context = session_.make_context(**writer);
+    commit_statements(std::move(*writer), session_.catalog, context, *session_.database);
   }
   committed_ = true;
 }
@@ -41,7 +42,7 @@ void ExplicitTxn::commit() {
 // Savepoints.
 
 void ExplicitTxn::set_savepoint(const std::string& name) {
-  WriteTxn* const writer = txn_->writer();
+  WriteTxn* const writer = txn().writer();
   if (writer == nullptr) throw SqlError(SqlError::NoActiveTransaction);
   savepoints_.push_back(
       {name, writer->set_savepoint(), session_.catalog, session_.time_zone, zone_after_commit_});
@@ -60,7 +61,7 @@ void ExplicitTxn::release_savepoint(std::string_view name) {
 
 void ExplicitTxn::roll_back_to(std::string_view name) {
   const auto savepoint = find_savepoint(name);
-  txn_->writer()->roll_back_to(savepoint->trees);
+  txn().writer()->roll_back_to(savepoint->trees);
   session_.catalog.restore(savepoint->catalog);
   session_.time_zone = savepoint->zone;
   zone_after_commit_ = savepoint->zone_after_commit;

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <variant>
 #include <vector>
 
 #include "sql/datetime/zone.h"
@@ -24,7 +25,7 @@ class ExplicitTxn {
   ExplicitTxn(const ExplicitTxn&) = delete;
   ExplicitTxn& operator=(const ExplicitTxn&) = delete;
 
-  Txn& txn() const noexcept { return *txn_; }
+  Txn& txn() const noexcept;
   int64_t start() const noexcept { return start_; }  // microseconds since 1970
 
   // Nothing but its end may follow, whether it succeeds or not.
@@ -42,6 +43,9 @@ class ExplicitTxn {
   void keep_time_zone(const TimeZone& zone) noexcept { zone_after_commit_ = zone; }
 
  private:
+  using Writer = std::unique_ptr<WriteTxn>;
+  using ReaderOrWriter = std::variant<std::unique_ptr<ReadTxn>, Writer>;
+
   struct Savepoint {
     std::string name;
     WriteTxn::Savepoint trees;
@@ -50,11 +54,12 @@ class ExplicitTxn {
     TimeZone zone_after_commit;
   };
 
+  static ReaderOrWriter begin(Session& session, AccessMode mode);
   std::vector<Savepoint>::iterator find_savepoint(std::string_view name);
 
   Session& session_;
   const int64_t start_;
-  std::unique_ptr<Txn> txn_;
+  ReaderOrWriter txn_;
   std::vector<Savepoint> savepoints_;  // oldest first
 
   // What the session gets back.

@@ -31,7 +31,8 @@ ExecutionResult write_once(Session& session, const StatementRequest& request) {
   std::unique_ptr<WriteTxn> txn = session.begin_write();
   Catalog changed = session.catalog;
   ExecutionResult result = execute(session, *txn, changed, request);
-  session.commit(std::move(txn), changed);
+  const StatementContext context = session.make_context(*txn);
+  commit_statements(std::move(txn), changed, context, *session.database);
   session.catalog = std::move(changed);
   return result;
 }

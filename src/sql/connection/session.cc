@@ -59,11 +59,6 @@ Txn& Session::resume() {
   return txn;
 }
 
-void Session::commit(std::unique_ptr<WriteTxn> txn, Catalog& changed) const {
-  drain_deferred_fk_checks(*txn, changed, make_context(*txn));
-  publish_catalog(changed, vorlane::commit(std::move(txn)), database->attachments());
-}
-
 StatementContext Session::make_context(const Txn& txn, std::span<const Value> parameters) const {
   const int64_t start = wall_clock_micros();
   const int64_t clock = transaction != nullptr ? transaction->start() : start;
@@ -73,6 +68,12 @@ StatementContext Session::make_context(const Txn& txn, std::span<const Value> pa
           .date = static_cast<int32_t>(timestamp_to_local_parts(clock, time_zone).day),
           .parameters = parameters,
           .cancel = txn.limits.cancel.get()};
+}
+
+void commit_statements(std::unique_ptr<WriteTxn> txn, Catalog& catalog, const StatementContext& context,
+                       DatabaseCore& database) {
+  drain_deferred_fk_checks(*txn, catalog, context);
+  publish_catalog(catalog, commit(std::move(txn)), database.attachments());
 }
 
 }  // namespace vorlane

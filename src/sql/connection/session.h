@@ -29,10 +29,6 @@ struct Session {
   // The open transaction, with the cancellation flag that is in force now.
   Txn& resume();
 
-  // Commits what statements have changed, unless a check that they left for the end fails. `changed` must say
-  // what the transaction's trees say.
-  void commit(std::unique_ptr<WriteTxn> txn, Catalog& changed) const;
-
   // For a statement that begins now.
   StatementContext make_context(const Txn& txn, std::span<const Value> parameters = {}) const;
 
@@ -44,5 +40,10 @@ struct Session {
   TimeZone time_zone;
   std::unique_ptr<ExplicitTxn> transaction;  // from BEGIN to COMMIT or ROLLBACK, else null
 };
+
+// Commits what statements have changed, unless a check that they left for the end fails, and makes the
+// catalog known to the other sessions. It must say what the transaction's trees say.
+void commit_statements(std::unique_ptr<WriteTxn> txn, Catalog& catalog, const StatementContext& context,
+                       DatabaseCore& database);
 
 }  // namespace vorlane

@@ -17,6 +17,7 @@ class Commit {
  public:
   Commit(TxnManager& manager, WriteStart& start, WritePages& pages, const CommitRequest& request)
       : manager_(manager),
+        lock_(start.lock),
         writer_(*start.lock),
         base_(start.base),
         first_txn_id_(start.txn_id),
@@ -37,6 +38,7 @@ class Commit {
   PageMap& map() const noexcept { return pages_.map(); }
 
   TxnManager& manager_;
+  WriterLock& lock_;
   WriterState& writer_;
   const CommitSlot& base_;
   const TxnId first_txn_id_;  // pages with this or a later one were written by the transaction
@@ -48,7 +50,7 @@ uint64_t Commit::run() {
   if (!changes_anything()) return manager_.generation();
   CommitSlot slot = make_slot();
 
-  const std::optional<TxnId> oldest_reader = manager_.oldest_reader();
+  const std::optional<TxnId> oldest_reader = lock_.oldest_reader();
   PendingFreeUpdate free_pages(*writer_.pending_free, pages_.allocator(), slot.txn_id,
                                oldest_reader.value_or(PendingFreeUpdate::kNoReader));
   add_chain_pages(free_pages);
@@ -65,7 +67,7 @@ uint64_t Commit::run() {
   slot.seal(manager_.keys().mac_key);
 
   std::vector<PagePtr> pages = take_out(written);
-  Snapshot next = manager_.prepare(slot);
+  Snapshot next = lock_.prepare(slot);
   mark_commit_in_progress(manager_, writer_);
   write_pages(manager_, writer_, pages);
   switch_slot(manager_, writer_, slot, free_pages.released());
@@ -76,7 +78,7 @@ uint64_t Commit::run() {
   writer_.active_slot = 1 - writer_.active_slot;
   const uint64_t generation = next.generation;
   const std::vector<PageId>& freed = pages_.allocator().freed();
-  manager_.publish(std::move(next), oldest_reader ? std::span<const PageId>() : freed, pages);
+  lock_.publish(std::move(next), oldest_reader ? std::span<const PageId>() : freed, pages);
   return generation;
 }
 
@@ -123,7 +125,7 @@ std::vector<PageId> Commit::find_written() const {
 
 // Gives the hash of the default tree.
 MerkleHash Commit::renew_hashes(const std::vector<PageId>& written) {
-  const merkle::StoredHash stored = [this](PageId id) { return manager_.page_digest(id); };
+  const merkle::StoredHash stored = [this](PageId id) { return lock_.page_digest(id); };
   const auto renew = [&](PageId root) { return merkle::renew_tree_hash(map(), root, first_txn_id_, stored); };
 
   merkle::renew_leaf_hashes(map(), written, stored);

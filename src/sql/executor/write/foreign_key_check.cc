@@ -5,6 +5,7 @@
 
 #include "sql/encoding/decode_plan.h"
 #include "sql/encoding/row_key.h"
+#include "sql/executor/write/deferred_checks.h"
 #include "sql/schema/referencing_keys.h"
 #include "sql/value/sql_error.h"
 
@@ -47,11 +48,11 @@ bool ForeignKeyCheck::has_null(std::span<const Value> row) const noexcept {
 void ForeignKeyCheck::defer(std::span<const Value> row) {
   std::string row_key;
   encode_row_key(row, child_.primary_key, row_key);
-  txn_.deferred_fk_checks.push_back({.child_table = child_.name,
-                                     .child_key = std::move(row_key),
-                                     .child_columns = column_names(child_, key_.columns),
-                                     .parent_table = key_.foreign_table,
-                                     .parent_columns = key_.referred_columns});
+  txn_.companions.get<DeferredChecks>().add({.child_table = child_.name,
+                                             .child_key = std::move(row_key),
+                                             .child_columns = column_names(child_, key_.columns),
+                                             .parent_table = key_.foreign_table,
+                                             .parent_columns = key_.referred_columns});
 }
 
 // The parent.
@@ -124,11 +125,12 @@ std::vector<ForeignKeyCheck> foreign_key_checks(WriteTxn& txn, const Catalog& ca
 }
 
 void drain_deferred_fk_checks(WriteTxn& txn, const Catalog& catalog, const StatementContext& context) {
-  const std::vector<PendingFkCheck> pending_checks = std::exchange(txn.deferred_fk_checks, {});
+  const DeferredChecks* const deferred = txn.companions.find<DeferredChecks>();
+  if (deferred == nullptr) return;
   const TableForeignKey* key = nullptr;
   std::optional<ForeignKeyCheck> check;  // of `key`
   std::string row;
-  for (const PendingFkCheck& pending : pending_checks) {
+  for (const PendingFkCheck& pending : deferred->all()) {
     const TablePtr child = catalog.get_table(pending.child_table);
     const TableForeignKey* const pending_key = child != nullptr ? find_key(*child, pending) : nullptr;
     if (pending_key == nullptr || !txn.get(txn.open_table(child->name), pending.child_key, row)) continue;
