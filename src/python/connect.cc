@@ -5,16 +5,16 @@
 namespace vorlane {
 namespace {
 
-PyRef connect(std::optional<std::string_view> path, std::string_view key, std::optional<bool> create,
-              bool region_keys, std::optional<DatabaseOptions> options) {
+DatabaseHandle connect(std::optional<std::string_view> path, std::string_view key, std::optional<bool> create,
+                       bool region_keys, std::optional<DatabaseOptions> options) {
   const ConnectRequest request = {.path = std::string(path.value_or("")),
                                   .passphrase = to_secret(key),
                                   .create = create,
                                   .region_keys = region_keys,
                                   .options = options};
   const bool in_memory = request.path.empty() || request.path == ":memory:";
-  return Instance<DatabaseHandle>::make(DatabaseHandle(
-      without_lock([&] { return in_memory ? create_session_in_memory(request) : open_session(request); })));
+  return DatabaseHandle(
+      without_lock([&] { return in_memory ? create_session_in_memory(request) : open_session(request); }));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "base/bytes.h"
 #include "base/utf8.h"
 #include "core/audit/format.h"
+#include "python/errors.h"
 #include "python/params.h"
 #include "python/result.h"
 
@@ -22,10 +23,10 @@ PyRef execute(const DatabaseHandle& handle, std::string_view sql, std::optional<
   return execution_result_to_py(without_lock([&] { return connection.execute(sql, values); }));
 }
 
-PyRef query(const DatabaseHandle& handle, std::string_view sql, std::optional<Items> params) {
+QueryResult query(const DatabaseHandle& handle, std::string_view sql, std::optional<Items> params) {
   const std::vector<Value> values = sql_params_from_py(params);
   Connection& connection = check_owner_thread(handle).connection;
-  return Instance<QueryResult>::make(without_lock([&] { return connection.query(sql, values); }));
+  return without_lock([&] { return connection.query(sql, values); });
 }
 
 PyRef execute_script(const DatabaseHandle& handle, std::string_view sql) {
@@ -63,7 +64,7 @@ std::optional<std::string> find_audit_log(const DatabaseHandle& handle) {
   return to_utf8_lossy(audit_log_path(database.path()));
 }
 
-ResultThenEnd<std::shared_ptr<SqlSession>> close(DatabaseHandle& handle) {
+ResultThenEnd<EngineRef<SqlSession>> close(DatabaseHandle& handle) {
   return {none(), std::move(handle.session)};
 }
 
@@ -73,11 +74,11 @@ Itself enter(const DatabaseHandle& handle) {
 }
 
 // Returns false, so that the exception that ended the block goes on.
-ResultThenEnd<std::shared_ptr<SqlSession>> exit(DatabaseHandle& handle, PyObject*, PyObject*, PyObject*) {
+ResultThenEnd<EngineRef<SqlSession>> exit(DatabaseHandle& handle, PyObject*, PyObject*, PyObject*) {
   return {to_python(false), std::move(handle.session)};
 }
 
-bool is_closed(const DatabaseHandle& handle) { return handle.session == nullptr; }
+bool is_closed(const DatabaseHandle& handle) { return !handle.session; }
 
 std::string_view show(const DatabaseHandle& handle) {
   return is_closed(handle) ? "Database(closed)" : "Database(open)";

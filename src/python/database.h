@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "python/binding/definition.h"
+#include "python/binding/engine_ref.h"
 #include "python/sessions.h"
 
 namespace vorlane {
@@ -12,19 +13,16 @@ namespace vorlane {
 struct DatabaseHandle {
   explicit DatabaseHandle(std::shared_ptr<SqlSession> open_session)
       : thread(open_session->thread), session(std::move(open_session)) {}
-  DatabaseHandle(DatabaseHandle&&) = default;
-  // The last handle may have a transaction to roll back and a file to close.
-  ~DatabaseHandle() {
-    if (session != nullptr) without_lock([this] { session.reset(); });
-  }
 
   const uint64_t thread;
-  std::shared_ptr<SqlSession> session;  // null once closed
+  EngineRef<SqlSession> session;  // null once closed
 };
 
 // The session of a handle; throws when the calling thread may not use it, or nobody any more.
 SqlSession& check_owner_thread(const DatabaseHandle& handle);
 
+template <>
+inline constexpr bool kIsPythonClass<DatabaseHandle> = true;
 ClassDefinition describe_database();
 
 // The methods that check, copy and protect the database as a whole.

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "base/storage_error.h"
+#include "python/binding/guarded.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {

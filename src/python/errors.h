@@ -29,7 +29,4 @@ ModuleError json_failure(const JsonError& error);
 // Creates the classes when it is first called, and adds them to a module through `add`.
 void add_exceptions(void (*add)(PyObject* module, const char* name, PyObject* object), PyObject* module);
 
-// Turns the C++ exception that is being handled into the pending one of Python.
-void set_python_error() noexcept;
-
 }  // namespace vorlane

@@ -1,17 +1,28 @@
 #pragma once
 
+#include <concepts>
 #include <string>
 
 #include "json/value.h"
-#include "python/binding/ref.h"
+#include "python/binding/from_python.h"
 
 namespace vorlane {
 
-// JSON crosses to Python as text, by way of its own `json` module.
+// JSON goes to Python as text, by way of its own `json` module.
 PyRef json_to_python(const JsonValue& json);
 
-// Both fail with a ModuleError where json.dumps() writes what is no JSON, such as NaN.
-JsonValue py_to_json(PyObject* object);
-std::string py_to_json_text(PyObject* object);  // as json.dumps() lays it out
+// A template, so that what merely converts to a JsonValue is not taken for one.
+PyRef to_python(const std::same_as<JsonValue> auto& json) { return json_to_python(json); }
+
+// Both give what json.dumps() writes, and fail with a ModuleError where that is no JSON, such as NaN.
+
+// The texts of the value are overwritten when it goes.
+template <>
+struct FromPython<JsonValue> {
+  static JsonValue convert(PyObject* object);
+};
+
+// In the layout of json.dumps().
+std::string py_to_json_text(PyObject* object);
 
 }  // namespace vorlane

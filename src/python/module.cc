@@ -10,9 +10,8 @@ namespace {
 
 // Adds a name that `from ... import *` takes as well.
 void add(PyObject* module, const char* name, PyObject* object) {
-  PyRef names = adopt(PyObject_GetAttrString(module, "__all__"));
+  PyRef names = find_attribute(module, "__all__");
   if (!names) {
-    PyErr_Clear();
     names = checked(PyList_New(0));
     check_status(PyObject_SetAttrString(module, "__all__", names.get()));
   }

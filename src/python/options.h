@@ -26,7 +26,12 @@ struct CancelToken {
   std::shared_ptr<CancelFlag> flag;
 };
 
+template <>
+inline constexpr bool kIsPythonClass<DatabaseOptions> = true;
 ClassDefinition describe_database_options();
+
+template <>
+inline constexpr bool kIsPythonClass<CancelToken> = true;
 ClassDefinition describe_cancel_token();
 
 }  // namespace vorlane

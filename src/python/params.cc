@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
+#include "python/binding/floats.h"
 #include "python/json.h"
 #include "python/temporal.h"
 
@@ -26,9 +26,7 @@ Value integer_from(PyObject* number) {
   return Value::integer(value);
 }
 
-Value blob_from(PyObject* bytes) {
-  return Value::blob({PyBytes_AS_STRING(bytes), static_cast<size_t>(PyBytes_GET_SIZE(bytes))});
-}
+Value blob_from(PyObject* bytes) { return Value::blob(view_of_bytes(bytes)); }
 
 Value list_from(PyObject* list) {
   const Nesting nesting;
@@ -39,54 +37,13 @@ Value list_from(PyObject* list) {
   return Value::array(std::move(elements));
 }
 
-// The memory of an object that lends it, as long as this lives.
-class Buffer {
- public:
-  explicit Buffer(PyObject* object) noexcept
-      : lent_(PyObject_GetBuffer(object, &view_, PyBUF_RECORDS_RO) == 0) {
-    if (!lent_) PyErr_Clear();
-  }
-  ~Buffer() {
-    if (lent_) PyBuffer_Release(&view_);
-  }
-  Buffer(const Buffer&) = delete;
-  Buffer& operator=(const Buffer&) = delete;
-
-  bool holds_float_row() const noexcept {
-    return lent_ && view_.ndim == 1 && std::strcmp(view_.format, "f") == 0;
-  }
-
-  std::vector<float> copy_floats() const {
-    const auto count = static_cast<size_t>(view_.shape[0]);
-    if (count > 1 && view_.strides[0] != sizeof(float))
-      raise(PyExc_ValueError, "vector parameter must be C-contiguous");
-    std::vector<float> floats(count);
-    if (count > 0) std::memcpy(floats.data(), view_.buf, count * sizeof(float));
-    return floats;
-  }
-
- private:
-  Py_buffer view_;
-  const bool lent_;
-};
-
-// Where nobody has imported NumPy, nothing is an array of it.
-bool is_numpy_array(PyObject* object) {
-  if (!PyObject_CheckBuffer(object)) return false;
-  const PyRef name = checked(PyUnicode_FromString("numpy"));
-  const PyRef numpy = adopt(PyImport_GetModule(name.get()));
-  if (!numpy) return false;
-  const PyRef array_class = checked(PyObject_GetAttrString(numpy.get(), "ndarray"));
-  const int is_array = PyObject_IsInstance(object, array_class.get());
-  check_status(is_array);
-  return is_array != 0;
-}
-
 std::optional<Value> find_vector(PyObject* object) {
   if (!is_numpy_array(object)) return std::nullopt;
   const Buffer buffer(object);
-  if (!buffer.holds_float_row()) return std::nullopt;
-  const std::vector<float> floats = buffer.copy_floats();
+  if (!buffer.holds_float32(1)) return std::nullopt;
+  if (!buffer.is_contiguous()) raise(PyExc_ValueError, "vector parameter must be C-contiguous");
+  std::vector<float> floats(buffer.columns());
+  buffer.copy_row(0, floats);
   if (!std::ranges::all_of(floats, [](float x) { return std::isfinite(x); }))
     raise(PyExc_ValueError, "vector parameter contains non-finite values (NaN or inf)");
   return Value::vector(floats);

@@ -21,7 +21,7 @@ PyRef interval_to_python(const Interval& interval) {
 
 PyRef json_text_to_python(std::string_view text) {
   const auto json = read_json(text);
-  return json ? json_to_python(*json) : to_python(text);
+  return json ? to_python(*json) : to_python(text);
 }
 
 PyRef jsonb_to_python(std::string_view bytes) {
@@ -31,7 +31,7 @@ PyRef jsonb_to_python(std::string_view bytes) {
   } catch (const SqlError&) {  // damaged
     return bytes_to_python(bytes);
   }
-  return json_to_python(*json);
+  return to_python(*json);
 }
 
 PyRef row_to_tuple(const Row& row) {
@@ -41,7 +41,6 @@ PyRef row_to_tuple(const Row& row) {
   return tuple;
 }
 
-PyRef columns(const QueryResult& result) { return to_python(result.columns); }
 PyRef rows(const QueryResult& result) { return make_list(result.rows, row_to_tuple); }
 
 PyRef to_dicts(const QueryResult& result) {
@@ -96,14 +95,14 @@ PyRef sql_value_to_py(const Value& value) {
     case ValueTag::Array:
       return make_list(value.as_array(), sql_value_to_py);
     case ValueTag::Vector:
-      return make_list(value.as_vector(), [](float element) { return to_python(element); });
+      return to_python(value.as_vector());
   }
   throw InternalError("a value has no type");
 }
 
 PyRef execution_result_to_py(ExecutionResult result) {
   if (const auto* changed = std::get_if<RowsAffected>(&result)) return to_python(changed->count);
-  if (auto* rows = std::get_if<QueryResult>(&result)) return Instance<QueryResult>::make(std::move(*rows));
+  if (auto* rows = std::get_if<QueryResult>(&result)) return to_python(std::move(*rows));
   return none();
 }
 
@@ -112,7 +111,7 @@ ClassDefinition describe_query_result() {
       .name = "QueryResult",
       .doc = "Column names + rows from a query.",
       .methods = {define_method<to_dicts>("to_dicts($self)", "Rows as a list of `{column: value}` dicts.")},
-      .properties = {define_property<columns>("columns"),
+      .properties = {define_field<&QueryResult::columns>("columns"),
                      define_property<rows>("rows", "Rows as a list of tuples.")},
       .repr = MethodCall<show>::repr,
       .length = MethodCall<count_rows>::length};

@@ -14,6 +14,7 @@
 #include "crypto/hmac.h"
 #include "crypto/key_file.h"
 #include "io/file.h"
+#include "python/errors.h"
 
 namespace vorlane {
 namespace {

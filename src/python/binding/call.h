@@ -7,10 +7,10 @@
 #include <utility>
 
 #include "python/binding/from_python.h"
+#include "python/binding/guarded.h"
 #include "python/binding/lock.h"
 #include "python/binding/signature.h"
 #include "python/binding/to_python.h"
-#include "python/errors.h"
 
 namespace vorlane {
 
@@ -19,17 +19,6 @@ namespace vorlane {
 
 // What a method returns to give back the object that it was called on.
 struct Itself {};
-
-// Runs what Python has called. An exception must not reach its frames, so it becomes one of Python's.
-template <class Result, class Work>
-Result guarded(Result failure, Work work) {
-  try {
-    return work();
-  } catch (const std::exception&) {
-    set_python_error();
-    return failure;
-  }
-}
 
 // Makes a result of `work()`, also when that returns nothing.
 template <class Work>
@@ -53,7 +42,7 @@ PyRef run_to_python(PyObject* self, Work work) {
 template <class T>
 T convert_argument(const Signature& signature, PyObject* const* arguments, size_t position) {
   try {
-    return FromPython<T>::convert(arguments[position]);
+    return from_python<T>(arguments[position]);
   } catch (const PythonError&) {
     signature.note_parameter(position);
     throw;
@@ -136,6 +125,40 @@ struct MethodCall<function> {
   static PyObject* repr(PyObject* self) { return get(self); }
   static Py_ssize_t length(PyObject* self) {
     return guarded<Py_ssize_t>(-1, [&] { return static_cast<Py_ssize_t>(function(*Hold<Self>(self))); });
+  }
+};
+
+// Writes a property. The value is converted first, since that may run code which looks at the object.
+template <auto function>
+struct SetterCall;
+
+template <class Self, class Assigned, void (*function)(Self&, Assigned)>
+struct SetterCall<function> {
+  static int set(PyObject* self, PyObject* value, void*) {
+    return guarded(-1, [&] {
+      if (value == nullptr) raise(PyExc_AttributeError, "can't delete attribute");
+      Assigned converted = from_python<Assigned>(value);
+      function(*Hold<Self>(self), std::move(converted));
+      return 0;
+    });
+  }
+};
+
+// The functions behind a property that is just a member. `Owner` has it, or inherits it.
+template <auto member>
+struct Field;
+
+template <class Class, class Type, Type Class::*member>
+struct Field<member> {
+  using Declarer = Class;
+
+  template <class Owner>
+  static PyRef read(const Owner& owner) {
+    return to_python(owner.*member);
+  }
+  template <class Owner>
+  static void write(Owner& owner, Type value) {
+    owner.*member = std::move(value);
   }
 };
 

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "base/error.h"
+
 namespace vorlane {
 namespace {
 
@@ -39,7 +41,7 @@ PyTypeObject* make_class(const ClassDefinition& definition, size_t instance_size
   auto* properties = new PyGetSetDef[definition.properties.size() + 1]{};
   for (size_t i = 0; i < definition.properties.size(); ++i) {
     const PropertyDefinition& property = definition.properties[i];
-    properties[i] = {property.name, property.get, nullptr, property.doc, nullptr};
+    properties[i] = {property.name, property.get, property.set, property.doc, nullptr};
   }
 
   const char* doc = definition.doc;

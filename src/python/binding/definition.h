@@ -25,6 +25,7 @@ struct PropertyDefinition {
   const char* name;
   const char* doc;  // may be null
   getter get;
+  setter set = nullptr;  // null: it can only be read
 };
 
 struct ConstructorDefinition {
@@ -67,13 +68,31 @@ PropertyDefinition define_property(const char* name, const char* doc = nullptr) 
   return {name, doc, MethodCall<function>::get};
 }
 
+// One that can be written: `void set(T&, Value)`.
+template <auto get, auto set>
+PropertyDefinition define_property(const char* name, const char* doc = nullptr) {
+  return {name, doc, MethodCall<get>::get, SetterCall<set>::set};
+}
+
+// A property that is a member: `define_field<&AtomHit::id>("id")`. For an inherited one, name the class too.
+template <auto member, PythonClass Owner = typename Field<member>::Declarer>
+PropertyDefinition define_field(const char* name, const char* doc = nullptr) {
+  return define_property<&Field<member>::template read<Owner>>(name, doc);
+}
+
+template <auto member, PythonClass Owner = typename Field<member>::Declarer>
+PropertyDefinition define_writable_field(const char* name, const char* doc = nullptr) {
+  return define_property<&Field<member>::template read<Owner>, &Field<member>::template write<Owner>>(name,
+                                                                                                      doc);
+}
+
 // Functions as Python takes them, with an empty entry at the end. They stay for good.
 PyMethodDef* make_methods(const std::vector<FunctionDefinition>& functions);
 
 PyTypeObject* make_class(const ClassDefinition& definition, size_t instance_size, destructor destroy);
 
 // The class of a value, made when it is first asked for.
-template <class T>
+template <PythonClass T>
 PyTypeObject* class_of(const ClassDefinition& definition) {
   PyTypeObject*& type = Instance<T>::type;
   if (type == nullptr) type = make_class(definition, sizeof(Instance<T>), Instance<T>::destroy);

@@ -25,10 +25,31 @@ std::optional<std::string_view> find_utf8(PyObject* text) noexcept {
   return std::string_view(data, static_cast<size_t>(size));
 }
 
+PyRef find_attribute(PyObject* object, const char* name) {
+  if (PyRef attribute = adopt(PyObject_GetAttrString(object, name))) return attribute;
+  if (!PyErr_ExceptionMatches(PyExc_AttributeError)) throw PythonError();
+  PyErr_Clear();
+  return {};
+}
+
+void check_tuple(PyObject* object, size_t length) {
+  if (!PyTuple_Check(object)) raise_not_an_instance(object, "tuple");
+  const auto found = static_cast<size_t>(PyTuple_GET_SIZE(object));
+  if (found != length)
+    raise(PyExc_ValueError,
+          fmt::format("expected tuple of length {}, but got tuple of length {}", length, found));
+}
+
 Items::Items(PyObject* sequence) {
   if (PyUnicode_Check(sequence)) raise(PyExc_TypeError, "Can't extract `str` to `Vec`");
   if (!PySequence_Check(sequence)) raise_not_an_instance(sequence, "Sequence");
   items_ = checked(PySequence_Fast(sequence, "the object cannot be iterated"));
+}
+
+FilePath FromPython<FilePath>::convert(PyObject* object) {
+  const PyRef path = checked(PyOS_FSPath(object));
+  if (!PyUnicode_Check(path.get())) raise_not_an_instance(path.get(), "str");
+  return {std::string(view_of_bytes(checked(PyUnicode_EncodeFSDefault(path.get())).get()))};
 }
 
 bool FromPython<bool>::convert(PyObject* object) {

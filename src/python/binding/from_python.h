@@ -4,6 +4,8 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <tuple>
+#include <utility>
 #include <vector>
 
 #include "python/binding/instance.h"
@@ -19,6 +21,24 @@ bool is_numpy_bool(PyObject* object) noexcept;
 // The text of a str that has one: a lone surrogate has no UTF-8, and the exception for that is then pending.
 std::optional<std::string_view> find_utf8(PyObject* text) noexcept;
 
+// What a `bytes` object holds.
+inline std::string_view view_of_bytes(PyObject* bytes) noexcept {
+  return {PyBytes_AS_STRING(bytes), static_cast<size_t>(PyBytes_GET_SIZE(bytes))};
+}
+
+// Null when the object has no such attribute. Any other failure of the look-up is thrown.
+PyRef find_attribute(PyObject* object, const char* name);
+
+// Converts an argument, or throws with the exception that says why not. Views last as long as the argument.
+// More types stand in dict.h and floats.h.
+template <class T>
+struct FromPython;
+
+template <class T>
+T from_python(PyObject* object) {
+  return FromPython<T>::convert(object);
+}
+
 // The items of any sequence but a str, as they come. It keeps the sequence.
 class Items {
  public:
@@ -30,32 +50,65 @@ class Items {
     return share(PySequence_Fast_GET_ITEM(items_.get(), position));
   }
 
+  // The elements must not be views, since their objects may be gone at the end.
+  template <class T>
+  std::vector<T> convert() const {
+    std::vector<T> elements;
+    elements.reserve(static_cast<size_t>(size()));
+    for (Py_ssize_t i = 0; i < size(); ++i) elements.push_back(from_python<T>((*this)[i].get()));
+    return elements;
+  }
+
  private:
   PyRef items_;  // a list or a tuple
 };
 
-// Converts an argument, or throws with the exception that says why not. Views last as long as the argument.
-// This general form takes an object of a registered class and copies its value.
-template <class T>
-struct FromPython {
-  static T convert(PyObject* object) {
-    PyTypeObject* const type = Instance<T>::type;
-    if (!PyObject_TypeCheck(object, type)) raise_not_an_instance(object, _PyType_Name(type));
-    return *Hold<const T>(object);
+// An object of one of the module's classes, whose value is used where it lies.
+//
+//   tools.hold_alone()->clear();
+template <PythonClass T>
+class Reference {
+ public:
+  explicit Reference(PyObject* object) : object_(share(object)) {
+    if (!Instance<T>::is(object)) raise_not_an_instance(object, _PyType_Name(Instance<T>::type));
   }
+
+  Hold<const T> hold() const { return Hold<const T>(object_.get()); }
+  Hold<T> hold_alone() const { return Hold<T>(object_.get()); }
+
+ private:
+  PyRef object_;
+};
+
+// A str or an os.PathLike, as the bytes that the file system takes.
+struct FilePath {
+  std::string bytes;
+};
+
+template <PythonClass T>
+struct FromPython<T> {
+  static T convert(PyObject* object) { return *Reference<T>(object).hold(); }
+};
+template <class T>
+struct FromPython<Reference<T>> {
+  static Reference<T> convert(PyObject* object) { return Reference<T>(object); }
 };
 
 template <class T>
 struct FromPython<std::optional<T>> {
   static std::optional<T> convert(PyObject* object) {
     if (object == Py_None) return std::nullopt;
-    return FromPython<T>::convert(object);
+    return from_python<T>(object);
   }
 };
 
 template <>
 struct FromPython<PyObject*> {
   static PyObject* convert(PyObject* object) noexcept { return object; }
+};
+template <>
+struct FromPython<FilePath> {
+  static FilePath convert(PyObject* object);
 };
 template <>
 struct FromPython<Items> {
@@ -96,14 +149,22 @@ struct FromPython<std::string> {
   }
 };
 
-// From any sequence but a str. The elements must not be views, since their objects may be gone at the end.
 template <class T>
 struct FromPython<std::vector<T>> {
-  static std::vector<T> convert(PyObject* object) {
-    const Items items(object);
-    std::vector<T> elements;
-    for (Py_ssize_t i = 0; i < items.size(); ++i) elements.push_back(FromPython<T>::convert(items[i].get()));
-    return elements;
+  static std::vector<T> convert(PyObject* object) { return Items(object).convert<T>(); }
+};
+
+void check_tuple(PyObject* object, size_t length);
+
+// From a tuple of just that length. Braces keep the order of the conversions.
+template <class... Elements>
+struct FromPython<std::tuple<Elements...>> {
+  static std::tuple<Elements...> convert(PyObject* object) {
+    check_tuple(object, sizeof...(Elements));
+    return [&]<size_t... positions>(std::index_sequence<positions...>) {
+      return std::tuple<Elements...>{from_python<Elements>(PyTuple_GET_ITEM(object, positions))...};
+    }
+    (std::index_sequence_for<Elements...>());
   }
 };
 

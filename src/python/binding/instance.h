@@ -7,7 +7,18 @@
 
 namespace vorlane {
 
-// An object of a registered class: the C++ value behind it, and who is using that. All is guarded by the
+// Says that the values of a type are the objects of a class of the module, so that functions take and return
+// them. It stands beside the declaration of the function that describes the class:
+//
+//   template <>
+//   inline constexpr bool kIsPythonClass<AtomHit> = true;
+template <class T>
+inline constexpr bool kIsPythonClass = false;
+
+template <class T>
+concept PythonClass = kIsPythonClass<T>;
+
+// An object of such a class: the C++ value behind it, and who is using that. All is guarded by the
 // interpreter lock.
 template <class T>
 struct Instance {
@@ -19,6 +30,8 @@ struct Instance {
 
   // The Python class. It is made once and never ends.
   static inline PyTypeObject* type = nullptr;
+
+  static bool is(PyObject* object) noexcept { return PyObject_TypeCheck(object, type); }
 
   static PyRef make(T value) {
     PyRef object = checked(type->tp_alloc(type, 0));
@@ -52,6 +65,7 @@ class Hold<const T> {
   Hold& operator=(const Hold&) = delete;
 
   const T& operator*() const noexcept { return instance_.value; }
+  const T* operator->() const noexcept { return &instance_.value; }
 
  private:
   Instance<T>& instance_;
@@ -69,6 +83,7 @@ class Hold {
   Hold& operator=(const Hold&) = delete;
 
   T& operator*() const noexcept { return instance_.value; }
+  T* operator->() const noexcept { return &instance_.value; }
 
  private:
   Instance<T>& instance_;

@@ -3,7 +3,9 @@
 #include <concepts>
 #include <initializer_list>
 #include <optional>
+#include <span>
 #include <string_view>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -34,6 +36,23 @@ inline PyRef bytes_to_python(std::string_view bytes) {
   return checked(PyBytes_FromStringAndSize(bytes.data(), static_cast<Py_ssize_t>(bytes.size())));
 }
 
+template <PythonClass T>
+PyRef to_python(T value) {
+  return Instance<T>::make(std::move(value));
+}
+
+// These may hold each other, so all are declared before the first is defined.
+template <class T>
+PyRef to_python(std::optional<T> value);
+template <class T>
+PyRef to_python(std::span<T> elements);
+template <class T, class Allocator>
+PyRef to_python(const std::vector<T, Allocator>& elements);
+template <class T, class Allocator>
+PyRef to_python(std::vector<T, Allocator>&& elements);
+template <class... Elements>
+PyRef to_python(std::tuple<Elements...> elements);
+
 // A list with one object for each element of a range, made by `convert`.
 template <class Range, class Convert>
 PyRef make_list(Range&& elements, Convert convert) {
@@ -43,9 +62,32 @@ PyRef make_list(Range&& elements, Convert convert) {
   return list;
 }
 
+template <class... Values>
+PyRef tuple_to_python(Values&&... values) {
+  PyRef tuple = checked(PyTuple_New(sizeof...(Values)));
+  [[maybe_unused]] Py_ssize_t position = 0;
+  (PyTuple_SET_ITEM(tuple.get(), position++, to_python(std::forward<Values>(values)).release()), ...);
+  return tuple;
+}
+
 template <class T>
-PyRef to_python(const std::vector<T>& elements) {
+PyRef to_python(std::span<T> elements) {
   return make_list(elements, [](const T& element) { return to_python(element); });
+}
+
+template <class T, class Allocator>
+PyRef to_python(const std::vector<T, Allocator>& elements) {
+  return make_list(elements, [](const T& element) { return to_python(element); });
+}
+
+template <class T, class Allocator>
+PyRef to_python(std::vector<T, Allocator>&& elements) {
+  return make_list(elements, [](auto& element) { return to_python(static_cast<T&&>(element)); });
+}
+
+template <class... Elements>
+PyRef to_python(std::tuple<Elements...> elements) {
+  return std::apply(tuple_to_python<Elements...>, std::move(elements));
 }
 
 template <class T>

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <type_traits>
+#include <utility>
+
+#include "base/error.h"
+#include "python/binding/from_python.h"
+#include "python/binding/kept_ref.h"
+#include "python/binding/lock.h"
+#include "python/binding/to_python.h"
+
+namespace vorlane {
+
+// The way from the engine back into Python, from any thread and with or without the interpreter lock. Nobody
+// may hold a lock of the engine that a Python thread could be waiting for.
+
+// An `Exception` of code that the engine has called, as "Type: message". It holds nothing of Python.
+class CallbackError : public Error {
+ public:
+  enum Kind : uint8_t {
+    Failed,
+    Interrupted,  // an InterruptedError, which a tripped CancelToken raises
+  };
+
+  CallbackError(Kind kind, const std::string& message) : Error(message), kind_(kind) {}
+
+  Kind kind() const noexcept { return kind_; }
+
+ private:
+  Kind kind_;
+};
+
+// Has the interpreter lock for the length of one callback.
+class CallbackFrame {
+ public:
+  // Throws what the C++ exception that is being handled means to the engine.
+  [[noreturn]] void fail() const;
+
+ private:
+  const bool has_python_caller_ = PyGILState_GetThisThreadState() != nullptr;
+  const InterpreterLocked locked_;
+};
+
+// Runs `work` under the interpreter lock; its result must hold nothing of Python. An `Exception` becomes a
+// CallbackError. KeyboardInterrupt and SystemExit stay pending and pass the engine as PythonError, unless the
+// thread is the engine's own, where nobody could receive them.
+template <class Work>
+auto run_callback(Work work) {
+  const CallbackFrame frame;
+  try {
+    return work();
+  } catch (const std::exception&) {
+    frame.fail();
+  }
+}
+
+// For whoever has the lock: `object.method(arguments...)`, with what to_python() makes of the arguments.
+template <class... Values>
+PyRef call_method(PyObject* object, const char* method, Values&&... arguments) {
+  const PyRef function = checked(PyObject_GetAttrString(object, method));
+  return checked(
+      PyObject_Call(function.get(), tuple_to_python(std::forward<Values>(arguments)...).get(), nullptr));
+}
+
+// A whole callback. A result that is no `Result` fails as an exception of the method would.
+//
+//   auto scores = call_python<SecretVector<float>>(target_, "rerank_with_cancel", query, passages, token);
+template <class Result = void, class... Values>
+Result call_python(const KeptRef& object, const char* method, Values&&... arguments) {
+  return run_callback([&] {
+    const PyRef result = call_method(object.get(), method, std::forward<Values>(arguments)...);
+    if constexpr (!std::is_void_v<Result>) return from_python<Result>(result.get());
+  });
+}
+
+}  // namespace vorlane
