@@ -50,24 +50,30 @@ auto Connection::enter(Work work) {
 }
 
 ExecutionResult Connection::run(std::string_view sql, std::span<const Value> parameters,
-                                std::shared_ptr<ReadBudget> budget) {
-  return enter([&] {
-    const auto parsed = session_->statements.parse(sql);
-    if (parsed->parameter_count != parameters.size())
-      throw SqlError(SqlError::ParameterCountMismatch, parsed->parameter_count, parameters.size());
-    const Statement& statement = parsed->statement;
-    if (budget != nullptr && (!statement.as<SelectQuery>() || is_mutating(statement)))
-      throw SqlError(SqlError::Unsupported, "bounded queries accept read-only SELECT statements only");
-    return run_statement(*session_, {statement, parameters, std::move(budget)});
-  });
+                                std::shared_ptr<ReadBudget> budget, const std::function<void(Row&)>* visit) {
+  const auto parsed = session_->statements.parse(sql);
+  if (parsed->parameter_count != parameters.size())
+    throw SqlError(SqlError::ParameterCountMismatch, parsed->parameter_count, parameters.size());
+  const Statement& statement = parsed->statement;
+  if (budget != nullptr && (!statement.as<SelectQuery>() || is_mutating(statement)))
+    throw SqlError(SqlError::Unsupported, "bounded queries accept read-only SELECT statements only");
+  return run_statement(*session_, {statement, parameters, std::move(budget), visit});
 }
 
 ExecutionResult Connection::execute(std::string_view sql, std::span<const Value> parameters) {
-  return run(sql, parameters, nullptr);
+  return enter([&] { return run(sql, parameters, nullptr); });
 }
 
 QueryResult Connection::query(std::string_view sql, std::span<const Value> parameters) {
-  return to_rows(run(sql, parameters, WorkScope::find(*session_->database).budget));
+  return enter([&] { return to_rows(run(sql, parameters, WorkScope::find(*session_->database).budget)); });
+}
+
+void Connection::for_each_row(std::string_view sql, std::span<const Value> parameters,
+                              const std::function<void(Row&)>& visit) {
+  enter([&] {
+    QueryResult held = to_rows(run(sql, parameters, WorkScope::find(*session_->database).budget, &visit));
+    for (Row& row : held.rows) visit(row);
+  });
 }
 
 ScriptOutcome Connection::execute_script(std::string_view sql) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -45,6 +46,12 @@ class Connection {
   // WorkScope bounds it, unlike execute(); with one, only SELECTs are accepted that change nothing.
   QueryResult query(std::string_view sql, std::span<const Value> parameters = {});
 
+  // The rows of query(), one at a time; each may be moved away. Those of a SELECT from one table that neither
+  // sorts, groups nor cuts them come while they are read, so a failure may follow some of them. `visit` must
+  // leave the connection and its transaction alone.
+  void for_each_row(std::string_view sql, std::span<const Value> parameters,
+                    const std::function<void(Row&)>& visit);
+
   // Runs statements up to the first that fails; each is a transaction of its own unless the script says
   // otherwise. A text that is wrong anywhere runs nothing.
   ScriptOutcome execute_script(std::string_view sql);
@@ -68,7 +75,7 @@ class Connection {
   template <class Work>
   auto enter(Work work);
   ExecutionResult run(std::string_view sql, std::span<const Value> parameters,
-                      std::shared_ptr<ReadBudget> budget);
+                      std::shared_ptr<ReadBudget> budget, const std::function<void(Row&)>* visit = nullptr);
 
   std::unique_ptr<Session> session_;
   bool busy_ = false;  // a call is running

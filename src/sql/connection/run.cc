@@ -3,10 +3,19 @@
 #include <utility>
 
 #include "sql/connection/txn_control.h"
+#include "sql/executor/select/stream_select.h"
 #include "sql/executor/statement.h"
 
 namespace vorlane {
 namespace {
+
+bool stream(const QueryContext& queries, const StatementRequest& request) {
+  const auto* const query = request.statement.as<SelectQuery>();
+  if (query == nullptr) return false;
+  check_recovery(queries.catalog);
+  queries.txn.check();
+  return stream_select(queries, *query, *request.visit);
+}
 
 ExecutionResult execute(const Session& session, Txn& txn, Catalog& catalog, const StatementRequest& request) {
   struct EndBudget {
@@ -15,7 +24,9 @@ ExecutionResult execute(const Session& session, Txn& txn, Catalog& catalog, cons
   };
   txn.limits.budget = request.budget;
   const EndBudget end{txn.limits};
-  return execute_statement(txn, catalog, request.statement, session.make_context(txn, request.parameters));
+  const StatementContext context = session.make_context(txn, request.parameters);
+  if (request.visit != nullptr && stream({txn, catalog, context}, request)) return {};
+  return execute_statement(txn, catalog, request.statement, context);
 }
 
 // Transactions of one statement.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <span>
 
@@ -14,6 +15,8 @@ struct StatementRequest {
   const Statement& statement;
   std::span<const Value> parameters;
   std::shared_ptr<ReadBudget> budget;  // for all that it reads; may be null
+  // Takes the rows of a query that can give them as they are read; the result is then empty. May be null.
+  const std::function<void(Row&)>* visit = nullptr;
 };
 
 // Runs a statement in the session's transaction, or in one of its own that ends with it. Nothing remains of a

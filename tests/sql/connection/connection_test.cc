@@ -32,6 +32,33 @@ std::string show(const QueryResult& result) {
   return text;
 }
 
+TEST_F(ConnectionTest, VisitsTheRowsOfAQueryWhileTheyAreRead) {
+  Connection connection(database_);
+  connection.execute("CREATE TABLE t (id INTEGER PRIMARY KEY, s TEXT)");
+  for (int id = 1; id <= 600; ++id)
+    connection.execute("INSERT INTO t VALUES ($1, 'x' || $1)", Row{Value::integer(id)});
+  connection.execute("CREATE VIEW v AS SELECT s FROM t WHERE id < 9");
+  std::vector<Row> visited;
+  const auto visit = [&](const char* sql) {
+    visited.clear();
+    connection.for_each_row(sql, {}, [&](Row& row) { visited.push_back(std::move(row)); });
+  };
+  for (const char* sql :
+       {"SELECT * FROM t", "SELECT upper(a.s), id + 1 FROM t a WHERE id % 7 > 0",
+        "SELECT id FROM t WHERE id < 0", "SELECT count(*) FROM t", "SELECT DISTINCT id % 2 FROM t",
+        "SELECT row_number() OVER () FROM t", "SELECT id FROM t ORDER BY s",
+        "SELECT id FROM t LIMIT 300 OFFSET 5", "SELECT * FROM v", "WITH t AS (SELECT 1) SELECT * FROM t",
+        "SELECT id FROM t WHERE id IN (SELECT 5)", "SELECT 1"}) {
+    visit(sql);
+    EXPECT_EQ(show({{}, visited}), show({{}, connection.query(sql).rows})) << sql;
+  }
+
+  EXPECT_THROW(visit("SELECT 1 / (600 - id) FROM t"), SqlError);
+  EXPECT_GT(visited.size(), 300);
+  EXPECT_THROW(connection.for_each_row("SELECT 1", {}, [&](Row&) { connection.execute("SELECT 1"); }),
+               InternalError);
+}
+
 TEST_F(ConnectionTest, TakesAsManyParametersAsTheHighestNumber) {
   Connection connection(database_);
   const Row values = {Value::integer(1), Value::integer(2), Value::integer(3)};

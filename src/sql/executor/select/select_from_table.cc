@@ -24,13 +24,6 @@ bool orders_by_key(const SelectStmt& select, const TableSchema& table) {
          type != ValueTag::Array && type != ValueTag::Vector;
 }
 
-// Whether the rows of the table become rows of the result one by one.
-bool keeps_rows_apart(const SelectStmt& select) {
-  const auto combines = [](const SelectColumn& item) { return expr_contains_aggregate_or_window(item.expr); };
-  return select.group_by.empty() && !select.having && !select.distinct &&
-         std::ranges::none_of(select.columns, combines);
-}
-
 TableRead plan_read(const TableSchema& table, const SelectStmt& select, const StatementContext& context) {
   TableRead read{.where = select.where_clause ? &*select.where_clause : nullptr,
                  .columns = find_block_columns(select, table)};
@@ -129,6 +122,12 @@ Relation read_outputs(Txn& txn, const TableSchema& table, const SelectStmt& sele
 }
 
 }  // namespace
+
+bool keeps_rows_apart(const SelectStmt& select) {
+  const auto combines = [](const SelectColumn& item) { return expr_contains_aggregate_or_window(item.expr); };
+  return select.group_by.empty() && !select.having && !select.distinct &&
+         std::ranges::none_of(select.columns, combines);
+}
 
 Relation select_from_table(Txn& txn, const TableSchema& table, const SelectStmt& select,
                            const StatementContext& context) {

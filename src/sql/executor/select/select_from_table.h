@@ -13,4 +13,7 @@ namespace vorlane {
 Relation select_from_table(Txn& txn, const TableSchema& table, const SelectStmt& select,
                            const StatementContext& context);
 
+// Whether the rows of the table become rows of the result one by one.
+bool keeps_rows_apart(const SelectStmt& select);
+
 }  // namespace vorlane
