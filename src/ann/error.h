@@ -2,11 +2,15 @@
 
 #include <fmt/format.h>
 
+#include <cmath>
+#include <concepts>
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <utility>
 
 #include "base/error.h"
+#include "base/float_digits.h"
 
 namespace vorlane {
 
@@ -25,6 +29,21 @@ class FennoxError : public Error {
  private:
   static constexpr std::string_view kPrefixes[] = {"invalid input", "invalid format", "overflow"};
 };
+
+// A float as these messages show it.
+template <std::floating_point Float>
+std::string float_in_message(Float value) {
+  if (std::isnan(value)) return "NaN";
+  if (std::isinf(value)) return value < 0 ? "-inf" : "inf";
+  return FloatDigits(value).plain_text();
+}
+
+// Throws `InvalidFormat` unless something holds of a stored index.
+template <class... Args>
+void require_format(bool holds, fmt::format_string<Args...> message, Args&&... args) {
+  if (!holds) [[unlikely]]
+    throw FennoxError(FennoxError::InvalidFormat, message, std::forward<Args>(args)...);
+}
 
 // Why no index can be made of some rows.
 class AnnBuildError : public Error {

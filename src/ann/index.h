@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "ann/filter.h"
@@ -13,6 +14,10 @@
 #include "base/cancel.h"
 
 namespace vorlane {
+
+struct FennoxParams;
+struct Points;
+struct SearchGraph;
 
 struct AnnSearch {
   uint64_t k = 0;              // how many neighbours
@@ -36,6 +41,10 @@ class AnnIndex {
   // Fails with `AnnBuildError` when there is no row, an id comes twice, or a value is not finite or too
   // large.
   static std::shared_ptr<AnnIndex> make(AnnRows rows, Metric metric, const CancelFlag* cancel);
+  static std::shared_ptr<AnnIndex> make(AnnRows rows, const FennoxParams& params, const CancelFlag* cancel);
+
+  AnnIndex(std::shared_ptr<Points> points, std::shared_ptr<const SearchGraph> graph) noexcept
+      : points_(std::move(points)), graph_(std::move(graph)) {}
 
   // The same vectors, which both share, with a graph, where one is wanted: for more than 20,000 points, and
   // never under Inner.
@@ -60,6 +69,15 @@ class AnnIndex {
   uint16_t dim() const noexcept;
   size_t size() const noexcept;  // wiped rows count
   size_t memory_size() const noexcept;
+
+  const Points& points() const noexcept { return *points_; }
+  const SearchGraph* graph() const noexcept { return graph_.get(); }  // null when there is none
+
+ private:
+  friend class GraphBuild;
+
+  std::shared_ptr<Points> points_;
+  std::shared_ptr<const SearchGraph> graph_;
 };
 
 }  // namespace vorlane

@@ -22,4 +22,13 @@ void FloatDigits::split(Float value) noexcept {
   point_ = exponent + 1;
 }
 
+std::string FloatDigits::plain_text() const {
+  const std::string_view all = digits();
+  std::string text = negative_ ? "-" : "";
+  if (point_ <= 0) return text.append("0.").append(static_cast<size_t>(-point_), '0').append(all);
+  const auto whole = static_cast<size_t>(point_);
+  if (all.size() <= whole) return text.append(all).append(whole - all.size(), '0');
+  return text.append(all.substr(0, whole)).append(".").append(all.substr(whole));
+}
+
 }  // namespace vorlane

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 namespace vorlane {
@@ -19,6 +20,9 @@ class FloatDigits {
 
   // The value is 0.DIGITS times ten to this power: the number of digits before the point.
   int point() const noexcept { return point_; }
+
+  // Without an exponent, however many zeros stand between the digits and the point: "-0.001", "1200".
+  std::string plain_text() const;
 
  private:
   template <class Float>

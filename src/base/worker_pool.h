@@ -13,4 +13,7 @@ size_t worker_count() noexcept;
 // left out. A call from inside f runs on its own thread.
 void parallel_for(size_t n, const std::function<void(size_t)>& f);
 
+// The same for f(begin, end) with ranges of `length` numbers that together are 0 to n - 1.
+void parallel_for_ranges(size_t n, size_t length, const std::function<void(size_t, size_t)>& f);
+
 }  // namespace vorlane

@@ -45,6 +45,9 @@ inline constexpr auto kAnnConfiguration = of_length<24>("vorlane ann parameters 
 inline constexpr auto kAnnContent = of_length<20>("vorlane ann source 1");
 inline constexpr auto kSealedAnnContent = of_length<27>("vorlane ann sealed source 1");
 
+// The key of the generator that deals the signs of binary codes for vectors.
+inline constexpr auto kBinarySigns = of_length<32>("vorlane signs of binary codes v1");
+
 // Lead the bytes of the two SHA-256 digests that identify a language model's client.
 inline constexpr std::string_view kLlmEndpoint = "vorlane llm endpoint 1";
 inline constexpr std::string_view kLlmWireDefaults = "vorlane llm wire defaults 1";
@@ -69,6 +72,7 @@ inline constexpr std::array kAll = {
     kAnnConfiguration,
     kAnnContent,
     kSealedAnnContent,
+    kBinarySigns,
     kLlmEndpoint,
     kLlmWireDefaults,
 };

@@ -27,17 +27,8 @@ std::string hex_digits(std::string_view bytes) {
   return text;
 }
 
-// The shortest digits, however many zeros stand between them and the point.
 std::string element_text(float value) {
-  if (!std::isfinite(value)) return format_real(value);
-  const FloatDigits split(value);
-  const std::string_view digits = split.digits();
-  const int point = split.point();
-  std::string text = split.negative() ? "-" : "";
-  if (point <= 0) return text.append("0.").append(static_cast<size_t>(-point), '0').append(digits);
-  const auto whole = static_cast<size_t>(point);
-  if (digits.size() <= whole) return text.append(digits).append(whole - digits.size(), '0');
-  return text.append(digits.substr(0, whole)).append(".").append(digits.substr(whole));
+  return std::isfinite(value) ? FloatDigits(value).plain_text() : format_real(value);
 }
 
 std::string vector_text(std::span<const float> elements) {

@@ -1,0 +1,23 @@
+#include "ann/filter.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "ann/ordered_set.h"
+
+namespace vorlane {
+
+void AttrFilter::normalize() {
+  std::ranges::sort(terms, {}, &FilterTerm::attribute);
+  std::vector<FilterTerm> merged;
+  for (FilterTerm& term : terms) {
+    make_ordered_set(term.codes);
+    if (!merged.empty() && merged.back().attribute == term.attribute)
+      merged.back().codes = intersection(merged.back().codes, term.codes);
+    else
+      merged.push_back(std::move(term));
+  }
+  terms = std::move(merged);
+}
+
+}  // namespace vorlane
