@@ -33,7 +33,7 @@ class AliasResolver {
 
   // Each resolves the references in and below its node.
   void operator()(Expr& expr);
-  void operator()(SelectStmt& select);
+  void operator()(SelectStmt& select) { resolve_select(select, Use::Columns); }
   void operator()(SelectBody& body);
   void operator()(SelectQuery& query) { for_each_child(query, *this); }
   void resolve_select_list(std::vector<SelectColumn>& columns);
@@ -50,11 +50,17 @@ class AliasResolver {
   };
   using Scope = std::vector<Source>;
 
+  // What a subquery is asked for.
+  enum class Use : uint8_t { Columns, Existence };
+
   void resolve_column(Expr& expr);
+  void resolve_select(SelectStmt& select, Use use);
+  void check_joined_wildcard(const SelectStmt& select, Use use) const;
   void resolve_derived_table(DerivedTable& table);
-  void declare(FromItem& source);
-  std::string qualifier_for(const std::string& name);
-  bool captures(std::string_view name) const noexcept;
+  void declare(FromItem& source, bool target_is_used);
+  std::string new_qualifier();
+  bool uses_target(const SelectStmt& select) const;
+  bool is_taken(std::string_view name) const noexcept;
 
   std::string table_;
   std::string alias_;
@@ -73,6 +79,8 @@ class AliasResolver {
 void AliasResolver::operator()(Expr& expr) {
   if (expr.kind() == ExprKind::QualifiedColumn)
     resolve_column(expr);
+  else if (auto* exists = expr.as<ExistsExpr>())
+    resolve_select(*exists->subquery, Use::Existence);
   else
     for_each_child(expr, *this);
 }
@@ -119,25 +127,20 @@ void AliasResolver::resolve_select_list(std::vector<SelectColumn>& columns) {
 
 // --- Subqueries.
 
-void AliasResolver::operator()(SelectStmt& select) {
+void AliasResolver::resolve_select(SelectStmt& select, Use use) {
   if (clause_ == Clause::Returning || clause_ == Clause::OnConflict)
     throw SqlError(SqlError::Unsupported, "subqueries in RETURNING or ON CONFLICT expressions");
   const std::vector<FromItem*> sources = sources_of(select);
   for (const FromItem* source : sources) reserved_.insert(ascii_lower(source->qualifier()));
 
+  const bool target_is_used = uses_target(select);
   scopes_.emplace_back();
   if (select.from.json_table) (*this)(select.from.json_table->source);
   for (size_t i = 0; i < sources.size(); ++i) {
-    declare(*sources[i]);
+    declare(*sources[i], target_is_used);
     if (i > 0) resolve_parts(select.joins[i - 1].on_clause);
   }
-  const bool has_wildcard = std::ranges::any_of(
-      select.columns, [](const SelectColumn& item) { return item.kind == SelectColumn::AllColumns; });
-  const bool has_new_name = std::ranges::any_of(
-      scopes_.back(), [](const Source& source) { return source.name != source.qualifier; });
-  if (!select.joins.empty() && has_wildcard && has_new_name)
-    throw SqlError(SqlError::Unsupported,
-                   "joined wildcard projection whose source qualifier captures a DML target alias");
+  check_joined_wildcard(select, use);
 
   resolve_select_list(select.columns);
   resolve_parts(select.where_clause);
@@ -147,6 +150,17 @@ void AliasResolver::operator()(SelectStmt& select) {
   resolve_parts(select.limit);
   resolve_parts(select.offset);
   scopes_.pop_back();
+}
+
+// The `*` of a join names its columns after their sources, and would show the new names.
+void AliasResolver::check_joined_wildcard(const SelectStmt& select, Use use) const {
+  const bool has_wildcard = std::ranges::any_of(
+      select.columns, [](const SelectColumn& item) { return item.kind == SelectColumn::AllColumns; });
+  if (select.joins.empty() || !has_wildcard) return;
+  for (const Source& source : scopes_.back())
+    if (source.name != source.qualifier && (use == Use::Columns || is_taken(source.name)))
+      throw SqlError(SqlError::Unsupported,
+                     "joined wildcard projection whose source qualifier captures a DML target alias");
 }
 
 void AliasResolver::operator()(SelectBody& body) {
@@ -165,12 +179,14 @@ void AliasResolver::resolve_derived_table(DerivedTable& table) {
   scopes_.push_back(std::move(neighbours));
 }
 
-void AliasResolver::declare(FromItem& source) {
+// A source gets a new name when it would capture references to the target, which bear the name of its table.
+void AliasResolver::declare(FromItem& source, bool target_is_used) {
   if (source.subquery) resolve_derived_table(*source.subquery);
   resolve_parts(source.args);
 
   const std::string name = ascii_lower(source.qualifier());
-  const std::string qualifier = qualifier_for(name);
+  const bool captures = is_taken(name) || (target_is_used && names_relation(name, table_));
+  const std::string qualifier = captures ? new_qualifier() : name;
   for (const Source& declared : scopes_.back())
     if (declared.name == name)
       throw SqlError(SqlError::Unsupported, fmt::format("duplicate source qualifier '{}'", name));
@@ -182,16 +198,22 @@ void AliasResolver::declare(FromItem& source) {
     source.alias = qualifier;
 }
 
-// The name itself, or a new one when references through it would no longer reach the statement's target.
-std::string AliasResolver::qualifier_for(const std::string& name) {
-  if (!captures(name)) return name;
+std::string AliasResolver::new_qualifier() {
   for (;;) {
     std::string made = fmt::format("__vorlane_dml_scope_{}", counter_++);
     if (reserved_.insert(made).second) return made;
   }
 }
 
-bool AliasResolver::captures(std::string_view name) const noexcept {
+bool AliasResolver::uses_target(const SelectStmt& select) const {
+  return clause_ != Clause::InsertSource && any_expr(select, [this](const Expr& expr) {
+           const auto* column = expr.as<QualifiedColumnExpr>();
+           return column != nullptr && column->table.view() == alias_;
+         });
+}
+
+// Whether the statement itself has a meaning for the name.
+bool AliasResolver::is_taken(std::string_view name) const noexcept {
   return clause_ != Clause::InsertSource &&
          (name == alias_ || name == "old" || name == "new" || name == "excluded");
 }
