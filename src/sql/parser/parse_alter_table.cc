@@ -15,7 +15,8 @@ AddColumn parse_add_column(Parser& parser) {
   if (definition.unique && !definition.column.is_primary_key)
     parser.refuse("UNIQUE in ADD COLUMN; create the index afterwards with CREATE UNIQUE INDEX");
   add.column = std::move(definition.column);
-  add.foreign_key = std::move(definition.foreign_key);
+  add.further_checks = std::move(definition.further_checks);
+  add.foreign_keys = std::move(definition.foreign_keys);
   if (!parser.accept(K::First) && parser.accept(K::After)) parser.take_name();
   return add;
 }

@@ -97,7 +97,7 @@ class ColumnParser {
   }
 
  private:
-  // Of two options of one kind, the later one counts.
+  // Every CHECK and every REFERENCES counts; of two other options of one kind, the later one.
   bool parse_option() {
     std::optional<std::string> name;
     if (parser_.accept(K::Constraint)) name = parser_.take_name();
@@ -115,11 +115,10 @@ class ColumnParser {
     } else if (parser_.accept(K::Default)) {
       column_.default_value = parse_stored_default(parser_);
     } else if (parser_.accept(K::Check)) {
-      column_.check = parse_check(parser_);
-      column_.check_name = std::move(name);
+      add_check({std::move(name), parse_check(parser_)});
     } else if (parser_.accept(K::References)) {
-      definition_.foreign_key = parse_references(parser_, {ascii_lower(column_.name)});
-      definition_.foreign_key->name = std::move(name);
+      definition_.foreign_keys.push_back(parse_references(parser_, {ascii_lower(column_.name)}));
+      definition_.foreign_keys.back().name = std::move(name);
     } else if (parser_.accept(K::Collate)) {
       collation_ = parse_collation(parser_);
     } else if (parser_.at(K::Generated) || parser_.at(K::As, '(')) {
@@ -130,6 +129,12 @@ class ColumnParser {
       return false;
     }
     return true;
+  }
+
+  void add_check(TableCheckConstraint check) {
+    if (column_.check) return definition_.further_checks.push_back(std::move(check));
+    column_.check = std::move(check.condition);
+    column_.check_name = std::move(check.name);
   }
 
   // Options that other systems know and that change nothing here.
@@ -181,6 +186,11 @@ class ColumnParser {
 
 // --- Tables.
 
+template <class Item>
+void append(std::vector<Item>& list, std::vector<Item>& more) {
+  std::move(more.begin(), more.end(), std::back_inserter(list));
+}
+
 class TableParser {
  public:
   explicit TableParser(Parser& parser) : parser_(parser) {}
@@ -207,7 +217,8 @@ class TableParser {
       table_.primary_key.push_back(name);
     else if (definition.unique)
       table_.unique_indices.push_back({{}, {ascii_lower(name)}});
-    if (definition.foreign_key) table_.foreign_keys.push_back(std::move(*definition.foreign_key));
+    append(table_.check_constraints, definition.further_checks);
+    append(table_.foreign_keys, definition.foreign_keys);
     table_.columns.push_back(std::move(definition.column));
   }
 
@@ -284,9 +295,6 @@ class TableParser {
 
   // Constraints count behind what the columns say about themselves, wherever they stand.
   void add_constraints() {
-    const auto append = [](auto& list, auto& more) {
-      std::move(more.begin(), more.end(), std::back_inserter(list));
-    };
     if (!primary_key_.empty()) mark_primary_key();
     append(table_.primary_key, primary_key_);
     append(table_.foreign_keys, foreign_keys_);

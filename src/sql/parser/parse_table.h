@@ -1,6 +1,6 @@
 #pragma once
 
-#include <optional>
+#include <vector>
 
 #include "sql/parser/parser.h"
 #include "sql/tree/statement.h"
@@ -13,7 +13,8 @@ CreateTableStmt parse_create_table(Parser& parser, bool temporary);
 // A column and what its definition says about the table.
 struct ColumnDefinition {
   ColumnSpec column;
-  std::optional<ForeignKeyDef> foreign_key;
+  std::vector<TableCheckConstraint> further_checks;  // the column itself has room for its first one
+  std::vector<ForeignKeyDef> foreign_keys;
   bool unique = false;
 };
 ColumnDefinition parse_column_definition(Parser& parser);

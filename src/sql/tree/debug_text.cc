@@ -52,6 +52,7 @@ class DebugWriter {
 
   template <class T>
   void write(const Box<T>& box) {
+    check_stack();
     write(*box);
   }
   template <class T>
@@ -376,8 +377,8 @@ class DebugWriter {
   }
 
   void write(const AddColumn& x) {
-    record("AddColumn", Named{"column", x.column}, Named{"foreign_key", x.foreign_key},
-           Named{"if_not_exists", x.if_not_exists});
+    record("AddColumn", Named{"column", x.column}, Named{"checks", x.further_checks},
+           Named{"foreign_keys", x.foreign_keys}, Named{"if_not_exists", x.if_not_exists});
   }
   void write(const DropColumn& x) { drop("DropColumn", x.name, x.if_exists); }
   void write(const RenameColumn& x) { node("RenameColumn", x.old_name, x.new_name); }

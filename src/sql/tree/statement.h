@@ -119,7 +119,8 @@ struct DropTriggerStmt {
 
 struct AddColumn {
   ColumnSpec column;
-  std::optional<ForeignKeyDef> foreign_key;
+  std::vector<TableCheckConstraint> further_checks;  // behind the first one, which the column has
+  std::vector<ForeignKeyDef> foreign_keys;
   bool if_not_exists = false;
   bool operator==(const AddColumn&) const = default;
 };

@@ -8,6 +8,7 @@
 #include "sql/executor/ddl/constraint_indexes.h"
 #include "sql/executor/ddl/definition_checks.h"
 #include "sql/schema/catalog_save.h"
+#include "sql/schema/referencing_keys.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -73,6 +74,16 @@ std::string find_parent_name(const Catalog& catalog, const CreateTableStmt& crea
   return parent != nullptr ? parent->name : name;
 }
 
+// `REFERENCES p` without columns means the primary key. A parent that is missing is reported later.
+void refer_to_primary_keys(TableSchema& table, const Catalog& catalog) {
+  for (TableForeignKey& key : table.foreign_keys) {
+    const TableSchema* parent = key.referred_columns.empty() ? find_parent(catalog, table, key) : nullptr;
+    if (parent == nullptr) continue;
+    for (const ColumnPosition column : parent->primary_key)
+      key.referred_columns.push_back(parent->columns[column].name);
+  }
+}
+
 TableSchema define_table(const Catalog& catalog, const CreateTableStmt& create) {
   if (create.primary_key.empty()) throw SqlError(SqlError::PrimaryKeyRequired);
   TableSchema table;
@@ -85,6 +96,7 @@ TableSchema define_table(const Catalog& catalog, const CreateTableStmt& create) 
   for (const ForeignKeyDef& key : create.foreign_keys)
     table.foreign_keys.push_back(
         make_foreign_key(table, key, find_parent_name(catalog, create, table, key.foreign_table)));
+  refer_to_primary_keys(table, catalog);
   table.strict = create.strict;
   table.compute_layout();
   table.check_physical_layout();
