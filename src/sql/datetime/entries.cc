@@ -42,6 +42,10 @@ bool is_text(const Value& value, std::string_view text) {
   return value.tag() == ValueTag::Text && equals_ignore_case(value.as_text(), text);
 }
 
+bool asks_for_clock(Arguments arguments, const StatementContext& context) {
+  return arguments.empty() || (context.reads_now && is_text(arguments[0], "now"));
+}
+
 // The digits behind the second that CURRENT_TIME(3) and its kin ask for; all six without an argument.
 int64_t precision_arg(const char* function, Arguments arguments) {
   if (arguments.empty()) return 6;
@@ -146,7 +150,7 @@ Value sql_localtimestamp(Arguments arguments, const StatementContext& context) {
 }
 
 Value sql_date(Arguments arguments, const StatementContext& context) {
-  if (arguments.empty() || is_text(arguments[0], "now")) return Value::date(eval_current_date(context));
+  if (asks_for_clock(arguments, context)) return Value::date(eval_current_date(context));
   const Value& value = arguments[0];
   switch (value.tag()) {
     case ValueTag::Text:
@@ -163,7 +167,7 @@ Value sql_date(Arguments arguments, const StatementContext& context) {
 }
 
 Value sql_time(Arguments arguments, const StatementContext& context) {
-  if (arguments.empty() || is_text(arguments[0], "now")) return Value::time(eval_current_time(context));
+  if (asks_for_clock(arguments, context)) return Value::time(eval_current_time(context));
   const Value& value = arguments[0];
   switch (value.tag()) {
     case ValueTag::Text:
@@ -179,8 +183,7 @@ Value sql_time(Arguments arguments, const StatementContext& context) {
 }
 
 Value sql_datetime(Arguments arguments, const StatementContext& context) {
-  if (arguments.empty() || is_text(arguments[0], "now"))
-    return Value::timestamp(current_local_timestamp(context));
+  if (asks_for_clock(arguments, context)) return Value::timestamp(current_local_timestamp(context));
   const Value& value = arguments[0];
   switch (value.tag()) {
     case ValueTag::Text:

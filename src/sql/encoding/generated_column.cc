@@ -3,6 +3,7 @@
 #include "sql/eval/bind_names.h"
 #include "sql/eval/cast.h"
 #include "sql/eval/eval.h"
+#include "sql/tree/expr_traits.h"
 
 namespace vorlane {
 namespace {
@@ -26,6 +27,8 @@ GeneratedColumn::GeneratedColumn(const TableSchema& table, const TableColumn& co
       expr_(column.generated->expr) {
   bind_names(expr_, scope_);
 }
+
+bool GeneratedColumn::may_read_clock() const { return expr_may_read_clock(expr_); }
 
 Value GeneratedColumn::compute(std::span<const Value> row, const StatementContext& context) const {
   Value value = eval_expr(expr_, {.statement = context, .scope = scope_, .row = row});

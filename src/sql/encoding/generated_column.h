@@ -16,6 +16,8 @@ class GeneratedColumn {
   const TableColumn& column() const noexcept { return column_; }
   // The columns that must be in the row before.
   const std::vector<ColumnPosition>& reads() const noexcept { return reads_; }
+  // Whether a text 'now' in one of them can make it depend on the clock.
+  bool may_read_clock() const;
 
   // Converted to the column's type. Whether it may be NULL is for the caller to say.
   Value compute(std::span<const Value> row, const StatementContext& context) const;

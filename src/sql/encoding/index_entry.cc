@@ -16,6 +16,22 @@ std::vector<ColumnPosition> columns_of(const IndexKey& key, const TableSchema& t
   return expr_column_positions(std::get<StoredExpr>(key).expr, table);
 }
 
+std::vector<const GeneratedColumn*> clock_readers_among(std::span<const ColumnPosition> columns,
+                                                        const TableSchema& table) {
+  std::vector<const GeneratedColumn*> readers;
+  for (const GeneratedColumn& generated : generated_columns(table))
+    if (generated.column().is_virtual() && generated.may_read_clock() &&
+        std::ranges::binary_search(columns, generated.column().position))
+      readers.push_back(&generated);
+  return readers;
+}
+
+// Their values in the row were computed with the clock. Without it they come out the same, or fail.
+void refuse_now(std::span<const GeneratedColumn* const> readers, std::span<const Value> row,
+                const StatementContext& context) {
+  for (const GeneratedColumn* reader : readers) reader->compute(row, index_context(context));
+}
+
 struct IndexEncoders {
   explicit IndexEncoders(const TableSchema& table) {
     for (const IndexDef& index : table.indexes)
@@ -26,6 +42,11 @@ struct IndexEncoders {
 };
 
 }  // namespace
+
+StatementContext index_context(StatementContext context) noexcept {
+  context.reads_now = false;
+  return context;
+}
 
 IndexEncoder::IndexEncoder(const TableSchema& table, const IndexDef& index)
     : index_(index), scope_(table_scope(table)), tree_name_(index_tree_name(table.name, index.name)) {
@@ -42,15 +63,20 @@ IndexEncoder::IndexEncoder(const TableSchema& table, const IndexDef& index)
   }
   std::ranges::sort(key_columns_);
   key_columns_.erase(std::unique(key_columns_.begin(), key_columns_.end()), key_columns_.end());
+  key_clock_readers_ = clock_readers_among(key_columns_, table);
 
   if (!index.predicate) return;
   predicate_ = index.predicate->expr;
   predicate_columns_ = expr_column_positions(*predicate_, table);
+  predicate_clock_readers_ = clock_readers_among(predicate_columns_, table);
   bind_names(*predicate_, scope_);
 }
 
 bool IndexEncoder::predicate_matches(std::span<const Value> row, const StatementContext& context) const {
-  return !predicate_ || is_true(eval_expr(*predicate_, {.statement = context, .scope = scope_, .row = row}));
+  refuse_now(predicate_clock_readers_, row, context);
+  if (predicate_ && !is_true(evaluate(*predicate_, row, context))) return false;
+  refuse_now(key_clock_readers_, row, context);
+  return true;
 }
 
 void IndexEncoder::encode_entry(std::span<const Value> row, std::string_view row_key,
@@ -63,8 +89,7 @@ void IndexEncoder::encode_entry(std::span<const Value> row, std::string_view row
       has_null_column |= value.is_null();
       encode_key_value_collated(value, column->collation, entry.key);
     } else {
-      const Value value =
-          eval_expr(std::get<Expr>(part), {.statement = context, .scope = scope_, .row = row});
+      const Value value = evaluate(std::get<Expr>(part), row, context);
       has_null |= value.is_null();
       encode_key_value(value, entry.key);
     }
@@ -73,6 +98,11 @@ void IndexEncoder::encode_entry(std::span<const Value> row, std::string_view row
   entry.exclusive = index_.unique && !has_null && !has_null_column;
   if (!entry.exclusive) entry.key += row_key;
   entry.value = index_.unique && !has_null_column ? row_key : std::string_view();
+}
+
+Value IndexEncoder::evaluate(const Expr& expr, std::span<const Value> row,
+                             const StatementContext& context) const {
+  return eval_expr(expr, {.statement = index_context(context), .scope = scope_, .row = row});
 }
 
 const std::vector<IndexEncoder>& index_encoders(const TableSchema& table) {

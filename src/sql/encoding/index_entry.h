@@ -7,6 +7,7 @@
 #include <variant>
 #include <vector>
 
+#include "sql/encoding/generated_column.h"
 #include "sql/schema/table_scope.h"
 #include "sql/value/statement_context.h"
 
@@ -18,6 +19,10 @@ struct IndexEntry {
   std::string_view value;  // the key of the row, or nothing where the entry's key ends with it
   bool exclusive = false;  // another row with the same entry key violates the index
 };
+
+// The context in which all is computed that an index entry comes from. The entry must be the same whenever
+// it is made, so the text 'now' is not the clock there.
+StatementContext index_context(StatementContext context) noexcept;
 
 // An index of a table, ready to be maintained row by row: the names in its expressions are positions. Rows
 // are as wide as the table, with VIRTUAL columns computed.
@@ -33,7 +38,8 @@ class IndexEncoder {
   const std::vector<ColumnPosition>& predicate_columns() const noexcept { return predicate_columns_; }
 
   // Whether the index has an entry for the row; only a partial one leaves rows out. This and the next fail
-  // with what the index's expressions fail with.
+  // with what the index's expressions fail with; this one also when the index would depend on a 'now' that a
+  // VIRTUAL column has read as the clock.
   bool predicate_matches(std::span<const Value> row, const StatementContext& context) const;
 
   // Fills in the entry of a B-tree index. `row_key` is the key under which the row is stored; the entry
@@ -44,6 +50,8 @@ class IndexEncoder {
  private:
   using KeyPart = std::variant<KeyColumn, Expr>;
 
+  Value evaluate(const Expr& expr, std::span<const Value> row, const StatementContext& context) const;
+
   const IndexDef& index_;
   const ColumnScope& scope_;  // of the table
   std::string tree_name_;
@@ -51,6 +59,9 @@ class IndexEncoder {
   std::optional<Expr> predicate_;
   std::vector<ColumnPosition> key_columns_;
   std::vector<ColumnPosition> predicate_columns_;
+  // The VIRTUAL ones among them that may read the clock.
+  std::vector<const GeneratedColumn*> key_clock_readers_;
+  std::vector<const GeneratedColumn*> predicate_clock_readers_;
 };
 
 // Those of a table's indexes that have entries, in their order. Made once and kept with the schema.

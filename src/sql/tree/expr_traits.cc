@@ -226,6 +226,7 @@ std::optional<DataType> static_type(const Expr& expr) {
   if (const auto* literal = expr.as<LiteralExpr>()) return literal->value.data_type();
   if (const auto* bound = expr.as<BoundColumnExpr>()) return bound->value.data_type();
   if (const auto* cast = expr.as<CastExpr>()) return cast->data_type;
+  check_stack();
   if (const auto* collate = expr.as<CollateExpr>()) return static_type(*collate->operand);
   if (const auto* function = expr.as<FunctionExpr>()) {
     static constexpr std::string_view kQueries[] = {"TO_TSQUERY", "PLAINTO_TSQUERY", "PHRASETO_TSQUERY",
@@ -304,8 +305,10 @@ std::optional<std::string> check_partial_predicate(const Expr& expr) {
   return fmt::format("partial index predicate cannot contain {}", *found);
 }
 
+bool expr_may_read_clock(const Expr& expr) { return any_expr(expr, may_read_clock); }
+
 bool expr_is_constant(const Expr& expr) {
-  return !any_expr(expr, needs_row) && !any_expr(expr, may_read_clock) && !find_instability(expr);
+  return !any_expr(expr, needs_row) && !expr_may_read_clock(expr) && !find_instability(expr);
 }
 
 bool expr_is_stable(const Expr& expr) {
@@ -324,7 +327,7 @@ bool expr_contains_window_function(const Expr& expr) {
     case ExprKind::Collate:
       return false;
     case ExprKind::Function:
-      return std::ranges::any_of(expr.as<FunctionExpr>()->call->args, expr_contains_window_function);
+      return any_child(expr.as<FunctionExpr>()->call->args, expr_contains_window_function);
     default:
       return any_child(expr, expr_contains_window_function);
   }

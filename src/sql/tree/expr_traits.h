@@ -23,6 +23,9 @@ bool expr_contains_aggregate_or_window(const Expr& expr);
 bool expr_has_subquery(const Expr& expr);
 bool expr_has_parameter(const Expr& expr);
 
+// Whether DATE, TIME or DATETIME gets a text that is not known yet, and so may be 'now'.
+bool expr_may_read_clock(const Expr& expr);
+
 // Whether a call may give another value tomorrow for the same arguments.
 bool is_volatile_function(std::string_view name, size_t argument_count) noexcept;
 bool is_volatile_call(std::string_view name, std::span<const Expr> args);

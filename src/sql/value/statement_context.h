@@ -18,6 +18,7 @@ struct StatementContext {
   int64_t start = 0;                  // STATEMENT_TIMESTAMP(): when this statement began
   TimeZone zone;                      // the session's
   int32_t date = 0;                   // the clock's date in that zone, as days since 1970
+  bool reads_now = true;              // the text 'now' means the clock; else it is an invalid literal
   std::span<const Value> parameters;  // $1 is the first
   const TriggerRows* trigger_rows = nullptr;  // OLD and NEW while a row trigger's body runs
   const CancelFlag* cancel = nullptr;         // may be null

@@ -72,11 +72,12 @@ void build_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
   OpenTable& tree = txn.create_table(encoder.tree_name());
   if (!has_entries(index.kind)) return;
 
+  const StatementContext reading = index_context(context);
   EntryRun run;
   Row row;
   Cursor cursor(txn, txn.open_table(table.name).tree.root);
   for (bool more = cursor.seek(""); more;) {
-    if (reader.read(cursor.key(), cursor.value(), row, context))
+    if (reader.read(cursor.key(), cursor.value(), row, reading))
       for_each_index_entry(encoder, row, cursor.key(), context,
                            [&](const IndexEntry& entry) { run.append(entry); });
     if (!run.is_full()) {
