@@ -10,6 +10,7 @@
 #include "json/read.h"
 #include "json/write.h"
 #include "sql/json/jsonb.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/type_mismatch.h"
 #include "sql/value/value_text.h"
@@ -61,6 +62,7 @@ JsonValue convert(const Value& value, CancelTicker& ticker) {
     case ValueTag::Jsonb:
       return parse_json_operand(value, ticker.flag());
     case ValueTag::Array: {
+      check_stack();
       JsonArray elements;
       elements.reserve(value.as_array().size());
       for (const Value& element : value.as_array()) elements.push_back(convert(element, ticker));
@@ -131,6 +133,13 @@ Value parse_jsonb_literal(std::string_view text, const CancelFlag* cancel) {
   const auto bytes = jsonb_from_text(text, cancel, &why);
   if (!bytes) fail(why);
   return Value::jsonb(*bytes);
+}
+
+std::optional<Value> try_as_jsonb(const Value& value, const CancelFlag* cancel) {
+  if (value.tag() == ValueTag::Jsonb) return value;
+  if (value.tag() != ValueTag::Json) return std::nullopt;
+  const auto bytes = jsonb_from_text(value.as_text(), cancel);
+  return bytes ? std::optional(Value::jsonb(*bytes)) : std::nullopt;
 }
 
 }  // namespace vorlane

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "base/cancel.h"
@@ -29,6 +30,9 @@ JsonValue parse_json_text(std::string_view text, const CancelFlag* cancel = null
 // with `InvalidValue`.
 Value parse_json_literal(const Text& text, const CancelFlag* cancel = nullptr);
 Value parse_jsonb_literal(std::string_view text, const CancelFlag* cancel = nullptr);
+
+// A JSON or JSONB value as JSONB. None for any other value, and for a document that JSONB cannot hold.
+std::optional<Value> try_as_jsonb(const Value& value, const CancelFlag* cancel = nullptr);
 
 inline bool holds_json(const Value& value) noexcept {
   return value.tag() == ValueTag::Json || value.tag() == ValueTag::Jsonb;

@@ -51,9 +51,12 @@ Value get_path_text(const Value& operand, const Value& path, const CancelFlag* c
   return found ? found->to_text(cancel) : Value();
 }
 
+// JSON keeps a number as it was written, so beside a JSONB it becomes JSONB too, where it can.
 Value contains(const Value& a, const Value& b, const CancelFlag* cancel) {
-  if (a.tag() == ValueTag::Jsonb && b.tag() == ValueTag::Jsonb)
-    return Value::boolean(jsonb_contains(a.as_bytes(), b.as_bytes(), cancel));
+  if (a.tag() == ValueTag::Jsonb || b.tag() == ValueTag::Jsonb) {
+    const auto left = try_as_jsonb(a, cancel), right = try_as_jsonb(b, cancel);
+    if (left && right) return Value::boolean(jsonb_contains(left->as_bytes(), right->as_bytes(), cancel));
+  }
   const JsonValue container = parse_json_operand(a, cancel);
   return Value::boolean(json_contains_tree(container, parse_json_operand(b, cancel), cancel));
 }

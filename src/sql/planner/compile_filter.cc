@@ -5,6 +5,7 @@
 #include "sql/encoding/missing_column.h"
 #include "sql/eval/bind_names.h"
 #include "sql/eval/cast.h"
+#include "sql/json/convert.h"
 #include "sql/planner/constant_values.h"
 #include "sql/planner/fold_constants.h"
 #include "sql/schema/table_scope.h"
@@ -92,10 +93,10 @@ std::optional<ScanFilter> compile_containment_filter(const Expr& where, const Ta
   if (contains == nullptr || contains->op != BinOp::JsonContains) return std::nullopt;
   const TableColumn* column = find_column(*contains->left, table);
   const auto pattern = written_value(*contains->right, context);
-  if (column == nullptr || column->data_type.tag != ValueTag::Jsonb || !pattern ||
-      pattern->tag() != ValueTag::Jsonb)
-    return std::nullopt;
-  return make_filter(table, *column, JsonbContainment{*pattern}, context);
+  if (column == nullptr || column->data_type.tag != ValueTag::Jsonb || !pattern) return std::nullopt;
+  const auto document = try_as_jsonb(*pattern, context.cancel);
+  if (!document) return std::nullopt;
+  return make_filter(table, *column, JsonbContainment{*document}, context);
 }
 
 // Whether testing the filter can fail, so that it must be tested even where another one has decided.

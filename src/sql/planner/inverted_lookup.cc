@@ -7,6 +7,7 @@
 #include "sql/eval/bind_names.h"
 #include "sql/fts/analyze.h"
 #include "sql/fts/tsquery.h"
+#include "sql/json/convert.h"
 #include "sql/json/gin.h"
 #include "sql/planner/column_condition.h"
 #include "sql/schema/table_scope.h"
@@ -48,8 +49,21 @@ std::optional<InvertedLookup> look_up_query(const IndexDef& index, const Value& 
   return InvertedLookup{&index, {lexemes.begin(), lexemes.end()}, asks_for_lexemes_only(query)};
 }
 
-std::optional<InvertedLookup> look_up_document(const IndexDef& index, const Value& value,
+// Whether the document has a number that JSON texts write in several ways: any but an integer other than 0.
+bool has_ambiguous_number(const JsonValue& value) {
+  if (value.kind() == JsonValue::Array) return std::ranges::any_of(value.array(), has_ambiguous_number);
+  if (value.kind() == JsonValue::Object)
+    return std::ranges::any_of(value.object(), has_ambiguous_number, &JsonMember::value);
+  return value.kind() == JsonValue::Number && value.integer<int64_t>().value_or(0) == 0;
+}
+
+// Between JSON and JSONB, `@>` compares numbers as JSONB holds them; the terms have them as the column does.
+std::optional<InvertedLookup> look_up_document(const IndexDef& index, ValueTag column_type, Value value,
                                                const CancelFlag* cancel) {
+  if (column_type == ValueTag::Jsonb)
+    value = try_as_jsonb(value, cancel).value_or(value);
+  else if (value.tag() == ValueTag::Jsonb && has_ambiguous_number(parse_json_operand(value, cancel)))
+    return std::nullopt;
   const GinOpClass op_class = std::get<GinKind>(index.kind).op_class;
   std::vector<std::string> terms = gin_index_terms(value, op_class, cancel);
   // The terms of members and elements say more than those of the keys alone.
@@ -85,7 +99,8 @@ std::optional<InvertedLookup> find_inverted_lookup(const Expr& condition, const 
     const auto value = constant_value(*binary->right, context);
     if (!value) return std::nullopt;
     try {
-      return fts != nullptr ? look_up_query(index, *value) : look_up_document(index, *value, context.cancel);
+      return fts != nullptr ? look_up_query(index, *value)
+                            : look_up_document(index, column.data_type.tag, *value, context.cancel);
     } catch (const SqlError&) {  // the condition itself fails on this value, or gives no row
       return std::nullopt;
     }
