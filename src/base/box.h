@@ -6,26 +6,13 @@ namespace vorlane {
 
 // What a Box does with its object. The functions are not inline, so that a header can hold boxes of a type
 // that is complete only elsewhere: it declares `extern template struct BoxOperations<T>`, and one source file
-// instantiates it.
+// defines and instantiates it.
 template <class T>
 struct BoxOperations {
   static T* copy(const T& object);
   static bool equal(const T& a, const T& b);
   static void destroy(T* object) noexcept;
 };
-
-template <class T>
-T* BoxOperations<T>::copy(const T& object) {
-  return new T(object);
-}
-template <class T>
-bool BoxOperations<T>::equal(const T& a, const T& b) {
-  return a == b;
-}
-template <class T>
-void BoxOperations<T>::destroy(T* object) noexcept {
-  delete object;
-}
 
 // Owns one object, or none, and copies and compares it as if it were the object itself. Trees are made of
 // these.

@@ -4,6 +4,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <new>
+#include <vector>
 
 namespace vorlane {
 namespace {
@@ -21,11 +23,47 @@ uintptr_t lowest_safe_address() noexcept {
   return reinterpret_cast<uintptr_t>(lowest) + kReserve;
 }
 
+struct Doomed {
+  void* object;
+  void (*destroy)(void*) noexcept;
+};
+
+// What the outermost call on a low stack has yet to destroy; null when there is no such call.
+thread_local std::vector<Doomed>* postponed = nullptr;
+
+// False without memory to note it.
+bool postpone(Doomed doomed) noexcept {
+  try {
+    postponed->push_back(doomed);
+    return true;
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+}
+
+void destroy_one_by_one(Doomed first) noexcept {
+  std::vector<Doomed> rest;
+  postponed = &rest;
+  first.destroy(first.object);
+  while (!rest.empty()) {
+    const Doomed next = rest.back();
+    rest.pop_back();
+    next.destroy(next.object);
+  }
+  postponed = nullptr;
+}
+
 }  // namespace
 
 bool stack_is_low() noexcept {
   thread_local const uintptr_t limit = lowest_safe_address();
   return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < limit;
+}
+
+void destroy_within_stack(void* object, void (*destroy)(void*) noexcept) noexcept {
+  if (!stack_is_low()) return destroy(object);
+  if (postponed == nullptr) return destroy_one_by_one({object, destroy});
+  if (!postpone({object, destroy})) destroy(object);
 }
 
 }  // namespace vorlane

@@ -6,4 +6,8 @@ namespace vorlane {
 // fails with a "recursion limit exceeded" of its own kind.
 bool stack_is_low() noexcept;
 
+// Calls `destroy(object)`, for destructors that recurse and cannot fail. Where the stack is low, the calls
+// that this one leads to follow it instead of running inside it.
+void destroy_within_stack(void* object, void (*destroy)(void*) noexcept) noexcept;
+
 }  // namespace vorlane

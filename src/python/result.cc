@@ -8,6 +8,7 @@
 #include "python/json.h"
 #include "python/temporal.h"
 #include "sql/json/jsonb.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -93,6 +94,7 @@ PyRef sql_value_to_py(const Value& value) {
     case ValueTag::TsQuery:
       return bytes_to_python(value.as_bytes());
     case ValueTag::Array:
+      check_stack();
       return make_list(value.as_array(), sql_value_to_py);
     case ValueTag::Vector:
       return to_python(value.as_vector());

@@ -1,6 +1,6 @@
 #include "sql_json_path/eval.h"
 
-#include "base/stack.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 #include "sql_json_path/arithmetic.h"
 #include "sql_json_path/context.h"
@@ -108,7 +108,7 @@ struct ExprEvaluator {
 }  // namespace
 
 bool eval_path_expr(const PathEvalContext& context, const JsonPathExpr& expr, PathSequence& out) {
-  if (stack_is_low()) throw SqlError(SqlError::InvalidValue, "recursion limit exceeded");
+  check_stack();
   return std::visit(ExprEvaluator{context, out}, expr.node);
 }
 

@@ -16,6 +16,8 @@ namespace {
 
 // How many patterns one path may have: each takes memory of its own.
 constexpr size_t kMaxPatterns = 256;
+// How much longer than the path its numbers may be together: 1e100000 is kept with all its digits.
+constexpr size_t kMaxAddedDigits = 16 << 20;
 
 // Reads by trying one rule after another. A rule that does not fit gives null and leaves the text where it
 // was. What is beyond repair throws a JsonPathParseError.
@@ -25,7 +27,8 @@ constexpr size_t kMaxPatterns = 256;
 // the work.
 class PathParser {
  public:
-  PathParser(std::string_view text, CompiledJsonPath& path) : scanner_(text), path_(path) {}
+  PathParser(std::string_view text, CompiledJsonPath& path, const CancelFlag* cancel)
+      : scanner_(text), path_(path), cancel_(cancel) {}
 
   void parse() {
     scanner_.skip_space();
@@ -209,7 +212,7 @@ class PathParser {
     if (scanner_.take("null")) return make_expr(JsonValue());
     if (scanner_.take("true")) return make_expr(JsonValue(true));
     if (scanner_.take("false")) return make_expr(JsonValue(false));
-    if (auto number = scanner_.take_number()) return make_expr(JsonValue::number(*std::move(number)));
+    if (const auto* number = parse_number()) return number;
     if (const auto* string = parse_string()) return string;
     if (const auto* variable = parse_variable()) return variable;
     if (scanner_.take("$")) return make_expr(PathRoot());
@@ -221,6 +224,15 @@ class PathParser {
       if (const auto* predicate = parse_or_predicate()) return make_expr(PathCondition{predicate}, predicate);
       return parse_additive();
     });
+  }
+
+  const JsonPathExpr* parse_number() {
+    const size_t start = scanner_.offset();
+    auto number = scanner_.take_number();
+    if (!number) return nullptr;
+    digits_ += number->size();
+    if (digits_ > scanner_.text().size() + kMaxAddedDigits) fail_at(start);
+    return make_expr(JsonValue::number(*std::move(number)));
   }
 
   const JsonPathExpr* parse_string() {
@@ -405,6 +417,7 @@ class PathParser {
   // A rule's outcome, from the first time that it was tried at this place.
   template <class Node, class Rule>
   const Node* remember(Readings<Node>& readings, Rule rule) {
+    poll_cancel(cancel_);
     const size_t start = scanner_.offset();
     if (const auto known = readings.find(start); known != readings.end()) {
       scanner_.go_to(known->second.end);
@@ -491,6 +504,7 @@ class PathParser {
 
   template <class Node, class Content>
   const Node* add(std::deque<Node>& nodes, Content content, uint32_t height_below) {
+    poll_cancel(cancel_);
     if (height_below == kMaxPathDepth) fail();
     return &nodes.emplace_back(Node{std::move(content), height_below + 1});
   }
@@ -509,21 +523,24 @@ class PathParser {
 
   PathScanner scanner_;
   CompiledJsonPath& path_;
+  const CancelFlag* cancel_;
   Readings<JsonPathExpr> exprs_;
   Readings<JsonPathPredicate> predicates_;
   Scope scope_;
   const char* misplaced_ = nullptr;  // the first fault of that kind
   uint32_t nesting_ = 0;
   size_t patterns_ = 0;
+  size_t digits_ = 0;
 };
 
 }  // namespace
 
-Result<CompiledJsonPath, JsonPathParseError> parse_json_path(std::string_view text) {
+Result<CompiledJsonPath, JsonPathParseError> parse_json_path(std::string_view text,
+                                                             const CancelFlag* cancel) {
   if (trim_white_space(text).empty()) return JsonPathParseError{"empty jsonpath", 0};
   CompiledJsonPath path;
   try {
-    PathParser(text, path).parse();
+    PathParser(text, path, cancel).parse();
   } catch (JsonPathParseError& error) {
     return std::move(error);
   }

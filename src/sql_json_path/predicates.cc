@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "sql/value/check_stack.h"
 #include "sql_json_path/context.h"
 #include "sql_json_path/numeric.h"
 
@@ -178,6 +179,7 @@ struct PredicateEvaluator {
 }  // namespace
 
 std::optional<Truth> eval_path_predicate(const PathEvalContext& context, const JsonPathPredicate& predicate) {
+  check_stack();
   return std::visit(PredicateEvaluator{context}, predicate.node);
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "sql_json_path/evaluate.h"
+#include "support/repeat.h"
 
 namespace vorlane {
 namespace {
@@ -102,11 +103,6 @@ TEST(PathParser, UnderstandsWhatIsWritten) {
 
 // What would take longer than the universe, or more than the stack, ends at once.
 TEST(PathParser, SurvivesHostileTexts) {
-  const auto repeat = [](std::string_view text, int times) {
-    std::string all;
-    while (times-- > 0) all += text;
-    return all;
-  };
   EXPECT_EQ(evaluate("1", repeat("(", 400) + "1" + repeat(")", 400)), "1");
   EXPECT_EQ(evaluate("1", repeat("(", 300) + "1 == 1" + repeat(") is unknown", 300)), "false");
   const std::string too_deep[] = {
@@ -116,6 +112,7 @@ TEST(PathParser, SurvivesHostileTexts) {
       "$" + repeat(".a", 100'000),
       "1" + repeat("+1", 100'000),
       "1 == 1" + repeat(" && 1 == 1", 100'000),
+      "$[" + repeat("1e100000,", 100'000) + "0]",
       repeat("!(", 100'000),
       repeat("$[", 100'000),
       repeat("$?(", 100'000),

@@ -10,6 +10,7 @@
 #include "base/byte_order.h"
 #include "base/utf8.h"
 #include "sql/encoding/vector_bytes.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
 
@@ -67,6 +68,7 @@ Value decode_value(std::string_view& key, uint32_t array_depth);
 
 Value decode_array(std::string_view& key, uint32_t array_depth) {
   if (array_depth > kMaxArrayDepth) fail("recursion limit exceeded");
+  check_stack();
   const std::string encoded = decode_key_bytes(key);
   std::vector<Value> elements;
   for (std::string_view rest = encoded; !rest.empty();) elements.push_back(decode_value(rest, array_depth));
@@ -257,6 +259,7 @@ void encode_key_value(const Value& value, std::string& key) {
       encode_key_bytes(tag, value.as_bytes(), key);
       return;
     case StoredTag::Array:
+      check_stack();
       encode_key_bytes(tag, encode_key_tuple(value.as_array()), key);
       return;
     case StoredTag::Vector: {

@@ -9,6 +9,7 @@
 #include "base/error.h"
 #include "base/utf8.h"
 #include "sql/encoding/vector_bytes.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -113,6 +114,7 @@ Value decode_element(std::string_view& rest, uint32_t array_depth) {
 
 [[gnu::noinline]] Value decode_array_payload(std::string_view payload, uint32_t array_depth) {
   if (array_depth > kMaxArrayDepth) refuse_row("recursion limit exceeded");
+  check_stack();
   if (payload.size() < 4) refuse_row("truncated array length");
   const uint32_t count = load_le<uint32_t>(payload.data());
   std::string_view rest = payload.substr(4);

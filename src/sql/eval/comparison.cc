@@ -1,7 +1,5 @@
 #include "sql/eval/comparison.h"
 
-#include <algorithm>
-
 #include "sql/eval/operators.h"
 #include "sql/tree/walk.h"
 
@@ -29,10 +27,8 @@ bool find_explicit(const Expr& expr, std::optional<Collation>& found) {
     return true;
   }
   const auto find_below = [&](const Expr& child) { return find_explicit(child, found); };
-  if (const auto* function = expr.as<FunctionExpr>())
-    return std::any_of(function->call->args.begin(), function->call->args.end(), find_below);
-  if (const auto* window = expr.as<WindowFunctionExpr>())
-    return std::any_of(window->call->args.begin(), window->call->args.end(), find_below);
+  if (const auto* function = expr.as<FunctionExpr>()) return any_child(function->call->args, find_below);
+  if (const auto* window = expr.as<WindowFunctionExpr>()) return any_child(window->call->args, find_below);
   return any_child(expr, find_below);
 }
 
@@ -56,6 +52,7 @@ std::optional<Collation> implicit_collation(const Expr& expr, const ColumnScope&
   if (const auto* column = expr.as<QualifiedColumnExpr>())
     return collation_at(scope.find_qualified(column->table, column->column), scope);
   if (const auto* cast = expr.as<CastExpr>()) {
+    check_stack();
     const auto inner = implicit_collation(*cast->operand, scope);
     const bool lost = inner == Collation::IntervalLength && cast->data_type.tag != ValueTag::Interval;
     return lost ? std::nullopt : inner;

@@ -4,7 +4,6 @@
 
 #include "base/ascii.h"
 #include "base/cancel.h"
-#include "base/stack.h"
 #include "sql/datetime/arithmetic.h"
 #include "sql/eval/cast.h"
 #include "sql/eval/comparison.h"
@@ -12,6 +11,7 @@
 #include "sql/eval/like.h"
 #include "sql/eval/membership.h"
 #include "sql/eval/operators.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/type_mismatch.h"
@@ -189,7 +189,7 @@ class Evaluator {
 }  // namespace
 
 Value eval_expr(const Expr& expr, const EvalContext& context) {
-  if (stack_is_low()) throw SqlError(SqlError::Plan, "recursion limit exceeded");
+  check_stack();
   return std::visit(Evaluator(context), expr.node);
 }
 

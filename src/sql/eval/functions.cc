@@ -86,7 +86,7 @@ Value test_keys(std::span<const Value> arguments, const CancelFlag* cancel) {
 // Every function that SQL can call by name, in the order of the names.
 constexpr ScalarFunction kFunctions[] = {
     {"ABS", exactly(1), NullRule::Any, sql_abs},
-    {"AGE", kOneOrTwo, NullRule::Any, sql_age},
+    {"AGE", {1, 2, "{0} requires 2 argument(s), got {2}"}, NullRule::Any, sql_age},
     {"AT_TIMEZONE", exactly(2), NullRule::Any, sql_at_timezone},
     {"CEIL", exactly(1), NullRule::Any, sql_ceil},
     {"CEILING", exactly(1), NullRule::Any, sql_ceil},

@@ -97,7 +97,7 @@ Value sql_round(Arguments arguments, const StatementContext&) {
   if (arguments.size() == 1) return Value::real(std::round(value));
   if (arguments[1].tag() != ValueTag::Integer) throw type_mismatch("INTEGER", arguments[1]);
   const double factor = power_of_ten(static_cast<int32_t>(arguments[1].as_integer()));
-  if (std::isinf(factor)) return Value::real(value);  // more digits than any number has
+  if (!std::isfinite(value * factor)) return Value::real(value);  // more digits than the number has
   if (factor == 0) return Value::real(0);
   return Value::real(std::round(value * factor) / factor);
 }

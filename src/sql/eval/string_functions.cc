@@ -1,6 +1,7 @@
 #include "sql/eval/string_functions.h"
 
 #include <algorithm>
+#include <cstring>
 #include <limits>
 
 #include "base/ascii.h"
@@ -72,10 +73,24 @@ Window substr_window(int64_t size, int64_t start, int64_t length) noexcept {
   return {static_cast<size_t>(skip), static_cast<size_t>(std::min(size - skip, length))};
 }
 
+// Like `text.find(wanted)`, but in linear time, which that does not promise, and stretch by stretch.
+size_t find_text(std::string_view text, std::string_view wanted, const CancelFlag* cancel) {
+  if (wanted.empty()) return 0;
+  const size_t stride = std::max<size_t>(wanted.size(), 64 << 10);
+  for (size_t begin = 0; begin + wanted.size() <= text.size(); begin += stride) {
+    poll_cancel(cancel);
+    const std::string_view stretch = text.substr(begin, stride + wanted.size() - 1);
+    if (const void* found = memmem(stretch.data(), stretch.size(), wanted.data(), wanted.size()))
+      return static_cast<const char*>(found) - text.data();
+  }
+  return std::string_view::npos;
+}
+
 enum class End { Left, Right, Both };
 
-std::string_view trim(std::string_view text, std::string_view set, End end) {
-  const auto in_set = [set](std::string_view character) {
+std::string_view trim(std::string_view text, std::string_view set, End end, const CancelFlag* cancel) {
+  const auto in_set = [&](std::string_view character) {
+    poll_cancel(cancel);
     return set.find(character) != std::string_view::npos;
   };
   while (end != End::Right && !text.empty()) {
@@ -94,8 +109,8 @@ std::string_view trim(std::string_view text, std::string_view set, End end) {
 
 Value sql_trim_at(Arguments arguments, const StatementContext& context, End end) {
   const TextArgument text(arguments[0], context);
-  if (arguments.size() < 2) return Value::text(trim(text, " ", end));
-  return Value::text(trim(text, TextArgument(arguments[1], context), end));
+  if (arguments.size() < 2) return Value::text(trim(text, " ", end, context.cancel));
+  return Value::text(trim(text, TextArgument(arguments[1], context), end, context.cancel));
 }
 
 int64_t count_lexemes(std::string_view document, const CancelFlag* cancel) {
@@ -153,7 +168,7 @@ Value sql_rtrim(Arguments arguments, const StatementContext& context) {
 
 Value sql_instr(Arguments arguments, const StatementContext& context) {
   const TextArgument text(arguments[0], context), wanted(arguments[1], context);
-  const size_t offset = std::string_view(text).find(wanted);
+  const size_t offset = find_text(text, wanted, context.cancel);
   if (offset == std::string_view::npos) return Value::integer(0);
   return Value::integer(static_cast<int64_t>(count_scalars(std::string_view(text).substr(0, offset))) + 1);
 }
@@ -167,7 +182,7 @@ Value sql_replace(Arguments arguments, const StatementContext& context) {
 
   std::string result;
   std::string_view rest = text;
-  for (size_t found; (found = rest.find(wanted)) != std::string_view::npos;
+  for (size_t found; (found = find_text(rest, wanted, context.cancel)) != std::string_view::npos;
        rest.remove_prefix(found + wanted.size()))
     result.append(rest.substr(0, found)).append(to);
   return Value::text(result.append(rest));

@@ -17,6 +17,7 @@ namespace {
 
 constexpr size_t kPiece = 64 << 10;
 constexpr size_t kLongestPiece = 1 << 30;  // ICU counts in 32 bits
+constexpr size_t kLongestRunOfMarks = 256;
 
 void check_icu(UErrorCode status) { VORLANE_CHECK(U_SUCCESS(status), u_errorName(status)); }
 
@@ -35,13 +36,39 @@ void append_lower_case(std::string_view text, std::string& out) {
   check_icu(status);
 }
 
-void append_normalized(std::string_view text, std::string& out) {
+const icu::Normalizer2& nfkc() {
   UErrorCode status = U_ZERO_ERROR;
-  const icu::Normalizer2* nfkc = icu::Normalizer2::getNFKCInstance(status);
+  const icu::Normalizer2* normalizer = icu::Normalizer2::getNFKCInstance(status);
   check_icu(status);
+  return *normalizer;
+}
+
+// The length of the text, or of its beginning up to where a run of combining marks becomes too long.
+size_t length_to_overlong_run(std::string_view text, const icu::Normalizer2& normalizer) {
+  size_t end = 0;
+  for (size_t marks = 0; end < text.size();) {
+    const Scalar next = decode_scalar(text.substr(end));
+    const bool is_mark =
+        next.value >= 0x300 && !normalizer.hasBoundaryBefore(static_cast<UChar32>(next.value));
+    marks = is_mark ? marks + 1 : 0;
+    if (marks > kLongestRunOfMarks) break;
+    end += next.length;
+  }
+  return end;
+}
+
+// ICU orders a run of marks in quadratic time, so one that no language has is cut.
+void append_normalized(std::string_view text, std::string& out, const CancelFlag* cancel) {
+  const icu::Normalizer2& normalizer = nfkc();
   icu::StringByteSink<std::string> sink(&out);
-  nfkc->normalizeUTF8(0, icu_view(text), sink, nullptr, status);
-  check_icu(status);
+  while (!text.empty()) {
+    poll_cancel(cancel);
+    const std::string_view part = text.substr(0, length_to_overlong_run(text, normalizer));
+    text.remove_prefix(part.size());
+    UErrorCode status = U_ZERO_ERROR;
+    normalizer.normalizeUTF8(0, icu_view(part), sink, nullptr, status);
+    check_icu(status);
+  }
 }
 
 // Whether the text before this character and the text from it on fold as they would together. Spaces and
@@ -49,10 +76,7 @@ void append_normalized(std::string_view text, std::string& out) {
 bool stands_apart(char32_t scalar) {
   const auto code = static_cast<UChar32>(scalar);
   if (u_hasBinaryProperty(code, UCHAR_CASED) || u_hasBinaryProperty(code, UCHAR_CASE_IGNORABLE)) return false;
-  UErrorCode status = U_ZERO_ERROR;
-  const icu::Normalizer2* nfkc = icu::Normalizer2::getNFKCInstance(status);
-  check_icu(status);
-  return nfkc->hasBoundaryBefore(code);
+  return nfkc().hasBoundaryBefore(code);
 }
 
 // The length of the first part that can be folded by itself.
@@ -92,7 +116,7 @@ std::string fold_text(std::string_view text, const CancelFlag* cancel) {
   std::string normalized;
   return fold_pieces(text, cancel, [&](std::string_view piece, std::string& folded) {
     normalized.clear();
-    append_normalized(piece, normalized);
+    append_normalized(piece, normalized, cancel);
     append_lower_case(normalized, folded);
   });
 }

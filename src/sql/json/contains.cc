@@ -12,7 +12,6 @@ class DocumentTest {
   explicit DocumentTest(const CancelFlag* cancel) : ticker_(cancel) {}
 
   bool contains(const JsonValue& a, const JsonValue& b) {
-    ticker_.tick();
     if (a.kind() == JsonValue::Array) {
       if (b.kind() == JsonValue::Array)
         return std::all_of(b.array().begin(), b.array().end(),
@@ -29,7 +28,10 @@ class DocumentTest {
 
  private:
   // A document contains one of its own kind only; elements and members are compared by this.
-  bool contains_kin(const JsonValue& a, const JsonValue& b) { return a.kind() == b.kind() && contains(a, b); }
+  bool contains_kin(const JsonValue& a, const JsonValue& b) {
+    ticker_.tick();
+    return a.kind() == b.kind() && contains(a, b);
+  }
 
   bool some_contains(const JsonArray& elements, const JsonValue& b) {
     return std::any_of(elements.begin(), elements.end(),
@@ -46,9 +48,8 @@ class NodeTest {
 
   // `depth` counts the arrays and objects around the nodes.
   bool contains(const JsonbNode& a, const JsonbNode& b, int depth) {
-    ticker_.tick();
     if (a.type < JsonbType::Array) return a.bytes == b.bytes;
-    if (depth == kMaxJsonbDepth) throw_invalid_jsonb("recursion limit exceeded");
+    check_jsonb_depth(depth);
     if (a.type == JsonbType::Object) return b.type == JsonbType::Object && contains_members(a, b, depth + 1);
     if (b.type == JsonbType::Array) return contains_elements(a, b, depth + 1);
     return b.type != JsonbType::Object && some_contains(a, b, depth + 1);
@@ -80,6 +81,7 @@ class NodeTest {
   }
 
   bool contains_kin(const JsonbNode& a, const JsonbNode& b, int depth) {
+    ticker_.tick();
     return a.type == b.type && contains(a, b, depth);
   }
 

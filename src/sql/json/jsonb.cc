@@ -103,8 +103,7 @@ bool has_nul(const JsonValue& value) {
 
 // `depth` counts the arrays and objects around the node.
 void check_depth(const JsonbNode& node, int depth) {
-  if (node.type >= JsonbType::Array && depth == kMaxJsonbDepth)
-    throw_invalid_jsonb("recursion limit exceeded");
+  if (node.type >= JsonbType::Array) check_jsonb_depth(depth);
 }
 
 class Decoder {

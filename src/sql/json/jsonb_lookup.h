@@ -9,16 +9,22 @@
 
 namespace vorlane {
 
+// Reads the key of the next member; its value follows.
+inline std::string_view next_jsonb_key(JsonbCursor& members) {
+  const JsonbNode key = members.next();
+  if (key.type != JsonbType::String) throw_invalid_jsonb("JSONB object key not string");
+  return key.payload;
+}
+
 // Goes to the next member with this key, and past it. Gives its value, or none when no more member has the
 // key.
 inline std::optional<JsonbNode> find_jsonb_member(JsonbCursor& members, std::string_view key,
                                                   CancelTicker& ticker) {
   while (!members.done()) {
     ticker.tick();
-    const JsonbNode candidate = members.next();
-    if (candidate.type != JsonbType::String) throw_invalid_jsonb("JSONB object key not string");
+    const std::string_view candidate = next_jsonb_key(members);
     const JsonbNode value = members.next();
-    if (candidate.payload == key) return value;
+    if (candidate == key) return value;
   }
   return std::nullopt;
 }

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "base/stack.h"
+
 namespace vorlane {
 
 // A JSONB value is one node: a header, then a payload, in which the children of arrays and objects lie one
@@ -34,6 +36,13 @@ struct JsonbNode {
 };
 
 [[noreturn]] void throw_invalid_jsonb(const char* reason);
+
+// Before a recursion enters an array or object that lies in `depth` others. Flat documents, which are most,
+// do not pay for a look at the stack.
+inline void check_jsonb_depth(int depth) {
+  if (depth == kMaxJsonbDepth || (depth > 8 && stack_is_low()))
+    throw_invalid_jsonb("recursion limit exceeded");
+}
 
 // A header whose length does not fit into its first byte.
 struct JsonbLongLength {

@@ -23,12 +23,12 @@ using PathPtr = std::shared_ptr<const CompiledJsonPath>;
 
 // The tree of a path. Each thread keeps the last ones, since a statement asks for the same path row after
 // row; a long one is rare, and its tree large.
-PathPtr compile_json_path(std::string_view text) {
+PathPtr compile_json_path(std::string_view text, const CancelFlag* cancel) {
   constexpr size_t kKept = 16;
   constexpr size_t kLongestKept = 1024;
   thread_local LruMap<PathPtr> kept(kKept);
   if (const PathPtr* known = kept.find(text)) return *known;
-  auto path = parse_json_path(text);
+  auto path = parse_json_path(text, cancel);
   if (!path)
     throw SqlError(SqlError::InvalidValue, fmt::format("invalid JSON path: {}", path.failure().to_string()));
   auto compiled = std::make_shared<const CompiledJsonPath>(*std::move(path));
@@ -84,7 +84,7 @@ class PathCall {
  private:
   std::optional<Items> run(bool first_only) {
     poll_cancel(cancel_);
-    path_ = compile_json_path(path_text_);
+    path_ = compile_json_path(path_text_, cancel_);
     auto items = jsonpath_eval({*path_, document_, vars_ ? &*vars_ : nullptr, session_, first_only, cancel_});
     poll_cancel(cancel_);
     if (items) return *std::move(items);

@@ -206,17 +206,15 @@ class Lexer {
 
   Token read_dollar() noexcept {
     const size_t begin = position_++;
-    skip(kNamePart);
-    const std::string_view word = sql_.substr(begin, position_ - begin);
-    const size_t tag_length = word.find('$', 1) + 1;
-    if (tag_length == 0) return {.kind = Token::Placeholder};
-    const std::string_view tag = word.substr(0, tag_length);
-    const size_t end = sql_.find(tag, begin + tag_length);
+    while (is(position_, kNamePart) && sql_[position_] != '$') ++position_;
+    if (at(position_) != '$') return {.kind = Token::Placeholder};
+    const std::string_view tag = sql_.substr(begin, ++position_ - begin);
+    const size_t end = sql_.find(tag, position_);
     if (end == std::string_view::npos) {
       position_ = begin;
       return invalid();
     }
-    position_ = end + tag_length;
+    position_ = end + tag.size();
     return {.kind = Token::DollarText};
   }
 
@@ -229,10 +227,12 @@ class Lexer {
   // and `a=?` the operator is `=`.
   Token read_operator() noexcept {
     const size_t begin = position_;
+    if (begin < signs_end_) return read_symbol(1);
     size_t end = begin + 1;
     while (is(end, kOperator) && !is_text(end, "--") && !is_text(end, "/*") &&
            (sql_[end] != '?' || sql_[end - 1] == '@'))
       ++end;
+    signs_end_ = end;
     const auto ends_in_sign = [&] { return sql_[end - 1] == '-' || sql_[end - 1] == '+'; };
     while (end > begin + 1 && ends_in_sign() && sql_.substr(begin, end - begin) != "#-") --end;
     return read_symbol(end - begin);
@@ -251,6 +251,7 @@ class Lexer {
   std::string_view sql_;
   size_t position_ = 0;
   size_t open_comments_ = 0;  // at the end of the text
+  size_t signs_end_ = 0;      // up to here lie signs that the last operator left: a token each
 };
 
 void check_length(std::string_view sql) {

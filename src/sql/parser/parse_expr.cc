@@ -35,8 +35,19 @@ class ExprParser {
   ExprParser(Parser& parser, Place place) noexcept : parser_(parser), place_(place) {}
 
   // The longest expression whose operators bind more strongly than `strength`.
-  Expr parse(int strength) {
+  Expr parse_nested(int strength) {
     const Parser::Level level(parser_);
+    return parse_operations(strength);
+  }
+
+ private:
+  // The same as the operand of an operator, which is no level of nesting.
+  Expr parse(int strength) {
+    const Parser::Subtree subtree(parser_);
+    return parse_operations(strength);
+  }
+
+  Expr parse_operations(int strength) {
     const size_t begin = parser_.position();
     Expr expr = parse_operand();
     for (int next = next_strength(); next > strength; next = next_strength()) {
@@ -46,7 +57,6 @@ class ExprParser {
     return expr;
   }
 
- private:
   Expr parse_operand();
   Expr parse_word();
   Expr parse_name();
@@ -142,7 +152,7 @@ Expr ExprParser::parse_name() {
     const std::string_view text = parser_.text_of(token);
     return token.kind == Token::Word ? folded(text) : folded(unquote(text));
   };
-  if (begins_no_expression(parser_.next().keyword())) parser_.fail("an expression");
+  if (begins_no_expression(parser_.next().keyword())) parser_.fail_reserved("an expression");
   Text name = take_part();
   std::string qualifier;
   while (parser_.accept('.')) {
@@ -496,7 +506,7 @@ Expr ExprParser::parse_like(Expr left, size_t begin, bool negated) {
 
 StoredExpr parse_stored(Parser& parser, ExprParser::Place place) {
   const size_t begin = parser.position();
-  Expr expr = ExprParser(parser, place).parse(0);
+  Expr expr = ExprParser(parser, place).parse_nested(0);
   if (expr_has_parameter(expr)) parser.refuse("bound parameters");
   return {std::move(expr), parser.rendering(begin)};
 }
@@ -504,7 +514,7 @@ StoredExpr parse_stored(Parser& parser, ExprParser::Place place) {
 }  // namespace
 
 Expr parse_expr(Parser& parser, int strength) {
-  return ExprParser(parser, ExprParser::Anywhere).parse(strength);
+  return ExprParser(parser, ExprParser::Anywhere).parse_nested(strength);
 }
 
 std::vector<Expr> parse_expr_list(Parser& parser) {

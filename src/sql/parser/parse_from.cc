@@ -44,7 +44,7 @@ class NamedTableParser {
   explicit NamedTableParser(Parser& parser) : parser_(parser), refusals_(parser) {}
 
   FromItem parse() {
-    if (is_no_table_name(parser_.next().keyword())) parser_.fail("a table");
+    if (is_no_table_name(parser_.next().keyword())) parser_.fail_reserved("a table");
     item_.name = parser_.take_object_name();
     if (parser_.at('[')) {
       parser_.skip_group();

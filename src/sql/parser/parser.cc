@@ -90,13 +90,19 @@ void Parser::skip_statement() {
   while (next().kind != Token::End && !at(';')) skip_token();
 }
 
-void Parser::fail(std::string_view expected) const {
+std::string Parser::describe_failure(std::string_view expected) const {
   const Token& token = next();
   const std::string place = place_of(sql_, token.offset);
   if (token.kind == Token::Invalid)
-    throw_parser_error(fmt::format("{} at {}", describe_invalid(sql_[token.offset]), place));
+    return fmt::format("{} at {}", describe_invalid(sql_[token.offset]), place);
+  return fmt::format("expected {}, found {} at {}", expected, describe(token, text_of(token)), place);
+}
+
+void Parser::fail(std::string_view expected) const { throw_parser_error(describe_failure(expected)); }
+
+void Parser::fail_reserved(std::string_view expected) const {
   throw_parser_error(
-      fmt::format("expected {}, found {} at {}", expected, describe(token, text_of(token)), place));
+      fmt::format("{}; as a name it needs quotes: \"{}\"", describe_failure(expected), next_text()));
 }
 
 void Parser::fail_expecting(const std::vector<std::string>& parts) const {

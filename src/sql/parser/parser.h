@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/stack.h"
 #include "base/text.h"
 #include "sql/parser/lexer.h"
 #include "sql/tree/expr.h"
@@ -80,6 +81,8 @@ class Parser {
 
   // Fails with what the grammar expected instead of the next token.
   [[noreturn]] void fail(std::string_view expected) const;
+  // The same for a keyword that stands where a name could.
+  [[noreturn]] void fail_reserved(std::string_view expected) const;
 
   // --- Rendering. What is stored of a statement, and quoted in messages, is its tokens in a canonical
   // layout.
@@ -129,30 +132,44 @@ class Parser {
     if (refused()) throw SqlError(*refusal_);
   }
 
-  // --- Depth. Two limits keep hostile texts from the end of the stack: one on the nesting of rules, and one
-  // on the height of the tree, since `1 + 1 + 1 ...` grows a tall tree without any nesting.
+  // --- Depth. Two limits keep hostile texts from the end of the stack: one on the nesting of parentheses,
+  // calls and queries, and one on the height of the tree, which operators grow without any nesting.
 
-  // One level of nesting, for as long as it lives.
-  class Level {
+  // What is read while it lives stands one node further from the root.
+  class Subtree {
    public:
-    explicit Level(Parser& parser) : parser_(parser), outer_height_(std::exchange(parser.height_, 0)) {
-      if (++parser.nesting_ > kMaxNesting) fail_too_deep();
+    explicit Subtree(Parser& parser) : parser_(parser), outer_height_(std::exchange(parser.height_, 0)) {
+      if (++parser.depth_ > kMaxHeight || stack_is_low()) fail_too_deep();
     }
-    ~Level() {
-      --parser_.nesting_;
+    ~Subtree() {
+      --parser_.depth_;
       parser_.height_ = std::max(outer_height_, parser_.height_ + 1);
     }
-    Level(const Level&) = delete;
-    Level& operator=(const Level&) = delete;
+    Subtree(const Subtree&) = delete;
+    Subtree& operator=(const Subtree&) = delete;
 
    private:
     Parser& parser_;
     uint32_t outer_height_;
   };
 
-  // All that was read on this level has become an operand of one more node.
+  // A subtree that is also a level of nesting.
+  class Level {
+   public:
+    explicit Level(Parser& parser) : parser_(parser), subtree_(parser) {
+      if (++parser.nesting_ > kMaxNesting) fail_too_deep();
+    }
+    ~Level() { --parser_.nesting_; }
+
+   private:
+    Parser& parser_;
+    Subtree subtree_;
+  };
+
+  // All that was read of this subtree has become an operand of one more node.
   void grow() {
-    if (++height_ > kMaxHeight) [[unlikely]]
+    const uint32_t operators_above = depth_ - nesting_;
+    if (++height_ + operators_above > kMaxHeight) [[unlikely]]
       fail_too_deep();
   }
 
@@ -168,6 +185,7 @@ class Parser {
   static std::string name_of(Keyword keyword) { return std::string(keyword_text(keyword)); }
   static std::string name_of(SymbolCode symbol);
 
+  std::string describe_failure(std::string_view expected) const;
   [[noreturn]] void fail_expecting(const std::vector<std::string>& parts) const;
   [[noreturn]] static void fail_too_deep();
 
@@ -177,7 +195,8 @@ class Parser {
   size_t position_ = 0;
   std::optional<SqlError> refusal_;
   uint32_t nesting_ = 0;
-  uint32_t height_ = 0;  // of the tallest tree read on this level
+  uint32_t depth_ = 0;   // the subtrees that are open, levels included
+  uint32_t height_ = 0;  // of the tallest tree read within the innermost one
   uint32_t copied_nodes_ = 0;
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sql/tree/box_operations.h"
 #include "sql/tree/statement.h"
 
 namespace vorlane {

@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "sql/value/check_stack.h"
 #include "sql/value/value_text.h"
 
 namespace vorlane {
@@ -33,6 +34,7 @@ void write_function(const FunctionCall& call, std::string& out) {
 }
 
 void write(const Expr& expr, std::string& out) {
+  check_stack();
   if (const auto* column = expr.as<ColumnExpr>()) {
     out += column->name;
   } else if (const auto* qualified = expr.as<QualifiedColumnExpr>()) {

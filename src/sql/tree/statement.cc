@@ -1,5 +1,7 @@
 #include "sql/tree/statement.h"
 
+#include "sql/tree/box_operations.h"
+
 namespace vorlane {
 
 template struct BoxOperations<CompoundSelect>;

@@ -4,6 +4,7 @@
 #include <variant>
 
 #include "sql/tree/statement.h"
+#include "sql/value/check_stack.h"
 
 namespace vorlane {
 
@@ -18,7 +19,8 @@ namespace vorlane {
 //   }
 //
 // A node that is not const hands out children that may be changed. A part of a node will do as well, such as
-// a list of expressions or one that may be missing: its children are what it holds.
+// a list of expressions or one that may be missing: its children are what it holds. A walk that comes near
+// the end of the stack fails (`check_stack`).
 
 namespace walk_detail {
 
@@ -35,6 +37,7 @@ struct Walk {
 
   template <class... Things>
   bool any(Things&... things) {
+    check_stack();
     return (one(things) || ...);
   }
 
@@ -159,7 +162,7 @@ struct Walk {
     else if constexpr (is_any_of<T, AlterTableStmt>)
       return below(x.op);
     else if constexpr (is_any_of<T, AddColumn>)
-      return any(x.column);
+      return any(x.column, x.further_checks);
     else if constexpr (is_any_of<T, ExplainStmt>)
       return any(x.inner);
     else
@@ -175,7 +178,7 @@ bool any_child(Node& node, Test&& test) {
   if constexpr (walk_detail::is_node<Node>)
     return walk.below(node);
   else
-    return walk.one(node);
+    return walk.any(node);
 }
 
 template <class Node, class Visit>

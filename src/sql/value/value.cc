@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "base/quote.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -104,6 +105,7 @@ std::string Value::debug_text() const {
       return debug_list(name, as_bytes(),
                         [](char byte) { return std::to_string(static_cast<unsigned char>(byte)); });
     case ValueTag::Array:
+      check_stack();
       return debug_list(name, as_array(), [](const Value& value) { return value.debug_text(); });
     case ValueTag::Vector:
       return debug_list(name, as_vector(), [](float value) { return fmt::format("{:#}", value); });

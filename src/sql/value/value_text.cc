@@ -11,6 +11,7 @@
 #include "sql/fts/tsquery.h"
 #include "sql/fts/tsvector.h"
 #include "sql/json/jsonb.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/real_text.h"
 #include "sql/value/sql_error.h"
 
@@ -70,6 +71,7 @@ std::string element_to_display(const Value& element) {
 
 template <class WriteElement>
 std::string array_text(std::span<const Value> elements, WriteElement write) {
+  check_stack();
   std::string text = "{";
   for (size_t i = 0; i < elements.size(); ++i) {
     if (i > 0) text += ',';

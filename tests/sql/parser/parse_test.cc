@@ -8,6 +8,7 @@
 #include "sql/parser/rename_column.h"
 #include "sql/tree/debug_text.h"
 #include "sql/value/sql_error.h"
+#include "support/repeat.h"
 
 namespace vorlane {
 namespace {
@@ -89,12 +90,6 @@ TEST(RenameColumn, LeavesOtherNamesAlone) {
     EXPECT_EQ(rename_column(expression, old_name, new_name), expected);
 }
 
-std::string repeat(std::string_view text, size_t count) {
-  std::string repeated;
-  for (size_t i = 0; i < count; ++i) repeated += text;
-  return repeated;
-}
-
 // Each of these would end the process if its depth were not bounded.
 TEST(Parse, EndsHostileTextsWithAnError) {
   constexpr size_t kMany = 100'000;
@@ -103,6 +98,8 @@ TEST(Parse, EndsHostileTextsWithAnError) {
       "SELECT " + repeat("(", kMany),
       "SELECT " + repeat("NOT ", kMany) + "1",
       "SELECT " + repeat("- ", kMany) + "1",
+      "SELECT " + repeat("+", 10 * kMany) + "1",
+      "SELECT " + repeat("$$", 10 * kMany),
       "SELECT 1" + repeat("::int", kMany),
       "SELECT a" + repeat(" IS NULL", kMany),
       "SELECT 1" + repeat(" UNION SELECT 1", kMany),
@@ -116,6 +113,12 @@ TEST(Parse, EndsHostileTextsWithAnError) {
   };
   for (const std::string& text : texts)
     EXPECT_THROW(parse_sql(text, TextOrigin::User), SqlError) << text.substr(0, 60);
+}
+
+TEST(Parse, CountsNoOperatorAsNesting) {
+  EXPECT_NO_THROW(parse_stored_expression(repeat("(a OR b AND NOT c = -", 49) + "1" + repeat(")", 49)));
+  EXPECT_THROW(parse_stored_expression(repeat("(", 50) + "1" + repeat(")", 50)), SqlError);
+  EXPECT_THROW(parse_stored_expression(repeat("NOT ", 600) + "1" + repeat("+1", 600)), SqlError);
 }
 
 // A tree of the greatest height is copied, compared and released on the stack of an ordinary thread.
