@@ -15,6 +15,7 @@ class CMakeBuild(build_ext):
     def build_extension(self, extension):
         build = pathlib.Path(self.build_temp).resolve()
         configure = ["cmake", "-S", ROOT, "-B", build, "-G", "Ninja", "-DVORLANE_TESTS=OFF"]
+        configure.append("-DCMAKE_MODULE_LINKER_FLAGS=-s")  # the symbols are ten times the size of the code
         subprocess.run([*configure, f"-DPython3_EXECUTABLE={sys.executable}"], check=True)
         subprocess.run(["cmake", "--build", build, "--target", "_core"], check=True)
         place = pathlib.Path(self.get_ext_fullpath(extension.name))

@@ -91,9 +91,7 @@ class VorlaneStore : public Store {
  public:
   VorlaneStore(const std::string& path, bool sync) {
     const bool is_new = !std::filesystem::exists(path);
-    File file = File::open(path, O_RDWR | O_CREAT);
-    lock_database_file(file);
-    auto io = std::make_unique<FileIo>(std::move(file));
+    auto io = std::make_unique<FileIo>(LockedFile(File::open(path, O_RDWR | O_CREAT)));
     const StorageOptions options{.cache_size = kCacheBytes / kPageSize,
                                  .sync_mode = sync ? SyncMode::Full : SyncMode::Off};
     manager_ = is_new ? TxnManager::create(std::move(io), {}, options, 1, {})

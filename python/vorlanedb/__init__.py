@@ -7,7 +7,6 @@
 ...     db.query("SELECT text FROM note").rows
 """
 
-from . import _core
 from ._core import *
-
-__all__ = _core.__all__
+from ._core import __all__ as __all__
+from ._core import __version__ as __version__

@@ -4,6 +4,22 @@ from collections.abc import Sequence
 from types import TracebackType
 from typing import Any, Literal
 
+__all__ = [
+    "__version__",
+    "VorlaneError",
+    "EncryptionError",
+    "IntegrityError",
+    "OperationalError",
+    "ProgrammingError",
+    "DataError",
+    "NotSupportedError",
+    "connect",
+    "CancelToken",
+    "Database",
+    "QueryResult",
+    "DatabaseOptions",
+]
+
 __version__: str
 
 class VorlaneError(Exception): ...
@@ -73,8 +89,8 @@ class DatabaseOptions:
         *,
         secure_delete: bool = False,
         cache_size: int | None = None,
-        sync_mode: str | None = None,
-        kdf: str | None = None,
+        sync_mode: Literal["full", "normal", "off"] | None = None,
+        kdf: Literal["argon2id", "pbkdf2", "pbkdf2hmacsha256"] | None = None,
         pbkdf2_iterations: int | None = None,
-        argon2_profile: str | None = None,
+        argon2_profile: Literal["iot", "desktop", "server"] | None = None,
     ) -> None: ...

@@ -17,6 +17,7 @@ constexpr size_t kSmallestPart = 1024;  // pages
 }  // namespace
 
 PagePool::PagePool(PageIo& io, const PageCipher& cipher, size_t cache_size) : io_(io), cipher_(cipher) {
+  cache_size = std::min<size_t>(cache_size, kNoPage);  // no database has more
   const size_t parts = std::clamp<size_t>(cache_size / kSmallestPart, 1, kMostParts);
   for (size_t i = 0; i < parts; ++i) parts_.emplace_back((cache_size + i) / parts);
 }

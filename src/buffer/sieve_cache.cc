@@ -1,12 +1,9 @@
 #include "buffer/sieve_cache.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace vorlane {
-
-SieveCache::SieveCache(size_t capacity) : slots_(capacity), free_slots_(capacity) {
-  for (size_t i = 0; i < capacity; ++i) free_slots_[i] = static_cast<uint32_t>(capacity - 1 - i);
-}
 
 PagePtr SieveCache::get(PageId id) noexcept {
   const auto place = places_.find(id);
@@ -17,7 +14,8 @@ PagePtr SieveCache::get(PageId id) noexcept {
 }
 
 void SieveCache::insert(PageId id, PagePtr page) {
-  if (slots_.empty() || places_.contains(id)) return;
+  if (capacity_ == 0 || places_.contains(id)) return;
+  if (free_slots_.empty() && slots_.size() < capacity_) add_slots();
   if (free_slots_.empty()) evict();
   const uint32_t slot = free_slots_.back();
   places_.emplace(id, slot);
@@ -28,6 +26,13 @@ void SieveCache::insert(PageId id, PagePtr page) {
 void SieveCache::remove(PageId id) noexcept {
   const auto place = places_.find(id);
   if (place != places_.end()) free_slot(place->second);
+}
+
+void SieveCache::add_slots() {
+  const size_t old_size = slots_.size(), size = std::min(2 * old_size + 1, capacity_);
+  free_slots_.reserve(size);
+  slots_.resize(size);
+  for (size_t slot = size; slot > old_size; --slot) free_slots_.push_back(static_cast<uint32_t>(slot - 1));
 }
 
 // All slots hold a page. The second round at the latest finds one without a mark.
@@ -43,7 +48,7 @@ void SieveCache::evict() noexcept {
 void SieveCache::free_slot(uint32_t slot) noexcept {
   places_.erase(slots_[slot].id);
   slots_[slot].page = {};
-  free_slots_.push_back(slot);  // it had this place when it was made
+  free_slots_.push_back(slot);  // there is room for all slots
 }
 
 }  // namespace vorlane

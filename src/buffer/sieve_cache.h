@@ -17,7 +17,7 @@ namespace vorlane {
 // algorithm). It has no lock: the owner lets one thread in at a time.
 class SieveCache {
  public:
-  explicit SieveCache(size_t capacity);
+  explicit SieveCache(size_t capacity) : capacity_(capacity) {}
 
   // Null when the page is not here.
   PagePtr get(PageId id) noexcept;
@@ -33,10 +33,12 @@ class SieveCache {
     PagePtr page;  // null: the slot is free
   };
 
+  void add_slots();
   void evict() noexcept;
   void free_slot(uint32_t slot) noexcept;
 
-  std::vector<Slot> slots_;
+  size_t capacity_;
+  std::vector<Slot> slots_;           // as many as were needed so far
   std::vector<uint32_t> free_slots_;  // the next to be filled is the last
   tsl::robin_map<PageId, uint32_t, NumberHash> places_;
   uint32_t hand_ = 0;

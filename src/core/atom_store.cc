@@ -31,36 +31,51 @@ std::string AtomKeyStore::path_beside(const std::string& key_path) {
   return std::filesystem::path(key_path).replace_extension("vorlane-atomkeys");
 }
 
+// The list of free slots is made anew unless it fits the file, which may be another one than last time.
+SlotFile AtomKeyStore::open_file(size_t slots_wanted) {
+  SlotFile file = SlotFile::open(kKind, identity_);
+  const auto next = std::span(free_slots_).last(std::min(slots_wanted, free_slots_.size()));
+  const auto is_usable = [&](uint32_t slot) { return file.read(slot).is_usable(); };
+  if (file.slot_count() != is_free_.size() || !std::ranges::all_of(next, is_usable)) repair(file);
+  return file;
+}
+
 void AtomKeyStore::repair() {
-  free_slots_ = file_.scrub();
+  SlotFile file = SlotFile::open(kKind, identity_);
+  repair(file);
+}
+
+void AtomKeyStore::repair(SlotFile& file) {
+  free_slots_ = file.scrub();
   std::reverse(free_slots_.begin(), free_slots_.end());
-  is_free_.assign(file_.slot_count(), false);
+  is_free_.assign(file.slot_count(), false);
   for (const uint32_t slot : free_slots_) is_free_[slot] = true;
 }
 
 // The new slots come after those that are free already, the lowest first.
-void AtomKeyStore::grow() {
-  const uint32_t first = file_.slot_count();
-  file_.grow();
+void AtomKeyStore::grow(SlotFile& file) {
+  const uint32_t first = file.slot_count();
+  file.grow();
   std::vector<uint32_t> slots;
-  for (uint32_t slot = file_.slot_count(); slot > first; --slot) slots.push_back(slot - 1);
+  for (uint32_t slot = file.slot_count(); slot > first; --slot) slots.push_back(slot - 1);
   free_slots_.insert(free_slots_.begin(), slots.begin(), slots.end());
-  is_free_.resize(file_.slot_count(), true);
+  is_free_.resize(file.slot_count(), true);
 }
 
-void AtomKeyStore::release(uint32_t slot) {
-  if (is_free_[slot] || !file_.read(slot).is_usable()) return;
+void AtomKeyStore::release(const SlotFile& file, uint32_t slot) {
+  if (is_free_[slot] || !file.read(slot).is_usable()) return;
   free_slots_.push_back(slot);
   is_free_[slot] = true;
 }
 
 std::vector<KeyRef> AtomKeyStore::reserve(std::span<const NewKey> keys) {
-  while (free_slots_.size() < keys.size()) grow();
+  SlotFile file = open_file(keys.size());
+  while (free_slots_.size() < keys.size()) grow(file);
   const std::vector<uint32_t> slots(free_slots_.rbegin(), free_slots_.rbegin() + keys.size());
   // After a failure they are left alone until the next repair.
   free_slots_.resize(free_slots_.size() - keys.size());
   for (const uint32_t slot : slots) is_free_[slot] = false;
-  return file_.reserve(slots, keys);
+  return file.reserve(slots, keys);
 }
 
 std::vector<SlotErasure> AtomKeyStore::erase(std::span<const KeyRef> keys) {
@@ -70,17 +85,18 @@ std::vector<SlotErasure> AtomKeyStore::erase(std::span<const KeyRef> keys) {
       throw StorageError(StorageError::RegionStoreCorrupt,
                          fmt::format("duplicate atom slot {} in tombstone batch", key.slot));
 
+  SlotFile file = open_file(0);
   std::vector<SlotFile::Change> tombstones;
   std::vector<SlotErasure> receipts;
   for (const KeyRef& key : keys) {
-    const SlotFile::Slot slot = file_.read(key.slot);
+    const SlotFile::Slot slot = file.read(key.slot);
     const bool is_live = slot.record.state == SlotState::Live;
     if (is_live && slot.record.owner_id != key.owner_id) continue;  // used again since
-    tombstones.push_back(file_.plan_erasure(slot, key));
+    tombstones.push_back(file.plan_erasure(slot, key));
     if (is_live) receipts.push_back({key.slot, key.owner_id, key.generation, key.generation + 1});
   }
-  file_.bury(std::move(tombstones));
-  for (const KeyRef& key : keys) release(key.slot);
+  file.bury(std::move(tombstones));
+  for (const KeyRef& key : keys) release(file, key.slot);
   return receipts;
 }
 

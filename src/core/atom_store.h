@@ -26,11 +26,11 @@ class AtomKeyStore {
   static const SlotFileKind kKind;
   static std::string path_beside(const std::string& key_path);
 
-  static AtomKeyStore open(SlotFileIdentity identity) {
-    return AtomKeyStore(SlotFile::open(kKind, std::move(identity)));
+  static AtomKeyStore open(const SlotFileIdentity& identity) {
+    return AtomKeyStore(identity, SlotFile::open(kKind, identity));
   }
-  static AtomKeyStore open_or_create(SlotFileIdentity identity) {
-    return AtomKeyStore(SlotFile::open_or_create(kKind, std::move(identity)));
+  static AtomKeyStore open_or_create(const SlotFileIdentity& identity) {
+    return AtomKeyStore(identity, SlotFile::open_or_create(kKind, identity));
   }
 
   // Finishes erasures and reservations that were interrupted and finds the free slots. Opening does it too.
@@ -43,15 +43,17 @@ class AtomKeyStore {
   // When one of them cannot be erased, none is.
   std::vector<SlotErasure> erase(std::span<const KeyRef> keys);
 
-  const SlotFile& file() const noexcept { return file_; }
+  SlotFile file() const { return SlotFile::open_for_reading(kKind, identity_); }
 
  private:
-  explicit AtomKeyStore(SlotFile file) : file_(std::move(file)) { repair(); }
+  AtomKeyStore(const SlotFileIdentity& identity, SlotFile file) : identity_(identity) { repair(file); }
 
-  void grow();
-  void release(uint32_t slot);
+  SlotFile open_file(size_t slots_wanted);
+  void repair(SlotFile& file);
+  void grow(SlotFile& file);
+  void release(const SlotFile& file, uint32_t slot);
 
-  SlotFile file_;
+  SlotFileIdentity identity_;
   std::vector<uint32_t> free_slots_;  // the last one is taken first
   std::vector<bool> is_free_;         // by slot: whether it is in the list
 };

@@ -1,12 +1,12 @@
 #include "core/builder.h"
 
-#include <filesystem>
 #include <utility>
 
 #include "base/byte_order.h"
 #include "base/random.h"
 #include "base/storage_error.h"
 #include "core/database_files.h"
+#include "io/directory.h"
 #include "io/durable_file.h"
 #include "io/file_io.h"
 #include "io/memory_io.h"
@@ -29,9 +29,16 @@ void check_file_options(const DatabaseBuilder& builder) {
   check_passphrase(builder);
 }
 
-std::string resolve_key_path(const DatabaseBuilder& builder) {
-  return builder.key_path ? *builder.key_path : key_file_path(builder.path);
-}
+// The other files lie beside the database itself, not beside a link to it. And the process may go to another
+// directory while the database is open.
+struct Paths {
+  explicit Paths(const DatabaseBuilder& builder)
+      : database(resolve_path(builder.path)),
+        keys(builder.key_path ? absolute_path(*builder.key_path) : key_file_path(database)) {}
+
+  std::string database;
+  std::string keys;
+};
 
 Kdf choose_kdf(const DatabaseBuilder& builder) {
   if (builder.kdf == Kdf::Pbkdf2) return Kdf::pbkdf2(builder.pbkdf2_iterations);
@@ -77,13 +84,12 @@ std::unique_ptr<AuditLog> open_audit_log(const DatabaseBuilder& builder, const s
       least_version, new_version);
 }
 
-// The process may go to another directory while the database is open, so its paths become absolute.
-DatabaseParts file_parts(const DatabaseBuilder& builder, const UnlockedKeyFile& unlocked,
+DatabaseParts file_parts(const DatabaseBuilder& builder, const Paths& paths, const UnlockedKeyFile& unlocked,
                          std::unique_ptr<TxnManager> txn_manager) {
-  const std::string path = std::filesystem::absolute(builder.path);
-  std::unique_ptr<AuditLog> audit_log = open_audit_log(builder, path, unlocked, txn_manager->v1_required());
-  return {.path = path,
-          .key_path = std::filesystem::absolute(resolve_key_path(builder)),
+  std::unique_ptr<AuditLog> audit_log =
+      open_audit_log(builder, paths.database, unlocked, txn_manager->v1_required());
+  return {.path = paths.database,
+          .key_path = paths.keys,
           .key_file = unlocked.file,
           .region_keys = builder.region_keys ? std::optional(unlocked.region_keys) : std::nullopt,
           .txn_manager = std::move(txn_manager),
@@ -94,34 +100,35 @@ DatabaseParts file_parts(const DatabaseBuilder& builder, const UnlockedKeyFile& 
 
 std::shared_ptr<DatabaseCore> DatabaseBuilder::open() const {
   check_file_options(*this);
-  DatabaseFile database = open_database_file(path);
-  const UnlockedKeyFile unlocked = KeyFile::parse(read_whole_file(resolve_key_path(*this), KeyFile::kSize),
-                                                  view(*passphrase), database.header.file_id);
+  const Paths paths(*this);
+  DatabaseFile database = open_database_file(paths.database);
+  const UnlockedKeyFile unlocked =
+      KeyFile::parse(read_whole_file(paths.keys, KeyFile::kSize), view(*passphrase), database.header.file_id);
   if (!has_keys(database.header, unlocked.keys)) throw StorageError(StorageError::BadPassphrase);
-  remove_unfinished_writes(resolve_key_path(*this));
-  remove_unfinished_writes(audit_log_path(path));
+  remove_unfinished_writes(paths.keys);
+  remove_unfinished_writes(audit_log_path(paths.database));
 
   StorageOptions options = storage_options(*this);
   options.v1_required = (unlocked.file.flags & KeyFile::kAuthenticated) != 0;
   auto txn_manager =
       TxnManager::open(std::make_unique<FileIo>(std::move(database.file)), storage_keys(unlocked), options);
-  return std::make_shared<DatabaseCore>(file_parts(*this, unlocked, std::move(txn_manager)),
+  return std::make_shared<DatabaseCore>(file_parts(*this, paths, unlocked, std::move(txn_manager)),
                                         AuditEventKind::DatabaseOpened);
 }
 
 std::shared_ptr<DatabaseCore> DatabaseBuilder::create() const {
   check_file_options(*this);
-  const std::string new_key_path = resolve_key_path(*this);
-  check_no_leftovers(path, new_key_path);
+  const Paths paths(*this);
+  check_no_leftovers(paths.database, paths.keys);
   const UnlockedKeyFile unlocked = new_key_file(*this);
 
   CreatedFiles created;
-  File file = create_database_file(path, created);
-  sync_directory(path);
-  create_file_durable(new_key_path, unlocked.file.encode());
-  created.add(new_key_path);
+  LockedFile file = create_database_file(paths.database, File::kForAll, created);
+  sync_directory(paths.database);
+  create_file_durable(paths.keys, unlocked.file.encode());
+  created.add(paths.keys);
   auto txn_manager = create_txn_manager(*this, std::make_unique<FileIo>(std::move(file)), unlocked);
-  auto database = std::make_shared<DatabaseCore>(file_parts(*this, unlocked, std::move(txn_manager)),
+  auto database = std::make_shared<DatabaseCore>(file_parts(*this, paths, unlocked, std::move(txn_manager)),
                                                  AuditEventKind::DatabaseCreated, encode_created_detail(kdf));
   created.keep();
   return database;

@@ -26,7 +26,7 @@ struct DatabaseBuilder {
 
   uint64_t cache_size = 256;  // pages
   SyncMode sync_mode = SyncMode::Full;
-  bool secure_delete = false;  // overwrite free pages in the file
+  bool secure_delete = false;  // leave nothing in the file of what is deleted
 
   // What a new database does with its passphrase.
   Kdf::Id kdf = Kdf::Argon2id;

@@ -26,7 +26,7 @@ void DatabaseCore::copy_to(const std::string& destination, CopyPages* copy_pages
 
   CreatedFiles created;
   copy_key_file(new_key_path, created);
-  FileIo copy(create_database_file(destination, created));
+  FileIo copy(create_database_file(destination, permissions_of(path_), created));
   copy_pages(*txn_manager_, copy);
   copy_key_stores(new_key_path, created);
   sync_directory(destination);

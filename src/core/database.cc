@@ -7,6 +7,20 @@
 #include "txn/write_txn.h"
 
 namespace vorlane {
+namespace {
+
+// What a commit frees is wiped by the next one, since the older slot reaches it until then.
+void wipe_last_freed_pages(TxnManager& manager) noexcept {
+  if (manager.generation() == 0) return;  // nothing was written
+  try {
+    std::unique_ptr<WriteTxn> txn = manager.begin_write();
+    txn->force_rewrite({});
+    commit(std::move(txn));
+  } catch (...) {  // the first commit after the next opening makes up for it
+  }
+}
+
+}  // namespace
 
 DatabaseCore::DatabaseCore(DatabaseParts parts, AuditEventKind event, std::string_view detail)
     : path_(std::move(parts.path)),
@@ -23,9 +37,10 @@ DatabaseCore::DatabaseCore(DatabaseParts parts, AuditEventKind event, std::strin
 }
 
 DatabaseCore::~DatabaseCore() {
-  if (!audit_log_ || fork_guard_.is_forked()) return;
+  if (path_.empty() || fork_guard_.is_forked()) return;
+  if (txn_manager_->options().secure_delete) wipe_last_freed_pages(*txn_manager_);
   try {
-    audit_log_->append(AuditEventKind::DatabaseClosed);
+    if (audit_log_) audit_log_->append(AuditEventKind::DatabaseClosed);
   } catch (...) {  // the database closes without it
   }
 }

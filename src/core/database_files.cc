@@ -3,16 +3,19 @@
 #include <fcntl.h>
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <array>
+#include <filesystem>
 
+#include "base/byte_order.h"
 #include "base/storage_error.h"
 #include "base/utf8.h"
 #include "core/atom_store.h"
 #include "core/audit/log.h"
 #include "core/region_store.h"
+#include "crypto/key_file.h"
 #include "io/directory.h"
 #include "io/durable_file.h"
-#include "io/file_io.h"
 
 namespace vorlane {
 namespace {
@@ -30,11 +33,21 @@ void check_no_leftover(const char* label, const std::string& path) {
 std::string key_file_path(const std::string& database_path) { return database_path + ".vorlane-keys"; }
 
 DatabaseFile open_database_file(const std::string& path) {
-  File file = File::open(path, O_RDWR);
-  lock_database_file(file);
+  LockedFile file(File::open(path, O_RDWR));
   std::array<char, FileHeader::kSize> header;
-  if (file.read_at(0, header) < header.size()) throw StorageError::io("the file is too short for a database");
+  if (file->read_at(0, header) < header.size())
+    throw StorageError::io("the file is too short for a database");
   return {std::move(file), FileHeader::decode({header.data(), header.size()})};
+}
+
+bool is_file_of_a_database(const std::string& path) {
+  std::error_code absent;
+  if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(path, absent))) return false;
+  std::array<char, sizeof(uint32_t)> begin = {};
+  open_regular_file(path, Access::Read).read_at(0, begin);
+  const uint32_t magics[] = {FileHeader::kMagic, KeyFile::kMagic, AuditHeader::kMagic,
+                             RegionKeyStore::kKind.magic, AtomKeyStore::kKind.magic};
+  return std::ranges::count(magics, load_le<uint32_t>(begin.data())) > 0;
 }
 
 bool has_keys(const FileHeader& header, const RootSubkeys& keys) {
@@ -48,11 +61,10 @@ bool has_keys(const FileHeader& header, const RootSubkeys& keys) {
   return !has_others;
 }
 
-File create_database_file(const std::string& path, CreatedFiles& created) {
-  File file = File::open(path, O_RDWR | O_CREAT | O_EXCL);
+LockedFile create_database_file(const std::string& path, mode_t permissions, CreatedFiles& created) {
+  File file = File::open(path, O_RDWR | O_CREAT | O_EXCL, permissions);
   created.add(path);
-  lock_database_file(file);
-  return file;
+  return LockedFile(std::move(file));
 }
 
 void check_no_leftovers(const std::string& database_path, const std::string& key_path) {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "crypto/subkeys.h"
-#include "io/file.h"
+#include "io/locked_file.h"
 #include "txn/commit/file_header.h"
 
 namespace vorlane {
@@ -16,10 +16,13 @@ std::string key_file_path(const std::string& database_path);
 
 // An existing database file. The lock that keeps everybody else out lasts as long as it is open.
 struct DatabaseFile {
-  File file;
+  LockedFile file;
   FileHeader header;
 };
 DatabaseFile open_database_file(const std::string& path);
+
+// Whether a regular file lies there that begins like a database or like one of those beside it.
+bool is_file_of_a_database(const std::string& path);
 
 // Whether the database was written under these keys. True, too, when its header is too damaged to tell.
 bool has_keys(const FileHeader& header, const RootSubkeys& keys);
@@ -48,6 +51,6 @@ class CreatedFiles {
 };
 
 // Creates the file of a new database, or of a copy, and locks it.
-File create_database_file(const std::string& path, CreatedFiles& created);
+LockedFile create_database_file(const std::string& path, mode_t permissions, CreatedFiles& created);
 
 }  // namespace vorlane

@@ -1,9 +1,6 @@
 #include "core/key_admin.h"
 
 #include <algorithm>
-#include <filesystem>
-#include <iterator>
-#include <system_error>
 #include <utility>
 
 #include "base/random.h"
@@ -14,6 +11,7 @@
 #include "core/database.h"
 #include "core/database_files.h"
 #include "core/region_store.h"
+#include "io/directory.h"
 #include "io/durable_file.h"
 #include "io/file_io.h"
 
@@ -24,8 +22,8 @@ Key32 derive_kek(const KeyFile& file, std::string_view passphrase) {
   return derive_kek(file.kdf, passphrase, file.salt);
 }
 
-// Whether the path leads to a file that the open database needs.
-bool is_own_file(const DatabaseCore& database, const std::string& path) {
+// A key backup replaces whatever lies in its place, but nothing that a database needs or will need.
+void check_backup_destination(const DatabaseCore& database, const std::string& path) {
   const std::string own_files[] = {
       database.path(),
       database.key_path(),
@@ -33,10 +31,9 @@ bool is_own_file(const DatabaseCore& database, const std::string& path) {
       RegionKeyStore::path_beside(database.key_path()),
       AtomKeyStore::path_beside(database.key_path()),
   };
-  return std::any_of(std::begin(own_files), std::end(own_files), [&](const std::string& file) {
-    std::error_code neither_exists;
-    return std::filesystem::equivalent(file, path, neither_exists);
-  });
+  if (std::ranges::count(own_files, resolve_path(path)) > 0)
+    throw StorageError::io(to_utf8_lossy(path) + " belongs to the database itself");
+  if (is_file_of_a_database(path)) throw StorageError::io(to_utf8_lossy(path) + " belongs to a database");
 }
 
 // Gives the audit log beside a closed database its current format.
@@ -100,8 +97,7 @@ void DatabaseCore::export_key_backup(std::string_view passphrase, std::string_vi
   std::unique_lock lock(key_file_mutex_);
   const KeyFile file = read_key_file();
   lock.unlock();
-  if (is_own_file(*this, destination))
-    throw StorageError::io(to_utf8_lossy(destination) + " belongs to the database itself");
+  check_backup_destination(*this, destination);
 
   const KeyBackup backup{.file_id = file.file_id,
                          .kdf = file.kdf,
@@ -115,7 +111,8 @@ void DatabaseCore::export_key_backup(std::string_view passphrase, std::string_vi
 void restore_key_from_backup(const std::string& backup_path, std::string_view backup_passphrase,
                              std::string_view new_passphrase, const std::string& database_path) {
   const std::string bytes = read_whole_file(backup_path, KeyBackup::kSize);
-  DatabaseFile database = open_database_file(database_path);  // locked to the end
+  const std::string path = resolve_path(database_path);
+  DatabaseFile database = open_database_file(path);  // locked to the end
   const KeyBackup backup = KeyBackup::open(bytes, backup_passphrase);
   const RootSubkeys keys = derive_root_subkeys(backup.root_key);
   if (database.header.file_id != backup.file_id || !has_keys(database.header, keys))
@@ -126,13 +123,13 @@ void restore_key_from_backup(const std::string& backup_path, std::string_view ba
                                             {.v1_required = (backup.flags & KeyFile::kAuthenticated) != 0});
   uint16_t flags = backup.flags;
   if (txn_manager->v1_required()) {
-    upgrade_audit_log(database_path, backup, keys);
+    upgrade_audit_log(path, backup, keys);
     flags = KeyFile::kAuthenticated | KeyFile::kCurrentAuditLog;
   }
   const auto salt = random_bytes<sizeof(Salt16)>();
   const Key32 kek = derive_kek(backup.kdf, new_passphrase, salt);
   const KeyFile file = KeyFile::restore_from_backup(backup, flags, salt, kek);
-  if (const auto unflushed = atomic_write_file(key_file_path(database_path), file.encode()))
+  if (const auto unflushed = atomic_write_file(key_file_path(path), file.encode()))
     throw StorageError(StorageError::DurabilityFailureAfterOperation, "key-file restore", *unflushed);
 }
 

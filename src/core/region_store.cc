@@ -7,6 +7,17 @@
 #include "base/storage_error.h"
 
 namespace vorlane {
+namespace {
+
+uint32_t find_free_slot(SlotFile& file) {
+  const uint32_t count = file.slot_count();
+  for (uint32_t slot = 0; slot < count; ++slot)
+    if (file.read(slot).is_usable()) return slot;
+  file.grow();
+  return count;
+}
+
+}  // namespace
 
 const SlotFileKind RegionKeyStore::kKind = {
     .magic = 0x52474E53,
@@ -29,26 +40,20 @@ std::string RegionKeyStore::path_beside(const std::string& key_path) {
   return std::filesystem::path(key_path).replace_extension("vorlane-regions");
 }
 
-uint32_t RegionKeyStore::find_free_slot() {
-  const uint32_t count = file_.slot_count();
-  for (uint32_t slot = 0; slot < count; ++slot)
-    if (file_.read(slot).is_usable()) return slot;
-  file_.grow();
-  return count;
-}
-
 KeyRef RegionKeyStore::reserve(const NewKey& key) {
-  const uint32_t slot = find_free_slot();
-  return file_.reserve({&slot, 1}, {&key, 1}).front();
+  SlotFile file = SlotFile::open(kKind, identity_);
+  const uint32_t slot = find_free_slot(file);
+  return file.reserve({&slot, 1}, {&key, 1}).front();
 }
 
 void RegionKeyStore::erase(const KeyRef& key) {
-  const SlotFile::Slot slot = file_.read(key.slot);
+  SlotFile file = SlotFile::open(kKind, identity_);
+  const SlotFile::Slot slot = file.read(key.slot);
   if (slot.record.state == SlotState::Live && slot.record.owner_id != key.owner_id)
     throw StorageError(
         StorageError::RegionStoreCorrupt,
         fmt::format("slot {} holds region {} not {}", key.slot, slot.record.owner_id, key.owner_id));
-  file_.bury({file_.plan_erasure(slot, key)});
+  file.bury({file.plan_erasure(slot, key)});
 }
 
 }  // namespace vorlane

@@ -14,11 +14,11 @@ class RegionKeyStore {
   static const SlotFileKind kKind;
   static std::string path_beside(const std::string& key_path);
 
-  static RegionKeyStore open(SlotFileIdentity identity) {
-    return RegionKeyStore(SlotFile::open(kKind, std::move(identity)));
+  static RegionKeyStore open(const SlotFileIdentity& identity) {
+    return RegionKeyStore(identity, SlotFile::open(kKind, identity));
   }
-  static RegionKeyStore open_or_create(SlotFileIdentity identity) {
-    return RegionKeyStore(SlotFile::open_or_create(kKind, std::move(identity)));
+  static RegionKeyStore open_or_create(const SlotFileIdentity& identity) {
+    return RegionKeyStore(identity, SlotFile::open_or_create(kKind, identity));
   }
 
   // Takes the lowest free slot.
@@ -27,14 +27,12 @@ class RegionKeyStore {
   // Destroys the key; a key that is gone already stays gone.
   void erase(const KeyRef& key);
 
-  const SlotFile& file() const noexcept { return file_; }
+  SlotFile file() const { return SlotFile::open_for_reading(kKind, identity_); }
 
  private:
-  explicit RegionKeyStore(SlotFile file) : file_(std::move(file)) { file_.scrub(); }
+  RegionKeyStore(const SlotFileIdentity& identity, SlotFile file) : identity_(identity) { file.scrub(); }
 
-  uint32_t find_free_slot();
-
-  SlotFile file_;
+  SlotFileIdentity identity_;
 };
 
 }  // namespace vorlane

@@ -89,7 +89,10 @@ struct SlotFileIdentity {
 
 // A file of numbered slots with wrapped keys. Its header and its records exist twice, and of two copies only
 // one is written at a time: the authentic one of the larger generation counts, so a write that a crash tears
-// changes nothing. Its owner lets one thread at a time call it.
+// changes nothing.
+//
+// It is open for one operation, on one thread. A restore or a synchronised folder may put another file under
+// its name, and the next operation must meet that one.
 class SlotFile {
  public:
   // Callers store generations as signed numbers. A slot that has come this far is not used again.

@@ -9,8 +9,6 @@
 namespace vorlane {
 namespace {
 
-constexpr uint32_t kKeyFileMagic = 0x4B455953;
-constexpr uint32_t kKeyBackupMagic = 0x4B455942;
 constexpr uint32_t kVersion = 1;
 constexpr uint8_t kNewestCipher = 1;  // a request of old times that is served with AES-256-CTR, like 0
 constexpr size_t kReservedSize = 3;
@@ -94,7 +92,7 @@ KeyFile KeyFile::restore_from_backup(const KeyBackup& backup, uint16_t flags, co
 std::string KeyFile::body() const {
   std::string bytes;
   bytes.reserve(kSize);
-  append_le<uint32_t>(bytes, kKeyFileMagic);
+  append_le<uint32_t>(bytes, KeyFile::kMagic);
   append_le<uint32_t>(bytes, kVersion);
   append_le<uint64_t>(bytes, file_id);
   bytes.append(view(salt));
@@ -115,7 +113,7 @@ std::string KeyFile::encode() const { return body().append(view(tag)); }
 
 KeyFile KeyFile::decode(std::string_view bytes) {
   ByteReader reader(bytes);
-  if (reader.take<uint32_t>() != kKeyFileMagic) throw StorageError(StorageError::InvalidKeyFileMagic);
+  if (reader.take<uint32_t>() != KeyFile::kMagic) throw StorageError(StorageError::InvalidKeyFileMagic);
   check_version(reader.take<uint32_t>());
 
   KeyFile file;
@@ -172,7 +170,7 @@ std::string KeyBackup::seal(std::string_view passphrase) const {
 
   std::string bytes;
   bytes.reserve(kSize);
-  append_le<uint32_t>(bytes, kKeyBackupMagic);
+  append_le<uint32_t>(bytes, KeyBackup::kMagic);
   append_le<uint32_t>(bytes, kVersion);
   append_le<uint64_t>(bytes, file_id);
   append_le<uint8_t>(bytes, 0);  // cipher
@@ -188,7 +186,7 @@ std::string KeyBackup::seal(std::string_view passphrase) const {
 KeyBackup KeyBackup::open(std::string_view bytes, std::string_view passphrase) {
   ByteReader reader(bytes);
   const auto magic = reader.take<uint32_t>();
-  if (magic != kKeyBackupMagic) throw StorageError(StorageError::InvalidMagic, kKeyBackupMagic, magic);
+  if (magic != KeyBackup::kMagic) throw StorageError(StorageError::InvalidMagic, KeyBackup::kMagic, magic);
   check_version(reader.take<uint32_t>());
 
   KeyBackup backup;

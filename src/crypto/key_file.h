@@ -18,6 +18,7 @@ struct UnlockedKeyFile;
 // key that comes from the passphrase.
 struct KeyFile {
   static constexpr size_t kSize = 172;
+  static constexpr uint32_t kMagic = 0x4B455953;
 
   enum Flag : uint16_t {
     kAuthenticated = 1,    // the tag hangs on the root key, and commit slots must carry tags
@@ -76,6 +77,7 @@ struct UnlockedKeyFile {
 // it.
 struct KeyBackup {
   static constexpr size_t kSize = 124;
+  static constexpr uint32_t kMagic = 0x4B455942;
 
   uint64_t file_id = 0;
   Kdf kdf = {};

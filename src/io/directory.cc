@@ -16,8 +16,8 @@ namespace {
 
 constexpr mode_t kNewDirectoryMode = 0777;
 
-void check(int result) {
-  if (result != 0) throw StorageError::last_io_error();
+void check(int result, const std::string& path) {
+  if (result != 0) throw path_error(path, errno);
 }
 
 }  // namespace
@@ -27,9 +27,23 @@ std::string directory_of(const std::string& path) {
   return directory.empty() ? "." : directory;
 }
 
+std::string absolute_path(const std::string& path) {
+  std::error_code error;
+  const std::string absolute = std::filesystem::absolute(system_path(path), error);
+  if (error) throw path_error(path, error.value());
+  return absolute;
+}
+
+std::string resolve_path(const std::string& path) {
+  std::error_code error;
+  const std::string resolved = std::filesystem::weakly_canonical(absolute_path(path), error);
+  if (error) throw path_error(path, error.value());
+  return resolved;
+}
+
 std::vector<std::string> names_in(const std::string& directory) {
   const std::unique_ptr<DIR, int (*)(DIR*)> stream(opendir(system_path(directory)), closedir);
-  if (stream == nullptr) throw StorageError::last_io_error();
+  if (stream == nullptr) throw path_error(directory, errno);
   std::vector<std::string> names;
   for (;;) {
     errno = 0;
@@ -38,21 +52,21 @@ std::vector<std::string> names_in(const std::string& directory) {
     const std::string name = entry->d_name;
     if (name != "." && name != "..") names.push_back(name);
   }
-  check(errno);
+  check(errno, directory);
   return names;
 }
 
-void make_directory(const std::string& path) { check(mkdir(system_path(path), kNewDirectoryMode)); }
+void make_directory(const std::string& path) { check(mkdir(system_path(path), kNewDirectoryMode), path); }
 
-void remove_directory(const std::string& path) { check(rmdir(system_path(path))); }
+void remove_directory(const std::string& path) { check(rmdir(system_path(path)), path); }
 
 void move_file(const std::string& from, const std::string& to) {
   open_regular_file(from, Access::Read);
-  check(std::rename(from.c_str(), system_path(to)));
+  check(std::rename(from.c_str(), system_path(to)), to);
 }
 
 void remove_file(const std::string& path) {
-  if (find_regular_file(path, Access::Read)) check(unlink(path.c_str()));
+  if (find_regular_file(path, Access::Read)) check(unlink(path.c_str()), path);
 }
 
 }  // namespace vorlane

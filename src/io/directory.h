@@ -11,6 +11,12 @@ namespace vorlane {
 // The directory that holds `path`.
 std::string directory_of(const std::string& path);
 
+// What the path means now, whatever the working directory will be.
+std::string absolute_path(const std::string& path);
+
+// The same without symbolic links. It need not exist.
+std::string resolve_path(const std::string& path);
+
 // The names in a directory, in no order.
 std::vector<std::string> names_in(const std::string& directory);
 

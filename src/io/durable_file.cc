@@ -35,8 +35,8 @@ std::optional<mode_t> mode_of(const std::string& path) {
 // A file that this process creates now. It is removed again unless it is kept.
 class NewFile {
  public:
-  explicit NewFile(const std::string& path)
-      : path_(path), file_(File::open(path, O_WRONLY | O_CREAT | O_EXCL)) {}
+  NewFile(const std::string& path, mode_t permissions)
+      : path_(path), file_(File::open(path, O_WRONLY | O_CREAT | O_EXCL, permissions)) {}
   ~NewFile() {
     if (kept_) return;
     unlink(path_.c_str());
@@ -61,12 +61,12 @@ struct TemporaryFile {
 };
 
 // Creates a file beside `target` under a name that nobody else uses.
-TemporaryFile create_temporary(const std::string& target) {
+TemporaryFile create_temporary(const std::string& target, mode_t permissions) {
   static std::atomic<uint64_t> counter{0};
   for (int i = 0; i < kTemporaryNames; ++i) {
     std::string path = fmt::format("{}.tmp.{}.{}", target, getpid(), counter.fetch_add(1));
     try {
-      File file = File::open(path, O_WRONLY | O_CREAT | O_EXCL);
+      File file = File::open(path, O_WRONLY | O_CREAT | O_EXCL, permissions);
       return {std::move(path), std::move(file)};
     } catch (const StorageError& error) {
       if (error.io_error().code != EEXIST) throw;
@@ -91,11 +91,10 @@ std::optional<IoError> atomic_write_file(const std::string& path, std::string_vi
   const std::optional<mode_t> replaced = mode_of(path);
   if (replaced && !S_ISREG(*replaced)) throw not_regular(path);
 
-  TemporaryFile temporary = create_temporary(path);
+  TemporaryFile temporary = create_temporary(path, replaced ? File::kForOwner : File::kForAll);
   try {
-    if (replaced)
-      temporary.file.set_permissions(*replaced & ~S_IFMT);  // before anybody can read the contents
     temporary.file.write(bytes);
+    if (replaced) temporary.file.set_permissions(*replaced & ~S_IFMT);
     temporary.file.sync();
     if (std::rename(temporary.path.c_str(), path.c_str()) != 0) throw StorageError::last_io_error();
   } catch (const StorageError& failure) {
@@ -120,8 +119,8 @@ void remove_unfinished_writes(const std::string& path) {
   }
 }
 
-void create_file_durable(const std::string& path, std::string_view bytes) {
-  NewFile file(path);
+void create_file_durable(const std::string& path, std::string_view bytes, mode_t permissions) {
+  NewFile file(path, permissions);
   file->write(bytes);
   file->sync();
   sync_directory(path);
@@ -130,10 +129,10 @@ void create_file_durable(const std::string& path, std::string_view bytes) {
 
 void copy_file_durable(const std::string& source, const std::string& destination) {
   File from = open_regular_file(source, Access::Read);
-  NewFile to(destination);
-  to->set_permissions(from.permissions());  // before anybody can read the contents
+  NewFile to(destination, File::kForOwner);
   std::array<char, kCopyChunk> chunk;
   while (const size_t size = from.read(chunk)) to->write({chunk.data(), size});
+  to->set_permissions(from.permissions());
   to->sync();
   to.keep();
 }
@@ -176,9 +175,11 @@ std::optional<File> find_regular_file(const std::string& path, Access access) {
 
 File open_regular_file(const std::string& path, Access access) {
   std::optional<File> file = find_regular_file(path, access);
-  if (!file) throw StorageError(StorageError::Io, IoError::from_errno(ENOENT));
+  if (!file) throw path_error(path, ENOENT);
   return std::move(*file);
 }
+
+mode_t permissions_of(const std::string& path) { return mode_of(path).value_or(File::kForOwner) & ~S_IFMT; }
 
 bool path_exists(const std::string& path) { return mode_of(path).has_value(); }
 

@@ -26,7 +26,7 @@ namespace vorlane {
 void remove_unfinished_writes(const std::string& path);
 
 // Creates a file that must not exist yet. Nothing is left of it after a failure.
-void create_file_durable(const std::string& path, std::string_view bytes);
+void create_file_durable(const std::string& path, std::string_view bytes, mode_t permissions = File::kForAll);
 
 // Creates the destination, which must not exist yet, with the permissions of the source. Nothing is left of
 // it after a failure. The caller flushes the directory.
@@ -50,6 +50,9 @@ File open_regular_file(const std::string& path, Access access);
 
 // As above; nothing when there is no such file.
 std::optional<File> find_regular_file(const std::string& path, Access access);
+
+// For a file that follows this one or copies it. If this one is gone, it is for its owner alone.
+mode_t permissions_of(const std::string& path);
 
 // A symbolic link exists even when it leads nowhere.
 bool path_exists(const std::string& path);

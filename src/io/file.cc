@@ -8,12 +8,11 @@
 #include <cerrno>
 #include <utility>
 
-#include "base/storage_error.h"
+#include "base/utf8.h"
 
 namespace vorlane {
 namespace {
 
-constexpr mode_t kNewFileMode = 0666;
 constexpr mode_t kPermissionBits = 07777;
 
 // Repeats a system call while signals interrupt it; any other failure is thrown.
@@ -50,19 +49,25 @@ const char* system_path(const std::string& path) {
   return path.c_str();
 }
 
-std::optional<File> File::find(const std::string& path, int flags) {
+StorageError path_error(const std::string& path, int code) {
+  IoError error = IoError::from_errno(code);
+  if (code == ENOENT) error.text = error.message() + ": " + to_utf8_lossy(path);
+  return StorageError(StorageError::Io, error);
+}
+
+std::optional<File> File::find(const std::string& path, int flags, mode_t permissions) {
   const char* name = system_path(path);
   int descriptor;
-  do descriptor = ::open(name, flags | O_CLOEXEC, kNewFileMode);
+  do descriptor = ::open(name, flags | O_CLOEXEC, permissions);
   while (descriptor < 0 && errno == EINTR);
   if (descriptor >= 0) return File(descriptor);
   if (errno == ENOENT) return std::nullopt;
   throw StorageError::last_io_error();
 }
 
-File File::open(const std::string& path, int flags) {
-  std::optional<File> file = find(path, flags);
-  if (!file) throw StorageError(StorageError::Io, IoError::from_errno(ENOENT));
+File File::open(const std::string& path, int flags, mode_t permissions) {
+  std::optional<File> file = find(path, flags, permissions);
+  if (!file) throw path_error(path, ENOENT);
   return std::move(*file);
 }
 
@@ -73,8 +78,8 @@ File& File::operator=(File&& other) noexcept {
   return *this;
 }
 
-File::~File() {
-  if (descriptor_ >= 0) close(descriptor_);
+void File::close() noexcept {
+  if (descriptor_ >= 0) ::close(std::exchange(descriptor_, -1));
 }
 
 uint64_t File::size() const { return static_cast<uint64_t>(status_of(descriptor_).st_size); }

@@ -9,21 +9,29 @@
 #include <string>
 #include <string_view>
 
+#include "base/storage_error.h"
+
 namespace vorlane {
 
 // An open file, which ends with its owner. Every failure is a StorageError of kind Io. Reads and writes at an
 // offset may come from many threads at once; the others move the file's position and belong to one.
 class File {
  public:
-  // Flags are those of open(2). A new file gets the mode 0666, less what the process's mask takes away.
-  static File open(const std::string& path, int flags);
+  static constexpr mode_t kForAll = 0666;
+  // For a file that will get the permissions of another: who opened it before that could read it for good.
+  static constexpr mode_t kForOwner = 0600;
+
+  // Flags are those of open(2). A new file gets the permissions that the process's mask leaves.
+  static File open(const std::string& path, int flags, mode_t permissions = kForAll);
 
   // Nothing when there is no such file.
-  static std::optional<File> find(const std::string& path, int flags);
+  static std::optional<File> find(const std::string& path, int flags, mode_t permissions = kForAll);
 
   File(File&& other) noexcept;
   File& operator=(File&& other) noexcept;
-  ~File();
+  ~File() { close(); }
+
+  void close() noexcept;
 
   int descriptor() const noexcept { return descriptor_; }
 
@@ -50,10 +58,13 @@ class File {
  private:
   explicit File(int descriptor) noexcept : descriptor_(descriptor) {}
 
-  int descriptor_;  // -1 after a move
+  int descriptor_;  // -1 when it is closed, or after a move
 };
 
 // The path as the system takes it. One with a NUL byte inside would name another file and is refused.
 const char* system_path(const std::string& path);
+
+// The failure of a system call on a path. When that is missing, it says which.
+StorageError path_error(const std::string& path, int code);
 
 }  // namespace vorlane

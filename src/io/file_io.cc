@@ -1,8 +1,5 @@
 #include "io/file_io.h"
 
-#include <sys/file.h>
-
-#include <cerrno>
 #include <utility>
 
 #include "base/storage_error.h"
@@ -14,25 +11,18 @@ constexpr uint64_t kFirstSize = 1 << 20;
 
 }  // namespace
 
-void lock_database_file(const File& file) {
-  while (flock(file.descriptor(), LOCK_EX | LOCK_NB) != 0) {
-    if (errno == EWOULDBLOCK) throw StorageError(StorageError::DatabaseLocked);
-    if (errno != EINTR) throw StorageError::last_io_error();
-  }
-}
-
-FileIo::FileIo(File file) : file_(std::move(file)) {
-  if (file_.size() < kFirstSize) file_.set_size(kFirstSize);
+FileIo::FileIo(LockedFile file) : file_(std::move(file)) {
+  if (file_->size() < kFirstSize) file_->set_size(kFirstSize);
 }
 
 void FileIo::do_read(uint64_t offset, std::span<char> buffer) {
-  if (file_.read_at(offset, buffer) < buffer.size())
+  if (file_->read_at(offset, buffer) < buffer.size())
     throw StorageError(StorageError::Io, IoError{0, "read past end of mapping"});
 }
 
-void FileIo::do_write(uint64_t offset, std::string_view bytes) { file_.write_at(offset, bytes); }
-void FileIo::do_sync() { file_.sync_contents(); }
-uint64_t FileIo::do_file_size() { return file_.size(); }
-void FileIo::do_set_len(uint64_t length) { file_.set_size(length); }
+void FileIo::do_write(uint64_t offset, std::string_view bytes) { file_->write_at(offset, bytes); }
+void FileIo::do_sync() { file_->sync_contents(); }
+uint64_t FileIo::do_file_size() { return file_->size(); }
+void FileIo::do_set_len(uint64_t length) { file_->set_size(length); }
 
 }  // namespace vorlane

@@ -121,6 +121,13 @@ void Page::compact_cells() {
     VORLANE_CHECK(append_cell(old->cell_bytes(slot)), "compact_cells: existing cells should fit");
 }
 
+void Page::wipe_free_space() {
+  if (page_type() != PageType::Leaf && page_type() != PageType::Branch) return;
+  const size_t slots_end = PageHeader::kSize + kSlotSize * num_cells();
+  if (slots_end + free_space() != cell_area_start()) compact_cells();
+  std::memset(body_.data() + slots_end, 0, cell_area_start() - slots_end);
+}
+
 Page& page_make_mut(PagePtr& page) {
   if (!page.is_only_holder()) page = page->copy();
   return *page.page_;

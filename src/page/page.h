@@ -100,6 +100,8 @@ class Page {
   // Replaces all cells. Those given lie outside this page, and fit.
   void rebuild_cells(std::span<const std::string_view> cells);
   void compact_cells();
+  // Leaves nothing in a leaf or branch of the cells that it once had. Other pages never hold any.
+  void wipe_free_space();
 
  private:
   friend class PagePtr;

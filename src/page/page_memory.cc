@@ -1,5 +1,8 @@
 #include "page/page_memory.h"
 
+#include <malloc.h>
+
+#include <cstring>
 #include <new>
 
 namespace vorlane {
@@ -38,6 +41,7 @@ struct ThreadEnd {
 void* take_page_memory() { return spares.count > 0 ? pop_spare() : ::operator new(kPageMemorySize); }
 
 void give_page_memory(void* memory) noexcept {
+  explicit_bzero(memory, kPageMemorySize);
   if (spares.closed || spares.count >= kMostSpares) {
     ::operator delete(memory);
     return;
@@ -46,6 +50,12 @@ void give_page_memory(void* memory) noexcept {
   *static_cast<void**>(memory) = spares.first;
   spares.first = memory;
   ++spares.count;
+}
+
+void return_free_memory() noexcept {
+#ifdef __GLIBC__
+  malloc_trim(0);
+#endif
 }
 
 }  // namespace vorlane

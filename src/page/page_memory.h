@@ -8,6 +8,10 @@ namespace vorlane {
 inline constexpr size_t kPageMemorySize = 8168;
 
 void* take_page_memory();
+// Overwrites it first: a page is decrypted.
 void give_page_memory(void* memory) noexcept;
+
+// For who has let go of many pages. The allocator would keep their memory for the rest of the process.
+void return_free_memory() noexcept;
 
 }  // namespace vorlane

@@ -5,6 +5,14 @@
 namespace vorlane {
 namespace {
 
+void warn_of_lost_commit(const std::string& path) {
+  check_status(
+      PyErr_WarnFormat(PyExc_RuntimeWarning, 1,
+                       "the record of the last commit in %s is damaged; the database was opened as the "
+                       "commit before left it",
+                       path.c_str()));
+}
+
 DatabaseHandle connect(std::optional<std::string_view> path, std::string_view key, std::optional<bool> create,
                        bool region_keys, std::optional<DatabaseOptions> options) {
   const ConnectRequest request = {.path = std::string(path.value_or("")),
@@ -13,8 +21,10 @@ DatabaseHandle connect(std::optional<std::string_view> path, std::string_view ke
                                   .region_keys = region_keys,
                                   .options = options};
   const bool in_memory = request.path.empty() || request.path == ":memory:";
-  return DatabaseHandle(
+  DatabaseHandle handle(
       without_lock([&] { return in_memory ? create_session_in_memory(request) : open_session(request); }));
+  if (handle.session->database->txn_manager().fell_back()) warn_of_lost_commit(request.path);
+  return handle;
 }
 
 }  // namespace

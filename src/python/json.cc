@@ -6,16 +6,33 @@
 #include <optional>
 
 #include "json/read.h"
-#include "json/write.h"
 #include "python/binding/to_python.h"
 #include "python/errors.h"
 
 namespace vorlane {
 namespace {
 
-PyRef call_json(const char* function, PyObject* argument) {
-  const PyRef module = checked(PyImport_ImportModule("json"));
-  return checked(PyObject_CallMethod(module.get(), function, "O", argument));
+PyRef call(const char* module_name, const char* function, PyObject* argument) {
+  const PyRef module = checked(PyImport_ImportModule(module_name));
+  return checked(PyObject_CallMethod(module.get(), function, "(O)", argument));
+}
+
+PyRef number_to_python(const JsonValue& number) {
+  if (const auto integer = number.integer<int64_t>()) return to_python(*integer);
+  const std::string_view digits = number.number().view();
+  const PyRef text = to_python(digits);
+  if (digits.find_first_of(".eE") != std::string_view::npos) return checked(PyFloat_FromString(text.get()));
+  if (PyRef integer = adopt(PyLong_FromUnicodeObject(text.get(), 10))) return integer;
+  if (!PyErr_ExceptionMatches(PyExc_ValueError)) throw PythonError();
+  PyErr_Clear();
+  return call("decimal", "Decimal", text.get());
+}
+
+PyRef object_to_python(const JsonObject& object) {
+  PyRef dict = checked(PyDict_New());
+  for (const auto& [key, value] : object)
+    check_status(PyDict_SetItem(dict.get(), to_python(key.view()).get(), json_to_python(value).get()));
+  return dict;
 }
 
 // Plain data becomes a JsonValue at once: that is ten times as fast, and leaves no text of it in Python's
@@ -88,20 +105,33 @@ std::optional<JsonValue> find_plain(PyObject* object, int depth) {
 }  // namespace
 
 PyRef json_to_python(const JsonValue& json) {
-  if (json.kind() == JsonValue::Null) return none();
-  return call_json("loads", to_python(render_json_text(json)).get());
+  switch (json.kind()) {
+    case JsonValue::Null:
+      return none();
+    case JsonValue::Bool:
+      return to_python(json.boolean());
+    case JsonValue::Number:
+      return number_to_python(json);
+    case JsonValue::String:
+      return to_python(json.string().view());
+    case JsonValue::Array:
+      return make_list(json.array(), json_to_python);
+    case JsonValue::Object:
+      return object_to_python(json.object());
+  }
+  throw InternalError("a JSON value has no kind");
 }
 
 JsonValue FromPython<JsonValue>::convert(PyObject* object) {
   if (std::optional<JsonValue> plain = find_plain(object, 0)) return *std::move(plain);
-  const PyRef dumped = call_json("dumps", object);
+  const PyRef dumped = call("json", "dumps", object);
   auto json = read_secret_json(from_python<std::string_view>(dumped.get()));
   if (!json) throw json_failure(json.failure());
   return *std::move(json);
 }
 
 std::string py_to_json_text(PyObject* object) {
-  const PyRef dumped = call_json("dumps", object);
+  const PyRef dumped = call("json", "dumps", object);
   std::string text = from_python<std::string>(dumped.get());
   if (const auto error = find_json_error(text)) throw json_failure(*error);
   return text;

@@ -8,7 +8,8 @@
 
 namespace vorlane {
 
-// JSON goes to Python as text, by way of its own `json` module.
+// What json.loads() makes of the same text, also where that gives up: an integer with more digits than Python
+// reads is a Decimal, and no document is too deep.
 PyRef json_to_python(const JsonValue& json);
 
 // A template, so that what merely converts to a JsonValue is not taken for one.

@@ -26,6 +26,8 @@ Value integer_from(PyObject* number) {
   return Value::integer(value);
 }
 
+Value text_from(PyObject* text) { return Value::text(from_python<std::string_view>(text)); }
+
 Value blob_from(PyObject* bytes) { return Value::blob(view_of_bytes(bytes)); }
 
 Value list_from(PyObject* list) {
@@ -63,19 +65,13 @@ std::optional<Value> find_number(PyObject* object) {
   return std::nullopt;
 }
 
-std::optional<Value> find_text(PyObject* text) {
-  if (const auto utf8 = find_utf8(text)) return Value::text(*utf8);
-  PyErr_Clear();
-  return std::nullopt;
-}
-
 // Everything but the plain types. The order counts, since an object may be several of these at once.
 std::optional<Value> find_value(PyObject* object) {
   if (is_numpy_bool(object)) return Value::boolean(FromPython<bool>::convert(object));
   if (auto value = temporal_to_sql(object)) return value;
   if (auto value = find_vector(object)) return value;
   if (auto value = find_number(object)) return value;
-  if (PyUnicode_Check(object)) return find_text(object);
+  if (PyUnicode_Check(object)) return text_from(object);
   if (PyBytes_Check(object)) return blob_from(object);
   if (PyList_Check(object)) return list_from(object);
   if (PyDict_Check(object)) return Value::json(py_to_json_text(object));
@@ -90,11 +86,8 @@ Value py_to_sql_value(PyObject* object) {
   if (PyFloat_CheckExact(object)) return Value::real(PyFloat_AS_DOUBLE(object));
   if (PyBool_Check(object)) return Value::boolean(object == Py_True);
   if (PyBytes_CheckExact(object)) return blob_from(object);
-  if (PyUnicode_CheckExact(object)) {
-    if (auto text = find_text(object)) return *std::move(text);
-  } else if (auto value = find_value(object)) {
-    return *std::move(value);
-  }
+  if (PyUnicode_CheckExact(object)) return text_from(object);
+  if (auto value = find_value(object)) return *std::move(value);
   raise(PyExc_ValueError,
         "unsupported SQL parameter type (use None/bool/int/float/str/bytes/datetime/date/time/list/dict)");
 }

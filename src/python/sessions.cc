@@ -1,8 +1,10 @@
 #include "python/sessions.h"
 
 #include <fmt/format.h>
+#include <sys/stat.h>
 
 #include <atomic>
+#include <cerrno>
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -29,11 +31,26 @@ struct VerifiedPassphrase {
   bool operator==(const VerifiedPassphrase&) const = default;
 };
 
+// Tells a file from another that has taken its name.
+struct FileIdentity {
+  dev_t device;
+  ino_t inode;
+
+  bool operator==(const FileIdentity&) const = default;
+};
+
+FileIdentity identify(const std::string& path) {
+  struct stat status;
+  if (stat(path.c_str(), &status) != 0) throw path_error(path, errno);
+  return {status.st_dev, status.st_ino};
+}
+
 // A file that is open, as long as anybody uses it.
 struct OpenFile {
   std::weak_ptr<DatabaseCore> database;
   std::weak_ptr<SqlSession> session;  // the last one that was handed out
   VerifiedPassphrase verified;
+  FileIdentity identity;
 };
 
 // The files that this process has open. Opening one a second time would fail at its lock.
@@ -104,8 +121,14 @@ std::shared_ptr<SqlSession> OpenFiles::connect(const ConnectRequest& request) {
 // What a second handle asks for must be what the first one got.
 std::shared_ptr<SqlSession> OpenFiles::reuse(OpenFile& file, const std::shared_ptr<DatabaseCore>& database,
                                              const ConnectRequest& request) {
-  check_passphrase(file, *database, request);
   const std::string& path = request.path;
+  if (identify(path) != file.identity)
+    throw ModuleError(
+        ErrorKind::Operational,
+        path +
+            " was replaced by another file while this process holds it open. Close every handle "
+            "on the old one, then connect again.");
+  check_passphrase(file, *database, request);
   const auto refuse = [](const std::string& why) { throw ModuleError(ErrorKind::Programming, why); };
 
   std::shared_ptr<SqlSession> session = file.session.lock();
@@ -140,8 +163,8 @@ std::shared_ptr<SqlSession> OpenFiles::open(const ConnectRequest& request) {
 
   auto session = std::make_shared<SqlSession>(database);
   std::erase_if(files_, [](const auto& entry) { return entry.second.database.expired(); });
-  if (const auto path = canonical_path(database->path()))
-    files_.insert_or_assign(*path, OpenFile{database, session, fingerprint(*database, request)});
+  const std::string& path = database->path();
+  files_.insert_or_assign(path, OpenFile{database, session, fingerprint(*database, request), identify(path)});
   return session;
 }
 

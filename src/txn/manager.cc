@@ -109,6 +109,7 @@ std::unique_ptr<TxnManager> TxnManager::open(std::unique_ptr<PageIo> io, const S
 
   std::unique_ptr<TxnManager> manager(
       new TxnManager(std::move(io), keys, options, header.slots[chosen], chosen));
+  manager->fell_back_ = chosen != (header.active_slot_byte & FileHeader::kActiveSlot);
   manager->upgrade_header_flag();
   return manager;
 }

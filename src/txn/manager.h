@@ -42,7 +42,7 @@ struct StorageKeys {
 struct StorageOptions {
   size_t cache_size = 256;  // pages
   SyncMode sync_mode = SyncMode::Full;
-  bool secure_delete = false;  // overwrite free pages in the file
+  bool secure_delete = false;  // leave nothing in the file of what is deleted
   bool v1_required = false;    // refuse commit slots without a tag, whatever the file says of itself
 };
 
@@ -131,6 +131,9 @@ class TxnManager {
   // Throws `NamedTableHashCollision` when the file holds another table that a commit slot takes for this one.
   void check_name_collision(std::string_view name, const std::shared_ptr<CancelFlag>& cancel);
 
+  // Whether the slot in force was damaged when the file was opened, so that the commit before it counts.
+  bool fell_back() const noexcept { return fell_back_; }
+
   // Whether commit slots without a tag are refused.
   bool v1_required() const noexcept { return v1_required_; }
   // Lets the file say so as well, if both of its slots have a tag. Returns whether it does.
@@ -172,6 +175,7 @@ class TxnManager {
   Snapshots snapshots_;
   std::atomic<uint64_t> generation_{0};  // of the snapshot in force
   std::atomic<bool> v1_required_;
+  bool fell_back_ = false;
 
   std::atomic<bool> writer_active_{false};
   WriterState writer_;

@@ -1,6 +1,16 @@
 #include "txn/write_pages.h"
 
+#include "page/page_memory.h"
+
 namespace vorlane {
+
+WritePages::~WritePages() {
+  constexpr size_t kManyPages = 4096;  // the memory of fewer is soon wanted again
+  // A commit has taken the freed ones out of the map already.
+  if (map_.size() + allocator_.freed().size() < kManyPages) return;
+  map_.clear();
+  return_free_memory();
+}
 
 const Page& WritePages::load(PageId id) { return *map_.emplace(id, load_(id)).first->second; }
 

@@ -24,6 +24,7 @@ class WritePages {
         allocator_(std::move(allocator)),
         load_(std::move(load)),
         map_(std::move(map)) {}
+  ~WritePages();
 
   // Good until the page is changed or freed.
   const Page& page(PageId id) {

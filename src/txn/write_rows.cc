@@ -9,8 +9,7 @@ namespace vorlane {
 namespace {
 
 void check_sizes(std::string_view key, std::string_view value) {
-  if (key.size() > WriteTxn::kMaxKey)
-    throw StorageError(StorageError::KeyTooLarge, key.size(), WriteTxn::kMaxKey);
+  WriteTxn::check_key_size(key);
   if (value.size() > OverflowRef::kMaxLength)
     throw StorageError(StorageError::ValueTooLarge, value.size(), OverflowRef::kMaxLength);
 }
@@ -21,6 +20,10 @@ std::optional<PageId> chain_of(const LeafCell& cell) {
 }
 
 }  // namespace
+
+void WriteTxn::check_key_size(std::string_view key) {
+  if (key.size() > kMaxKey) throw StorageError(StorageError::KeyTooLarge, key.size(), kMaxKey);
+}
 
 BTree WriteTxn::tree_of(OpenTable& table) {
   if (!table.exists()) throw StorageError(StorageError::TableNotFound, to_utf8_lossy(table.name));
@@ -57,7 +60,10 @@ bool WriteTxn::remove(OpenTable& table, std::string_view key) {
   if (!find_entry(tree, table, key)) return false;
   change([&] {
     const std::optional<PageId> chain = chain_of(tree.cell());
-    tree.remove();
+    if (manager_.options().secure_delete)
+      tree.remove_without_trace();
+    else
+      tree.remove();
     if (chain) free_overflow_chain(pages_, *chain, limits.cancel.get());
   });
   table.verified_key.reset();

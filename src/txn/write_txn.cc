@@ -105,6 +105,7 @@ OpenTable& WriteTxn::open_table(std::string_view name) {
 
 OpenTable& WriteTxn::create_table(std::string_view name) {
   check();
+  check_key_size(name);
   OpenTable& table = tables_.at(name, limits.cancel);
   tables_.check_is_free(table, nullptr);
   change([&] { table.tree = {.root = add_empty_tree()}; });
@@ -122,6 +123,7 @@ void WriteTxn::drop_table(std::string_view name) {
 
 void WriteTxn::rename_table(std::string_view name, std::string_view new_name) {
   OpenTable& table = open_table(name);
+  check_key_size(new_name);
   OpenTable& renamed = tables_.at(new_name, limits.cancel);
   tables_.check_is_free(renamed, &table);
   change([&] { renamed.tree = std::exchange(table.tree, {}); });

@@ -31,6 +31,9 @@ class WriteTxn final : public Txn {
   static constexpr size_t kMaxKey = 2048;
   static constexpr size_t kMaxInlineValue = 1920;  // longer ones lie in pages of their own
 
+  // Throws `KeyTooLarge`. The name of a table is a key too, of the directory.
+  static void check_key_size(std::string_view key);
+
   WriteTxn(TxnManager& manager, WriteStart start);
 
   std::optional<TreeInfo> find_tree(std::string_view name) override;

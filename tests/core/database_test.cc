@@ -6,11 +6,13 @@
 #include <climits>
 #include <functional>
 
+#include "base/bytes.h"
 #include "core/database_test.h"
 #include "core/key_admin.h"
 #include "core/work_scope.h"
 #include "support/failure.h"
 #include "support/faults.h"
+#include "txn/whole_file/integrity.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {
@@ -98,9 +100,45 @@ TEST_F(DatabaseTest, ChecksItsOptionsFirst) {
   }
 }
 
+// Whoever has the file and the passphrase can read every page, whether a tree reaches it or not.
+TEST_F(DatabaseTest, SecureDeleteLeavesNothingToRead) {
+  create_quick();
+  builder_.secure_delete = true;
+  auto database = builder_.open();
+  const StorageKeys keys = database->txn_manager().keys();
+  const auto is_secret = [](int row) { return row % 3 == 0 || (row > 200 && row < 300); };
+  const auto key_of = [&](int row) {  // long, and not all alike: separators get longer and branches split
+    return std::to_string(1000 + row) + (is_secret(row) ? "secret" : std::string(row * 37 % 2000, 'k'));
+  };
+  auto txn = database->begin_write();
+  for (int row = 0; row < 600; ++row)
+    txn->insert(txn->default_table(), key_of(row),
+                is_secret(row) ? std::string(row * 20, 'v') + "secret" : std::string(1000, 'v'));
+  commit(std::move(txn));
+  txn = database->begin_write();
+  for (int row = 0; row < 600; ++row)
+    EXPECT_TRUE(!is_secret(row) || txn->remove(txn->default_table(), key_of(row)));
+  commit(std::move(txn));
+  database->backup(folder_ / "backup");
+  database.reset();
+
+  const PageCipher cipher(keys.page_key, keys.mac_key, keys.key_binding);
+  for (const std::string& path : {builder_.path, folder_ / "backup"}) {
+    const std::string file = read_file(path);
+    for (PageId id = 0; page_offset(id + 1) <= file.size(); ++id) {
+      const std::span<const char, kSealedPageSize> sealed(&file[page_offset(id)], kSealedPageSize);
+      if (std::ranges::count(sealed, '\0') == kSealedPageSize) continue;
+      std::array<uint8_t, kPageSize> page;
+      cipher.decrypt_page(id, sealed, page);
+      EXPECT_EQ(view(page).find("secret"), std::string::npos) << path << ", page " << id;
+    }
+  }
+  EXPECT_TRUE(integrity_check(builder_.open()->txn_manager(), nullptr).findings.empty());
+}
+
 TEST_F(DatabaseTest, RefusesWhatItCannotOpen) {
   const auto open = [&] { return failure_of([&] { builder_.open(); }); };
-  EXPECT_EQ(open(), "I/O error: No such file or directory (os error 2)");
+  EXPECT_EQ(open(), "I/O error: No such file or directory (os error 2): " + builder_.path);
   create_quick();
   const std::string intact = keep_files("intact"), key_file = read_file(key_path());
 
@@ -111,7 +149,7 @@ TEST_F(DatabaseTest, RefusesWhatItCannotOpen) {
   write_file(key_path(), key_file.substr(1));
   EXPECT_EQ(open(), "I/O error: " + key_path() + " has incorrect size: expected 172 bytes, found 171");
   fs::remove(key_path());
-  EXPECT_EQ(open(), "I/O error: No such file or directory (os error 2)");
+  EXPECT_EQ(open(), "I/O error: No such file or directory (os error 2): " + key_path());
 
   // Another key file under the same passphrase, whether it names this database or not.
   for (const bool same_id : {false, true}) {

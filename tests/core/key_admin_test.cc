@@ -87,8 +87,6 @@ TEST_F(KeyAdminTest, RestoresAKeyFile) {
     database->export_key_backup("old", "backup", backup_);
     EXPECT_EQ(fs::file_size(backup_), 124);
     EXPECT_EQ(events(*database).back(), "Key backup exported: " + backup_);
-    EXPECT_EQ(failure_of([&] { database->export_key_backup("old", "backup", builder_.path); }),
-              "I/O error: " + builder_.path + " belongs to the database itself");
     EXPECT_EQ(failure_to_restore(), "database file is locked by another process");
   }
   fs::remove(key_path());
@@ -96,6 +94,25 @@ TEST_F(KeyAdminTest, RestoresAKeyFile) {
   EXPECT_EQ(failure_to_restore(), "");
   EXPECT_EQ(failure_to_open_with("old"), wrong_);
   EXPECT_EQ(failure_to_open_with("new"), "");
+}
+
+TEST_F(KeyAdminTest, ExportsOverNoFileOfADatabase) {
+  builder_.region_keys = true;
+  const auto database = builder_.open();
+  const auto export_to = [&](const std::string& path) {
+    return failure_of([&] { database->export_key_backup("old", "backup", path); });
+  };
+  for (const std::string& own : {builder_.path, builder_.path + ".vorlane-atomkeys"})
+    EXPECT_EQ(export_to(own), "I/O error: " + own + " belongs to the database itself");
+
+  database->keys().reserve_atom_key(1, {});
+  database->keys().reserve_region_key(1, {});
+  for (const fs::path& other : fs::directory_iterator(keep_files("other")))
+    EXPECT_EQ(export_to(other), "I/O error: " + other.string() + " belongs to a database");
+
+  write_file(backup_, "");
+  EXPECT_EQ(export_to(backup_), "");
+  EXPECT_EQ(export_to(backup_), "");
 }
 
 TEST_F(KeyAdminTest, RefusesTheBackupOfAnother) {

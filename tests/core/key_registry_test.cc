@@ -54,6 +54,8 @@ TEST_F(KeyRegistryTest, NeedsKeysAndAStore) {
   KeyRegistry registry = make();
   const std::string atoms =
       "I/O error: atom key store '" + (folder_ / "data.db.vorlane-atomkeys") + "' is missing";
+  const std::string missing =
+      "I/O error: No such file or directory (os error 2): " + (folder_ / "data.db.vorlane-");
   const struct {
     std::function<void(KeyRegistry&)> call;
     std::string message;  // when no key was ever reserved
@@ -64,10 +66,8 @@ TEST_F(KeyRegistryTest, NeedsKeysAndAStore) {
        },
        atoms},
       {[](KeyRegistry& keys) { keys.repair_atom_slots(); }, atoms},
-      {[](KeyRegistry& keys) { keys.read_atom_keys({{0}}); },
-       "I/O error: No such file or directory (os error 2)"},
-      {[](KeyRegistry& keys) { keys.read_region_keys({{0}}); },
-       "I/O error: No such file or directory (os error 2)"},
+      {[](KeyRegistry& keys) { keys.read_atom_keys({{0}}); }, missing + "atomkeys"},
+      {[](KeyRegistry& keys) { keys.read_region_keys({{0}}); }, missing + "regions"},
   };
   for (const auto& [call, message] : cases) {
     EXPECT_EQ(failure_of([&] { call(without_keys); }), disabled);

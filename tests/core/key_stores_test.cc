@@ -268,6 +268,26 @@ class KeyStoreFaults : public KeyStoresTest {};
 using Stores = testing::Types<AtomKeyStore, RegionKeyStore>;
 TYPED_TEST_SUITE(KeyStoreFaults, Stores);
 
+// A restore or a synchronised folder does this. The new file may hold keys of which the open store knows
+// nothing.
+TYPED_TEST(KeyStoreFaults, FollowsAFileThatTakesItsName) {
+  for (const int64_t last : {int64_t{3}, int64_t{TypeParam::kKind.step} + 1}) {
+    fs::remove(this->path_);
+    TypeParam store = TypeParam::open_or_create(this->identity());
+    const std::vector<KeyRef> first = reserve_all(store, new_keys(1, 1));
+
+    SlotFileIdentity elsewhere = this->identity();
+    fs::copy(this->path_, elsewhere.path += ".new");
+    TypeParam other = TypeParam::open(elsewhere);
+    std::vector<KeyRef> live = reserve_all(other, new_keys(2, last));
+    fs::rename(elsewhere.path, this->path_);
+
+    live.push_back(reserve_all(store, new_keys(1000, 1000)).front());
+    erase_all(store, first);
+    EXPECT_EQ(TypeParam::open(this->identity()).file().live_keys(), live);
+  }
+}
+
 // The power goes while keys are erased and others reserved, and again while the next start repairs that. The
 // store opens. A key is whole or gone without a trace, and where the call had returned, it is what the call
 // said.

@@ -90,6 +90,26 @@ TEST(DurableFile, IsCreatedWholeOrNotAtAll) {
   }
 }
 
+// The power goes right after the new file was created: what is left shows who could have opened it then.
+TEST(DurableFile, BeginsAsPrivateAsWhatItFollows) {
+  const std::function<void(const std::string&)> cases[] = {
+      [](const std::string& path) { (void)atomic_write_file(path, "new"); },
+      [](const std::string& path) { copy_file_durable(path, path + ".copy"); },
+  };
+  for (const auto& follow : cases) {
+    const TemporaryFolder folder;
+    write_file(folder / "keys", "old");
+    fs::permissions(folder / "keys", fs::perms(0600));
+    {
+      const PowerCut cut(1, {});
+      EXPECT_THROW(follow(folder / "keys"), StorageError);
+    }
+    EXPECT_EQ(folder.count_files(), 2);
+    for (const auto& file : fs::directory_iterator(folder / ""))
+      EXPECT_EQ(file.status().permissions(), fs::perms(0600));
+  }
+}
+
 TEST(DurableFile, ChangesInPlace) {
   const TemporaryFolder folder;
   const std::string path = folder / "store";
@@ -120,8 +140,9 @@ TEST(DurableFile, RefusesWhatIsNoRegularFile) {
       {[&] { (void)atomic_write_file(link, "x"); }, link + not_regular},
       {[&] { open_regular_file(directory, Access::Read); }, directory + not_regular},
       {[&] { open_regular_file(link, Access::Read); }, "Too many levels of symbolic links (os error 40)"},
-      {[&] { open_regular_file(missing, Access::Read); }, "No such file or directory (os error 2)"},
-      {[&] { append_file_durable(missing, "x"); }, "No such file or directory (os error 2)"},
+      {[&] { open_regular_file(missing, Access::Read); },
+       "No such file or directory (os error 2): " + missing},
+      {[&] { append_file_durable(missing, "x"); }, "No such file or directory (os error 2): " + missing},
       {[&] { path_exists(std::string("a\0b", 3)); }, "file name contained an unexpected NUL byte"},
   };
   for (const auto& [run, message] : cases) {

@@ -32,11 +32,7 @@ std::string error_of(Operation operation) {
   }
 }
 
-File open_locked(const std::string& path) {
-  File file = File::open(path, O_RDWR | O_CREAT);
-  lock_database_file(file);
-  return file;
-}
+LockedFile open_locked(const std::string& path) { return LockedFile(File::open(path, O_RDWR | O_CREAT)); }
 
 class PageIoTest : public testing::TestWithParam<const char*> {
  protected:

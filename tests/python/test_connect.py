@@ -65,6 +65,52 @@ def test_second_handle_shares_the_session(path, tmp_path):
         assert again.query("SELECT count(*) FROM t").rows == [(1,)]
 
 
+def test_a_link_leads_to_the_files_beside_the_database(path, tmp_path):
+    link, backup = tmp_path / "link.db", str(tmp_path / "backup")
+    link.symlink_to(path)
+    with connect(str(link), key="pass") as db:
+        assert db.audit_log_path() == path + ".vorlane-audit"
+        db.export_key_backup("pass", "backup", backup)
+    vorlanedb.Database.restore_key_from_backup(backup, "backup", "new", str(link))
+    connect(path, key="new").close()
+
+
+def test_a_deleted_working_directory(path, tmp_path, monkeypatch):
+    (tmp_path / "gone").mkdir()
+    monkeypatch.chdir(tmp_path / "gone")
+    (tmp_path / "gone").rmdir()
+    for name in ("new.db", "../file.db"):
+        with pytest.raises(OperationalError, match=f"No such file or directory .*: {name}$"):
+            connect(name, key="pass", options=OPTIONS)
+
+
+def test_a_cache_takes_what_it_needs(path):
+    for size in (2**31, 2**63, 2**64 - 1):
+        with connect(path, key="pass", options=vorlanedb.DatabaseOptions(cache_size=size)) as db:
+            assert db.query("SELECT * FROM t").rows == [(1, "one")]
+
+
+def test_a_file_that_was_replaced_is_not_the_open_one(path):
+    with connect(path, key="pass") as db:
+        db.backup(path + ".copy")
+        os.replace(path + ".copy", path)
+        with pytest.raises(OperationalError, match="was replaced by another file while this process holds it open"):
+            connect(path, key="pass")
+    connect(path, key="pass").close()
+
+
+@pytest.mark.filterwarnings("error")
+def test_a_lost_commit_is_told(path):
+    file = bytearray(pathlib.Path(path).read_bytes())
+    file[32 + 240 * (file[20] & 1)] ^= 1  # in the slot in force
+    pathlib.Path(path).write_bytes(file)
+    with pytest.warns(RuntimeWarning, match="last commit in .*file.db is damaged"), connect(path, key="pass") as db:
+        assert db.query("SELECT * FROM t").rows == []
+        db.execute("INSERT INTO t VALUES (2, 'two')")
+    with connect(path, key="pass") as db:
+        assert db.integrity_check()["ok"]
+
+
 def test_second_handle_must_fit_the_first(path):
     with connect(path, key="pass"):
         already = f"{path} is already open in this process"
@@ -180,6 +226,23 @@ def test_a_forked_child_is_refused(path):
     assert db.query("SELECT count(*) FROM t").rows == [(2,)]
     assert db.integrity_check()["ok"] and db.verify_audit_log()["chain_valid"]
     db.close()
+
+
+@pytest.mark.parametrize("end", ["db.close()", "os._exit(0)"])
+def test_a_forked_child_keeps_no_lock(path, end):
+    program = f"""
+import os, vorlanedb
+db = vorlanedb.connect({path!r}, key="pass")
+if os.fork() == 0:
+    print(flush=True)
+    os.read(0, 1)  # until the test is over
+    os._exit(0)
+{end}
+"""
+    with subprocess.Popen([sys.executable, "-c", program], stdin=subprocess.PIPE, stdout=subprocess.PIPE) as parent:
+        parent.stdout.readline()
+        assert parent.wait() == 0
+        connect(path, key="pass").close()
 
 
 def test_a_daemon_thread_may_outlive_the_interpreter():

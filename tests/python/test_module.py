@@ -28,7 +28,8 @@ def functions(node):
 def test_names():
     assert vorlanedb.__version__ == "2.7.0"
     promised = ["__version__", *functions(STUB), *(node.name for node in CLASSES)]
-    assert sorted(vorlanedb.__all__) == sorted(promised)
+    (listed,) = (ast.literal_eval(node.value) for node in STUB.body if isinstance(node, ast.Assign))
+    assert sorted(vorlanedb.__all__) == sorted(promised) == sorted(listed)
     assert vorlanedb.connect.__text_signature__ == signature(functions(STUB)["connect"])
     assert vorlanedb.connect.__doc__.startswith("Open or create an encrypted database.")
 

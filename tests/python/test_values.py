@@ -1,6 +1,7 @@
 """Values on their way from Python to SQL and back."""
 
 import datetime
+import decimal
 import math
 from datetime import date, time, timedelta, timezone
 
@@ -125,7 +126,7 @@ nested.append(nested)
     [
         (2**63, OverflowError, "integer parameter out of range for a 64-bit INTEGER column"),
         ([1, [2**63]], OverflowError, "integer parameter out of range for a 64-bit INTEGER column"),
-        ("\ud800", ValueError, UNSUPPORTED),
+        ("\ud800", ValueError, r"'utf-8' codec can't encode character '\ud800' in position 0: surrogates not allowed"),
         ((1, 2), ValueError, UNSUPPORTED),
         (numpy.array([1.5, 2.5]), ValueError, UNSUPPORTED),
         (numpy.arange(4, dtype="f")[::2], ValueError, "vector parameter must be C-contiguous"),
@@ -140,6 +141,12 @@ def test_refused_parameters(db, parameter, exception, text):
     with pytest.raises(exception) as refusal:
         db.query("SELECT $1", [parameter])
     assert str(refusal.value) == text
+
+
+def test_numbers_in_documents(db):
+    text = f"[-0, -0.0, 1E2, 1e400, {2**64}, {'9' * 5000}]"
+    ((found,),) = db.query("SELECT CAST($1 AS JSON)", [text]).rows
+    assert repr(found) == repr([0, -0.0, 100.0, math.inf, 2**64, decimal.Decimal("9" * 5000)])
 
 
 def test_json_keeps_its_text(db):

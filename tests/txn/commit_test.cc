@@ -149,6 +149,12 @@ TEST(Commit, FailuresOfTheFileChangeNothing) {
       file.calls_left = -1;
       EXPECT_EQ(read_tables(*manager->begin_read()), tables);
 
+      // What a failed commit left as a slot says nothing of pages that the next one has begun to write over.
+      file.calls_left = 2;
+      failure_of(write);
+      file.calls_left = -1;
+      expect_no_finding(*manager);
+
       // In doubt whether the commit lies in the file, none may follow it.
       const std::string refusal = failure_of(write);
       if (!refusal.empty()) {

@@ -184,6 +184,8 @@ TEST(IntegrityCheck, NamesWhatIsDamaged) {
       {[](Image& db) { db.page(2).set_right_child(7); },
        "invalid_page_type: page:7 is not a Leaf or Branch page\n" + count_is(2) +
            "duplicate_page_ref: page:7 is reachable by more than one path\n"},
+      {[](Image& db) { db.page(2).remove_cell(0); },
+       "malformed_page: page:2 has malformed cell metadata: branch has no cells\n" + count_is(2)},
       {[](Image& db) { db.page(2).set_right_child(kNoPage); },
        "malformed_page: page:2 has malformed cell metadata: branch right-child reference is invalid\n" +
            count_is(2)},

@@ -58,9 +58,7 @@ std::optional<StorageError::Kind> error_of(Operation operation) {
 TEST(TxnManager, KeepsANewDatabaseInItsFile) {
   const TemporaryFolder folder;
   const auto open_file = [&] {
-    File file = File::open(folder / "database", O_RDWR | O_CREAT);
-    lock_database_file(file);
-    return std::make_unique<FileIo>(std::move(file));
+    return std::make_unique<FileIo>(LockedFile(File::open(folder / "database", O_RDWR | O_CREAT)));
   };
   TxnManager::create(open_file(), test_keys(), {}, 77, {5});
 

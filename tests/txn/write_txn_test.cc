@@ -105,6 +105,8 @@ TEST_F(WriteTxnTest, StaysUsableAfterARefusal) {
          txn->insert(table, "k", {"", 0x40000001});
        },
        "value too large: 1073741825 bytes (max 1073741824)"},
+      {[&] { txn->create_table(long_key); }, "key too large: 2049 bytes (max 2048)"},
+      {[&] { txn->rename_table("t", long_key); }, "key too large: 2049 bytes (max 2048)"},
       {[&] { txn->open_table("missing"); }, "table not found: missing"},
       {[&] { txn->drop_table("missing"); }, "table not found: missing"},
       {[&] {

@@ -21,16 +21,17 @@ void write_active_slot_byte(PageIo& io, size_t byte) {
   io.write_at(FileHeader::kActiveSlotPlace, {&value, 1});
 }
 
-void seal_pages(const PageCipher& cipher, std::span<PagePtr> pages, char* buffer) {
+void seal_pages(const TxnManager& manager, std::span<PagePtr> pages, char* buffer) {
   std::array<Nonce16, kBatch> nonces;
   fill_random({nonces[0].data(), pages.size() * sizeof(Nonce16)});
   parallel_for((pages.size() + kPagesPerTask - 1) / kPagesPerTask, [&](size_t task) {
     const size_t end = std::min((task + 1) * kPagesPerTask, pages.size());
     for (size_t i = task * kPagesPerTask; i < end; ++i) {
       Page& page = page_make_mut(pages[i]);
+      if (manager.options().secure_delete) page.wipe_free_space();
       page.update_checksum();
       const PageCipher::Sealed sealed(buffer + i * kSealedPageSize, kSealedPageSize);
-      cipher.encrypt_page(page.page_id(), page.body(), nonces[i], sealed);
+      manager.cipher().encrypt_page(page.page_id(), page.body(), nonces[i], sealed);
     }
   });
 }
@@ -76,7 +77,7 @@ void write_pages(TxnManager& manager, WriterState& writer, std::span<PagePtr> pa
   std::vector<FileWrite> writes;
   for (size_t begin = 0; begin < pages.size(); begin += kBatch) {
     const auto batch = pages.subspan(begin, std::min(kBatch, pages.size() - begin));
-    seal_pages(manager.cipher(), batch, buffer.data());
+    seal_pages(manager, batch, buffer.data());
     writes.clear();
     for (size_t i = 0; i < batch.size(); ++i)
       writes.push_back(

@@ -7,7 +7,6 @@
 namespace vorlane {
 namespace {
 
-constexpr uint32_t kMagic = 0x5EB1C0A7;
 constexpr uint32_t kVersion = 1;
 
 bool is_authenticated(const CommitSlot& slot, const Key32& mac_key) {

@@ -14,6 +14,7 @@ namespace vorlane {
 // The first bytes of a database file.
 struct FileHeader {
   static constexpr size_t kSize = kFileHeaderSize;
+  static constexpr uint32_t kMagic = 0x5EB1C0A7;
 
   // Where the parts lie that change after the file was created.
   static constexpr uint64_t kActiveSlotPlace = 20;

@@ -129,7 +129,7 @@ void PendingFreeUpdate::renew_free_list() {
 }
 
 // Some pages that stay may have entries that only now can be released. All from there to the head are then
-// listed anew, so this waits until it is worth it.
+// listed anew, so this waits until it is worth it, or for a commit that has nothing else to do.
 size_t PendingFreeUpdate::find_first_to_list() const noexcept {
   constexpr size_t kWorth = 8;  // pages to look through for each that can be released
   size_t first = kept_;
@@ -140,7 +140,7 @@ size_t PendingFreeUpdate::find_first_to_list() const noexcept {
     first = std::min(first, i);
     ++count;
   }
-  return count * kWorth >= kept_ - first ? first : kept_;
+  return tail_.empty() || count * kWorth >= kept_ - first ? first : kept_;
 }
 
 // Gives the number of entries for the allocator's list.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <string>
 #include <utility>
 
 #include "base/storage_error.h"
@@ -69,6 +70,33 @@ void BTree::remove() {
   }
   pages_.free(place().page);
   remove_child(leaf_level() - 1);
+  tree_.path.clear();
+}
+
+void BTree::remove_without_trace() {
+  if (place().slot > 0) return remove();  // only the first key of a leaf can be a separator
+  const std::string key(cell().key);
+  remove();
+  replace_separator(key);
+}
+
+void BTree::replace_separator(std::string_view removed) {
+  const Page& leaf = descend(removed);
+  for (size_t level = 0; level < leaf_level(); ++level) {
+    const auto [id, slot] = tree_.path[level];
+    if (slot == 0 || branch_node::cell_at(pages_.page(id), slot - 1).key != removed) continue;
+
+    // The new key may be longer, so the right child leaves the branch and comes back as if after a split.
+    const std::string successor(leaf_node::cell_at(leaf, 0).key);
+    Page& branch = writable(level);
+    const PageId left = branch_node::child_at(branch, slot - 1);
+    branch.remove_cell(slot - 1);
+    branch_node::set_child(branch, slot - 1, left);
+    tree_.path[level].slot = slot - 1;
+    const PageId right = std::exchange(tree_.path[level + 1].page, left);
+    add_sibling(level + 1, successor, right);
+    break;
+  }
   tree_.path.clear();
 }
 

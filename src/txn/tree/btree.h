@@ -49,6 +49,8 @@ class BTree {
   // For the key that was found.
   void replace(const LeafCell& cell);
   void remove();
+  // Also where a branch holds the key as a separator.
+  void remove_without_trace();
 
  private:
   PathFrame& place() const noexcept { return tree_.path.back(); }
@@ -68,6 +70,8 @@ class BTree {
   void add_sibling(size_t level, std::string_view key, PageId right);
   // Takes the child that the path takes out of the branch at this level.
   void remove_child(size_t level);
+  // Lets the next key of the tree separate what one that was just removed does, if it does.
+  void replace_separator(std::string_view removed);
 
   WritePages& pages_;
   TableState& tree_;

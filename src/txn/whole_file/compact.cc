@@ -138,6 +138,7 @@ PageId Compaction::copy_chain(OverflowRef value) {
 }
 
 void Compaction::write(Page& page, const MerkleHash& hash) {
+  page.wipe_free_space();
   page.set_merkle_hash(hash);
   page.update_checksum();
   std::array<char, kSealedPageSize> sealed;

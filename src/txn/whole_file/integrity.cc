@@ -238,11 +238,13 @@ IntegrityReport integrity_check(TxnManager& manager, const CancelFlag* cancel) {
   const FileHeader header = FileHeader::read(manager.io());
   const bool v1_required = manager.v1_required() || (header.format_flags & FileHeader::kV1Required) != 0;
   const size_t active = header.active_slot_byte & FileHeader::kActiveSlot;
+  const TxnId in_force = manager.current_slot().txn_id;
 
   IntegrityReport report;
   for (const size_t place : {active, 1 - active}) {
     const CommitSlot& slot = header.slots[place];
     if (!check_slot(slot, place, manager, v1_required, report) || slot.txn_id == 0) continue;
+    if (slot.txn_id > in_force) continue;  // of a commit that failed: its pages count as free
     if (place != active && slot.encode() == header.slots[active].encode()) continue;
     CommitCheck check(manager, slot, cancel, report);
     check.run();

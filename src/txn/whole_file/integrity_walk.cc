@@ -188,6 +188,7 @@ MerkleHash TreeCheck::check_value(const Place& place, size_t slot, const LeafCel
 
 MerkleHash TreeCheck::check_branch(const Place& place, const Page& branch) {
   const size_t last = branch.num_cells();
+  if (last == 0) walk_.report(Finding::MalformedPage, {place.id, "branch has no cells"});
   const bool sorted = check_keys(place, branch, branch_node::cell_at);
   Hashes children;
   for (size_t child = last + 1; child-- > 0;) {
