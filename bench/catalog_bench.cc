@@ -23,7 +23,8 @@ struct Database {
         "CREATE TABLE table_number_{} (id INTEGER PRIMARY KEY, a TEXT NOT NULL DEFAULT 'none', b INTEGER "
         "CHECK (b > 0), c TEXT UNIQUE, d REAL, e DATE, f JSONB, g TEXT, h TIMESTAMP, i BLOB)",
         number);
-    execute_create_table(txn, catalog, *parse_sql(sql, TextOrigin::User).as<CreateTableStmt>());
+    execute_create_table({txn, catalog, StatementContext()},
+                         *parse_sql(sql, TextOrigin::User).as<CreateTableStmt>());
   }
 
   std::unique_ptr<TxnManager> manager =

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "sql/parser/parse.h"
+#include "sql/tree/statement_traits.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
@@ -16,10 +17,6 @@ constexpr size_t kSharedCapacity = 256;
 constexpr size_t kMaxKeptText = 4096;
 
 size_t count_parameters(const Statement& statement) {
-  if (const auto* explain = statement.as<ExplainStmt>()) return count_parameters(*explain->inner);
-  if (!statement.as<SelectQuery>() && !statement.as<InsertStmt>() && !statement.as<UpdateStmt>() &&
-      !statement.as<DeleteStmt>())
-    return 0;
   size_t highest = 0;
   any_expr(statement, [&](const Expr& expr) {
     if (const auto* parameter = expr.as<ParameterExpr>())
@@ -27,13 +24,6 @@ size_t count_parameters(const Statement& statement) {
     return false;
   });
   return highest;
-}
-
-// A definition is rarely made twice.
-bool may_come_again(const Statement& statement) {
-  return !statement.as<CreateTableStmt>() && !statement.as<DropTableStmt>() &&
-         !statement.as<CreateIndexStmt>() && !statement.as<DropIndexStmt>() &&
-         !statement.as<CreateViewStmt>() && !statement.as<DropViewStmt>() && !statement.as<AlterTableStmt>();
 }
 
 }  // namespace
@@ -65,10 +55,11 @@ std::shared_ptr<const ParsedStatement> StatementCache::parse(std::string_view sq
   if (auto known = shared_.find(sql)) return statements_.put(sql, std::move(known));
 
   auto parsed = std::make_shared<ParsedStatement>(parse_sql(sql, TextOrigin::User));
-  parsed->parameter_count = count_parameters(parsed->statement);
+  const StatementTraits traits = traits_of(parsed->statement);
+  if (traits.takes_parameters) parsed->parameter_count = count_parameters(parsed->statement);
   if (sql.size() > kMaxKeptText) return parsed;
   if (parsed->parameter_count > 0) shared_.put(sql, parsed);
-  if (may_come_again(parsed->statement)) statements_.put(sql, parsed);
+  if (traits.comes_again) statements_.put(sql, parsed);
   return parsed;
 }
 

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "sql/executor/outcome.h"
 #include "sql/executor/query_context.h"
 #include "sql/tree/query.h"
-#include "sql/value/result.h"
 
 namespace vorlane {
 
@@ -12,7 +12,7 @@ Relation run_query(const QueryContext& queries, const SelectQuery& query);
 // What stands in a WITH entry or behind it. INSERT, UPDATE and DELETE give the rows of their RETURNING.
 Relation run_body(const QueryContext& queries, const SelectBody& body);
 
-// A whole query as the result of a statement.
-QueryResult execute_query(const QueryContext& queries, const SelectQuery& query);
+// A whole query as a statement: its outcome is that of the body behind WITH, which may change rows.
+Outcome execute_query(const QueryContext& queries, const SelectQuery& query);
 
 }  // namespace vorlane

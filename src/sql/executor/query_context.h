@@ -17,6 +17,12 @@ struct QueryContext {
   int view_depth = 0;  // how many views the query is inside of
 
   const CancelFlag* cancel() const noexcept { return context.cancel; }
+
+  // For whoever changes rows. Fails with `Unsupported` in a transaction that only reads.
+  WriteTxn& writer() const;
+
+  // The same names over another state of the database.
+  QueryContext with_txn(Txn& other) const { return {other, catalog, context, ctes, view_depth}; }
 };
 
 }  // namespace vorlane

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <exception>
 
 #include "sql/executor/ddl/create_index.h"
@@ -24,53 +23,37 @@ namespace {
 
 [[noreturn]] void refuse(const char* what) { throw SqlError(SqlError::Unsupported, what); }
 
+// Here rows leave the engine: of their columns only the names are left.
+ExecutionResult to_result(Outcome outcome) {
+  if (!outcome.relation) return RowsAffected{outcome.count};
+  QueryResult result{.rows = std::move(outcome.relation->rows)};
+  result.columns.reserve(outcome.relation->columns.size());
+  for (SourceColumn& column : outcome.relation->columns) result.columns.push_back(std::move(column.name));
+  return result;
+}
+
 // Hands a statement to its executor. Those that change something are only asked with a write transaction.
 class Dispatcher {
  public:
   Dispatcher(Txn& txn, Catalog& catalog, const StatementContext& context)
       : txn_(txn), catalog_(catalog), context_(context) {}
 
-  ExecutionResult operator()(const SelectQuery& query) const {
-    return execute_query({txn_, catalog_, context_}, query);
-  }
-
+  ExecutionResult operator()(const SelectQuery& query) const { return run(execute_query, query); }
+  ExecutionResult operator()(const InsertStmt& insert) const { return run(execute_insert, insert); }
+  ExecutionResult operator()(const UpdateStmt& update) const { return run(execute_update, update); }
+  ExecutionResult operator()(const DeleteStmt& deletion) const { return run(execute_delete, deletion); }
+  ExecutionResult operator()(const TruncateStmt& truncate) const { return run(execute_truncate, truncate); }
   ExecutionResult operator()(const CreateTableStmt& create) const {
-    execute_create_table(*txn_.writer(), catalog_, create);
-    return {};
+    return run(execute_create_table, create);
   }
-  ExecutionResult operator()(const DropTableStmt& drop) const {
-    execute_drop_table(*txn_.writer(), catalog_, drop);
-    return {};
-  }
+  ExecutionResult operator()(const DropTableStmt& drop) const { return run(execute_drop_table, drop); }
   ExecutionResult operator()(const CreateIndexStmt& create) const {
-    execute_create_index(*txn_.writer(), catalog_, create, context_);
-    return {};
+    return run(execute_create_index, create);
   }
-  ExecutionResult operator()(const DropIndexStmt& drop) const {
-    execute_drop_index(*txn_.writer(), catalog_, drop);
-    return {};
-  }
-  ExecutionResult operator()(const TruncateStmt& truncate) const {
-    return execute_truncate(*txn_.writer(), catalog_, truncate);
-  }
+  ExecutionResult operator()(const DropIndexStmt& drop) const { return run(execute_drop_index, drop); }
+  ExecutionResult operator()(const CreateViewStmt& create) const { return run(execute_create_view, create); }
+  ExecutionResult operator()(const DropViewStmt& drop) const { return run(execute_drop_view, drop); }
 
-  ExecutionResult operator()(const InsertStmt& insert) const {
-    return execute_insert(*txn_.writer(), catalog_, insert, context_);
-  }
-  ExecutionResult operator()(const UpdateStmt& update) const {
-    return execute_update(*txn_.writer(), catalog_, update, context_);
-  }
-  ExecutionResult operator()(const DeleteStmt& deletion) const {
-    return execute_delete(*txn_.writer(), catalog_, deletion, context_);
-  }
-  ExecutionResult operator()(const CreateViewStmt& create) const {
-    execute_create_view(*txn_.writer(), catalog_, create);
-    return {};
-  }
-  ExecutionResult operator()(const DropViewStmt& drop) const {
-    execute_drop_view(*txn_.writer(), catalog_, drop);
-    return {};
-  }
   ExecutionResult operator()(const CreateMatviewStmt&) const { refuse("CREATE MATERIALIZED VIEW"); }
   ExecutionResult operator()(const RefreshMatviewStmt&) const { refuse("REFRESH MATERIALIZED VIEW"); }
   ExecutionResult operator()(const DropMatviewStmt&) const { refuse("DROP MATERIALIZED VIEW"); }
@@ -79,40 +62,26 @@ class Dispatcher {
   ExecutionResult operator()(const DropTriggerStmt&) const { refuse("DROP TRIGGER"); }
   ExecutionResult operator()(const AlterTableStmt&) const { refuse("ALTER TABLE"); }
   ExecutionResult operator()(const ExplainStmt&) const { refuse("EXPLAIN"); }
-
-  template <class SessionControl>
-  ExecutionResult operator()(const SessionControl&) const {
-    refuse("nested transaction control");
-  }
+  ExecutionResult operator()(const SessionStatement auto&) const { refuse("nested transaction control"); }
 
  private:
+  // The two forms of an executor: for rows and for definitions.
+  template <class Kind>
+  ExecutionResult run(Outcome (*execute)(const QueryContext&, const Kind&), const Kind& statement) const {
+    return to_result(execute({txn_, catalog_, context_}, statement));
+  }
+  template <class Kind>
+  ExecutionResult run(void (*execute)(const DdlContext&, const Kind&), const Kind& statement) const {
+    execute({*txn_.writer(), catalog_, context_}, statement);
+    return {};
+  }
+
   Txn& txn_;
   Catalog& catalog_;
   const StatementContext& context_;
 };
 
 }  // namespace
-
-bool is_session_control(const Statement& statement) {
-  return statement.as<BeginStmt>() || statement.as<CommitStmt>() || statement.as<RollbackStmt>() ||
-         statement.as<SavepointStmt>() || statement.as<ReleaseSavepointStmt>() ||
-         statement.as<RollbackToStmt>() || statement.as<SetTimezoneStmt>();
-}
-
-bool is_mutating(const Statement& statement) {
-  if (const auto* query = statement.as<SelectQuery>())
-    return std::ranges::any_of(query->ctes, &SelectBody::is_dml, &CteDefinition::body);
-  if (const auto* explain = statement.as<ExplainStmt>())
-    return explain->analyze && is_mutating(*explain->inner);
-  return !is_session_control(statement);
-}
-
-bool helps_recovery(const Statement& statement) {
-  if (const auto* alter = statement.as<AlterTableStmt>())
-    return std::holds_alternative<DropColumn>(alter->op);
-  return statement.as<DropTableStmt>() || statement.as<DropIndexStmt>() || statement.as<CommitStmt>() ||
-         statement.as<RollbackStmt>() || statement.as<SetTimezoneStmt>();
-}
 
 void check_recovery(const Catalog& catalog) {
   const std::optional<std::string>& reason = catalog.objects().recovery_reason;
@@ -126,12 +95,13 @@ void check_recovery(const Catalog& catalog) {
 
 ExecutionResult execute_statement(Txn& txn, Catalog& catalog, const Statement& statement,
                                   const StatementContext& context) {
-  if (!helps_recovery(statement)) check_recovery(catalog);
+  const StatementTraits traits = traits_of(statement);
+  if (!traits.helps_recovery) check_recovery(catalog);
   txn.check();
   WriteTxn* const writer = txn.writer();
-  if (writer == nullptr && is_mutating(statement))
+  if (writer == nullptr && traits.mutates)
     refuse("cannot execute mutating statement inside a read-only transaction");
-  if (writer != nullptr && !helps_recovery(statement)) ensure_constraint_indexes(*writer, catalog, context);
+  if (writer != nullptr && !traits.helps_recovery) ensure_constraint_indexes(*writer, catalog, context);
 
   const uint64_t changes = writer != nullptr ? writer->mutation_count() : 0;
   try {

@@ -8,13 +8,15 @@
 #include "sql/executor/recursive_cte.h"
 #include "sql/executor/select/plain_filter.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/tree/statement_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
 
 QueryContext execute_ctes(const QueryContext& queries, const SelectQuery& query) {
-  if (query.recursive && std::ranges::any_of(query.ctes, &SelectBody::is_dml, &CteDefinition::body))
+  const auto modifies = [](const CteDefinition& cte) { return modifies_data(cte.body); };
+  if (query.recursive && std::ranges::any_of(query.ctes, modifies))
     throw SqlError(SqlError::Unsupported,
                    "Recursive self-references in data-modifying statements are not allowed");
   QueryContext inner = queries;

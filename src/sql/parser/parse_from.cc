@@ -9,6 +9,7 @@
 #include "sql/parser/parse_expr.h"
 #include "sql/parser/parse_query.h"
 #include "sql/parser/parse_type.h"
+#include "sql/tree/statement_traits.h"
 
 namespace vorlane {
 namespace {
@@ -117,16 +118,12 @@ class NamedTableParser {
 
 // --- Queries in FROM.
 
-bool modifies_data(const SelectQuery& query) {
-  return std::ranges::any_of(query.ctes, [](const CteDefinition& cte) { return cte.body.is_dml(); });
-}
-
 FromItem parse_derived_table(Parser& parser, bool lateral) {
   ClauseRefusals refusals(parser);
   parser.expect('(');
   SelectQuery query = parse_query(parser);
   parser.expect(')');
-  if (query.body.is_dml()) parser.refuse("INSERT, UPDATE or DELETE as a derived table");
+  if (modifies_data(query.body)) parser.refuse("INSERT, UPDATE or DELETE as a derived table");
   if (modifies_data(query)) parser.refuse("WITH-DML inside subqueries (PG forbids)");
 
   FromItem item;

@@ -2,6 +2,7 @@
 
 #include "base/ascii.h"
 #include "sql/parser/parse_query.h"
+#include "sql/tree/statement_traits.h"
 
 namespace vorlane {
 namespace {
@@ -17,7 +18,7 @@ ViewQuery parse_view_query(Parser& parser) {
   parser.expect(K::As);
   const size_t begin = parser.position();
   SelectQuery query = parse_query(parser);
-  if (query.body.is_dml())
+  if (modifies_data(query.body))
     parser.refuse(SqlError(SqlError::Parse, "matview body must be a SELECT statement"));
   return {std::move(query), parser.rendering(begin)};
 }

@@ -128,7 +128,7 @@ TEST_F(ConnectionTest, DropsTempTablesThatACrashHasLeft) {
   auto txn = database_->begin_write();
   Catalog session(5);
   const Statement statement = parse_sql("CREATE TEMP TABLE t (id INTEGER PRIMARY KEY)", TextOrigin::User);
-  execute_create_table(*txn, session, *statement.as<CreateTableStmt>());
+  execute_create_table({*txn, session, StatementContext()}, *statement.as<CreateTableStmt>());
   commit(std::move(txn));
   EXPECT_EQ(Connection(database_).tables().size(), 1);
   EXPECT_EQ(database_->named_table_names(), std::vector<std::string>{"_schema"});

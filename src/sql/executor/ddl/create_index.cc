@@ -63,9 +63,8 @@ IndexDef define_index(const TableSchema& table, const CreateIndexStmt& create) {
   return index;
 }
 
-void execute_create_index(WriteTxn& txn, Catalog& catalog, const CreateIndexStmt& create,
-                          const StatementContext& context) {
-  const TablePtr table = catalog.find_table(create.table_name);
+void execute_create_index(const DdlContext& ddl, const CreateIndexStmt& create) {
+  const TablePtr table = ddl.catalog.find_table(create.table_name);
   if (table == nullptr) throw SqlError(SqlError::TableNotFound, create.table_name);
   if (table->find_index(create.index_name) != nullptr) {
     if (create.if_not_exists) return;
@@ -74,10 +73,10 @@ void execute_create_index(WriteTxn& txn, Catalog& catalog, const CreateIndexStmt
   const IndexDef index = define_index(*table, create);
   if (create.concurrently) refuse("CREATE INDEX CONCURRENTLY");
 
-  build_index(txn, *table, index, context);
+  build_index(ddl.txn, *table, index, ddl.context);
   TableSchema indexed = *table;
   indexed.indexes.push_back(index);
-  catalog.insert_table(save_table_schema(txn, indexed));
+  ddl.catalog.insert_table(save_table_schema(ddl.txn, indexed));
 }
 
 }  // namespace vorlane

@@ -113,15 +113,15 @@ void add_constraint_indexes(TableSchema& table, const Catalog& catalog,
 
 }  // namespace
 
-void execute_create_table(WriteTxn& txn, Catalog& catalog, const CreateTableStmt& create) {
-  if (!is_name_free(catalog, create)) return;
-  TableSchema table = define_table(catalog, create);
-  add_constraint_indexes(table, catalog, create.unique_indices);
+void execute_create_table(const DdlContext& ddl, const CreateTableStmt& create) {
+  if (!is_name_free(ddl.catalog, create)) return;
+  TableSchema table = define_table(ddl.catalog, create);
+  add_constraint_indexes(table, ddl.catalog, create.unique_indices);
 
-  txn.create_table(table.name);
-  for (const IndexDef& index : table.indexes) txn.create_table(index_tree_name(table.name, index.name));
-  catalog.insert_table(save_table_schema(txn, table));
-  if (create.temporary) catalog.add_temp_name(ascii_lower(create.name), table.name);
+  ddl.txn.create_table(table.name);
+  for (const IndexDef& index : table.indexes) ddl.txn.create_table(index_tree_name(table.name, index.name));
+  ddl.catalog.insert_table(save_table_schema(ddl.txn, table));
+  if (create.temporary) ddl.catalog.add_temp_name(ascii_lower(create.name), table.name);
 }
 
 }  // namespace vorlane

@@ -1,13 +1,12 @@
 #pragma once
 
-#include "sql/schema/catalog.h"
+#include "sql/executor/ddl/ddl_context.h"
 #include "sql/tree/statement.h"
-#include "txn/write_txn.h"
 
 namespace vorlane {
 
 // CREATE TABLE, with the indexes that its constraints need. A TEMP table is stored like any other, under a
 // name that only its session knows.
-void execute_create_table(WriteTxn& txn, Catalog& catalog, const CreateTableStmt& create);
+void execute_create_table(const DdlContext& ddl, const CreateTableStmt& create);
 
 }  // namespace vorlane

@@ -46,26 +46,26 @@ void drop_stored_table(WriteTxn& txn, const SchemaObjects& objects, const TableS
   delete_record(txn, kSchemaTree, table.name);
 }
 
-void execute_drop_table(WriteTxn& txn, Catalog& catalog, const DropTableStmt& drop) {
-  const TablePtr table = catalog.find_table(drop.name);
+void execute_drop_table(const DdlContext& ddl, const DropTableStmt& drop) {
+  const TablePtr table = ddl.catalog.find_table(drop.name);
   if (table == nullptr) {
     if (drop.if_exists) return;
     throw SqlError(SqlError::TableNotFound, drop.name);
   }
-  if (catalog.objects().matviews.contains(table->name))
+  if (ddl.catalog.objects().matviews.contains(table->name))
     throw SqlError(SqlError::Unsupported, "DROP TABLE on a materialized view; use DROP MATERIALIZED VIEW");
-  for (const ReferencingKey& reference : referencing_foreign_keys(catalog.objects(), table->name))
+  for (const ReferencingKey& reference : referencing_foreign_keys(ddl.catalog.objects(), table->name))
     if (reference.child->name != table->name)
       throw SqlError(SqlError::ForeignKeyViolation,
                      fmt::format("cannot drop table '{}': referenced by foreign key in '{}'",
                                  ascii_lower(drop.name), reference.child->name));
 
-  drop_stored_table(txn, catalog.objects(), *table);
-  catalog.remove_table(table->name);
+  drop_stored_table(ddl.txn, ddl.catalog.objects(), *table);
+  ddl.catalog.remove_table(table->name);
 }
 
-void execute_drop_index(WriteTxn& txn, Catalog& catalog, const DropIndexStmt& drop) {
-  const TablePtr table = catalog.find_index_owner(drop.index_name);
+void execute_drop_index(const DdlContext& ddl, const DropIndexStmt& drop) {
+  const TablePtr table = ddl.catalog.find_index_owner(drop.index_name);
   if (table == nullptr) {
     if (drop.if_exists) return;
     throw SqlError(SqlError::IndexNotFound, drop.index_name);
@@ -73,10 +73,10 @@ void execute_drop_index(WriteTxn& txn, Catalog& catalog, const DropIndexStmt& dr
   const IndexDef& index = *table->find_index(drop.index_name);
   TableSchema remaining = *table;
   std::erase_if(remaining.indexes, [&](const IndexDef& other) { return other.name == index.name; });
-  check_index_is_free(catalog, index, remaining);
+  check_index_is_free(ddl.catalog, index, remaining);
 
-  txn.drop_table(index_tree_name(table->name, index.name));
-  catalog.insert_table(save_table_schema(txn, remaining));
+  ddl.txn.drop_table(index_tree_name(table->name, index.name));
+  ddl.catalog.insert_table(save_table_schema(ddl.txn, remaining));
 }
 
 }  // namespace vorlane

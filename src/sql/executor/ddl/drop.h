@@ -1,16 +1,15 @@
 #pragma once
 
-#include "sql/schema/catalog.h"
+#include "sql/executor/ddl/ddl_context.h"
 #include "sql/tree/statement.h"
-#include "txn/write_txn.h"
 
 namespace vorlane {
 
 // DROP TABLE, with its indexes and triggers. A table that others refer to stays.
-void execute_drop_table(WriteTxn& txn, Catalog& catalog, const DropTableStmt& drop);
+void execute_drop_table(const DdlContext& ddl, const DropTableStmt& drop);
 
 // DROP INDEX. An index that a constraint needs stays.
-void execute_drop_index(WriteTxn& txn, Catalog& catalog, const DropIndexStmt& drop);
+void execute_drop_index(const DdlContext& ddl, const DropIndexStmt& drop);
 
 // Removes all that is stored of one of the tables of `objects`, whoever refers to it.
 void drop_stored_table(WriteTxn& txn, const SchemaObjects& objects, const TableSchema& table);

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/ascii.h"
-#include "sql/executor/write/table_rows.h"
+#include "sql/executor/write/changed_table.h"
 #include "sql/schema/referencing_keys.h"
 #include "sql/value/sql_error.h"
 
@@ -32,11 +32,11 @@ void check_references(const Catalog& catalog, const std::vector<TablePtr>& table
 
 }  // namespace
 
-RowsAffected execute_truncate(WriteTxn& txn, const Catalog& catalog, const TruncateStmt& truncate) {
-  const std::vector<TablePtr> tables = find_tables(catalog, truncate.tables);
-  check_references(catalog, tables);
-  RowsAffected removed;
-  for (const TablePtr& table : tables) removed.count += clear_rows(txn, *table);
+Outcome execute_truncate(const QueryContext& queries, const TruncateStmt& truncate) {
+  const std::vector<TablePtr> tables = find_tables(queries.catalog, truncate.tables);
+  check_references(queries.catalog, tables);
+  Outcome removed;
+  for (const TablePtr& table : tables) removed.count += ChangedTable(queries, *table).clear();
   return removed;
 }
 

@@ -8,9 +8,9 @@
 
 namespace vorlane {
 
-void execute_create_view(WriteTxn& txn, Catalog& catalog, const CreateViewStmt& create) {
-  if (catalog.relation_exists(create.name)) throw SqlError(SqlError::TableAlreadyExists, create.name);
-  if (const auto existing = catalog.find_view(create.name); existing != nullptr && !create.or_replace) {
+void execute_create_view(const DdlContext& ddl, const CreateViewStmt& create) {
+  if (ddl.catalog.relation_exists(create.name)) throw SqlError(SqlError::TableAlreadyExists, create.name);
+  if (const auto existing = ddl.catalog.find_view(create.name); existing != nullptr && !create.or_replace) {
     if (create.if_not_exists) return;
     throw SqlError(SqlError::ViewAlreadyExists, existing->name);
   }
@@ -19,18 +19,18 @@ void execute_create_view(WriteTxn& txn, Catalog& catalog, const CreateViewStmt& 
 
   const auto view = std::make_shared<const ViewDef>(
       ViewDef{.name = ascii_lower(create.name), .sql = create.sql, .columns = create.column_aliases});
-  save_view_record(txn, *view);
-  catalog.change([&](SchemaObjects& objects) { objects.views[view->name] = view; });
+  save_view_record(ddl.txn, *view);
+  ddl.catalog.change([&](SchemaObjects& objects) { objects.views[view->name] = view; });
 }
 
-void execute_drop_view(WriteTxn& txn, Catalog& catalog, const DropViewStmt& drop) {
-  const auto view = catalog.find_view(drop.name);
+void execute_drop_view(const DdlContext& ddl, const DropViewStmt& drop) {
+  const auto view = ddl.catalog.find_view(drop.name);
   if (view == nullptr) {
     if (drop.if_exists) return;
     throw SqlError(SqlError::ViewNotFound, drop.name);
   }
-  delete_record(txn, kViewTree, view->name);
-  catalog.change([&](SchemaObjects& objects) { objects.views.erase(view->name); });
+  delete_record(ddl.txn, kViewTree, view->name);
+  ddl.catalog.change([&](SchemaObjects& objects) { objects.views.erase(view->name); });
 }
 
 }  // namespace vorlane

@@ -1,13 +1,12 @@
 #pragma once
 
-#include "sql/schema/catalog.h"
+#include "sql/executor/ddl/ddl_context.h"
 #include "sql/tree/statement.h"
-#include "txn/write_txn.h"
 
 namespace vorlane {
 
 // A view is kept as the text of its query; nothing in it is looked up before it is used.
-void execute_create_view(WriteTxn& txn, Catalog& catalog, const CreateViewStmt& create);
-void execute_drop_view(WriteTxn& txn, Catalog& catalog, const DropViewStmt& drop);
+void execute_create_view(const DdlContext& ddl, const CreateViewStmt& create);
+void execute_drop_view(const DdlContext& ddl, const DropViewStmt& drop);
 
 }  // namespace vorlane

@@ -2,51 +2,44 @@
 
 #include <utility>
 
-#include "sql/executor/write/table_rows.h"
 #include "sql/executor/write/targets.h"
-#include "sql/schema/referencing_keys.h"
 #include "sql/schema/table_scope.h"
 
 namespace vorlane {
 namespace {
 
-std::vector<TargetRow> find_rows(WriteTxn& txn, const Catalog& catalog, const TableSchema& table,
-                                 const DeleteStmt& deletion, const StatementContext& context) {
+std::vector<TargetRow> find_rows(const QueryContext& queries, const TableSchema& table,
+                                 const DeleteStmt& deletion) {
   const OuterRow row(table_scope(table), deletion.table, table.name);
-  return find_target_rows({txn, catalog, context}, table, row, deletion.where_clause);
+  return find_target_rows(queries, table, row, deletion.where_clause);
 }
 
-MutationResult remove_rows(WriteTxn& txn, const Catalog& catalog, const TableSchema& table,
-                           const DeleteStmt& deletion, const StatementContext& context) {
-  std::vector<TargetRow> rows = find_rows(txn, catalog, table, deletion, context);
-  RowMutation mutation(txn, catalog, context);
+MutationResult remove_rows(const QueryContext& queries, ChangedTable& table, const DeleteStmt& deletion) {
+  RowMutation mutation(queries, table);
   if (deletion.returning) mutation.keep_rows();
-  MutationResult removed = mutation.remove(table, std::move(rows));
+  MutationResult removed = mutation.remove(find_rows(queries, table.schema(), deletion));
   mutation.check_orphans();
   return removed;
 }
 
-MutationResult remove_all_rows(WriteTxn& txn, const Catalog& catalog, const TableSchema& table,
-                               const DeleteStmt& deletion, const StatementContext& context) {
+MutationResult remove_all_rows(const QueryContext& queries, ChangedTable& table, const DeleteStmt& deletion) {
   MutationResult removed;
   if (deletion.returning)
-    for (TargetRow& row : find_rows(txn, catalog, table, deletion, context))
+    for (TargetRow& row : find_rows(queries, table.schema(), deletion))
       removed.rows.push_back({std::move(row.old_row), std::nullopt});
-  removed.count = clear_rows(txn, table);
+  removed.count = table.clear();
   return removed;
 }
 
 }  // namespace
 
-ExecutionResult execute_delete(WriteTxn& txn, const Catalog& catalog, const DeleteStmt& deletion,
-                               const StatementContext& context) {
-  const TablePtr table = find_target_table(catalog, deletion.table);
-  // Where nobody refers to the rows, none of them needs a look of its own.
-  const bool clears =
-      !deletion.where_clause && referencing_foreign_keys(catalog.objects(), table->name).empty();
-  const MutationResult removed = clears ? remove_all_rows(txn, catalog, *table, deletion, context)
-                                        : remove_rows(txn, catalog, *table, deletion, context);
-  return make_result(*table, deletion.returning, removed, context);
+Outcome execute_delete(const QueryContext& queries, const DeleteStmt& deletion) {
+  const TablePtr schema = find_target_table(queries.catalog, deletion.table);
+  ChangedTable table(queries, *schema);
+  const MutationResult removed = !deletion.where_clause && table.can_clear()
+                                     ? remove_all_rows(queries, table, deletion)
+                                     : remove_rows(queries, table, deletion);
+  return make_outcome(removed, plan_returning(*schema, deletion.returning), queries.context);
 }
 
 }  // namespace vorlane

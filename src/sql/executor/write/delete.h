@@ -1,14 +1,11 @@
 #pragma once
 
-#include "sql/schema/catalog.h"
+#include "sql/executor/outcome.h"
+#include "sql/executor/query_context.h"
 #include "sql/tree/query.h"
-#include "sql/value/result.h"
-#include "sql/value/statement_context.h"
-#include "txn/write_txn.h"
 
 namespace vorlane {
 
-ExecutionResult execute_delete(WriteTxn& txn, const Catalog& catalog, const DeleteStmt& deletion,
-                               const StatementContext& context);
+Outcome execute_delete(const QueryContext& queries, const DeleteStmt& deletion);
 
 }  // namespace vorlane

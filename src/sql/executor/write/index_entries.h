@@ -51,6 +51,7 @@ class OpenIndex {
   // Fails with `unique_conflict` and changes nothing when another row has the same unique key.
   void insert_entries(std::span<const Value> row, std::string_view row_key);
   void remove_entries(std::span<const Value> row, std::string_view row_key);
+  void clear() { txn_->clear_table(*tree_); }
 
   // The key of the row that has the same unique key. Only for a UNIQUE index.
   std::optional<std::string> find_conflict(std::span<const Value> row, std::string_view row_key);

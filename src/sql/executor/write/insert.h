@@ -1,16 +1,17 @@
 #pragma once
 
-#include "sql/planner/relation.h"
-#include "sql/schema/catalog.h"
+#include "sql/executor/outcome.h"
+#include "sql/executor/query_context.h"
 #include "sql/tree/query.h"
-#include "sql/value/result.h"
-#include "sql/value/statement_context.h"
-#include "txn/write_txn.h"
 
 namespace vorlane {
 
+struct InsertPlan;
+
 // INSERT. A failure may leave rows of the statement in the transaction.
-ExecutionResult execute_insert(WriteTxn& txn, const Catalog& catalog, const InsertStmt& insert,
-                               const StatementContext& context, const CteMap& ctes = {});
+Outcome execute_insert(const QueryContext& queries, const InsertStmt& insert);
+
+// The same with a plan that was made for this statement and the objects of this catalog.
+Outcome run_insert(const QueryContext& queries, const InsertStmt& insert, const InsertPlan& plan);
 
 }  // namespace vorlane

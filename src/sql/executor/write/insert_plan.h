@@ -1,29 +1,30 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
-#include "sql/encoding/generated_column.h"
+#include "sql/executor/write/on_conflict.h"
+#include "sql/executor/write/returning.h"
 #include "sql/tree/query.h"
 
 namespace vorlane {
 
-// How the values of an INSERT become rows of its table: worked out once for all of them. It refers to the
-// schema.
+// All of an INSERT that follows from the schema and the statement. It never changes, and serves any number of
+// runs with any parameters.
 struct InsertPlan {
+  TablePtr table;
+
   // The column of each value. One may occur twice: then the later value stays.
   std::vector<ColumnPosition> targets;
 
   // Those of the other columns that have a DEFAULT.
   std::vector<const TableColumn*> defaults;
 
-  // The STORED columns, and those VIRTUAL ones that somebody reads before the row is stored.
-  std::vector<const GeneratedColumn*> generated;
-
-  // The VIRTUAL columns that only RETURNING reads. They are computed for rows that have been stored.
-  std::vector<const GeneratedColumn*> returned;
+  std::optional<OnConflictPlan> on_conflict;
+  std::optional<Returning> returning;
 };
 
-// Fails with `ColumnNotFound` and `CannotInsertIntoGeneratedColumn`.
-InsertPlan plan_insert(const TableSchema& table, const InsertStmt& insert);
+// Fails with `ColumnNotFound` and `CannotInsertIntoGeneratedColumn`, and as plan_on_conflict does.
+InsertPlan plan_insert(TablePtr table, const InsertStmt& insert);
 
 }  // namespace vorlane

@@ -25,11 +25,6 @@ void RowBuilder::build(std::span<Value> values, std::span<Value> row) const {
   fill_in(row);
 }
 
-void RowBuilder::complete(std::span<Value> row) const {
-  for (const GeneratedColumn* column : plan_.returned)
-    row[column->column().position] = column->compute(row, context_);
-}
-
 void RowBuilder::place(size_t i, Value value, std::span<Value> row) const {
   const ColumnPosition target = plan_.targets[i];
   row[target] = convert(std::move(value), table_.columns[target]);
@@ -38,8 +33,8 @@ void RowBuilder::place(size_t i, Value value, std::span<Value> row) const {
 void RowBuilder::fill_in(std::span<Value> row) const {
   for (const TableColumn* column : plan_.defaults)
     row[column->position] = convert(eval_constant(column->default_value->expr, context_), *column);
-  for (const GeneratedColumn* column : plan_.generated)
-    row[column->column().position] = column->compute(row, context_);
+  for (const GeneratedColumn& column : generated_)
+    row[column.column().position] = column.compute(row, context_);
 }
 
 Value RowBuilder::convert(Value value, const TableColumn& column) const {

@@ -9,17 +9,15 @@ namespace vorlane {
 // Makes the rows of an INSERT out of the values that it gives. Everything that it is made from outlives it.
 class RowBuilder {
  public:
-  RowBuilder(const TableSchema& table, const InsertPlan& plan, const StatementContext& context) noexcept
-      : table_(table), plan_(plan), context_(context) {}
+  RowBuilder(const InsertPlan& plan, const StatementContext& context)
+      : table_(*plan.table), plan_(plan), generated_(generated_columns(table_)), context_(context) {}
 
   // Replace `row`, which is as wide as the table, by a new one: with values that fit the columns, every
-  // DEFAULT and the generated columns that matter before the row is stored. Constraints are not looked at.
-  // Fail with `InvalidValue` when there are too many or too few values.
+  // DEFAULT and the generated columns. The VIRTUAL ones are among them, since a row for which one fails could
+  // be neither read nor deleted. Constraints are not looked at. Fail with `InvalidValue` when there are too
+  // many or too few values.
   void build(std::span<const Expr> values, std::span<Value> row) const;
   void build(std::span<Value> values, std::span<Value> row) const;  // which are moved away
-
-  // The rest of the generated columns, for RETURNING.
-  void complete(std::span<Value> row) const;
 
  private:
   void place(size_t i, Value value, std::span<Value> row) const;
@@ -28,6 +26,7 @@ class RowBuilder {
 
   const TableSchema& table_;
   const InsertPlan& plan_;
+  const std::vector<GeneratedColumn>& generated_;
   const StatementContext& context_;
 };
 

@@ -72,27 +72,20 @@ OnConflictPlan plan_on_conflict(const TableSchema& table, const OnConflictClause
   return plan;
 }
 
-ConflictHandler::ConflictHandler(WriteTxn& txn, const Catalog& catalog, const TableSchema& table,
-                                 const OnConflictClause& clause, const StatementContext& context)
-    : table_(table),
-      context_(context),
-      plan_(plan_on_conflict(table, clause)),
-      mutation_(txn, catalog, context) {}
-
-std::optional<MutationResult> ConflictHandler::handle(TableRows& rows, std::span<const Value> row) {
-  std::optional<TableRows::Collision> collision = rows.find_collision(row, plan_.index);
+std::optional<MutationResult> ConflictHandler::insert(std::span<const Value> row) {
+  std::optional<Collision> collision = table_.try_insert(row, plan_.index);
   if (!collision) return std::nullopt;
   if (!plan_.handles(*collision))
-    throw collision->index != nullptr ? unique_conflict(table_, *collision->index)
+    throw collision->index != nullptr ? unique_conflict(table_.schema(), *collision->index)
                                       : SqlError(SqlError::DuplicateKey);
   if (!plan_.set) return MutationResult();
-  return update(rows, std::move(collision->key), row);
+  return update(std::move(collision->key), row);
 }
 
-MutationResult ConflictHandler::update(TableRows& rows, std::string key, std::span<const Value> excluded) {
-  std::optional<Row> old_row = rows.read(key);
+MutationResult ConflictHandler::update(std::string key, std::span<const Value> excluded) {
+  std::optional<Row> old_row = table_.read(key);
   if (!old_row) throw SqlError(SqlError::InvalidValue, "primary row missing for DO UPDATE target");
-  const ColumnScope& scope = table_scope(table_);
+  const ColumnScope& scope = table_scope(table_.schema());
   const EvalContext context{.statement = context_,
                             .scope = scope,
                             .row = *old_row,
@@ -100,7 +93,7 @@ MutationResult ConflictHandler::update(TableRows& rows, std::string key, std::sp
                             .excluded_row = excluded};
   if (plan_.where && !is_true(eval_expr(*plan_.where, context))) return {};
   Row new_row = plan_.set->apply(context);
-  return mutation_.replace(table_, *plan_.set, {std::move(key), *std::move(old_row), std::move(new_row)});
+  return mutation_.replace(*plan_.set, {std::move(key), *std::move(old_row), std::move(new_row)});
 }
 
 }  // namespace vorlane

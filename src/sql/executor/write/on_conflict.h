@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "sql/executor/write/row_mutation.h"
-#include "sql/executor/write/table_rows.h"
 
 namespace vorlane {
 
@@ -18,7 +17,7 @@ struct OnConflictPlan {
   std::optional<SetClause> set;  // DO NOTHING when there is none
   std::optional<Expr> where;     // of DO UPDATE
 
-  bool handles(const TableRows::Collision& collision) const noexcept {
+  bool handles(const Collision& collision) const noexcept {
     return any || (collision.index == nullptr ? primary_key : collision.index == index);
   }
 };
@@ -26,29 +25,28 @@ struct OnConflictPlan {
 // Fails with `Plan`, `ColumnNotFound` and `CannotUpdateGeneratedColumn`.
 OnConflictPlan plan_on_conflict(const TableSchema& table, const OnConflictClause& clause);
 
-// Carries out ON CONFLICT for the new rows of one INSERT.
+// Carries out ON CONFLICT for the new rows of one INSERT. All that it is given outlives it.
 class ConflictHandler {
  public:
-  ConflictHandler(WriteTxn& txn, const Catalog& catalog, const TableSchema& table,
-                  const OnConflictClause& clause, const StatementContext& context);
+  ConflictHandler(const QueryContext& queries, ChangedTable& table, const OnConflictPlan& plan)
+      : table_(table), context_(queries.context), plan_(plan), mutation_(queries, table) {}
 
   // From now on the results have the rows, too.
   void keep_rows() noexcept { mutation_.keep_rows(); }
 
-  // What was done instead of storing the row, be it nothing. Without a result it collides with none and is
-  // still to be stored. Fails with `DuplicateKey` and `UniqueViolation` for a collision that the clause is
-  // not about.
-  std::optional<MutationResult> handle(TableRows& rows, std::span<const Value> row);
+  // Stores a row that collides with none. For any other the result is what was done instead, be it nothing.
+  // Fails with `DuplicateKey` and `UniqueViolation` for a collision that the clause is not about.
+  std::optional<MutationResult> insert(std::span<const Value> row);
 
   // At the end of the statement.
   void finish() { mutation_.check_orphans(); }
 
  private:
-  MutationResult update(TableRows& rows, std::string key, std::span<const Value> excluded);
+  MutationResult update(std::string key, std::span<const Value> excluded);
 
-  const TableSchema& table_;
+  ChangedTable& table_;
   const StatementContext& context_;
-  const OnConflictPlan plan_;
+  const OnConflictPlan& plan_;
   RowMutation mutation_;
 };
 

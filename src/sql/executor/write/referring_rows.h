@@ -21,9 +21,13 @@ class ReferringRows {
                 const StatementContext& context) noexcept
       : txn_(txn), parent_(parent), child_(*reference.child), key_(*reference.key), context_(context) {}
 
-  const TableSchema& parent() const noexcept { return parent_; }
   const TableSchema& child() const noexcept { return child_; }
   const TableForeignKey& key() const noexcept { return key_; }
+
+  // What the key says of a parent that changes into this row. A deleted one has none.
+  ReferentialAction action(const Row* new_row) const noexcept {
+    return new_row != nullptr ? key_.on_update : key_.on_delete;
+  }
 
   // The columns of the parent to which the key refers.
   const ResolvedForeignKey& referred();

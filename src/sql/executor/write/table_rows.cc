@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "sql/encoding/row_key.h"
-#include "sql/schema/tree_names.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -22,8 +21,7 @@ std::optional<Row> TableRows::read(std::string_view key) {
   return whole_row_.decode_row(key, stored_row_, context_);
 }
 
-std::optional<TableRows::Collision> TableRows::find_collision(std::span<const Value> row,
-                                                              const IndexDef* first) {
+std::optional<Collision> TableRows::find_collision(std::span<const Value> row, const IndexDef* first) {
   encode_key(row);
   for (OpenIndex& index : indexes_)
     if (&index.encoder().index() == first)
@@ -34,8 +32,7 @@ std::optional<TableRows::Collision> TableRows::find_collision(std::span<const Va
   return std::nullopt;
 }
 
-std::optional<TableRows::Collision> TableRows::find_collision_in(OpenIndex& index,
-                                                                 std::span<const Value> row) {
+std::optional<Collision> TableRows::find_collision_in(OpenIndex& index, std::span<const Value> row) {
   if (!index.encoder().index().unique || !index.covers(row)) return std::nullopt;
   std::optional<std::string> key = index.find_conflict(row, new_key_);
   if (!key) return std::nullopt;
@@ -72,6 +69,12 @@ void TableRows::remove(std::string_view key, std::span<const Value> row) {
   txn_.remove(rows_, key);
 }
 
+uint64_t TableRows::clear() {
+  const uint64_t count = txn_.clear_table(rows_);
+  for (OpenIndex& index : indexes_) index.clear();
+  return count;
+}
+
 // Fills new_key_.
 void TableRows::encode_key(std::span<const Value> row) {
   new_key_.clear();
@@ -98,13 +101,6 @@ TableRows::IndexChange TableRows::index_change(const OpenIndex& index, std::span
                            });
   if (stays_equal) return {};
   return {.removes_old = had_entry, .inserts_new = has_entry};
-}
-
-uint64_t clear_rows(WriteTxn& txn, const TableSchema& table) {
-  const uint64_t count = txn.clear_table(txn.open_table(table.name));
-  for (const IndexDef& index : table.indexes)
-    txn.clear_table(txn.open_table(index_tree_name(table.name, index.name)));
-  return count;
 }
 
 }  // namespace vorlane

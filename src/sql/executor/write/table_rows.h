@@ -15,8 +15,14 @@
 
 namespace vorlane {
 
-// The rows of a table, open for a statement that changes them together with their index entries. Each is
-// known by its key in the table's tree.
+// Another row that keeps a new one out.
+struct Collision {
+  const IndexDef* index = nullptr;  // the UNIQUE one where they meet; null: their keys are equal
+  std::string key;                  // of the other row
+};
+
+// How a ChangedTable stores its rows together with their index entries. Each is known by its key in the
+// table's tree.
 class TableRows {
  public:
   TableRows(WriteTxn& txn, const TableSchema& table, const StatementContext& context);
@@ -26,11 +32,6 @@ class TableRows {
   // Nothing when there is no such row any more.
   std::optional<Row> read(std::string_view key);
 
-  // Another row that keeps a new one out.
-  struct Collision {
-    const IndexDef* index = nullptr;  // the UNIQUE one where they meet; null: their keys are equal
-    std::string key;                  // of the other row
-  };
   // There may be several: one in `first`, which may be null, goes before all others.
   std::optional<Collision> find_collision(std::span<const Value> row, const IndexDef* first);
 
@@ -41,6 +42,9 @@ class TableRows {
   // Both take the row as it is stored, for its index entries.
   void update(std::string_view key, std::span<const Value> old_row, std::span<const Value> new_row);
   void remove(std::string_view key, std::span<const Value> row);
+
+  // Returns how many there were.
+  uint64_t clear();
 
  private:
   // What a change of a row means for an index.
@@ -67,8 +71,5 @@ class TableRows {
   std::string new_key_;
   std::string stored_row_;
 };
-
-// Removes all rows at once, without a look at them, and returns how many there were.
-uint64_t clear_rows(WriteTxn& txn, const TableSchema& table);
 
 }  // namespace vorlane

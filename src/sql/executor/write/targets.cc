@@ -28,14 +28,22 @@ std::vector<TargetRow> scan_target_rows(const QueryContext& queries, const Table
 
 }  // namespace
 
-TablePtr find_target_table(const Catalog& catalog, std::string_view name) {
-  if (catalog.find_view(name) != nullptr) throw SqlError(SqlError::CannotModifyView, name);
-  if (catalog.objects().matviews.contains(ascii_lower(name)))
+ChangeTarget find_target(const Catalog& catalog, std::string_view name) {
+  const std::string lower = ascii_lower(name);
+  if (const auto temp = catalog.temp_names().find(lower); temp != catalog.temp_names().end())
+    return catalog.get_table(temp->second);
+  if (auto view = catalog.find_view(lower)) return view;
+  if (catalog.objects().matviews.contains(lower))
     throw SqlError(SqlError::CannotModifyView,
                    fmt::format("materialized view '{}' is read-only — use REFRESH MATERIALIZED VIEW", name));
-  TablePtr table = catalog.find_table(name);
-  if (table == nullptr) throw SqlError(SqlError::TableNotFound, name);
-  return table;
+  if (TablePtr table = catalog.get_table(lower)) return table;
+  throw SqlError(SqlError::TableNotFound, name);
+}
+
+TablePtr find_target_table(const Catalog& catalog, std::string_view name) {
+  ChangeTarget target = find_target(catalog, name);
+  if (auto* table = std::get_if<TablePtr>(&target)) return std::move(*table);
+  throw SqlError(SqlError::CannotModifyView, name);
 }
 
 std::vector<TargetRow> find_target_rows(const QueryContext& queries, const TableSchema& table,
@@ -53,13 +61,6 @@ std::vector<TargetRow> find_target_rows(const QueryContext& queries, const Table
   const Expr bound = evaluate.bind(*std::move(condition));
   std::erase_if(rows, [&](const TargetRow& target) { return !is_true(evaluate(bound, target.old_row)); });
   return rows;
-}
-
-ExecutionResult make_result(const TableSchema& table,
-                            const std::optional<std::vector<SelectColumn>>& returning,
-                            const MutationResult& changed, const StatementContext& context) {
-  if (!returning) return RowsAffected{changed.count};
-  return build_returning_result(table, *returning, changed.rows, context);
 }
 
 }  // namespace vorlane

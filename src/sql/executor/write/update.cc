@@ -13,54 +13,55 @@
 namespace vorlane {
 namespace {
 
-// An UPDATE that has found rows to change.
+// An UPDATE of one table under way.
 class Update {
  public:
-  Update(WriteTxn& txn, const Catalog& catalog, const TableSchema& table, const UpdateStmt& update,
-         const StatementContext& context)
-      : txn_(txn), catalog_(catalog), table_(table), update_(update), context_(context) {}
+  Update(const QueryContext& queries, const TableSchema& table, const UpdateStmt& update)
+      : queries_(queries),
+        table_(table),
+        update_(update),
+        row_(table_scope(table), update.table, table.name) {}
 
-  // `set` is the SET list as it stands.
-  MutationResult run(const SetClause& set, const OuterRow& row, std::vector<TargetRow> rows) const {
-    if (!any_child(update_.assignments, expr_has_subquery)) return change(set, std::move(rows));
+  MutationResult run() const {
+    const SetClause set(table_, update_.assignments);
+    std::vector<TargetRow> rows = find_target_rows(queries_, table_, row_, update_.where_clause);
+    if (rows.empty()) return {};  // the values of SET must make sense only where there is a row
+    if (any_child(update_.assignments, expr_has_subquery)) return change_with_subqueries(std::move(rows));
+    return change(set, std::move(rows));
+  }
 
-    // The subqueries see everything as it was before the first change.
-    const std::unique_ptr<ReadTxn> before = txn_.reader();
-    const QueryContext queries{*before, catalog_, context_};
-    SubquerySlots slots(queries, row);
+ private:
+  // They see everything as it was before the first change.
+  MutationResult change_with_subqueries(std::vector<TargetRow> rows) const {
+    const std::unique_ptr<ReadTxn> reader = queries_.writer().reader();
+    const QueryContext before = queries_.with_txn(*reader);
+    SubquerySlots slots(before, row_);
     std::vector<Assignment> assignments = update_.assignments;
     for (Assignment& assignment : assignments) slots.prepare(assignment.value);
     return change(SetClause(table_, assignments, &slots), std::move(rows));
   }
 
- private:
   MutationResult change(const SetClause& set, std::vector<TargetRow> rows) const {
-    RowMutation mutation(txn_, catalog_, context_);
+    ChangedTable table(queries_, table_);
+    RowMutation mutation(queries_, table);
     if (update_.returning) mutation.keep_rows();
-    MutationResult changed = mutation.update(table_, set, std::move(rows));
+    MutationResult changed = mutation.update(set, std::move(rows));
     mutation.check_orphans();
     return changed;
   }
 
-  WriteTxn& txn_;
-  const Catalog& catalog_;
+  const QueryContext& queries_;
   const TableSchema& table_;
   const UpdateStmt& update_;
-  const StatementContext& context_;
+  const OuterRow row_;  // what subqueries see of the table
 };
 
 }  // namespace
 
-ExecutionResult execute_update(WriteTxn& txn, const Catalog& catalog, const UpdateStmt& update,
-                               const StatementContext& context) {
-  const TablePtr table = find_target_table(catalog, update.table);
-  const OuterRow row(table_scope(*table), update.table, table->name);
-  const SetClause set(*table, update.assignments);
-  std::vector<TargetRow> rows = find_target_rows({txn, catalog, context}, *table, row, update.where_clause);
-  MutationResult changed;
-  if (!rows.empty())  // the values of SET must make sense only where there is a row
-    changed = Update(txn, catalog, *table, update, context).run(set, row, std::move(rows));
-  return make_result(*table, update.returning, changed, context);
+Outcome execute_update(const QueryContext& queries, const UpdateStmt& update) {
+  const TablePtr table = find_target_table(queries.catalog, update.table);
+  const MutationResult changed = Update(queries, *table, update).run();
+  return make_outcome(changed, plan_returning(*table, update.returning), queries.context);
 }
 
 }  // namespace vorlane

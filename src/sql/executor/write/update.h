@@ -1,15 +1,12 @@
 #pragma once
 
-#include "sql/schema/catalog.h"
+#include "sql/executor/outcome.h"
+#include "sql/executor/query_context.h"
 #include "sql/tree/query.h"
-#include "sql/value/result.h"
-#include "sql/value/statement_context.h"
-#include "txn/write_txn.h"
 
 namespace vorlane {
 
 // Changes each row once for which WHERE is true before the first change.
-ExecutionResult execute_update(WriteTxn& txn, const Catalog& catalog, const UpdateStmt& update,
-                               const StatementContext& context);
+Outcome execute_update(const QueryContext& queries, const UpdateStmt& update);
 
 }  // namespace vorlane

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "sql/executor/query_context.h"
+#include "sql/executor/write/foreign_key_check.h"
+#include "sql/executor/write/referring_rows.h"
+#include "sql/executor/write/table_rows.h"
+
+namespace vorlane {
+
+class RowConstraints;
+class SetClause;
+
+// A stored row that a statement is going to change.
+struct TargetRow {
+  std::string key;  // in the tree of its table
+  Row old_row;
+  std::optional<Row> new_row;  // nothing yet, or for good when the row is deleted
+
+  const Row* new_row_or_null() const noexcept { return new_row ? &*new_row : nullptr; }
+};
+
+// A table of which one statement changes rows. Every row that comes, changes or goes does so here, so this is
+// the place for whatever must know of each. It tests NOT NULL, CHECK, the row's own foreign keys and
+// RESTRICT, then writes; what that means for the rows that refer to it is left to RowMutation.
+//
+// All that it is given outlives it. A failure may leave a row half written.
+class ChangedTable {
+ public:
+  ChangedTable(const QueryContext& queries, const TableSchema& table);
+  ChangedTable(const ChangedTable&) = delete;
+  ChangedTable& operator=(const ChangedTable&) = delete;
+
+  const TableSchema& schema() const noexcept { return rows_.table(); }
+
+  // Nothing when there is no such row any more.
+  std::optional<Row> read(std::string_view key) { return rows_.read(key); }
+
+  void insert(std::span<const Value> row);
+  // The same, unless another row keeps it out. Of several, one that it meets in `first` is told.
+  std::optional<Collision> try_insert(std::span<const Value> row, const IndexDef* first);
+
+  // `set` has made the new row.
+  void update(const TargetRow& row, const SetClause& set);
+  void remove(const TargetRow& row);
+
+  // Removes all rows without a look at them, and returns how many there were.
+  uint64_t clear();
+  // Whether that is the same as removing one after the other.
+  bool can_clear() { return referring_rows().empty(); }
+
+  // One for each foreign key that refers to the table.
+  std::span<ReferringRows> referring_rows();
+  // For a stored row that may have lost its parent by this key, which is one of the table's.
+  void check_parent(const TableForeignKey& key, std::span<const Value> row);
+
+ private:
+  void check_new_row(std::span<const Value> row);
+  void check_changed_keys(const TargetRow& row, const SetClause& set);
+  void check_restrictions(const TargetRow& row);
+  void store(std::span<const Value> row);
+
+  const QueryContext& queries_;
+  const RowConstraints& constraints_;
+  TableRows rows_;
+  std::vector<ForeignKeyCheck> own_keys_;                // in the order of the table's foreign keys
+  std::optional<std::vector<ReferringRows>> referring_;  // new rows do not need them
+};
+
+}  // namespace vorlane
