@@ -1,5 +1,6 @@
 #include "sql/executor/write/index_entries.h"
 
+#include "sql/encoding/decode_plan.h"
 #include "sql/schema/foreign_key.h"
 
 namespace vorlane {
@@ -14,8 +15,31 @@ void OpenIndex::insert_entries(std::span<const Value> row, std::string_view row_
 }
 
 void OpenIndex::remove_entries(std::span<const Value> row, std::string_view row_key) {
-  for_each_index_entry(*encoder_, row, row_key, *context_,
-                       [this](const IndexEntry& entry) { txn_->remove(*tree_, entry.key); });
+  const bool has_postings = is_inverted(encoder_->index().kind);
+  for_each_index_entry(*encoder_, row, row_key, *context_, [&](const IndexEntry& entry) {
+    if (const auto others = has_postings ? find_shared_posting(entry.key, row_key) : std::nullopt)
+      txn_->insert(*tree_, entry.key, *others);
+    else
+      txn_->remove(*tree_, entry.key);
+  });
+}
+
+// Terms and keys may hold the byte that separates them, so that the posting of one row is also that of
+// another row for another term. The result is what it holds for that one.
+std::optional<std::string> OpenIndex::find_shared_posting(std::string_view posting,
+                                                          std::string_view row_key) {
+  std::optional<std::string> value;
+  std::string stored;
+  for (size_t at = 0; !value && (at = posting.find(kPostingSeparator, at)) != std::string_view::npos;) {
+    const std::string_view key = posting.substr(++at);
+    if (key == row_key || !txn_->get(txn_->open_table(table_->name), key, stored)) continue;
+    const Row other = DecodePlan::of_whole_row(*table_).decode_row(key, stored, *context_);
+    if (!covers(other)) continue;
+    for_each_index_entry(*encoder_, other, key, *context_, [&](const IndexEntry& entry) {
+      if (entry.key == posting) value = entry.value;
+    });
+  }
+  return value;
 }
 
 std::optional<std::string> OpenIndex::find_conflict(std::span<const Value> row, std::string_view row_key) {

@@ -57,6 +57,8 @@ class OpenIndex {
   std::optional<std::string> find_conflict(std::span<const Value> row, std::string_view row_key);
 
  private:
+  std::optional<std::string> find_shared_posting(std::string_view posting, std::string_view row_key);
+
   WriteTxn* txn_;
   const TableSchema* table_;
   const IndexEncoder* encoder_;
