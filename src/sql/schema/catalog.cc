@@ -71,7 +71,7 @@ void Catalog::install(std::shared_ptr<const SchemaObjects> objects) {
 }
 
 void Catalog::install_changed(std::shared_ptr<SchemaObjects> objects) {
-  find_schema_faults(*objects);
+  update_schema_faults(*objects, *objects_);
   install(std::move(objects));
 }
 

@@ -47,18 +47,36 @@ std::optional<std::string> find_volatile_definition(const TableSchema& table) {
   return std::nullopt;
 }
 
+void note_faults(SchemaObjects& objects, const TableSchema& table) {
+  if (!objects.recovery_reason) objects.recovery_reason = find_volatile_definition(table);
+  if (!objects.pk_index_gap && lacks_primary_key_index(table)) objects.pk_index_gap = table.name;
+  if (!objects.fk_index_gap && has_unbacked_foreign_key(objects, table)) objects.fk_index_gap = table.name;
+}
+
+const TableSchema* find_stored(const SchemaObjects& objects, std::string_view name) {
+  const auto found = objects.tables.find(name);
+  return found != objects.tables.end() ? found->second.get() : nullptr;
+}
+
 }  // namespace
 
 void find_schema_faults(SchemaObjects& objects) {
   objects.recovery_reason.reset();
   objects.pk_index_gap.reset();
   objects.fk_index_gap.reset();
-  for (const auto& [name, table] : objects.tables) {
-    if (!objects.recovery_reason) objects.recovery_reason = find_volatile_definition(*table);
-    if (!objects.pk_index_gap && lacks_primary_key_index(*table)) objects.pk_index_gap = table->name;
-    if (!objects.fk_index_gap && has_unbacked_foreign_key(objects, *table))
-      objects.fk_index_gap = table->name;
-  }
+  for (const auto& [name, table] : objects.tables) note_faults(objects, *table);
+}
+
+void update_schema_faults(SchemaObjects& objects, const SchemaObjects& before) {
+  // Only the first fault of a kind is noted, and others may stand behind it.
+  if (before.recovery_reason || before.pk_index_gap || before.fk_index_gap)
+    return find_schema_faults(objects);
+  const auto has_new_parent = [&](const TableForeignKey& key) {
+    return find_stored(objects, key.foreign_table) != find_stored(before, key.foreign_table);
+  };
+  for (const auto& [name, table] : objects.tables)
+    if (table.get() != find_stored(before, name) || std::ranges::any_of(table->foreign_keys, has_new_parent))
+      note_faults(objects, *table);
 }
 
 }  // namespace vorlane

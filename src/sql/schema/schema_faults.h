@@ -9,4 +9,8 @@ namespace vorlane {
 // function, which the user must drop. Notes the first of each kind.
 void find_schema_faults(SchemaObjects& objects);
 
+// The same for a changed copy of `before`: it looks at the tables that have changed and at those that refer
+// to them.
+void update_schema_faults(SchemaObjects& objects, const SchemaObjects& before);
+
 }  // namespace vorlane

@@ -140,6 +140,16 @@ TEST(Catalog, NotesConstraintsThatNothingBacks) {
   folded.foreign_keys[0].foreign_table = "missing";
   catalog.insert_table(folded);
   EXPECT_EQ(catalog.objects().fk_index_gap, "folded");
+
+  // A table that stays as it is can lose what it refers to.
+  folded.foreign_keys[0].foreign_table = "parent";
+  TableSchema parent = folded;
+  parent.name = "parent";
+  catalog.insert_table(folded);
+  catalog.insert_table(parent);
+  EXPECT_EQ(catalog.objects().fk_index_gap, std::nullopt);
+  catalog.remove_table("parent");
+  EXPECT_EQ(catalog.objects().fk_index_gap, "folded");
 }
 
 }  // namespace
