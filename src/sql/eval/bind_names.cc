@@ -34,7 +34,7 @@ void bind_names(Expr& expr, const ColumnScope& scope) {
     between->low_collation = resolve_comparison_collation(*between->operand, *between->low, scope);
     between->high_collation = resolve_comparison_collation(*between->operand, *between->high, scope);
   } else if (auto* function = expr.as<FunctionExpr>()) {
-    function->call->function = find_scalar_function(function->call->name);
+    function->call->function = find_scalar_function(*function->call);
   }
   for_each_child(expr, [&](Expr& child) { bind_names(child, scope); });
 }

@@ -1,17 +1,14 @@
 #pragma once
 
-#include <span>
-#include <string_view>
-
 #include "sql/eval/eval.h"
 
 namespace vorlane {
 
-// A function that SQL can call by name: see the catalogue in functions.cc.
+// The code of a scalar function, and what NULL arguments mean to it.
 struct ScalarFunction;
 
-// Null when there is none. Names are in upper case.
-const ScalarFunction* find_scalar_function(std::string_view name) noexcept;
+// Null when there is none of this name that takes so many arguments.
+const ScalarFunction* find_scalar_function(const FunctionCall& call);
 
 // Evaluates all arguments, from left to right, then the function. Fails with `Unsupported` for an unknown
 // name and with `InvalidValue` for a wrong number of arguments; NULL arguments come after that.

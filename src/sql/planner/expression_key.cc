@@ -9,6 +9,7 @@
 #include "sql/planner/column_condition.h"
 #include "sql/planner/key_bounds.h"
 #include "sql/schema/table_scope.h"
+#include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
@@ -22,13 +23,7 @@ ValueTag type_of_key(const Expr& key) {
     return type == ValueTag::Integer || type == ValueTag::Real || type == ValueTag::Text ? type
                                                                                          : ValueTag::Null;
   }
-  constexpr std::array<std::string_view, 11> kTextFunctions = {"HEX",    "TRIM",    "LOWER",    "UPPER",
-                                                               "LTRIM",  "RTRIM",   "SUBSTR",   "CONCAT",
-                                                               "TYPEOF", "REPLACE", "SUBSTRING"};
-  const auto* function = key.as<FunctionExpr>();
-  const bool gives_text =
-      function != nullptr &&
-      std::ranges::find(kTextFunctions, function->call->name.view()) != kTextFunctions.end();
+  const bool gives_text = key.kind() == ExprKind::Function && static_type(key) == DataType(ValueTag::Text);
   return gives_text ? ValueTag::Text : ValueTag::Null;
 }
 

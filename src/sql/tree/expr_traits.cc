@@ -6,33 +6,27 @@
 
 #include "base/ascii.h"
 #include "base/utf8.h"
+#include "sql/tree/functions.h"
 #include "sql/tree/walk.h"
 #include "sql_json_path/parser.h"
 
 namespace vorlane {
 namespace {
 
-template <size_t Count>
-bool is_one_of(std::string_view name, const std::string_view (&names)[Count]) noexcept {
-  return std::ranges::find(names, name) != std::end(names);
-}
-
-bool is_subquery(const Expr& expr) {
-  switch (expr.kind()) {
-    case ExprKind::InSubquery:
-    case ExprKind::Exists:
-    case ExprKind::ScalarSubquery:
-      return true;
-    case ExprKind::Quantified:
-      return std::holds_alternative<Box<SelectStmt>>(expr.as<QuantifiedExpr>()->right);
-    default:
-      return false;
-  }
+Reads what_it_reads(std::string_view name) noexcept {
+  for (const FunctionKind kind : {FunctionKind::Scalar, FunctionKind::ForeignScalar})
+    if (const FunctionTraits* const function = find_function(name, kind)) return function->reads;
+  return Reads::Nothing;
 }
 
 const Text* text_literal(const Expr& expr) {
   const auto* literal = expr.as<LiteralExpr>();
   return literal != nullptr && literal->value.tag() == ValueTag::Text ? &literal->value.as_text() : nullptr;
+}
+
+bool is_text_now(const Expr& expr) {
+  const Text* moment = text_literal(expr);
+  return moment != nullptr && equals_ignore_case(trim_white_space(*moment), "now");
 }
 
 bool may_be(const Expr& expr, std::initializer_list<ValueTag> tags) {
@@ -58,11 +52,9 @@ bool operator_uses_session_time_zone(const BinaryExpr& expr) {
 
 // The names that SQL knows as aggregates, ours or not.
 bool has_aggregate_name(std::string_view name) noexcept {
-  static constexpr std::string_view kNames[] = {
-      "SUM",       "AVG",        "MIN",        "MAX",         "COUNT",       "EVERY",    "BIT_OR",
-      "STDDEV",    "BIT_AND",    "BOOL_OR",    "VAR_POP",     "BOOL_AND",    "VARIANCE", "VAR_SAMP",
-      "ARRAY_AGG", "STRING_AGG", "STDDEV_POP", "STDDEV_SAMP", "GROUP_CONCAT"};
-  return is_one_of(name.substr(name.rfind('.') + 1), kNames);
+  name = name.substr(name.rfind('.') + 1);
+  return find_function(name, FunctionKind::Aggregate) != nullptr ||
+         find_function(name, FunctionKind::ForeignAggregate) != nullptr;
 }
 
 std::optional<std::string_view> refused_in_partial_predicate(const Expr& expr) {
@@ -92,16 +84,14 @@ bool may_read_clock(const Expr& expr) {
   const auto* function = expr.as<FunctionExpr>();
   if (function == nullptr) return false;
   const FunctionCall& call = *function->call;
-  const bool reads_text = call.name == "DATE" || call.name == "TIME" || call.name == "DATETIME";
+  const bool reads_text = what_it_reads(call.name) == Reads::ClockForNow;
   return reads_text && (call.args.empty() || call.args[0].kind() != ExprKind::Literal);
 }
 
 // Whether each call may give something else, even for the same row.
 bool changes_with_call(const Expr& expr) {
   const auto* function = expr.as<FunctionExpr>();
-  if (function == nullptr) return false;
-  const Text& name = function->call->name;
-  return name == "RANDOM" || name == "RAND" || name == "CLOCK_TIMESTAMP";
+  return function != nullptr && what_it_reads(function->call->name) == Reads::AnewEachCall;
 }
 
 // Whether the node itself, not one below it, has a value only beside a row.
@@ -128,10 +118,7 @@ bool needs_row(const Expr& expr) {
 }  // namespace
 
 bool is_aggregate_function(std::string_view name, size_t argument_count) noexcept {
-  static constexpr std::string_view kAnyCount[] = {"SUM", "AVG", "COUNT", "JSON_AGG", "JSONB_AGG"};
-  if (is_one_of(name, kAnyCount)) return true;
-  if (name == "MIN" || name == "MAX") return argument_count == 1;
-  return (name == "JSON_OBJECT_AGG" || name == "JSONB_OBJECT_AGG") && argument_count == 2;
+  return has_function(name, FunctionKind::Aggregate, argument_count);
 }
 
 bool expr_contains_aggregate(const Expr& expr) {
@@ -148,34 +135,41 @@ bool expr_contains_aggregate_or_window(const Expr& expr) {
          any_child(expr, expr_contains_aggregate_or_window);
 }
 
+bool is_subquery(const Expr& expr) {
+  switch (expr.kind()) {
+    case ExprKind::InSubquery:
+    case ExprKind::Exists:
+    case ExprKind::ScalarSubquery:
+      return true;
+    case ExprKind::Quantified:
+      return std::holds_alternative<Box<SelectStmt>>(expr.as<QuantifiedExpr>()->right);
+    default:
+      return false;
+  }
+}
+
 bool expr_has_subquery(const Expr& expr) { return any_expr(expr, is_subquery); }
 
 bool expr_has_parameter(const Expr& expr) {
   return any_expr(expr, [](const Expr& node) { return node.kind() == ExprKind::Parameter; });
 }
 
-bool is_volatile_function(std::string_view name, size_t argument_count) noexcept {
-  static constexpr std::string_view kNames[] = {"NOW",
-                                                "RAND",
-                                                "RANDOM",
-                                                "LOCALTIME",
-                                                "AT_TIMEZONE",
-                                                "CURRENT_DATE",
-                                                "CURRENT_TIME",
-                                                "LOCALTIMESTAMP",
-                                                "CLOCK_TIMESTAMP",
-                                                "CURRENT_TIMESTAMP",
-                                                "STATEMENT_TIMESTAMP",
-                                                "TRANSACTION_TIMESTAMP"};
-  return is_one_of(name, kNames) || (name == "AGE" && argument_count == 1);
-}
-
 bool is_volatile_call(std::string_view name, std::span<const Expr> args) {
-  if (is_volatile_function(name, args.size())) return true;
-  if (name != "DATE" && name != "TIME" && name != "DATETIME") return false;
-  if (args.empty()) return true;
-  const Text* moment = text_literal(args.front());
-  return moment != nullptr && equals_ignore_case(trim_white_space(*moment), "now");
+  switch (what_it_reads(name)) {
+    case Reads::Nothing:
+    case Reads::SessionZone:
+    case Reads::SessionZoneByPath:
+      return false;
+    case Reads::ClockForOneArgument:
+      return args.size() == 1;
+    case Reads::ClockForNow:
+      return args.empty() || is_text_now(args.front());
+    case Reads::ZoneRules:
+    case Reads::Clock:
+    case Reads::AnewEachCall:
+      break;
+  }
+  return true;
 }
 
 std::optional<Text> find_volatile_call(const Expr& expr) {
@@ -190,18 +184,9 @@ std::optional<Text> find_volatile_call(const Expr& expr) {
 }
 
 bool function_uses_session_time_zone(std::string_view name, std::span<const Expr> args) {
-  static constexpr std::string_view kAlways[] = {"JSONB_PATH_EXISTS_TZ", "JSONB_PATH_MATCH_TZ",
-                                                 "JSONB_PATH_QUERY_TZ", "JSONB_PATH_QUERY_ARRAY_TZ",
-                                                 "JSONB_PATH_QUERY_FIRST_TZ"};
-  static constexpr std::string_view kByPath[] = {"JSON_VALUE",
-                                                 "JSON_QUERY",
-                                                 "JSON_EXISTS",
-                                                 "JSONB_PATH_EXISTS",
-                                                 "JSONB_PATH_MATCH",
-                                                 "JSONB_PATH_QUERY_ARRAY",
-                                                 "JSONB_PATH_QUERY_FIRST"};
-  if (is_one_of(name, kAlways)) return true;
-  return is_one_of(name, kByPath) && jsonpath_arg_depends_on_time_zone(args.size() < 2 ? nullptr : &args[1]);
+  const Reads reads = what_it_reads(name);
+  if (reads != Reads::SessionZoneByPath) return reads == Reads::SessionZone;
+  return jsonpath_arg_depends_on_time_zone(args.size() < 2 ? nullptr : &args[1]);
 }
 
 // A path that is computed, or that is none, may depend on anything.
@@ -229,10 +214,8 @@ std::optional<DataType> static_type(const Expr& expr) {
   check_stack();
   if (const auto* collate = expr.as<CollateExpr>()) return static_type(*collate->operand);
   if (const auto* function = expr.as<FunctionExpr>()) {
-    static constexpr std::string_view kQueries[] = {"TO_TSQUERY", "PLAINTO_TSQUERY", "PHRASETO_TSQUERY",
-                                                    "WEBSEARCH_TO_TSQUERY"};
-    if (function->call->name == "TO_TSVECTOR") return ValueTag::TsVector;
-    if (is_one_of(function->call->name, kQueries)) return ValueTag::TsQuery;
+    const FunctionTraits* const traits = find_function(function->call->name, FunctionKind::Scalar);
+    if (traits != nullptr && traits->result) return *traits->result;
   }
   return std::nullopt;
 }

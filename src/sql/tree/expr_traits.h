@@ -19,6 +19,8 @@ bool is_aggregate_function(std::string_view name, size_t argument_count) noexcep
 bool expr_contains_aggregate(const Expr& expr);
 bool expr_contains_aggregate_or_window(const Expr& expr);
 
+// Whether the node itself has a subquery.
+bool is_subquery(const Expr& expr);
 // Whether there is a subquery at any depth.
 bool expr_has_subquery(const Expr& expr);
 bool expr_has_parameter(const Expr& expr);
@@ -27,7 +29,6 @@ bool expr_has_parameter(const Expr& expr);
 bool expr_may_read_clock(const Expr& expr);
 
 // Whether a call may give another value tomorrow for the same arguments.
-bool is_volatile_function(std::string_view name, size_t argument_count) noexcept;
 bool is_volatile_call(std::string_view name, std::span<const Expr> args);
 // The name of the first such call, subqueries included.
 std::optional<Text> find_volatile_call(const Expr& expr);

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/ascii.h"
+#include "sql/executor/ddl/definition_checks.h"
 #include "sql/executor/write/index_build.h"
 #include "sql/schema/catalog_save.h"
 #include "sql/value/sql_error.h"
@@ -60,6 +61,7 @@ IndexDef define_index(const TableSchema& table, const CreateIndexStmt& create) {
                     .predicate = create.predicate};
   for (const IndexKeySpec& key : create.keys) index.keys.push_back(define_key(table, key));
   index.ann_filter_cols = define_filters(table, index, create.ann_filter_cols);
+  check_expressions(table, index);
   return index;
 }
 

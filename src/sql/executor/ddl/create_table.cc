@@ -117,6 +117,7 @@ void execute_create_table(const DdlContext& ddl, const CreateTableStmt& create) 
   if (!is_name_free(ddl.catalog, create)) return;
   TableSchema table = define_table(ddl.catalog, create);
   add_constraint_indexes(table, ddl.catalog, create.unique_indices);
+  check_expressions(table);
 
   ddl.txn.create_table(table.name);
   for (const IndexDef& index : table.indexes) ddl.txn.create_table(index_tree_name(table.name, index.name));

@@ -4,8 +4,12 @@
 #include <tsl/robin_set.h>
 
 #include "base/ascii.h"
+#include "sql/eval/eval.h"
 #include "sql/schema/foreign_key.h"
 #include "sql/schema/referencing_keys.h"
+#include "sql/schema/table_scope.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/functions.h"
 #include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
@@ -36,7 +40,43 @@ bool computes_from(const Expr& expr, const Names& columns, std::string_view own_
   }
 }
 
+// Fails where the node itself, whatever its operands, has no value for a row of `scope`.
+void check_node(const Expr& expr, const ColumnScope& scope) {
+  if (const auto* column = expr.as<ColumnExpr>()) {
+    scope.resolve(column->name);
+  } else if (const auto* qualified = expr.as<QualifiedColumnExpr>()) {
+    scope.resolve_qualified(qualified->table, qualified->column);
+  } else if (const auto* function = expr.as<FunctionExpr>()) {
+    const FunctionCall& call = *function->call;
+    if (!has_function(call.name, FunctionKind::Scalar, call.args.size()))
+      refuse_scalar_call(call.name, call.args.size());
+  } else if (expr.kind() == ExprKind::CountStar || expr.kind() == ExprKind::WindowFunction ||
+             is_subquery(expr)) {
+    eval_constant(expr, StatementContext());  // the evaluator has the words for it
+  }
+}
+
+void check_computable(const Expr& expr, const ColumnScope& scope) {
+  for_each_child(expr, [&](const Expr& child) { check_computable(child, scope); });
+  check_node(expr, scope);
+}
+
 }  // namespace
+
+void check_expressions(const TableSchema& table) {
+  const auto check = [&](const Expr& expr) { check_computable(expr, table_scope(table)); };
+  for (const TableColumn& column : table.columns) {
+    for_each_child(column.generated, check);
+    for_each_child(column.check, check);
+  }
+  for_each_child(table.check_constraints, check);
+}
+
+void check_expressions(const TableSchema& table, const IndexDef& index) {
+  const auto check = [&](const Expr& expr) { check_computable(expr, table_scope(table)); };
+  for_each_child(index.keys, check);
+  for_each_child(index.predicate, check);
+}
 
 void check_generated_columns(const TableSchema& table) {
   Names generated;

@@ -11,6 +11,7 @@
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/json/convert.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/tree/functions.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -148,7 +149,7 @@ std::vector<SourceColumn> record_columns(const TableSchema& table) {
 }  // namespace
 
 bool is_table_function(const std::string& name, const std::optional<std::vector<Expr>>& args) {
-  return args && (!args->empty() || JsonCall::find(name) || find_populate_function(name) != nullptr);
+  return args && (!args->empty() || find_function(ascii_upper(name), FunctionKind::Table) != nullptr);
 }
 
 std::optional<std::vector<SourceColumn>> table_function_columns(const Catalog& catalog,

@@ -98,12 +98,6 @@ class SubqueryRunner {
 
 }  // namespace
 
-bool is_subquery(const Expr& expr) {
-  const auto* quantified = expr.as<QuantifiedExpr>();
-  return expr.as<ExistsExpr>() || expr.as<ScalarSubqueryExpr>() || expr.as<InSubqueryExpr>() ||
-         (quantified != nullptr && std::holds_alternative<Box<SelectStmt>>(quantified->right));
-}
-
 SelectStmt& subquery_of(Expr& expr) {
   if (auto* exists = expr.as<ExistsExpr>()) return *exists->subquery;
   if (auto* scalar = expr.as<ScalarSubqueryExpr>()) return *scalar->subquery;

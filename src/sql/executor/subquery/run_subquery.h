@@ -5,10 +5,7 @@
 
 namespace vorlane {
 
-// Whether the outermost node asks a subquery.
-bool is_subquery(const Expr& expr);
-
-// The SELECT block that such a node asks.
+// The SELECT block that a node asks which is_subquery.
 SelectStmt& subquery_of(Expr& expr);
 
 // Keeps a subquery from making rows that nobody looks at: EXISTS asks for one, a scalar subquery must not

@@ -2,7 +2,10 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "sql/executor/window/frame_functions.h"
+#include "sql/tree/functions.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/type_mismatch.h"
 
@@ -85,30 +88,31 @@ void neighbour(const WindowPartition& partition) {
 }
 
 constexpr WindowFunction kFunctions[] = {
-    {"ROW_NUMBER", 0, 0, false, row_number},
-    {"RANK", 0, 0, false, rank},
-    {"DENSE_RANK", 0, 0, false, dense_rank},
-    {"NTILE", 1, 1, false, ntile},
-    {"LAG", 1, 3, false, neighbour<-1>},
-    {"LEAD", 1, 3, false, neighbour<1>},
-    {"FIRST_VALUE", 1, 1, true, first_value_of_frame},
-    {"LAST_VALUE", 1, 1, true, last_value_of_frame},
-    {"COUNT", 0, 1, true, count_of_frame},
-    {"SUM", 1, 1, true, sum_of_frame},
-    {"AVG", 1, 1, true, average_of_frame},
-    {"MIN", 1, 1, true, minimum_of_frame},
-    {"MAX", 1, 1, true, maximum_of_frame},
+    {"ROW_NUMBER", false, row_number},
+    {"RANK", false, rank},
+    {"DENSE_RANK", false, dense_rank},
+    {"NTILE", false, ntile},
+    {"LAG", false, neighbour<-1>},
+    {"LEAD", false, neighbour<1>},
+    {"FIRST_VALUE", true, first_value_of_frame},
+    {"LAST_VALUE", true, last_value_of_frame},
+    {"COUNT", true, count_of_frame},
+    {"SUM", true, sum_of_frame},
+    {"AVG", true, average_of_frame},
+    {"MIN", true, minimum_of_frame},
+    {"MAX", true, maximum_of_frame},
 };
 
 }  // namespace
 
 const WindowFunction& find_window_function(std::string_view name, size_t arguments) {
-  for (const WindowFunction& function : kFunctions) {
-    if (function.name != name) continue;
-    if (arguments >= function.min_arguments && arguments <= function.max_arguments) return function;
+  const FunctionTraits* const traits = find_function(name, FunctionKind::Window);
+  if (traits == nullptr) throw SqlError(SqlError::Unsupported, fmt::format("window function: {}", name));
+  if (!traits->arity.admits(arguments))
     throw SqlError(SqlError::Parse, fmt::format("invalid number of arguments for {}", name));
-  }
-  throw SqlError(SqlError::Unsupported, fmt::format("window function: {}", name));
+  const auto* const function = std::ranges::find(kFunctions, name, &WindowFunction::name);
+  VORLANE_CHECK(function != std::end(kFunctions), "a window function has no code");
+  return *function;
 }
 
 }  // namespace vorlane

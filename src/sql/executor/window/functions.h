@@ -8,8 +8,6 @@ namespace vorlane {
 
 struct WindowFunction {
   std::string_view name;
-  size_t min_arguments;
-  size_t max_arguments;
   bool reads_frame;
   void (*compute)(const WindowPartition& partition);  // the results of all its rows; those left out are NULL
 };
