@@ -87,6 +87,9 @@ class StorageError : public Error {
   Kind kind() const noexcept { return kind_; }
   std::string debug_text() const;
 
+  // The field at that position, which must be a number.
+  uint64_t number(size_t position) const { return std::get<uint64_t>((*fields_)[position]); }
+
   // What an error of kind Io holds, for those who report it inside another error.
   IoError io_error() const;
 

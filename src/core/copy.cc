@@ -20,7 +20,8 @@ void DatabaseCore::compact(const std::string& destination) {
 
 // The copy gets no audit log: it begins its own when it is opened.
 void DatabaseCore::copy_to(const std::string& destination, CopyPages* copy_pages) {
-  const KeyLifecycleGuard no_key_changes(keys());
+  const MemoryGraphLock no_memory_writes = lock_memory_graph();
+  const SharedKeyLifecycle no_key_changes = keys().share_lifecycle();
   const std::string new_key_path = key_file_path(destination);
   check_no_leftovers(destination, new_key_path);
 

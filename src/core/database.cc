@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/lock_or_cancel.h"
 #include "base/storage_error.h"
 #include "core/work_scope.h"
 #include "txn/write_txn.h"
@@ -29,7 +30,7 @@ DatabaseCore::DatabaseCore(DatabaseParts parts, AuditEventKind event, std::strin
       txn_manager_(std::move(parts.txn_manager)),
       key_file_(parts.key_file),
       audit_log_(std::move(parts.audit_log)),
-      keys_(key_path_, file_id_, parts.region_keys, memory_generation) {
+      keys_(key_path_, file_id_, parts.region_keys) {
   if (txn_manager_->v1_required()) require_current_formats("authenticated format policy repair");
   if (!audit_log_) return;
   audit_log_->append(event, detail);
@@ -71,6 +72,10 @@ void DatabaseCore::set_default_cancel(std::shared_ptr<CancelFlag> flag) {
   fork_guard_.check();
   const std::lock_guard lock(default_cancel_mutex_);
   default_cancel_.swap(flag);
+}
+
+MemoryGraphLock DatabaseCore::lock_memory_graph() {
+  return lock_or_cancel(memory_graph_lock_, effective_cancel_token().get());
 }
 
 void DatabaseCore::record(const char* operation, AuditEventKind event, std::string_view detail,

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -49,7 +48,7 @@ struct FormatUpgrade {
 // One open database: everything that those who work with it share. It is held by std::shared_ptr and closes
 // with the last one; what it handed out must end before. Any thread may call it. In a forked child every call
 // fails with `DatabaseLocked`, and the end changes no file.
-class DatabaseCore {
+class DatabaseCore : public std::enable_shared_from_this<DatabaseCore> {
  public:
   // The event, that it was opened or created, begins its part of the audit log.
   DatabaseCore(DatabaseParts parts, AuditEventKind event, std::string_view detail = {});
@@ -79,11 +78,9 @@ class DatabaseCore {
     return keys_;
   }
 
-  // Taken, after the life cycle of keys, by whoever links or deletes atoms.
-  std::mutex memory_graph_lock;
-
-  // Grows when sealed atoms change, so that what was built from older ones can be told.
-  std::atomic<uint64_t> memory_generation{0};
+  // Waits for the turn of a memory write, a copy or a format upgrade; a cancellation ends the wait. This lock
+  // comes before all others.
+  [[nodiscard]] MemoryGraphLock lock_memory_graph();
 
   // What other rooms keep for this database.
   Attachments& attachments() {
@@ -99,8 +96,8 @@ class DatabaseCore {
                          const std::string& destination);
 
   // Write the committed state to a new database with the same passphrase and keys, page by page or packed
-  // densely. Nothing is left of it after a failure. Readers go on meanwhile; writers are refused, as these
-  // are while there is one.
+  // densely. Nothing is left of it after a failure. Readers go on meanwhile and memory writes wait. Other
+  // writers are refused, as these are while there is one.
   void backup(const std::string& destination);
   void compact(const std::string& destination);
 
@@ -140,7 +137,8 @@ class DatabaseCore {
   const uint64_t file_id_;
   const std::unique_ptr<TxnManager> txn_manager_;
 
-  // Locks are taken in this order, after those of the keys.
+  // Locks are taken in this order, those of the keys after the first.
+  std::timed_mutex memory_graph_lock_;
   std::mutex key_file_mutex_;
   KeyFile key_file_;  // as it was last read or written
   std::mutex audit_mutex_;

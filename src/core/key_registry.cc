@@ -1,19 +1,15 @@
 #include "core/key_registry.h"
 
+#include "base/lock_or_cancel.h"
 #include "base/storage_error.h"
+#include "io/durable_file.h"
 
 namespace vorlane {
-namespace {
 
-// Makes the counter differ from every value that was read while the keys of its scope were still whole.
-class GenerationStep {
- public:
-  explicit GenerationStep(std::atomic<uint64_t>& generation) : generation_(generation) { ++generation_; }
-  ~GenerationStep() { ++generation_; }
-
- private:
-  std::atomic<uint64_t>& generation_;
-};
+bool is_live(const SlotRecord& record, const KeyRef& key) {
+  return record.state == SlotState::Live && record.owner_id == key.owner_id &&
+         record.generation == key.generation;
+}
 
 std::vector<int64_t> owners_of(std::span<const KeyRef> keys) {
   std::vector<int64_t> owners;
@@ -21,18 +17,21 @@ std::vector<int64_t> owners_of(std::span<const KeyRef> keys) {
   return owners;
 }
 
-bool is_live(const SlotRecord& record, const KeyRef& key) {
-  return record.state == SlotState::Live && record.owner_id == key.owner_id &&
-         record.generation == key.generation;
+KeyLifecycleGuard::KeyLifecycleGuard(KeyRegistry& registry, MemoryGraphLock graph_lock,
+                                     const CancelFlag* cancel)
+    : graph_lock_(std::move(graph_lock)) {
+  const std::lock_guard gate(registry.lifecycle_gate_);
+  lock_ = lock_or_cancel(registry.lifecycle_, cancel);
 }
-
-}  // namespace
-
-KeyLifecycleGuard::KeyLifecycleGuard(KeyRegistry& registry) : lock_(registry.key_lifecycle_) {}
 
 KeyLifecycleGuard::~KeyLifecycleGuard() {
   lock_.unlock();
+  graph_lock_ = {};
   for (Deferred& value : deferred_) value.reset();
+}
+
+void KeyLifecycleGuard::defer(std::vector<Deferred> values) {
+  for (Deferred& value : values) deferred_.push_back(std::move(value));
 }
 
 template <class Observer>
@@ -51,14 +50,28 @@ std::vector<std::shared_ptr<Observer>> KeyRegistry::Observers<Observer>::living(
   return living;
 }
 
-KeyRegistry::KeyRegistry(std::string key_path, uint64_t file_id, std::optional<RegionStoreKeys> keys,
-                         std::atomic<uint64_t>& memory_generation)
-    : key_path_(std::move(key_path)), file_id_(file_id), keys_(keys), memory_generation_(memory_generation) {}
+KeyRegistry::KeyRegistry(std::string key_path, uint64_t file_id, std::optional<RegionStoreKeys> keys)
+    : key_path_(std::move(key_path)), file_id_(file_id), keys_(keys) {}
+
+SharedKeyLifecycle KeyRegistry::share_lifecycle() {
+  const std::lock_guard gate(lifecycle_gate_);
+  return SharedKeyLifecycle(lifecycle_);
+}
+
+const RegionStoreKeys& KeyRegistry::own_keys() const {
+  if (!keys_) throw StorageError(StorageError::RegionKeysDisabled);
+  return *keys_;
+}
 
 template <class Store>
 SlotFileIdentity KeyRegistry::identity() const {
-  if (!keys_) throw StorageError(StorageError::RegionKeysDisabled);
-  return {Store::path_beside(key_path_), file_id_, HmacSha256(keys_->mac_key)};
+  return {Store::path_beside(key_path_), file_id_, HmacSha256(own_keys().mac_key)};
+}
+
+template <class Store>
+bool KeyRegistry::exists(Lazy<Store>& lazy) {
+  const std::lock_guard lock(lazy.mutex);
+  return keys_ && (lazy.store || path_exists(Store::path_beside(key_path_)));
 }
 
 template <class Store>
@@ -102,14 +115,14 @@ template <class Store, class Erase>
 std::exception_ptr KeyRegistry::try_erase(Lazy<Store>& lazy, Erase erase) {
   try {
     const std::lock_guard lock(lazy.mutex);
-    Store& store = opened(lazy);
-    const GenerationStep step(memory_generation_);
-    erase(store);
+    erase(opened(lazy));
     return nullptr;
   } catch (const StorageError&) {
     return std::current_exception();
   }
 }
+
+bool KeyRegistry::has_atom_store() { return exists(atoms_); }
 
 KeyRef KeyRegistry::reserve_atom_key(int64_t atom_id, const WrappedKey& wrapped_key) {
   const NewKey key{atom_id, wrapped_key};
@@ -121,17 +134,15 @@ std::vector<KeyRef> KeyRegistry::reserve_atom_keys(std::span<const NewKey> keys)
   return opened_or_created(atoms_).reserve(keys);
 }
 
-std::vector<SlotErasure> KeyRegistry::erase_atom_keys(KeyLifecycleGuard& guard,
-                                                      std::span<const KeyRef> keys) {
+std::vector<SlotErasure> KeyRegistry::erase_atom_keys(KeyLifecycleGuard&, std::span<const KeyRef> keys) {
   if (keys.empty()) return {};
   const std::vector<int64_t> atom_ids = owners_of(keys);
-  if (const auto used = first_atom_in_use(atom_ids))
-    throw StorageError(StorageError::AtomInUse, static_cast<uint64_t>(*used));
+  check_atoms_not_in_use(atom_ids);
 
   std::vector<SlotErasure> receipts;
   const std::exception_ptr failure =
       try_erase(atoms_, [&](AtomKeyStore& store) { receipts = store.erase(keys); });
-  for (Deferred& value : notify_atoms_erased(atom_ids)) guard.defer(std::move(value));
+  for (const auto& observer : atom_observers_.living()) observer->atoms_erased(atom_ids);
   if (failure) std::rethrow_exception(failure);
   return receipts;
 }
@@ -160,7 +171,8 @@ std::vector<bool> KeyRegistry::check_atom_keys_live(std::span<const KeyRef> keys
 
 void KeyRegistry::repair_atom_slots() {
   const std::lock_guard lock(atoms_.mutex);
-  opened(atoms_).repair();
+  if (atoms_.store) return atoms_.store->repair();
+  opened(atoms_);  // which repairs it
 }
 
 std::vector<KeyRef> KeyRegistry::scan_atom_slots() {
@@ -171,32 +183,31 @@ AtomsInUseGuard KeyRegistry::mark_atoms_in_use(std::vector<int64_t> atom_ids) {
   return atoms_in_use_.mark(std::move(atom_ids));
 }
 
-std::optional<int64_t> KeyRegistry::first_atom_in_use(std::span<const int64_t> atom_ids) const {
-  return atoms_in_use_.first_in_use(atom_ids);
+void KeyRegistry::check_atoms_not_in_use(std::span<const int64_t> atom_ids) const {
+  if (const auto used = atoms_in_use_.first_in_use(atom_ids))
+    throw StorageError(StorageError::AtomInUse, static_cast<uint64_t>(*used));
 }
 
 void KeyRegistry::add_atom_observer(const std::shared_ptr<AtomObserver>& observer) {
   atom_observers_.add(observer);
 }
 
-std::vector<Deferred> KeyRegistry::notify_atoms_erased(std::span<const int64_t> atom_ids) {
-  std::vector<Deferred> deferred;
-  for (const auto& observer : atom_observers_.living())
-    for (Deferred& value : observer->atoms_erased(atom_ids)) deferred.push_back(std::move(value));
-  return deferred;
+void KeyRegistry::notify_atoms_changed(const AtomTableChange& change) {
+  for (const auto& observer : atom_observers_.living()) observer->atoms_changed(change);
 }
 
-KeyRef KeyRegistry::reserve_region_key(int64_t region_id, const WrappedKey& wrapped_key) {
+bool KeyRegistry::has_region_store() { return exists(regions_); }
+
+KeyRef KeyRegistry::reserve_region_key(int64_t region_id, const Key32& key) {
+  const WrappedKey wrapped_key = aes_kw_wrap(own_keys().wrap_key, key);
   const std::lock_guard lock(regions_.mutex);
   return opened_or_created(regions_).reserve({region_id, wrapped_key});
 }
 
 void KeyRegistry::erase_region_key(KeyLifecycleGuard& guard, const KeyRef& key) {
-  if (is_region_in_use(key.owner_id))
-    throw StorageError(StorageError::RegionInUse, static_cast<uint64_t>(key.owner_id));
-
+  check_region_not_in_use(key.owner_id);
   const std::exception_ptr failure = try_erase(regions_, [&](RegionKeyStore& store) { store.erase(key); });
-  for (Deferred& value : notify_region_changed(key.owner_id)) guard.defer(std::move(value));
+  guard.defer(notify_region_changed(key.owner_id));
   if (failure) std::rethrow_exception(failure);
 }
 
@@ -214,16 +225,16 @@ std::vector<KeyRef> KeyRegistry::scan_region_slots() {
 }
 
 Key32 KeyRegistry::unwrap_region_key(const WrappedKey& wrapped_key) const {
-  if (!keys_) throw StorageError(StorageError::RegionKeysDisabled);
-  return aes_kw_unwrap(keys_->wrap_key, wrapped_key);
+  return aes_kw_unwrap(own_keys().wrap_key, wrapped_key);
 }
 
 RegionInUseGuard KeyRegistry::mark_region_in_use(int64_t region_id) {
   return regions_in_use_.mark({region_id});
 }
 
-bool KeyRegistry::is_region_in_use(int64_t region_id) const {
-  return regions_in_use_.first_in_use({&region_id, 1}).has_value();
+void KeyRegistry::check_region_not_in_use(int64_t region_id) const {
+  if (regions_in_use_.first_in_use({&region_id, 1}))
+    throw StorageError(StorageError::RegionInUse, static_cast<uint64_t>(region_id));
 }
 
 void KeyRegistry::add_region_observer(const std::shared_ptr<RegionObserver>& observer) {

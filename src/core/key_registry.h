@@ -1,21 +1,24 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <exception>
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <shared_mutex>
 #include <span>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <variant>
 #include <vector>
 
+#include "base/cancel.h"
 #include "core/atom_store.h"
 #include "core/region_store.h"
 #include "core/use_counts.h"
 #include "crypto/subkeys.h"
+#include "txn/txn.h"
 
 namespace vorlane {
 
@@ -24,38 +27,62 @@ class KeyRegistry;
 // Something that is only kept to be destroyed once the locks are free: keys to wipe, an index to take down.
 using Deferred = std::shared_ptr<void>;
 
-// Told when keys are gone, so that it can drop what it had decrypted. It is called with no lock held but that
-// of the key life cycle.
+// What one commit did to a table of sealed atoms.
+struct AtomTableChange {
+  std::string_view table;
+  TreeState before, after;
+  int64_t region_id;                  // the only region whose rows it touched
+  std::span<const int64_t> atom_ids;  // its rows that are new or different
+};
+
+// Told when keys are gone, so that it can wipe what it had decrypted, and when that is out of date. The
+// caller has the life cycle of keys alone, and no store locked.
 class AtomObserver {
  public:
   virtual ~AtomObserver() = default;
-  virtual std::vector<Deferred> atoms_erased(std::span<const int64_t> atom_ids) = 0;
+  virtual void atoms_erased(std::span<const int64_t> atom_ids) = 0;
+  virtual void atoms_changed(const AtomTableChange& change) = 0;
 };
+
+// Told when a region is gone, or no longer what it was.
 class RegionObserver {
  public:
   virtual ~RegionObserver() = default;
   virtual Deferred region_changed(int64_t region_id) = 0;  // may be null
 };
 
-// Holds the lock under which keys are checked, used and erased. Whoever erases one shows it. At its end it
-// first lets go of the lock, then destroys what was deferred, in that order.
+using MemoryGraphLock = std::unique_lock<std::timed_mutex>;
+
+// Held by whoever only uses keys: none is made or erased meanwhile. A thread holds one at most, and lets go
+// of it before it writes.
+using SharedKeyLifecycle = std::shared_lock<std::shared_timed_mutex>;
+
+// Has the life cycle of keys alone; whoever erases one shows it. It takes over the lock that comes before. At
+// its end it first lets go of both, then destroys what was deferred, in that order.
 class KeyLifecycleGuard {
  public:
-  explicit KeyLifecycleGuard(KeyRegistry& registry);
+  // A tripped flag ends the wait for those who share the life cycle.
+  KeyLifecycleGuard(KeyRegistry& registry, MemoryGraphLock graph_lock, const CancelFlag* cancel = nullptr);
   ~KeyLifecycleGuard();
   KeyLifecycleGuard(const KeyLifecycleGuard&) = delete;
   KeyLifecycleGuard& operator=(const KeyLifecycleGuard&) = delete;
 
-  void defer(Deferred value) { deferred_.push_back(std::move(value)); }
+  void defer(std::vector<Deferred> values);
 
  private:
-  std::unique_lock<std::mutex> lock_;
+  MemoryGraphLock graph_lock_;
+  std::unique_lock<std::shared_timed_mutex> lock_;
   std::vector<Deferred> deferred_;
 };
 
 // While they live, the keys of what they name cannot be erased.
 using AtomsInUseGuard = UseCounts::Guard;
 using RegionInUseGuard = UseCounts::Guard;
+
+// Whether the record holds that very key.
+bool is_live(const SlotRecord& record, const KeyRef& key);
+
+std::vector<int64_t> owners_of(std::span<const KeyRef> keys);
 
 // What reading one of many slots gave.
 using SlotOutcome = std::variant<SlotRecord, StorageError>;
@@ -65,14 +92,15 @@ using SlotOutcome = std::variant<SlotRecord, StorageError>;
 // keys of its own, every call that needs a store throws `RegionKeysDisabled`.
 class KeyRegistry {
  public:
-  // `memory_generation` grows with every erasure, so that what was built from older keys can be told.
-  KeyRegistry(std::string key_path, uint64_t file_id, std::optional<RegionStoreKeys> keys,
-              std::atomic<uint64_t>& memory_generation);
+  KeyRegistry(std::string key_path, uint64_t file_id, std::optional<RegionStoreKeys> keys);
 
   bool region_keys_enabled() const noexcept { return keys_.has_value(); }
 
+  [[nodiscard]] SharedKeyLifecycle share_lifecycle();
+
   // Atoms. A store that does not exist yet is made by the first reservation; any other call that needs it
   // throws `Io` with ENOENT.
+  bool has_atom_store();  // never without keys
   KeyRef reserve_atom_key(int64_t atom_id, const WrappedKey& wrapped_key);
   std::vector<KeyRef> reserve_atom_keys(std::span<const NewKey> keys);
   std::vector<SlotErasure> erase_atom_keys(KeyLifecycleGuard& guard, std::span<const KeyRef> keys);
@@ -85,12 +113,13 @@ class KeyRegistry {
   std::vector<KeyRef> scan_atom_slots();
 
   [[nodiscard]] AtomsInUseGuard mark_atoms_in_use(std::vector<int64_t> atom_ids);
-  std::optional<int64_t> first_atom_in_use(std::span<const int64_t> atom_ids) const;
+  void check_atoms_not_in_use(std::span<const int64_t> atom_ids) const;  // throws `AtomInUse`
   void add_atom_observer(const std::shared_ptr<AtomObserver>& observer);
-  std::vector<Deferred> notify_atoms_erased(std::span<const int64_t> atom_ids);
+  void notify_atoms_changed(const AtomTableChange& change);
 
   // Regions, likewise.
-  KeyRef reserve_region_key(int64_t region_id, const WrappedKey& wrapped_key);
+  bool has_region_store();
+  KeyRef reserve_region_key(int64_t region_id, const Key32& key);
   void erase_region_key(KeyLifecycleGuard& guard, const KeyRef& key);
   SlotRecord read_region_key(uint32_t slot);
   std::vector<SlotOutcome> read_region_keys(std::span<const uint32_t> slots);
@@ -98,7 +127,7 @@ class KeyRegistry {
   Key32 unwrap_region_key(const WrappedKey& wrapped_key) const;
 
   [[nodiscard]] RegionInUseGuard mark_region_in_use(int64_t region_id);
-  bool is_region_in_use(int64_t region_id) const;
+  void check_region_not_in_use(int64_t region_id) const;  // throws `RegionInUse`
   void add_region_observer(const std::shared_ptr<RegionObserver>& observer);
   std::vector<Deferred> notify_region_changed(int64_t region_id);
 
@@ -128,8 +157,11 @@ class KeyRegistry {
     std::optional<Store> store;
   };
 
+  const RegionStoreKeys& own_keys() const;
   template <class Store>
   SlotFileIdentity identity() const;
+  template <class Store>
+  bool exists(Lazy<Store>& lazy);
   template <class Store>
   Store& opened(Lazy<Store>& lazy);
   template <class Store>
@@ -144,10 +176,10 @@ class KeyRegistry {
   const std::string key_path_;
   const uint64_t file_id_;
   const std::optional<RegionStoreKeys> keys_;
-  std::atomic<uint64_t>& memory_generation_;
 
   // Locks are taken in this order; the others here are only held for a lookup.
-  std::mutex key_lifecycle_;
+  std::mutex lifecycle_gate_;  // held while waiting for the next, so that sharers cannot starve a writer
+  std::shared_timed_mutex lifecycle_;
   Lazy<RegionKeyStore> regions_;
   Lazy<AtomKeyStore> atoms_;
 

@@ -37,7 +37,7 @@ void DatabaseCore::require_current_formats(const char* operation) {
 }
 
 FormatUpgrade DatabaseCore::upgrade_format() {
-  const KeyLifecycleGuard lifecycle(keys());
+  const KeyLifecycleGuard lifecycle(keys(), lock_memory_graph());
   const std::lock_guard lock(key_file_mutex_);
   if (!key_path_.empty()) read_key_file();
 

@@ -55,8 +55,8 @@ struct WriterState {
   uint64_t file_size = 0;
   FreeList free_pages;                               // that no snapshot reaches, as far as they are known
   std::optional<CommittedPendingFree> pending_free;  // known since the first writer after the opening
-  bool reopen_required = false;  // whether a commit is durable is not known: no more writes
-  std::string commit_buffer;     // sealed pages on their way to the file
+  std::atomic<bool> reopen_required = false;  // whether a commit is durable is not known: no more writes
+  std::string commit_buffer;                  // sealed pages on their way to the file
 
   // Ids are never used twice, whether their transaction commits or not.
   TxnId take_txn_id();
@@ -140,6 +140,9 @@ class TxnManager {
   bool upgrade_header_flag();
   // Throws `DatabaseCorrupted` unless both slots in the file have their tag; from then on it is required.
   void check_slot_seals();
+
+  // Whether a commit failed so that only the next opening can tell if it is in force.
+  bool reopen_required() const noexcept { return writer_.reopen_required; }
 
   void check_process() const { fork_guard_.check(); }
 

@@ -137,7 +137,7 @@ TEST_P(CopyTest, NeedsAKeyFile) {
 }
 
 TEST_P(CopyTest, LeavesNothingAfterAFailure) {
-  database_->keys().reserve_region_key(5, aes_kw_wrap(Key32(), Key32()));
+  database_->keys().reserve_region_key(5, Key32());
   fs::create_directory(folder_ / "copy");
   const std::string not_noted = "completed, but audit logging failed";
   bool failed = true;

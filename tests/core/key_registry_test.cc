@@ -16,12 +16,9 @@ namespace fs = std::filesystem;
 
 class KeyRegistryTest : public testing::Test {
  protected:
-  KeyRegistry make() {
-    return KeyRegistry(folder_ / "data.db.vorlane-keys", 7, RegionStoreKeys(), generation_);
-  }
+  KeyRegistry make() { return KeyRegistry(folder_ / "data.db.vorlane-keys", 7, RegionStoreKeys()); }
 
   const TemporaryFolder folder_;
-  std::atomic<uint64_t> generation_{0};
   const WrappedKey wrapped_ = aes_kw_wrap(Key32(), Key32());
 };
 
@@ -29,7 +26,7 @@ TEST_F(KeyRegistryTest, KeepsKeysBesideTheKeyFile) {
   {
     KeyRegistry registry = make();
     EXPECT_EQ(registry.reserve_atom_key(10, wrapped_), (KeyRef{10, 0, 1}));
-    EXPECT_EQ(registry.reserve_region_key(20, wrapped_), (KeyRef{20, 0, 1}));
+    EXPECT_EQ(registry.reserve_region_key(20, Key32()), (KeyRef{20, 0, 1}));
   }
   EXPECT_TRUE(fs::exists(folder_ / "data.db.vorlane-atomkeys"));
   EXPECT_TRUE(fs::exists(folder_ / "data.db.vorlane-regions"));
@@ -49,7 +46,7 @@ TEST_F(KeyRegistryTest, KeepsKeysBesideTheKeyFile) {
 }
 
 TEST_F(KeyRegistryTest, NeedsKeysAndAStore) {
-  KeyRegistry without_keys(folder_ / "keys", 7, std::nullopt, generation_);
+  KeyRegistry without_keys(folder_ / "keys", 7, std::nullopt);
   const std::string disabled = "per-region cryptographic erasure is not enabled for this database";
   KeyRegistry registry = make();
   const std::string atoms =
@@ -61,7 +58,7 @@ TEST_F(KeyRegistryTest, NeedsKeysAndAStore) {
     std::string message;  // when no key was ever reserved
   } cases[] = {
       {[](KeyRegistry& keys) {
-         KeyLifecycleGuard guard(keys);
+         KeyLifecycleGuard guard(keys, {});
          keys.erase_atom_keys(guard, {{{1, 0, 1}}});
        },
        atoms},
@@ -87,14 +84,10 @@ class Witness : public AtomObserver, public RegionObserver {
  public:
   explicit Witness(std::string& notes) : notes_(notes) {}
 
-  std::vector<Deferred> atoms_erased(std::span<const int64_t> atom_ids) override {
-    std::vector<Deferred> values;
-    for (const int64_t id : atom_ids) {
-      notes_ += fmt(id, "erased");
-      values.push_back(value(id));
-    }
-    return values;
+  void atoms_erased(std::span<const int64_t> atom_ids) override {
+    for (const int64_t id : atom_ids) notes_ += fmt(id, "erased");
   }
+  void atoms_changed(const AtomTableChange&) override {}
   Deferred region_changed(int64_t region_id) override {
     notes_ += fmt(region_id, "changed");
     return value(region_id);
@@ -118,17 +111,16 @@ TEST_F(KeyRegistryTest, TellsObserversAndDefersTheirValues) {
   registry.add_atom_observer(std::make_shared<Witness>(notes));  // gone at once
   const std::vector<KeyRef> atoms = {registry.reserve_atom_key(1, wrapped_),
                                      registry.reserve_atom_key(2, wrapped_)};
-  const KeyRef region = registry.reserve_region_key(3, wrapped_);
+  const KeyRef region = registry.reserve_region_key(3, Key32());
   {
-    KeyLifecycleGuard guard(registry);
+    KeyLifecycleGuard guard(registry, {});
     registry.erase_atom_keys(guard, atoms);
     registry.erase_region_key(guard, region);
     EXPECT_NE(failure_of([&] { registry.erase_region_key(guard, {4, 1, 1}); }), "");
     EXPECT_EQ(notes, "1 erased, 2 erased, 3 changed, 4 changed, ");
     notes.clear();
   }
-  EXPECT_EQ(notes, "1 ended, 2 ended, 3 ended, 4 ended, ");
-  EXPECT_NE(generation_, 0);
+  EXPECT_EQ(notes, "3 ended, 4 ended, ");
 }
 
 TEST_F(KeyRegistryTest, SparesWhatIsInUse) {
@@ -138,8 +130,8 @@ TEST_F(KeyRegistryTest, SparesWhatIsInUse) {
   registry.add_atom_observer(witness);
   registry.add_region_observer(witness);
   const KeyRef atom = registry.reserve_atom_key(1, wrapped_),
-               region = registry.reserve_region_key(3, wrapped_);
-  KeyLifecycleGuard guard(registry);
+               region = registry.reserve_region_key(3, Key32());
+  KeyLifecycleGuard guard(registry, {});
   {
     const AtomsInUseGuard first = registry.mark_atoms_in_use({1, 2});
     const RegionInUseGuard second = registry.mark_region_in_use(3);

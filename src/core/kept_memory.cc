@@ -1,0 +1,91 @@
+#include "core/kept_memory.h"
+
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cinttypes>
+#include <cstdio>
+
+#include "core/database.h"
+
+namespace vorlane {
+namespace {
+
+// The number in a file of the kernel; no limit when there is no such file or it says "max".
+uint64_t limit_in(const char* path) {
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path, "re"), std::fclose);
+  uint64_t limit = 0;
+  return file && std::fscanf(file.get(), "%" SCNu64, &limit) == 1 ? limit : UINT64_MAX;
+}
+
+// The machine's memory, or what a container or `ulimit -v` leaves of it.
+uint64_t usable_memory() {
+  rlimit address_space{RLIM_INFINITY, RLIM_INFINITY};
+  getrlimit(RLIMIT_AS, &address_space);
+  const auto physical = static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES) * sysconf(_SC_PAGESIZE));
+  return std::min({physical, uint64_t{address_space.rlim_cur}, limit_in("/sys/fs/cgroup/memory.max"),
+                   limit_in("/sys/fs/cgroup/memory/memory.limit_in_bytes")});
+}
+
+// Shared, since places may outlive their database.
+struct KeptByDatabase {
+  const std::shared_ptr<KeptMemory> memory = std::make_shared<KeptMemory>();
+};
+
+}  // namespace
+
+KeptMemory::KeptMemory() : KeptMemory(usable_memory() / 4) {}
+
+uint64_t KeptMemory::bytes() const {
+  const std::lock_guard lock(mutex_);
+  return bytes_;
+}
+
+std::shared_ptr<KeptMemory> kept_memory(DatabaseCore& database) {
+  return database.attachments().get<KeptByDatabase>().memory;
+}
+
+// In a forked child the mutex may belong to a thread that is not there. The entry then ends with the list.
+KeptPlace::~KeptPlace() {
+  if (!memory_->fork_guard_.is_forked()) take();
+}
+
+void KeptPlace::move_entry_to(KeptMemory::Entries& gone) noexcept {
+  if (!std::exchange(filled_, false)) return;
+  memory_->bytes_ -= entry_->bytes;
+  gone.splice(gone.end(), memory_->entries_, entry_);
+}
+
+void KeptPlace::keep(std::shared_ptr<void> value, uint64_t bytes) {
+  KeptMemory::Entries made = {{std::move(value), bytes, this}}, gone;
+  const std::lock_guard lock(memory_->mutex_);
+  move_entry_to(gone);
+  KeptMemory::Entries& entries = memory_->entries_;
+  entries.splice(entries.begin(), made);
+  entry_ = entries.begin();
+  filled_ = true;
+  memory_->bytes_ += bytes;
+  while (memory_->bytes_ > memory_->bound_ && entries.size() > 1) entries.back().place->move_entry_to(gone);
+}
+
+std::shared_ptr<void> KeptPlace::use() {
+  const std::lock_guard lock(memory_->mutex_);
+  if (!filled_) return nullptr;
+  memory_->entries_.splice(memory_->entries_.begin(), memory_->entries_, entry_);
+  return entry_->value;
+}
+
+std::shared_ptr<void> KeptPlace::peek() const {
+  const std::lock_guard lock(memory_->mutex_);
+  return filled_ ? entry_->value : nullptr;
+}
+
+std::shared_ptr<void> KeptPlace::take() {
+  KeptMemory::Entries gone;
+  const std::lock_guard lock(memory_->mutex_);
+  move_entry_to(gone);
+  return gone.empty() ? nullptr : std::move(gone.front().value);
+}
+
+}  // namespace vorlane

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <exception>
+#include <functional>
+#include <optional>
+#include <string_view>
+
+#include "core/database.h"
+#include "core/work_scope.h"
+#include "sql/connection/transaction.h"
+
+namespace vorlane {
+
+// The locks of a memory write and, within them, the write transaction of a connection. It waits for other
+// memory writes and for a backup as long as they take, for a writer of SQL up to a second. Unless it was
+// committed, its end rolls the transaction back.
+class LockedWrite {
+ public:
+  enum Locks : uint8_t { Graph, GraphAndKeys };
+
+  LockedWrite(DatabaseCore& database, Connection& connection, Locks locks);
+
+  KeyLifecycleGuard& lifecycle();  // only with `GraphAndKeys`
+
+  // From here to its end no flag stops a statement or the commit. No other WorkScope may have begun since
+  // this write did.
+  void ignore_cancellation();
+
+  void commit();
+
+  // A second transaction under the same locks.
+  void begin_again();
+
+  // Returns when no power cut can undo the commits so far. A key must outlive every state that needs it.
+  void flush_commits();
+
+  // After a failure, erases keys that were reserved for rows which will not be committed. When that fails as
+  // well it throws both as one, naming the keys as `what`.
+  void erase_pending(std::string_view what, const std::exception& failure,
+                     const std::function<void()>& erase);
+
+ private:
+  void lock(Locks locks);
+  void unlock() noexcept;
+  void begin_patiently(const std::function<void()>& wait);
+
+  DatabaseCore& database_;
+  Connection& connection_;
+  MemoryGraphLock graph_lock_;  // unless the next one has taken it over
+  std::optional<KeyLifecycleGuard> lifecycle_;
+  std::optional<WorkScope> uncancelled_;
+  std::optional<Transaction> transaction_;
+};
+
+}  // namespace vorlane

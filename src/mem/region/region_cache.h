@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "core/key_registry.h"
+#include "mem/region/region.h"
+
+namespace vorlane {
+
+// The regions that are attached to an engine, by their folded names. Any thread may call it. What leaves it
+// is handed to the caller, who destroys it when his locks are free.
+class RegionCache final : public RegionObserver, public AtomObserver {
+ public:
+  RegionHandle find(const std::string& name) const;  // null when there is none
+
+  // When another thread has attached a region under that name meanwhile, that one stays.
+  void add(RegionHandle region);
+
+  Deferred remove(const std::string& name);  // null when there is none
+
+  Deferred region_changed(int64_t region_id) override;
+  void atoms_erased(std::span<const int64_t> atom_ids) override;
+  void atoms_changed(const AtomTableChange& change) override;
+
+ private:
+  template <class Visit>
+  void for_each_ann_state(Visit visit) const;
+
+  mutable std::mutex mutex_;
+  std::unordered_map<std::string, RegionHandle> regions_;
+};
+
+}  // namespace vorlane

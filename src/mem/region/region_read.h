@@ -1,0 +1,27 @@
+#pragma once
+
+#include <optional>
+
+#include "mem/region/region_view.h"
+#include "sql/connection/transaction.h"
+
+namespace vorlane {
+
+// The frame of reads: one read-only transaction, during which the region cannot be dropped. For an encrypted
+// region it shares the life cycle of keys to its end, so every key that it finds stays. No embedder runs
+// within it, and no other frame begins.
+class RegionRead : public RegionView {
+ public:
+  RegionRead(DatabaseCore& database, const Region& region, AcceptedMark accepted = AcceptedMark::None);
+
+ private:
+  SharedKeyLifecycle lifecycle_;
+  Transaction transaction_;
+  RegionInUseGuard in_use_;
+};
+
+// Checks the region as a read does, and keeps it from being dropped without holding a lock: for the time that
+// an embedder takes.
+[[nodiscard]] RegionInUseGuard pin_region(DatabaseCore& database, const Region& region);
+
+}  // namespace vorlane

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <cstdint>
+#include <exception>
+#include <optional>
+#include <span>
+#include <type_traits>
+#include <vector>
+
+#include "mem/region/locked_write.h"
+#include "mem/region/region_view.h"
+
+namespace vorlane {
+
+// The frame of writes: what the work of `write_region` gets. The calls about keys are for encrypted regions.
+class RegionWrite : public RegionView {
+ public:
+  // Rows of the region that are new or different: recall will read them again.
+  void note_changed(std::span<const int64_t> ids);
+
+  // On stable storage at once, and erased again unless the write is committed.
+  std::vector<KeyRef> reserve_keys(std::span<const NewKey> keys);
+
+  // At once and for good; the sealed segment ends with them. It first refuses atoms that are in use and looks
+  // at the cancellation flag. From there on nothing cancels the operation.
+  std::vector<SlotErasure> erase_keys(std::span<const KeyRef> keys);
+
+  // For keys that must stay when the write fails. Atoms that are in use are refused now.
+  void erase_after_commit(std::span<const KeyRef> keys);
+
+  // Removes the stored vector index of an encrypted region, which would no longer fit its atoms. Its key goes
+  // with those of erase_keys(), else after the commit.
+  void end_sealed_segment();
+
+ private:
+  template <class Work>
+  friend auto write_region(DatabaseCore&, const Region&, Work, AcceptedMark);
+
+  RegionWrite(DatabaseCore& database, const Region& region, AcceptedMark accepted);
+
+  void commit();
+  void erase_reserved_keys(const std::exception& failure);
+  void erase_segment_key();
+
+  LockedWrite write_;
+  TreeState table_before_;
+  std::vector<int64_t> changed_;
+  std::vector<KeyRef> reserved_;
+  std::vector<KeyRef> replaced_;
+  std::optional<KeyRef> segment_key_;
+};
+
+// Runs `work(RegionWrite&)` in a write transaction on a region and returns what that returns: takes the
+// locks, begins, reads the region's row again, works, commits, and brings what is cached up to date. After a
+// failure it rolls back and erases the keys that were reserved. The caller is in no other frame, and no
+// embedder runs in it.
+template <class Work>
+auto write_region(DatabaseCore& database, const Region& region, Work work, AcceptedMark accepted) {
+  RegionWrite write(database, region, accepted);
+  try {
+    if constexpr (std::is_void_v<decltype(work(write))>) {
+      work(write);
+      write.commit();
+    } else {
+      auto result = work(write);
+      write.commit();
+      return result;
+    }
+  } catch (const std::exception& failure) {
+    write.erase_reserved_keys(failure);
+    throw;
+  }
+}
+
+template <class Work>
+auto write_region(DatabaseCore& database, const Region& region, Work work) {
+  return write_region(database, region, std::move(work), AcceptedMark::None);
+}
+
+}  // namespace vorlane

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "sql/connection/connection.h"
+
+namespace vorlane {
+
+// What stands between the parentheses of IN. There must be an id.
+std::string id_list(std::span<const int64_t> ids);
+
+// The first column of a query, which must hold integers.
+std::vector<int64_t> query_ids(Connection& connection, std::string_view sql,
+                               std::span<const Value> parameters = {});
+
+// Runs an INSERT, UPDATE or DELETE and returns how many rows it changed.
+uint64_t change_rows(Connection& connection, std::string_view sql, std::span<const Value> parameters = {});
+
+}  // namespace vorlane
