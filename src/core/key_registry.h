@@ -95,6 +95,7 @@ class KeyRegistry {
   KeyRegistry(std::string key_path, uint64_t file_id, std::optional<RegionStoreKeys> keys);
 
   bool region_keys_enabled() const noexcept { return keys_.has_value(); }
+  void check_enabled() const { own_keys(); }  // throws `RegionKeysDisabled`
 
   [[nodiscard]] SharedKeyLifecycle share_lifecycle();
 

@@ -49,6 +49,8 @@ class MemoryEngine {
   void forget_accesses(int64_t region_id);
 
  private:
+  std::unique_lock<std::mutex> lock() const;  // refuses a forked child
+
   const std::shared_ptr<DatabaseCore> database_;
   const std::shared_ptr<RegionCache> regions_;  // the database knows it as an observer
 

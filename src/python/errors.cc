@@ -4,6 +4,7 @@
 #include <new>
 
 #include "base/storage_error.h"
+#include "mem/error.h"
 #include "python/binding/guarded.h"
 #include "sql/value/sql_error.h"
 
@@ -134,6 +135,26 @@ ErrorKind kind_of(const SqlError& error) {
   }
 }
 
+ErrorKind kind_of(const MemError& error) {
+  switch (error.kind()) {
+    case MemError::Sql:
+      return kind_of(*error.sql());
+    case MemError::Storage:
+      return kind_of(*error.storage());
+    case MemError::Embedding:
+      return ErrorKind::Operational;
+    case MemError::RegionForgotten:
+      return ErrorKind::Encryption;
+    case MemError::RegionNotFound:
+    case MemError::RegionNotAttached:
+      return ErrorKind::Programming;
+    case MemError::LinkCycle:
+      return ErrorKind::Integrity;
+    default:
+      return ErrorKind::Data;
+  }
+}
+
 void set_error(ErrorKind kind, const std::exception& error) noexcept {
   PyErr_SetString(classes[static_cast<size_t>(kind)].object, error.what());
 }
@@ -160,6 +181,8 @@ void set_python_error() noexcept {
   } catch (const StorageError& error) {
     set_error(kind_of(error), error);
   } catch (const SqlError& error) {
+    set_error(kind_of(error), error);
+  } catch (const MemError& error) {
     set_error(kind_of(error), error);
   } catch (const std::bad_alloc&) {
     PyErr_NoMemory();

@@ -53,7 +53,7 @@ class MemoryTest : public DatabaseTest {
     std::string rows;
     for (const Row& row : Connection(database_).query(statement).rows)
       for (const Value& value : row)
-        rows += (&value != &row.front() ? "|" : rows.empty() ? "" : ", ") + to_string(value);
+        rows += (&value != &row.front() ? "|" : rows.empty() ? "" : ", ") + value_to_display(value);
     return rows;
   }
 

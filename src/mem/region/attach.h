@@ -26,14 +26,16 @@ class RegionBinder {
 
   const std::string& name() const noexcept { return name_; }  // folded
 
-  // The row of the region. Without one, nothing stays attached under its name.
+  // The row of the region. What is attached under its name and does not fit it is let go.
   std::optional<RegionRow> find_row(Connection& connection);
 
-  // Refuses an embedder of another model than the row's, and another encryption.
+  // After find_row(). Refuses an embedder of another model than the row's, and another encryption.
   void bind(const RegionRow& row, std::shared_ptr<Embedder> embedder, const EmbeddingModel& model,
             bool encrypted);
 
  private:
+  void detach(const Region& region);
+
   MemoryEngine& engine_;
   const std::string name_;
   std::vector<Deferred> removed_;

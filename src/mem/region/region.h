@@ -41,7 +41,8 @@ using RegionHandle = std::shared_ptr<const Region>;
 // caller has a share in the life cycle of keys.
 bool has_live_key(DatabaseCore& database, const RegionRow& row);
 
-// Throws `RegionForgotten` for an encrypted region that has none.
+// Throws `RegionForgotten` for an encrypted region that has none. A key that cannot be read is the store's
+// error, never forgotten.
 void check_region_key_live(DatabaseCore& database, const RegionRow& row);
 
 // Unwraps the keys, if the region has any, and fails as the last one does.

@@ -20,13 +20,15 @@ class RegionCache final : public RegionObserver, public AtomObserver {
   // When another thread has attached a region under that name meanwhile, that one stays.
   void add(RegionHandle region);
 
-  Deferred remove(const std::string& name);  // null when there is none
+  Deferred remove(const Region& region);  // null when it has left already
 
   Deferred region_changed(int64_t region_id) override;
   void atoms_erased(std::span<const int64_t> atom_ids) override;
   void atoms_changed(const AtomTableChange& change) override;
 
  private:
+  template <class Predicate>
+  Deferred remove_if(Predicate is_meant);
   template <class Visit>
   void for_each_ann_state(Visit visit) const;
 

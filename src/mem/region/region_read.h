@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "mem/region/region_view.h"
 #include "sql/connection/transaction.h"
 

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <exception>
-#include <optional>
 #include <span>
 #include <type_traits>
 #include <vector>
@@ -40,14 +39,15 @@ class RegionWrite : public RegionView {
 
   void commit();
   void erase_reserved_keys(const std::exception& failure);
-  void erase_segment_key();
+  void erase_segment_keys();
+  std::vector<SlotErasure> erase(std::span<const KeyRef> keys);
 
   LockedWrite write_;
   TreeState table_before_;
   std::vector<int64_t> changed_;
   std::vector<KeyRef> reserved_;
   std::vector<KeyRef> replaced_;
-  std::optional<KeyRef> segment_key_;
+  std::vector<KeyRef> segment_keys_;  // of segments that have ended
 };
 
 // Runs `work(RegionWrite&)` in a write transaction on a region and returns what that returns: takes the

@@ -16,10 +16,11 @@ struct RegionAtoms {
   int64_t region_id;
 };
 
-// Ids that name no atom of the region are passed over by all three. Expired atoms count like others.
+// Ids that name no atom of the region are passed over. Expired atoms count like others.
 
 std::vector<int64_t> existing_atom_ids(Connection& connection, RegionAtoms atoms,
                                        std::span<const int64_t> ids);
+std::vector<int64_t> all_atom_ids(Connection& connection, RegionAtoms atoms);
 
 // The keys that sealed rows name, whether they still live or not.
 std::vector<KeyRef> atom_key_refs_by_ids(Connection& connection, RegionAtoms atoms,
@@ -31,7 +32,6 @@ std::vector<KeyRef> all_atom_key_refs(Connection& connection, RegionAtoms atoms)
 uint64_t delete_atoms(Connection& connection, RegionAtoms atoms, std::span<const int64_t> ids);
 
 // Deletes what hangs on atoms: idempotency keys, similarity policies and pairs, edges in both directions.
-// `ids` stands between the parentheses of IN: a list or a query.
-void delete_atom_dependents(Connection& connection, std::string_view ids);
+void delete_atom_dependents(Connection& connection, std::span<const int64_t> ids);
 
 }  // namespace vorlane

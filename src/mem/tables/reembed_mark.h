@@ -14,8 +14,7 @@ namespace vorlane {
 // Stands in the metadata of a region from the beginning of a re-embedding to its end.
 struct ReembedMark {
   enum Phase : uint8_t {
-    Vectors,  // the row names the old model; atoms move to the table of the new one, in the order of their
-              // ids
+    Vectors,  // the row names the old model; atoms move to the table of the new one, lowest id first
     Repair,   // the row names the new model; the similarity edges are woven anew
   };
 
@@ -25,6 +24,7 @@ struct ReembedMark {
   static constexpr const char* kMetric = "reembed_to_metric";
   static constexpr const char* kDoneThrough = "reembed_done_through";
   static constexpr const char* kPhase = "reembed_phase";
+  static constexpr const char* kMembers[] = {kModel, kDim, kMetric, kDoneThrough, kPhase};
 
   EmbeddingModel target;
   int64_t done_through = 0;  // the highest id that has its new vector
@@ -39,7 +39,7 @@ JsonObject parse_region_metadata(const RegionRow& row);
 std::optional<ReembedMark> read_reembed_mark(const RegionRow& row);
 
 // A mark in its repair phase must name the model that the row names.
-void check_repair_mark(const ReembedMark& mark, const RegionRow& row);
+void check_repair_mark(const RegionRow& row);
 
 // Only re-embedding itself works on a region with a mark.
 enum class AcceptedMark : uint8_t { None, Repair, Any };

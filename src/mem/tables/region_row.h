@@ -39,4 +39,6 @@ std::optional<RegionRow> region_row_by_name(Connection& connection, std::string_
 std::optional<RegionRow> region_row_by_id(Connection& connection, int64_t id);
 std::vector<RegionRow> all_region_rows(Connection& connection);
 
+void insert_region_row(Connection& connection, const RegionRow& row);  // without metadata
+
 }  // namespace vorlane

@@ -18,7 +18,7 @@ bool has_memory_schema(Connection& connection);
 void create_memory_schema(Connection& connection);
 
 // Refuses tables and indexes that have the right names but cannot serve.
-void check_memory_schema(Connection& connection);
+void check_memory_schema(const Connection& connection);
 
 // All regions with the same dimension, metric and encryption share one table.
 std::string atom_table_name(const EmbeddingModel& model, bool encrypted);
@@ -27,6 +27,9 @@ std::vector<std::string> encrypted_atom_tables(const Connection& connection);
 
 // Makes that table with its indexes unless it exists, within the caller's transaction.
 void ensure_atom_table(Connection& connection, const EmbeddingModel& model, bool encrypted);
+
+// The value of a row of `memory_meta`.
+std::optional<int64_t> read_meta_value(Connection& connection, std::string_view key);
 
 inline constexpr std::string_view kNextRegionId = "next_region_id";
 inline constexpr std::string_view kNextAtomId = "next_atom_id";

@@ -27,6 +27,7 @@ inline constexpr uint32_t kMaxSegmentChunks = 65'536;
 
 // That number, or nothing when the tree, or chunk 0, is missing or wrong.
 std::optional<uint32_t> count_segment_chunks(Txn& txn, std::string_view tree_name);
+bool has_all_segment_chunks(Txn& txn, std::string_view tree_name);  // it does not read them
 
 // Nothing unless all three rows are there; numbers that name no key are `Invalid`.
 std::optional<KeyRef> read_segment_binding(Connection& connection, int64_t region_id);

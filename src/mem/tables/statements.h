@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "sql/connection/connection.h"
+#include "txn/txn.h"
 
 namespace vorlane {
 
@@ -19,5 +20,17 @@ std::vector<int64_t> query_ids(Connection& connection, std::string_view sql,
 
 // Runs an INSERT, UPDATE or DELETE and returns how many rows it changed.
 uint64_t change_rows(Connection& connection, std::string_view sql, std::span<const Value> parameters = {});
+
+// A column that holds ids.
+struct IdColumn {
+  std::string_view table;
+  std::string_view name;
+};
+
+// Deletes the rows that have one of the ids there, if there are ids, and returns how many they were.
+uint64_t delete_where_in(Connection& connection, IdColumn column, std::span<const int64_t> ids);
+
+// Where a table stands in the connection's transaction.
+TreeState table_state(Connection& connection, std::string_view table);
 
 }  // namespace vorlane

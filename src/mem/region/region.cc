@@ -1,0 +1,48 @@
+#include "mem/region/region.h"
+
+#include <utility>
+
+#include "core/database.h"
+#include "mem/error.h"
+
+namespace vorlane {
+namespace {
+
+std::optional<WrappedKey> find_live_key(KeyRegistry& keys, const RegionRow& row) {
+  keys.check_enabled();
+  const std::optional<KeyRef> key = row.key();
+  if (!key || !keys.has_region_store()) return std::nullopt;
+  const SlotRecord record = keys.read_region_key(key->slot);
+  return is_live(record, *key) ? std::optional(record.wrapped_key) : std::nullopt;
+}
+
+RegionKeys load_keys(KeyRegistry& keys, const RegionRow& row) {
+  const std::optional<WrappedKey> wrapped = find_live_key(keys, row);
+  if (!wrapped) throw MemError(MemError::RegionForgotten, row.name);
+  const Key32 key = keys.unwrap_region_key(*wrapped);
+  return {derive_atom_wrap_key(key), derive_identity_mac_key(key)};
+}
+
+}  // namespace
+
+bool has_live_key(DatabaseCore& database, const RegionRow& row) {
+  return find_live_key(database.keys(), row).has_value();
+}
+
+void check_region_key_live(DatabaseCore& database, const RegionRow& row) {
+  if (row.encrypted && !has_live_key(database, row)) throw MemError(MemError::RegionForgotten, row.name);
+}
+
+RegionHandle make_region(DatabaseCore& database, const RegionRow& row, std::shared_ptr<Embedder> embedder) {
+  return RegionHandle(new Region{
+      .name = row.name,
+      .atom_table = row.atom_table(),
+      .id = row.id,
+      .model = row.model,
+      .embedder = std::move(embedder),
+      .keys = row.encrypted ? std::optional(load_keys(database.keys(), row)) : std::nullopt,
+      .ann_slot = AnnSlot(kept_memory(database)),
+  });
+}
+
+}  // namespace vorlane

@@ -1,0 +1,20 @@
+#include "mem/region/region_read.h"
+
+namespace vorlane {
+
+RegionRead::RegionRead(DatabaseCore& database, const Region& region, AcceptedMark accepted)
+    : RegionView(database, region),
+      lifecycle_(database.keys().share_lifecycle()),
+      transaction_(Transaction::read(connection())),
+      in_use_(database.keys().mark_region_in_use(region.id)) {
+  revalidate(accepted);
+  if (!region.encrypted()) lifecycle_.unlock();
+}
+
+RegionInUseGuard pin_region(DatabaseCore& database, const Region& region) {
+  const RegionRead read(database, region);
+  read.check_cancelled();
+  return database.keys().mark_region_in_use(region.id);
+}
+
+}  // namespace vorlane

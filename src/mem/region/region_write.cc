@@ -1,0 +1,73 @@
+#include "mem/region/region_write.h"
+
+#include <utility>
+
+#include "mem/tables/sealed_segment.h"
+
+namespace vorlane {
+
+RegionWrite::RegionWrite(DatabaseCore& database, const Region& region, AcceptedMark accepted)
+    : RegionView(database, region),
+      write_(database, connection(), region.encrypted() ? LockedWrite::GraphAndKeys : LockedWrite::Graph) {
+  revalidate(accepted);
+  if (region.encrypted()) table_before_ = atom_table_state();
+}
+
+void RegionWrite::note_changed(std::span<const int64_t> ids) {
+  if (region().encrypted()) changed_.insert(changed_.end(), ids.begin(), ids.end());
+}
+
+std::vector<KeyRef> RegionWrite::reserve_keys(std::span<const NewKey> keys) {
+  const std::vector<KeyRef> reserved = database().keys().reserve_atom_keys(keys);
+  reserved_.insert(reserved_.end(), reserved.begin(), reserved.end());
+  return reserved;
+}
+
+std::vector<SlotErasure> RegionWrite::erase_keys(std::span<const KeyRef> keys) {
+  database().keys().check_atoms_not_in_use(owners_of(keys));
+  check_cancelled();
+  write_.ignore_cancellation();
+  forget_cancel_flag();
+
+  // The segment holds the vectors of the atoms, so its key must not outlive theirs.
+  end_sealed_segment();
+  erase_segment_keys();
+  return erase(keys);
+}
+
+void RegionWrite::erase_after_commit(std::span<const KeyRef> keys) {
+  database().keys().check_atoms_not_in_use(owners_of(keys));
+  replaced_.insert(replaced_.end(), keys.begin(), keys.end());
+}
+
+void RegionWrite::end_sealed_segment() {
+  if (!region().encrypted()) return;
+  if (const auto key = remove_sealed_segment(connection(), database().keys(), region().atoms()))
+    segment_keys_.push_back(*key);
+}
+
+void RegionWrite::commit() {
+  if (!region().encrypted()) return write_.commit();
+
+  const TreeState table_after = atom_table_state();
+  write_.commit();
+  reserved_.clear();
+  database().keys().notify_atoms_changed(
+      {region().atom_table, table_before_, table_after, region().id, changed_});
+  erase_segment_keys();
+  if (replaced_.empty()) return;
+  write_.flush_commits();
+  erase(replaced_);
+}
+
+std::vector<SlotErasure> RegionWrite::erase(std::span<const KeyRef> keys) {
+  return database().keys().erase_atom_keys(write_.lifecycle(), keys);
+}
+
+void RegionWrite::erase_segment_keys() { erase(std::exchange(segment_keys_, {})); }
+
+void RegionWrite::erase_reserved_keys(const std::exception& failure) {
+  if (!reserved_.empty()) write_.erase_pending("atom keys", failure, [&] { erase(reserved_); });
+}
+
+}  // namespace vorlane

@@ -1,0 +1,174 @@
+#include "mem/repair/sealed_damage.h"
+
+#include <algorithm>
+#include <set>
+#include <unordered_map>
+#include <utility>
+
+#include "mem/error.h"
+#include "mem/tables/reembed_mark.h"
+#include "mem/tables/schema.h"
+#include "mem/tables/sealed_segment.h"
+#include "mem/tables/statements.h"
+#include "mem/tables/stored_row.h"
+#include "txn/read_txn.h"
+
+namespace vorlane {
+namespace {
+
+// What a decoder gives, or nothing when it refuses the stored values.
+template <class Decode>
+std::optional<KeyRef> key_unless_damaged(Decode decode) {
+  try {
+    return decode();
+  } catch (const MemError&) {
+    return std::nullopt;
+  }
+}
+
+// The live keys of the atom key store, and which of them somebody needs.
+class LiveKeys {
+ public:
+  explicit LiveKeys(std::vector<KeyRef> in_slot_order)
+      : keys_(std::move(in_slot_order)), claimed_(keys_.size()) {}
+
+  bool is_unclaimed(const KeyRef& key) const {
+    const std::optional<size_t> at = find(key);
+    return at && !claimed_[*at];
+  }
+
+  // False when the key is not there.
+  bool claim(const KeyRef& key) {
+    const std::optional<size_t> at = find(key);
+    if (at) claimed_[*at] = true;
+    return at.has_value();
+  }
+
+  std::vector<KeyRef> unclaimed() const {
+    std::vector<KeyRef> keys;
+    for (size_t i = 0; i < keys_.size(); ++i)
+      if (!claimed_[i]) keys.push_back(keys_[i]);
+    return keys;
+  }
+
+ private:
+  std::optional<size_t> find(const KeyRef& key) const {
+    const auto found = std::ranges::lower_bound(keys_, key.slot, {}, &KeyRef::slot);
+    if (found == keys_.end() || *found != key) return std::nullopt;
+    return found - keys_.begin();
+  }
+
+  const std::vector<KeyRef> keys_;
+  std::vector<bool> claimed_;
+};
+
+// Rows claim their keys first, then segments. What is left over is damage.
+class DamageSearch {
+ public:
+  DamageSearch(Connection& connection, const RegionKeyReport& region_keys, std::vector<KeyRef> live_keys)
+      : connection_(connection), region_keys_(region_keys), live_keys_(std::move(live_keys)) {}
+
+  SealedDamage run(std::span<const RegionRow> regions) && {
+    for (const RegionRow& row : regions)
+      if (region_keys_.with_key.contains(row.id)) note_region(row);
+    for (const std::string& table : encrypted_atom_tables(connection_)) check_rows(table);
+    find_lost_atoms();
+    check_segments();
+    damage_.stray_keys = live_keys_.unclaimed();
+    return std::move(damage_);
+  }
+
+ private:
+  struct KeyedRegion {
+    std::vector<std::string> tables;
+    std::string segment_tree;
+    bool has_orphans = false;
+  };
+
+  bool is_spared(int64_t region_id) const { return region_keys_.key_elsewhere.contains(region_id); }
+
+  KeyedRegion* find_region(int64_t id) {
+    const auto found = regions_.find(id);
+    return found == regions_.end() ? nullptr : &found->second;
+  }
+
+  void note_region(const RegionRow& row) {
+    check_repair_mark(row);
+    regions_[row.id] = {region_atom_tables(connection_, row), segment_tree_name({row.atom_table(), row.id})};
+  }
+
+  void check_rows(const std::string& table) {
+    for (const Row& row : connection_.query("SELECT id, region_id, key_slot, key_gen FROM " + table).rows) {
+      const int64_t id = expect_integer_value(row[0]), region_id = expect_integer_value(row[1]);
+      const auto key = key_unless_damaged([&] { return decode_atom_key_ref(id, row[2], row[3]); });
+      KeyedRegion* const region = find_region(region_id);
+      const bool belongs_here = region != nullptr && std::ranges::count(region->tables, table) > 0;
+      const bool has_key = (belongs_here || is_spared(region_id)) && key && live_keys_.claim(*key);
+      if (has_key || is_spared(region_id)) {
+        kept_atoms_.push_back(id);
+      } else {
+        damage_.orphans[table].push_back(id);
+        if (region != nullptr) region->has_orphans = true;
+      }
+    }
+  }
+
+  void find_lost_atoms() {
+    if (damage_.orphans.empty()) return;
+    std::ranges::sort(kept_atoms_);
+    for (const auto& [table, ids] : damage_.orphans)
+      for (const int64_t id : ids)
+        if (!std::ranges::binary_search(kept_atoms_, id)) damage_.lost_atoms.push_back(id);
+  }
+
+  void check_segments() {
+    std::set<std::string> good_trees;
+    for (const int64_t region_id : regions_with_segment_binding(connection_)) {
+      const auto key = key_unless_damaged([&] { return read_segment_binding(connection_, region_id); });
+      const KeyedRegion* const region = find_region(region_id);
+      if (is_spared(region_id)) {
+        if (key) live_keys_.claim(*key);
+      } else if (region != nullptr && key && has_good_segment(*region, *key)) {
+        live_keys_.claim(*key);
+        good_trees.insert(region->segment_tree);
+      } else {
+        damage_.stale_bindings.push_back(region_id);
+      }
+    }
+    for (std::string& tree : connection_.txn().reader()->table_names()) {
+      const std::optional<int64_t> region_id = region_of_segment_tree(tree);
+      if (region_id && !is_spared(*region_id) && !good_trees.contains(tree))
+        damage_.stale_trees.push_back(std::move(tree));
+    }
+  }
+
+  bool has_good_segment(const KeyedRegion& region, const KeyRef& key) const {
+    return !region.has_orphans && live_keys_.is_unclaimed(key) &&
+           has_all_segment_chunks(connection_.txn(), region.segment_tree);
+  }
+
+  Connection& connection_;
+  const RegionKeyReport& region_keys_;
+  LiveKeys live_keys_;
+  std::unordered_map<int64_t, KeyedRegion> regions_;  // those that have their key
+  std::vector<int64_t> kept_atoms_;
+  SealedDamage damage_;
+};
+
+}  // namespace
+
+SealedDamage find_sealed_damage(KeyRegistry& keys, Connection& connection, std::span<const RegionRow> regions,
+                                const RegionKeyReport& region_keys) {
+  if (!keys.has_atom_store()) return {};
+  keys.repair_atom_slots();
+  return DamageSearch(connection, region_keys, keys.scan_atom_slots()).run(regions);
+}
+
+void delete_damaged(Connection& connection, const SealedDamage& damage) {
+  for (const std::string& tree : damage.stale_trees) drop_segment_tree(connection, tree);
+  for (const int64_t region_id : damage.stale_bindings) clear_segment_binding(connection, region_id);
+  delete_atom_dependents(connection, damage.lost_atoms);
+  for (const auto& [table, ids] : damage.orphans) delete_where_in(connection, {table, "id"}, ids);
+}
+
+}  // namespace vorlane

@@ -1,0 +1,33 @@
+#include "mem/tables/statements.h"
+
+#include <fmt/format.h>
+
+#include "mem/tables/stored_row.h"
+
+namespace vorlane {
+
+std::string id_list(std::span<const int64_t> ids) { return fmt::to_string(fmt::join(ids, ", ")); }
+
+std::vector<int64_t> query_ids(Connection& connection, std::string_view sql,
+                               std::span<const Value> parameters) {
+  std::vector<int64_t> ids;
+  for (const Row& row : connection.query(sql, parameters).rows) ids.push_back(expect_integer_value(row[0]));
+  return ids;
+}
+
+uint64_t change_rows(Connection& connection, std::string_view sql, std::span<const Value> parameters) {
+  return std::get<RowsAffected>(connection.execute(sql, parameters)).count;
+}
+
+uint64_t delete_where_in(Connection& connection, IdColumn column, std::span<const int64_t> ids) {
+  if (ids.empty()) return 0;
+  return change_rows(connection,
+                     fmt::format("DELETE FROM {} WHERE {} IN ({})", column.table, column.name, id_list(ids)));
+}
+
+TreeState table_state(Connection& connection, std::string_view table) {
+  const std::optional<TreeInfo> tree = connection.txn().find_tree(table);
+  return tree ? TreeState{tree->root, tree->root_txn} : TreeState();
+}
+
+}  // namespace vorlane
