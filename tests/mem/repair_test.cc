@@ -1,0 +1,183 @@
+#include <filesystem>
+#include <set>
+
+#include "mem/frame_test.h"
+#include "mem/region/drop.h"
+#include "mem/region/stored_region.h"
+#include "support/faults.h"
+
+namespace vorlane {
+namespace {
+
+namespace fs = std::filesystem;
+
+class RepairTest : public FrameTest {
+ protected:
+  // What an opening leaves, after which another one writes nothing.
+  std::string repaired() {
+    reopen();
+    const std::string first = contents();
+    reopen();
+    EXPECT_EQ(database_->begin_read()->generation(), 0) << "commits since the opening";
+    EXPECT_EQ(contents(), first);
+    return first;
+  }
+
+  std::string keep() {
+    close();
+    return keep_files("kept");
+  }
+  void restore(const std::string& kept) {
+    close();
+    set_files(kept);
+    open();
+  }
+
+  // All that the database can hold after the power went during an operation.
+  std::set<std::string> outcomes_of_power_cuts(const std::function<void()>& operation) {
+    const std::string kept = keep();
+    std::set<std::string> outcomes;
+    for (const SyncMode mode : {SyncMode::Full, SyncMode::Normal})
+      for_each_power_cut(
+          [&] {
+            builder_.sync_mode = mode;
+            restore(kept);
+          },
+          [&] {
+            failure_of(operation);
+            close();
+          },
+          [&] {
+            builder_.sync_mode = SyncMode::Off;
+            outcomes.insert(repaired());
+          },
+          {{.contents = true}});
+    return outcomes;
+  }
+};
+
+TEST_F(RepairTest, PowerCutsWhileARegionIsCreated) {
+  EXPECT_EQ(outcomes_of_power_cuts([&] { create("notes", true); }),
+            (std::set<std::string>{"", "regions 1; region keys 1"}));
+}
+
+TEST_F(RepairTest, PowerCutsWhileARegionIsDropped) {
+  create_filled("notes", true);
+  EXPECT_EQ(outcomes_of_power_cuts([&] { drop_region(engine(), "notes"); }),
+            (std::set<std::string>{kFilledEncrypted, "regions 1", ""}));
+}
+
+TEST_F(RepairTest, MendsWhatDisagrees) {
+  create_filled("notes", true);
+  const std::string kept = keep();
+  const std::string both_atoms = "regions 1; region keys 1; atoms 1, 2; keys 1, 2";
+  const std::string no_segment = both_atoms + "; edges 1|causes, 1|similar_to; policies 1; pairs 1; keyed 1";
+  const std::string segment = "; bindings annseg_id:1; tree 1";
+  const std::pair<std::string, std::string> cases[] = {
+      {"SELECT 1", kFilledEncrypted},
+      {"DELETE FROM memory_regions", ""},
+      {"UPDATE memory_regions SET rsk_gen = 2", "regions 1"},
+      {"UPDATE memory_regions SET rsk_gen = NULL", "regions 1"},
+      {"UPDATE memory_atoms_d8_cosine_enc SET key_gen = 7 WHERE id = 1",
+       "regions 1; region keys 1; atoms 2; keys 2"},
+      {"UPDATE memory_atoms_d8_cosine_enc SET key_slot = -1 WHERE id = 2",
+       "regions 1; region keys 1; atoms 1; keys 1; policies 1; keyed 1"},
+      {"DELETE FROM memory_atoms_d8_cosine_enc WHERE id = 1",
+       "regions 1; region keys 1; atoms 2; keys 2, 3; edges 1|causes" + segment},
+      {"DELETE FROM memory_atoms_d8_cosine_enc WHERE id = 2",
+       "regions 1; region keys 1; atoms 1; keys 1, 3; edges 1|causes; policies 1; keyed 1" + segment},
+      {"DELETE FROM memory_similarity_policies",
+       both_atoms + ", 3; edges 1|causes, 1|similar_to; keyed 1" + segment},
+      {"DELETE FROM memory_meta WHERE key = 'annseg_gen:1'", no_segment},
+      {"DELETE FROM memory_meta WHERE key LIKE 'annseg%'", no_segment},
+      {"UPDATE memory_meta SET value = -1 WHERE key = 'annseg_slot:1'", no_segment},
+      {"DROP INDEX memory_atoms_d8_cosine_enc_ri", kFilledEncrypted},
+  };
+  for (const auto& [damage, expected] : cases) {
+    restore(kept);
+    sql(damage);
+    EXPECT_EQ(repaired(), expected) << damage;
+  }
+
+  restore(kept);
+  write_region(*database_, *stored_region(*database_, "notes"), [](RegionWrite& write) {
+    WriteTxn& txn = *write.connection().txn().writer();
+    txn.remove(txn.open_table(segment_tree_name(write.region().atoms())), segment_chunk_key(1));
+  });
+  EXPECT_EQ(repaired(), no_segment);
+}
+
+TEST_F(RepairTest, AtomsMayLieInTheTableThatAReembeddingMovesThemTo) {
+  create_filled("notes", true);
+  create_encrypted_region(engine(), "other", std::make_shared<MockEmbedder>(4));
+  drop_region(engine(), "other");
+  sql("INSERT INTO memory_atoms_d4_cosine_enc SELECT * FROM memory_atoms_d8_cosine_enc WHERE id = 1");
+  EXPECT_EQ(
+      repaired(),
+      "regions 1; region keys 1; atoms 1, 2; keys 1, 2; edges 1|causes, 1|similar_to; policies 1; pairs 1; "
+      "keyed 1");
+
+  sql("INSERT INTO memory_atoms_d4_cosine_enc SELECT * FROM memory_atoms_d8_cosine_enc WHERE id = 1");
+  sql("DELETE FROM memory_atoms_d8_cosine_enc WHERE id = 1");
+  sql(R"(UPDATE memory_regions SET metadata = '{"reembed_to_model":"b","reembed_to_dim":4,)"
+      R"("reembed_to_metric":"cosine","reembed_done_through":1,"reembed_phase":"vectors"}')");
+  EXPECT_EQ(
+      repaired(),
+      "regions 1; region keys 1; atoms 1; atoms 2; keys 1, 2; edges 1|causes, 1|similar_to; policies 1; "
+      "pairs 1; keyed 1");
+  drop_region(engine(), "notes");
+  EXPECT_EQ(contents(), "");
+}
+
+TEST_F(RepairTest, DestroysNothingWhenItRefuses) {
+  create_filled("notes", true);
+  const std::string kept = keep();
+  const std::pair<std::string, std::string> cases[] = {
+      {"UPDATE memory_regions SET rsk_slot = 4294967296", "rsk_slot out of range"},
+      {"UPDATE memory_regions SET rsk_gen = -1", "key generation out of range"},
+      {"UPDATE memory_regions SET rsk_gen = 2, metadata = '1'",
+       "memory region metadata must be a JSON object"},
+      {"DROP INDEX memory_atoms_d8_cosine_enc_ri; "
+       "CREATE INDEX memory_atoms_d8_cosine_enc_ri ON memory_atoms_d8_cosine_enc (id, region_id)",
+       "atom cursor index 'memory_atoms_d8_cosine_enc_ri' must cover (region_id, id) without a predicate"},
+  };
+  for (const auto& [damage, failure] : cases) {
+    restore(kept);
+    if (const auto error = Connection(database_).execute_script(damage).error) FAIL() << error->what();
+    EXPECT_EQ(failure_of([&] { reopen(); }), failure);
+    EXPECT_EQ(contents(), kFilledEncrypted);
+  }
+
+  sql("DROP TABLE memory_regions");
+  sql("CREATE TABLE memory_regions (id INTEGER PRIMARY KEY, name TEXT)");
+  EXPECT_TRUE(failure_of([&] { reopen(); }).starts_with("incompatible memory schema (pre-region-erasure)"));
+}
+
+TEST_F(RepairTest, AMissingKeyStoreIsNoErasure) {
+  create_filled("notes", true);
+  close();
+  const std::string store = RegionKeyStore::path_beside(key_path()), away = folder_ / "away";
+  fs::rename(store, away);
+
+  open();
+  EXPECT_EQ(failure_of([&] { create("notes", true); }),
+            "region 'notes' has been forgotten: its content key was cryptographically erased");
+  create("begins another store", true);
+  reopen();
+  const std::string without_store = keep();
+  fs::rename(away, store);
+  open();
+  drop_region(engine(), "begins another store");
+  EXPECT_EQ(contents(), kFilledEncrypted);
+  EXPECT_EQ(create("notes", true)->id, 1);
+
+  close();
+  set_files(without_store);
+  fs::remove(store);
+  open();
+  drop_region(engine(), "notes");
+  EXPECT_EQ(contents(), "regions 2");
+}
+
+}  // namespace
+}  // namespace vorlane
