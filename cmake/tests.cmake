@@ -36,6 +36,9 @@ if(NOT VORLANE_SANITIZE)
     add_executable(${target} ${source})
     target_link_libraries(${target} PRIVATE vorlane benchmark::benchmark_main SQLite::SQLite3 ${CMAKE_DL_LIBS})
   endforeach()
+  # What the index for vectors is compared with gets all that this processor has.
+  target_sources(ann_bench PRIVATE bench/hnsw/hnsw.cc)
+  set_source_files_properties(bench/hnsw/hnsw.cc PROPERTIES COMPILE_OPTIONS "-O3;-march=native;-ffp-contract=fast")
 endif()
 
 # They are programs of their own: see `make fuzz`.

@@ -4,7 +4,6 @@
 #include <functional>
 #include <numeric>
 
-#include "ann/error.h"
 #include "ann/ordered_set.h"
 
 namespace vorlane {
@@ -45,6 +44,7 @@ std::vector<uint64_t> Cells::split_order() const {
 }
 
 std::vector<uint32_t> Cells::route(const AttrFilter& filter) const {
+  filter.check(attribute_count());
   if (filter.terms.empty()) {
     std::vector<uint32_t> all(size());
     std::iota(all.begin(), all.end(), 0);
@@ -57,9 +57,6 @@ std::vector<uint32_t> Cells::route(const AttrFilter& filter) const {
 }
 
 std::vector<uint32_t> Cells::cells_of(const FilterTerm& term) const {
-  if (term.attribute >= attribute_count())
-    throw FennoxError(FennoxError::InvalidInput, "attribute index {} is out of range for {} attributes",
-                      term.attribute, attribute_count());
   std::vector<uint32_t> cells;
   for (const uint32_t code : term.codes)
     for (const auto& entry :

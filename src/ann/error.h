@@ -45,6 +45,12 @@ void require_format(bool holds, fmt::format_string<Args...> message, Args&&... a
     throw FennoxError(FennoxError::InvalidFormat, message, std::forward<Args>(args)...);
 }
 
+// Points are numbered with 32 bits.
+inline void require_identifiers(uint64_t count, std::string_view name) {
+  if (count > UINT32_MAX)
+    throw FennoxError(FennoxError::Overflow, "{} exceeds the u32 identifier space", name);
+}
+
 // Why no index can be made of some rows.
 class AnnBuildError : public Error {
  public:

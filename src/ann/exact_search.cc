@@ -51,11 +51,14 @@ void VectorQuery::rank(std::span<const uint32_t> candidates, Nearest& nearest) c
     poll_cancel(cancel_);
     const auto block = candidates.subspan(first, std::min(kPointsAtOnce, candidates.size() - first));
     measure(block, distances.data());
-    for (size_t i = 0; i < block.size(); ++i) {
-      const Scored scored(distances[i], block[i]);
-      if (nearest.wants(scored) && shows(block[i])) nearest.offer(scored);
-    }
+    for (size_t i = 0; i < block.size(); ++i) offer(Scored(distances[i], block[i]), nearest);
   }
+}
+
+std::vector<Scored> VectorQuery::nearest_of(std::span<const Scored> candidates, size_t k) const {
+  Nearest nearest(k);
+  rank(points_of(candidates), nearest);
+  return std::move(nearest).take();
 }
 
 void VectorQuery::measure(std::span<const uint32_t> candidates, float* distances) const noexcept {

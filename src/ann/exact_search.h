@@ -22,13 +22,19 @@ class VectorQuery {
   std::span<const float> vector() const noexcept { return vector_; }
   const CancelFlag* cancel() const noexcept { return cancel_; }
 
-  // Whether a point may be in the answer.
-  bool shows(uint32_t point) const noexcept;
+  // Offers a point, unless it is hidden or wiped.
+  void offer(Scored scored, Nearest& nearest) const {
+    if (nearest.wants(scored) && shows(scored.point())) nearest.offer(scored);
+  }
 
-  // Offers those of the candidates that may, with their exact distances.
+  // The same for these, with their exact distances.
   void rank(std::span<const uint32_t> candidates, Nearest& nearest) const;
 
+  // The k nearest by exact distance, among candidates that were found by another.
+  std::vector<Scored> nearest_of(std::span<const Scored> candidates, size_t k) const;
+
  private:
+  bool shows(uint32_t point) const noexcept;
   void measure(std::span<const uint32_t> candidates, float* distances) const noexcept;
 
   const Points& points_;

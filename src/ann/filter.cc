@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "ann/error.h"
 #include "ann/ordered_set.h"
 
 namespace vorlane {
@@ -18,6 +19,14 @@ void AttrFilter::normalize() {
       merged.push_back(std::move(term));
   }
   terms = std::move(merged);
+}
+
+void AttrFilter::check(size_t attribute_count) const {
+  for (const FilterTerm& term : terms) {
+    if (term.attribute >= attribute_count)
+      throw FennoxError(FennoxError::InvalidInput, "attribute index {} is out of range for {} attributes",
+                        term.attribute, attribute_count);
+  }
 }
 
 }  // namespace vorlane

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <vector>
 
@@ -19,6 +20,9 @@ struct AttrFilter {
 
   // Leaves one term for each attribute, in their order, with ascending codes. The same points pass.
   void normalize();
+
+  // Fails with `FennoxError` for a term on an attribute that does not exist.
+  void check(size_t attribute_count) const;
 };
 
 }  // namespace vorlane

@@ -43,7 +43,7 @@ struct PartitionCell {
 // Fails with `FennoxError` unless the cells differ in their codes and are ranges that cover the points.
 Cells validate_partition_cells(const std::vector<PartitionCell>& cells,
                                const std::vector<uint64_t>& split_order, uint64_t attribute_count,
-                               uint64_t point_count);
+                               uint32_t point_count);
 
 // The index, with its graph. All that follows from the vectors is computed anew and compared; fails with
 // `FennoxError` where something differs or the parts do not fit together.

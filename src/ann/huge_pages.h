@@ -4,18 +4,43 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <new>
+
+#include "base/secret.h"
 
 namespace vorlane {
 
-// Reserves room in a vector that is read at random. With huge pages, where the system gives them, a search
-// spends half the time; they must be asked for before the memory is first written.
-template <class Vector>
-void reserve_huge_pages(Vector& vector, size_t count) {
+// Memory for lists that are read at random, where what counts is how many pages and cache lines that touches.
+
+inline constexpr size_t kCacheLine = 64;
+
+// With huge pages, where the system gives them, a search takes half the time. They must be asked for before
+// the memory is first written.
+inline void advise_huge_pages(const void* memory, size_t size) noexcept {
   constexpr uintptr_t kHugePage = 2 << 20;
-  vector.reserve(count);
-  const auto begin = (reinterpret_cast<uintptr_t>(vector.data()) + kHugePage - 1) & ~(kHugePage - 1);
-  const auto end = reinterpret_cast<uintptr_t>(vector.data() + count) & ~(kHugePage - 1);
+  const auto begin = (reinterpret_cast<uintptr_t>(memory) + kHugePage - 1) & ~(kHugePage - 1);
+  const auto end = (reinterpret_cast<uintptr_t>(memory) + size) & ~(kHugePage - 1);
   if (begin < end) madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
 }
+
+template <class Vector>
+void reserve_huge_pages(Vector& vector, size_t count) {
+  vector.reserve(count);
+  advise_huge_pages(vector.data(), count * sizeof(typename Vector::value_type));
+}
+
+// Wipes as well, and begins with a cache line.
+template <class T>
+struct AlignedAllocator : WipingAllocator<T> {
+  T* allocate(size_t count) {
+    void* const memory = ::operator new (count * sizeof(T), std::align_val_t{kCacheLine});
+    advise_huge_pages(memory, count * sizeof(T));
+    return static_cast<T*>(memory);
+  }
+  void deallocate(T* memory, size_t count) noexcept {
+    OPENSSL_cleanse(memory, count * sizeof(T));
+    ::operator delete (memory, std::align_val_t{kCacheLine});
+  }
+};
 
 }  // namespace vorlane

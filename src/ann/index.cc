@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ann/build_graph.h"
 #include "ann/error.h"
-#include "ann/exact_search.h"
+#include "ann/graph/search_graph.h"
 #include "ann/points.h"
+#include "ann/search.h"
 
 namespace vorlane {
 
@@ -23,18 +25,28 @@ std::shared_ptr<AnnIndex> AnnIndex::make(AnnRows rows, const FennoxParams& param
   }
 }
 
+std::shared_ptr<AnnIndex> AnnIndex::with_graph(const CancelFlag* cancel) const {
+  GraphBuild build(*this);
+  while (!build.is_done()) build.step(cancel);
+  return build.result();
+}
+
+bool AnnIndex::would_use_graph(const AnnSearch& how) const {
+  return SearchRoute(*points_, how).strategy == SearchRoute::Walk;
+}
+
 std::vector<Neighbour> AnnIndex::search(std::span<const float> query, const AnnSearch& how) const {
   if (query.size() != dim())
     throw FennoxError(FennoxError::InvalidInput, "query dimension {} does not match index dimension {}",
                       query.size(), dim());
   check_vector_values(query, dim(), "query");
-  const std::vector<uint32_t> cells = points_->cells.route(how.filter);
-  if (how.k == 0 || cells.empty()) return {};
+  const SearchRoute route(*points_, how);
+  if (route.k == 0) return {};
 
   SecretVector<float> vector(query.begin(), query.end());
   if (metric() == Metric::Cosine) normalize(vector);
   const std::vector<Scored> found =
-      exact_search(VectorQuery(*points_, vector, how.hidden, how.cancel), cells, std::min(how.k, size()));
+      find_nearest(VectorQuery(*points_, vector, how.hidden, how.cancel), graph(), route);
 
   std::vector<Neighbour> neighbours;
   neighbours.reserve(found.size());
@@ -79,7 +91,8 @@ size_t AnnIndex::size() const noexcept { return points_->size(); }
 size_t AnnIndex::memory_size() const noexcept {
   const Points& points = *points_;
   return points.vectors.size() * sizeof(float) + points.norms.size() * sizeof(double) +
-         size() * (sizeof(int64_t) + sizeof(uint32_t)) + points.cells.memory_size();
+         size() * (sizeof(int64_t) + sizeof(uint32_t)) + points.cells.memory_size() +
+         (graph_ != nullptr ? graph_->memory_size() : 0);
 }
 
 }  // namespace vorlane

@@ -50,6 +50,9 @@ class AnnIndex {
   // never under Inner.
   std::shared_ptr<AnnIndex> with_graph(const CancelFlag* cancel) const;
 
+  // Whether this search walks through the graph, once there is one.
+  bool would_use_graph(const AnnSearch& how) const;
+
   // The nearest first; of those at one distance, the one with the lower attribute codes, then with the lower
   // id as an unsigned number. Fails with `FennoxError` for a query or a filter that does not fit the index.
   std::vector<Neighbour> search(std::span<const float> query, const AnnSearch& how) const;

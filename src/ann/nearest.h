@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -25,6 +26,12 @@ class Scored {
  private:
   uint64_t bits_ = UINT64_MAX;  // by default beyond every point
 };
+
+inline std::vector<uint32_t> points_of(std::span<const Scored> scored) {
+  std::vector<uint32_t> points(scored.size());
+  std::ranges::transform(scored, points.begin(), &Scored::point);
+  return points;
+}
 
 // The k nearest of the points that it is offered, in whatever order they come.
 class Nearest {

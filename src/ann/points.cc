@@ -9,7 +9,6 @@
 #include "ann/distance.h"
 #include "ann/error.h"
 #include "base/sort.h"
-#include "base/worker_pool.h"
 
 namespace vorlane {
 namespace {
@@ -17,23 +16,12 @@ namespace {
 using Order = std::vector<uint32_t>;
 using Columns = std::vector<std::vector<uint32_t>>;
 
-// Calls f(row) for all rows on all cores. Of those that fail, the lowest is reported.
-template <class F>
-void for_each_row(size_t count, size_t dim, const CancelFlag* cancel, F f) {
-  constexpr size_t kValuesAtOnce = 1 << 18;
-  parallel_for_ranges(count, kValuesAtOnce / dim, [&](size_t begin, size_t end) {
-    poll_cancel(cancel);
-    for (size_t row = begin; row < end; ++row) f(row);
-  });
-}
-
 void check_shape(size_t length, size_t dim) {
   if (dim == 0) throw FennoxError(FennoxError::InvalidInput, "vector dimension must be greater than zero");
   if (length % dim != 0)
     throw FennoxError(FennoxError::InvalidInput, "vector data length {} must be divisible by dimension {}",
                       length, dim);
-  if (length / dim > UINT32_MAX)
-    throw FennoxError(FennoxError::Overflow, "point count exceeds the u32 identifier space");
+  require_identifiers(length / dim, "point count");
 }
 
 template <class Less>

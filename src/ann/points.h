@@ -12,6 +12,7 @@
 #include "ann/rows.h"
 #include "base/cancel.h"
 #include "base/secret.h"
+#include "base/worker_pool.h"
 
 namespace vorlane {
 
@@ -37,6 +38,16 @@ struct Points {
   Cells cells;
   std::vector<bool> wiped;  // empty while none is
 };
+
+// Calls f(row) for all rows on all cores. Of those that fail, the lowest is reported.
+template <class F>
+void for_each_row(size_t count, size_t dim, const CancelFlag* cancel, F f) {
+  constexpr size_t kValuesAtOnce = 1 << 18;
+  parallel_for_ranges(count, kValuesAtOnce / dim, [&](size_t begin, size_t end) {
+    poll_cancel(cancel);
+    for (size_t row = begin; row < end; ++row) f(row);
+  });
+}
 
 // No sum of squared differences overflows among values up to this size.
 double magnitude_bound(size_t dim) noexcept;

@@ -3,8 +3,10 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <vector>
 
-#include "ann/distance.h"
+#include "ann/huge_pages.h"
+#include "ann/nearest.h"
 #include "base/cancel.h"
 #include "base/secret.h"
 
@@ -24,9 +26,9 @@ struct Sq8Codes {
 
   // Spreads the codes of the dimensions from `begin` to `end` over what these vectors have there, the
   // outermost hundredth aside.
-  void fit(std::span<const float> vectors, size_t begin, size_t end);
+  void fit(std::span<const float> vectors, size_t begin, size_t end, const CancelFlag* cancel);
 
-  void append(std::span<const float> vectors);
+  void append(std::span<const float> vectors, const CancelFlag* cancel);
 
   // Fails with `FennoxError` unless stored codes fit together and stand for values that an index can hold.
   void validate() const;
@@ -35,14 +37,13 @@ struct Sq8Codes {
 
   // The squared Euclidean distances from a vector to what the codes of some points stand for.
   void measure(std::span<const float> vector, std::span<const uint32_t> points,
-               float* distances) const noexcept {
-    l2_squared(vector, {mins.data(), scales.data()}, {codes.data(), points}, distances);
-  }
+               float* distances) const noexcept;
+  std::vector<Scored> score(std::span<const float> vector, std::span<const uint32_t> points) const;
 
   bool operator==(const Sq8Codes&) const = default;
 
   uint64_t dim = 0;
-  SecretVector<uint8_t> codes;
+  std::vector<uint8_t, AlignedAllocator<uint8_t>> codes;
   SecretVector<float> mins;
   SecretVector<float> scales;
 };

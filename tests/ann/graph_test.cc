@@ -1,0 +1,164 @@
+#include "ann/build_graph.h"
+#include "ann/error.h"
+#include "ann/graph/search_graph.h"
+#include "ann/points.h"
+#include "ann/random.h"
+#include "base/storage_error.h"
+#include "base/worker_pool.h"
+#include "support/ann_rows.h"
+
+namespace vorlane {
+namespace {
+
+// So that a few thousand points are walked through.
+constexpr FennoxParams kSmall = {
+    .m_local = 16, .beam_width = 32, .scan_only_max_points = 0, .filtered_scan_max_points = 0};
+
+FennoxParams small_with(void (*change)(FennoxParams&)) {
+  FennoxParams params = kSmall;
+  change(params);
+  return params;
+}
+
+// The share of the nearest rows that is found. What is found must be right in all other respects.
+double recall(const AnnIndex& exact, const AnnIndex& index, const AnnSearch& how) {
+  std::mt19937 random(2);
+  AnnSearch everything = how;
+  everything.k = exact.size();
+  size_t hits = 0, wanted = 0;
+  for (int i = 0; i < 40; ++i) {
+    const auto query = random_vector(exact.dim(), random);
+    const auto all = exact.search(query, everything), found = index.search(query, how);
+    EXPECT_EQ(found.size(), how.k);
+    EXPECT_TRUE(std::ranges::is_sorted(found, {}, &Neighbour::distance));
+    for (const Neighbour& neighbour : found) {
+      EXPECT_EQ(std::ranges::count(all, neighbour), 1);
+      hits += neighbour.distance <= all[how.k - 1].distance;
+    }
+    wanted += how.k;
+  }
+  return static_cast<double>(hits) / static_cast<double>(wanted);
+}
+
+AnnRows each_twice(AnnRows rows) {
+  const AnnRows once = rows;
+  for (size_t i = 0; i < once.ids.size(); ++i)
+    rows.add(-1 - once.ids[i], std::span(once.vectors).subspan(i * once.dim, once.dim));
+  return rows;
+}
+
+TEST(AnnGraph, FindsNearlyAllNeighbours) {
+  std::vector<int64_t> hidden(1000);
+  std::iota(hidden.begin(), hidden.end(), 0);
+  const FennoxParams linked = small_with([](FennoxParams& p) { p.sigma_high = 0.5F; });
+  const AttrFilter most = {{{0, {0, 1, 2}}}};
+  const struct {
+    const char* name;
+    AnnRows rows;
+    FennoxParams params;
+    AnnSearch how;
+  } cases[] = {
+      {"plain", random_rows(4000, 9), kSmall},
+      {"cosine", random_rows(4000, 9), small_with([](FennoxParams& p) { p.metric = Metric::Cosine; })},
+      {"long edges", random_rows(4000, 9), small_with([](FennoxParams& p) { p.vamana_alpha = 1.2F; })},
+      {"twins", each_twice(random_rows(2000, 9)), kSmall},
+      {"hidden", random_rows(4000, 9), kSmall, {.hidden = hidden}},
+      {"cells", random_rows(4000, 9, {4}), kSmall, {.filter = most}},
+      {"tiny cells", random_rows(4000, 9, {2, 120}), kSmall},
+      {"linked", random_rows(4000, 9, {4, 3}), linked},
+      {"linked and filtered", random_rows(4000, 9, {4, 3}), linked, {.filter = most}},
+      {"linked by samples", random_rows(4000, 9, {4, 100}), small_with([](FennoxParams& p) {
+         p.sigma_high = 0.5F;
+         p.cross_cell_exact_ranking_limit = 0;
+       })},
+      {"binary", random_rows(1000, 72), {.metric = Metric::Cosine, .binary_oversample = 20}},
+  };
+  for (auto [name, rows, params, how] : cases) {
+    SCOPED_TRACE(name);
+    how.k = 10;
+    how.ef = 20;
+    const auto exact = AnnIndex::make(rows, params, nullptr), index = exact->with_graph(nullptr);
+    ASSERT_NE(index->graph(), nullptr);
+    EXPECT_EQ(index->would_use_graph(how), params.binary_oversample == 0);
+    EXPECT_GE(recall(*exact, *index, how), 0.9);
+  }
+}
+
+TEST(AnnGraph, IsTheSameWhoeverBuildsIt) {
+  const auto index = AnnIndex::make(random_rows(1500, 5, {2}), kSmall, nullptr);
+  CancelFlag tripped;
+  tripped.trip();
+  GraphBuild build(*index);
+  while (!build.is_done()) {
+    EXPECT_THROW(build.step(&tripped), StorageError);
+    parallel_for(2, [&](size_t i) { i == 0 ? build.step(nullptr) : void(); });  // inside a job: on one thread
+  }
+  EXPECT_EQ(build.result()->graph()->graph.neighbors, index->with_graph(nullptr)->graph()->graph.neighbors);
+}
+
+TEST(AnnGraph, IsLeftOutWhereItWouldNotHelp) {
+  const auto graph_of = [](size_t count, Metric metric) {
+    return !GraphBuild(*AnnIndex::make(random_rows(count, 1), metric, nullptr)).is_done();
+  };
+  EXPECT_FALSE(graph_of(20'000, Metric::L2));
+  EXPECT_TRUE(graph_of(20'001, Metric::L2));
+  EXPECT_FALSE(graph_of(20'001, Metric::Inner));
+
+  const auto index = AnnIndex::make(random_rows(30'000, 1, {4}), Metric::L2, nullptr);
+  EXPECT_TRUE(index->would_use_graph({.k = 74}));
+  EXPECT_FALSE(index->would_use_graph({.k = 75}));
+  EXPECT_FALSE(index->would_use_graph({.k = 1ULL << 62}));
+  EXPECT_FALSE(index->would_use_graph({.k = 1, .filter = {{{0, {0, 1, 2}}}}}));
+}
+
+TEST(AnnGraph, GivesWayWhenItFindsTooLittle) {
+  const auto index = AnnIndex::make(random_rows(1000, 3), kSmall, nullptr)->with_graph(nullptr);
+  std::vector<int64_t> hidden(997);
+  std::iota(hidden.begin(), hidden.end(), 0);
+  const AnnSearch how{.k = 3, .ef = 3, .hidden = hidden};
+  EXPECT_EQ(index->search({{0, 0, 0}}, how).size(), 3U);
+  index->wipe({{999}});
+  EXPECT_EQ(index->graph(), nullptr);
+  EXPECT_EQ(index->search({{0, 0, 0}}, how).size(), 2U);
+}
+
+TEST(AnnGraph, RefusesTooManyCombinationsOfAttributes) {
+  const auto index =
+      AnnIndex::make(random_rows(9, 1, std::vector<uint32_t>(20, 2)),
+                     {.scan_only_max_points = 0, .sigma_high = 1, .covering_strength = 10}, nullptr);
+  EXPECT_EQ(
+      message_of<FennoxError>([&] { index->with_graph(nullptr); }),
+      "invalid input: covering strength t=10 over 20 attributes requires more than 4096 subsets; lower t or "
+      "reduce the attribute schema");
+}
+
+TEST(Sq8Codes, SpreadOverTheValues) {
+  std::vector<float> thousand(1000);
+  std::iota(thousand.begin(), thousand.end(), 0.0F);
+  const struct {
+    std::vector<float> values;
+    float min, scale;
+    std::vector<uint8_t> first_codes;
+  } cases[] = {
+      {{0, 17, 255}, 0, 1, {0, 17, 255}}, {{0, 16.5, 255}, 0, 1, {0, 17, 255}},
+      {{-1, 509, 0}, -1, 2, {0, 255, 1}}, {{2.5, 2.5}, 2.5, 1, {0, 0}},
+      {{0, 1e-45F}, 0, 1, {0, 0}},        {thousand, 5, 989.0F / 255, {0, 0, 0, 0, 0, 0, 0, 1}},
+  };
+  for (const auto& [values, min, scale, first_codes] : cases) {
+    const Sq8Codes sq8 = Sq8Codes::build(values, 1, nullptr);
+    sq8.validate();
+    EXPECT_EQ(sq8.mins[0], min);
+    EXPECT_EQ(sq8.scales[0], scale);
+    EXPECT_EQ(std::vector(sq8.codes.data(), sq8.codes.data() + first_codes.size()), first_codes);
+  }
+}
+
+// The published key stream for a key of zeros begins with 9b f4 9a 6a 07 55 f9 53 81 1f ce 12.
+TEST(SeededRandom, IsChaCha12) {
+  SeededRandom random(std::string(32, '\0'));
+  EXPECT_EQ(random.next32(), 0x6A9AF49BU);
+  EXPECT_EQ(random.next64(), 0x12CE1F8153F95507U);
+}
+
+}  // namespace
+}  // namespace vorlane
