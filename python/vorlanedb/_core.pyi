@@ -4,6 +4,9 @@ from collections.abc import Sequence
 from types import TracebackType
 from typing import Any, Literal
 
+import numpy as np
+from numpy.typing import NDArray
+
 __all__ = [
     "__version__",
     "VorlaneError",
@@ -18,6 +21,13 @@ __all__ = [
     "Database",
     "QueryResult",
     "DatabaseOptions",
+    "VectorIndex",
+    "Filter",
+    "vector_l2_squared",
+    "vector_inner_product",
+    "vector_cosine",
+    "vector_distance",
+    "vector_normalize",
 ]
 
 __version__: str
@@ -94,3 +104,33 @@ class DatabaseOptions:
         pbkdf2_iterations: int | None = None,
         argon2_profile: Literal["iot", "desktop", "server"] | None = None,
     ) -> None: ...
+
+class VectorIndex:
+    def __init__(
+        self,
+        vectors: NDArray[np.float32],
+        ids: NDArray[np.int64],
+        metric: str = "l2",
+        *,
+        attrs: NDArray[np.uint32] | None = None,
+    ) -> None: ...
+    def search(
+        self, query: NDArray[np.float32], k: int = 10, *, ef: int | None = None, filter: Filter | None = None
+    ) -> tuple[NDArray[np.uint64], NDArray[np.float32]]: ...
+    def __len__(self) -> int: ...
+    @property
+    def dim(self) -> int: ...
+    @property
+    def metric(self) -> Literal["l2", "inner", "cosine"]: ...
+
+class Filter:
+    def __init__(self, constraints: Sequence[tuple[int, Sequence[int]]] | None = None) -> None: ...
+    @staticmethod
+    def eq(attr: int, val: int) -> Filter: ...
+    def strength(self) -> int: ...
+
+def vector_l2_squared(a: NDArray[np.float32], b: NDArray[np.float32]) -> float: ...
+def vector_inner_product(a: NDArray[np.float32], b: NDArray[np.float32]) -> float: ...
+def vector_cosine(a: NDArray[np.float32], b: NDArray[np.float32]) -> float: ...
+def vector_distance(a: NDArray[np.float32], b: NDArray[np.float32], metric: str = "l2") -> float: ...
+def vector_normalize(v: NDArray[np.float32]) -> NDArray[np.float32]: ...

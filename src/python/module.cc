@@ -4,6 +4,8 @@
 #include "python/options.h"
 #include "python/result.h"
 #include "python/temporal.h"
+#include "python/vector_functions.h"
+#include "python/vector_index.h"
 
 namespace vorlane {
 namespace {
@@ -39,6 +41,9 @@ void fill(PyObject* module) {
   add_class<DatabaseHandle>(module, describe_database());
   add_class<QueryResult>(module, describe_query_result());
   add_class<DatabaseOptions>(module, describe_database_options());
+  add_class<VectorIndex>(module, describe_vector_index());
+  add_class<AttrFilter>(module, describe_filter());
+  add_functions(module, describe_vector_functions());
 }
 
 int fill_module(PyObject* module) {

@@ -49,7 +49,9 @@ def test_class(node):
         assert cls.__module__ == "vorlanedb"
     elif "__init__" in members:
         assert cls.__text_signature__ == signature(members["__init__"]).replace("$self, ", "").replace("$self", "")
-        assert isinstance(cls(), cls)
+        parameters = members["__init__"].args
+        if len(parameters.args) == 1 + len(parameters.defaults):
+            assert isinstance(cls(), cls)
     else:
         for make in (cls, lambda: object.__new__(cls)):
             with pytest.raises(TypeError):

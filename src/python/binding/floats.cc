@@ -18,12 +18,20 @@ PyRef find_numpy() {
 }
 
 // The elements need not be aligned.
-template <class Element>
-void gather(const char* first, Py_ssize_t stride, std::span<float> floats) noexcept {
-  for (size_t i = 0; i < floats.size(); ++i) {
+template <class Element, class Number>
+void gather(const Py_buffer& view, size_t row, std::span<Number> numbers) noexcept {
+  if (numbers.empty()) return;
+  const char* const first =
+      static_cast<const char*>(view.buf) + static_cast<Py_ssize_t>(row) * view.strides[0];
+  const Py_ssize_t stride = view.strides[view.ndim - 1];
+  if (std::is_same_v<Element, Number> && stride == sizeof(Number)) {
+    std::memcpy(numbers.data(), first, numbers.size_bytes());
+    return;
+  }
+  for (size_t i = 0; i < numbers.size(); ++i) {
     Element element;
     std::memcpy(&element, first + static_cast<Py_ssize_t>(i) * stride, sizeof element);
-    floats[i] = static_cast<float>(element);
+    numbers[i] = static_cast<Number>(element);
   }
 }
 
@@ -94,16 +102,17 @@ bool Buffer::holds(char type, int dimensions) const noexcept {
 }
 
 void Buffer::copy_row(size_t row, std::span<float> floats) const noexcept {
-  if (floats.empty()) return;
-  const char* const first =
-      static_cast<const char*>(view_.buf) + static_cast<Py_ssize_t>(row) * view_.strides[0];
-  const Py_ssize_t stride = view_.strides[view_.ndim - 1];
   if (view_.itemsize == sizeof(double))
-    gather<double>(first, stride, floats);
-  else if (stride == sizeof(float))
-    std::memcpy(floats.data(), first, floats.size_bytes());
+    gather<double>(view_, row, floats);
   else
-    gather<float>(first, stride, floats);
+    gather<float>(view_, row, floats);
+}
+
+void Buffer::copy_row(size_t row, std::span<uint32_t> numbers) const noexcept {
+  gather<uint32_t>(view_, row, numbers);
+}
+void Buffer::copy_row(size_t row, std::span<int64_t> numbers) const noexcept {
+  gather<int64_t>(view_, row, numbers);
 }
 
 Floats FromPython<Floats>::convert(PyObject* object) {

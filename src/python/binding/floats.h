@@ -12,7 +12,7 @@ namespace vorlane {
 // Where nobody has imported NumPy, nothing is an array of it.
 bool is_numpy_array(PyObject* object);
 
-// The memory of an object that lends it, as long as this lives. Floats may lie there with any stride.
+// The memory of an object that lends it, as long as this lives. Numbers may lie there with any stride.
 class Buffer {
  public:
   explicit Buffer(PyObject* object) noexcept;
@@ -20,19 +20,25 @@ class Buffer {
   Buffer(const Buffer&) = delete;
   Buffer& operator=(const Buffer&) = delete;
 
-  // Whether the object has lent floats of the machine's byte order in that many dimensions. The rest may only
-  // be asked where it has, in one dimension, which is one row, or in two.
+  // Whether the object has lent such numbers of the machine's byte order in that many dimensions. The rest
+  // may only be asked where it has, in one dimension, which is one row, or in two.
   bool holds_float32(int dimensions) const noexcept { return holds('f', dimensions); }
   bool holds_floats(int dimensions) const noexcept {
     return holds('f', dimensions) || holds('d', dimensions);
+  }
+  bool holds_uint32(int dimensions) const noexcept { return holds('I', dimensions); }
+  bool holds_int64(int dimensions) const noexcept {
+    return (holds('l', dimensions) || holds('q', dimensions)) && view_.itemsize == sizeof(int64_t);
   }
 
   size_t rows() const noexcept { return view_.ndim == 1 ? 1 : static_cast<size_t>(view_.shape[0]); }
   size_t columns() const noexcept { return static_cast<size_t>(view_.shape[view_.ndim - 1]); }
   bool is_contiguous() const noexcept { return PyBuffer_IsContiguous(&view_, 'C') != 0; }
 
-  // `floats` has room for columns().
+  // The span has room for columns().
   void copy_row(size_t row, std::span<float> floats) const noexcept;
+  void copy_row(size_t row, std::span<uint32_t> numbers) const noexcept;
+  void copy_row(size_t row, std::span<int64_t> numbers) const noexcept;
 
  private:
   bool holds(char type, int dimensions) const noexcept;
