@@ -53,7 +53,10 @@ std::string debug_quote(std::string_view text) {
         quoted += "\\0";
         break;
       default:
-        if (prints(next.value))
+        if (!is_utf8(text.substr(0, next.length)))
+          for (const char byte : text.substr(0, next.length))
+            fmt::format_to(std::back_inserter(quoted), "\\x{:02X}", static_cast<uint8_t>(byte));
+        else if (prints(next.value))
           quoted += text.substr(0, next.length);
         else
           fmt::format_to(std::back_inserter(quoted), "\\u{{{:x}}}", static_cast<uint32_t>(next.value));
@@ -61,6 +64,12 @@ std::string debug_quote(std::string_view text) {
     text.remove_prefix(next.length);
   }
   return quoted += '"';
+}
+
+std::string debug_quote_list(std::span<const std::string> texts) {
+  std::string list = "[";
+  for (const std::string& text : texts) list += (list.size() > 1 ? ", " : "") + debug_quote(text);
+  return list += ']';
 }
 
 }  // namespace vorlane

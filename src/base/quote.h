@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -8,5 +9,8 @@ namespace vorlane {
 // The text in double quotes with a backslash before quotes and backslashes; what does not print is escaped.
 // For diagnostics and for the `repr` of records, never for SQL.
 std::string debug_quote(std::string_view text);
+
+// Each text quoted so, as in ["a", "b"].
+std::string debug_quote_list(std::span<const std::string> texts);
 
 }  // namespace vorlane

@@ -8,8 +8,12 @@ namespace vorlane {
 namespace {
 
 // Powers of ten of the first digit between which a float is written without an exponent.
-constexpr int kFirstPlain = -5;
-constexpr int kLastPlain = 15;
+struct PlainRange {
+  int first;
+  int last;
+};
+constexpr PlainRange kPlainDoubles = {-5, 15};
+constexpr PlainRange kPlainFloats = {-6, 12};
 
 void append_plain(std::string& text, std::string_view digits, int exponent) {
   if (exponent < 0) {
@@ -39,18 +43,24 @@ void append_scientific(std::string& text, std::string_view digits, int exponent)
   text += std::to_string(std::abs(exponent));
 }
 
-}  // namespace
-
-std::string json_float_text(double value) {
-  const FloatDigits split(value);
+std::string lay_out(const FloatDigits& split, PlainRange plain) {
   const int exponent = split.point() - 1;
   std::string text;
   if (split.negative()) text += '-';
-  if (exponent >= kFirstPlain && exponent <= kLastPlain)
+  if (exponent >= plain.first && exponent <= plain.last)
     append_plain(text, split.digits(), exponent);
   else
     append_scientific(text, split.digits(), exponent);
   return text;
+}
+
+}  // namespace
+
+std::string json_float_text(double value) { return lay_out(FloatDigits(value), kPlainDoubles); }
+
+std::optional<JsonValue> json_number_from_f32(float value) {
+  if (!std::isfinite(value)) return std::nullopt;
+  return JsonValue::number(lay_out(FloatDigits(value), kPlainFloats));
 }
 
 std::optional<JsonValue> json_number_from_f64(double value) {

@@ -14,4 +14,7 @@ std::string json_float_text(double value);
 // The number for a float; nothing for NaN and the infinities.
 std::optional<JsonValue> json_number_from_f64(double value);
 
+// The same with the digits that a 32-bit float needs: 0.7, not 0.699999988079071.
+std::optional<JsonValue> json_number_from_f32(float value);
+
 }  // namespace vorlane
