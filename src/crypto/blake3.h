@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "base/secret.h"
+
 namespace vorlane {
 
 // BLAKE3 as a plain value. Its digest has any length that is asked for.
@@ -31,8 +33,23 @@ class Blake3 {
     return digest;
   }
 
- private:
+ protected:
   blake3_hasher state_;
+};
+
+// BLAKE3 of private bytes, which is a MAC where it has a key. Its state holds the key and the last bytes that
+// were added, so it is overwritten at the end.
+class SecretBlake3 : private Blake3 {
+ public:
+  explicit SecretBlake3(const Key32* key) noexcept {
+    if (key != nullptr) blake3_hasher_init_keyed(&state_, key->data());
+  }
+  ~SecretBlake3() { OPENSSL_cleanse(&state_, sizeof state_); }
+  SecretBlake3(const SecretBlake3&) = delete;
+  SecretBlake3& operator=(const SecretBlake3&) = delete;
+
+  using Blake3::add;
+  using Blake3::finish;
 };
 
 }  // namespace vorlane

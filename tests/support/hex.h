@@ -4,20 +4,11 @@
 #include <string>
 #include <string_view>
 
+#include "base/hex.h"
+
 namespace vorlane {
 
-// Bytes as tables write them: two lower-case digits each.
-inline std::string to_hex(std::string_view bytes) {
-  constexpr std::string_view kDigits = "0123456789abcdef";
-  std::string text;
-  for (const char byte : bytes) {
-    text.push_back(kDigits[static_cast<uint8_t>(byte) >> 4]);
-    text.push_back(kDigits[static_cast<uint8_t>(byte) & 15]);
-  }
-  return text;
-}
-
-// The reverse; blanks between bytes do not count.
+// The reverse of to_hex(); blanks between bytes do not count.
 inline std::string from_hex(std::string_view digits) {
   std::string bytes;
   for (size_t i = 0; i + 1 < digits.size(); i += 2) {

@@ -8,6 +8,17 @@ namespace vorlane {
 
 std::string id_list(std::span<const int64_t> ids) { return fmt::to_string(fmt::join(ids, ", ")); }
 
+std::string bind_id_list(std::span<const int64_t> ids, std::vector<Value>& parameters) {
+  constexpr size_t kMostParameters = 8;
+  if (ids.size() > kMostParameters) return id_list(ids);
+  std::string list;
+  for (const int64_t id : ids) {
+    parameters.push_back(Value::integer(id));
+    list += fmt::format("{}${}", list.empty() ? "" : ", ", parameters.size());
+  }
+  return list;
+}
+
 std::vector<int64_t> query_ids(Connection& connection, std::string_view sql,
                                std::span<const Value> parameters) {
   std::vector<int64_t> ids;

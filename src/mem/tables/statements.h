@@ -14,6 +14,9 @@ namespace vorlane {
 // What stands between the parentheses of IN. There must be an id.
 std::string id_list(std::span<const int64_t> ids);
 
+// The same, but a few ids are added to the parameters instead, so that their statement is parsed only once.
+std::string bind_id_list(std::span<const int64_t> ids, std::vector<Value>& parameters);
+
 // The first column of a query, which must hold integers.
 std::vector<int64_t> query_ids(Connection& connection, std::string_view sql,
                                std::span<const Value> parameters = {});

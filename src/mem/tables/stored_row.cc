@@ -35,6 +35,11 @@ const Text& expect_text_value(const Value& value) {
   return value.as_text();
 }
 
+std::string_view expect_blob_value(const Value& value) {
+  if (value.tag() != ValueTag::Blob) throw invalid("expected blob, got {}", value.debug_text());
+  return value.as_bytes();
+}
+
 bool decode_stored_bool(const Value& value, std::string_view label) {
   if (value.tag() != ValueTag::Integer || (value.as_integer() != 0 && value.as_integer() != 1))
     throw invalid("stored {} must be INTEGER 0 or 1, got {}", label, value.debug_text());

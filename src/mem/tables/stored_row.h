@@ -15,6 +15,7 @@ namespace vorlane {
 
 int64_t expect_integer_value(const Value& value);
 const Text& expect_text_value(const Value& value);
+std::string_view expect_blob_value(const Value& value);
 bool decode_stored_bool(const Value& value, std::string_view label);  // the INTEGER 0 or 1
 
 // These take NULL for JSON's null, the empty text, 0, 0 and nothing.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/hex.h"
 #include "json/number.h"
 #include "json/parser.h"
 #include "json/read.h"
@@ -22,17 +23,6 @@ namespace {
 
 [[noreturn]] void fail_to_read(const JsonError& error) {
   fail(fmt::format("invalid JSON: {}", error.message()));
-}
-
-std::string to_hex(std::string_view bytes) {
-  constexpr std::string_view kDigits = "0123456789abcdef";
-  std::string digits;
-  digits.reserve(2 * bytes.size());
-  for (const char byte : bytes) {
-    digits += kDigits[static_cast<uint8_t>(byte) >> 4];
-    digits += kDigits[byte & 0x0F];
-  }
-  return digits;
 }
 
 JsonArray vector_to_json(std::span<const float> elements) {

@@ -1,0 +1,44 @@
+#include "mem/atoms/atom_keys.h"
+
+#include <cerrno>
+
+#include "core/database.h"
+#include "mem/error.h"
+#include "mem/tables/stored_row.h"
+
+namespace vorlane {
+namespace {
+
+std::vector<SlotRecord> read_slots(DatabaseCore& database, std::span<const KeyRef> keys) {
+  std::vector<uint32_t> slots;
+  slots.reserve(keys.size());
+  for (const KeyRef& key : keys) slots.push_back(key.slot);
+  try {
+    return database.keys().read_atom_keys(slots);
+  } catch (const StorageError& error) {
+    if (error.kind() != StorageError::Io || error.io_error().code != ENOENT) throw;
+    throw invalid("atom key store is missing for a non-empty encrypted region");
+  }
+}
+
+}  // namespace
+
+std::vector<KeyRef> decode_atom_key_rows(std::span<const Row> rows, size_t slot_position) {
+  std::vector<KeyRef> keys;
+  keys.reserve(rows.size());
+  for (const Row& row : rows)
+    keys.push_back(
+        decode_atom_key_ref(expect_integer_value(row[0]), row[slot_position], row[slot_position + 1]));
+  return keys;
+}
+
+std::vector<std::optional<WrappedKey>> read_atom_key_records(DatabaseCore& database,
+                                                             std::span<const KeyRef> keys) {
+  const std::vector<SlotRecord> records = read_slots(database, keys);
+  std::vector<std::optional<WrappedKey>> wrapped_keys(keys.size());
+  for (size_t i = 0; i < keys.size(); ++i)
+    if (is_live(records[i], keys[i])) wrapped_keys[i] = records[i].wrapped_key;
+  return wrapped_keys;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "mem/atoms/new_atom.h"
+
+namespace vorlane {
+
+class DatabaseCore;
+struct Region;
+
+// An atom that was checked, with the vector that it will be stored with. The atom must outlive this; its
+// payload may change until it is inserted.
+struct PreparedAtom {
+  const NewAtom* atom;
+  Embedding vector;
+};
+
+// Refuses what can be refused without an embedder: the scores, then the atom's own vector.
+void validate_atom(const Region& region, const NewAtom& atom);
+
+// Both ask the embedder at most once, for the atoms that bring no vector. So they are called outside any
+// frame, with the region pinned.
+PreparedAtom prepare_atom(const DatabaseCore& database, const Region& region, const NewAtom& atom);
+std::vector<PreparedAtom> prepare_atoms(const DatabaseCore& database, const Region& region,
+                                        std::span<const NewAtom* const> atoms);
+
+}  // namespace vorlane
