@@ -7,6 +7,7 @@
 #include "sql/executor/select/select_from_table.h"
 #include "sql/executor/write/index_build.h"
 #include "sql/parser/parse.h"
+#include "sql/planner/table_select.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {
@@ -60,8 +61,10 @@ class OurTable {
     txn_ = manager_->begin_read();
   }
 
-  Relation select(const SelectStmt& block, std::span<const Value> parameters) {
-    return select_from_table(*txn_, table_, block, {.parameters = parameters});
+  TableSelect plan(const SelectStmt& block) const { return {table_, block, {}}; }
+
+  Relation select(const TableSelect& plan, std::span<const Value> parameters) {
+    return select_from_table(*txn_, plan, {.parameters = parameters});
   }
 
  private:
@@ -112,12 +115,12 @@ SqliteTable& sqlite_table() {
 void run_ours(benchmark::State& state, const char* sql) {
   OurTable& table = our_table();
   const Statement statement = parse_sql(sql, TextOrigin::User);
-  const SelectStmt& block = *statement.as<SelectQuery>()->body.as<SelectStmt>();
+  const TableSelect plan = table.plan(*statement.as<SelectQuery>()->body.as<SelectStmt>());
   int64_t id = 0;
   for (auto _ : state) {
     id = (id + 7919) % kRows;
     const Value parameters[] = {Value::integer(id)};
-    benchmark::DoNotOptimize(table.select(block, parameters));
+    benchmark::DoNotOptimize(table.select(plan, parameters));
   }
 }
 

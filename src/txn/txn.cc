@@ -15,9 +15,8 @@ TreeInfo Txn::open_tree(std::string_view name) {
 
 bool Txn::get(const TreeInfo& tree, std::string_view key, std::string& value) {
   check();
-  const Page& leaf = find_leaf(*this, tree.root, key, [](const Page&, size_t) {});
-  const leaf_node::Place place = leaf_node::search(leaf, key);
-  return place.found && read_value(leaf_node::cell_at(leaf, place.slot), value);
+  const std::optional<LeafCell> cell = find_cell(*this, tree.root, key);
+  return cell && read_value(*cell, value);
 }
 
 bool Txn::read_value(const LeafCell& cell, std::string& value) {

@@ -9,7 +9,7 @@
 namespace vorlane {
 namespace {
 
-TEST(Cursor, GoesFromAnyKeyToTheNext) {
+TEST(Cursor, GoesFromAnyKeyInBothDirections) {
   std::mt19937 random(1);
   Store store;
   for (int i = 0; i < 5000; ++i)
@@ -25,9 +25,21 @@ TEST(Cursor, GoesFromAnyKeyToTheNext) {
       ASSERT_EQ(cursor.value(), expected->second);
     }
     ASSERT_EQ(more, expected != store.model.end());
+
+    const bool from_end = round % 100 == 0;
+    auto before = std::make_reverse_iterator(from_end ? store.model.end() : store.model.lower_bound(from));
+    more = from_end ? cursor.seek_last() : cursor.seek_before(from);
+    for (int steps = random() % 200; steps > 0 && more; --steps, ++before, more = cursor.previous())
+      ASSERT_EQ(cursor.key(), before->first);
+    ASSERT_EQ(more, before != store.model.rend());
+    if (more && before != store.model.rbegin()) {
+      ASSERT_TRUE(cursor.next());
+      ASSERT_EQ(cursor.key(), before.base()->first);
+    }
   }
   EXPECT_FALSE(cursor.seek("a"));
   EXPECT_FALSE(cursor.next());
+  EXPECT_FALSE(cursor.previous());
 }
 
 TEST(Cursor, PassesOverTombstonesAndReadsChains) {

@@ -57,7 +57,7 @@ ExecutionResult Connection::run(std::string_view sql, std::span<const Value> par
   const Statement& statement = parsed->statement;
   if (budget != nullptr && (!statement.as<SelectQuery>() || is_mutating(statement)))
     throw SqlError(SqlError::Unsupported, "bounded queries accept read-only SELECT statements only");
-  return run_statement(*session_, {statement, parameters, std::move(budget), visit});
+  return run_statement(*session_, {statement, parameters, std::move(budget), visit, &parsed->plan});
 }
 
 ExecutionResult Connection::execute(std::string_view sql, std::span<const Value> parameters) {

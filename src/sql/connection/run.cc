@@ -3,18 +3,17 @@
 #include <utility>
 
 #include "sql/connection/txn_control.h"
+#include "sql/executor/query_context.h"
 #include "sql/executor/select/stream_select.h"
 #include "sql/executor/statement.h"
 
 namespace vorlane {
 namespace {
 
-bool stream(const QueryContext& queries, const StatementRequest& request) {
-  const auto* const query = request.statement.as<SelectQuery>();
-  if (query == nullptr) return false;
+bool stream(const QueryContext& queries, const TableSelect& plan, const StatementRequest& request) {
   check_recovery(queries.catalog);
   queries.txn.check();
-  return stream_select(queries, *query, *request.visit);
+  return stream_select(queries.txn, plan, queries.context, *request.visit);
 }
 
 ExecutionResult execute(const Session& session, Txn& txn, Catalog& catalog, const StatementRequest& request) {
@@ -25,8 +24,10 @@ ExecutionResult execute(const Session& session, Txn& txn, Catalog& catalog, cons
   txn.limits.budget = request.budget;
   const EndBudget end{txn.limits};
   const StatementContext context = session.make_context(txn, request.parameters);
-  if (request.visit != nullptr && stream({txn, catalog, context}, request)) return {};
-  return execute_statement(txn, catalog, request.statement, context);
+  const auto plan = request.plan != nullptr ? request.plan->find(request.statement, catalog) : nullptr;
+  if (request.visit != nullptr && plan != nullptr && stream({txn, catalog, context}, *plan, request))
+    return {};
+  return execute_statement(txn, catalog, request.statement, context, plan.get());
 }
 
 // Transactions of one statement.

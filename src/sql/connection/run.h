@@ -17,6 +17,7 @@ struct StatementRequest {
   std::shared_ptr<ReadBudget> budget;  // for all that it reads; may be null
   // Takes the rows of a query that can give them as they are read; the result is then empty. May be null.
   const std::function<void(Row&)>* visit = nullptr;
+  KeptPlan* plan = nullptr;  // null: the statement comes only once
 };
 
 // Runs a statement in the session's transaction, or in one of its own that ends with it. Nothing remains of a

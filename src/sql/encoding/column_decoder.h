@@ -26,6 +26,9 @@ class ColumnDecoder {
   void decode(std::string_view key, std::string_view row, std::span<Value> values,
               const StatementContext& context) const;
 
+  // False: the key has all that it decodes.
+  bool reads_row() const noexcept { return !slots_.empty(); }
+
  private:
   void decode_key(std::string_view key, std::span<Value> values) const;
   void decode_row(std::string_view row, std::span<Value> values, const StatementContext& context) const;

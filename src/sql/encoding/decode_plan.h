@@ -27,6 +27,9 @@ class DecodePlan {
   // What it decodes, ascending.
   const std::vector<ColumnPosition>& columns() const noexcept { return columns_; }
 
+  // False: the key has all that it takes.
+  bool reads_row() const noexcept { return stored_.reads_row(); }
+
   // Writes these columns and no other position.
   void decode_row(std::string_view key, std::string_view row, std::span<Value> values,
                   const StatementContext& context) const;

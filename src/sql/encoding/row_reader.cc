@@ -8,32 +8,25 @@
 
 namespace vorlane {
 
-RowReader::RowReader(const TableSchema& table, ScanCondition condition,
-                     std::optional<std::vector<ColumnPosition>> columns)
-    : scope_(&table_scope(table)),
-      whole_row_(&DecodePlan::of_whole_row(table)),
-      condition_(std::move(condition)) {
-  if (columns) after_.emplace(table, *std::move(columns));
+RowReader::RowReader(const TableSchema& table, ScanCondition condition, const DecodePlan& wanted)
+    : width_(table.columns.size()),
+      wanted_(&wanted),
+      condition_(std::move(condition)),
+      tests_row_(std::ranges::any_of(condition_.filters,
+                                     [](const ScanFilter& filter) { return !filter.column.in_key(); })) {
   if (!condition_.expr) return;
+  scope_ = &table_scope(table);
   before_.emplace(table, expr_column_positions(*condition_.expr, table));
-  if (!after_) after_ = *whole_row_;
-  after_->remove_columns(before_->columns());
-  bind_names(*condition_.expr, *scope_);
+  tests_row_ |= before_->reads_row();
+  after_.emplace(wanted).remove_columns(before_->columns());
+  bind_names(*condition_.expr, *scope_, condition_.supplied);
 }
 
-bool RowReader::read(std::string_view key, std::string_view row, Row& values,
-                     const StatementContext& context) const {
-  for (const ScanFilter& filter : condition_.filters)
-    if (!filter.passes(key, row, context)) return false;
-
-  values.resize(scope_->size());
-  if (condition_.expr) {
-    before_->decode_row(key, row, values, context);
-    const EvalContext row_context{.statement = context, .scope = *scope_, .row = values};
-    if (!is_true(eval_expr(*condition_.expr, row_context))) return false;
-  }
-  (after_ ? *after_ : *whole_row_).decode_row(key, row, values, context);
-  return true;
+bool RowReader::makes_expr_true(std::string_view key, std::string_view row, Row& values,
+                                const StatementContext& context) const {
+  values.resize(width_);
+  before_->decode_row(key, row, values, context);
+  return is_true(eval_expr(*condition_.expr, {.statement = context, .scope = *scope_, .row = values}));
 }
 
 }  // namespace vorlane

@@ -6,25 +6,23 @@
 #include "sql/tree/walk.h"
 
 namespace vorlane {
-namespace {
 
-// The rows of upserts and triggers are not the scope's.
-bool names_another_row(std::string_view table) {
-  return equals_ignore_case(table, "excluded") || equals_ignore_case(table, "old") ||
-         equals_ignore_case(table, "new");
+bool SuppliedRows::have(const Expr& expr) const noexcept {
+  const auto* column = expr.as<QualifiedColumnExpr>();
+  if (column == nullptr) return false;
+  const auto is_of = [&](std::string_view row) { return equals_ignore_case(column->table, row); };
+  return (old_and_new && (is_of("old") || is_of("new"))) || (excluded && is_of("excluded"));
 }
 
-}  // namespace
-
-uint32_t named_position(const Expr& expr, const ColumnScope& scope) {
+uint32_t named_position(const Expr& expr, const ColumnScope& scope, SuppliedRows supplied) {
   if (const auto* column = expr.as<ColumnExpr>()) return scope.find(column->name);
   const auto* column = expr.as<QualifiedColumnExpr>();
-  if (column == nullptr || names_another_row(column->table)) return ColumnScope::kMissing;
+  if (column == nullptr || supplied.have(expr)) return ColumnScope::kMissing;
   return scope.find_qualified(column->table, column->column);
 }
 
-void bind_names(Expr& expr, const ColumnScope& scope) {
-  if (const uint32_t position = named_position(expr, scope); position < ColumnScope::kAmbiguous) {
+void bind_names(Expr& expr, const ColumnScope& scope, SuppliedRows supplied) {
+  if (const uint32_t position = named_position(expr, scope, supplied); position < ColumnScope::kAmbiguous) {
     expr = InputRefExpr{position, scope.collation_of(position)};
     return;
   }
@@ -36,7 +34,7 @@ void bind_names(Expr& expr, const ColumnScope& scope) {
   } else if (auto* function = expr.as<FunctionExpr>()) {
     function->call->function = find_scalar_function(*function->call);
   }
-  for_each_child(expr, [&](Expr& child) { bind_names(child, scope); });
+  for_each_child(expr, [&](Expr& child) { bind_names(child, scope, supplied); });
 }
 
 }  // namespace vorlane

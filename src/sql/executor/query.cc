@@ -1,12 +1,12 @@
 #include "sql/executor/query.h"
 
-#include "base/stack.h"
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/set_operation.h"
 #include "sql/executor/with.h"
 #include "sql/executor/write/delete.h"
 #include "sql/executor/write/insert.h"
 #include "sql/executor/write/update.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -36,7 +36,7 @@ class BodyRunner {
 };
 
 Outcome execute_body(const QueryContext& queries, const SelectBody& body) {
-  if (stack_is_low()) throw SqlError(SqlError::Plan, "recursion limit exceeded");
+  check_stack();
   return std::visit(BodyRunner(queries), body.node);
 }
 

@@ -8,6 +8,8 @@
 #include "base/cancel.h"
 #include "sql/executor/query.h"
 #include "sql/executor/sort/row_set.h"
+#include "sql/executor/subquery/outer_references.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -16,6 +18,7 @@ namespace {
 constexpr uint64_t kMaxSteps = 10'000;  // the last of them may add no rows
 
 bool reads_source(const SelectBody& body, std::string_view name) {
+  check_stack();
   if (const auto* compound = body.as<CompoundSelect>())
     return reads_source(compound->left, name) || reads_source(compound->right, name);
   const auto* select = body.as<SelectStmt>();
@@ -24,6 +27,18 @@ bool reads_source(const SelectBody& body, std::string_view name) {
          std::ranges::any_of(select->joins, [&](const JoinClause& join) {
            return equals_ignore_case(join.source.name, name);
          });
+}
+
+// Where a step runs: the entry's name means the rows that the step before has added.
+QueryContext step_context(const QueryContext& queries, const CteDefinition& cte, Relation added) {
+  QueryContext inner = queries;
+  inner.ctes.add(ascii_lower(cte.name), std::make_shared<const Relation>(std::move(added)));
+  return inner;
+}
+
+void check_column_count(const Relation& result, size_t of_step) {
+  if (of_step != result.columns.size())
+    throw SqlError(SqlError::CompoundColumnCountMismatch, result.columns.size(), of_step);
 }
 
 }  // namespace
@@ -45,6 +60,12 @@ Relation execute_recursive_cte(const QueryContext& queries, const CteDefinition&
 
   Relation result = run_body(queries, compound->left);
   rename_columns(result, cte);
+  if (result.rows.empty()) {
+    // No step runs, but it must fit all the same.
+    if (const auto names = find_column_names(step_context(queries, cte, result), {.body = compound->right}))
+      check_column_count(result, names->size());
+    return result;
+  }
   std::optional<RowSet> seen;
   if (!compound->all) {
     seen.emplace(collations_of(result.columns));
@@ -54,12 +75,9 @@ Relation execute_recursive_cte(const QueryContext& queries, const CteDefinition&
   std::vector<Row> last_rows = result.rows;
   for (uint64_t step = 1; !last_rows.empty(); ++step) {
     poll_cancel(queries.cancel());
-    QueryContext inner = queries;
-    inner.ctes.add(ascii_lower(cte.name),
-                   std::make_shared<const Relation>(Relation{result.columns, std::move(last_rows)}));
-    Relation added = run_body(inner, compound->right);
-    if (added.columns.size() != result.columns.size())
-      throw SqlError(SqlError::CompoundColumnCountMismatch, result.columns.size(), added.columns.size());
+    Relation added =
+        run_body(step_context(queries, cte, {result.columns, std::move(last_rows)}), compound->right);
+    check_column_count(result, added.columns.size());
     if (seen) std::erase_if(added.rows, [&](const Row& row) { return !seen->insert(row); });
     if (step == kMaxSteps && !added.rows.empty())
       throw SqlError(SqlError::RecursiveCteMaxIterations, cte.name, kMaxSteps);

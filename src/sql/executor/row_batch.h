@@ -48,6 +48,11 @@ class RowBatch {
   bool is_closed_ = false;
 };
 
+// Rows that are there already, as one batch. They outlive the producer.
+inline RowProducer all_at_once(std::vector<Row>& rows) {
+  return [&rows](const RowSink& sink) { sink(rows); };
+}
+
 // Keeps the rows.
 inline RowSink append_to(std::vector<Row>& rows) {
   return [&rows](std::span<Row> more) {

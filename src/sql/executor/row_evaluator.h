@@ -17,7 +17,7 @@ struct RowEvaluator {
 
   // A copy of the expression with its names as positions, to be evaluated for many rows.
   Expr bind(Expr expr) const {
-    bind_names(expr, scope);
+    bind_names(expr, scope, SuppliedRows::of(context));
     return expr;
   }
 

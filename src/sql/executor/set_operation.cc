@@ -5,12 +5,11 @@
 #include <iterator>
 
 #include "base/cancel.h"
-#include "sql/eval/comparison.h"
 #include "sql/executor/row_evaluator.h"
 #include "sql/executor/select/block.h"
+#include "sql/executor/sort/order_keys.h"
 #include "sql/executor/sort/ordered_rows.h"
 #include "sql/executor/sort/row_set.h"
-#include "sql/planner/output_columns.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -65,17 +64,15 @@ std::vector<Row> combine(const CompoundSelect& compound, std::vector<Row> left, 
   return left;
 }
 
-SortValues sort_values(const std::vector<OrderByItem>& items, const std::vector<Row>& rows,
-                       const RowEvaluator& evaluate) {
-  std::vector<SortKey> keys;
+SortValues sort_values(const std::vector<OrderByItem>& items, const std::vector<SourceColumn>& columns,
+                       const std::vector<Row>& rows, const StatementContext& context) {
+  const ColumnScope scope = scope_of(columns);
+  const RowEvaluator evaluate{context, scope};
+  OrderKeys order(items, columns, scope);
   std::vector<Expr> exprs;
-  for (const OrderByItem& item : items) {
-    const auto output = resolve_output_reference(item, evaluate.scope);
-    exprs.push_back(output ? InputRefExpr{*output, evaluate.scope.collation_of(*output)}
-                           : evaluate.bind(item.expr));
-    keys.emplace_back(item, effective_collation(exprs.back(), evaluate.scope).value_or(Collation::Binary));
-  }
-  SortValues values(std::move(keys), rows.size());
+  for (size_t i = 0; i < items.size(); ++i)
+    exprs.push_back(order.outputs[i] ? InputRefExpr{*order.outputs[i]} : evaluate.bind(items[i].expr));
+  SortValues values(std::move(order.keys), rows.size());
   CancelTicker ticker(evaluate.cancel());
   for (const Row& row : rows) {
     ticker.tick();
@@ -96,10 +93,8 @@ Relation execute_set_operation(const CompoundSelect& compound, Relation left, Re
                              collations_of(left.columns), context.cancel),
                      {}};
   const RowWindow window(compound.offset, compound.limit, context);
-  if (!compound.order_by.empty()) {
-    const ColumnScope scope = scope_of(left.columns);
-    result.keys = sort_values(compound.order_by, result.rows, {context, scope});
-  }
+  if (!compound.order_by.empty())
+    result.keys = sort_values(compound.order_by, left.columns, result.rows, context);
   result.sort(window.end(), context.cancel);
   window.cut(result.rows);
   return {std::move(left.columns), std::move(result.rows)};

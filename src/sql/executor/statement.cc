@@ -11,6 +11,7 @@
 #include "sql/executor/ddl/truncate.h"
 #include "sql/executor/ddl/view.h"
 #include "sql/executor/query.h"
+#include "sql/executor/select/select_from_table.h"
 #include "sql/executor/write/delete.h"
 #include "sql/executor/write/insert.h"
 #include "sql/executor/write/update.h"
@@ -94,7 +95,7 @@ void check_recovery(const Catalog& catalog) {
 }
 
 ExecutionResult execute_statement(Txn& txn, Catalog& catalog, const Statement& statement,
-                                  const StatementContext& context) {
+                                  const StatementContext& context, const TableSelect* plan) {
   const StatementTraits traits = traits_of(statement);
   if (!traits.helps_recovery) check_recovery(catalog);
   txn.check();
@@ -105,7 +106,8 @@ ExecutionResult execute_statement(Txn& txn, Catalog& catalog, const Statement& s
 
   const uint64_t changes = writer != nullptr ? writer->mutation_count() : 0;
   try {
-    ExecutionResult result = std::visit(Dispatcher(txn, catalog, context), statement.node);
+    ExecutionResult result = plan != nullptr ? to_result({.relation = select_from_table(txn, *plan, context)})
+                                             : std::visit(Dispatcher(txn, catalog, context), statement.node);
     if (!catalog.stamp().trees) confirm_catalog(catalog, txn);
     txn.check();
     return result;

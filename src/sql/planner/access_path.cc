@@ -62,14 +62,20 @@ struct IndexRank {
   auto operator<=>(const IndexRank&) const = default;
 };
 
+// Makes ranges of keys of what a WHERE says about columns. With the key (id) and an index on (a, b):
+//
+//   before  WHERE a IN (1, 2) AND b > 5 AND c LIKE 'x%'
+//   after   of the index, what lies behind (1, 5) and begins with 1, and behind (2, 5) and begins with 2
+//
+// The whole WHERE is still tested on the rows that these entries lead to.
 class AccessPlanner {
  public:
-  AccessPlanner(const TableSchema& table, const Expr& where, const StatementContext& context)
+  AccessPlanner(const TableSchema& table, const WhereParts& parts, const StatementContext& context)
       : table_(table),
-        where_(where),
+        where_(parts.where),
         context_(context),
-        conjuncts_(split_conjuncts(where)),
-        conditions_(find_column_conditions(conjuncts_, table, context)),
+        conjuncts_(parts.conjuncts),
+        conditions_(find_column_conditions(parts, context)),
         primary_key_(primary_key_columns(table)) {}
 
   AccessPath plan() const {
@@ -79,6 +85,7 @@ class AccessPlanner {
     if (comparisons.size() < conditions_.size() && (reads_all || path.kind == AccessPath::IndexScan)) {
       if (auto better = choose_index(conditions_, rank_of(path))) {
         better->keeps_key_order = reads_all;
+        better->known_key_columns = path.known_key_columns;
         return *std::move(better);
       }
     }
@@ -95,8 +102,17 @@ class AccessPlanner {
     const auto end = std::ranges::upper_bound(conditions_, form, {}, &ColumnCondition::form);
     return {conditions_.begin(), end};
   }
+
   AccessPath choose(Conditions for_table, Conditions for_indexes) const {
     KeyMatch key = match_key(table_, primary_key_, for_table);
+    const size_t known_key_columns = key.equal.size();
+    AccessPath path = choose_tree(std::move(key), for_indexes);
+    path.known_key_columns = known_key_columns;
+    return path;
+  }
+
+  // `key` is what is known of the primary key.
+  AccessPath choose_tree(KeyMatch key, Conditions for_indexes) const {
     if (key.columns == primary_key_.size()) {
       // One condition for each column, and each of them is a whole conjunct.
       const bool is_exact = key.columns == conditions_.size() && key.columns == conjuncts_.size();
@@ -193,7 +209,7 @@ class AccessPlanner {
   const TableSchema& table_;
   const Expr& where_;
   const StatementContext& context_;
-  const std::vector<const Expr*> conjuncts_;
+  const std::vector<const Expr*>& conjuncts_;
   const std::vector<ColumnCondition> conditions_;
   const std::vector<KeyColumn> primary_key_;
 };
@@ -201,22 +217,31 @@ class AccessPlanner {
 }  // namespace
 
 AccessPath plan_table_access(const TableSchema& table, const Expr* where, const StatementContext& context) {
-  return where != nullptr ? AccessPlanner(table, *where, context).plan() : AccessPath{};
+  if (where == nullptr) return {};
+  return plan_table_access(table, WhereParts(*where, table, SuppliedRows::of(context)), context);
+}
+
+AccessPath plan_table_access(const TableSchema& table, const WhereParts& where,
+                             const StatementContext& context) {
+  return AccessPlanner(table, where, context).plan();
 }
 
 bool follows_key_order(const AccessPath& path, const TableSchema& table) {
   if (path.kind != AccessPath::IndexScan || path.keeps_key_order) return true;
   if (path.ranges.size() > 1) return false;
-  // Among equal entries of an index the rows' keys decide.
+  // Among equal entries of an index the rows' keys decide. Before them, only the columns of these keys may.
   const std::vector<IndexKey>& keys = path.index->keys;
-  if (path.equal.size() >= keys.size()) return true;
-  return table.primary_key.size() == 1 &&
-         keys[path.equal.size()] == IndexKey(KeyColumn{table.primary_key.front(), Collation::Binary});
+  size_t next = 0;
+  for (size_t i = path.equal.size(); i < keys.size() && next < table.primary_key.size(); ++i, ++next)
+    if (keys[i] != IndexKey(KeyColumn{table.primary_key[next], Collation::Binary})) return false;
+  return true;
 }
 
 AccessPath plan_described_access(const TableSchema& table, const Expr* where,
                                  const StatementContext& context) {
-  return where != nullptr ? AccessPlanner(table, *where, context).plan_described() : AccessPath{};
+  if (where == nullptr) return {};
+  const WhereParts parts(*where, table, SuppliedRows::of(context));
+  return AccessPlanner(table, parts, context).plan_described();
 }
 
 }  // namespace vorlane

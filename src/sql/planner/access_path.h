@@ -11,6 +11,8 @@
 
 namespace vorlane {
 
+struct WhereParts;
+
 // How the rows of one table are found that may satisfy a WHERE: which tree is read, and which of its keys.
 // All rows for which the WHERE is true are on the path, and others may be. It holds the parameters of one
 // statement.
@@ -31,6 +33,9 @@ struct AccessPath {
   std::vector<Value> equal;
   std::vector<KeyBound> bounds;
 
+  // So many leading columns of the primary key have one value in all rows that satisfy the WHERE.
+  size_t known_key_columns = 0;
+
   // The keys to read, ascending, of the table's tree or the index's. One range without limits is all.
   std::vector<KeyRange> ranges = {{}};
   // The index serves conditions that EXPLAIN does not credit to it: the rows come in the order that they
@@ -43,6 +48,8 @@ struct AccessPath {
 
 // The WHERE must be as it was parsed: an index is recognised by the names in it.
 AccessPath plan_table_access(const TableSchema& table, const Expr* where, const StatementContext& context);
+AccessPath plan_table_access(const TableSchema& table, const WhereParts& where,
+                             const StatementContext& context);
 
 // Whether the rows come in the order of their primary key.
 bool follows_key_order(const AccessPath& path, const TableSchema& table);

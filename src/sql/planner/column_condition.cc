@@ -2,17 +2,17 @@
 
 #include <algorithm>
 
-#include "base/ascii.h"
-#include "sql/eval/bind_names.h"
 #include "sql/eval/comparison.h"
 #include "sql/planner/constant_values.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/value/check_stack.h"
 
 namespace vorlane {
 namespace {
 
 void append_conjuncts(const Expr& expr, std::vector<const Expr*>& conjuncts) {
+  check_stack();
   const auto* binary = expr.as<BinaryExpr>();
   if (binary == nullptr || binary->op != BinOp::And) {
     conjuncts.push_back(&expr);
@@ -22,120 +22,116 @@ void append_conjuncts(const Expr& expr, std::vector<const Expr*>& conjuncts) {
   append_conjuncts(*binary->right, conjuncts);
 }
 
+bool is_written_value(const Expr& expr) {
+  return expr.as<LiteralExpr>() || expr.as<ParameterExpr>() || expr.as<BoundColumnExpr>();
+}
+
 // OLD and NEW stay the same while the body of a trigger runs.
-bool reads_trigger_row(const Expr& expr, const StatementContext& context) {
-  const auto* column = expr.as<QualifiedColumnExpr>();
-  return column != nullptr && context.trigger_rows != nullptr &&
-         (equals_ignore_case(column->table, "old") || equals_ignore_case(column->table, "new"));
+bool is_same_for_all_rows(const Expr& expr, SuppliedRows supplied) {
+  return is_written_value(expr) || supplied.have(expr) || expr_is_stable(expr);
 }
 
 // Whether a constant is more than a value that is written out, bound, called for or converted.
 bool is_computed(const Expr& constant) {
-  if (!expr_is_constant(constant)) return true;
-  switch (constant.kind()) {
-    case ExprKind::Literal:
-    case ExprKind::Parameter:
-    case ExprKind::BoundColumn:
-    case ExprKind::Function:
-    case ExprKind::Cast:
-      return false;
-    default:
-      return true;
-  }
+  if (is_written_value(constant)) return false;
+  return !(constant.as<FunctionExpr>() || constant.as<CastExpr>()) || !expr_is_constant(constant);
 }
 
-class ConditionFinder {
+class TestFinder {
  public:
-  ConditionFinder(const TableSchema& table, const StatementContext& context)
-      : table_(table), scope_(table_scope(table)), context_(context) {}
+  TestFinder(const TableSchema& table, SuppliedRows supplied)
+      : table_(table), scope_(table_scope(table)), supplied_(supplied) {}
 
-  void add(const Expr& conjunct) {
-    if (const auto* comparison = conjunct.as<BinaryExpr>()) {
-      add_comparison(*comparison);
-    } else if (const auto* between = conjunct.as<BetweenExpr>()) {
-      if (!between->negated) add_between(*between);
-    } else if (const auto* list = conjunct.as<InListExpr>()) {
-      if (!list->negated) add_list(*list);
-    } else if (const auto* set = conjunct.as<InSetExpr>()) {
-      if (!set->negated) add_set(*set);
-    }
-  }
-
-  std::vector<ColumnCondition> take() && {
-    std::ranges::stable_sort(conditions_, {}, &ColumnCondition::form);
-    return std::move(conditions_);
+  std::optional<ColumnTest> find(const Expr& conjunct) const {
+    if (const auto* comparison = conjunct.as<BinaryExpr>()) return find(*comparison);
+    if (const auto* between = conjunct.as<BetweenExpr>(); between && !between->negated) return find(*between);
+    if (const auto* list = conjunct.as<InListExpr>(); list && !list->negated) return find(*list);
+    if (const auto* set = conjunct.as<InSetExpr>(); set && !set->negated)
+      if (const auto column = find_column(*set->operand)) return ColumnTest{ColumnCondition::Other, *column};
+    return std::nullopt;
   }
 
  private:
-  void add_comparison(const BinaryExpr& comparison) {
-    if (!is_comparison(comparison.op) || comparison.op == BinOp::NotEq) return;
+  std::optional<ColumnTest> find(const BinaryExpr& comparison) const {
+    if (!is_comparison(comparison.op) || comparison.op == BinOp::NotEq) return std::nullopt;
     const Expr &left = *comparison.left, &right = *comparison.right;
-    if (const auto column = find_column(left)) {
-      if (auto value = find_value(left, right, right, *column))
-        add(is_computed(right) ? ColumnCondition::Other : ColumnCondition::Comparison, *column, comparison.op,
-            {*std::move(value)});
-    } else if (const auto column = find_column(right)) {
-      if (auto value = find_value(left, right, left, *column))
-        add(is_computed(left) ? ColumnCondition::Other : ColumnCondition::Comparison, *column,
-            mirrored(comparison.op), {*std::move(value)});
-    }
+    const auto on_left = find_column(left);
+    const auto column = on_left ? on_left : find_column(right);
+    const Expr& constant = on_left ? right : left;
+    if (!column || !is_same_for_all_rows(constant, supplied_) || !follows_collation(left, right, *column))
+      return std::nullopt;
+    return ColumnTest{.form = is_computed(constant) ? ColumnCondition::Other : ColumnCondition::Comparison,
+                      .column = *column,
+                      .op = on_left ? comparison.op : mirrored(comparison.op),
+                      .constant = &constant};
   }
 
-  void add_between(const BetweenExpr& between) {
+  std::optional<ColumnTest> find(const BetweenExpr& between) const {
     const auto column = find_column(*between.operand);
-    if (!column) return;
-    auto low = find_value(*between.operand, *between.low, *between.low, *column);
-    auto high = find_value(*between.operand, *between.high, *between.high, *column);
-    if (!low || !high) return;
+    if (!column || !is_usable(*between.operand, *between.low, *column) ||
+        !is_usable(*between.operand, *between.high, *column))
+      return std::nullopt;
     const bool computed = is_computed(*between.low) || is_computed(*between.high);
-    const auto form = computed ? ColumnCondition::Other : ColumnCondition::Between;
-    add(form, *column, BinOp::GtEq, {*std::move(low)});
-    add(form, *column, BinOp::LtEq, {*std::move(high)});
+    return ColumnTest{computed ? ColumnCondition::Other : ColumnCondition::Between, *column};
   }
 
-  void add_list(const InListExpr& list) {
+  std::optional<ColumnTest> find(const InListExpr& list) const {
     const auto column = find_column(*list.operand);
-    if (!column) return;
-    std::vector<Value> values;
-    for (const Expr& member : list.list) {
-      auto value = find_value(*list.operand, member, member, *column);
-      if (!value) return;
-      if (!value->is_null()) values.push_back(*std::move(value));
-    }
-    add(ColumnCondition::Other, *column, BinOp::Eq, std::move(values));
-  }
-
-  void add_set(const InSetExpr& set) {
-    if (const auto column = find_column(*set.operand))
-      add(ColumnCondition::Other, *column, BinOp::Eq, {set.values->begin(), set.values->end()});
-  }
-
-  void add(ColumnCondition::Form form, ColumnPosition column, BinOp op, std::vector<Value> values) {
-    conditions_.push_back({form, column, op, std::move(values)});
+    const auto usable = [&](const Expr& member) { return is_usable(*list.operand, member, *column); };
+    if (!column || !std::ranges::all_of(list.list, usable)) return std::nullopt;
+    return ColumnTest{ColumnCondition::Other, *column};
   }
 
   std::optional<ColumnPosition> find_column(const Expr& expr) const {
-    const uint32_t position = named_position(expr, scope_);
+    const uint32_t position = named_position(expr, scope_, supplied_);
     if (position >= scope_.size()) return std::nullopt;
     return static_cast<ColumnPosition>(position);
   }
 
-  // The value of `constant`, which is one of the two operands; nothing when they compare otherwise than the
-  // column's values do.
-  std::optional<Value> find_value(const Expr& left, const Expr& right, const Expr& constant,
-                                  ColumnPosition column) const {
-    auto value = constant_value(constant, context_);
-    if (value && value->tag() == ValueTag::Text && table_.columns[column].data_type.tag == ValueTag::Text &&
-        resolve_comparison_collation(left, right, scope_) != table_.columns[column].collation)
-      return std::nullopt;
-    return value;
+  bool is_usable(const Expr& operand, const Expr& constant, ColumnPosition column) const {
+    return is_same_for_all_rows(constant, supplied_) && follows_collation(operand, constant, column);
+  }
+
+  // Whether two operands compare as the values of the column do, which is one of them.
+  bool follows_collation(const Expr& left, const Expr& right, ColumnPosition column) const {
+    return table_.columns[column].data_type.tag != ValueTag::Text ||
+           resolve_comparison_collation(left, right, scope_) == table_.columns[column].collation;
   }
 
   const TableSchema& table_;
   const ColumnScope& scope_;
-  const StatementContext& context_;
-  std::vector<ColumnCondition> conditions_;
+  const SuppliedRows supplied_;
 };
+
+// Without NULL, which equals nothing. Nothing when one of them fails.
+std::optional<std::vector<Value>> member_values(const InListExpr& list, const StatementContext& context) {
+  std::vector<Value> values;
+  for (const Expr& member : list.list) {
+    auto value = constant_value(member, context);
+    if (!value) return std::nullopt;
+    if (!value->is_null()) values.push_back(*std::move(value));
+  }
+  return values;
+}
+
+void append_conditions(const ColumnTest& test, const StatementContext& context,
+                       std::vector<ColumnCondition>& conditions) {
+  const auto append = [&](BinOp op, std::vector<Value> values) {
+    conditions.push_back({test.form, test.column, op, std::move(values)});
+  };
+  if (const auto* between = test.conjunct->as<BetweenExpr>()) {
+    auto low = constant_value(*between->low, context), high = constant_value(*between->high, context);
+    if (!low || !high) return;
+    append(BinOp::GtEq, {*std::move(low)});
+    append(BinOp::LtEq, {*std::move(high)});
+  } else if (const auto* list = test.conjunct->as<InListExpr>()) {
+    if (auto values = member_values(*list, context)) append(BinOp::Eq, *std::move(values));
+  } else if (const auto* set = test.conjunct->as<InSetExpr>()) {
+    append(BinOp::Eq, {set->values->begin(), set->values->end()});
+  } else if (auto value = constant_value(*test.constant, context)) {
+    append(test.op, {*std::move(value)});
+  }
+}
 
 }  // namespace
 
@@ -152,16 +148,26 @@ std::optional<Value> constant_value(const Expr& expr, const StatementContext& co
     if (parameter->number == 0 || parameter->number > context.parameters.size()) return std::nullopt;
     return context.parameters[parameter->number - 1];
   }
-  if (!expr_is_stable(expr) && !reads_trigger_row(expr, context)) return std::nullopt;
+  if (!is_same_for_all_rows(expr, SuppliedRows::of(context))) return std::nullopt;
   return try_constant(expr, context);
 }
 
-std::vector<ColumnCondition> find_column_conditions(std::span<const Expr* const> conjuncts,
-                                                    const TableSchema& table,
+WhereParts::WhereParts(const Expr& where, const TableSchema& table, SuppliedRows supplied)
+    : where(where), conjuncts(split_conjuncts(where)) {
+  const TestFinder finder(table, supplied);
+  for (const Expr* conjunct : conjuncts) {
+    auto test = finder.find(*conjunct);
+    if (!test) continue;
+    test->conjunct = conjunct;
+    tests.insert(std::ranges::upper_bound(tests, test->form, {}, &ColumnTest::form), *test);
+  }
+}
+
+std::vector<ColumnCondition> find_column_conditions(const WhereParts& parts,
                                                     const StatementContext& context) {
-  ConditionFinder finder(table, context);
-  for (const Expr* conjunct : conjuncts) finder.add(*conjunct);
-  return std::move(finder).take();
+  std::vector<ColumnCondition> conditions;
+  for (const ColumnTest& test : parts.tests) append_conditions(test, context, conditions);
+  return conditions;
 }
 
 }  // namespace vorlane

@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "sql/eval/bind_names.h"
 #include "sql/schema/table_schema.h"
 #include "sql/tree/expr.h"
 #include "sql/value/statement_context.h"
@@ -31,10 +32,26 @@ struct ColumnCondition {
   std::vector<Value> values;  // one; for Eq any number, and the column equals one of them
 };
 
-// The conditions that the conjuncts hold, in the order of their forms. They are true wherever the WHERE is. A
-// comparison of texts is left out unless it follows the collation of the column.
-std::vector<ColumnCondition> find_column_conditions(std::span<const Expr* const> conjuncts,
-                                                    const TableSchema& table,
-                                                    const StatementContext& context);
+// The same before the values of its constants are known. It refers to the WHERE.
+struct ColumnTest {
+  ColumnCondition::Form form = ColumnCondition::Comparison;
+  ColumnPosition column = 0;
+  BinOp op = BinOp::Eq;            // of a comparison, as if the column stood on its left
+  const Expr* conjunct = nullptr;  // a comparison, BETWEEN or IN
+  const Expr* constant = nullptr;  // of a comparison
+};
+
+// A WHERE, taken apart once for all the values that its parameters may have. It refers to the WHERE.
+struct WhereParts {
+  WhereParts(const Expr& where, const TableSchema& table, SuppliedRows supplied);
+
+  const Expr& where;
+  std::vector<const Expr*> conjuncts;
+  // In the order of their forms. A comparison of texts is left out unless it follows the column's collation.
+  std::vector<ColumnTest> tests;
+};
+
+// What these tests say in one statement, in the same order. The conditions are true wherever the WHERE is.
+std::vector<ColumnCondition> find_column_conditions(const WhereParts& parts, const StatementContext& context);
 
 }  // namespace vorlane

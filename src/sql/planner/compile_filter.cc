@@ -10,6 +10,7 @@
 #include "sql/planner/fold_constants.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/value/check_stack.h"
 
 namespace vorlane {
 namespace {
@@ -108,6 +109,7 @@ bool may_fail(const ScanFilter& filter) {
 // Appends the filters that together say what the condition says; false when there is a part without one.
 bool append_filters(const Expr& condition, const TableSchema& table, const StatementContext& context,
                     std::vector<ScanFilter>& filters) {
+  check_stack();
   if (const auto* both = condition.as<BinaryExpr>(); both != nullptr && both->op == BinOp::And)
     return append_filters(*both->left, table, context, filters) &&
            append_filters(*both->right, table, context, filters);
@@ -161,11 +163,10 @@ std::optional<ScanFilter> compile_where_scan_filter(const Expr& where, const Tab
 
 ScanCondition compile_scan_condition(const Expr& where, const TableSchema& table,
                                      const StatementContext& context) {
-  ScanCondition condition;
-  condition.expr = where;
+  ScanCondition condition{.expr = where, .supplied = SuppliedRows::of(context)};
   fold_constants(*condition.expr, context);
   Expr bound = *condition.expr;
-  bind_names(bound, table_scope(table));
+  bind_names(bound, table_scope(table), condition.supplied);
 
   const bool complete = append_filters(bound, table, context, condition.filters);
   if (complete && (condition.filters.size() == 1 || std::ranges::none_of(condition.filters, may_fail)))

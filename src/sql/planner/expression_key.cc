@@ -11,12 +11,14 @@
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
 
 namespace vorlane {
 namespace {
 
 // The type of all values of an expression; NULL stands for the unknown one.
 ValueTag type_of_key(const Expr& key) {
+  check_stack();
   if (const auto* collate = key.as<CollateExpr>()) return type_of_key(*collate->operand);
   if (const auto* cast = key.as<CastExpr>()) {
     const ValueTag type = cast->data_type.tag;
@@ -35,11 +37,12 @@ constexpr bool is_commutative(BinOp op) noexcept {
 // columns and for the order of operands that may be exchanged.
 class SameShape {
  public:
-  explicit SameShape(const ColumnScope& scope) : scope_(scope) {}
+  SameShape(const ColumnScope& scope, SuppliedRows supplied) : scope_(scope), supplied_(supplied) {}
 
   bool operator()(const Expr& a, const Expr& b) const {
-    const uint32_t column = named_position(a, scope_);
-    if (column < scope_.size()) return column == named_position(b, scope_);
+    check_stack();
+    const uint32_t column = named_position(a, scope_, supplied_);
+    if (column < scope_.size()) return column == named_position(b, scope_, supplied_);
     if (a.kind() != b.kind()) return false;
     if (const auto* binary = a.as<BinaryExpr>()) return same(*binary, *b.as<BinaryExpr>());
     if (const auto* unary = a.as<UnaryExpr>())
@@ -66,6 +69,7 @@ class SameShape {
   }
 
   const ColumnScope& scope_;
+  const SuppliedRows supplied_;
 };
 
 bool is_plain_constant(const Expr& expr) {
@@ -82,6 +86,7 @@ std::optional<Value> find_expression_key(const Expr& key, std::span<const Expr* 
   const ColumnScope& scope = table_scope(table);
   // An expression whose values do not compare bytewise, or are numbers, must be the very same.
   const bool strict = type != ValueTag::Text || explicit_collation(key);
+  const SameShape same_shape(scope, SuppliedRows::of(context));
 
   for (const Expr* conjunct : conjuncts) {
     const auto* comparison = conjunct->as<BinaryExpr>();
@@ -92,7 +97,7 @@ std::optional<Value> find_expression_key(const Expr& key, std::span<const Expr* 
     if (!is_plain_constant(constant)) continue;
 
     const bool must_be_identical = strict || explicit_collation(matched);
-    if (must_be_identical ? matched != key : !SameShape(scope)(matched, key)) continue;
+    if (must_be_identical ? matched != key : !same_shape(matched, key)) continue;
     const auto value = constant_value(constant, context);
     if (!value) continue;
     if (value->tag() == ValueTag::Text &&

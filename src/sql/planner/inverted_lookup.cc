@@ -36,9 +36,36 @@ bool asks_for_lexemes_only(const TsQuery& query) {
   return is_exact_lexeme(query) && query.weights == 0;
 }
 
-// A TEXT is matched as English, whatever the configuration of the index.
-bool holds_matched_lexemes(const FtsKind& kind, ValueTag column_type) {
-  return column_type != ValueTag::Text || kind.config_id == static_cast<uint8_t>(TsConfig::English);
+// The column in which a condition searches.
+struct SearchedColumn {
+  const TableColumn& column;
+  TsConfig config = TsConfig::English;  // that makes lexemes of a TEXT
+};
+
+// `body`, or `to_tsvector('simple', body)` over a TEXT. Fails on a configuration that there is not.
+std::optional<SearchedColumn> find_searched_column(const BinaryExpr& condition, const TableSchema& table,
+                                                   const StatementContext& context) {
+  const auto column_of = [&](const Expr& expr) {
+    const uint32_t position = named_position(expr, table_scope(table), SuppliedRows::of(context));
+    return position < table.columns.size() ? &table.columns[position] : nullptr;
+  };
+  if (const TableColumn* column = column_of(*condition.left)) return SearchedColumn{*column};
+
+  const auto* function = condition.left->as<FunctionExpr>();
+  if (condition.op != BinOp::JsonPathMatch || function == nullptr || function->call->name != "TO_TSVECTOR")
+    return std::nullopt;
+  const std::vector<Expr>& args = function->call->args;
+  const TableColumn* column = args.size() == 1 || args.size() == 2 ? column_of(args.back()) : nullptr;
+  if (column == nullptr || column->data_type.tag != ValueTag::Text) return std::nullopt;
+  if (args.size() == 1) return SearchedColumn{*column};
+  const auto config = constant_value(args.front(), context);
+  if (!config || config->tag() != ValueTag::Text) return std::nullopt;
+  return SearchedColumn{*column, parse_ts_config(config->as_text())};
+}
+
+bool holds_matched_lexemes(const FtsKind& kind, const SearchedColumn& searched) {
+  return searched.column.data_type.tag != ValueTag::Text ||
+         kind.config_id == static_cast<uint8_t>(searched.config);
 }
 
 std::optional<InvertedLookup> look_up_query(const IndexDef& index, const Value& value) {
@@ -78,6 +105,25 @@ bool is_over_column(const IndexDef& index, ColumnPosition column) {
   return key != nullptr && key->position == column && !index.predicate;
 }
 
+std::optional<InvertedLookup> look_up(const BinaryExpr& condition, const TableSchema& table,
+                                      const StatementContext& context) {
+  const auto searched = find_searched_column(condition, table, context);
+  if (!searched) return std::nullopt;
+  for (const IndexDef& index : table.indexes) {
+    if (!is_over_column(index, searched->column.position)) continue;
+    const auto* fts = std::get_if<FtsKind>(&index.kind);
+    const bool matches = condition.op == BinOp::JsonPathMatch
+                             ? fts != nullptr && holds_matched_lexemes(*fts, *searched)
+                             : std::holds_alternative<GinKind>(index.kind);
+    if (!matches) continue;
+    const auto value = constant_value(*condition.right, context);
+    if (!value) return std::nullopt;
+    return fts != nullptr ? look_up_query(index, *value)
+                          : look_up_document(index, searched->column.data_type.tag, *value, context.cancel);
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 std::optional<InvertedLookup> find_inverted_lookup(const Expr& condition, const TableSchema& table,
@@ -85,27 +131,11 @@ std::optional<InvertedLookup> find_inverted_lookup(const Expr& condition, const 
   const auto* binary = condition.as<BinaryExpr>();
   if (binary == nullptr || (binary->op != BinOp::JsonPathMatch && binary->op != BinOp::JsonContains))
     return std::nullopt;
-  const uint32_t position = named_position(*binary->left, table_scope(table));
-  if (position >= table.columns.size()) return std::nullopt;
-  const TableColumn& column = table.columns[position];
-
-  for (const IndexDef& index : table.indexes) {
-    if (!is_over_column(index, column.position)) continue;
-    const auto* fts = std::get_if<FtsKind>(&index.kind);
-    const bool matches = binary->op == BinOp::JsonPathMatch
-                             ? fts != nullptr && holds_matched_lexemes(*fts, column.data_type.tag)
-                             : std::holds_alternative<GinKind>(index.kind);
-    if (!matches) continue;
-    const auto value = constant_value(*binary->right, context);
-    if (!value) return std::nullopt;
-    try {
-      return fts != nullptr ? look_up_query(index, *value)
-                            : look_up_document(index, column.data_type.tag, *value, context.cancel);
-    } catch (const SqlError&) {  // the condition itself fails on this value, or gives no row
-      return std::nullopt;
-    }
+  try {
+    return look_up(*binary, table, context);
+  } catch (const SqlError&) {  // the condition itself fails on these values, or gives no row
+    return std::nullopt;
   }
-  return std::nullopt;
 }
 
 }  // namespace vorlane

@@ -17,7 +17,8 @@ struct InvertedLookup {
   bool is_exact;                   // and no other row has them
 };
 
-// For `column @> document` and `column @@ query`. Nothing when no index of the table answers it.
+// For `column @> document`, `column @@ query` and `to_tsvector(config, column) @@ query`. Nothing when no
+// index of the table answers it.
 std::optional<InvertedLookup> find_inverted_lookup(const Expr& condition, const TableSchema& table,
                                                    const StatementContext& context);
 

@@ -24,14 +24,14 @@ ColumnScope scope_of_first(Sources sources, size_t count) {
 }
 
 // Turns names into positions. False when there is one that means no column.
-bool find_columns(Expr& expr, const ColumnScope& scope) {
+bool find_columns(Expr& expr, const ColumnScope& scope, SuppliedRows supplied) {
   if (expr.as<ColumnExpr>() || expr.as<QualifiedColumnExpr>()) {
-    const uint32_t position = named_position(expr, scope);
+    const uint32_t position = named_position(expr, scope, supplied);
     if (position >= scope.size()) return false;
     expr = InputRefExpr{position, scope.collation_of(position)};
     return true;
   }
-  return !any_child(expr, [&](Expr& child) { return !find_columns(child, scope); });
+  return !any_child(expr, [&](Expr& child) { return !find_columns(child, scope, supplied); });
 }
 
 // Whether it changes nothing beside other conditions.
@@ -57,6 +57,12 @@ struct Condition {
   bool reads(uint32_t source) const { return std::ranges::binary_search(sources, source); }
 };
 
+// Moves each condition to where it first can be tested, and joins first what is linked:
+//
+//   before  FROM a, b, c WHERE a.x = c.x AND b.y = c.y AND a.n > 5 AND 1 / b.n > 0
+//   after   FROM (a WHERE a.n > 5) JOIN c ON a.x = c.x JOIN b ON b.y = c.y WHERE 1 / b.n > 0
+//
+// The division may fail, so it stays. The rows are then sorted back into the order of a, b, c.
 class JoinPlanner {
  public:
   JoinPlanner(const SelectStmt& select, Sources sources, const StatementContext& context)
@@ -122,7 +128,7 @@ class JoinPlanner {
     Condition condition{conjunct, {}, false};
     fold_constants(condition.expr, context_);
     condition.is_safe = is_safe_condition(condition.expr) || is_always_true(condition.expr);
-    if (!find_columns(condition.expr, scope)) return std::nullopt;
+    if (!find_columns(condition.expr, scope, SuppliedRows::of(context_))) return std::nullopt;
     any_expr(condition.expr, [&](const Expr& expr) {
       if (const auto* column = expr.as<InputRefExpr>();
           column != nullptr && column->index < source_of_.size())
@@ -314,8 +320,8 @@ class JoinPlanner {
     }
     // In subqueries as well: a name there can mean a column of this block.
     const auto mark = [&](const Expr& expr) {
-      if (const uint32_t position = named_position(expr, scope_); position < last_read.size())
-        last_read[position] = end;
+      const uint32_t position = named_position(expr, scope_, SuppliedRows::of(context_));
+      if (position < last_read.size()) last_read[position] = end;
       return false;
     };
     any_expr(select_.columns, mark);

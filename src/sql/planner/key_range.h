@@ -6,6 +6,8 @@
 
 namespace vorlane {
 
+enum class ScanDirection : bool { Forward, Backward };
+
 // The keys from `begin` on and before `end`, bytewise. Without an end, all that follow.
 struct KeyRange {
   std::string begin;

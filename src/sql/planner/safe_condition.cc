@@ -3,11 +3,13 @@
 #include <utility>
 
 #include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
 
 namespace vorlane {
 namespace {
 
 bool is_operand(const Expr& expr) {
+  check_stack();
   switch (expr.kind()) {
     case ExprKind::Column:
     case ExprKind::QualifiedColumn:
@@ -25,6 +27,7 @@ bool is_operand(const Expr& expr) {
 }  // namespace
 
 bool is_safe_condition(const Expr& expr) {
+  check_stack();
   const auto unsafe = [](const Expr& child) { return !is_safe_condition(child); };
   const auto complex = [](const Expr& child) { return !is_operand(child); };
   if (const auto* binary = expr.as<BinaryExpr>()) {

@@ -27,12 +27,13 @@ const std::vector<SourceColumn>& source_columns(const TableSchema& table) {
 }
 
 std::optional<std::vector<ColumnPosition>> find_block_columns(const SelectStmt& select,
-                                                              const TableSchema& table) {
+                                                              const TableSchema& table,
+                                                              SuppliedRows supplied) {
   if (std::ranges::any_of(select.columns, is_wildcard)) return std::nullopt;
   const ColumnScope& scope = table_scope(table);
   std::vector<bool> is_read(table.columns.size());
   const auto mark = [&](const Expr& expr) {
-    const uint32_t position = named_position(expr, scope);
+    const uint32_t position = named_position(expr, scope, supplied);
     if (position < is_read.size()) is_read[position] = true;
     return false;
   };

@@ -3,6 +3,7 @@
 #include <optional>
 #include <vector>
 
+#include "sql/eval/bind_names.h"
 #include "sql/planner/source_column.h"
 #include "sql/schema/table_schema.h"
 #include "sql/tree/query.h"
@@ -15,6 +16,7 @@ const std::vector<SourceColumn>& source_columns(const TableSchema& table);
 // The columns that a SELECT block over the table reads once WHERE has been applied. Nothing when it reads all
 // of them.
 std::optional<std::vector<ColumnPosition>> find_block_columns(const SelectStmt& select,
-                                                              const TableSchema& table);
+                                                              const TableSchema& table,
+                                                              SuppliedRows supplied);
 
 }  // namespace vorlane

@@ -29,9 +29,9 @@ TablePtr Catalog::get_table(std::string_view name) const { return find_in(object
 
 TablePtr Catalog::find_table(std::string_view name) const {
   return with_lower_name(name, [this](std::string_view lower) {
-    if (const auto view = find_in(objects_->matviews, lower)) return get_table(view->storage_table);
-    const auto temp = temp_names_.find(lower);
-    return get_table(temp != temp_names_.end() ? temp->second : lower);
+    if (const auto temp = temp_names_.find(lower); temp != temp_names_.end()) return get_table(temp->second);
+    const auto view = find_in(objects_->matviews, lower);
+    return get_table(view != nullptr ? view->storage_table : lower);
   });
 }
 

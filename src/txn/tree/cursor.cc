@@ -31,7 +31,7 @@ void Cursor::enter(PagePtr leaf, size_t slot) {
   num_cells_ = leaf_->num_cells();
 }
 
-bool Cursor::seek(std::string_view key) {
+void Cursor::go_to_slot_of(std::string_view key) {
   leave();
   txn_.check();
   const Page& leaf = find_leaf(txn_, root_, key, [this](const Page& branch, size_t child) {
@@ -39,7 +39,35 @@ bool Cursor::seek(std::string_view key) {
   });
   read_ahead_ = 1;
   enter(PagePtr(leaf), leaf_node::search(leaf, key).slot);
+}
+
+bool Cursor::seek(std::string_view key) {
+  go_to_slot_of(key);
   return stop_at_entry();
+}
+
+bool Cursor::seek_before(std::string_view key) {
+  go_to_slot_of(key);
+  return previous();
+}
+
+bool Cursor::seek_last() {
+  leave();
+  txn_.check();
+  go_behind_last(PagePtr(txn_.page(root_)));
+  return previous();
+}
+
+bool Cursor::previous() {
+  if (charged_ != 0) release_value();
+  do {
+    while (slot_ > 0 && num_cells_ > 0) {
+      ++visited_;
+      cell_ = leaf_node::cell_at(*leaf_, --slot_);
+      if (cell_.type != ValueType::Tombstone) return true;
+    }
+  } while (enter_previous_leaf());
+  return false;
 }
 
 bool Cursor::enter_next_leaf() {
@@ -52,14 +80,48 @@ bool Cursor::enter_next_leaf() {
   ++path_.back().child;
   PagePtr page = take_child();
   while (page->page_type() == PageType::Branch) {
-    if (path_.size() == kMaxTreeDepth) throw StorageError(StorageError::DatabaseCorrupted);
-    ahead_.clear();
-    path_.push_back({&txn_.page(page->page_id()), 0});
+    step_into(*page, 0);
     page = take_child();
   }
   if (page->page_type() != PageType::Leaf) throw_invalid_page_type(*page);
   enter(std::move(page), 0);
   return true;
+}
+
+bool Cursor::enter_previous_leaf() {
+  while (!path_.empty() && path_.back().child == 0) path_.pop_back();
+  if (path_.empty()) {
+    leave();
+    return false;
+  }
+  txn_.check();
+  --path_.back().child;
+  go_behind_last(take_single_child());
+  return true;
+}
+
+// To the end of the last leaf below the page.
+void Cursor::go_behind_last(PagePtr page) {
+  while (page->page_type() == PageType::Branch) {
+    step_into(*page, page->num_cells());
+    page = take_single_child();
+  }
+  if (page->page_type() != PageType::Leaf) throw_invalid_page_type(*page);
+  const size_t end = page->num_cells();
+  enter(std::move(page), end);
+}
+
+void Cursor::step_into(const Page& branch, size_t child) {
+  if (path_.size() == kMaxTreeDepth) throw StorageError(StorageError::DatabaseCorrupted);
+  ahead_.clear();
+  path_.push_back({&txn_.page(branch.page_id()), child});
+}
+
+// Going backward, nobody wants the pages behind it.
+PagePtr Cursor::take_single_child() {
+  ahead_.clear();
+  read_ahead_ = 1;
+  return take_child();
 }
 
 // The page that the last step of path_ leads to.

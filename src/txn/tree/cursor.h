@@ -11,7 +11,7 @@
 
 namespace vorlane {
 
-// A position in one B-tree, moving forward in key order. It holds its leaf; the transaction keeps the
+// A position in one B-tree, moving in key order or against it. It holds its leaf; the transaction keeps the
 // branches above it. A change to the tree invalidates it, though what it stands on can still be read.
 //
 //   for (bool more = cursor.seek(from); more; more = cursor.next()) use(cursor.key(), cursor.value());
@@ -29,6 +29,11 @@ class Cursor {
     ++slot_;
     return stop_at_entry();
   }
+
+  // Move to the last entry, and to the last one whose key is smaller than `key`. False when there is none.
+  bool seek_last();
+  bool seek_before(std::string_view key);
+  bool previous();
 
   std::string_view key() const noexcept { return cell_.key; }
 
@@ -63,7 +68,12 @@ class Cursor {
 
   void leave();
   void enter(PagePtr leaf, size_t slot);
+  void go_to_slot_of(std::string_view key);
   bool enter_next_leaf();
+  bool enter_previous_leaf();
+  void go_behind_last(PagePtr page);
+  void step_into(const Page& branch, size_t child);
+  PagePtr take_single_child();
   PagePtr take_child();
   std::string_view overflow_value();
   void release_value() noexcept;

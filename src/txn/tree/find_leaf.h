@@ -1,11 +1,13 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <string_view>
 
 #include "base/ids.h"
 #include "base/storage_error.h"
 #include "page/branch_node.h"
+#include "page/leaf_node.h"
 #include "page/page.h"
 
 namespace vorlane {
@@ -27,6 +29,17 @@ const Page& find_leaf(Pages& pages, PageId root, std::string_view key, Step step
   }
   if (page->page_type() != PageType::Leaf) throw_invalid_page_type(*page);
   return *page;
+}
+
+// The cell with this key, unless there is none or a tombstone. It is good as long as its page is.
+template <class Pages>
+std::optional<LeafCell> find_cell(Pages& pages, PageId root, std::string_view key) {
+  const Page& leaf = find_leaf(pages, root, key, [](const Page&, size_t) {});
+  const leaf_node::Place place = leaf_node::search(leaf, key);
+  if (!place.found) return std::nullopt;
+  const LeafCell cell = leaf_node::cell_at(leaf, place.slot);
+  if (cell.type == ValueType::Tombstone) return std::nullopt;
+  return cell;
 }
 
 }  // namespace vorlane

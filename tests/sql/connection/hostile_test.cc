@@ -40,6 +40,8 @@ TEST_F(HostileStatements, NeverOverflowASmallStack) {
       "SELECT a" + repeat("+1", 990) + " FROM t",
       "SELECT a FROM t WHERE a > 0" + repeat(" AND a > 0", 990),
       "SELECT (SELECT t.a" + repeat("::int", 990) + ") FROM t",
+      "SELECT 1 FROM t, LATERAL (SELECT t.a" + repeat(" UNION SELECT 1", 980) + ") x",
+      "SELECT 1 FROM t JOIN t u ON t.a = u.a" + repeat(" AND u.a > 0", 980),
       "SELECT " + repeat("NOT ", 990) + "TRUE",
       "SELECT 1" + repeat(" UNION SELECT 1", 990),
       "DELETE FROM t AS d WHERE d.a < 0" + repeat(" OR d.a < 0", 990),

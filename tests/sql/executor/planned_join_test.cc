@@ -45,10 +45,8 @@ class PlannedJoin : public testing::Test {
   std::string result_of_written_joins(const SelectStmt& select) {
     return shown([&] {
       Relation source = join_sources({*txn_, catalog_, context_}, select);
-      return process_select_rows(std::move(source.rows), {.select = select,
-                                                          .statement = context_,
-                                                          .source_columns = source.columns,
-                                                          .row_width = source.columns.size()});
+      return SelectBlock(select, source.columns, scope_of(source.columns), context_)
+          .run(all_at_once(source.rows));
     });
   }
   std::string result(const SelectStmt& select) {

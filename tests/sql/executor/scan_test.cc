@@ -8,10 +8,12 @@
 #include "sql/eval/bind_names.h"
 #include "sql/eval/eval.h"
 #include "sql/executor/scan/scan_table.h"
+#include "sql/executor/select/select_from_table.h"
 #include "sql/executor/stored_table.h"
 #include "sql/fts/constructors.h"
 #include "sql/json/convert.h"
 #include "sql/parser/parse.h"
+#include "sql/planner/table_select.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -189,7 +191,7 @@ class Workload {
         return "j @> " + constant(kColumns[J]);
       case 11:
         parameters.push_back(pick(kColumns[W].constants));
-        return "w @@ $" + std::to_string(parameters.size());
+        return pick(kSearched) + " @@ $" + std::to_string(parameters.size());
       default:
         return column + op + constant(kind);
     }
@@ -198,6 +200,8 @@ class Workload {
   static inline const std::vector<std::string> kOperators = {" = ",  " = ",  " < ", " > ",
                                                              " <= ", " >= ", " <> "};
   static inline const std::vector<std::string> kTextColumns = {"t", "n"};
+  static inline const std::vector<std::string> kSearched = {"w", "to_tsvector(w)",
+                                                            "to_tsvector('simple', w)"};
   static inline const std::vector<std::string> kPredicates = {"i > 0", "t IS NOT NULL", "r IS NOT NULL",
                                                               "n = 'A'"};
   static inline const std::vector<std::string> kComputed = {"lower(n)", "upper(t)", "CAST(r AS INTEGER)",
@@ -264,6 +268,45 @@ TEST(ScanTable, FindsTheSameRowsOnEveryPath) {
     }
   }
   EXPECT_EQ(paths.size(), 6);
+}
+
+// A read that ends early, forward or backward, must keep the rows that sorting all of them puts first.
+TEST(ScanTable, FindsTheFirstRowsInTheOrderOfTheKey) {
+  Workload work(2);
+  for (int round = 0; round < 150 && !HasFailure(); ++round) {
+    StoredTable table(work.make_schema());
+    const std::vector<ColumnPosition>& key = table.schema.primary_key;
+    for (int i = 0; i < 150; ++i) {
+      const Row row = work.make_row();
+      if (std::ranges::none_of(key, [&](ColumnPosition column) { return row[column].is_null(); }))
+        table.insert(row);
+    }
+    const auto columns = std::make_shared<const ColumnScope>(table_scope(table.schema));
+    const Row new_row = work.make_row();
+    const TriggerRows trigger_rows{columns, nullptr, &new_row};
+
+    for (int i = 0; i < 100; ++i) {
+      std::string sql =
+          "SELECT * FROM t WHERE " + (work.chance(4) ? "TRUE" : work.make_condition()) + " ORDER BY ";
+      const char* const direction = work.chance(2) ? " DESC" : "";
+      const size_t first = work.below(key.size()), last = first + work.below(key.size() - first);
+      for (size_t part = first; part <= last; ++part)
+        sql += kColumns[key[part]].column.name + direction + (part < last ? ", " : "");
+      SCOPED_TRACE(describe(table, sql, work));
+      const StatementContext context{.parameters = work.parameters, .trigger_rows = &trigger_rows};
+      const auto run = [&](const std::string& text) {
+        const Statement statement = parse_sql(text, TextOrigin::Engine);
+        const TableSelect plan(table.schema, *statement.as<SelectQuery>()->body.as<SelectStmt>(),
+                               SuppliedRows::of(context));
+        return select_from_table(*table.txn, plan, context).rows;
+      };
+      const size_t limit = 1 + work.below(5);
+      std::vector<Row> expected = run(sql);
+      expected.resize(std::min(limit, expected.size()));
+      const auto same = [](const Row& a, const Row& b) { return std::ranges::equal(a, b, values_identical); };
+      ASSERT_TRUE(std::ranges::equal(run(sql + " LIMIT " + std::to_string(limit)), expected, same));
+    }
+  }
 }
 
 }  // namespace

@@ -23,15 +23,12 @@ std::vector<Row> example_rows() {
 }
 
 // The result as one text: "a|b / 1|x / 2|y", or the error.
-template <class Source>
-std::string select(const std::string& sql, Source rows) {
+std::string select(const std::string& sql, const RowProducer& produce) {
   const StatementContext context;
   try {
     const Statement statement = parse_sql(sql, TextOrigin::User);
     const SelectStmt& block = *statement.as<SelectQuery>()->body.as<SelectStmt>();
-    const Relation result = process_select_rows(
-        std::move(rows),
-        {.select = block, .statement = context, .source_columns = kColumns, .row_width = kColumns.size()});
+    const Relation result = SelectBlock(block, kColumns, scope_of(kColumns), context).run(produce);
     std::string shown;
     for (const SourceColumn& column : result.columns) shown += (shown.empty() ? "" : "|") + column.name;
     for (const Row& row : result.rows) {
@@ -43,6 +40,8 @@ std::string select(const std::string& sql, Source rows) {
     return error.what();
   }
 }
+
+std::string select(const std::string& sql, std::vector<Row> rows) { return select(sql, all_at_once(rows)); }
 
 // Hands on the rows one by one, in the same memory.
 RowProducer one_by_one(const std::vector<Row>& rows) {

@@ -4,6 +4,7 @@
 
 #include "sql/executor/stored_table.h"
 #include "sql/parser/parse.h"
+#include "sql/planner/table_select.h"
 #include "sql/value/value_text.h"
 #include "txn/visit_scope.h"
 
@@ -36,7 +37,10 @@ TEST(SelectFromTable, ReadsNoMoreThanItNeeds) {
       {"SELECT id FROM t LIMIT 3 OFFSET 2", "3 4 5", 5},
       {"SELECT * FROM t WHERE b = 7 ORDER BY id LIMIT 2", "7 93 7 17 83 7", 2},
       {"SELECT id FROM t ORDER BY id LIMIT 2", "1 2", 2},
-      {"SELECT id FROM t ORDER BY id DESC LIMIT 2", "100 99", 100},
+      {"SELECT id FROM t ORDER BY id DESC LIMIT 2", "100 99", 2},
+      {"SELECT id FROM t WHERE id < 50 AND a > 52 ORDER BY id DESC LIMIT 2", "47 46", 4},
+      {"SELECT id FROM t WHERE b = 7 ORDER BY id DESC LIMIT 2", "97 87", 2},
+      {"SELECT new.a FROM t AS new WHERE new.id = 7", "93", 0},
       {"SELECT id FROM t ORDER BY a LIMIT 2", "100 99", 100},
       {"SELECT id FROM t WHERE a < 3", "100 99 98", 4},
       {"SELECT id FROM t WHERE a < 3 LIMIT 1", "100", 1},
@@ -52,14 +56,33 @@ TEST(SelectFromTable, ReadsNoMoreThanItNeeds) {
   for (const auto& [sql, result, visits] : cases) {
     const Statement statement = parse_sql(sql, TextOrigin::User);
     const VisitScope scope(*table.txn);
-    const Relation found = select_from_table(
-        *table.txn, table.schema, *statement.as<SelectQuery>()->body.as<SelectStmt>(), table.context);
+    const TableSelect plan(table.schema, *statement.as<SelectQuery>()->body.as<SelectStmt>(), {});
+    const Relation found = select_from_table(*table.txn, plan, table.context);
     std::string text;
     for (const Row& row : found.rows)
       for (const Value& value : row) text += (text.empty() ? "" : " ") + value_to_display(value);
     EXPECT_EQ(text, result) << sql;
     EXPECT_EQ(scope.count(), visits) << sql;
   }
+}
+
+TEST(SelectFromTable, FetchesALongRowOnlyForItsValues) {
+  StoredTable table({.name = "t",
+                     .columns = {{.name = "id", .data_type = ValueTag::Integer},
+                                 {.name = "body", .data_type = ValueTag::Text, .position = 1}},
+                     .primary_key = {0}});
+  table.insert({Value::integer(1), Value::text(std::string(50'000, 'x'))});
+  table.insert({Value::integer(2), Value::text("short")});
+  table.txn->limits.budget = std::make_shared<ReadBudget>(1000, 1000);
+  const auto count_rows = [&](const char* sql) {
+    const Statement statement = parse_sql(sql, TextOrigin::User);
+    const TableSelect plan(table.schema, *statement.as<SelectQuery>()->body.as<SelectStmt>(), {});
+    return select_from_table(*table.txn, plan, table.context).rows.size();
+  };
+  for (const char* sql :
+       {"SELECT count(*) FROM t", "SELECT id FROM t WHERE id = 1", "SELECT * FROM t WHERE id % 2 = 0"})
+    EXPECT_EQ(count_rows(sql), 1) << sql;
+  EXPECT_THROW(count_rows("SELECT body FROM t WHERE id = 1"), StorageError);
 }
 
 }  // namespace

@@ -37,9 +37,7 @@ Relation select(const std::string& sql, std::vector<Row> rows) {
   const StatementContext context;
   const Statement statement = parse_sql(sql, TextOrigin::User);
   const SelectStmt& block = *statement.as<SelectQuery>()->body.as<SelectStmt>();
-  return process_select_rows(
-      std::move(rows),
-      {.select = block, .statement = context, .source_columns = kColumns, .row_width = kColumns.size()});
+  return SelectBlock(block, kColumns, scope_of(kColumns), context).run(all_at_once(rows));
 }
 
 struct Window {

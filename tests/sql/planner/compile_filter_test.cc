@@ -84,7 +84,8 @@ TEST(ScanFilter, SaysWhatTheEvaluatorSays) {
       const auto filter = compile_where_scan_filter(where, schema, context);
       compiled += filter.has_value();
       const auto wanted = static_cast<ColumnPosition>(random.below(schema.columns.size()));
-      const RowReader reader(schema, compile_scan_condition(where, schema, context), std::vector{wanted});
+      const DecodePlan decoded(schema, {wanted});
+      const RowReader reader(schema, compile_scan_condition(where, schema, context), decoded);
       for (const ChangingTable::Entry& entry : table.entries()) {
         const Row row = table.expected(entry);
         const std::string expected = outcome([&] {

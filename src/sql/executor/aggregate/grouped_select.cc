@@ -4,7 +4,6 @@
 #include <functional>
 
 #include "base/cancel.h"
-#include "sql/eval/comparison.h"
 #include "sql/executor/aggregate/aggregates.h"
 #include "sql/executor/aggregate/groups.h"
 #include "sql/executor/aggregate/running_groups.h"
@@ -37,11 +36,11 @@ bool has_unknown_column(const Expr& expr, const ColumnScope& scope) {
 
 class GroupedSelect {
  public:
-  GroupedSelect(const SelectRowsContext& context, const RowEvaluator& evaluate)
-      : context_(context),
-        select_(context.select),
-        evaluate_(evaluate),
-        output_(output_columns(select_.columns, context.source_columns, evaluate.scope)),
+  explicit GroupedSelect(const SelectBlock& block)
+      : block_(block),
+        select_(block.select),
+        evaluate_(block.evaluate),
+        output_(block.output),
         output_scope_(scope_of(output_)) {}
 
   Relation run(const std::vector<Row>& rows) {
@@ -52,7 +51,7 @@ class GroupedSelect {
     const auto source_row = [&](const GroupExprs& exprs, size_t group) {
       const auto numbers = groups[group];
       Row source = numbers.empty() ? Row() : rows[numbers[0]];
-      source.resize(context_.row_width);
+      source.resize(block_.row_width);
       for (const Expr& call : exprs.calls)
         source.push_back(compute_aggregate(call, rows, numbers, evaluate_));
       return source;
@@ -76,11 +75,11 @@ class GroupedSelect {
       running.add(rows);
       return true;
     });
-    const std::vector<Row> groups = running.finish(context_.row_width);
+    const std::vector<Row> groups = running.finish(block_.row_width);
     if (groups.empty()) return finish({}, columns_without_groups());
     const auto source_row = [&](const GroupExprs& exprs, size_t group) {
       Row source = groups[group];
-      const auto results = source.begin() + static_cast<ptrdiff_t>(context_.row_width);
+      const auto results = source.begin() + static_cast<ptrdiff_t>(block_.row_width);
       if (&exprs == &order_by_) source.erase(results, results + static_cast<ptrdiff_t>(items_.calls.size()));
       return source;
     };
@@ -105,30 +104,21 @@ class GroupedSelect {
       else
         add(having_, *select_.having);
     }
-    for (const OrderByItem& item : select_.order_by) {
-      references_.push_back(resolve_output_reference(item, output_scope_));
-      const auto& reference = references_.back();
-      const Collation collation =
-          reference ? output_scope_.collation_of(*reference)
-                    : effective_collation(item.expr, evaluate_.scope).value_or(Collation::Binary);
-      orders_.emplace_back(item, collation);
-      if (reference)
-        order_by_.exprs.emplace_back();
-      else
-        add(order_by_, item.expr);
-    }
+    for (size_t i = 0; i < select_.order_by.size(); ++i)
+      add(order_by_, block_.order.outputs[i] ? Expr() : select_.order_by[i].expr);
   }
 
   void add(GroupExprs& exprs, Expr expr) {
     const size_t known_calls = exprs.calls.size();
-    hoist_aggregate_calls(expr, exprs.calls, static_cast<uint32_t>(context_.row_width), evaluate_.scope);
-    for (size_t i = known_calls; i < exprs.calls.size(); ++i) bind_names(exprs.calls[i], evaluate_.scope);
+    hoist_aggregate_calls(expr, exprs.calls, static_cast<uint32_t>(block_.row_width), evaluate_.scope);
+    for (size_t i = known_calls; i < exprs.calls.size(); ++i)
+      exprs.calls[i] = evaluate_.bind(std::move(exprs.calls[i]));
     exprs.exprs.push_back(evaluate_.bind(std::move(expr)));
   }
 
   OrderedRows evaluate_groups(size_t count, const SourceRow& source_row) {
     OrderedRows result;
-    if (!orders_.empty()) result.keys.emplace(std::move(orders_), count);
+    if (!select_.order_by.empty()) result.keys.emplace(block_.order.keys, count);
     CancelTicker ticker(evaluate_.cancel());
     for (size_t group = 0; group < count; ++group) {
       ticker.tick();
@@ -150,18 +140,19 @@ class GroupedSelect {
 
   bool passes_having(size_t group, const Row& output, const SourceRow& source_row) const {
     if (!having_over_output_) return is_true(evaluate(having_, group, source_row)[0]);
-    const RowEvaluator over_output{context_.statement, output_scope_, context_.slots};
+    const RowEvaluator over_output{evaluate_.context, output_scope_, evaluate_.slots};
     return is_true(over_output(having_.exprs[0], output));
   }
 
   void add_keys(Row values, const Row& output, SortValues& keys) const {
+    const auto& named = block_.order.outputs;
     for (size_t i = 0; i < values.size(); ++i)
-      keys.push_back(references_[i] ? output[*references_[i]] : std::move(values[i]));
+      keys.push_back(named[i] ? output[*named[i]] : std::move(values[i]));
   }
 
   Relation finish(OrderedRows result, std::vector<SourceColumn> columns) const {
     if (select_.distinct) result.remove_repeats(collations_of(output_), evaluate_.cancel());
-    const RowWindow window(select_.offset, select_.limit, context_.statement);
+    const RowWindow window(select_.offset, select_.limit, evaluate_.context);
     result.sort(window.end(), evaluate_.cancel());
     window.cut(result.rows);
     return {std::move(columns), std::move(result.rows)};
@@ -177,29 +168,24 @@ class GroupedSelect {
     return columns;
   }
 
-  const SelectRowsContext& context_;
+  const SelectBlock& block_;
   const SelectStmt& select_;
   const RowEvaluator& evaluate_;
-  const std::vector<SourceColumn> output_;
+  const std::vector<SourceColumn>& output_;
   const ColumnScope output_scope_;
 
   GroupExprs items_, having_, order_by_;
   bool having_over_output_ = false;
-  std::vector<std::optional<uint32_t>>
-      references_;  // the output column of each item of ORDER BY, if it names one
-  std::vector<SortKey> orders_;
 };
 
 }  // namespace
 
-Relation select_groups(std::vector<Row> rows, const SelectRowsContext& context,
-                       const RowEvaluator& evaluate) {
-  return GroupedSelect(context, evaluate).run(rows);
+Relation select_groups(const std::vector<Row>& rows, const SelectBlock& block) {
+  return GroupedSelect(block).run(rows);
 }
 
-std::optional<Relation> select_groups(const RowProducer& produce, const SelectRowsContext& context,
-                                      const RowEvaluator& evaluate) {
-  return GroupedSelect(context, evaluate).run(produce);
+std::optional<Relation> select_groups(const RowProducer& produce, const SelectBlock& block) {
+  return GroupedSelect(block).run(produce);
 }
 
 }  // namespace vorlane

@@ -1,16 +1,14 @@
 #pragma once
 
-#include "sql/executor/row_evaluator.h"
 #include "sql/executor/select/block.h"
 
 namespace vorlane {
 
 // The result of a SELECT block with GROUP BY, HAVING or aggregate calls, from the rows that passed WHERE.
-Relation select_groups(std::vector<Row> rows, const SelectRowsContext& context, const RowEvaluator& evaluate);
+Relation select_groups(const std::vector<Row>& rows, const SelectBlock& block);
 
 // The same for rows that need not be kept: they come some at a time. Nothing, and no row has been asked for,
 // when the block needs them all at once.
-std::optional<Relation> select_groups(const RowProducer& produce, const SelectRowsContext& context,
-                                      const RowEvaluator& evaluate);
+std::optional<Relation> select_groups(const RowProducer& produce, const SelectBlock& block);
 
 }  // namespace vorlane

@@ -103,6 +103,12 @@ RunningGroups::RunningGroups(std::span<const Expr> keys, std::span<const Expr> c
 }
 
 void RunningGroups::add(std::span<const Row> rows) {
+  constexpr size_t kAtOnce = 1024;  // stay in the cache for all calls, and keep no cancellation waiting
+  for (size_t first = 0; first < rows.size(); first += kAtOnce)
+    add_few(rows.subspan(first, std::min(kAtOnce, rows.size() - first)));
+}
+
+void RunningGroups::add_few(std::span<const Row> rows) {
   poll_cancel(evaluate_.cancel());
   group_of_.assign(rows.size(), 0);
   if (!keys_.empty())

@@ -34,6 +34,8 @@ class RunningGroups {
   std::vector<Row> finish(size_t width) const;
 
  private:
+  void add_few(std::span<const Row> rows);
+
   const std::span<const Expr> keys_;
   const RowEvaluator& evaluate_;
   GroupNumbers numbers_;

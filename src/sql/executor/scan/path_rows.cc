@@ -5,34 +5,46 @@
 #include "sql/encoding/index_entry.h"
 #include "sql/executor/scan/posting_lists.h"
 #include "sql/schema/tree_names.h"
+#include "txn/tree/find_leaf.h"
 
 namespace vorlane {
-PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path)
-    : txn_(txn), table_(txn.open_tree(table.name)), index_(path.index), answer_where_(path.answers_where) {
+namespace {
+
+TreeInfo open_index(Txn& txn, const TableSchema& table, const IndexDef& index) {
+  return txn.open_tree(index_tree_name(table.name, index.name));
+}
+
+}  // namespace
+
+PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDirection direction)
+    : txn_(txn),
+      table_(txn.open_tree(table.name)),
+      index_(path.index),
+      direction_(direction),
+      answer_where_(path.answers_where) {
   switch (path.kind) {
     case AccessPath::PkLookup:
-      if (path.ranges.size() > 1 && path.ranges.size() > table_.entries / kRowsPerLookup) {
+      if (path.ranges.size() > 1 && path.ranges.size() > table_.entries / kRowsPerLookup)
         read_whole_table();
-        return;
-      }
-      for (KeyRange& range : path.ranges) keys_.push_back(std::move(range.begin));
-      return;
+      else
+        for (KeyRange& range : path.ranges) keys_.push_back(std::move(range.begin));
+      break;
     case AccessPath::IndexScan:
-      entries_.emplace(txn, txn.open_tree(index_tree_name(table.name, index_->name)).root,
-                       std::move(path.ranges));
+      entries_.emplace(txn, open_index(txn, table, *index_).root, std::move(path.ranges), direction);
       source_ = Source::Index;
       if (path.keeps_key_order) sort_by_key();
-      return;
+      break;
     case AccessPath::InvertedScan:
-      keys_ = find_common_rows(txn, txn.open_tree(index_tree_name(table.name, index_->name)), path.terms);
-      return;
+      keys_ = find_common_rows(txn, open_index(txn, table, *index_), path.terms);
+      break;
     default:
       read_table(std::move(path.ranges));
   }
+  if (direction == ScanDirection::Backward) std::ranges::reverse(keys_);
 }
 
 void PathRows::read_table(std::vector<KeyRange> ranges) {
-  entries_.emplace(txn_, table_.root, std::move(ranges));
+  entries_.emplace(txn_, table_.root, std::move(ranges), direction_);
   source_ = Source::Table;
 }
 
@@ -51,19 +63,25 @@ void PathRows::sort_by_key() {
   source_ = Source::Keys;
 }
 
-bool PathRows::next() {
-  if (source_ == Source::Table) {
-    if (!entries_->next()) return false;
-    key_ = entries_->key();
-    row_ = entries_->value();
-    return true;
-  }
+bool PathRows::look_up_next() {
   while (next_key()) {
-    if (!txn_.get(table_, key_, buffer_)) continue;
-    row_ = buffer_;
+    txn_.check();
+    const std::optional<LeafCell> cell = find_cell(txn_, table_.root, key_);
+    if (!cell) continue;
+    cell_ = *cell;
+    buffer_.clear();
     return true;
   }
   return false;
+}
+
+std::string_view PathRows::looked_up_row() {
+  if (cell_.type == ValueType::Inline) {
+    if (txn_.limits.budget != nullptr) txn_.limits.budget->test(cell_.value.size());
+    return cell_.value;
+  }
+  if (buffer_.empty()) txn_.read_overflow(OverflowRef::decode(cell_.value), buffer_);
+  return buffer_;
 }
 
 bool PathRows::next_key() {
@@ -75,6 +93,15 @@ bool PathRows::next_key() {
   if (next_key_ == keys_.size()) return false;
   key_ = keys_[next_key_++];
   return true;
+}
+
+uint64_t count_path_entries(Txn& txn, const TableSchema& table, AccessPath path, uint64_t most) {
+  const TreeInfo tree =
+      path.index != nullptr ? open_index(txn, table, *path.index) : txn.open_tree(table.name);
+  RangeCursor entries(txn, tree.root, std::move(path.ranges));
+  uint64_t count = 0;
+  while (count < most && entries.next()) ++count;
+  return count;
 }
 
 }  // namespace vorlane

@@ -9,12 +9,17 @@
 namespace vorlane {
 namespace {
 
+// Words behind the last position that a document can have are in the index, with the position 0, but no
+// search finds them.
+constexpr std::string_view kOnlyBehindDocument("\0\0", 2);
+
 std::vector<std::string> read_rows_of_term(Txn& txn, const TreeInfo& index, std::string_view term) {
   KeyRange postings{make_posting_key(term, {}), std::string(term) + static_cast<char>(kPostingSeparator + 1)};
   const size_t row_key = postings.begin.size();
   std::vector<std::string> rows;
   RangeCursor cursor(txn, index.root, {std::move(postings)});
-  while (cursor.next()) rows.emplace_back(cursor.key().substr(row_key));
+  while (cursor.next())
+    if (cursor.value() != kOnlyBehindDocument) rows.emplace_back(cursor.key().substr(row_key));
   return rows;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -12,14 +13,17 @@ namespace vorlane {
 // Goes through the entries of a tree whose keys lie in some ranges, which ascend and do not overlap.
 class RangeCursor {
  public:
-  RangeCursor(Txn& txn, PageId root, std::vector<KeyRange> ranges)
-      : cursor_(txn, root), ranges_(std::move(ranges)) {}
+  RangeCursor(Txn& txn, PageId root, std::vector<KeyRange> ranges,
+              ScanDirection direction = ScanDirection::Forward)
+      : cursor_(txn, root), ranges_(std::move(ranges)), backward_(direction == ScanDirection::Backward) {
+    if (backward_) std::ranges::reverse(ranges_);
+  }
 
-  // Moves to the next entry, first of all to the first one.
+  // Moves to the next entry in its direction, first of all to the first one.
   bool next() {
-    if (inside_ && enter(cursor_.next())) return true;
+    if (inside_ && enter(backward_ ? cursor_.previous() : cursor_.next())) return true;
     while (range_ < ranges_.size())
-      if (enter(cursor_.seek(ranges_[range_].begin))) return true;
+      if (enter(seek(ranges_[range_]))) return true;
     return false;
   }
 
@@ -28,15 +32,21 @@ class RangeCursor {
   std::string_view value() { return cursor_.value(); }
 
  private:
+  bool seek(const KeyRange& range) {
+    if (!backward_) return cursor_.seek(range.begin);
+    return range.end.empty() ? cursor_.seek_last() : cursor_.seek_before(range.end);
+  }
+
   // Whether the cursor, if it found an entry, is still in its range. If not, the range is done.
   bool enter(bool found) noexcept {
-    inside_ = found && ranges_[range_].reaches(cursor_.key());
+    inside_ = found && (backward_ ? key() >= ranges_[range_].begin : ranges_[range_].reaches(key()));
     range_ += !inside_;
     return inside_;
   }
 
   Cursor cursor_;
-  const std::vector<KeyRange> ranges_;
+  std::vector<KeyRange> ranges_;  // in the order in which they are read
+  const bool backward_;
   size_t range_ = 0;
   bool inside_ = false;
 };

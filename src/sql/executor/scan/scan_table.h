@@ -1,51 +1,77 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
+#include <string>
+#include <string_view>
 #include <utility>
-#include <vector>
 
 #include "sql/executor/scan/path_rows.h"
-#include "sql/planner/compile_filter.h"
+#include "sql/planner/table_read.h"
 
 namespace vorlane {
 
-// What a statement wants of one table.
-struct TableRead {
-  const Expr* where = nullptr;                         // null: every row
-  std::optional<std::vector<ColumnPosition>> columns;  // nothing: all; any other one is NULL in the rows
-  uint64_t limit = UINT64_MAX;                         // how many rows, at least 1
-  bool first_by_key = false;                           // the limit means the first by primary key
-  bool in_key_order = false;                           // the rows must come in the order of their keys
+// One run of a TableRead: the rows that satisfy its WHERE, one after the other. The plan and the context
+// outlive it, and the table's trees must not change meanwhile.
+//
+//   for (TableScan scan(txn, read, context); scan.next();) use(scan.key(), scan.decode());
+class TableScan {
+ public:
+  // `limit` is at least 1. The first so many rows in the plan's order are among those that come: no others
+  // where the path has that order, but for rows that are equal to the last of them.
+  TableScan(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit = UINT64_MAX)
+      : TableScan(txn, read, read.bind(context), context, limit) {}
+
+  // Moves to the next row, first of all to the first one.
+  bool next() {
+    if (left_ == 0) return next_equal();
+    while (rows_.next()) {
+      if (!passes()) continue;
+      if (--left_ == 0 && is_backward()) remember_last();
+      return true;
+    }
+    return false;
+  }
+
+  // Whether the rows come against the order of their keys. Who sorts them turns them round first.
+  bool is_backward() const noexcept { return direction_ == ScanDirection::Backward; }
+
+  // The row's key in the tree of its table; good until the next move.
+  std::string_view key() const noexcept { return rows_.key(); }
+
+  // A Row as wide as the table, which may be moved away.
+  Row& decode() {
+    reader_.decode(key(), reader_.decodes_row() ? rows_.row() : "", row_, context_);
+    return row_;
+  }
+  // Other columns than the plan's, to the places that the decoder has for them.
+  void decode_with(const ColumnDecoder& decoder, std::span<Value> values) {
+    decoder.decode(key(), decoder.reads_row() ? rows_.row() : "", values, context_);
+  }
+
+ private:
+  TableScan(Txn& txn, const TableRead& read, BoundRead bound, const StatementContext& context,
+            uint64_t limit);
+
+  bool passes() { return reader_.passes(key(), reader_.tests_row() ? rows_.row() : "", row_, context_); }
+  void remember_last();
+  bool next_equal();
+
+  const StatementContext& context_;
+  const ScanDirection direction_;
+  const size_t ordering_key_columns_;
+  PathRows rows_;
+  const RowReader reader_;
+  uint64_t left_;             // of the limit
+  std::string equal_prefix_;  // of the keys of rows that still come when it is reached; empty: there are none
+  Row row_;
 };
 
-// Calls `visit(found, row)` for each row that satisfies the WHERE: where it is stored, and a Row as wide as
-// the table, which may be moved away. The tree must not change meanwhile.
+// Plans and runs: calls `visit(key, row)` for each row that satisfies the WHERE.
 template <class Visit>
-void scan_stored_rows(Txn& txn, const TableSchema& table, TableRead read, const StatementContext& context,
-                      Visit&& visit) {
-  AccessPath path = plan_table_access(table, read.where, context);
-  path.keeps_key_order |= read.in_key_order;
-  if (read.first_by_key && !follows_key_order(path, table)) read.limit = UINT64_MAX;
-  PathRows rows(txn, table, std::move(path));
-  ScanCondition condition;
-  if (read.where != nullptr && !rows.answer_where())
-    condition = compile_scan_condition(*read.where, table, context);
-  const RowReader reader(table, std::move(condition), std::move(read.columns));
-  Row row;
-  for (uint64_t count = 0; count < read.limit && rows.next();) {
-    if (!reader.read(rows.key(), rows.row(), row, context)) continue;
-    visit(std::as_const(rows), row);
-    ++count;
-  }
-}
-
-// The same with the row's key in the table's tree: `visit(key, row)`.
-template <class Visit>
-void scan_table(Txn& txn, const TableSchema& table, TableRead read, const StatementContext& context,
+void scan_table(Txn& txn, const TableSchema& table, WantedRows wanted, const StatementContext& context,
                 Visit&& visit) {
-  scan_stored_rows(txn, table, std::move(read), context,
-                   [&](const PathRows& found, Row& row) { visit(found.key(), row); });
+  const TableRead read(table, std::move(wanted), SuppliedRows::of(context));
+  for (TableScan scan(txn, read, context); scan.next();) visit(scan.key(), scan.decode());
 }
 
 }  // namespace vorlane

@@ -5,34 +5,43 @@
 
 #include "sql/executor/row_batch.h"
 #include "sql/executor/row_evaluator.h"
+#include "sql/executor/sort/order_keys.h"
 #include "sql/planner/relation.h"
 #include "sql/tree/query.h"
 
 namespace vorlane {
 
-// The rows that FROM made for one SELECT block, and what to make of them.
-struct SelectRowsContext {
+// All that follows FROM in one SELECT block: WHERE, groups, windows, DISTINCT, ORDER BY, OFFSET and LIMIT,
+// and the select list. It serves one run, and refers to what its maker keeps.
+struct SelectBlock {
+  // `scope` finds in the columns of the source what the names of the block mean.
+  SelectBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns, const ColumnScope& scope,
+              const StatementContext& context)
+      : SelectBlock(select, columns, {context, scope}, columns.size()) {}
+  // For rows with more values behind these columns, and for expressions that read slots.
+  SelectBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns,
+              const RowEvaluator& evaluate, size_t row_width);
+
+  // Rows are kept only where the block needs them all at once, and no more are asked for than it needs.
+  Relation run(const RowProducer& produce) const;
+  // The same for rows that WHERE has let pass.
+  Relation run_after_where(const RowProducer& produce) const;
+  // The same where the block only adds them up. Nothing, and no row has been asked for, when it does more.
+  std::optional<Relation> add_up(const RowProducer& produce) const;
+
   const SelectStmt& select;
-  const StatementContext& statement;
-  const std::vector<SourceColumn>& source_columns;
-  size_t row_width;                    // the source columns and the values that were appended to each row
-  InputSlotSource* slots = nullptr;    // the results of correlated subqueries; may be null
-  bool where_applied = false;          // the rows are only those that WHERE lets pass
-  const ColumnScope* scope = nullptr;  // of the source columns; null: nobody has made it yet
+  const std::vector<SourceColumn>& columns;
+  const RowEvaluator evaluate;
+  const size_t row_width;
+  const std::vector<SourceColumn> output;
+  const OrderKeys order;
 };
+
+// Whether the block has GROUP BY, HAVING or aggregate calls.
+bool is_grouped(const SelectStmt& select);
 
 // Keeps the rows for which the condition is true.
 void filter_rows(std::vector<Row>& rows, const Expr& condition, const RowEvaluator& evaluate);
-
-// All that follows FROM: WHERE, grouping, DISTINCT, ORDER BY, OFFSET and LIMIT, and the select list.
-Relation process_select_rows(std::vector<Row> rows, const SelectRowsContext& context);
-
-// The same for rows that come some at a time. They are kept only where the block needs them all at once.
-Relation process_select_rows(const RowProducer& produce, const SelectRowsContext& context);
-
-// The same for rows that WHERE lets pass, where the block only adds them up. Nothing, and no row has been
-// asked for, when it needs them all at once.
-std::optional<Relation> add_up_select_rows(const RowProducer& produce, const SelectRowsContext& context);
 
 // OFFSET and LIMIT of a block or of a set operation, as numbers. A negative one counts as 0.
 struct RowWindow {

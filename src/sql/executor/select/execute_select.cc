@@ -1,7 +1,5 @@
 #include "sql/executor/select/execute_select.h"
 
-#include "base/ascii.h"
-#include "base/stack.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/block.h"
 #include "sql/executor/select/from.h"
@@ -12,10 +10,11 @@
 #include "sql/executor/subquery/outer_references.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/planner/table_columns.h"
-#include "sql/schema/system_tables.h"
+#include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -25,11 +24,7 @@ namespace {
 Relation select_from_rows(const QueryContext& queries, const SelectStmt& select, Relation source,
                           const ColumnScope& scope) {
   if (!contains_subquery(select))
-    return process_select_rows(std::move(source.rows), {.select = select,
-                                                        .statement = queries.context,
-                                                        .source_columns = source.columns,
-                                                        .row_width = source.columns.size(),
-                                                        .scope = &scope});
+    return SelectBlock(select, source.columns, scope, queries.context).run(all_at_once(source.rows));
   PreparedSelect prepared(queries, select, scope);
   if (const auto condition = prepared.take_plain_conditions())
     filter_rows(source.rows, *condition, {queries.context, scope});
@@ -42,10 +37,14 @@ Relation select_from_relation(const QueryContext& queries, const SelectStmt& sel
 }
 
 Relation select_from_table(const QueryContext& queries, const SelectStmt& select, const TableSchema& table) {
-  if (!contains_subquery(select)) return select_from_table(queries.txn, table, select, queries.context);
+  const auto plan_and_run = [&](const SelectStmt& block) {
+    return select_from_table(queries.txn, TableSelect(table, block, SuppliedRows::of(queries.context)),
+                             queries.context);
+  };
+  if (!contains_subquery(select)) return plan_and_run(select);
 
   PreparedSelect prepared(queries, select, table_scope(table));
-  if (prepared.is_plain()) return select_from_table(queries.txn, table, prepared.select(), queries.context);
+  if (prepared.is_plain()) return plan_and_run(prepared.select());
   const auto condition = prepared.take_plain_conditions();
   std::vector<Row> rows;
   scan_table(queries.txn, table, {.where = condition ? &*condition : nullptr}, queries.context,
@@ -53,12 +52,8 @@ Relation select_from_table(const QueryContext& queries, const SelectStmt& select
   return prepared.process(std::move(rows), source_columns(table));
 }
 
-// Whether FROM names rows that somebody makes, and neither a view nor a table.
-bool reads_made_rows(const QueryContext& queries, const SelectStmt& select) {
-  return select.from.subquery || select.from.json_table ||
-         is_table_function(select.from.name, select.from.args) ||
-         queries.ctes.find(ascii_lower(select.from.name)) != nullptr ||
-         find_system_table(queries.catalog, select.from.name) != nullptr;
+bool is_named_source(const FromItem& item) {
+  return !item.subquery && !item.json_table && !is_table_function(item.name, item.args);
 }
 
 Relation select_from_joins(const QueryContext& queries, const SelectStmt& select) {
@@ -72,33 +67,25 @@ Relation select_from_joins(const QueryContext& queries, const SelectStmt& select
     join->run(append_to(joined.rows));
     return select_from_rows(queries, rest, std::move(joined), join->scope());
   }
-  return process_select_rows([&](const RowSink& sink) { join->run(sink); },
-                             {.select = rest,
-                              .statement = queries.context,
-                              .source_columns = join->columns(),
-                              .row_width = join->columns().size(),
-                              .scope = &join->scope()});
+  const SelectBlock block(rest, join->columns(), join->scope(), queries.context);
+  return block.run([&](const RowSink& sink) { join->run(sink); });
 }
 
 }  // namespace
 
-// The first source that applies makes the rows: a table function, derived tables, a system table, a view, the
-// tables of a join, one table. Each comes before what its name would otherwise mean.
 Relation execute_select(const QueryContext& queries, const SelectStmt& select) {
-  if (stack_is_low()) throw SqlError(SqlError::Plan, "recursion limit exceeded");
+  check_stack();
   // One row without columns stands for what FROM would give.
   if (select.from.name.empty()) return select_from_relation(queries, select, {{}, {Row()}});
   if (!select.joins.empty()) return select_from_joins(queries, select);
-  if (reads_made_rows(queries, select))
-    return select_from_relation(queries, select, load_source(queries, select.from).relation);
-  if (const auto view = queries.catalog.find_view(select.from.name)) {
-    if (const auto merged = inline_view(queries, *view, select)) return execute_select(queries, *merged);
-    return select_from_relation(queries, select, expand_view(queries, *view));
+  if (is_named_source(select.from)) {
+    const NamedSource source = find_source(queries, select.from.name);
+    if (const auto* table = std::get_if<TablePtr>(&source))
+      return select_from_table(queries, select, **table);
+    if (const auto* view = std::get_if<ViewPtr>(&source))
+      if (const auto merged = inline_view(queries, **view, select)) return execute_select(queries, *merged);
   }
-
-  const TablePtr table = queries.catalog.find_table(select.from.name);
-  if (table == nullptr) throw SqlError(SqlError::TableNotFound, select.from.name);
-  return select_from_table(queries, select, *table);
+  return select_from_relation(queries, select, load_source(queries, select.from).relation);
 }
 
 }  // namespace vorlane

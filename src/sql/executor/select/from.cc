@@ -18,6 +18,7 @@
 #include "sql/planner/table_columns.h"
 #include "sql/schema/system_tables.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -25,29 +26,32 @@ namespace {
 
 [[noreturn]] void refuse(const char* what) { throw SqlError(SqlError::Unsupported, what); }
 
-Relation load_table(const QueryContext& queries, const std::string& name) {
-  const TablePtr table = queries.catalog.find_table(name);
-  if (table == nullptr) throw SqlError(SqlError::TableNotFound, name);
-  Relation relation{source_columns(*table), {}};
-  scan_table(queries.txn, *table, {}, queries.context,
-             [&](std::string_view, Row& row) { relation.rows.push_back(std::move(row)); });
-  return relation;
-}
+// All rows of what a name means.
+class NamedLoader {
+ public:
+  explicit NamedLoader(const QueryContext& queries) : queries_(queries) {}
 
-Relation load_system_table(const QueryContext& queries, const SystemTable& table) {
-  Relation relation;
-  for (const std::string_view column : table.columns) relation.columns.push_back({std::string(column), {}});
-  relation.rows = table.make_rows(queries.catalog, queries.cancel());
-  return relation;
-}
+  Relation operator()(const RelationPtr& entry) const { return *entry; }
+  Relation operator()(const ViewPtr& view) const { return expand_view(queries_, *view); }
 
-Relation load_named(const QueryContext& queries, const std::string& name) {
-  if (const auto known = queries.ctes.find(ascii_lower(name))) return *known;
-  if (const SystemTable* table = find_system_table(queries.catalog, name))
-    return load_system_table(queries, *table);
-  if (const auto view = queries.catalog.find_view(name)) return expand_view(queries, *view);
-  return load_table(queries, name);
-}
+  Relation operator()(const TablePtr& table) const {
+    Relation relation{source_columns(*table), {}};
+    scan_table(queries_.txn, *table, {}, queries_.context,
+               [&](std::string_view, Row& row) { relation.rows.push_back(std::move(row)); });
+    return relation;
+  }
+
+  Relation operator()(const SystemTable* table) const {
+    Relation relation;
+    for (const std::string_view column : table->columns)
+      relation.columns.push_back({std::string(column), {}});
+    relation.rows = table->make_rows(queries_.catalog, queries_.cancel());
+    return relation;
+  }
+
+ private:
+  const QueryContext& queries_;
+};
 
 void refuse_joined_functions(const std::vector<JoinClause>& joins) {
   for (const JoinClause& join : joins)
@@ -65,7 +69,7 @@ Relation load_rows(const QueryContext& queries, const FromItem& item) {
   if (item.subquery) return run_query(queries, item.subquery->query);
   if (item.json_table) return load_json_table(queries, *item.json_table);
   if (is_table_function(item.name, item.args)) return call_table_function(queries, item.name, *item.args);
-  return load_named(queries, item.name);
+  return std::visit(NamedLoader(queries), find_source(queries, item.name));
 }
 
 SourceRelation load_item(const QueryContext& queries, const FromItem& item) {
@@ -91,12 +95,22 @@ Relation join_next(const QueryContext& queries, const SelectStmt& select, Relati
 
 // Columns of a LATERAL query go by their own names, without the source that they come from.
 void drop_qualifiers(SelectBody& body) {
+  check_stack();
   if (auto* compound = body.as<CompoundSelect>()) return drop_qualifiers(compound->left);
   auto* block = body.as<SelectStmt>();
   if (block == nullptr) return;
   for (SelectColumn& column : block->columns)
     if (const auto* name = column.expr.as<QualifiedColumnExpr>(); name != nullptr && !column.alias)
       column.alias = name->column.str();
+}
+
+// Stands for a LATERAL query that no row asks for. Nothing: only running it would tell its columns.
+std::optional<Relation> without_rows(const QueryContext& queries, const FromItem& item) {
+  const auto names = find_column_names(queries, item.subquery->query);
+  if (!names) return std::nullopt;
+  Relation relation;
+  for (const std::string& name : *names) relation.columns.push_back({name, {}});
+  return qualified({ascii_lower(item.qualifier()), std::move(relation)});
 }
 
 // A LATERAL query that reads the rows before it runs anew for each of them.
@@ -109,7 +123,12 @@ Relation join_lateral(const QueryContext& queries, const SelectStmt& select, Rel
   const OuterRow row(scope, select);
   OuterReferences references = bind_outer_references(queries, row, derived.query);
   const auto run = [&](const QueryContext& inner) { return qualified(load_item(inner, item)); };
-  if (references.empty()) return join_next(queries, select, std::move(left), run(queries), join);
+  const bool keeps_right_rows = join.join_type == JoinType::Right || join.join_type == JoinType::FullOuter;
+  if (left.rows.empty() && !(references.empty() && keeps_right_rows))
+    if (auto right = without_rows(queries, item))
+      return join_next(queries, select, std::move(left), *std::move(right), join);
+  if (references.empty() || left.rows.empty())
+    return join_next(queries, select, std::move(left), run(queries), join);
 
   Relation joined;
   Rerun rerun(queries, derived.query.ctes.empty() ? derived.query.body.as<SelectStmt>() : nullptr,
@@ -123,20 +142,10 @@ Relation join_lateral(const QueryContext& queries, const SelectStmt& select, Rel
     joined.columns = std::move(pairs.columns);
     std::ranges::move(pairs.rows, std::back_inserter(joined.rows));
   }
-  if (!left.rows.empty()) return joined;
-
-  // Nobody has run it, but its columns are wanted: a run over NULLs has them.
-  Relation right = run(queries);
-  right.rows.clear();
-  return join_next(queries, select, std::move(left), std::move(right), join);
+  return joined;
 }
 
 }  // namespace
-
-TablePtr find_source_table(const QueryContext& queries, const std::string& name) {
-  const bool is_hidden = queries.ctes.find(ascii_lower(name)) != nullptr || queries.catalog.find_view(name);
-  return is_hidden ? nullptr : queries.catalog.find_table(name);
-}
 
 Relation qualified(SourceRelation source) {
   for (SourceColumn& column : source.relation.columns)

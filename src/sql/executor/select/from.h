@@ -15,12 +15,8 @@ struct SourceRelation {
   Relation relation;
 };
 
-// What an item of FROM stands for, which is not LATERAL. An entry of WITH comes before a table of the
-// catalog. Fails with `TableNotFound`.
+// What an item of FROM stands for, which is not LATERAL. Fails with `TableNotFound`.
 SourceRelation load_source(const QueryContext& queries, const FromItem& item);
-
-// The table of the catalog that a name in FROM means; null when it means something else, or nothing.
-TablePtr find_source_table(const QueryContext& queries, const std::string& name);
 
 // Puts the qualifier in front of the columns' names.
 Relation qualified(SourceRelation source);

@@ -83,9 +83,12 @@ class JoinReader {
     std::vector<Expr> conditions = conditions_on_table(source);
     if (rows <= kFewRows || conditions.empty()) return rows;
     const Expr where = conjoin(std::move(conditions));
-    const AccessPath path = plan_table_access(*table, &where, queries_.context);
+    AccessPath path = plan_table_access(*table, &where, queries_.context);
     if (path.kind == AccessPath::FullScan) return rows;
-    return path.kind == AccessPath::PkLookup ? path.ranges.size() : rows / kRowsPerLookup;
+    if (path.kind == AccessPath::PkLookup) return path.ranges.size();
+    if (path.kind == AccessPath::InvertedScan) return rows / kRowsPerLookup;
+    const uint64_t counted = count_path_entries(queries_.txn, *table, std::move(path), kFewRows);
+    return counted < kFewRows ? counted : std::max(counted, rows / kRowsPerLookup);
   }
 
   // Whether the link's rows are there, and few enough to look up their partners.

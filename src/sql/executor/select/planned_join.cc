@@ -7,7 +7,6 @@
 #include "base/sort.h"
 #include "sql/executor/join/join.h"
 #include "sql/executor/select/from.h"
-#include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/view.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
@@ -35,33 +34,32 @@ class SourceOpener {
 
  private:
   void open(const FromItem& item) {
-    if (!item.is_named() || !add_table(item)) add_rows(qualified(load_source(queries_, item)));
+    if (!item.is_named() || !add_named(item)) add_rows(qualified(load_source(queries_, item)));
   }
 
   // False when the name means neither a table nor a view that is like one.
-  bool add_table(const FromItem& item) {
-    const std::string& name = item.name;
-    TablePtr table = find_source_table(queries_, name);
-    const SelectStmt* filter = table == nullptr ? find_filter(name) : nullptr;
-    if (filter != nullptr) table = queries_.catalog.find_table(filter->from.name);
-    if (table == nullptr) return false;
-    Relation relation = qualified({ascii_lower(item.qualifier()), {source_columns(*table), {}}});
-    add({std::move(table),
-         filter != nullptr ? filter->where_clause : std::nullopt,
-         {},
-         std::move(relation.columns)});
+  bool add_named(const FromItem& item) {
+    const NamedSource source = find_source(queries_, item.name);
+    if (const auto* table = std::get_if<TablePtr>(&source)) {
+      add_table(item, *table, std::nullopt);
+      return true;
+    }
+    const auto* view = std::get_if<ViewPtr>(&source);
+    const auto plain = view != nullptr ? as_filter(queries_, **view) : std::nullopt;
+    if (!plain || !only_leaves_out_rows(plain->filter)) return false;
+    add_table(item, plain->table, plain->filter.where_clause);
     return true;
   }
 
-  // The block of a view that only leaves rows of a table out, by a condition that can stand beside others.
-  const SelectStmt* find_filter(const std::string& name) const {
-    const auto view = queries_.catalog.find_view(name);
-    if (view == nullptr || !view->columns.empty() || queries_.ctes.find(ascii_lower(name)) != nullptr)
-      return nullptr;
-    const SelectQuery& query = parsed_query(*view);
-    const SelectStmt* filter = query.ctes.empty() ? find_plain_filter(query.body) : nullptr;
-    if (filter == nullptr || filter->columns[0].kind != SelectColumn::AllColumns) return nullptr;
-    return !filter->where_clause || gives_boolean(*filter->where_clause) ? filter : nullptr;
+  // And by a condition that can stand beside others.
+  static bool only_leaves_out_rows(const SelectStmt& filter) {
+    return filter.columns[0].kind == SelectColumn::AllColumns &&
+           (!filter.where_clause || gives_boolean(*filter.where_clause));
+  }
+
+  void add_table(const FromItem& item, TablePtr table, std::optional<Expr> where) {
+    Relation relation = qualified({ascii_lower(item.qualifier()), {source_columns(*table), {}}});
+    add({std::move(table), std::move(where), {}, std::move(relation.columns)});
   }
 
   void add_rows(Relation relation) {

@@ -2,35 +2,20 @@
 
 #include <algorithm>
 
-#include "sql/eval/bind_names.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/block.h"
 #include "sql/executor/window/select_windows.h"
-#include "sql/planner/output_columns.h"
 #include "sql/planner/table_columns.h"
+#include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
-#include "sql/tree/expr_traits.h"
 
 namespace vorlane {
 namespace {
 
-// Whether ORDER BY asks for the order in which the table's tree has its rows.
-bool orders_by_key(const SelectStmt& select, const TableSchema& table) {
-  if (select.order_by.size() != 1 || select.order_by.front().descending) return false;
-  const TableColumn& first = table.columns[table.primary_key.front()];
-  const ValueTag type = first.data_type.tag;
-  return named_position(select.order_by.front().expr, table_scope(table)) == first.position &&
-         first.comparison_collation() == Collation::Binary && type != ValueTag::Interval &&
-         type != ValueTag::Array && type != ValueTag::Vector;
-}
-
-TableRead plan_read(const TableSchema& table, const SelectStmt& select, const StatementContext& context) {
-  TableRead read{.where = select.where_clause ? &*select.where_clause : nullptr,
-                 .columns = find_block_columns(select, table)};
-  read.first_by_key = !select.order_by.empty();
-  if (select.limit && keeps_rows_apart(select) && (!read.first_by_key || orders_by_key(select, table)))
-    read.limit = std::max<uint64_t>(RowWindow(select.offset, select.limit, context).end(), 1);
-  return read;
+// How many rows the block takes at most; at least 1.
+uint64_t row_limit(const TableSelect& plan, const StatementContext& context) {
+  if (!plan.limited_by) return UINT64_MAX;
+  return std::max<uint64_t>(RowWindow(plan.select.offset, plan.select.limit, context).end(), 1);
 }
 
 // The rows that a block gets of its table. As soon as they are many, they lose the columns that it does not
@@ -38,8 +23,9 @@ TableRead plan_read(const TableSchema& table, const SelectStmt& select, const St
 class BlockRows {
  public:
   // Behind the columns there is room for results that will be appended.
-  BlockRows(const TableSchema& table, std::optional<std::vector<ColumnPosition>> read_columns, size_t results)
-      : table_(table), kept_(std::move(read_columns)), results_(results) {}
+  BlockRows(const TableSchema& table, const std::optional<std::vector<ColumnPosition>>& read_columns,
+            size_t results)
+      : table_(table), kept_(read_columns), results_(results) {}
 
   void add(Row& row) {
     if (narrow_columns_)
@@ -49,14 +35,14 @@ class BlockRows {
     if (rows_.size() == kMany && kept_) narrow_all();
   }
 
+  void reverse() { std::ranges::reverse(rows_); }
+
   Relation select(const SelectStmt& select, const StatementContext& context) && {
-    const std::vector<SourceColumn>& columns = narrow_columns_ ? *narrow_columns_ : source_columns(table_);
-    return process_select_rows(std::move(rows_), {.select = select,
-                                                  .statement = context,
-                                                  .source_columns = columns,
-                                                  .row_width = columns.size(),
-                                                  .where_applied = true,
-                                                  .scope = narrow_columns_ ? nullptr : &table_scope(table_)});
+    const auto run = [&](const std::vector<SourceColumn>& columns, const ColumnScope& scope) {
+      return SelectBlock(select, columns, scope, context).run_after_where(all_at_once(rows_));
+    };
+    if (narrow_columns_) return run(*narrow_columns_, scope_of(*narrow_columns_));
+    return run(source_columns(table_), table_scope(table_));
   }
 
  private:
@@ -76,81 +62,44 @@ class BlockRows {
   }
 
   const TableSchema& table_;
-  const std::optional<std::vector<ColumnPosition>> kept_;  // nothing: all columns
+  const std::optional<std::vector<ColumnPosition>>& kept_;  // nothing: all columns
   const size_t results_;
   std::vector<Row> rows_;
   std::optional<std::vector<SourceColumn>> narrow_columns_;  // once the rows are narrow
 };
 
-// Where the output columns come from, when the block makes one row of each row that it reads, and of nothing
-// but stored columns, each once.
-std::optional<std::vector<DecodeTarget>> plain_outputs(const SelectStmt& select, const TableSchema& table) {
-  if (!select.order_by.empty() || !keeps_rows_apart(select)) return std::nullopt;
-  std::vector<DecodeTarget> outputs;
-  std::vector<bool> is_used(table.columns.size());
-  const auto append = [&](uint32_t position) {
-    if (position >= table.columns.size() || table.columns[position].is_virtual() || is_used[position])
-      return false;
-    is_used[position] = true;
-    outputs.push_back({static_cast<ColumnPosition>(position), static_cast<uint32_t>(outputs.size())});
-    return true;
-  };
-  for (const SelectColumn& item : select.columns) {
-    if (item.kind == SelectColumn::Expression) {
-      if (!append(named_position(item.expr, table_scope(table)))) return std::nullopt;
-    } else {
-      for (uint32_t position = 0; position < table.columns.size(); ++position)
-        if (!append(position)) return std::nullopt;
-    }
-  }
-  return outputs;
+Relation read_plain_output(Txn& txn, const TableSelect& plan, const StatementContext& context) {
+  const RowWindow window(plan.select.offset, plan.select.limit, context);
+  Relation result{plan.plain->columns, {}};
+  for (TableScan scan(txn, plan.read, context, std::max<uint64_t>(window.end(), 1)); scan.next();)
+    scan.decode_with(plan.plain->decoder, result.rows.emplace_back(result.columns.size()));
+  window.cut(result.rows);
+  return result;
 }
 
-// Such a block: values go from the stored bytes into the result at once.
-Relation read_outputs(Txn& txn, const TableSchema& table, const SelectStmt& select,
-                      const std::vector<DecodeTarget>& outputs, const StatementContext& context) {
-  const RowWindow window(select.offset, select.limit, context);
-  std::vector<Row> rows;
-  const ColumnDecoder decoder(table, outputs);
-  TableRead read = plan_read(table, select, context);
-  read.columns.emplace();
-  scan_stored_rows(txn, table, std::move(read), context, [&](const PathRows& found, const Row&) {
-    decoder.decode(found.key(), found.row(), rows.emplace_back(outputs.size()), context);
-  });
-  window.cut(rows);
-  return {output_columns(select.columns, source_columns(table), table_scope(table)), std::move(rows)};
+// Nothing when the block needs all its rows at once.
+std::optional<Relation> add_up_rows(Txn& txn, const TableSelect& plan, const StatementContext& context) {
+  if (!is_grouped(plan.select)) return std::nullopt;
+  const TableSchema& table = plan.read.table();
+  return SelectBlock(plan.select, source_columns(table), table_scope(table), context)
+      .add_up([&](const RowSink& sink) {
+        RowBatch batch(sink);
+        for (TableScan scan(txn, plan.read, context); scan.next();) std::swap(scan.decode(), batch.next());
+        batch.flush();
+      });
 }
 
 }  // namespace
 
-bool keeps_rows_apart(const SelectStmt& select) {
-  const auto combines = [](const SelectColumn& item) { return expr_contains_aggregate_or_window(item.expr); };
-  return select.group_by.empty() && !select.having && !select.distinct &&
-         std::ranges::none_of(select.columns, combines);
-}
+Relation select_from_table(Txn& txn, const TableSelect& plan, const StatementContext& context) {
+  if (plan.plain) return read_plain_output(txn, plan, context);
+  if (auto added_up = add_up_rows(txn, plan, context)) return *std::move(added_up);
 
-Relation select_from_table(Txn& txn, const TableSchema& table, const SelectStmt& select,
-                           const StatementContext& context) {
-  if (const auto outputs = plain_outputs(select, table))
-    return read_outputs(txn, table, select, *outputs, context);
-  const TableRead read = plan_read(table, select, context);
-  const auto produce = [&](const RowSink& sink) {
-    RowBatch batch(sink);
-    scan_table(txn, table, read, context, [&](std::string_view, Row& row) { std::swap(row, batch.next()); });
-    batch.flush();
-  };
-  const std::vector<SourceColumn>& columns = source_columns(table);
-  if (auto added_up = add_up_select_rows(produce, {.select = select,
-                                                   .statement = context,
-                                                   .source_columns = columns,
-                                                   .row_width = columns.size(),
-                                                   .where_applied = true,
-                                                   .scope = &table_scope(table)}))
-    return *std::move(added_up);
-
-  BlockRows rows(table, read.columns, count_window_calls(select));
-  scan_table(txn, table, read, context, [&](std::string_view, Row& row) { rows.add(row); });
-  return std::move(rows).select(select, context);
+  BlockRows rows(plan.read.table(), plan.columns, count_window_calls(plan.select));
+  TableScan scan(txn, plan.read, context, row_limit(plan, context));
+  while (scan.next()) rows.add(scan.decode());
+  if (scan.is_backward()) rows.reverse();
+  return std::move(rows).select(plan.select, context);
 }
 
 }  // namespace vorlane

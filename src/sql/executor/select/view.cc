@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <mutex>
 
-#include "base/ascii.h"
 #include "sql/executor/query.h"
 #include "sql/executor/select/plain_filter.h"
 #include "sql/parser/parse.h"
@@ -41,25 +40,37 @@ const SelectQuery& parsed_query(const ViewDef& view) {
   return parsed.query;
 }
 
+ViewContext::ViewContext(const QueryContext& outside)
+    : catalog_(outside.catalog),
+      queries_{outside.txn, catalog_.get(), outside.context, {}, outside.view_depth + 1} {}
+
+bool ViewContext::is_too_deep() const noexcept { return queries_.view_depth > kMaxViewDepth; }
+
 Relation expand_view(const QueryContext& queries, const ViewDef& view) {
-  if (queries.view_depth >= kMaxViewDepth) throw SqlError(SqlError::CircularViewReference, view.name);
-  // The view does not see what WITH has defined around the place where it is used.
-  const QueryContext inner{queries.txn, queries.catalog, queries.context, {}, queries.view_depth + 1};
-  Relation relation = run_query(inner, parsed_query(view));
+  const ViewContext inside(queries);
+  if (inside.is_too_deep()) throw SqlError(SqlError::CircularViewReference, view.name);
+  Relation relation = run_query(inside.queries(), parsed_query(view));
   const size_t named = std::min(view.columns.size(), relation.columns.size());
   for (size_t i = 0; i < named; ++i) relation.columns[i].name = view.columns[i];
   return relation;
 }
 
+std::optional<FilterView> as_filter(const QueryContext& queries, const ViewDef& view) {
+  const SelectQuery& query = parsed_query(view);
+  const SelectStmt* filter =
+      view.columns.empty() && query.ctes.empty() ? find_plain_filter(query.body) : nullptr;
+  if (filter == nullptr) return std::nullopt;
+  TablePtr table = find_source_table(StoredTextCatalog(queries.catalog).get(), filter->from.name);
+  if (table == nullptr || !has_columns(*table, filter->columns)) return std::nullopt;
+  return FilterView{*filter, std::move(table)};
+}
+
 std::optional<SelectStmt> inline_view(const QueryContext& queries, const ViewDef& view,
                                       const SelectStmt& select) {
-  const SelectQuery& query = parsed_query(view);
-  if (!view.columns.empty() || !query.ctes.empty() || !select.joins.empty()) return std::nullopt;
-  const SelectStmt* filter = find_plain_filter(query.body);
-  if (filter == nullptr || queries.ctes.find(ascii_lower(filter->from.name)) != nullptr) return std::nullopt;
-  const TablePtr table = queries.catalog.find_table(filter->from.name);
-  if (table == nullptr || !has_columns(*table, filter->columns)) return std::nullopt;
-  return merge_filter(*filter, view.name, select);
+  const auto plain = select.joins.empty() ? as_filter(queries, view) : std::nullopt;
+  // The name of the table must mean the same outside of the view.
+  if (!plain || find_source_table(queries, plain->filter.from.name) != plain->table) return std::nullopt;
+  return merge_filter(plain->filter, view.name, select);
 }
 
 }  // namespace vorlane

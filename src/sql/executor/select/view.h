@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "sql/executor/query_context.h"
+#include "sql/executor/select/source_name.h"
 #include "sql/tree/query.h"
 
 namespace vorlane {
@@ -10,8 +11,32 @@ namespace vorlane {
 // What the view is defined as. Its text is read when somebody asks for it first.
 const SelectQuery& parsed_query(const ViewDef& view);
 
+// Where the query of a view runs: it sees neither what WITH has defined around the place that names the view,
+// nor a TEMP table in the place of a permanent one.
+class ViewContext {
+ public:
+  explicit ViewContext(const QueryContext& outside);
+  ViewContext(const ViewContext&) = delete;
+  ViewContext& operator=(const ViewContext&) = delete;
+
+  const QueryContext& queries() const noexcept { return queries_; }
+  // Whether more views stand around it than may.
+  bool is_too_deep() const noexcept;
+
+ private:
+  const StoredTextCatalog catalog_;
+  const QueryContext queries_;
+};
+
 // The rows of a view, with the names that it gives to its columns. Views may read views, up to 32 deep.
 Relation expand_view(const QueryContext& queries, const ViewDef& view);
+
+// A view that only leaves out rows and columns of one table.
+struct FilterView {
+  const SelectStmt& filter;
+  TablePtr table;
+};
+std::optional<FilterView> as_filter(const QueryContext& queries, const ViewDef& view);
 
 // The block as one over the view's table, where nobody could tell that from running the view.
 std::optional<SelectStmt> inline_view(const QueryContext& queries, const ViewDef& view,

@@ -10,7 +10,6 @@
 #include "base/cancel.h"
 #include "base/error.h"
 #include "base/hash.h"
-#include "base/stack.h"
 #include "sql/executor/select/json_table.h"
 #include "sql/executor/select/table_functions.h"
 #include "sql/executor/select/view.h"
@@ -20,12 +19,11 @@
 #include "sql/schema/system_tables.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
-
-constexpr int kMaxViewDepth = 32;
 
 // The names of a source's columns; nothing when only running it would tell.
 using Names = std::optional<std::vector<std::string>>;
@@ -44,12 +42,17 @@ std::vector<std::string> names_of(const std::vector<SourceColumn>& columns) {
 }
 
 const SelectBody& first_block(const SelectBody& body) {
+  check_stack();
   const auto* compound = body.as<CompoundSelect>();
   return compound != nullptr ? first_block(compound->left) : body;
 }
 
 // Walks through the blocks of a query and knows, at each name, what the blocks around it have by that name.
-// Every function that passes a block or a query gives the names of its columns.
+// Every function that passes a block or a query gives the names of its columns. Around a row of t, where
+// <...> is a place for the row's value and [...] a constant that one run will give:
+//
+//   before  SELECT t.a FROM u WHERE u.b = t.b AND c > (SELECT avg(c) FROM u)
+//   after   SELECT <t.a> AS "t.a" FROM u WHERE u.b = <t.b> AND c > [SELECT avg(c) FROM u]
 class OuterBinder {
  public:
   // Without a row it only finds out names.
@@ -62,7 +65,7 @@ class OuterBinder {
 
   Names bind(SelectStmt& block) {
     poll_cancel(queries_.cancel());
-    if (stack_is_low()) throw SqlError(SqlError::Plan, "recursion limit exceeded");
+    check_stack();
     blocks_.emplace_back();
     const Names sources = bind_sources(block);
     const Names output = bind_select_list(block.columns, sources);
@@ -227,9 +230,16 @@ class OuterBinder {
     return columns ? names_of(*columns) : Names();
   }
 
-  // Only a LATERAL query sees what stands before it in FROM.
+  // It sees what stands before it in FROM, and runs only where that has a row.
+  Names bind_lateral(SelectQuery& query) {
+    ++conditions_;
+    Names names = bind(query);
+    --conditions_;
+    return names;
+  }
+
   Names bind_derived(DerivedTable& derived) {
-    if (derived.lateral) return bind(derived.query);
+    if (derived.lateral) return bind_lateral(derived.query);
     Block siblings = std::move(blocks_.back());
     blocks_.pop_back();
     Names names = bind(derived.query);
@@ -255,6 +265,7 @@ class OuterBinder {
   }
 
   Names bind(SelectBody& body) {
+    check_stack();
     if (auto* block = body.as<SelectStmt>()) return bind(*block);
     auto* compound = body.as<CompoundSelect>();
     if (compound == nullptr)
@@ -297,23 +308,21 @@ class OuterBinder {
           return cte->columns;
         }
 
-    if (const auto relation = queries_.ctes.find(lower_name)) return names_of(relation->columns);
-    if (const TablePtr table = queries_.catalog.find_table(name)) return names_of(source_columns(*table));
-    if (const auto view = queries_.catalog.find_view(name)) return view_columns(*view);
-    if (const SystemTable* table = find_system_table(queries_.catalog, name))
-      return std::vector<std::string>(table->columns.begin(), table->columns.end());
-    throw SqlError(SqlError::TableNotFound, name);
+    return std::visit([this](const auto& source) { return columns_of(source); }, find_source(queries_, name));
   }
 
-  // A view sees nothing of the query that names it.
-  Names view_columns(const ViewDef& view) const {
-    if (queries_.view_depth >= kMaxViewDepth)
-      throw SqlError(SqlError::Unsupported, "recursive view in correlation scope");
-    const QueryContext outside{queries_.txn, queries_.catalog, queries_.context, {}, queries_.view_depth + 1};
-    SelectQuery query = parsed_query(view);
-    Names names = OuterBinder(outside, nullptr).bind(query);
+  static Names columns_of(const RelationPtr& entry) { return names_of(entry->columns); }
+  static Names columns_of(const TablePtr& table) { return names_of(source_columns(*table)); }
+  static Names columns_of(const SystemTable* table) {
+    return std::vector<std::string>(table->columns.begin(), table->columns.end());
+  }
+
+  Names columns_of(const ViewPtr& view) const {
+    const ViewContext inside(queries_);
+    if (inside.is_too_deep()) throw SqlError(SqlError::Unsupported, "recursive view in correlation scope");
+    Names names = find_column_names(inside.queries(), parsed_query(*view));
     if (names)
-      std::copy_n(view.columns.begin(), std::min(view.columns.size(), names->size()), names->begin());
+      std::copy_n(view->columns.begin(), std::min(view->columns.size(), names->size()), names->begin());
     return names;
   }
 
@@ -326,7 +335,7 @@ class OuterBinder {
   // The outermost block that the current subquery reads; the row around the query comes before the first one.
   size_t outermost_read_ = 0;
   bool is_self_contained_ = false;  // the subquery that was passed last
-  int conditions_ = 0;              // how many CASE and COALESCE the walk is inside of
+  int conditions_ = 0;              // how many CASE, COALESCE and LATERAL the walk is inside of
   std::vector<Expr*> constants_;
 };
 
@@ -367,6 +376,10 @@ OuterReferences bind_outer_references(const QueryContext& queries, const OuterRo
   OuterBinder binder(queries, &row);
   binder.bind(subquery);
   return binder.take_references();
+}
+
+Names find_column_names(const QueryContext& queries, SelectQuery query) {
+  return OuterBinder(queries, nullptr).bind(query);
 }
 
 void run_constant_subqueries(const QueryContext& queries, SelectStmt& block) {

@@ -65,12 +65,7 @@ std::optional<Expr> PreparedSelect::take_plain_conditions() {
 
 Relation PreparedSelect::process(std::vector<Row> rows, const std::vector<SourceColumn>& columns) {
   const size_t row_width = slots_.number_rows(rows, columns.size());
-  return process_select_rows(std::move(rows), {.select = select_,
-                                               .statement = queries_.context,
-                                               .source_columns = columns,
-                                               .row_width = row_width,
-                                               .slots = &slots_,
-                                               .scope = &scope_});
+  return SelectBlock(select_, columns, {queries_.context, scope_, &slots_}, row_width).run(all_at_once(rows));
 }
 
 }  // namespace vorlane

@@ -7,6 +7,7 @@
 #include "sql/eval/bind_names.h"
 #include "sql/eval/comparison.h"
 #include "sql/executor/select/from.h"
+#include "sql/executor/select/source_name.h"
 #include "sql/planner/access_path.h"
 #include "sql/planner/column_condition.h"
 #include "sql/tree/expr_traits.h"
@@ -104,7 +105,8 @@ uint32_t Rerun::find_column(const Expr& expr, const SourceRelation& source, cons
   const auto* qualified = expr.as<QualifiedColumnExpr>();
   const bool is_of_other_source = qualified != nullptr && !subquery_->joins.empty() &&
                                   !equals_ignore_case(qualified->table, source.qualifier);
-  return is_of_other_source ? ColumnScope::kMissing : named_position(expr, scope);
+  return is_of_other_source ? ColumnScope::kMissing
+                            : named_position(expr, scope, SuppliedRows::of(queries_.context));
 }
 
 }  // namespace vorlane

@@ -6,7 +6,7 @@
 #include "sql/eval/membership.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/execute_select.h"
-#include "sql/executor/select/from.h"
+#include "sql/executor/select/source_name.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/value/sql_error.h"
 
@@ -35,12 +35,11 @@ TablePtr find_only_table(const QueryContext& queries, const SelectStmt& block) {
 bool has_row(const QueryContext& queries, const SelectStmt& block) {
   const TablePtr table = find_only_table(queries, block);
   if (table == nullptr) return !execute_select(queries, block).rows.empty();
-  bool found = false;
-  const TableRead read{.where = block.where_clause ? &*block.where_clause : nullptr,
-                       .columns = std::vector<ColumnPosition>(),
-                       .limit = 1};
-  scan_table(queries.txn, *table, read, queries.context, [&](std::string_view, Row&) { found = true; });
-  return found;
+  const TableRead read(*table,
+                       {.where = block.where_clause ? &*block.where_clause : nullptr,
+                        .columns = std::vector<ColumnPosition>()},
+                       SuppliedRows::of(queries.context));
+  return TableScan(queries.txn, read, queries.context).next();
 }
 
 void check_one_column(const Relation& result) {

@@ -69,7 +69,8 @@ InputRefExpr SubquerySlots::add_slot(Expr subquery, OuterReferences references, 
     slot.is_repeatable = slot.references.empty();
     slot.varies = !slot.is_repeatable || (operand != nullptr && !is_array && find_volatile_call(*operand));
   }
-  if (Expr* operand = operand_of(slot.subquery)) bind_names(*operand, row_.columns());
+  if (Expr* operand = operand_of(slot.subquery))
+    bind_names(*operand, row_.columns(), SuppliedRows::of(queries_.context));
   slots_.push_back(std::move(slot));
   return {kFirstInputSlot + static_cast<uint32_t>(slots_.size() - 1), std::nullopt};
 }

@@ -16,10 +16,15 @@ namespace {
 
 [[noreturn]] void refuse(const char* what) { throw SqlError(SqlError::Unsupported, what); }
 
+// Windows run over groups, so the groups become rows first:
+//
+//   before  SELECT a, rank() OVER (ORDER BY sum(b)) FROM t GROUP BY a HAVING count(*) > 1
+//   after   SELECT a, rank() OVER (ORDER BY s)
+//           FROM (SELECT t.*, count(*) AS c, sum(b) AS s FROM t GROUP BY a HAVING c > 1)
 class GroupFirst {
  public:
-  GroupFirst(const std::vector<Row>& rows, const SelectRowsContext& context, const RowEvaluator& evaluate)
-      : rows_(rows), context_(context), select_(context.select), evaluate_(evaluate) {}
+  GroupFirst(const std::vector<Row>& rows, const SelectBlock& block)
+      : rows_(rows), block_(block), select_(block.select), evaluate_(block.evaluate) {}
 
   // The calls of HAVING come first: only a group that it lets pass needs the others.
   void take_calls(SelectStmt& rest) {
@@ -44,7 +49,7 @@ class GroupFirst {
     if (std::ranges::any_of(keys, expr_contains_window_function)) refuse("window functions in GROUP BY");
 
     const Groups groups = group_rows(rows_, keys, evaluate_);
-    GroupRows result{{}, context_.row_width + calls_.size()};
+    GroupRows result{{}, block_.row_width + calls_.size()};
     CancelTicker ticker(evaluate_.cancel());
     for (size_t i = 0; i < groups.size(); ++i) {
       ticker.tick();
@@ -55,13 +60,13 @@ class GroupFirst {
 
  private:
   void take_calls(Expr& expr) {
-    hoist_aggregate_calls(expr, calls_, static_cast<uint32_t>(context_.row_width), evaluate_.scope);
+    hoist_aggregate_calls(expr, calls_, static_cast<uint32_t>(block_.row_width), evaluate_.scope);
   }
 
   // Nothing when HAVING drops the group.
   std::optional<Row> group_row(std::span<const uint32_t> group) const {
     Row row = group.empty() ? Row() : rows_[group[0]];
-    row.resize(context_.row_width);
+    row.resize(block_.row_width);
     const auto compute = [&](const Expr& call) {
       row.push_back(compute_aggregate(call, rows_, group, evaluate_));
     };
@@ -73,7 +78,7 @@ class GroupFirst {
   }
 
   const std::vector<Row>& rows_;
-  const SelectRowsContext& context_;
+  const SelectBlock& block_;
   const SelectStmt& select_;
   const RowEvaluator& evaluate_;
   Expr having_;
@@ -83,9 +88,9 @@ class GroupFirst {
 
 }  // namespace
 
-std::optional<GroupRows> group_first(const std::vector<Row>& rows, const SelectRowsContext& context,
-                                     SelectStmt& rest, const RowEvaluator& evaluate) {
-  GroupFirst groups(rows, context, evaluate);
+std::optional<GroupRows> group_first(const std::vector<Row>& rows, const SelectBlock& block,
+                                     SelectStmt& rest) {
+  GroupFirst groups(rows, block);
   groups.take_calls(rest);
   if (!groups.has_groups()) return std::nullopt;
   return groups.run();

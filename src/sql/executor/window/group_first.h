@@ -3,7 +3,6 @@
 #include <optional>
 #include <vector>
 
-#include "sql/executor/row_evaluator.h"
 #include "sql/executor/select/block.h"
 
 namespace vorlane {
@@ -17,7 +16,7 @@ struct GroupRows {
 // The groups of a block that has both groups and window functions, which run over the groups. `rest` is what
 // is left to do for them; its aggregate calls become positions of the rows returned. Nothing when the block
 // has no groups.
-std::optional<GroupRows> group_first(const std::vector<Row>& rows, const SelectRowsContext& context,
-                                     SelectStmt& rest, const RowEvaluator& evaluate);
+std::optional<GroupRows> group_first(const std::vector<Row>& rows, const SelectBlock& block,
+                                     SelectStmt& rest);
 
 }  // namespace vorlane

@@ -44,28 +44,21 @@ size_t count_window_calls(const SelectStmt& select) {
   return count;
 }
 
-Relation select_windows(std::vector<Row> rows, const SelectRowsContext& context,
-                        const RowEvaluator& evaluate) {
-  SelectStmt rest = after_grouping(context.select);
-  size_t row_width = context.row_width;
-  if (auto grouped = group_first(rows, context, rest, evaluate)) {
+Relation select_windows(std::vector<Row> rows, const SelectBlock& block) {
+  SelectStmt rest = after_grouping(block.select);
+  size_t row_width = block.row_width;
+  if (auto grouped = group_first(rows, block, rest)) {
     rows = std::move(grouped->rows);
     row_width = grouped->row_width;
   }
-  Windows windows(row_width, count_window_calls(rest), evaluate);
+  Windows windows(row_width, count_window_calls(rest), block.evaluate);
   for (SelectColumn& column : rest.columns)
     for_each_window_call(column.expr, [&](Expr& expr) {
       const PlannedWindow& planned = windows.add(*expr.as<WindowFunctionExpr>()->call);
       expr = InputRefExpr{planned.result, planned.collation};
     });
   windows.run(rows);
-  return process_select_rows(std::move(rows), {.select = rest,
-                                               .statement = context.statement,
-                                               .source_columns = context.source_columns,
-                                               .row_width = windows.row_width(),
-                                               .slots = context.slots,
-                                               .where_applied = true,
-                                               .scope = &evaluate.scope});
+  return SelectBlock(rest, block.columns, block.evaluate, windows.row_width()).run(all_at_once(rows));
 }
 
 }  // namespace vorlane

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "sql/executor/row_evaluator.h"
 #include "sql/executor/select/block.h"
 
 namespace vorlane {
@@ -10,7 +9,6 @@ size_t count_window_calls(const SelectStmt& select);
 
 // The result of such a SELECT block, from the rows that passed WHERE. Window functions run over these, or
 // over their groups when there are any, and before DISTINCT, ORDER BY and LIMIT.
-Relation select_windows(std::vector<Row> rows, const SelectRowsContext& context,
-                        const RowEvaluator& evaluate);
+Relation select_windows(std::vector<Row> rows, const SelectBlock& block);
 
 }  // namespace vorlane

@@ -68,7 +68,8 @@ void build_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
     throw SqlError(SqlError::Unsupported, *std::move(problem));
   const IndexEncoder encoder(table, index);
   const auto predicate = index.predicate ? std::optional(index.predicate->expr) : std::nullopt;
-  const RowReader reader(table, {.expr = predicate}, encoder.key_columns());
+  const DecodePlan key_columns(table, encoder.key_columns());
+  const RowReader reader(table, {.expr = predicate}, key_columns);
   OpenTable& tree = txn.create_table(encoder.tree_name());
   if (!has_entries(index.kind)) return;
 

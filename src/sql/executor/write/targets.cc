@@ -7,6 +7,7 @@
 #include "base/ascii.h"
 #include "sql/executor/row_evaluator.h"
 #include "sql/executor/scan/scan_table.h"
+#include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
@@ -29,15 +30,15 @@ std::vector<TargetRow> scan_target_rows(const QueryContext& queries, const Table
 }  // namespace
 
 ChangeTarget find_target(const Catalog& catalog, std::string_view name) {
-  const std::string lower = ascii_lower(name);
-  if (const auto temp = catalog.temp_names().find(lower); temp != catalog.temp_names().end())
-    return catalog.get_table(temp->second);
-  if (auto view = catalog.find_view(lower)) return view;
-  if (catalog.objects().matviews.contains(lower))
+  NamedSource source = find_source(catalog, name);
+  if (auto* view = std::get_if<ViewPtr>(&source)) return std::move(*view);
+  auto* table = std::get_if<TablePtr>(&source);
+  if (table == nullptr) throw SqlError(SqlError::TableNotFound, name);
+  const auto matview = catalog.objects().matviews.find(ascii_lower(name));
+  if (matview != catalog.objects().matviews.end() && matview->second->storage_table == (*table)->name)
     throw SqlError(SqlError::CannotModifyView,
                    fmt::format("materialized view '{}' is read-only — use REFRESH MATERIALIZED VIEW", name));
-  if (TablePtr table = catalog.get_table(lower)) return table;
-  throw SqlError(SqlError::TableNotFound, name);
+  return std::move(*table);
 }
 
 TablePtr find_target_table(const Catalog& catalog, std::string_view name) {

@@ -1,0 +1,53 @@
+#include "sql/executor/select/source_name.h"
+
+#include "base/ascii.h"
+#include "sql/schema/system_tables.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+std::optional<NamedSource> look_up(const Catalog& catalog, std::string_view name) {
+  if (const NameMap<std::string>& temp_names = catalog.temp_names(); !temp_names.empty())
+    if (const auto temp = temp_names.find(ascii_lower(name)); temp != temp_names.end())
+      return catalog.get_table(temp->second);
+  if (ViewPtr view = catalog.find_view(name)) return view;
+  if (TablePtr table = catalog.find_table(name)) return table;
+  if (const SystemTable* table = find_system_table(catalog, name)) return table;
+  return std::nullopt;
+}
+
+RelationPtr find_entry(const CteMap& ctes, std::string_view name) {
+  return ctes.empty() ? nullptr : ctes.find(ascii_lower(name));
+}
+
+}  // namespace
+
+NamedSource find_source(const QueryContext& queries, std::string_view name) {
+  if (RelationPtr entry = find_entry(queries.ctes, name)) return entry;
+  return find_source(queries.catalog, name);
+}
+
+NamedSource find_source(const Catalog& catalog, std::string_view name) {
+  if (auto source = look_up(catalog, name)) return *std::move(source);
+  throw SqlError(SqlError::TableNotFound, name);
+}
+
+TablePtr find_source_table(const QueryContext& queries, std::string_view name) {
+  return find_entry(queries.ctes, name) != nullptr ? nullptr : find_source_table(queries.catalog, name);
+}
+
+TablePtr find_source_table(const Catalog& catalog, std::string_view name) {
+  auto source = look_up(catalog, name);
+  TablePtr* const table = source ? std::get_if<TablePtr>(&*source) : nullptr;
+  return table != nullptr ? std::move(*table) : nullptr;
+}
+
+StoredTextCatalog::StoredTextCatalog(const Catalog& catalog) : catalog_(catalog) {
+  if (catalog.temp_names().empty()) return;
+  copy_.emplace(catalog.session()).install(catalog.share_objects());
+  for (const auto& [name, stored_name] : catalog.temp_names())
+    if (!look_up(*copy_, name)) copy_->add_temp_name(name, stored_name);
+}
+
+}  // namespace vorlane

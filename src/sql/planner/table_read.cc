@@ -1,0 +1,101 @@
+#include "sql/planner/table_read.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "sql/encoding/key_codec.h"
+#include "sql/planner/compile_filter.h"
+
+namespace vorlane {
+namespace {
+
+// The constants that the columns of the primary key equal, in its order. None when the WHERE says more or
+// less.
+std::vector<const Expr*> find_key_constants(const WhereParts& where, const TableSchema& table) {
+  if (where.conjuncts.size() != table.primary_key.size()) return {};
+  std::vector<const Expr*> constants;
+  for (const ColumnPosition column : table.primary_key) {
+    const auto test = std::ranges::find(where.tests, column, &ColumnTest::column);
+    if (test == where.tests.end() || test->constant == nullptr || test->op != BinOp::Eq ||
+        table.columns[column].comparison_collation() != Collation::Binary)
+      return {};
+    constants.push_back(test->constant);
+  }
+  return constants;
+}
+
+// Whether the keys of a column's values lie in the order in which ORDER BY puts the values.
+bool sorts_as_stored(const TableColumn& column) {
+  const ValueTag type = column.data_type.tag;
+  return column.comparison_collation() == Collation::Binary && type != ValueTag::Interval &&
+         type != ValueTag::Array && type != ValueTag::Vector;
+}
+
+// How many leading columns of the key give this order to rows that agree in the first `known` ones. Nothing
+// when the key does not give it.
+std::optional<size_t> count_ordering_columns(const ColumnOrder& order, const TableSchema& table,
+                                             size_t known) {
+  size_t count = known;
+  for (const ColumnPosition position : order.columns) {
+    const size_t part = std::ranges::find(table.primary_key, position) - table.primary_key.begin();
+    if (part < count) continue;
+    const TableColumn& column = table.columns[position];
+    if (part > count || part == table.primary_key.size() || !sorts_as_stored(column)) return std::nullopt;
+    // The two zeros are equal but have two keys: nothing else may decide between them.
+    const bool has_last_word = position == order.columns.back() && order.direction == ScanDirection::Forward;
+    if (column.data_type.tag == ValueTag::Real && !has_last_word) return std::nullopt;
+    ++count;
+  }
+  return count;
+}
+
+}  // namespace
+
+TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows supplied)
+    : table_(table),
+      decoded_(wanted.columns ? &some_columns_.emplace(table, *std::move(wanted.columns))
+                              : &DecodePlan::of_whole_row(table)),
+      in_key_order_(wanted.in_key_order),
+      first_by_(std::move(wanted.first_by)) {
+  if (wanted.where != nullptr)
+    key_ = find_key_constants(where_.emplace(*wanted.where, table, supplied), table);
+}
+
+BoundRead TableRead::bind(const StatementContext& context) const {
+  if (auto lookup = bind_key(context)) return {*std::move(lookup)};
+  BoundRead bound{where_ ? plan_table_access(table_, *where_, context) : AccessPath()};
+  bound.path.keeps_key_order |= in_key_order_;
+  if (!first_by_.columns.empty()) follow_order(bound);
+  return bound;
+}
+
+// Nothing when the WHERE names no single row, or these values are no key, as a NULL or a text for a number.
+std::optional<AccessPath> TableRead::bind_key(const StatementContext& context) const {
+  if (key_.empty()) return std::nullopt;
+  AccessPath path{.kind = AccessPath::PkLookup, .known_key_columns = key_.size(), .answers_where = true};
+  std::string key;
+  for (size_t part = 0; part < key_.size(); ++part) {
+    const auto value = constant_value(*key_[part], context);
+    const auto bound =
+        value ? find_key_bound(table_.columns[table_.primary_key[part]], BinOp::Eq, *value) : std::nullopt;
+    if (!bound) return std::nullopt;
+    encode_key_value(bound->value, key);
+  }
+  path.ranges.front() = KeyRange::starting_with(std::move(key));
+  return path;
+}
+
+void TableRead::follow_order(BoundRead& bound) const {
+  const auto count = count_ordering_columns(first_by_, table_, bound.path.known_key_columns);
+  bound.comes_in_order = count && follows_key_order(bound.path, table_);
+  if (!bound.comes_in_order) return;
+  bound.ordering_key_columns = *count;
+  if (*count > bound.path.known_key_columns) bound.direction = first_by_.direction;
+}
+
+RowReader TableRead::filtering_reader(const StatementContext& context) const {
+  if (!where_) return reader();
+  return {table_, compile_scan_condition(where_->where, table_, context), *decoded_};
+}
+
+}  // namespace vorlane

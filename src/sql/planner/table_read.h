@@ -1,0 +1,65 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "sql/encoding/row_reader.h"
+#include "sql/planner/access_path.h"
+#include "sql/planner/column_condition.h"
+
+namespace vorlane {
+
+// An order of rows by some of their columns, all the same way round.
+struct ColumnOrder {
+  std::vector<ColumnPosition> columns;  // none: any order will do
+  ScanDirection direction = ScanDirection::Forward;
+};
+
+// What a statement wants of one table.
+struct WantedRows {
+  const Expr* where = nullptr;                         // null: every row
+  std::optional<std::vector<ColumnPosition>> columns;  // nothing: all; any other one is NULL in the rows
+  bool in_key_order = false;                           // the rows must come in the order of their keys
+  ColumnOrder first_by = {};                           // a limit means the first rows in this order
+};
+
+// The way to the rows, for the values of one run.
+struct BoundRead {
+  AccessPath path;
+  ScanDirection direction = ScanDirection::Forward;
+  bool comes_in_order = true;       // that of `first_by`; else a limit cannot end the read
+  size_t ordering_key_columns = 0;  // rows that agree in so many leading columns of the key are equal in it
+};
+
+// How the rows of one table are read, as far as schema and statement tell: what is decoded, which conditions
+// can serve as keys, whether they name one row. It never changes, so it can be kept and run by any number of
+// threads with other parameters. The table and the WHERE outlive it.
+class TableRead {
+ public:
+  TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows supplied);
+  TableRead(const TableRead&) = delete;
+  TableRead& operator=(const TableRead&) = delete;
+
+  const TableSchema& table() const noexcept { return table_; }
+
+  // The tree and its keys, for the parameters of the context.
+  BoundRead bind(const StatementContext& context) const;
+
+  // For rows of which it is known that they satisfy the WHERE, and for others. Both refer to this plan.
+  RowReader reader() const { return {table_, {}, *decoded_}; }
+  RowReader filtering_reader(const StatementContext& context) const;
+
+ private:
+  std::optional<AccessPath> bind_key(const StatementContext& context) const;
+  void follow_order(BoundRead& bound) const;
+
+  const TableSchema& table_;
+  std::optional<WhereParts> where_;
+  std::vector<const Expr*> key_;  // where all that the WHERE says is one constant for each column of the key
+  std::optional<DecodePlan> some_columns_;
+  const DecodePlan* decoded_;  // these, or the whole row
+  const bool in_key_order_;
+  const ColumnOrder first_by_;
+};
+
+}  // namespace vorlane

@@ -1,0 +1,50 @@
+#include <gtest/gtest.h>
+
+#include "core/builder.h"
+#include "sql/connection/connection.h"
+#include "sql/value/value_text.h"
+#include "txn/visit_scope.h"
+
+namespace vorlane {
+namespace {
+
+TEST(Queries, ReadNoMoreThanTheyNeed) {
+  Connection connection(DatabaseBuilder{.passphrase = to_secret("pass"), .argon2_profile = Argon2Profile::Iot}
+                            .create_in_memory());
+  const std::string numbers =
+      "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 2000) ";
+  connection.execute("BEGIN");
+  connection.execute("CREATE TABLE nodes (id INTEGER PRIMARY KEY, region INTEGER, body TEXT)");
+  connection.execute("CREATE INDEX by_region ON nodes (region)");
+  connection.execute("CREATE INDEX by_word ON nodes USING fts (body) WITH (config = 'simple')");
+  connection.execute("INSERT INTO nodes " + numbers + "SELECT i, i % 2, 'the w' || i FROM n");
+  connection.execute("CREATE TABLE edges (src INTEGER, dst INTEGER, PRIMARY KEY (src, dst))");
+  connection.execute("CREATE INDEX by_dst ON edges (dst)");
+  connection.execute("INSERT INTO edges " + numbers + "SELECT i / 4, i FROM n");
+  std::string long_text;
+  for (int word = 0; word < 17'000; ++word) long_text += "x ";
+  connection.execute("INSERT INTO nodes VALUES (0, 5, $1)", std::vector{Value::text(long_text + "w7")});
+
+  const struct {
+    const char *sql, *result;
+    uint64_t most_entries;
+  } cases[] = {
+      {"SELECT dst FROM edges WHERE src >= 100 ORDER BY src, dst LIMIT 2 OFFSET 3", "403 404", 5},
+      {"SELECT dst FROM edges WHERE src = 100 ORDER BY dst DESC LIMIT 2", "403 402", 2},
+      {"SELECT dst FROM edges WHERE src < 100 ORDER BY src DESC LIMIT 2", "396 397", 5},
+      {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id WHERE n.region = 0 AND e.dst = 8", "2", 110},
+      // The long text has the word too, but behind the last position of a document.
+      {"SELECT id FROM nodes WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'w7')", "7", 3},
+  };
+  for (const auto& [sql, result, most_entries] : cases) {
+    const VisitScope scope(connection.txn());
+    std::string text;
+    for (const Row& row : connection.query(sql).rows)
+      text += (text.empty() ? "" : " ") + value_to_display(row[0]);
+    EXPECT_EQ(text, result) << sql;
+    EXPECT_LE(scope.count(), most_entries) << sql;
+  }
+}
+
+}  // namespace
+}  // namespace vorlane
