@@ -1,5 +1,5 @@
-// Writing memories, beside SQLite with the same rows and B-tree indexes. Neither flushes its commits; the
-// keys of sealed atoms are flushed all the same.
+// Reading and writing memories, the latter beside SQLite with the same rows and B-tree indexes. Neither
+// flushes its commits; the keys of sealed atoms are flushed all the same.
 
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
@@ -12,6 +12,7 @@
 #include "mem/edges/link.h"
 #include "mem/mocks.h"
 #include "mem/open.h"
+#include "mem/read/fetch.h"
 #include "mem/region/create.h"
 #include "mem/region/region_write.h"
 #include "mem/write/remember.h"
@@ -184,6 +185,47 @@ const bool added = [] {
   };
   for (const auto& [name, run] : operations)
     benchmark::RegisterBenchmark(name, in_large, run)->Iterations(200)->Unit(benchmark::kMicrosecond);
+  return true;
+}();
+
+// Each run gets another atom of the region, whose first one has that id.
+using Read = void (*)(MemoryEngine&, const char* region, int64_t id);
+void read_in_large(benchmark::State& state, Read read, const char* region, int64_t first_id) {
+  MemoryEngine& engine = *large().engine;
+  int64_t offset = 0;
+  for (auto _ : state) read(engine, region, first_id + (offset = (offset + kScattered) % kAtoms));
+}
+void page_of_100(MemoryEngine& engine, const char* region, int64_t id) {
+  fetch(engine, region, {.after_id = id});
+}
+void page_of_100_of_a_kind(MemoryEngine& engine, const char* region, int64_t id) {
+  fetch(engine, region, {.kind = "fact", .after_id = id});
+}
+void newest_ten(MemoryEngine& engine, const char* region, int64_t) {
+  fetch(engine, region, {.limit = 10, .newest = true});
+}
+void last_of_a_kind(MemoryEngine& engine, const char* region, int64_t) { fetch_last(engine, region, "fact"); }
+void last_of_no_kind(MemoryEngine& engine, const char* region, int64_t) {
+  fetch_last(engine, region, "none");
+}
+void one_by_id(MemoryEngine& engine, const char* region, int64_t id) { fetch_one(engine, region, id); }
+
+const bool reads_added = [] {
+  const std::pair<std::string, Read> reads[] = {
+      {"page of 100", page_of_100},
+      {"page of 100 of a kind", page_of_100_of_a_kind},
+      {"newest ten", newest_ten},
+      {"last of a kind", last_of_a_kind},
+      {"last of a kind without atoms", last_of_no_kind},
+      {"one by id", one_by_id},
+  };
+  for (const auto& [name, read] : reads)
+    for (const auto& [region, first_id] :
+         {std::pair<const char*, int64_t>("plain", 1), {"sealed", kAtoms + 1}})
+      benchmark::RegisterBenchmark(("fetch/" + name + "/" + region).c_str(), read_in_large, read, region,
+                                   first_id)
+          ->Iterations(200)
+          ->Unit(benchmark::kMicrosecond);
   return true;
 }();
 

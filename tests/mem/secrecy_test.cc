@@ -2,7 +2,11 @@
 #include <cstdio>
 
 #include "base/random.h"
+#include "mem/erase/evict.h"
+#include "mem/erase/forget.h"
 #include "mem/notes_test.h"
+#include "mem/read/fetch.h"
+#include "mem/read/verify.h"
 #include "mem/write/remember_keyed.h"
 #include "mem/write/update_payload.h"
 
@@ -84,6 +88,36 @@ TEST_F(MemoryTest, SealedTextIsLeftNeitherInMemoryNorInFiles) {
   create("plain", false);
   write_marked("plain");
   EXPECT_TRUE(mark.is_in_memory()) << "the search must be able to find it";
+}
+
+TEST_F(MemoryTest, ForgottenTextCannotBeHadAgain) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer lets nobody read freed memory";
+#endif
+  Mark mark;
+  create("sealed", true);
+  remember(engine(), "sealed", {.kind = "note", .text = mark.text(), .payload = mark.text()});
+  remember(engine(), "sealed", note("kept"));
+  EXPECT_EQ(fetch(engine(), "sealed", {.payload_filter = mark.text()}).size(), 1U);
+  EXPECT_EQ(evict(engine(), "sealed", EvictPredicateMatch{"other"}), 0U);
+  const std::vector<KeyRef> keys = database_->keys().scan_atom_slots();
+  const WrappedKey key = read_atom_key_records(*database_, keys).front().value();
+  const std::string file_with_row = read_file(builder_.path);
+
+  EXPECT_EQ(forget(engine(), "sealed", {{1}}).erased_count, 1U);
+  EXPECT_FALSE(mark.is_in_memory());
+  for (const auto& file : std::filesystem::directory_iterator(folder_ / "live")) {
+    const std::string bytes = read_file(file.path());
+    EXPECT_FALSE(mark.is_in(bytes)) << file.path();
+    EXPECT_EQ(bytes.find(std::string(key.begin(), key.end())), std::string::npos) << file.path();
+  }
+
+  // Not even somebody who kept the sealed row, and has the passphrase and the key files.
+  close();
+  write_file(builder_.path, file_with_row);
+  database_ = builder_.open();
+  EXPECT_EQ(verify_without_model(*database_, "sealed", {{1}}).front().verdict, AtomVerdict::KeyErased);
+  EXPECT_EQ(fetch_without_model(*database_, "sealed", {}).size(), 1U);
 }
 
 }  // namespace

@@ -18,6 +18,16 @@ class RegionRead : public RegionView {
   RegionInUseGuard in_use_;
 };
 
+// What `work(RegionRead&)` returns, unless the operation was cancelled meanwhile.
+template <class Work>
+auto read_region(DatabaseCore& database, const Region& region, Work work,
+                 AcceptedMark accepted = AcceptedMark::None) {
+  RegionRead read(database, region, accepted);
+  auto result = work(read);
+  read.check_cancelled();
+  return result;
+}
+
 // Checks the region as a read does, and keeps it from being dropped without holding a lock: for the time that
 // an embedder takes.
 [[nodiscard]] RegionInUseGuard pin_region(DatabaseCore& database, const Region& region);
