@@ -10,6 +10,15 @@ foreach(name argon2 cctz re2 gmp stemmer icuuc icui18n)
   target_link_libraries(vorlane_libraries INTERFACE ${LIBRARY_${name}})
 endforeach()
 
+# libcurl is loaded when it is needed, so only its header is wanted here. The roots that it trusts are compiled in.
+find_path(CURL_HEADERS curl/curl.h REQUIRED)
+target_include_directories(vorlane_libraries SYSTEM INTERFACE ${CURL_HEADERS})
+target_link_libraries(vorlane_libraries INTERFACE ${CMAKE_DL_LIBS})
+find_file(VORLANE_ROOT_CERTIFICATES NAMES ca-certificates.crt ca-bundle.crt PATHS /etc/ssl/certs REQUIRED)
+set_source_files_properties(src/llm/providers/root_certificates.cc PROPERTIES
+  COMPILE_DEFINITIONS VORLANE_ROOT_CERTIFICATES="${VORLANE_ROOT_CERTIFICATES}"
+  OBJECT_DEPENDS ${VORLANE_ROOT_CERTIFICATES})
+
 # BLAKE3: the system's library where there is one, else the official C sources that Debian ships.
 find_package(BLAKE3 QUIET)
 if(TARGET BLAKE3::blake3)

@@ -3,7 +3,9 @@
 #include <iterator>
 #include <new>
 
+#include "ai/tools/tool.h"
 #include "base/storage_error.h"
+#include "llm/providers/select.h"
 #include "mem/error.h"
 #include "python/binding/guarded.h"
 #include "sql/value/sql_error.h"
@@ -31,6 +33,7 @@ ExceptionClass classes[] = {
      "API misuse: missing object, malformed query, or out-of-order transaction call."},
     {"vorlanedb.DataError", "Invalid value, type mismatch, overflow, or out-of-range data."},
     {"vorlanedb.NotSupportedError", "Unsupported feature, format version, cipher, or KDF."},
+    {"vorlanedb.LlmError", "LLM client backend, HTTP, or transport failure."},
 };
 
 void create(ExceptionClass& exception, PyObject* base) {
@@ -184,6 +187,12 @@ void set_python_error() noexcept {
     set_error(kind_of(error), error);
   } catch (const MemError& error) {
     set_error(kind_of(error), error);
+  } catch (const LlmError& error) {
+    set_error(ErrorKind::Llm, error);
+  } catch (const ProviderError& error) {
+    set_error(ErrorKind::Llm, error);
+  } catch (const ToolError& error) {
+    set_error(error.kind() == ToolError::Failed ? ErrorKind::Operational : ErrorKind::Programming, error);
   } catch (const std::bad_alloc&) {
     PyErr_NoMemory();
   } catch (const std::exception& error) {  // a fault of the library

@@ -1,3 +1,5 @@
+#include "python/agent/client.h"
+#include "python/agent/tools.h"
 #include "python/connect.h"
 #include "python/database.h"
 #include "python/errors.h"
@@ -41,6 +43,8 @@ void fill(PyObject* module) {
   add_class<DatabaseHandle>(module, describe_database());
   add_class<QueryResult>(module, describe_query_result());
   add_class<DatabaseOptions>(module, describe_database_options());
+  add_class<LlmClientHandle>(module, describe_llm_client());
+  add_class<ToolRegistry>(module, describe_tool_registry());
   add_class<VectorIndex>(module, describe_vector_index());
   add_class<AttrFilter>(module, describe_filter());
   add_functions(module, describe_vector_functions());

@@ -2,18 +2,10 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
-#include "base/ascii.h"
+#include "python/binding/choice.h"
 
 namespace vorlane {
 namespace {
-
-template <class T>
-struct Choice {
-  std::string_view name;
-  T value;
-};
 
 constexpr Choice<SyncMode> kSyncModes[] = {
     {"full", SyncMode::Full}, {"normal", SyncMode::Normal}, {"off", SyncMode::Off}};
@@ -22,16 +14,11 @@ constexpr Choice<Kdf::Id> kKdfs[] = {
 constexpr Choice<Argon2Profile> kArgon2Profiles[] = {
     {"iot", Argon2Profile::Iot}, {"desktop", Argon2Profile::Desktop}, {"server", Argon2Profile::Server}};
 
-// Finds a name in any case. `known` is what the error names.
 template <class T, size_t count>
-std::optional<T> choose(std::optional<std::string_view> name, const Choice<T> (&choices)[count],
-                        const char* option, const char* known) {
+std::optional<T> choose_if_given(std::optional<std::string_view> name, const Choice<T> (&choices)[count],
+                                 const char* option, const char* known) {
   if (!name) return std::nullopt;
-  const std::string lowered = ascii_lower(*name);
-  const auto* found = std::ranges::find(choices, std::string_view(lowered), &Choice<T>::name);
-  if (found == std::end(choices))
-    raise(PyExc_ValueError, fmt::format("unknown {} '{}' ({})", option, lowered, known));
-  return found->value;
+  return choose(*name, choices, option, known);
 }
 
 DatabaseOptions make_options(bool secure_delete, std::optional<uint64_t> cache_size,
@@ -40,10 +27,11 @@ DatabaseOptions make_options(bool secure_delete, std::optional<uint64_t> cache_s
                              std::optional<std::string_view> argon2_profile) {
   return {.secure_delete = secure_delete,
           .cache_size = cache_size,
-          .sync_mode = choose(sync_mode, kSyncModes, "sync_mode", "full|normal|off"),
-          .kdf = choose(kdf, kKdfs, "kdf", "argon2id|pbkdf2"),
+          .sync_mode = choose_if_given(sync_mode, kSyncModes, "sync_mode", "full|normal|off"),
+          .kdf = choose_if_given(kdf, kKdfs, "kdf", "argon2id|pbkdf2"),
           .pbkdf2_iterations = pbkdf2_iterations,
-          .argon2_profile = choose(argon2_profile, kArgon2Profiles, "argon2_profile", "iot|desktop|server")};
+          .argon2_profile =
+              choose_if_given(argon2_profile, kArgon2Profiles, "argon2_profile", "iot|desktop|server")};
 }
 
 CancelToken make_token() { return {std::make_shared<CancelFlag>()}; }

@@ -18,12 +18,13 @@ JsonValue json(std::string_view text) { return *read_json(text); }
 TEST(Request, HasOneCanonicalForm) {
   EXPECT_EQ(request_hash("m", {}), "38eccb4cc04b2f54b50b747b9d652d324a47c6e0b0502022cb76b3c1f8c02ffb");
 
+  const ToolChoice choice{ToolChoice::Tool, "x"};
   const CompletionRequest request{
       .messages = {Message::system("Be brief."), Message::user("h\x01"), Message::assistant(""),
                    Message::assistant("", {{"1", "ls", json(R"({"b":1.50,"a":[]})")}}),
                    Message::tool_failure("1", "no")},
       .tools = {{"x", "first", nullptr}, {"x", "after", nullptr}, {"B", "", JsonObject()}},
-      .tool_choice = {ToolChoice::Tool, "x"},
+      .tool_choice = choice,
       .max_tokens = 256,
       .temperature = 0.7F,
       .seed = 7,
