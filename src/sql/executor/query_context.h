@@ -14,7 +14,8 @@ struct QueryContext {
   const Catalog& catalog;
   const StatementContext& context;
   CteMap ctes = {};
-  int view_depth = 0;  // how many views the query is inside of
+  int view_depth = 0;     // how many views the query is inside of
+  int trigger_depth = 0;  // and how many bodies of triggers
 
   const CancelFlag* cancel() const noexcept { return context.cancel; }
 
@@ -22,7 +23,9 @@ struct QueryContext {
   WriteTxn& writer() const;
 
   // The same names over another state of the database.
-  QueryContext with_txn(Txn& other) const { return {other, catalog, context, ctes, view_depth}; }
+  QueryContext with_txn(Txn& other) const {
+    return {other, catalog, context, ctes, view_depth, trigger_depth};
+  }
 };
 
 }  // namespace vorlane

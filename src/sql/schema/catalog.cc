@@ -39,6 +39,23 @@ std::shared_ptr<const ViewDef> Catalog::find_view(std::string_view name) const {
   return with_lower_name(name, [this](std::string_view lower) { return find_in(objects_->views, lower); });
 }
 
+std::shared_ptr<const MatviewDef> Catalog::find_matview(std::string_view name) const {
+  return with_lower_name(name, [this](std::string_view lower) { return find_in(objects_->matviews, lower); });
+}
+
+std::span<const TriggerPtr> Catalog::get_triggers(std::string_view name) const {
+  if (objects_->triggers.empty()) return {};
+  const auto found = objects_->triggers.find(name);
+  return found != objects_->triggers.end() ? std::span(found->second) : std::span<const TriggerPtr>();
+}
+
+TriggerPtr Catalog::find_trigger(std::string_view name) const {
+  for (const auto& [table, triggers] : objects_->triggers)
+    for (const TriggerPtr& trigger : triggers)
+      if (equals_ignore_case(trigger->name, name) && !is_foreign_temp_table(table)) return trigger;
+  return nullptr;
+}
+
 bool Catalog::relation_exists(std::string_view name) const {
   return with_lower_name(name, [this](std::string_view lower) {
     return objects_->matviews.contains(lower) || temp_names_.contains(lower) ||

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -37,7 +38,10 @@ struct TriggerDef {
   std::string body_sql;
   bool enabled = true;
   uint64_t created = 0;  // microseconds since 1970
+
+  mutable Attachments attachments = {};  // what others derive from it, such as its parsed texts
 };
+using TriggerPtr = std::shared_ptr<const TriggerDef>;
 
 struct MatviewDef {
   std::string name;
@@ -55,8 +59,7 @@ using NameMap = tsl::robin_map<std::string, T, BytesHash, std::equal_to<>>;
 struct SchemaObjects {
   NameMap<TablePtr> tables;  // with the tables behind TEMP names and materialised views
   NameMap<std::shared_ptr<const ViewDef>> views;
-  NameMap<std::vector<std::shared_ptr<const TriggerDef>>>
-      triggers;  // by table, in the order in which they fire
+  NameMap<std::vector<TriggerPtr>> triggers;  // by table or view, in the order of their names: so they fire
   NameMap<std::shared_ptr<const MatviewDef>> matviews;
 
   // What somebody must repair; see schema_faults.h.
@@ -87,8 +90,14 @@ class Catalog {
   // Null when there is none. Letter case does not count.
   TablePtr find_table(std::string_view name) const;
   std::shared_ptr<const ViewDef> find_view(std::string_view name) const;
+  std::shared_ptr<const MatviewDef> find_matview(std::string_view name) const;
   // By the exact name under which it is stored.
   TablePtr get_table(std::string_view name) const;
+  // Those of a table or a view, by that name too.
+  std::span<const TriggerPtr> get_triggers(std::string_view name) const;
+
+  // Null when there is none, or only on a TEMP table of another session. Letter case does not count.
+  TriggerPtr find_trigger(std::string_view name) const;
 
   // The table that has an index of this name, of several the first by name. Null when there is none, or only
   // on a TEMP table of another session.

@@ -6,26 +6,13 @@
 
 #include "base/ascii.h"
 #include "sql/executor/ddl/constraint_indexes.h"
+#include "sql/executor/ddl/definition.h"
 #include "sql/executor/ddl/definition_checks.h"
 #include "sql/schema/catalog_save.h"
-#include "sql/schema/referencing_keys.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
-
-TableColumn make_column(const ColumnSpec& spec, size_t position) {
-  return {.name = ascii_lower(spec.name),
-          .data_type = spec.data_type,
-          .position = static_cast<ColumnPosition>(position),
-          .nullable = spec.nullable,
-          .default_value = spec.default_value,
-          .check = spec.check,
-          .check_name = spec.check_name,
-          .generated = spec.generated,
-          .generated_kind = spec.generated_kind,
-          .collation = spec.collation};
-}
 
 void add_columns(TableSchema& table, const std::vector<ColumnSpec>& specs) {
   tsl::robin_set<std::string> names;
@@ -43,18 +30,6 @@ void set_primary_key(TableSchema& table, const std::vector<std::string>& names) 
   }
 }
 
-TableForeignKey make_foreign_key(const TableSchema& table, const ForeignKeyDef& definition,
-                                 std::string parent) {
-  return {.columns = table.resolve_columns(definition.columns),
-          .foreign_table = std::move(parent),
-          .referred_columns = definition.referred_columns,
-          .name = definition.name,
-          .deferrable = definition.deferrable,
-          .initially_deferred = definition.initially_deferred,
-          .on_delete = definition.on_delete,
-          .on_update = definition.on_update};
-}
-
 // Whether the statement has something to do.
 bool is_name_free(const Catalog& catalog, const CreateTableStmt& create) {
   if (is_reserved_name(ascii_lower(create.name)))
@@ -63,25 +38,6 @@ bool is_name_free(const Catalog& catalog, const CreateTableStmt& create) {
   if (!catalog.relation_exists(create.name)) return true;
   if (!create.if_not_exists) throw SqlError(SqlError::TableAlreadyExists, create.name);
   return false;
-}
-
-// The name under which the parent of a foreign key is stored. A TEMP table may refer to others of its
-// session.
-std::string find_parent_name(const Catalog& catalog, const CreateTableStmt& create, const TableSchema& table,
-                             const std::string& name) {
-  if (equals_ignore_case(name, create.name)) return table.name;
-  const TablePtr parent = create.temporary ? catalog.find_table(name) : nullptr;
-  return parent != nullptr ? parent->name : name;
-}
-
-// `REFERENCES p` without columns means the primary key. A parent that is missing is reported later.
-void refer_to_primary_keys(TableSchema& table, const Catalog& catalog) {
-  for (TableForeignKey& key : table.foreign_keys) {
-    const TableSchema* parent = key.referred_columns.empty() ? find_parent(catalog, table, key) : nullptr;
-    if (parent == nullptr) continue;
-    for (const ColumnPosition column : parent->primary_key)
-      key.referred_columns.push_back(parent->columns[column].name);
-  }
 }
 
 TableSchema define_table(const Catalog& catalog, const CreateTableStmt& create) {
@@ -94,9 +50,7 @@ TableSchema define_table(const Catalog& catalog, const CreateTableStmt& create) 
   set_primary_key(table, create.primary_key);
   table.check_constraints = create.check_constraints;
   for (const ForeignKeyDef& key : create.foreign_keys)
-    table.foreign_keys.push_back(
-        make_foreign_key(table, key, find_parent_name(catalog, create, table, key.foreign_table)));
-  refer_to_primary_keys(table, catalog);
+    table.foreign_keys.push_back(make_foreign_key(catalog, table, create.name, key));
   table.strict = create.strict;
   table.compute_layout();
   table.check_physical_layout();

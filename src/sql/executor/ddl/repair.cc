@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "sql/executor/ddl/atomically.h"
 #include "sql/executor/ddl/constraint_indexes.h"
 #include "sql/executor/write/index_build.h"
 #include "sql/schema/catalog_save.h"
@@ -48,19 +49,13 @@ void repair_table(WriteTxn& txn, Catalog& catalog, const TableSchema& table,
 
 void ensure_constraint_indexes(WriteTxn& txn, Catalog& catalog, const StatementContext& context) {
   if (!catalog.objects().pk_index_gap && !catalog.objects().fk_index_gap) return;
-  const Catalog before = catalog;
-  const WriteTxn::Savepoint savepoint = txn.set_savepoint();
-  try {
-    for (const TablePtr& table : tables_by_name(before.objects()))
+  atomically(txn, catalog, [&] {
+    for (const TablePtr& table : tables_by_name(catalog.objects()))
       repair_table(txn, catalog, *table, context);
     for (const auto& [name, table] : catalog.objects().tables)
       for (const TableForeignKey& key : table->foreign_keys)
         resolve_foreign_key(*find_parent(catalog, *table, key), key);
-  } catch (...) {
-    txn.roll_back_to(savepoint);
-    catalog.restore(before);
-    throw;
-  }
+  });
 }
 
 }  // namespace vorlane
