@@ -5,6 +5,7 @@
 
 #include "core/work_scope.h"
 #include "sql/connection/run.h"
+#include "sql/connection/show.h"
 #include "sql/executor/statement.h"
 #include "sql/parser/parse.h"
 
@@ -51,7 +52,8 @@ auto Connection::enter(Work work) {
 
 ExecutionResult Connection::run(std::string_view sql, std::span<const Value> parameters,
                                 std::shared_ptr<ReadBudget> budget, const std::function<void(Row&)>* visit) {
-  const auto parsed = session_->statements.parse(sql);
+  const std::optional<std::string> shown = find_show_query(sql);
+  const auto parsed = session_->statements.parse(shown ? *shown : sql);
   if (parsed->parameter_count != parameters.size())
     throw SqlError(SqlError::ParameterCountMismatch, parsed->parameter_count, parameters.size());
   const Statement& statement = parsed->statement;

@@ -8,6 +8,7 @@
 #include "sql/executor/ddl/create_table.h"
 #include "sql/executor/ddl/drop.h"
 #include "sql/executor/ddl/repair.h"
+#include "sql/executor/ddl/trigger.h"
 #include "sql/executor/ddl/truncate.h"
 #include "sql/executor/ddl/view.h"
 #include "sql/executor/query.h"
@@ -59,9 +60,16 @@ class Dispatcher {
   ExecutionResult operator()(const RefreshMatviewStmt&) const { refuse("REFRESH MATERIALIZED VIEW"); }
   ExecutionResult operator()(const DropMatviewStmt&) const { refuse("DROP MATERIALIZED VIEW"); }
   ExecutionResult operator()(const ReindexStmt&) const { refuse("REINDEX"); }
-  ExecutionResult operator()(const CreateTriggerStmt&) const { refuse("CREATE TRIGGER"); }
-  ExecutionResult operator()(const DropTriggerStmt&) const { refuse("DROP TRIGGER"); }
-  ExecutionResult operator()(const AlterTableStmt&) const { refuse("ALTER TABLE"); }
+  ExecutionResult operator()(const CreateTriggerStmt& create) const {
+    return run(execute_create_trigger, create);
+  }
+  ExecutionResult operator()(const DropTriggerStmt& drop) const { return run(execute_drop_trigger, drop); }
+  ExecutionResult operator()(const AlterTableStmt& alter) const {
+    const auto* change = std::get_if<SwitchTrigger>(&alter.op);
+    if (change == nullptr) refuse("ALTER TABLE");
+    switch_triggers({*txn_.writer(), catalog_, context_}, alter.table, *change);
+    return {};
+  }
   ExecutionResult operator()(const ExplainStmt&) const { refuse("EXPLAIN"); }
   ExecutionResult operator()(const SessionStatement auto&) const { refuse("nested transaction control"); }
 

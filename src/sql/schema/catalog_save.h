@@ -19,5 +19,7 @@ void save_matview_record(WriteTxn& txn, const MatviewDef& view);
 
 // Nothing happens when there is no such record.
 void delete_record(WriteTxn& txn, const char* tree, std::string_view name);
+// Those of all triggers of a table or a view, by its stored name.
+void delete_trigger_records(WriteTxn& txn, const SchemaObjects& objects, std::string_view name);
 
 }  // namespace vorlane

@@ -12,9 +12,9 @@ namespace {
 
 // --- Parts of rows.
 
-// A name as the standard writes it, in three columns. There is one catalog and one schema.
+// A name as the standard writes it, in three columns.
 Row full_name(std::string_view name) {
-  return {Value::text("vorlane"), Value::text("public"), Value::text(name)};
+  return {Value::text(kCatalogName), Value::text(kSchemaName), Value::text(name)};
 }
 
 Row constraint_row(std::string_view constraint, std::string_view table) {
@@ -28,8 +28,6 @@ Row extended(Row row, Values... values) {
   (row.push_back(std::move(values)), ...);
   return row;
 }
-
-Value text_or_null(const std::optional<std::string>& text) { return text ? Value::text(*text) : Value(); }
 
 // --- What is described.
 

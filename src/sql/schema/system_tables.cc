@@ -2,6 +2,7 @@
 
 #include "base/ascii.h"
 #include "sql/schema/information_schema.h"
+#include "sql/schema/object_tables.h"
 #include "sql/schema/zone_tables.h"
 
 namespace vorlane {
@@ -25,6 +26,7 @@ std::string_view full_name(std::string_view name) {
 
 const SystemTable* find_system_table(const Catalog& catalog, std::string_view name) {
   const SystemTable* table = find_in(information_schema_tables(), name);
+  if (table == nullptr) table = find_in(object_tables(), name);
   if (table == nullptr) table = find_in(zone_tables(), full_name(name));
   const bool is_hidden =
       table != nullptr && (catalog.relation_exists(name) || catalog.find_view(name) != nullptr);

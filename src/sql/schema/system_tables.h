@@ -11,6 +11,14 @@ namespace vorlane {
 
 class CancelFlag;
 
+// There is one catalog and one schema.
+inline constexpr std::string_view kCatalogName = "vorlane";
+inline constexpr std::string_view kSchemaName = "public";
+
+inline Value text_or_null(const std::optional<std::string>& text) {
+  return text ? Value::text(*text) : Value();
+}
+
 // A read-only table that nobody stores: each read makes its rows anew from what the session sees.
 struct SystemTable {
   std::string_view name;  // lower-case

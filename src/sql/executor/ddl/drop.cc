@@ -41,8 +41,7 @@ void check_index_is_free(const Catalog& catalog, const IndexDef& index, const Ta
 void drop_stored_table(WriteTxn& txn, const SchemaObjects& objects, const TableSchema& table) {
   for (const IndexDef& index : table.indexes) txn.drop_table(index_tree_name(table.name, index.name));
   txn.drop_table(table.name);
-  if (const auto triggers = objects.triggers.find(table.name); triggers != objects.triggers.end())
-    for (const auto& trigger : triggers->second) delete_record(txn, kTriggerTree, trigger->name);
+  delete_trigger_records(txn, objects, table.name);
   delete_record(txn, kSchemaTree, table.name);
 }
 

@@ -4,6 +4,7 @@
 #include "sql/parser/parse.h"
 #include "sql/schema/catalog_save.h"
 #include "sql/schema/tree_names.h"
+#include "sql/tree/changed_names.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -14,8 +15,11 @@ void execute_create_view(const DdlContext& ddl, const CreateViewStmt& create) {
     if (create.if_not_exists) return;
     throw SqlError(SqlError::ViewAlreadyExists, existing->name);
   }
-  if (parse_sql(create.sql, TextOrigin::User).as<SelectQuery>() == nullptr)
+  const Statement body = parse_sql(create.sql, TextOrigin::User);
+  if (body.as<SelectQuery>() == nullptr)
     throw SqlError(SqlError::Parse, "view body must be a SELECT statement");
+  if (!find_changed_names(body).empty())
+    throw SqlError(SqlError::Unsupported, "a view cannot contain INSERT, UPDATE or DELETE");
 
   const auto view = std::make_shared<const ViewDef>(
       ViewDef{.name = ascii_lower(create.name), .sql = create.sql, .columns = create.column_aliases});
@@ -30,7 +34,11 @@ void execute_drop_view(const DdlContext& ddl, const DropViewStmt& drop) {
     throw SqlError(SqlError::ViewNotFound, drop.name);
   }
   delete_record(ddl.txn, kViewTree, view->name);
-  ddl.catalog.change([&](SchemaObjects& objects) { objects.views.erase(view->name); });
+  delete_trigger_records(ddl.txn, ddl.catalog.objects(), view->name);
+  ddl.catalog.change([&](SchemaObjects& objects) {
+    objects.views.erase(view->name);
+    objects.triggers.erase(view->name);
+  });
 }
 
 }  // namespace vorlane

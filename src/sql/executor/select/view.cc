@@ -42,7 +42,10 @@ const SelectQuery& parsed_query(const ViewDef& view) {
 
 ViewContext::ViewContext(const QueryContext& outside)
     : catalog_(outside.catalog),
-      queries_{outside.txn, catalog_.get(), outside.context, {}, outside.view_depth + 1} {}
+      context_(outside.context),
+      queries_{outside.txn, catalog_.get(), context_, {}, outside.view_depth + 1, outside.trigger_depth} {
+  context_.trigger_rows = nullptr;
+}
 
 bool ViewContext::is_too_deep() const noexcept { return queries_.view_depth > kMaxViewDepth; }
 

@@ -12,7 +12,7 @@ namespace vorlane {
 const SelectQuery& parsed_query(const ViewDef& view);
 
 // Where the query of a view runs: it sees neither what WITH has defined around the place that names the view,
-// nor a TEMP table in the place of a permanent one.
+// nor OLD and NEW of a trigger, nor a TEMP table in the place of a permanent one.
 class ViewContext {
  public:
   explicit ViewContext(const QueryContext& outside);
@@ -25,6 +25,7 @@ class ViewContext {
 
  private:
   const StoredTextCatalog catalog_;
+  StatementContext context_;
   const QueryContext queries_;
 };
 

@@ -18,38 +18,63 @@ ChangedTable::ChangedTable(const QueryContext& queries, const TableSchema& table
 
 // Changes.
 
-void ChangedTable::insert(std::span<const Value> row) {
-  check_new_row(row);
-  store(row);
+void ChangedTable::insert(const Row& row, Triggers& triggers) {
+  admit(row, triggers);
+  store(row, triggers);
 }
 
-std::optional<Collision> ChangedTable::try_insert(std::span<const Value> row, const IndexDef* first) {
-  check_new_row(row);
+std::optional<Collision> ChangedTable::try_insert(const Row& row, const IndexDef* first, Triggers& triggers) {
+  admit(row, triggers);
   std::optional<Collision> collision = rows_.find_collision(row, first);
-  if (!collision) store(row);
+  if (!collision) store(row, triggers);
   return collision;
 }
 
-void ChangedTable::store(std::span<const Value> row) { rows_.insert(row); }
+void ChangedTable::store(const Row& row, Triggers& triggers) {
+  rows_.insert(row);
+  triggers.after_row(nullptr, &row);
+}
 
-void ChangedTable::update(const TargetRow& row, const SetClause& set) {
+void ChangedTable::update(const TargetRow& row, const SetClause& set, Triggers& triggers) {
+  announce(row, triggers);
   constraints_.check_changed_row(*row.new_row, queries_.context);
   check_changed_keys(row, set);
   check_restrictions(row);
   rows_.update(row.key, row.old_row, *row.new_row);
 }
 
-void ChangedTable::remove(const TargetRow& row) {
+void ChangedTable::remove(const TargetRow& row, Triggers& triggers) {
+  announce(row, triggers);
   check_restrictions(row);
   rows_.remove(row.key, row.old_row);
 }
 
 uint64_t ChangedTable::clear() { return rows_.clear(); }
 
+// Before a row is written.
+
+void ChangedTable::admit(const Row& row, Triggers& triggers) {
+  constraints_.check_new_row(row, queries_.context);
+  check_own_keys(row);
+  if (!triggers.fire_before_rows()) return;
+  triggers.before_row(nullptr, &row);
+  check_own_keys(row);  // a trigger may have taken a parent away, to which nothing refers yet
+}
+
+void ChangedTable::announce(const TargetRow& row, Triggers& triggers) {
+  if (!triggers.fire_before_rows()) return;
+  const WriteTxn& txn = queries_.writer();
+  const uint64_t changes = txn.mutation_count();
+  triggers.before_row(&row.old_row, row.new_row_or_null());
+  if (txn.mutation_count() == changes) return;
+  const std::optional<Row> current = read(row.key);
+  if (!current || !std::ranges::equal(*current, row.old_row, values_identical))
+    throw SqlError(SqlError::Unsupported, "a BEFORE trigger cannot modify or delete the row being processed");
+}
+
 // Constraints.
 
-void ChangedTable::check_new_row(std::span<const Value> row) {
-  constraints_.check_new_row(row, queries_.context);
+void ChangedTable::check_own_keys(std::span<const Value> row) {
   for (ForeignKeyCheck& key : own_keys_) key.check_row(row);
 }
 

@@ -11,24 +11,17 @@
 #include "sql/executor/write/foreign_key_check.h"
 #include "sql/executor/write/referring_rows.h"
 #include "sql/executor/write/table_rows.h"
+#include "sql/executor/write/triggers.h"
 
 namespace vorlane {
 
 class RowConstraints;
 class SetClause;
 
-// A stored row that a statement is going to change.
-struct TargetRow {
-  std::string key;  // in the tree of its table
-  Row old_row;
-  std::optional<Row> new_row;  // nothing yet, or for good when the row is deleted
-
-  const Row* new_row_or_null() const noexcept { return new_row ? &*new_row : nullptr; }
-};
-
 // A table of which one statement changes rows. Every row that comes, changes or goes does so here, so this is
-// the place for whatever must know of each. It tests NOT NULL, CHECK, the row's own foreign keys and
-// RESTRICT, then writes; what that means for the rows that refer to it is left to RowMutation.
+// the place for whatever must know of each. It fires the row triggers that it is handed, tests NOT NULL,
+// CHECK, the row's own foreign keys and RESTRICT, and writes; what that means for the rows that refer to it
+// is left to RowMutation.
 //
 // All that it is given outlives it. A failure may leave a row half written.
 class ChangedTable {
@@ -42,18 +35,22 @@ class ChangedTable {
   // Nothing when there is no such row any more.
   std::optional<Row> read(std::string_view key) { return rows_.read(key); }
 
-  void insert(std::span<const Value> row);
+  void insert(const Row& row, Triggers& triggers);
   // The same, unless another row keeps it out. Of several, one that it meets in `first` is told.
-  std::optional<Collision> try_insert(std::span<const Value> row, const IndexDef* first);
+  std::optional<Collision> try_insert(const Row& row, const IndexDef* first, Triggers& triggers);
 
-  // `set` has made the new row.
-  void update(const TargetRow& row, const SetClause& set);
-  void remove(const TargetRow& row);
+  // `set` has made the new row. Both fail with `Unsupported` when a BEFORE trigger has touched the row.
+  void update(const TargetRow& row, const SetClause& set, Triggers& triggers);
+  void remove(const TargetRow& row, Triggers& triggers);
+  // After either of them, once the rows that refer to it have followed.
+  void finish(const TargetRow& row, Triggers& triggers) {
+    triggers.after_row(&row.old_row, row.new_row_or_null());
+  }
 
   // Removes all rows without a look at them, and returns how many there were.
   uint64_t clear();
   // Whether that is the same as removing one after the other.
-  bool can_clear() { return referring_rows().empty(); }
+  bool can_clear(const Triggers& of_delete) { return of_delete.empty() && referring_rows().empty(); }
 
   // One for each foreign key that refers to the table.
   std::span<ReferringRows> referring_rows();
@@ -61,10 +58,12 @@ class ChangedTable {
   void check_parent(const TableForeignKey& key, std::span<const Value> row);
 
  private:
-  void check_new_row(std::span<const Value> row);
+  void admit(const Row& row, Triggers& triggers);
+  void announce(const TargetRow& row, Triggers& triggers);
+  void check_own_keys(std::span<const Value> row);
   void check_changed_keys(const TargetRow& row, const SetClause& set);
   void check_restrictions(const TargetRow& row);
-  void store(std::span<const Value> row);
+  void store(const Row& row, Triggers& triggers);
 
   const QueryContext& queries_;
   const RowConstraints& constraints_;

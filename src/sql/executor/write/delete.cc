@@ -1,45 +1,67 @@
 #include "sql/executor/write/delete.h"
 
+#include <memory>
 #include <utility>
 
 #include "sql/executor/write/targets.h"
-#include "sql/schema/table_scope.h"
+#include "sql/executor/write/view_changes.h"
 
 namespace vorlane {
 namespace {
 
-std::vector<TargetRow> find_rows(const QueryContext& queries, const TableSchema& table,
-                                 const DeleteStmt& deletion) {
-  const OuterRow row(table_scope(table), deletion.table, table.name);
-  return find_target_rows(queries, table, row, deletion.where_clause);
-}
+// A DELETE from one table, which may run any number of times. All that it is given outlives it.
+class Deletion {
+ public:
+  Deletion(const QueryContext& queries, const TableSchema& table, const DeleteStmt& deletion)
+      : context_(queries.context),
+        search_(queries, table, deletion.table, deletion.where_clause),
+        returning_(plan_returning(table, deletion.returning)),
+        table_(queries, table),
+        triggers_(queries, table, TriggerEvent::Delete),
+        mutation_(queries, table_),
+        clears_(!deletion.where_clause && table_.can_clear(triggers_)) {
+    if (returning_) mutation_.keep_rows();
+  }
 
-MutationResult remove_rows(const QueryContext& queries, ChangedTable& table, const DeleteStmt& deletion) {
-  RowMutation mutation(queries, table);
-  if (deletion.returning) mutation.keep_rows();
-  MutationResult removed = mutation.remove(find_rows(queries, table.schema(), deletion));
-  mutation.check_orphans();
-  return removed;
-}
+  Outcome run() { return make_outcome(clears_ ? clear() : remove_rows(), returning_, context_); }
 
-MutationResult remove_all_rows(const QueryContext& queries, ChangedTable& table, const DeleteStmt& deletion) {
-  MutationResult removed;
-  if (deletion.returning)
-    for (TargetRow& row : find_rows(queries, table.schema(), deletion))
-      removed.rows.push_back({std::move(row.old_row), std::nullopt});
-  removed.count = table.clear();
-  return removed;
-}
+ private:
+  MutationResult remove_rows() {
+    MutationResult removed = mutation_.remove(search_.find(), triggers_);
+    mutation_.check_orphans();
+    return removed;
+  }
+
+  MutationResult clear() {
+    MutationResult removed;
+    if (returning_)
+      for (TargetRow& row : search_.find()) removed.rows.push_back({std::move(row.old_row), std::nullopt});
+    removed.count = table_.clear();
+    return removed;
+  }
+
+  const StatementContext& context_;
+  const TargetSearch search_;
+  const std::optional<Returning> returning_;
+  ChangedTable table_;
+  Triggers triggers_;
+  RowMutation mutation_;
+  const bool clears_;
+};
 
 }  // namespace
 
 Outcome execute_delete(const QueryContext& queries, const DeleteStmt& deletion) {
-  const TablePtr schema = find_target_table(queries.catalog, deletion.table);
-  ChangedTable table(queries, *schema);
-  const MutationResult removed = !deletion.where_clause && table.can_clear()
-                                     ? remove_all_rows(queries, table, deletion)
-                                     : remove_rows(queries, table, deletion);
-  return make_outcome(removed, plan_returning(*schema, deletion.returning), queries.context);
+  const ChangeTarget target = find_target(queries.catalog, deletion.table);
+  if (target.view != nullptr) return delete_through_view(queries, *target.view, deletion);
+  return Deletion(queries, *target.table, deletion).run();
+}
+
+PreparedChange prepare_delete(const QueryContext& queries, const DeleteStmt& deletion) {
+  const ChangeTarget target = find_target(queries.catalog, deletion.table);
+  if (target.view != nullptr) return [&] { return execute_delete(queries, deletion); };
+  return
+      [prepared = std::make_shared<Deletion>(queries, *target.table, deletion)] { return prepared->run(); };
 }
 
 }  // namespace vorlane

@@ -1,19 +1,13 @@
 #include "sql/executor/write/insert_row.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
 #include "sql/eval/cast.h"
 #include "sql/eval/eval.h"
-#include "sql/value/sql_error.h"
 
 namespace vorlane {
 
 void RowBuilder::build(std::span<const Expr> values, std::span<Value> row) const {
-  if (values.size() != plan_.targets.size())
-    throw SqlError(SqlError::InvalidValue,
-                   fmt::format("expected {} values, got {}", plan_.targets.size(), values.size()));
   std::ranges::fill(row, Value());
   for (size_t i = 0; i < values.size(); ++i) place(i, eval_constant(values[i], context_), row);
   fill_in(row);

@@ -14,8 +14,7 @@ class RowBuilder {
 
   // Replace `row`, which is as wide as the table, by a new one: with values that fit the columns, every
   // DEFAULT and the generated columns. The VIRTUAL ones are among them, since a row for which one fails could
-  // be neither read nor deleted. Constraints are not looked at. Fail with `InvalidValue` when there are too
-  // many or too few values.
+  // be neither read nor deleted. Constraints are not looked at. There is one value for each target.
   void build(std::span<const Expr> values, std::span<Value> row) const;
   void build(std::span<Value> values, std::span<Value> row) const;  // which are moved away
 

@@ -72,8 +72,8 @@ OnConflictPlan plan_on_conflict(const TableSchema& table, const OnConflictClause
   return plan;
 }
 
-std::optional<MutationResult> ConflictHandler::insert(std::span<const Value> row) {
-  std::optional<Collision> collision = table_.try_insert(row, plan_.index);
+std::optional<MutationResult> ConflictHandler::insert(const Row& row, Triggers& insert_triggers) {
+  std::optional<Collision> collision = table_.try_insert(row, plan_.index, insert_triggers);
   if (!collision) return std::nullopt;
   if (!plan_.handles(*collision))
     throw collision->index != nullptr ? unique_conflict(table_.schema(), *collision->index)
@@ -93,7 +93,8 @@ MutationResult ConflictHandler::update(std::string key, std::span<const Value> e
                             .excluded_row = excluded};
   if (plan_.where && !is_true(eval_expr(*plan_.where, context))) return {};
   Row new_row = plan_.set->apply(context);
-  return mutation_.replace(*plan_.set, {std::move(key), *std::move(old_row), std::move(new_row)});
+  return mutation_.replace(*plan_.set, {std::move(key), *std::move(old_row), std::move(new_row)},
+                           update_triggers_);
 }
 
 }  // namespace vorlane

@@ -29,14 +29,19 @@ OnConflictPlan plan_on_conflict(const TableSchema& table, const OnConflictClause
 class ConflictHandler {
  public:
   ConflictHandler(const QueryContext& queries, ChangedTable& table, const OnConflictPlan& plan)
-      : table_(table), context_(queries.context), plan_(plan), mutation_(queries, table) {}
+      : table_(table), context_(queries.context), plan_(plan), mutation_(queries, table) {
+    if (plan.set) update_triggers_ = Triggers(queries, table.schema(), *plan.set);
+  }
+
+  // Those of DO UPDATE. The statement triggers among them are for the INSERT to fire.
+  Triggers& update_triggers() noexcept { return update_triggers_; }
 
   // From now on the results have the rows, too.
   void keep_rows() noexcept { mutation_.keep_rows(); }
 
   // Stores a row that collides with none. For any other the result is what was done instead, be it nothing.
   // Fails with `DuplicateKey` and `UniqueViolation` for a collision that the clause is not about.
-  std::optional<MutationResult> insert(std::span<const Value> row);
+  std::optional<MutationResult> insert(const Row& row, Triggers& insert_triggers);
 
   // At the end of the statement.
   void finish() { mutation_.check_orphans(); }
@@ -48,6 +53,7 @@ class ConflictHandler {
   const StatementContext& context_;
   const OnConflictPlan& plan_;
   RowMutation mutation_;
+  Triggers update_triggers_;
 };
 
 }  // namespace vorlane

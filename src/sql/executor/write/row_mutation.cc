@@ -14,12 +14,16 @@ struct RowMutation::Batch {
   std::vector<TargetRow> rows;
   uint64_t seen_changes;                     // the transaction's, when the rows were read or one was written
   std::unique_ptr<const SetClause> own_set;  // of a referential action
+  Triggers own_triggers;                     // likewise
+  Triggers* statement_triggers = nullptr;    // null in the batch of an action
 
   size_t turn = 0;            // of this row
   bool is_written = false;    // it is changed, and now
   size_t next_referring = 0;  // those that refer to it by this foreign key, or one behind it, have to follow
   bool is_stale = false;      // others have written meanwhile, so that the remaining rows may have changed
 
+  bool is_action() const noexcept { return statement_triggers == nullptr; }
+  Triggers& triggers() noexcept { return is_action() ? own_triggers : *statement_triggers; }
   bool is_last_row() const noexcept { return turn + 1 == rows.size(); }
   bool has_all_followers() const { return next_referring == table->referring_rows().size(); }
   void end_turn() noexcept {
@@ -58,16 +62,17 @@ std::unique_ptr<const SetClause> make_key_change(ReferringRows& referring, Refer
 
 }  // namespace
 
-MutationResult RowMutation::update(const SetClause& set, std::vector<TargetRow> rows) {
-  return run(make_batch(target_, &set, std::move(rows)));
+MutationResult RowMutation::update(const SetClause& set, std::vector<TargetRow> rows, Triggers& triggers) {
+  return run_statement(make_batch(target_, &set, std::move(rows)), triggers);
 }
 
-MutationResult RowMutation::remove(std::vector<TargetRow> rows) {
-  return run(make_batch(target_, nullptr, std::move(rows)));
+MutationResult RowMutation::remove(std::vector<TargetRow> rows, Triggers& triggers) {
+  return run_statement(make_batch(target_, nullptr, std::move(rows)), triggers);
 }
 
-MutationResult RowMutation::replace(const SetClause& set, TargetRow row) {
-  Batch batch{.table = &target_, .set = &set, .seen_changes = txn_.mutation_count()};
+MutationResult RowMutation::replace(const SetClause& set, TargetRow row, Triggers& triggers) {
+  Batch batch{
+      .table = &target_, .set = &set, .seen_changes = txn_.mutation_count(), .statement_triggers = &triggers};
   batch.rows.push_back(std::move(row));
   return run(std::move(batch));
 }
@@ -93,6 +98,14 @@ RowMutation::Batch RowMutation::make_batch(ChangedTable& table, const SetClause*
 
 // The steps. Batches lie on a stack of their own, those that follow a row above the batch of that row.
 
+MutationResult RowMutation::run_statement(Batch rows, Triggers& triggers) {
+  rows.statement_triggers = &triggers;
+  triggers.before_statement(rows.rows);
+  MutationResult result = run(std::move(rows));
+  triggers.after_statement();
+  return result;
+}
+
 MutationResult RowMutation::run(Batch statement_rows) {
   MutationResult result;
   std::vector<Batch> batches;
@@ -100,8 +113,8 @@ MutationResult RowMutation::run(Batch statement_rows) {
   while (!batches.empty()) {
     txn_.check();
     Batch& batch = batches.back();
-    const bool is_statement = batches.size() == 1;
     if (batch.turn == batch.rows.size()) {
+      batch.own_triggers.after_statement();
       batches.pop_back();
     } else if (!batch.is_written) {
       write_row(batch);
@@ -109,10 +122,13 @@ MutationResult RowMutation::run(Batch statement_rows) {
       std::optional<Batch> followers = take_followers(batch);
       if (!followers) continue;
       // So a chain of rows, each referring to the last, takes no more room than two of them.
-      if (!is_statement && batch.is_last_row() && batch.has_all_followers()) batches.pop_back();
+      if (batch.is_action() && batch.own_triggers.empty() && batch.is_last_row() && batch.has_all_followers())
+        batches.pop_back();
+      followers->own_triggers.before_statement(followers->rows);
       batches.push_back(*std::move(followers));
     } else {
-      if (is_statement) add_to_result(batch, result);
+      finish_row(batch);
+      if (!batch.is_action()) add_to_result(batch.rows[batch.turn], result);
       batch.end_turn();
     }
   }
@@ -125,9 +141,10 @@ void RowMutation::write_row(Batch& batch) {
   if (batch.is_stale && !refresh(batch, row)) return batch.end_turn();
 
   if (row.new_row)
-    batch.table->update(row, *batch.set);
+    batch.table->update(row, *batch.set, batch.triggers());
   else
-    batch.table->remove(row);
+    batch.table->remove(row, batch.triggers());
+  batch.is_stale |= batch.triggers().fire_before_rows();  // what they have changed is not known
   batch.is_written = true;
   batch.seen_changes = txn_.mutation_count();
 }
@@ -159,25 +176,30 @@ std::optional<RowMutation::Batch> RowMutation::take_followers(Batch& batch) {
 
   ChangedTable& child = open(referring.child());
   std::vector<TargetRow> rows = read_rows(child, keys);
-  if (action == ReferentialAction::Cascade && !parent.new_row)
-    return make_batch(child, nullptr, std::move(rows));
-  auto set = make_key_change(referring, action, parent.new_row_or_null());
+  const bool deletes = action == ReferentialAction::Cascade && !parent.new_row;
+  auto set = deletes ? nullptr : make_key_change(referring, action, parent.new_row_or_null());
   Batch followers = make_batch(child, set.get(), std::move(rows));
+  followers.own_triggers = deletes ? Triggers(queries_, child.schema(), TriggerEvent::Delete)
+                                   : Triggers(queries_, child.schema(), *set);
   followers.own_set = std::move(set);
   return followers;
 }
 
-// Of the statement's own rows, as actions and triggers have left them.
-void RowMutation::add_to_result(Batch& batch, MutationResult& result) {
-  ++result.count;
-  if (!keeps_rows_) return;
+// AFTER triggers and RETURNING see the row as those that followed it have left it.
+void RowMutation::finish_row(Batch& batch) {
   TargetRow& row = batch.rows[batch.turn];
-  if (row.new_row && txn_.mutation_count() != batch.seen_changes) {
+  const bool is_seen = !batch.triggers().empty() || (keeps_rows_ && !batch.is_action());
+  if (is_seen && row.new_row && txn_.mutation_count() != batch.seen_changes) {
     std::string key;
     encode_row_key(*row.new_row, batch.table->schema().primary_key, key);
     if (std::optional<Row> current = batch.table->read(key)) row.new_row = std::move(current);
   }
-  result.rows.push_back({std::move(row.old_row), std::move(row.new_row)});
+  batch.table->finish(row, batch.triggers());
+}
+
+void RowMutation::add_to_result(TargetRow& row, MutationResult& result) const {
+  ++result.count;
+  if (keeps_rows_) result.rows.push_back({std::move(row.old_row), std::move(row.new_row)});
 }
 
 // Keys that may wait for the end of the statement.

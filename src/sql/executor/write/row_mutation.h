@@ -15,7 +15,8 @@
 namespace vorlane {
 
 // Changes rows of a statement's table, and with them the rows that refer to them by foreign keys, if their
-// actions say so: these are done, to any depth, before the next row has its turn.
+// actions say so: these are done, to any depth, before the row's AFTER triggers fire and the next row has its
+// turn. The rows that follow one row by one key count as a statement for the triggers of their table.
 //
 // A row that was changed since the statement read it is changed as it then is, and one that is gone is passed
 // over. A failure leaves in the transaction what was done before it.
@@ -27,12 +28,13 @@ class RowMutation {
   // From now on the results have the rows, too.
   void keep_rows() noexcept { keeps_rows_ = true; }
 
-  // All new rows are worked out before the first one is written.
-  MutationResult update(const SetClause& set, std::vector<TargetRow> rows);
-  MutationResult remove(std::vector<TargetRow> rows);
+  // All new rows are worked out before the first one is written. The statement triggers fire around them,
+  // also when there is no row.
+  MutationResult update(const SetClause& set, std::vector<TargetRow> rows, Triggers& triggers);
+  MutationResult remove(std::vector<TargetRow> rows, Triggers& triggers);
 
-  // For a new row that `set` has made already, with more in sight than the old one.
-  MutationResult replace(const SetClause& set, TargetRow row);
+  // For a new row that `set` has made already, with more in sight than the old one. Only row triggers fire.
+  MutationResult replace(const SetClause& set, TargetRow row, Triggers& triggers);
 
   // At the end of the statement: whoever refers by a NO ACTION key to a row that was changed must have found
   // another parent. Fails with `ForeignKeyViolation`.
@@ -48,11 +50,13 @@ class RowMutation {
   ChangedTable& open(const TableSchema& table);
   Batch make_batch(ChangedTable& table, const SetClause* set, std::vector<TargetRow> rows);
 
+  MutationResult run_statement(Batch rows, Triggers& triggers);
   MutationResult run(Batch statement_rows);
   void write_row(Batch& batch);
   bool refresh(const Batch& batch, TargetRow& row);
   std::optional<Batch> take_followers(Batch& batch);
-  void add_to_result(Batch& batch, MutationResult& result);
+  void finish_row(Batch& batch);
+  void add_to_result(TargetRow& row, MutationResult& result) const;
 
   const QueryContext& queries_;
   WriteTxn& txn_;

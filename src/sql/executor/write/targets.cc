@@ -4,7 +4,6 @@
 
 #include <utility>
 
-#include "base/ascii.h"
 #include "sql/executor/row_evaluator.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/source_name.h"
@@ -17,48 +16,52 @@
 namespace vorlane {
 namespace {
 
-std::vector<TargetRow> scan_target_rows(const QueryContext& queries, const TableSchema& table,
-                                        const std::optional<Expr>& where) {
+std::vector<TargetRow> scan_target_rows(const QueryContext& queries, const TableRead& read) {
   std::vector<TargetRow> rows;
-  scan_table(queries.txn, table, {.where = where ? &*where : nullptr}, queries.context,
-             [&](std::string_view key, Row& row) {
-               rows.push_back({std::string(key), std::move(row), std::nullopt});
-             });
+  for (TableScan scan(queries.txn, read, queries.context); scan.next();)
+    rows.push_back({std::string(scan.key()), std::move(scan.decode()), std::nullopt});
   return rows;
 }
+
+WantedRows whole_rows(const std::optional<Expr>& where) { return {.where = where ? &*where : nullptr}; }
 
 }  // namespace
 
 ChangeTarget find_target(const Catalog& catalog, std::string_view name) {
   NamedSource source = find_source(catalog, name);
-  if (auto* view = std::get_if<ViewPtr>(&source)) return std::move(*view);
+  if (auto* view = std::get_if<ViewPtr>(&source)) return {.view = std::move(*view)};
   auto* table = std::get_if<TablePtr>(&source);
   if (table == nullptr) throw SqlError(SqlError::TableNotFound, name);
-  const auto matview = catalog.objects().matviews.find(ascii_lower(name));
-  if (matview != catalog.objects().matviews.end() && matview->second->storage_table == (*table)->name)
+  if (const auto matview = catalog.find_matview(name); matview && matview->storage_table == (*table)->name)
     throw SqlError(SqlError::CannotModifyView,
                    fmt::format("materialized view '{}' is read-only — use REFRESH MATERIALIZED VIEW", name));
-  return std::move(*table);
+  return {.table = std::move(*table)};
 }
 
-TablePtr find_target_table(const Catalog& catalog, std::string_view name) {
-  ChangeTarget target = find_target(catalog, name);
-  if (auto* table = std::get_if<TablePtr>(&target)) return std::move(*table);
-  throw SqlError(SqlError::CannotModifyView, name);
+TargetSearch::TargetSearch(const QueryContext& queries, const TableSchema& table, std::string_view name,
+                           const std::optional<Expr>& where)
+    : queries_(queries), table_(table), name_(name), where_(where) {
+  if (!where || !expr_has_subquery(*where))
+    read_.emplace(table, whole_rows(where), SuppliedRows::of(queries.context));
 }
 
-std::vector<TargetRow> find_target_rows(const QueryContext& queries, const TableSchema& table,
-                                        const OuterRow& row, const std::optional<Expr>& where) {
-  if (!where || !expr_has_subquery(*where)) return scan_target_rows(queries, table, where);
+OuterRow TargetSearch::outer_row() const { return {table_scope(table_), name_, table_.name}; }
 
-  SubquerySlots slots(queries, row);
-  std::optional<Expr> condition = where;
+std::vector<TargetRow> TargetSearch::find() const {
+  return read_ ? scan_target_rows(queries_, *read_) : find_with_subqueries();
+}
+
+std::vector<TargetRow> TargetSearch::find_with_subqueries() const {
+  const OuterRow row = outer_row();
+  SubquerySlots slots(queries_, row);
+  std::optional<Expr> condition = where_;
   slots.prepare(*condition);
   const auto plain = take_plain_conditions(condition);
-  std::vector<TargetRow> rows = scan_target_rows(queries, table, plain);
+  std::vector<TargetRow> rows =
+      scan_target_rows(queries_, TableRead(table_, whole_rows(plain), SuppliedRows::of(queries_.context)));
   if (!condition) return rows;
 
-  const RowEvaluator evaluate{queries.context, table_scope(table), &slots};
+  const RowEvaluator evaluate{queries_.context, table_scope(table_), &slots};
   const Expr bound = evaluate.bind(*std::move(condition));
   std::erase_if(rows, [&](const TargetRow& target) { return !is_true(evaluate(bound, target.old_row)); });
   return rows;

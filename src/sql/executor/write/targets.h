@@ -1,27 +1,46 @@
 #pragma once
 
 #include <string_view>
-#include <variant>
 #include <vector>
 
 #include "sql/executor/query_context.h"
 #include "sql/executor/subquery/outer_row.h"
 #include "sql/executor/write/row_mutation.h"
+#include "sql/planner/table_read.h"
 #include "sql/schema/catalog.h"
 
 namespace vorlane {
 
 // What INSERT, UPDATE and DELETE mean by the name that they give. WITH has no say in it. Fails with
 // `TableNotFound`, and with `CannotModifyView` for a materialised view.
-using ChangeTarget = std::variant<TablePtr, std::shared_ptr<const ViewDef>>;
+struct ChangeTarget {
+  TablePtr table;  // one of the two is null
+  std::shared_ptr<const ViewDef> view;
+};
 ChangeTarget find_target(const Catalog& catalog, std::string_view name);
 
-// The same where it must be a table: any view fails with `CannotModifyView`.
-TablePtr find_target_table(const Catalog& catalog, std::string_view name);
+// Finds the rows that an UPDATE or DELETE means. All that it is given outlives it.
+class TargetSearch {
+ public:
+  // `name` is what the statement calls the table.
+  TargetSearch(const QueryContext& queries, const TableSchema& table, std::string_view name,
+               const std::optional<Expr>& where);
 
-// The rows for which WHERE is true, all of them when there is none. They are read before anything changes, so
-// that a statement never meets what it has written itself. `row` is what subqueries see of the table.
-std::vector<TargetRow> find_target_rows(const QueryContext& queries, const TableSchema& table,
-                                        const OuterRow& row, const std::optional<Expr>& where);
+  // Those for which WHERE is true by now, all of them when there is none. They are read before anything
+  // changes, so that a statement never meets what it has written itself.
+  std::vector<TargetRow> find() const;
+
+  // What subqueries see of the table.
+  OuterRow outer_row() const;
+
+ private:
+  std::vector<TargetRow> find_with_subqueries() const;
+
+  const QueryContext& queries_;
+  const TableSchema& table_;
+  const std::string_view name_;
+  const std::optional<Expr>& where_;
+  std::optional<TableRead> read_;  // nothing: the plan depends on what subqueries give
+};
 
 }  // namespace vorlane

@@ -5,7 +5,7 @@
 
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/executor/write/targets.h"
-#include "sql/schema/table_scope.h"
+#include "sql/executor/write/view_changes.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "txn/read_txn.h"
@@ -13,55 +13,67 @@
 namespace vorlane {
 namespace {
 
-// An UPDATE of one table under way.
+// An UPDATE of one table, which may run any number of times. All that it is given outlives it.
 class Update {
  public:
   Update(const QueryContext& queries, const TableSchema& table, const UpdateStmt& update)
       : queries_(queries),
-        table_(table),
-        update_(update),
-        row_(table_scope(table), update.table, table.name) {}
+        assignments_(update.assignments),
+        set_(table, assignments_),
+        set_has_subquery_(any_child(assignments_, expr_has_subquery)),
+        search_(queries, table, update.table, update.where_clause),
+        returning_(plan_returning(table, update.returning)),
+        table_(queries, table),
+        triggers_(queries, table, set_),
+        mutation_(queries, table_) {
+    if (returning_) mutation_.keep_rows();
+  }
 
-  MutationResult run() const {
-    const SetClause set(table_, update_.assignments);
-    std::vector<TargetRow> rows = find_target_rows(queries_, table_, row_, update_.where_clause);
-    if (rows.empty()) return {};  // the values of SET must make sense only where there is a row
-    if (any_child(update_.assignments, expr_has_subquery)) return change_with_subqueries(std::move(rows));
-    return change(set, std::move(rows));
+  Outcome run() {
+    std::vector<TargetRow> rows = search_.find();
+    // The values of SET must make sense only where there is a row.
+    const MutationResult changed = set_has_subquery_ && !rows.empty()
+                                       ? change_with_subqueries(std::move(rows))
+                                       : mutation_.update(set_, std::move(rows), triggers_);
+    mutation_.check_orphans();
+    return make_outcome(changed, returning_, queries_.context);
   }
 
  private:
   // They see everything as it was before the first change.
-  MutationResult change_with_subqueries(std::vector<TargetRow> rows) const {
+  MutationResult change_with_subqueries(std::vector<TargetRow> rows) {
     const std::unique_ptr<ReadTxn> reader = queries_.writer().reader();
     const QueryContext before = queries_.with_txn(*reader);
-    SubquerySlots slots(before, row_);
-    std::vector<Assignment> assignments = update_.assignments;
+    const OuterRow row = search_.outer_row();
+    SubquerySlots slots(before, row);
+    std::vector<Assignment> assignments = assignments_;
     for (Assignment& assignment : assignments) slots.prepare(assignment.value);
-    return change(SetClause(table_, assignments, &slots), std::move(rows));
-  }
-
-  MutationResult change(const SetClause& set, std::vector<TargetRow> rows) const {
-    ChangedTable table(queries_, table_);
-    RowMutation mutation(queries_, table);
-    if (update_.returning) mutation.keep_rows();
-    MutationResult changed = mutation.update(set, std::move(rows));
-    mutation.check_orphans();
-    return changed;
+    return mutation_.update(SetClause(table_.schema(), assignments, &slots), std::move(rows), triggers_);
   }
 
   const QueryContext& queries_;
-  const TableSchema& table_;
-  const UpdateStmt& update_;
-  const OuterRow row_;  // what subqueries see of the table
+  const std::vector<Assignment>& assignments_;
+  const SetClause set_;
+  const bool set_has_subquery_;
+  const TargetSearch search_;
+  const std::optional<Returning> returning_;
+  ChangedTable table_;
+  Triggers triggers_;
+  RowMutation mutation_;
 };
 
 }  // namespace
 
 Outcome execute_update(const QueryContext& queries, const UpdateStmt& update) {
-  const TablePtr table = find_target_table(queries.catalog, update.table);
-  const MutationResult changed = Update(queries, *table, update).run();
-  return make_outcome(changed, plan_returning(*table, update.returning), queries.context);
+  const ChangeTarget target = find_target(queries.catalog, update.table);
+  if (target.view != nullptr) return update_through_view(queries, *target.view, update);
+  return Update(queries, *target.table, update).run();
+}
+
+PreparedChange prepare_update(const QueryContext& queries, const UpdateStmt& update) {
+  const ChangeTarget target = find_target(queries.catalog, update.table);
+  if (target.view != nullptr) return [&] { return execute_update(queries, update); };
+  return [prepared = std::make_shared<Update>(queries, *target.table, update)] { return prepared->run(); };
 }
 
 }  // namespace vorlane

@@ -1,0 +1,118 @@
+#include "sql/executor/ddl/trigger.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/ascii.h"
+#include "sql/parser/parse.h"
+#include "sql/schema/catalog_save.h"
+#include "sql/tree/debug_text.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+[[noreturn]] void refuse(std::string what) { throw SqlError(SqlError::Unsupported, std::move(what)); }
+[[noreturn]] void refuse_missing(std::string_view name) {
+  refuse(fmt::format("trigger '{}' not found", name));
+}
+
+// The stored name of a table or a view. Nothing when there is neither.
+std::optional<std::string> find_owner(const Catalog& catalog, std::string_view name) {
+  if (const TablePtr table = catalog.find_table(name)) return table->name;
+  if (const auto view = catalog.find_view(name)) return view->name;
+  return std::nullopt;
+}
+
+std::string find_owner(const Catalog& catalog, const CreateTriggerStmt& create) {
+  if (create.timing == TriggerTiming::InsteadOf) {
+    if (const auto view = catalog.find_view(create.target)) return view->name;
+    refuse("INSTEAD OF triggers can only be created on views");
+  }
+  if (auto owner = find_owner(catalog, create.target)) return *std::move(owner);
+  throw SqlError(SqlError::TableNotFound, create.target);
+}
+
+void check_action(const CreateTriggerStmt& create) {
+  // What counts is the text, which is read again when the trigger fires.
+  if (create.when && expr_has_subquery(parse_stored_expression(create.when->sql)))
+    refuse("subqueries are not supported in trigger WHEN conditions");
+  for (const Statement& statement : create.body)
+    if (!statement.as<InsertStmt>() && !statement.as<UpdateStmt>() && !statement.as<DeleteStmt>() &&
+        !statement.as<SelectQuery>())
+      refuse(fmt::format("trigger body may only contain INSERT/UPDATE/DELETE/SELECT, got: {}",
+                         debug_text(statement)));
+}
+
+// There is one record for a name, so the TEMP tables of other sessions count here.
+bool is_name_taken(const SchemaObjects& objects, std::string_view name) {
+  for (const auto& [table, triggers] : objects.triggers)
+    for (const TriggerPtr& trigger : triggers)
+      if (equals_ignore_case(trigger->name, name)) return true;
+  return false;
+}
+
+// Each takes its place among those of its table, or that of the one with its name.
+void save_triggers(const DdlContext& ddl, const std::vector<TriggerDef>& triggers) {
+  for (const TriggerDef& trigger : triggers) save_trigger_record(ddl.txn, trigger);
+  ddl.catalog.change([&](SchemaObjects& objects) {
+    for (const TriggerDef& trigger : triggers) {
+      std::vector<TriggerPtr>& list = objects.triggers[ascii_lower(trigger.table)];
+      auto place = std::ranges::lower_bound(list, trigger.name, {}, &TriggerDef::name);
+      if (place != list.end() && (*place)->name == trigger.name) place = list.erase(place);
+      list.insert(place, std::make_shared<const TriggerDef>(trigger));
+    }
+  });
+}
+
+}  // namespace
+
+void execute_create_trigger(const DdlContext& ddl, const CreateTriggerStmt& create) {
+  std::string owner = find_owner(ddl.catalog, create);
+  check_action(create);
+  if (is_name_taken(ddl.catalog.objects(), create.name)) {
+    if (create.if_not_exists) return;
+    refuse(fmt::format("trigger '{}' already exists", create.name));
+  }
+  const TriggerDef trigger = {.name = ascii_lower(create.name),
+                              .table = std::move(owner),
+                              .timing = create.timing,
+                              .events = create.events,
+                              .granularity = create.granularity,
+                              .referencing = create.referencing,
+                              .when_sql = create.when ? std::optional(create.when->sql) : std::nullopt,
+                              .body_sql = create.body_sql,
+                              .created = static_cast<uint64_t>(ddl.context.clock)};
+  save_triggers(ddl, {trigger});
+}
+
+void execute_drop_trigger(const DdlContext& ddl, const DropTriggerStmt& drop) {
+  const TriggerPtr trigger = ddl.catalog.find_trigger(drop.name);
+  if (trigger == nullptr) {
+    if (drop.if_exists) return;
+    refuse_missing(drop.name);
+  }
+  delete_record(ddl.txn, kTriggerTree, trigger->name);
+  ddl.catalog.change([&](SchemaObjects& objects) {
+    const std::string owner = ascii_lower(trigger->table);
+    std::erase(objects.triggers[owner], trigger);
+    if (objects.triggers[owner].empty()) objects.triggers.erase(owner);
+  });
+}
+
+void switch_triggers(const DdlContext& ddl, std::string_view table, const SwitchTrigger& change) {
+  std::vector<TriggerDef> switched;
+  if (change.name) {
+    const TriggerPtr trigger = ddl.catalog.find_trigger(*change.name);
+    if (trigger == nullptr) refuse_missing(*change.name);
+    switched.push_back(*trigger);
+  } else if (const auto owner = find_owner(ddl.catalog, table)) {
+    for (const TriggerPtr& trigger : ddl.catalog.get_triggers(*owner)) switched.push_back(*trigger);
+  }
+  for (TriggerDef& trigger : switched) trigger.enabled = change.enable;
+  if (!switched.empty()) save_triggers(ddl, switched);
+}
+
+}  // namespace vorlane

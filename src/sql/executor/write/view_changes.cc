@@ -1,0 +1,133 @@
+#include "sql/executor/write/view_changes.h"
+
+#include <numeric>
+#include <utility>
+
+#include "base/ascii.h"
+#include "base/cancel.h"
+#include "sql/executor/row_evaluator.h"
+#include "sql/executor/select/execute_select.h"
+#include "sql/executor/select/view.h"
+#include "sql/executor/subquery/subquery_slots.h"
+#include "sql/executor/write/insert_source.h"
+#include "sql/executor/write/triggers.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+void check_writable(const QueryContext& queries, const ViewDef& view, TriggerEvent::Kind kind,
+                    std::string_view written_name) {
+  if (!is_writable(queries.catalog, view, kind)) throw SqlError(SqlError::CannotModifyView, written_name);
+}
+
+Relation read_view(const QueryContext& queries, const ViewDef& view, const std::optional<Expr>& where) {
+  const SelectStmt select{.columns = {SelectColumn()}, .from = {.name = view.name}, .where_clause = where};
+  QueryContext reading = queries;
+  // WITH has no say in what a change means by its name.
+  if (queries.ctes.find(view.name) != nullptr)
+    reading.ctes.add(view.name, std::make_shared<const Relation>(expand_view(queries, view)));
+  return execute_select(reading, select);
+}
+
+// The view runs only where nothing else tells.
+std::vector<SourceColumn> find_columns(const QueryContext& queries, const ViewDef& view) {
+  const auto names = find_column_names(ViewContext(queries).queries(), parsed_query(view));
+  if (!names) return expand_view(queries, view).columns;
+  std::vector<SourceColumn> columns;
+  for (size_t i = 0; i < names->size(); ++i)
+    columns.push_back({i < view.columns.size() ? view.columns[i] : (*names)[i], {}});
+  return columns;
+}
+
+std::vector<uint32_t> find_positions(const ColumnScope& scope, const std::vector<std::string>& names) {
+  std::vector<uint32_t> positions;
+  for (const std::string& name : names) {
+    const std::string lower = ascii_lower(name);
+    if (scope.find(lower) == ColumnScope::kMissing) throw SqlError(SqlError::ColumnNotFound, name);
+    positions.push_back(scope.resolve(lower));
+  }
+  return positions;
+}
+
+std::vector<uint32_t> find_insert_targets(const std::vector<SourceColumn>& columns,
+                                          const InsertStmt& insert) {
+  if (!insert.columns.empty()) return find_positions(scope_of(columns), insert.columns);
+  std::vector<uint32_t> all(columns.size());
+  std::iota(all.begin(), all.end(), 0);
+  return all;
+}
+
+Value take_value(const Expr& expr, const StatementContext& context) { return eval_constant(expr, context); }
+Value take_value(Value& value, const StatementContext&) { return std::move(value); }
+
+// What SET makes of each row. As for a table, that is known before the first change.
+std::vector<Row> make_new_rows(const QueryContext& queries, const Relation& old_rows,
+                               const UpdateStmt& update, const TriggerEvent& event) {
+  const ColumnScope scope = scope_of(old_rows.columns);
+  const std::vector<uint32_t> targets = find_positions(scope, event.columns);
+  if (old_rows.rows.empty()) return {};
+
+  const OuterRow outer_row(scope, update.table, update.table);
+  SubquerySlots slots(queries, outer_row);
+  const RowEvaluator evaluate{queries.context, scope, &slots};
+  std::vector<Expr> values;
+  for (Assignment assignment : update.assignments) {
+    slots.prepare(assignment.value);
+    values.push_back(evaluate.bind(std::move(assignment.value)));
+  }
+
+  std::vector<Row> new_rows;
+  CancelTicker ticker(queries.cancel());
+  for (const Row& old_row : old_rows.rows) {
+    ticker.tick();
+    Row& new_row = new_rows.emplace_back(old_row);
+    for (size_t i = 0; i < targets.size(); ++i) new_row[targets[i]] = evaluate(values[i], old_row);
+  }
+  return new_rows;
+}
+
+}  // namespace
+
+Outcome insert_through_view(const QueryContext& queries, const ViewDef& view, const InsertStmt& insert) {
+  check_writable(queries, view, TriggerEvent::Insert, insert.table);
+  const std::vector<SourceColumn> columns = find_columns(queries, view);
+  const std::vector<uint32_t> targets = find_insert_targets(columns, insert);
+  Triggers triggers(queries, view, columns, {.kind = TriggerEvent::Insert});
+  Outcome inserted;
+  Row row(columns.size());
+  InsertSource(queries, insert, targets.size()).for_each_row([&](auto values) {
+    poll_cancel(queries.cancel());
+    for (size_t i = 0; i < targets.size(); ++i) row[targets[i]] = take_value(values[i], queries.context);
+    triggers.instead_of_row(nullptr, &row);
+    ++inserted.count;
+  });
+  return inserted;
+}
+
+Outcome update_through_view(const QueryContext& queries, const ViewDef& view, const UpdateStmt& update) {
+  check_writable(queries, view, TriggerEvent::Update, update.table);
+  TriggerEvent event{.kind = TriggerEvent::Update};
+  for (const Assignment& assignment : update.assignments) event.columns.push_back(assignment.column);
+  const Relation found = read_view(queries, view, update.where_clause);
+  const std::vector<Row> new_rows = make_new_rows(queries, found, update, event);
+  Triggers triggers(queries, view, found.columns, event);
+  for (size_t i = 0; i < new_rows.size(); ++i) {
+    poll_cancel(queries.cancel());
+    triggers.instead_of_row(&found.rows[i], &new_rows[i]);
+  }
+  return {.count = new_rows.size()};
+}
+
+Outcome delete_through_view(const QueryContext& queries, const ViewDef& view, const DeleteStmt& deletion) {
+  check_writable(queries, view, TriggerEvent::Delete, deletion.table);
+  const Relation found = read_view(queries, view, deletion.where_clause);
+  Triggers triggers(queries, view, found.columns, {.kind = TriggerEvent::Delete});
+  for (const Row& row : found.rows) {
+    poll_cancel(queries.cancel());
+    triggers.instead_of_row(&row, nullptr);
+  }
+  return {.count = found.rows.size()};
+}
+
+}  // namespace vorlane
