@@ -11,6 +11,7 @@
 #include "sql/executor/ddl/trigger.h"
 #include "sql/executor/ddl/truncate.h"
 #include "sql/executor/ddl/view.h"
+#include "sql/executor/explain/explain.h"
 #include "sql/executor/query.h"
 #include "sql/executor/select/select_from_table.h"
 #include "sql/executor/write/delete.h"
@@ -70,7 +71,10 @@ class Dispatcher {
     switch_triggers({*txn_.writer(), catalog_, context_}, alter.table, *change);
     return {};
   }
-  ExecutionResult operator()(const ExplainStmt&) const { refuse("EXPLAIN"); }
+  ExecutionResult operator()(const ExplainStmt& explain) const {
+    return execute_explain({txn_, catalog_, context_}, explain,
+                           [&] { return std::visit(*this, explain.inner->node); });
+  }
   ExecutionResult operator()(const SessionStatement auto&) const { refuse("nested transaction control"); }
 
  private:
@@ -109,7 +113,9 @@ ExecutionResult execute_statement(Txn& txn, Catalog& catalog, const Statement& s
   txn.check();
   WriteTxn* const writer = txn.writer();
   if (writer == nullptr && traits.mutates)
-    refuse("cannot execute mutating statement inside a read-only transaction");
+    refuse(statement.as<ExplainStmt>()
+               ? "EXPLAIN ANALYZE of a mutating statement inside a read-only transaction"
+               : "cannot execute mutating statement inside a read-only transaction");
   if (writer != nullptr && !traits.helps_recovery) ensure_constraint_indexes(*writer, catalog, context);
 
   const uint64_t changes = writer != nullptr ? writer->mutation_count() : 0;

@@ -1,0 +1,194 @@
+#include "sql/planner/select_label.h"
+
+#include <algorithm>
+
+#include "sql/encoding/missing_column.h"
+#include "sql/eval/bind_names.h"
+#include "sql/planner/access_path.h"
+#include "sql/planner/compile_filter.h"
+#include "sql/planner/constant_values.h"
+#include "sql/planner/output_columns.h"
+#include "sql/planner/table_columns.h"
+#include "sql/schema/table_scope.h"
+#include "sql/tree/expr_traits.h"
+
+namespace vorlane {
+namespace {
+
+constexpr std::string_view kStreamedAggregates[] = {"COUNT", "SUM", "AVG", "MIN", "MAX"};
+
+bool is_count_star(const SelectColumn& item) {
+  return item.kind == SelectColumn::Expression && item.expr.as<CountStarExpr>() != nullptr;
+}
+
+class Labeller {
+ public:
+  Labeller(const SelectStmt& select, const TableSchema& table, const StatementContext& context)
+      : select_(select), table_(table), context_(context) {}
+
+  std::optional<SelectLabel> find() const {
+    check_order_references();
+    if (select_.having) return std::nullopt;
+    if (counts_all_rows()) return SelectLabel::CountFromCatalog;
+    if (streams_aggregates()) return SelectLabel::StreamAggregate;
+    if (streams_groups()) return SelectLabel::StreamGroupBy;
+    if (keeps_first_rows()) return SelectLabel::TopkScan;
+    return std::nullopt;
+  }
+
+ private:
+  void check_order_references() const {
+    if (select_.order_by.empty()) return;
+    const ColumnScope output =
+        scope_of(output_columns(select_.columns, source_columns(table_), table_scope(table_)));
+    for (const OrderByItem& item : select_.order_by) resolve_output_reference(item, output);
+  }
+
+  // Columns.
+
+  // Null for any other expression, and for a VIRTUAL column.
+  const TableColumn* stored_column(const Expr& expr) const {
+    const uint32_t position = named_position(expr, table_scope(table_), SuppliedRows::of(context_));
+    if (position >= table_.columns.size() || table_.columns[position].is_virtual()) return nullptr;
+    return &table_.columns[position];
+  }
+
+  // What it is in rows from before it was added. Nothing: that is no constant.
+  std::optional<Value> missing_value(const TableColumn& column) const {
+    if (!column.default_value || table_.is_key_column(column.position)) return Value();
+    if (!expr_is_constant(column.default_value->expr)) return std::nullopt;
+    return try_constant([&] { return missing_column_value(column, table_.strict, context_); });
+  }
+
+  // Aggregates.
+
+  // Null when the item is more than a plain aggregate of a stored column.
+  const TableColumn* aggregated_column(const SelectColumn& item) const {
+    const auto* function = item.expr.as<FunctionExpr>();
+    if (item.kind != SelectColumn::Expression || function == nullptr) return nullptr;
+    const FunctionCall& call = *function->call;
+    if (call.args.size() != 1 || call.distinct || call.filter ||
+        std::ranges::count(kStreamedAggregates, call.name.view()) == 0)
+      return nullptr;
+    const TableColumn* const column = stored_column(call.args.front());
+    return column != nullptr && missing_value(*column) ? column : nullptr;
+  }
+
+  bool counts_all_rows() const {
+    return select_.columns.size() == 1 && is_count_star(select_.columns.front()) && !select_.where_clause &&
+           select_.group_by.empty();
+  }
+
+  bool streams_aggregates() const {
+    return select_.group_by.empty() && !select_.columns.empty() &&
+           std::ranges::all_of(select_.columns, [&](const SelectColumn& item) {
+             return is_count_star(item) || aggregated_column(item) != nullptr;
+           });
+  }
+
+  // Groups.
+
+  const TableColumn* integer_group_key() const {
+    if (select_.group_by.size() != 1 || select_.group_by.front().as<ColumnExpr>() == nullptr) return nullptr;
+    const TableColumn* const key = stored_column(select_.group_by.front());
+    if (key == nullptr || key->data_type.tag != ValueTag::Integer) return nullptr;
+    return missing_value(*key) ? key : nullptr;
+  }
+
+  bool is_group_aggregate(const SelectColumn& item) const {
+    if (is_count_star(item)) return true;
+    const TableColumn* const column = aggregated_column(item);
+    return column != nullptr &&
+           (column->data_type.tag == ValueTag::Integer || !table_.is_key_column(column->position));
+  }
+
+  bool streams_groups() const {
+    const TableColumn* const key = integer_group_key();
+    if (key == nullptr || select_.limit || select_.offset || select_.distinct) return false;
+    if (select_.where_clause && !compile_comparison_filter(*select_.where_clause, table_, context_))
+      return false;
+    bool gives_key = false;
+    for (const SelectColumn& item : select_.columns) {
+      const bool is_key = item.kind == SelectColumn::Expression && stored_column(item.expr) == key;
+      if (!is_key && !is_group_aggregate(item)) return false;
+      gives_key |= is_key;
+    }
+    return std::ranges::all_of(select_.order_by, [&](const OrderByItem& item) {
+      return item.output_name || item.output_ordinal || (gives_key && stored_column(item.expr) == key);
+    });
+  }
+
+  // The first rows in some order.
+
+  const TableColumn* collated_column(const Expr& expr) const {
+    const auto* collate = expr.as<CollateExpr>();
+    return stored_column(collate != nullptr ? *collate->operand : expr);
+  }
+
+  const TableColumn* order_column(const OrderByItem& order) const {
+    if (!order.output_ordinal) return collated_column(order.expr);
+    size_t position = *order.output_ordinal;
+    for (const SelectColumn& item : select_.columns) {
+      const bool is_star = item.kind != SelectColumn::Expression;
+      const size_t width = is_star ? table_.columns.size() : 1;
+      if (position < width) return is_star ? &table_.columns[position] : collated_column(item.expr);
+      position -= width;
+    }
+    return nullptr;
+  }
+
+  bool gives_rows_as_they_are() const {
+    return select_.group_by.empty() && !select_.distinct &&
+           std::ranges::none_of(select_.columns, [](const SelectColumn& item) {
+             return expr_contains_aggregate_or_window(item.expr);
+           });
+  }
+
+  bool filters_all_rows(const Expr& where) const {
+    return compile_where_scan_filter(where, table_, context_) &&
+           plan_described_access(table_, &where, context_).kind == AccessPath::FullScan;
+  }
+
+  bool keeps_first_rows() const {
+    if (select_.order_by.size() != 1 || !select_.limit || !gives_rows_as_they_are()) return false;
+    if (select_.where_clause && !filters_all_rows(*select_.where_clause)) return false;
+    const TableColumn* const column = order_column(select_.order_by.front());
+    if (column == nullptr || column->is_virtual()) return false;
+    if (column->default_value && find_volatile_call(column->default_value->expr)) return false;
+    check_count(select_.limit);
+    check_count(select_.offset);
+    return true;
+  }
+
+  // A subquery is not run for a label.
+  void check_count(const std::optional<Expr>& count) const {
+    if (count && !expr_has_subquery(*count)) eval_const_integer(*count, context_);
+  }
+
+  const SelectStmt& select_;
+  const TableSchema& table_;
+  const StatementContext& context_;
+};
+
+}  // namespace
+
+std::string_view label_text(SelectLabel label) noexcept {
+  switch (label) {
+    case SelectLabel::CountFromCatalog:
+      return "COUNT(*) FROM CATALOG";
+    case SelectLabel::StreamAggregate:
+      return "STREAM AGGREGATE (fused scan+aggregate)";
+    case SelectLabel::StreamGroupBy:
+      return "STREAM GROUP BY (fused scan+group)";
+    case SelectLabel::TopkScan:
+      return "TOPK SCAN (fused scan+filter+sort+limit)";
+  }
+  return {};
+}
+
+std::optional<SelectLabel> find_select_label(const SelectStmt& select, const TableSchema& table,
+                                             const StatementContext& context) {
+  return Labeller(select, table, context).find();
+}
+
+}  // namespace vorlane
