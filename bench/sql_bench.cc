@@ -18,10 +18,17 @@ constexpr int64_t kRows = 1'000'000;
 constexpr const char* kCreate[] = {
     "CREATE TABLE t (id INTEGER PRIMARY KEY, amount INTEGER, price REAL, name TEXT)",
     "CREATE TABLE u (id INTEGER PRIMARY KEY, amount INTEGER, price REAL, name TEXT)",
+    "CREATE TABLE watched (id INTEGER PRIMARY KEY, amount INTEGER)",
+    "CREATE TABLE log (id INTEGER PRIMARY KEY, amount INTEGER)",
+    "CREATE TRIGGER inserted AFTER INSERT ON watched FOR EACH ROW BEGIN INSERT INTO log VALUES (NEW.id, "
+    "NEW.amount); END",
+    "CREATE TRIGGER updated AFTER UPDATE ON watched FOR EACH ROW BEGIN UPDATE log SET amount = NEW.amount "
+    "WHERE id = OLD.id; END",
 };
 // Filled from t when that has its rows.
 constexpr const char* kCreateSmall = "CREATE TABLE v (id INTEGER PRIMARY KEY, t_id INTEGER)";
 constexpr const char* kFillSmall = "INSERT INTO v SELECT id, id * 7919 % 1000000 FROM t WHERE id < 100000";
+constexpr const char* kFillWatched = "INSERT INTO watched SELECT id, t_id FROM v";
 constexpr const char* kFill = "INSERT INTO t VALUES ($1, $1 * 7919 % 1000, $1 % 97 / 4.0, 'item ' || $1)";
 
 // Statements with one parameter, or with none.
@@ -104,6 +111,7 @@ Database& database() {
     for (int64_t id = 0; id < kRows; ++id) fill.run(id);
     run(kCreateSmall);
     run(kFillSmall);
+    run(kFillWatched);
     run("COMMIT");
     return database;
   }();
@@ -128,6 +136,9 @@ constexpr Measurement kMeasurements[] = {
      kScattered, "BEGIN"},
     {"update a tenth", "UPDATE t SET amount = amount + 1 WHERE (id + $1) % 10 = 0", 1, "BEGIN", 10},
     {"delete a tenth", "DELETE FROM t WHERE (id + $1) % 10 = 0", 1, "BEGIN", 5},
+    {"insert with a trigger", "INSERT INTO watched SELECT id + ($1 + 1) * 100000, t_id FROM v", 1, "BEGIN",
+     5},
+    {"update with a trigger", "UPDATE watched SET amount = amount + 1", 1, "BEGIN", 5},
     {"create index", "CREATE INDEX i ON t (amount, name)", 1, "BEGIN", 1},
     {"lookup in transaction", "SELECT * FROM t WHERE id = $1", kScattered, "BEGIN"},
     {"lookup", "SELECT * FROM t WHERE id = $1", kScattered},
