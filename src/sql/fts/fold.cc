@@ -23,18 +23,25 @@ void check_icu(UErrorCode status) { VORLANE_CHECK(U_SUCCESS(status), u_errorName
 
 icu::StringPiece icu_view(std::string_view text) { return {text.data(), static_cast<int32_t>(text.size())}; }
 
-bool is_ascii(std::string_view text) {
-  unsigned char seen = 0;
-  for (const char c : text) seen |= static_cast<unsigned char>(c);
-  return seen < 0x80;
-}
-
-void append_lower_case(std::string_view text, std::string& out) {
+void write_lower_case(std::string_view text, icu::ByteSink& sink) {
   UErrorCode status = U_ZERO_ERROR;
-  icu::StringByteSink<std::string> sink(&out);
   icu::CaseMap::utf8ToLower("", 0, icu_view(text), sink, nullptr, status);
   check_icu(status);
 }
+
+void append_lower_case(std::string_view text, std::string& out) {
+  icu::StringByteSink<std::string> sink(&out);
+  write_lower_case(text, sink);
+}
+
+class SecretByteSink final : public icu::ByteSink {
+ public:
+  explicit SecretByteSink(SecretBytes& bytes) : bytes_(bytes) {}
+  void Append(const char* more, int32_t count) override { bytes_.insert(bytes_.end(), more, more + count); }
+
+ private:
+  SecretBytes& bytes_;
+};
 
 const icu::Normalizer2& nfkc() {
   UErrorCode status = U_ZERO_ERROR;
@@ -111,6 +118,17 @@ std::string fold_pieces(std::string_view text, const CancelFlag* cancel, AppendF
 }  // namespace
 
 std::string lower_case(std::string_view text) { return fold_pieces(text, nullptr, append_lower_case); }
+
+void lower_case_secret(std::string_view word, SecretBytes& lower) {
+  if (is_ascii(word)) {
+    lower.resize(word.size());
+    std::ranges::transform(word, lower.begin(), to_ascii_lower);
+  } else {
+    lower.clear();
+    SecretByteSink sink(lower);
+    write_lower_case(word, sink);
+  }
+}
 
 std::string fold_text(std::string_view text, const CancelFlag* cancel) {
   std::string normalized;

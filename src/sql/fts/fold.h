@@ -4,11 +4,21 @@
 #include <string_view>
 
 #include "base/cancel.h"
+#include "base/secret.h"
 
 namespace vorlane {
 
+inline bool is_ascii(std::string_view text) noexcept {
+  unsigned char seen = 0;
+  for (const char c : text) seen |= static_cast<unsigned char>(c);
+  return seen < 0x80;
+}
+
 // The text in lower case by Unicode's full mapping: a sigma that ends a word becomes the final one.
 std::string lower_case(std::string_view text);
+
+// The same for a private word, which takes the place of what `lower` held.
+void lower_case_secret(std::string_view word, SecretBytes& lower);
 
 // The form in which words are compared: compatibility characters replaced by what they stand for (NFKC), then
 // lower case.

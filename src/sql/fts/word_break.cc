@@ -114,6 +114,15 @@ size_t ascii_word_length(std::string_view text) {
   return length;
 }
 
+// The length of the first word where, as most do, it is such a run and one space parts it from the next; else
+// 0.
+size_t plain_word_length(std::string_view text) {
+  const size_t length = ascii_word_length(text);
+  const bool is_plain = length + 1 < text.size() && text[0] != '_' && text[length] == ' ' &&
+                        ascii_word_length(text.substr(length + 1, 1)) == 1;
+  return is_plain ? length : 0;
+}
+
 bool is_pictograph(std::string_view text) {
   const auto code = static_cast<UChar32>(decode_scalar(text).value);
   return u_hasBinaryProperty(code, UCHAR_EXTENDED_PICTOGRAPHIC);
@@ -199,6 +208,17 @@ std::string_view WordSegments::next() noexcept {
   if (rest_.empty()) return {};
   const std::string_view segment = rest_.substr(0, Segment(rest_).length());
   rest_.remove_prefix(segment.size());
+  return segment;
+}
+
+std::string_view WordSegments::next_word() noexcept {
+  if (const size_t length = plain_word_length(rest_)) {
+    const std::string_view word = rest_.substr(0, length);
+    rest_.remove_prefix(length + 1);
+    return word;
+  }
+  std::string_view segment = next();
+  while (!segment.empty() && !is_word(segment)) segment = next();
   return segment;
 }
 

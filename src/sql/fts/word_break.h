@@ -17,6 +17,9 @@ class WordSegments {
   // Empty at the end of the text.
   std::string_view next() noexcept;
 
+  // The next segment that is a word, likewise. Plain ASCII is passed several times as fast.
+  std::string_view next_word() noexcept;
+
  private:
   std::string_view rest_;
 };

@@ -12,10 +12,12 @@
 namespace vorlane {
 namespace {
 
-std::vector<std::string> segments_of(std::string_view text) {
+std::vector<std::string> segments_of(std::string_view text,
+                                     decltype(&WordSegments::next) next = &WordSegments::next) {
   std::vector<std::string> segments;
   WordSegments cut(text);
-  for (auto segment = cut.next(); !segment.empty(); segment = cut.next()) segments.emplace_back(segment);
+  for (auto segment = (cut.*next)(); !segment.empty(); segment = (cut.*next)())
+    segments.emplace_back(segment);
   return segments;
 }
 
@@ -39,6 +41,9 @@ TEST(WordBreak, AgreesWithTheTestsOfTheUnicodeConsortium) {
     expected.pop_back();  // after the last sign
     for (const std::string& segment : expected) text += segment;
     EXPECT_EQ(segments_of(text), expected) << line;
+    std::erase_if(expected, [](const std::string& segment) { return !is_word(segment); });
+    expected.insert(expected.begin(), {"two", "words"});
+    EXPECT_EQ(segments_of("two words\n" + text, &WordSegments::next_word), expected) << line;
     ++cases;
   }
   EXPECT_GT(cases, 1000);
