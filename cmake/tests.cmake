@@ -39,6 +39,14 @@ if(NOT VORLANE_SANITIZE)
   # What the index for vectors is compared with gets all that this processor has.
   target_sources(ann_bench PRIVATE bench/hnsw/hnsw.cc)
   set_source_files_properties(bench/hnsw/hnsw.cc PROPERTIES COMPILE_OPTIONS "-O3;-march=native;-ffp-contract=fast")
+
+  # Recall is compared with faiss where libfaiss-dev is installed.
+  find_package(OpenMP QUIET COMPONENTS CXX)
+  find_package(faiss QUIET)
+  if(faiss_FOUND AND OpenMP_CXX_FOUND)
+    target_link_libraries(recall_bench PRIVATE faiss)
+    target_compile_definitions(recall_bench PRIVATE VORLANE_BENCH_FAISS)
+  endif()
 endif()
 
 # They are programs of their own: see `make fuzz`.

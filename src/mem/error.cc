@@ -70,6 +70,9 @@ MemError MemError::from(const StorageError& error) {
   return MemError(ReadLimitExceeded, error.number(0), error.number(1), error.number(2));
 }
 
-MemError MemError::from(const EmbedError& error) { return wrap(Embedding, error); }
+MemError MemError::from(const EmbedError& error) {
+  if (error.kind() == EmbedError::Interrupted) return from(StorageError(StorageError::Interrupted));
+  return wrap(Embedding, error);
+}
 
 }  // namespace vorlane

@@ -110,9 +110,12 @@ const OpenedAtom& StoredAtom::opened() {
 }
 
 std::string select_atoms(const Region& region, AtomDetail detail) {
-  return fmt::format("SELECT {}{} FROM {}", kFactColumns,
-                     region.encrypted() ? encrypted_columns(detail) : plaintext_columns(detail),
-                     region.atom_table);
+  return fmt::format("SELECT {} FROM {}", atom_columns(region, detail), region.atom_table);
+}
+
+std::string atom_columns(const Region& region, AtomDetail detail) {
+  return fmt::format("{}{}", kFactColumns,
+                     region.encrypted() ? encrypted_columns(detail) : plaintext_columns(detail));
 }
 
 std::vector<StoredAtom> stored_atoms(const RegionView& view, std::vector<Row> rows) {

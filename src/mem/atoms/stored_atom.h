@@ -74,6 +74,7 @@ void for_each_id_chunk(std::span<const int64_t> ids, Visit visit) {
 
 // "SELECT ... FROM table" with the columns that the next function expects.
 std::string select_atoms(const Region& region, AtomDetail detail);
+std::string atom_columns(const Region& region, AtomDetail detail);  // these alone
 // One atom for each row, whether its key lives or not. All keys are read at once.
 std::vector<StoredAtom> stored_atoms(const RegionView& view, std::vector<Row> rows);
 

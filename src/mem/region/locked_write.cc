@@ -14,11 +14,11 @@ using Clock = std::chrono::steady_clock;
 constexpr std::chrono::seconds kPatience(1);
 constexpr std::chrono::milliseconds kPause(1);
 
-bool is_busy(const SqlError& error) {
+}  // namespace
+
+bool is_writer_busy(const SqlError& error) noexcept {
   return error.storage() != nullptr && error.storage()->kind() == StorageError::WriteTransactionActive;
 }
-
-}  // namespace
 
 LockedWrite::LockedWrite(DatabaseCore& database, Connection& connection, Locks locks)
     : database_(database), connection_(connection) {
@@ -50,7 +50,7 @@ void LockedWrite::begin_patiently(const std::function<void()>& wait) {
       return;
     } catch (const SqlError& error) {
       if (!deadline) deadline = Clock::now() + kPatience;
-      if (!is_busy(error) || Clock::now() > *deadline) throw;
+      if (!is_writer_busy(error) || Clock::now() > *deadline) throw;
     }
   }
 }

@@ -11,6 +11,9 @@
 
 namespace vorlane {
 
+// Whether a write was refused because somebody else writes.
+bool is_writer_busy(const SqlError& error) noexcept;
+
 // The locks of a memory write and, within them, the write transaction of a connection. It waits for other
 // memory writes and for a backup as long as they take, for a writer of SQL up to a second. Unless it was
 // committed, its end rolls the transaction back.

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 
@@ -30,6 +31,7 @@ struct Region {
   std::shared_ptr<Embedder> embedder;  // null in the operations that need no model
   std::optional<RegionKeys> keys;      // of an encrypted one
   mutable AnnSlot ann_slot;
+  mutable std::timed_mutex ann_lock = {};  // held by the reader who fills the slot or brings it up to date
 
   bool encrypted() const noexcept { return keys.has_value(); }
   RegionAtoms atoms() const noexcept { return {atom_table, id}; }

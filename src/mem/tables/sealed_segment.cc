@@ -110,6 +110,15 @@ std::vector<int64_t> regions_with_segment_binding(Connection& connection) {
   return {regions.begin(), regions.end()};
 }
 
+void write_segment_binding(Connection& connection, int64_t region_id, const KeyRef& key) {
+  clear_segment_binding(connection, region_id);
+  const std::pair<std::string_view, int64_t> fields[] = {
+      {"slot", key.slot}, {"gen", static_cast<int64_t>(key.generation)}, {"id", key.owner_id}};
+  for (const auto& [field, value] : fields)
+    connection.execute("INSERT INTO memory_meta (key, value) VALUES ($1, $2)",
+                       Row{Value::text(binding_key(field, region_id)), Value::integer(value)});
+}
+
 void clear_segment_binding(Connection& connection, int64_t region_id) {
   for (const std::string_view field : {"slot", "gen", "id"})
     connection.execute("DELETE FROM memory_meta WHERE key = $1",

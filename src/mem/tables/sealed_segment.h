@@ -36,6 +36,7 @@ std::optional<KeyRef> read_segment_binding(Connection& connection, int64_t regio
 std::vector<int64_t> regions_with_segment_binding(Connection& connection);
 
 // These write within the caller's transaction.
+void write_segment_binding(Connection& connection, int64_t region_id, const KeyRef& key);
 void clear_segment_binding(Connection& connection, int64_t region_id);
 void drop_segment_tree(Connection& connection, std::string_view tree_name);  // unless it is missing
 

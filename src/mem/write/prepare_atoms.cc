@@ -29,8 +29,7 @@ std::vector<Embedding> embed_passages(const Region& region, std::span<const std:
     std::vector<Embedding> vectors = region.embedder->embed(texts, cancel);
     poll_cancel(cancel.get());
     return vectors;
-  } catch (const EmbedError& error) {
-    if (error.kind() == EmbedError::Interrupted) throw_interrupted();
+  } catch (const EmbedError&) {
     poll_cancel(cancel.get());
     throw;
   }

@@ -1,0 +1,97 @@
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "ann/rows.h"
+#include "mem/opened/kind_codes.h"
+#include "mem/recall/atom_search.h"
+
+namespace vorlane {
+
+class AnnIndex;
+class StoredAtom;
+
+// Some decrypted atoms of one region: their vectors in an index, texts and payloads in large blocks, and 56
+// bytes for the rest of each. Atoms are first added, then indexed, and from then on only wiped. Any number of
+// threads may search at once; whoever changes it is alone.
+class OpenedAtoms {
+ public:
+  OpenedAtoms(const EmbeddingModel& model, size_t expected_count);
+
+  void add(StoredAtom& atom);
+  void add_all(const OpenedAtoms& others);    // but for the wiped ones
+  void make_index(const CancelFlag* cancel);  // there must be an atom
+
+  // Overwrites all that was decrypted of these atoms, and returns whether there was one.
+  bool wipe(std::span<const int64_t> ids);
+
+  size_t size() const noexcept { return atoms_.size() - wiped_count_; }
+  size_t wiped_count() const noexcept { return wiped_count_; }
+  size_t memory_size() const noexcept;
+
+  bool is_live(int64_t id, int64_t now) const noexcept;
+
+  struct Found {
+    const OpenedAtoms* holder;
+    int64_t id;
+    std::optional<float> distance;
+
+    RecallCandidate candidate() const;
+  };
+
+  // Adds, in any order, atoms among which are the `count` nearest.
+  void find_nearest(const AtomSearch& search, uint64_t count, std::vector<Found>& found) const;
+
+  // After enough searches for so few neighbours that a graph would serve them, builds one.
+  void note_neighbour_search(uint64_t count, const CancelFlag* cancel) const;
+
+ private:
+  struct Atom {
+    int64_t id;
+    int64_t created_at;
+    int64_t expires_at;  // INT64_MAX unless it expires
+    char* contents;      // in one of the blocks: the text, then the payload
+    uint32_t text_size, payload_size;
+    uint32_t kind;
+    float importance, confidence;
+    bool expires, immutable;
+    bool is_directionless;  // zero, and so without a distance under cosine
+    bool is_wiped;
+
+    std::string_view text() const noexcept { return {contents, text_size}; }
+    std::string_view payload() const noexcept { return {contents + text_size, payload_size}; }
+  };
+  static_assert(sizeof(Atom) == 56);
+
+  void append(Atom atom, const Text& kind, std::string_view text, std::string_view payload);
+  char* make_room(size_t size);
+  const Atom* find(int64_t id) const noexcept;  // null for a wiped one too
+  bool is_directionless(std::span<const float> vector) const noexcept;
+  bool is_index_enough(const AtomSearch& search) const noexcept;
+  std::vector<uint8_t> mark_wanted(const AtomSearch& search) const;
+
+  const EmbeddingMetric metric_;
+  std::vector<Atom> atoms_;  // by id, once they are indexed
+  std::vector<SecretBytes> blocks_;
+  size_t block_bytes_ = 0;  // of all
+  std::span<char> room_;    // what is left of the last
+  KindCodes kinds_;
+  size_t wiped_count_ = 0;
+  int64_t first_expiry_ = INT64_MAX;
+  bool has_directionless_ = false;
+
+  AnnRows rows_;  // until they are the index
+  mutable std::atomic<std::shared_ptr<AnnIndex>> index_;
+  mutable std::mutex graph_mutex_;  // nobody waits for it
+  mutable size_t graphless_searches_ = 0;
+};
+
+}  // namespace vorlane

@@ -1,0 +1,174 @@
+#include "mem/opened/opened_region.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/lock_or_cancel.h"
+#include "base/sort.h"
+#include "mem/atoms/live_atoms.h"
+#include "mem/opened/load_segment.h"
+#include "mem/opened/opened_atoms.h"
+#include "mem/opened/scan_sealed.h"
+#include "mem/region/region_read.h"
+#include "mem/region/region_write.h"
+#include "mem/tables/sealed_segment.h"
+#include "txn/write_txn.h"
+
+namespace vorlane {
+namespace {
+
+std::shared_ptr<OpenedRegion> as_opened(std::shared_ptr<RegionAnnState> state) noexcept {
+  return std::static_pointer_cast<OpenedRegion>(std::move(state));
+}
+
+// A backup counts as well.
+bool somebody_writes(DatabaseCore& database) { return database.txn_manager().try_begin_write() == nullptr; }
+
+// False when a writer came in between and stayed.
+bool try_end_segment(DatabaseCore& database, const Region& region, const KeyRef& key) {
+  try {
+    write_region(database, region, [&](RegionWrite& write) {
+      if (read_segment_binding(write.connection(), region.id) == key) write.end_sealed_segment();
+    });
+    return true;
+  } catch (const SqlError& error) {
+    if (!is_writer_busy(error)) throw;
+    return false;
+  }
+}
+
+}  // namespace
+
+std::shared_ptr<const OpenedRegion> OpenedRegion::of(const RegionRead& read) {
+  const Region& region = read.region();
+  const auto lock = lock_or_cancel(region.ann_lock, read.cancel());
+  std::shared_ptr<OpenedRegion> opened = as_opened(region.ann_slot.use());
+  if (opened != nullptr && opened->table_ == read.atom_table_state()) {
+    if (opened->unread_.empty() && !opened->is_revised_) return opened;
+    opened->catch_up(read);
+  } else {
+    opened.reset();
+    region.ann_slot.take();  // so that the atoms are not in memory twice
+    opened = std::make_shared<OpenedRegion>(read);
+  }
+  region.ann_slot.keep(opened, opened->memory_size());
+  return opened;
+}
+
+std::optional<AnnSource> OpenedRegion::status(const RegionRead& read) {
+  const auto lock = lock_or_cancel(read.region().ann_lock, read.cancel());
+  const std::shared_ptr<OpenedRegion> opened = as_opened(read.region().ann_slot.peek());
+  if (opened == nullptr || opened->table_ != read.atom_table_state()) return std::nullopt;
+  return opened->is_revised_ || opened->layers_.empty() ? std::nullopt : std::optional(opened->source_);
+}
+
+void OpenedRegion::end_refused_segment(DatabaseCore& database, const Region& region) {
+  const std::shared_ptr<OpenedRegion> opened = as_opened(region.ann_slot.peek());
+  if (opened == nullptr || !opened->has_refused_segment_ || somebody_writes(database)) return;
+  if (try_end_segment(database, region, *opened->segment_key_)) opened->has_refused_segment_ = false;
+}
+
+OpenedRegion::OpenedRegion(const RegionRead& read)
+    : table_(read.atom_table_state()),
+      segment_key_(read_segment_binding(read.connection(), read.region().id)) {
+  std::optional<SegmentTrial> trial;
+  if (segment_key_) trial.emplace(read, *segment_key_);
+
+  const std::vector<int64_t> ids = ids_to_scan(read);
+  auto layer = std::make_unique<OpenedAtoms>(read.region().model, ids.size());
+  scan_sealed_atoms(read, ids, [&](StoredAtom& atom) {
+    if (trial) trial->add(atom);
+    if (!atom.is_erased()) layer->add(atom);
+  });
+  add_layer(std::move(layer), read.cancel());
+
+  if (trial) source_ = trial->verdict();
+  has_refused_segment_ = source_.refusal.has_value();
+}
+
+OpenedRegion::~OpenedRegion() = default;
+
+// Each step leaves it sound: what a failure leaves undone, a later reader does.
+void OpenedRegion::catch_up(const RegionRead& read) {
+  auto layer = std::make_unique<OpenedAtoms>(read.region().model, unread_.size());
+  scan_sealed_atoms(read, unread_, [&](StoredAtom& atom) {
+    if (!atom.is_erased()) layer->add(atom);
+  });
+  add_layer(std::move(layer), read.cancel());
+  unread_ = {};
+  merge_layers(read);
+  if (std::exchange(is_revised_, false)) source_ = {};
+}
+
+void OpenedRegion::add_layer(std::unique_ptr<OpenedAtoms> layer, const CancelFlag* cancel) {
+  if (layer->size() == 0) return;
+  layer->make_index(cancel);
+  layers_.push_back(std::move(layer));
+}
+
+// Makes one of all from the first that is too small for its place, or mostly wiped.
+void OpenedRegion::merge_layers(const RegionRead& read) {
+  std::erase_if(layers_, [](const auto& layer) { return layer->size() == 0; });
+  size_t first = layers_.size(), merged_size = 0, behind = 0;
+  for (size_t i = layers_.size(); i-- > 0; behind += layers_[i]->size()) {
+    if (layers_[i]->size() > std::max(behind, layers_[i]->wiped_count())) continue;
+    first = i;
+    merged_size = behind + layers_[i]->size();
+  }
+  if (first == layers_.size()) return;
+
+  auto merged = std::make_unique<OpenedAtoms>(read.region().model, merged_size);
+  for (const auto& layer : std::span(layers_).subspan(first)) merged->add_all(*layer);
+  merged->make_index(read.cancel());
+  layers_.resize(first + 1);
+  layers_.back() = std::move(merged);
+}
+
+uint64_t OpenedRegion::memory_size() const noexcept {
+  uint64_t bytes = sizeof *this;
+  for (const auto& layer : layers_) bytes += layer->memory_size();
+  return bytes;
+}
+
+std::vector<RecallCandidate> OpenedRegion::nearest(const AtomSearch& search, uint64_t count) const {
+  std::vector<OpenedAtoms::Found> found;
+  for (const auto& layer : layers_) layer->find_nearest(search, count, found);
+  stable_sort(found, is_nearer, search.cancel);
+  found.resize(std::min(found.size(), count));
+
+  std::vector<RecallCandidate> candidates;
+  candidates.reserve(found.size());
+  for (const OpenedAtoms::Found& atom : found) candidates.push_back(atom.candidate());
+  return candidates;
+}
+
+std::vector<int64_t> OpenedRegion::live_among(std::span<const int64_t> ids, int64_t now) const {
+  std::vector<int64_t> live = sorted_unique_ids(ids);
+  std::erase_if(live, [&](int64_t id) {
+    return std::ranges::none_of(layers_, [&](const auto& layer) { return layer->is_live(id, now); });
+  });
+  return live;
+}
+
+void OpenedRegion::note_neighbour_search(uint64_t count, const CancelFlag* cancel) const {
+  for (const auto& layer : layers_) layer->note_neighbour_search(count, cancel);
+}
+
+void OpenedRegion::table_changed(TreeState before, TreeState after, std::span<const int64_t> atom_ids) {
+  // It stands at no state until it has taken in all of the change.
+  if (std::exchange(table_, std::nullopt) != before) return layers_.clear();
+  atoms_erased(atom_ids);  // as they were
+  for (const int64_t id : sorted_unique_ids(atom_ids)) {
+    const auto place = std::ranges::lower_bound(unread_, id);
+    if (place == unread_.end() || *place != id) unread_.insert(place, id);
+  }
+  table_ = after;
+}
+
+void OpenedRegion::atoms_erased(std::span<const int64_t> atom_ids) {
+  for (const auto& layer : layers_) is_revised_ |= layer->wipe(atom_ids);
+  is_revised_ |=
+      std::ranges::any_of(atom_ids, [&](int64_t id) { return std::ranges::binary_search(unread_, id); });
+}
+
+}  // namespace vorlane

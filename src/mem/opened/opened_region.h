@@ -1,0 +1,69 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "core/slot_file.h"
+#include "mem/recall/atom_search.h"
+#include "mem/region/ann_slot.h"
+#include "vector/index_report.h"
+
+namespace vorlane {
+
+class OpenedAtoms;
+class RegionRead;
+struct Region;
+
+// All atoms of an encrypted region that have their key, decrypted, as of one state of their table. It lies in
+// the region's `ann_slot`, and writers tell it what they change, so it is read once and then kept up.
+//
+// Writers have the life cycle of keys alone, and each reader who comes after them passes the region's
+// `ann_lock`. So the first of these brings it up to date while nobody else is looking, and searches need no
+// lock.
+class OpenedRegion final : public RegionAnnState, public SearchableAtoms {
+ public:
+  // The region as this read sees it. The caller lets go of it before the read ends.
+  static std::shared_ptr<const OpenedRegion> of(const RegionRead& read);
+
+  // Nothing unless the region is opened, has atoms, and none of them has changed or gone since the last
+  // search.
+  static std::optional<AnnSource> status(const RegionRead& read);
+
+  // Removes the stored segment that the opening of a region, of either kind, has refused. While somebody
+  // writes, that is left to the next call. The caller is in no frame.
+  static void end_refused_segment(DatabaseCore& database, const Region& region);
+
+  explicit OpenedRegion(const RegionRead& read);
+  ~OpenedRegion() override;
+
+  std::vector<RecallCandidate> nearest(const AtomSearch& search, uint64_t count) const override;
+  std::vector<int64_t> live_among(std::span<const int64_t> ids, int64_t now) const override;
+  void note_neighbour_search(uint64_t count, const CancelFlag* cancel) const;  // see OpenedAtoms
+
+  void table_changed(TreeState before, TreeState after, std::span<const int64_t> atom_ids) override;
+  void atoms_erased(std::span<const int64_t> atom_ids) override;
+
+ private:
+  void catch_up(const RegionRead& read);
+  void add_layer(std::unique_ptr<OpenedAtoms> layer, const CancelFlag* cancel);
+  void merge_layers(const RegionRead& read);
+  uint64_t memory_size() const noexcept;
+
+  std::optional<TreeState> table_;  // nothing: it has missed a change, and is of no use any more
+
+  // No atom is in two of them. Each holds more than all behind it, so there are few, and an atom is seldom
+  // copied.
+  std::vector<std::unique_ptr<OpenedAtoms>> layers_;
+  std::vector<int64_t> unread_;  // new or changed rows, ascending; they are in no layer
+  bool is_revised_ = false;      // since the last search, atoms have changed or gone
+
+  AnnSource source_;
+  std::optional<KeyRef> segment_key_;  // of the stored segment that there was at the opening
+  std::atomic<bool> has_refused_segment_ = false;
+};
+
+}  // namespace vorlane

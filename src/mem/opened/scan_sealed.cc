@@ -1,0 +1,84 @@
+#include "mem/opened/scan_sealed.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/worker_pool.h"
+#include "mem/atoms/live_atoms.h"
+#include "mem/error.h"
+#include "mem/read_limits.h"
+#include "mem/region/region_view.h"
+#include "mem/tables/statements.h"
+#include "sql/connection/transaction.h"
+
+namespace vorlane {
+namespace {
+
+constexpr size_t kAtomsPerPage = 1024;
+
+using AtomPage = std::vector<StoredAtom>;
+
+// A worker's transaction beside a frame, whose locks cover it.
+class SideRead : public RegionView {
+ public:
+  explicit SideRead(const RegionView& frame)
+      : RegionView(frame.database(), frame.region()), transaction_(Transaction::read(connection())) {}
+
+ private:
+  Transaction transaction_;
+};
+
+AtomPage open_page(const RegionView& view, std::span<const int64_t> ids) {
+  const ReadLimitScope unbounded(UINT64_MAX);
+  Row parameters{Value::integer(view.region().id)};
+  const std::string sql =
+      fmt::format("{} WHERE region_id = $1 AND id IN ({})", select_atoms(view.region(), AtomDetail::Vector),
+                  bind_id_list(ids, parameters));
+  AtomPage page = stored_atoms(view, view.connection().query(sql + " ORDER BY id", parameters).rows);
+  for (StoredAtom& atom : page) {
+    view.check_cancelled();
+    if (!atom.is_erased()) atom.opened();
+  }
+  return page;
+}
+
+// A page for each core.
+std::vector<AtomPage> open_pages(const RegionView& frame, std::span<const int64_t> ids) {
+  const auto ids_of_page = [&](size_t page) {
+    return ids.subspan(page * kAtomsPerPage, std::min(kAtomsPerPage, ids.size() - page * kAtomsPerPage));
+  };
+  const TreeState table = frame.atom_table_state();
+  const WorkLimits limits = frame.database().work_limits();
+  std::vector<AtomPage> pages((ids.size() + kAtomsPerPage - 1) / kAtomsPerPage);
+  parallel_for(pages.size(), [&](size_t page) {
+    const WorkScope scope(frame.database(), limits);
+    const SideRead side(frame);
+    if (side.atom_table_state() == table) pages[page] = open_page(side, ids_of_page(page));
+  });
+
+  // Once plain SQL has changed the table, only the frame itself still sees its state.
+  for (size_t page = 0; page < pages.size(); ++page)
+    if (pages[page].empty()) pages[page] = open_page(frame, ids_of_page(page));
+  return pages;
+}
+
+}  // namespace
+
+void scan_sealed_atoms(const RegionView& view, std::span<const int64_t> ids,
+                       const std::function<void(StoredAtom&)>& visit) {
+  while (!ids.empty()) {
+    const size_t count = std::min(ids.size(), worker_count() * kAtomsPerPage);
+    for (AtomPage& page : open_pages(view, ids.first(count))) {
+      view.check_cancelled();
+      std::ranges::for_each(page, visit);
+    }
+    ids = ids.subspan(count);
+  }
+}
+
+std::vector<int64_t> ids_to_scan(const RegionView& view) {
+  const ReadLimitScope unbounded(UINT64_MAX);
+  return sorted_unique_ids(all_atom_ids(view.connection(), view.region().atoms()));
+}
+
+}  // namespace vorlane

@@ -1,0 +1,93 @@
+#include "mem/recall/candidates.h"
+
+#include <algorithm>
+
+#include "ann/parameters.h"
+#include "base/clock.h"
+#include "mem/error.h"
+#include "mem/opened/opened_region.h"
+#include "mem/read_limits.h"
+#include "mem/recall/plaintext_atoms.h"
+#include "mem/region/region_read.h"
+#include "mem/tables/statements.h"
+#include "mem/tables/stored_row.h"
+
+namespace vorlane {
+namespace {
+
+// Fusion scales its signals over the whole pool, so these two have a say in every score.
+constexpr uint64_t kSmallestPool = 4096;
+constexpr uint64_t kPoolPerHit = 4;
+
+// Takes out those that a live atom of the region supersedes.
+void drop_superseded(const RegionView& view, const SearchableAtoms& atoms, int64_t now,
+                     std::vector<RecallCandidate>& candidates) {
+  if (candidates.empty()) return;
+  const QueryResult edges = view.connection().query(
+      fmt::format("SELECT src_id, dst_id FROM memory_edges WHERE dst_id IN ({}) AND kind = 'supersedes'",
+                  id_list(ids_of(candidates))));
+
+  std::vector<int64_t> sources, superseded;
+  for (const Row& edge : edges.rows) sources.push_back(expect_integer_value(edge[0]));
+  const std::vector<int64_t> live = atoms.live_among(sources, now);
+  for (size_t i = 0; i < sources.size(); ++i)
+    if (std::ranges::binary_search(live, sources[i]))
+      superseded.push_back(expect_integer_value(edges.rows[i][1]));
+
+  std::ranges::sort(superseded);
+  std::erase_if(candidates, [&](const RecallCandidate& candidate) {
+    return std::ranges::binary_search(superseded, candidate.id);
+  });
+}
+
+// Asks for some more than are wanted, and again for twice as many while too few are left.
+std::vector<RecallCandidate> nearest_not_superseded(const RegionView& view, const SearchableAtoms& atoms,
+                                                    const AtomSearch& search, uint64_t limit) {
+  const uint64_t spare = std::min(limit / 8 + 8, UINT64_MAX - limit);
+  for (uint64_t window = limit + spare;; window = saturating_product(window, 2)) {
+    std::vector<RecallCandidate> candidates = atoms.nearest(search, window);
+    const bool is_exhausted = candidates.size() < window;
+    drop_superseded(view, atoms, search.now, candidates);
+    if (candidates.size() < limit && !is_exhausted) continue;
+    candidates.resize(std::min(candidates.size(), limit));
+    return candidates;
+  }
+}
+
+void charge_candidates(std::span<const RecallCandidate> candidates) {
+  if (ReadLimitScope::current(ReadLimit::Materialize) == nullptr) return;  // then no payload is parsed
+  for (const RecallCandidate& candidate : candidates)
+    charge_read_budget(ReadLimit::Materialize, candidate.kind.size() + candidate.text.size(),
+                       parse_candidate_payload(candidate.payload));
+}
+
+std::vector<RecallCandidate> find_candidates(const RegionView& view, const SearchableAtoms& atoms,
+                                             const AtomSearch& search, uint64_t limit) {
+  std::vector<RecallCandidate> candidates = search.query.include_superseded
+                                                ? atoms.nearest(search, limit)
+                                                : nearest_not_superseded(view, atoms, search, limit);
+  charge_candidates(candidates);
+  view.check_cancelled();
+  return candidates;
+}
+
+}  // namespace
+
+std::vector<RecallCandidate> recall_candidates(const RegionRead& read, const RecallQuery& query,
+                                               std::span<const float> vector, int64_t now) {
+  const AtomSearch search{query, vector, now, read.cancel()};
+  const uint64_t pool = std::max(saturating_product(query.k, kPoolPerHit), kSmallestPool);
+  if (!read.region().encrypted()) return find_candidates(read, PlaintextAtoms(read), search, pool);
+  return find_candidates(read, *OpenedRegion::of(read), search, pool);
+}
+
+std::vector<RecallCandidate> similarity_candidates(const RegionRead& read, const RecallQuery& query,
+                                                   std::span<const float> vector) {
+  const AtomSearch search{query, vector, wall_clock_micros(), read.cancel()};
+  if (!read.region().encrypted()) return find_candidates(read, PlaintextAtoms(read), search, query.k);
+  const std::shared_ptr<const OpenedRegion> opened = OpenedRegion::of(read);
+  opened->note_neighbour_search(query.k, read.cancel());
+  return find_candidates(read, *opened, search, query.k);
+}
+
+}  // namespace vorlane

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "mem/recall/candidate.h"
+#include "mem/recall/recall_query.h"
+
+namespace vorlane {
+
+class RegionRead;
+
+// Both give the live atoms nearest to the vector that have one of the query's kinds, pass its payload filter
+// and, unless it wants those too, are not superseded. They come by distance, those without one last, then by
+// id, and are charged to the budget of what is decoded. The vector must fit the region.
+
+// What a recall of `k` hits ranks: 4 k atoms, at least 4,096. Expiry is judged at `now`.
+std::vector<RecallCandidate> recall_candidates(const RegionRead& read, const RecallQuery& query,
+                                               std::span<const float> vector, int64_t now);
+
+// `k` atoms, for whoever wants a few neighbours of each of many atoms: from some such searches on, a large
+// region gets a graph that leads them.
+std::vector<RecallCandidate> similarity_candidates(const RegionRead& read, const RecallQuery& query,
+                                                   std::span<const float> vector);
+
+}  // namespace vorlane

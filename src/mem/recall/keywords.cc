@@ -1,0 +1,131 @@
+#include "mem/recall/keywords.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <optional>
+
+#include "base/ascii.h"
+#include "sql/fts/fold.h"
+#include "sql/fts/word_break.h"
+
+namespace vorlane {
+namespace {
+
+constexpr float kK1 = 1.2F, kK1PlusOne = 2.2F, kB = 0.75F;
+
+// Finds the words of a text among those of the query, its terms.
+class Terms {
+ public:
+  explicit Terms(std::span<const Text> words) : words_(words) {
+    for (const Text& word : words) lengths_[static_cast<uint8_t>(word.view()[0])] |= length_bit(word);
+  }
+
+  // The position of a word that stands in any letter case.
+  std::optional<uint32_t> find(std::string_view word) {
+    if (is_surely_none(word)) return std::nullopt;
+    lower_case_secret(word, lower_);
+    const auto found = std::ranges::lower_bound(words_, view(lower_), {}, &Text::view);
+    if (found == words_.end() || *found != view(lower_)) return std::nullopt;
+    return static_cast<uint32_t>(found - words_.begin());
+  }
+
+ private:
+  static uint64_t length_bit(std::string_view word) noexcept { return uint64_t{1} << word.size() % 64; }
+
+  // Lower case leaves a word of ASCII its length, so most words need not be copied to be told apart.
+  bool is_surely_none(std::string_view word) const noexcept {
+    return (lengths_[static_cast<uint8_t>(to_ascii_lower(word[0]))] & length_bit(word)) == 0 &&
+           is_ascii(word);
+  }
+
+  std::span<const Text> words_;
+  std::array<uint64_t, 256> lengths_{};  // of the terms that begin with each byte
+  SecretBytes lower_;
+};
+
+// How often a term stands in the text of a candidate: at least once.
+struct Occurrence {
+  size_t candidate;
+  uint32_t term;
+  uint32_t count;
+};
+
+// All that BM25 asks of the texts.
+struct Corpus {
+  std::vector<float> lengths;           // in words
+  std::vector<Occurrence> occurrences;  // by candidate, then by term
+};
+
+Corpus count_terms(std::span<const RecallCandidate> candidates, Terms terms, const CancelFlag* cancel) {
+  Corpus corpus;
+  CancelTicker ticker(cancel);
+  std::vector<uint32_t> found;
+  for (size_t candidate = 0; candidate < candidates.size(); ++candidate) {
+    size_t length = 0;
+    found.clear();
+    WordSegments segments(candidates[candidate].text);
+    for (std::string_view word; ticker.tick(), !(word = segments.next_word()).empty(); ++length)
+      if (const auto term = terms.find(word)) found.push_back(*term);
+
+    corpus.lengths.push_back(static_cast<float>(length));
+    std::ranges::sort(found);
+    for (size_t i = 0; i < found.size(); ++i) {
+      if (i == 0 || found[i] != found[i - 1]) corpus.occurrences.push_back({candidate, found[i], 0});
+      ++corpus.occurrences.back().count;
+    }
+  }
+  return corpus;
+}
+
+std::vector<float> inverse_document_frequencies(const Corpus& corpus, size_t term_count) {
+  std::vector<size_t> holders(term_count);
+  for (const Occurrence& occurrence : corpus.occurrences) ++holders[occurrence.term];
+  const auto all = static_cast<float>(corpus.lengths.size());
+  std::vector<float> weights;
+  for (const size_t count : holders) {
+    const auto some = static_cast<float>(count);
+    weights.push_back(std::log((all - some + 0.5F) / (some + 0.5F) + 1));
+  }
+  return weights;
+}
+
+float average_length(const Corpus& corpus) {
+  float total = 0;
+  for (const float length : corpus.lengths) total += length;
+  return std::max(total / static_cast<float>(corpus.lengths.size()), 1.0F);
+}
+
+}  // namespace
+
+std::vector<Text> query_words(std::string_view text) {
+  std::vector<Text> words;
+  SecretBytes lower;
+  WordSegments segments(text);
+  for (std::string_view word; !(word = segments.next_word()).empty();) {
+    lower_case_secret(word, lower);
+    words.push_back(Text::secret(view(lower)));
+  }
+  std::ranges::sort(words, {}, &Text::view);
+  words.erase(std::unique(words.begin(), words.end()), words.end());
+  return words;
+}
+
+void bm25_score_candidates(std::span<RecallCandidate> candidates, std::span<const Text> words,
+                           const CancelFlag* cancel) {
+  if (candidates.empty() || words.empty()) return;
+  poll_cancel(cancel);
+  const Corpus corpus = count_terms(candidates, Terms(words), cancel);
+  const std::vector<float> idf = inverse_document_frequencies(corpus, words.size());
+  const float average = average_length(corpus);
+
+  for (RecallCandidate& candidate : candidates) candidate.keyword_score = 0;
+  for (const auto [candidate, term, count] : corpus.occurrences) {
+    const auto times = static_cast<float>(count);
+    const float damping = (corpus.lengths[candidate] * kB / average + (1 - kB)) * kK1;
+    candidates[candidate].keyword_score += idf[term] * (times * kK1PlusOne) / (damping + times);
+  }
+}
+
+}  // namespace vorlane

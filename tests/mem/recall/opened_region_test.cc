@@ -1,0 +1,229 @@
+#include <atomic>
+#include <thread>
+
+#include "base/byte_order.h"
+#include "crypto/content_cipher.h"
+#include "mem/erase/forget.h"
+#include "mem/notes_test.h"
+#include "mem/opened/scan_sealed.h"
+#include "mem/recall/candidates.h"
+#include "mem/recall/persist_index.h"
+#include "mem/recall/recall_test.h"
+#include "mem/region/region_read.h"
+#include "mem/tables/sealed_segment.h"
+#include "mem/write/update_payload.h"
+#include "txn/write_txn.h"
+
+namespace vorlane {
+namespace {
+
+// The encrypted region "notes" with the atoms 1 to 3, and "other" in the same table.
+class OpenedRegionTest : public MemoryTest {
+ protected:
+  OpenedRegionTest() {
+    attach();
+    add("a", 10, "fact");
+    add("b", 20);
+    add("c", 30, "fact");
+  }
+
+  void attach() {
+    create("notes", true);
+    create("other", true);
+  }
+  void restart() {
+    reopen();
+    attach();
+  }
+
+  RegionHandle notes() const { return resolve_region(engine(), "notes"); }
+  int64_t add(const char* text, double degrees, const char* kind = "note") const {
+    return remember(engine(), "notes", {.kind = kind, .text = text, .embedding = turned(degrees)});
+  }
+  void add_random(size_t count) {
+    std::vector<NewAtom> atoms(count, note("random"));
+    for (NewAtom& atom : atoms) atom.embedding = random_vector(random_);
+    remember_batch(engine(), "notes", atoms);
+  }
+  std::string recalled() const { return names_of(recall(engine(), "notes", nearest_to(turned(0)))); }
+
+  std::string status() const {
+    const std::optional<AnnSource> source = ann_cache_status(engine(), "notes");
+    return !source ? "none" : source->segment_b3 ? "loaded" : source->refusal.value_or("built");
+  }
+
+  std::optional<KeyRef> binding() const {
+    Connection connection(database_);
+    return read_segment_binding(connection, notes()->id);
+  }
+
+  void put_chunk(uint32_t number, std::string_view bytes) const {
+    write_region(*database_, *notes(), [&](RegionWrite& write) {
+      WriteTxn& txn = *write.connection().txn().writer();
+      txn.insert(txn.open_table(segment_tree_name(notes()->atoms())), segment_chunk_key(number), bytes);
+    });
+  }
+
+  // Seals the stored segment again after a change, as only somebody with its key can.
+  void forge(void (*change)(SecretBytes&)) const {
+    const KeyRef key = *binding();
+    const ContentKeys keys = derive_content_keys(
+        aes_kw_unwrap(notes()->keys->atom_wrap_key, *read_atom_key_records(*database_, {&key, 1}).front()));
+    std::string sealed;
+    const auto txn = database_->begin_read();
+    txn->get(txn->open_tree(segment_tree_name(notes()->atoms())), segment_chunk_key(1), sealed);
+    SecretBytes plaintext = content_cipher::open(keys, key.owner_id, sealed);
+    change(plaintext);
+    put_chunk(1, content_cipher::seal(keys, key.owner_id, view(plaintext)));
+  }
+
+  std::mt19937 random_{18};
+};
+
+TEST_F(OpenedRegionTest, OnlyPlainSqlMakesItReadAnew) {
+  EXPECT_EQ(status(), "none");
+  EXPECT_EQ(recalled(), "a b c");
+  const std::weak_ptr<RegionAnnState> opened = notes()->ann_slot.peek();
+
+  for (int i = 0; i < 20; ++i) {
+    const int64_t id = remember(engine(), "other", note("other"));
+    update_atom_payload(engine(), "other", id, i);
+    if (i % 2 == 0) forget(engine(), "other", {{id}});
+  }
+  EXPECT_EQ(status(), "built");
+  EXPECT_EQ(recalled(), "a b c");
+
+  add("d", 15);
+  EXPECT_EQ(status(), "built");
+  EXPECT_EQ(recalled(), "a d b c");
+
+  update_atom_payload(engine(), "notes", 1, "new");
+  EXPECT_EQ(status(), "none");
+  EXPECT_EQ(recall(engine(), "notes", nearest_to(turned(0))).front().payload, "new");
+  EXPECT_EQ(status(), "built");
+
+  forget(engine(), "notes", {{2}});
+  EXPECT_EQ(status(), "none");
+  EXPECT_EQ(recalled(), "a d c");
+  EXPECT_FALSE(opened.expired());
+
+  sql(fmt::format("UPDATE {} SET expires_at = created_at WHERE id = 3", notes()->atom_table));
+  EXPECT_EQ(status(), "none");
+  add("e", 40);
+  EXPECT_EQ(recalled(), "a d e");
+  EXPECT_TRUE(opened.expired());
+}
+
+TEST_F(OpenedRegionTest, AScanSeesTheStateOfItsFrame) {
+  add_random(2500);
+  const RegionRead read(*database_, *notes());
+  sql(fmt::format("DELETE FROM {} WHERE id % 2 = 0", notes()->atom_table));
+  int64_t last = 0;
+  scan_sealed_atoms(read, ids_to_scan(read), [&](StoredAtom& atom) { EXPECT_EQ(atom.id(), ++last); });
+  EXPECT_EQ(last, 2503);
+}
+
+TEST_F(OpenedRegionTest, RecallsGoOnBesideWritersAndNeverMissAnAtom) {
+  std::atomic<bool> is_done = false;
+  std::vector<std::jthread> readers;
+  for (int i = 0; i < 3; ++i)
+    readers.emplace_back([&] {
+      while (!is_done) EXPECT_TRUE(recalled().starts_with("a b c"));
+    });
+  for (int i = 0; i < 60; ++i) {
+    const int64_t id = add("later", 40 + i);
+    update_atom_payload(engine(), "notes", 2, i);
+    if (i % 3 == 0) forget(engine(), "notes", {{id}});
+    if (i % 10 == 0) persist_ann_index(engine(), "notes");
+    if (i % 7 == 0) sql(fmt::format("UPDATE {} SET confidence = 0.5 WHERE id = 1", notes()->atom_table));
+  }
+  is_done = true;
+}
+
+TEST_F(OpenedRegionTest, AStoredSegmentIsLoadedUntilAnAtomGoes) {
+  EXPECT_EQ(failure_of([&] { persist_ann_index(engine(), "other"); }),
+            "nothing to persist: the sealed region has no live atoms");
+  const AnnManifest first = persist_ann_index(engine(), "notes"),
+                    second = persist_ann_index(engine(), "notes");
+  EXPECT_EQ(first.content_fingerprint, second.content_fingerprint);
+  EXPECT_NE(first.segment_b3, second.segment_b3);
+  EXPECT_EQ(std::tie(second.n, second.dim, second.metric, second.chunk_count),
+            std::tuple(3U, 8, Metric::Cosine, 1U));
+  EXPECT_EQ(key_owners(*database_), (std::vector<int64_t>{1, 2, 3, 5}));
+
+  restart();
+  EXPECT_EQ(recalled(), "a b c");
+  EXPECT_EQ(ann_cache_status(engine(), "notes"), AnnSource{.segment_b3 = second.segment_b3});
+
+  forget(engine(), "notes", {{1}});
+  EXPECT_EQ(recalled(), "b c");
+  EXPECT_EQ(status(), "built");
+  EXPECT_EQ(key_owners(*database_), (std::vector<int64_t>{2, 3}));
+}
+
+TEST_F(OpenedRegionTest, ASegmentThatDoesNotFitIsRefusedAndEnded) {
+  const auto count = [](uint32_t chunks) {
+    std::string bytes;
+    append_le<uint32_t>(bytes, chunks);
+    return bytes;
+  };
+  const auto change_rows = [&](const char* pattern) {
+    sql(fmt::format(fmt::runtime(pattern), notes()->atom_table));
+  };
+  const std::pair<const char*, std::function<void()>> cases[] = {
+      {"slot mismatch: state=Live owner=4 (want 99)",
+       [&] { sql("UPDATE memory_meta SET value = 99 WHERE key = 'annseg_id:1'"); }},
+      {"chunk count malformed", [&] { put_chunk(0, "abc"); }},
+      {"chunk count implausible", [&] { put_chunk(0, count(65'537)); }},
+      {"chunk missing", [&] { put_chunk(0, count(2)); }},
+      {"authenticated decryption failed", [&] { put_chunk(1, std::string(100, 'x')); }},
+      {"inner parse/decode failed", [&] { forge([](SecretBytes& bytes) { bytes.resize(67); }); }},
+      {"inner parse/decode failed",
+       [&] { forge([](SecretBytes& bytes) { bytes[76] = 1; }); }},  // a kind's code
+      {"inner segment decode failed: ", [&] { forge([](SecretBytes& bytes) { bytes.pop_back(); }); }},
+      {"fennox config changed since the segment was built",
+       [&] { forge([](SecretBytes& bytes) { ++bytes[32]; }); }},
+      {"stale: unknown=false fp_match=false filled=3/3", [&] { change_rows("UPDATE {} SET score = 1"); }},
+      {"stale: unknown=true fp_match=false filled=3/3", [&] { add("d", 40); }},
+      {"stale: unknown=false fp_match=false filled=3/4", [&] { change_rows("DELETE FROM {} WHERE id > 3"); }},
+  };
+  for (const auto& [refusal, damage] : cases) {
+    persist_ann_index(engine(), "notes");
+    damage();
+    notes()->ann_slot.take();
+    EXPECT_TRUE(recalled().starts_with("a b c"));
+    EXPECT_TRUE(status().starts_with(refusal)) << status();
+    EXPECT_FALSE(binding()) << refusal;
+  }
+}
+
+TEST_F(OpenedRegionTest, ARecallDoesNotWaitForAWriterToEndASegment) {
+  persist_ann_index(engine(), "notes");
+  add("d", 40);
+  restart();
+  {
+    const auto writer = database_->begin_write();
+    EXPECT_EQ(recalled(), "a b c d");
+    EXPECT_TRUE(binding());
+  }
+  EXPECT_EQ(recalled(), "a b c d");
+  EXPECT_FALSE(binding());
+  EXPECT_EQ(key_owners(*database_), (std::vector<int64_t>{1, 2, 3, 5}));
+}
+
+TEST_F(OpenedRegionTest, ALargeRegionGetsAGraph) {
+  add_random(21'000);
+  const AnnManifest manifest = persist_ann_index(engine(), "notes");
+  EXPECT_GT(manifest.chunk_count, 1U);
+
+  const RegionHandle region = notes();
+  for (int i = 0; i < 120; ++i) {
+    if (i == 110) forget(engine(), "notes", {{2}});
+    const auto found = similarity_candidates(RegionRead(*database_, *region), {.k = 1}, turned(19));
+    ASSERT_EQ(found.at(0).id, i < 110 ? 2 : 1);
+    EXPECT_EQ(status(), i < 110 ? "loaded" : "built");
+  }
+}
+
+}  // namespace
+}  // namespace vorlane
