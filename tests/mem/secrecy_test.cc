@@ -7,6 +7,7 @@
 #include "mem/notes_test.h"
 #include "mem/read/fetch.h"
 #include "mem/read/verify.h"
+#include "mem/recall/recall.h"
 #include "mem/write/remember_keyed.h"
 #include "mem/write/update_payload.h"
 
@@ -100,6 +101,7 @@ TEST_F(MemoryTest, ForgottenTextCannotBeHadAgain) {
   remember(engine(), "sealed", note("kept"));
   EXPECT_EQ(fetch(engine(), "sealed", {.payload_filter = mark.text()}).size(), 1U);
   EXPECT_EQ(evict(engine(), "sealed", EvictPredicateMatch{"other"}), 0U);
+  EXPECT_EQ(recall_mmr(engine(), "sealed", {.text = mark.text()}, {}).size(), 2U);
   const std::vector<KeyRef> keys = database_->keys().scan_atom_slots();
   const WrappedKey key = read_atom_key_records(*database_, keys).front().value();
   const std::string file_with_row = read_file(builder_.path);

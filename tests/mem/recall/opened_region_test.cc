@@ -12,6 +12,7 @@
 #include "mem/region/region_read.h"
 #include "mem/tables/sealed_segment.h"
 #include "mem/write/update_payload.h"
+#include "support/faults.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {
@@ -209,6 +210,30 @@ TEST_F(OpenedRegionTest, ARecallDoesNotWaitForAWriterToEndASegment) {
   EXPECT_EQ(recalled(), "a b c d");
   EXPECT_FALSE(binding());
   EXPECT_EQ(key_owners(*database_), (std::vector<int64_t>{1, 2, 3, 5}));
+}
+
+TEST_F(OpenedRegionTest, OneWholeSegmentIsLeftWheneverThePowerGoes) {
+  persist_ann_index(engine(), "notes");
+  close();
+  const std::string prepared = keep_files("prepared");
+  const auto prepare = [&] {
+    close();
+    set_files(prepared);
+    builder_.sync_mode = SyncMode::Full;
+    restart();
+  };
+  const auto run = [&] {
+    failure_of([&] { persist_ann_index(engine(), "notes"); });
+    close();
+  };
+  const auto inspect = [&] {
+    builder_.sync_mode = SyncMode::Off;
+    restart();
+    EXPECT_EQ(recalled(), "a b c");
+    EXPECT_EQ(status(), "loaded");
+    EXPECT_EQ(key_owners(*database_), (std::vector<int64_t>{1, 2, 3, binding().value().owner_id}));
+  };
+  for_each_power_cut(prepare, run, inspect, {{.contents = true}});
 }
 
 TEST_F(OpenedRegionTest, ALargeRegionGetsAGraph) {
