@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "mem/tables/sealed_segment.h"
+#include "mem/tables/statements.h"
 
 namespace vorlane {
 
@@ -10,7 +11,11 @@ RegionWrite::RegionWrite(DatabaseCore& database, const Region& region, AcceptedM
     : RegionView(database, region),
       write_(database, connection(), region.encrypted() ? LockedWrite::GraphAndKeys : LockedWrite::Graph) {
   revalidate(accepted);
-  if (region.encrypted()) table_before_ = atom_table_state();
+  if (region.encrypted()) tables_before_.emplace_back(region.atom_table, atom_table_state());
+}
+
+void RegionWrite::note_other_table(const std::string& table) {
+  if (region().encrypted()) tables_before_.emplace_back(table, table_state(connection(), table));
 }
 
 void RegionWrite::note_changed(std::span<const int64_t> ids) {
@@ -49,11 +54,12 @@ void RegionWrite::end_sealed_segment() {
 void RegionWrite::commit() {
   if (!region().encrypted()) return write_.commit();
 
-  const TreeState table_after = atom_table_state();
+  std::vector<AtomTableChange> changes;
+  for (const auto& [table, before] : tables_before_)
+    changes.push_back({table, before, table_state(connection(), table), region().id, changed_});
   write_.commit();
   reserved_.clear();
-  database().keys().notify_atoms_changed(
-      {region().atom_table, table_before_, table_after, region().id, changed_});
+  for (const AtomTableChange& change : changes) database().keys().notify_atoms_changed(change);
   erase_segment_keys();
   if (replaced_.empty()) return;
   write_.flush_commits();

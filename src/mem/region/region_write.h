@@ -3,7 +3,9 @@
 #include <cstdint>
 #include <exception>
 #include <span>
+#include <string>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "mem/region/locked_write.h"
@@ -16,6 +18,9 @@ class RegionWrite : public RegionView {
  public:
   // Rows of the region that are new or different: recall will read them again.
   void note_changed(std::span<const int64_t> ids);
+  // Before the first change to an atom table that is not the region's, so that recall keeps what it has of
+  // the regions there.
+  void note_other_table(const std::string& table);
 
   // On stable storage at once, and erased again unless the write is committed.
   std::vector<KeyRef> reserve_keys(std::span<const NewKey> keys);
@@ -43,7 +48,7 @@ class RegionWrite : public RegionView {
   std::vector<SlotErasure> erase(std::span<const KeyRef> keys);
 
   LockedWrite write_;
-  TreeState table_before_;
+  std::vector<std::pair<std::string, TreeState>> tables_before_;  // of sealed atoms
   std::vector<int64_t> changed_;
   std::vector<KeyRef> reserved_;
   std::vector<KeyRef> replaced_;

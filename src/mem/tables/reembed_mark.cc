@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "json/read.h"
+#include "json/write.h"
 #include "mem/error.h"
 #include "mem/tables/schema.h"
 
@@ -40,6 +41,12 @@ ReembedMark decode_mark(const JsonObject& metadata, int64_t region_id) {
   return mark;
 }
 
+void store_metadata(Connection& connection, int64_t region_id, const JsonObject& metadata) {
+  const Value values[] = {metadata.empty() ? Value() : Value::text(render_json_text(metadata)),
+                          Value::integer(region_id)};
+  connection.execute("UPDATE memory_regions SET metadata = CAST($1 AS JSONB) WHERE id = $2", values);
+}
+
 }  // namespace
 
 JsonObject parse_region_metadata(const RegionRow& row) {
@@ -55,6 +62,22 @@ std::optional<ReembedMark> read_reembed_mark(const RegionRow& row) {
   if (std::ranges::none_of(ReembedMark::kMembers, [&](const char* member) { return metadata.find(member); }))
     return std::nullopt;
   return decode_mark(metadata, row.id);
+}
+
+void write_reembed_mark(Connection& connection, const RegionRow& row, const ReembedMark& mark) {
+  JsonObject metadata = parse_region_metadata(row);
+  metadata.set(ReembedMark::kModel, mark.target.id);
+  metadata.set(ReembedMark::kDim, mark.target.dim);
+  metadata.set(ReembedMark::kMetric, metric_name(mark.target.metric));
+  metadata.set(ReembedMark::kDoneThrough, mark.done_through);
+  metadata.set(ReembedMark::kPhase, mark.phase == ReembedMark::Repair ? "repair" : "vectors");
+  store_metadata(connection, row.id, metadata);
+}
+
+void clear_reembed_mark(Connection& connection, const RegionRow& row) {
+  JsonObject metadata = parse_region_metadata(row);
+  for (const char* member : ReembedMark::kMembers) metadata.erase(member);
+  store_metadata(connection, row.id, metadata);
 }
 
 void check_repair_mark(const RegionRow& row) {

@@ -38,6 +38,10 @@ JsonObject parse_region_metadata(const RegionRow& row);
 // A mark that is damaged is `Invalid`, never absent.
 std::optional<ReembedMark> read_reembed_mark(const RegionRow& row);
 
+// Both take the row as the caller's transaction has it, and keep the other members of its metadata.
+void write_reembed_mark(Connection& connection, const RegionRow& row, const ReembedMark& mark);
+void clear_reembed_mark(Connection& connection, const RegionRow& row);
+
 // A mark in its repair phase must name the model that the row names.
 void check_repair_mark(const RegionRow& row);
 

@@ -21,6 +21,10 @@ std::vector<SimilarityPair> all_similarity_pairs(Connection& connection) {
   return read_pairs(connection, "");
 }
 
+std::vector<SimilarityPair> similarity_pairs_from(Connection& connection, int64_t src_id) {
+  return read_pairs(connection, " WHERE src_id = " + std::to_string(src_id));
+}
+
 void delete_similarity_pairs(Connection& connection, std::span<const SimilarityPair> pairs) {
   for (const SimilarityPair& pair : pairs) {
     const Value ends[] = {Value::integer(pair.src_id), Value::integer(pair.dst_id)};

@@ -17,6 +17,7 @@ struct SimilarityPair {
 };
 
 std::vector<SimilarityPair> all_similarity_pairs(Connection& connection);
+std::vector<SimilarityPair> similarity_pairs_from(Connection& connection, int64_t src_id);
 
 // Deletes the pairs with their edges.
 void delete_similarity_pairs(Connection& connection, std::span<const SimilarityPair> pairs);

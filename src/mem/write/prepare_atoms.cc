@@ -21,22 +21,8 @@ void validate_passage(const Region& region, std::span<const float> vector) {
   validate_embedding(region.name, region.model.dim, vector, "passage");
 }
 
-// A cancellation is reported as such, however the embedder takes it.
-std::vector<Embedding> embed_passages(const Region& region, std::span<const std::string_view> texts,
-                                      const Cancel& cancel) {
-  poll_cancel(cancel.get());
-  try {
-    std::vector<Embedding> vectors = region.embedder->embed(texts, cancel);
-    poll_cancel(cancel.get());
-    return vectors;
-  } catch (const EmbedError&) {
-    poll_cancel(cancel.get());
-    throw;
-  }
-}
-
 Embedding embed_one(const Region& region, std::string_view text, const Cancel& cancel) {
-  std::vector<Embedding> vectors = embed_passages(region, {&text, 1}, cancel);
+  std::vector<Embedding> vectors = embed_passages(*region.embedder, {&text, 1}, cancel);
   if (vectors.empty()) throw invalid("embedder returned no vector");
   return std::move(vectors.front());
 }
@@ -48,13 +34,26 @@ std::vector<Embedding> embed_missing(const Region& region, std::span<const NewAt
     if (!atom->embedding) texts.push_back(atom->text);
   if (texts.empty()) return {};
 
-  std::vector<Embedding> vectors = embed_passages(region, texts, cancel);
+  std::vector<Embedding> vectors = embed_passages(*region.embedder, texts, cancel);
   if (vectors.size() != texts.size())
     throw invalid("embedder returned {} vectors for {} texts", vectors.size(), texts.size());
   return vectors;
 }
 
 }  // namespace
+
+std::vector<Embedding> embed_passages(Embedder& embedder, std::span<const std::string_view> texts,
+                                      const Cancel& cancel) {
+  poll_cancel(cancel.get());
+  try {
+    std::vector<Embedding> vectors = embedder.embed(texts, cancel);
+    poll_cancel(cancel.get());
+    return vectors;
+  } catch (const EmbedError&) {
+    poll_cancel(cancel.get());
+    throw;
+  }
+}
 
 void validate_atom(const Region& region, const NewAtom& atom) {
   validate_atom_scores(atom);

@@ -20,6 +20,10 @@ struct PreparedAtom {
 // Refuses what can be refused without an embedder: the scores, then the atom's own vector.
 void validate_atom(const Region& region, const NewAtom& atom);
 
+// A cancellation is reported as such, however the embedder takes it. The vectors are not checked.
+std::vector<Embedding> embed_passages(Embedder& embedder, std::span<const std::string_view> texts,
+                                      const std::shared_ptr<CancelFlag>& cancel);
+
 // Both ask the embedder at most once, for the atoms that bring no vector. So they are called outside any
 // frame, with the region pinned.
 PreparedAtom prepare_atom(const DatabaseCore& database, const Region& region, const NewAtom& atom);
