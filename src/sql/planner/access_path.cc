@@ -90,6 +90,7 @@ class AccessPlanner {
       }
     }
     if (reads_all) look_for_inverted_index(path);
+    if (path.kind == AccessPath::IndexScan) look_for_narrower_index(path);
     return path;
   }
 
@@ -192,6 +193,21 @@ class AccessPlanner {
     const auto* comparison = conjunct.as<BinaryExpr>();
     return comparison != nullptr && is_comparison(comparison->op) &&
            (is_column(*comparison->left) || is_column(*comparison->right));
+  }
+
+  // For a path between bounds of the primary key. The entries of an index that is not unique end with that
+  // key, so one whose columns are all known serves the same bounds, in the same order.
+  void look_for_narrower_index(AccessPath& path) const {
+    if (primary_key_.size() != 1 || path.bounds.empty() || !follows_key_order(path, table_)) return;
+    for (const IndexDef& index : table_.indexes) {
+      if (is_inverted(index.kind) || index.unique || !covers_all_rows(index)) continue;
+      std::vector<KeyColumn> columns = plain_columns(index);
+      if (columns.size() <= path.equal.size()) continue;
+      columns.push_back(primary_key_.front());
+      KeyMatch match = match_key(table_, columns, conditions_);
+      if (match.equal.size() == index.keys.size() && !match.bounds.empty())
+        path = make_path(AccessPath::IndexScan, &index, std::move(match));
+    }
   }
 
   void look_for_inverted_index(AccessPath& path) const {

@@ -125,5 +125,18 @@ TEST(AccessPath, KnowsListsAndComputedValues) {
   }
 }
 
+TEST(AccessPath, BoundsTheKeyOfTheRowBehindAllColumnsOfAnIndex) {
+  const TableSchema table = make_table({Id}, {index_over("x_a_id", {A, Id}), index_over("x_ab", {A, B}),
+                                              index_over("x_a_name", {A, Name}, true)});
+  const std::pair<const char*, const char*> cases[] = {
+      {"id > 5 AND a = 1 AND b = 2", "index x_ab = Integer(1) = Integer(2) > Integer(5)"},
+      {"id > 5 AND a = 1 AND name = 'x'", "index x_a_id = Integer(1) > Integer(5)"},
+  };
+  for (const auto& [where, path] : cases) {
+    const Expr condition = parse_stored_expression(where);
+    EXPECT_EQ(describe(plan_table_access(table, &condition, {})), path) << where;
+  }
+}
+
 }  // namespace
 }  // namespace vorlane
