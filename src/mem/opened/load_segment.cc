@@ -135,9 +135,9 @@ void SegmentTrial::add(StoredAtom& atom) {
   ++filled_;
 }
 
-AnnSource SegmentTrial::verdict() {
+AnnCacheStatus SegmentTrial::verdict() {
   if (!refusal_) refusal_ = refusal_of([&] { check_fit(); }, view_.cancel());
-  return refusal_ ? AnnSource{.refusal = refusal_} : AnnSource{.segment_b3 = digest_};
+  return refusal_ ? AnnCacheStatus{.refusal = refusal_} : AnnCacheStatus{.segment_b3 = digest_};
 }
 
 // Recall looks at every vector, so the index that this assembles is only a proof.

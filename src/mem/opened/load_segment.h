@@ -10,7 +10,7 @@
 #include "base/hash.h"
 #include "core/slot_file.h"
 #include "mem/opened/segment_format.h"
-#include "vector/index_report.h"
+#include "vector/reports.h"
 
 namespace vorlane {
 
@@ -27,7 +27,7 @@ class SegmentTrial {
   void add(StoredAtom& atom);
 
   // Once, after the last row.
-  AnnSource verdict();
+  AnnCacheStatus verdict();
 
  private:
   void load(const KeyRef& key);

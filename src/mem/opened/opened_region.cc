@@ -21,6 +21,8 @@ std::shared_ptr<OpenedRegion> as_opened(std::shared_ptr<RegionAnnState> state) n
   return std::static_pointer_cast<OpenedRegion>(std::move(state));
 }
 
+uint64_t generation_of(const RegionRead& read) { return read.connection().txn().generation(); }
+
 // A backup counts as well.
 bool somebody_writes(DatabaseCore& database) { return database.txn_manager().try_begin_write() == nullptr; }
 
@@ -55,7 +57,7 @@ std::shared_ptr<const OpenedRegion> OpenedRegion::of(const RegionRead& read) {
   return opened;
 }
 
-std::optional<AnnSource> OpenedRegion::status(const RegionRead& read) {
+std::optional<AnnCacheStatus> OpenedRegion::status(const RegionRead& read) {
   const auto lock = lock_or_cancel(read.region().ann_lock, read.cancel());
   const std::shared_ptr<OpenedRegion> opened = as_opened(read.region().ann_slot.peek());
   if (opened == nullptr || opened->table_ != read.atom_table_state()) return std::nullopt;
@@ -83,6 +85,7 @@ OpenedRegion::OpenedRegion(const RegionRead& read)
   add_layer(std::move(layer), read.cancel());
 
   if (trial) source_ = trial->verdict();
+  source_.generation = generation_of(read);
   has_refused_segment_ = source_.refusal.has_value();
 }
 
@@ -97,7 +100,7 @@ void OpenedRegion::catch_up(const RegionRead& read) {
   add_layer(std::move(layer), read.cancel());
   unread_ = {};
   merge_layers(read);
-  if (std::exchange(is_revised_, false)) source_ = {};
+  if (std::exchange(is_revised_, false)) source_ = {.generation = generation_of(read)};
 }
 
 void OpenedRegion::add_layer(std::unique_ptr<OpenedAtoms> layer, const CancelFlag* cancel) {

@@ -10,7 +10,7 @@
 #include "core/slot_file.h"
 #include "mem/recall/atom_search.h"
 #include "mem/region/ann_slot.h"
-#include "vector/index_report.h"
+#include "vector/reports.h"
 
 namespace vorlane {
 
@@ -31,7 +31,7 @@ class OpenedRegion final : public RegionAnnState, public SearchableAtoms {
 
   // Nothing unless the region is opened, has atoms, and none of them has changed or gone since the last
   // search.
-  static std::optional<AnnSource> status(const RegionRead& read);
+  static std::optional<AnnCacheStatus> status(const RegionRead& read);
 
   // Removes the stored segment that the opening of a region, of either kind, has refused. While somebody
   // writes, that is left to the next call. The caller is in no frame.
@@ -61,7 +61,7 @@ class OpenedRegion final : public RegionAnnState, public SearchableAtoms {
   std::vector<int64_t> unread_;  // new or changed rows, ascending; they are in no layer
   bool is_revised_ = false;      // since the last search, atoms have changed or gone
 
-  AnnSource source_;
+  AnnCacheStatus source_;
   std::optional<KeyRef> segment_key_;  // of the stored segment that there was at the opening
   std::atomic<bool> has_refused_segment_ = false;
 };

@@ -95,7 +95,7 @@ AnnManifest store_segment(RegionWrite& write, const BuiltSegment& built) {
                              .n = built.atom_keys.size(),
                              .chunk_count = write_chunks(write, sealed),
                              .dim = region.model.dim,
-                             .metric = to_ann_metric(region.model.metric)};
+                             .metric_tag = static_cast<uint8_t>(to_ann_metric(region.model.metric))};
   const NewKey new_key{id, aes_kw_wrap(region.keys->atom_wrap_key, key)};
   write_segment_binding(write.connection(), region.id, write.reserve_keys({&new_key, 1}).front());
   return manifest;

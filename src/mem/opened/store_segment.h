@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vector/index_report.h"
+#include "vector/reports.h"
 
 namespace vorlane {
 

@@ -16,7 +16,7 @@ AnnManifest persist_ann_index(MemoryEngine& engine, std::string_view region) {
   });
 }
 
-std::optional<AnnSource> ann_cache_status(MemoryEngine& engine, std::string_view region) {
+std::optional<AnnCacheStatus> ann_cache_status(MemoryEngine& engine, std::string_view region) {
   return with_mem_errors([&] {
     const RegionHandle handle = resolve_region(engine, region);
     return OpenedRegion::status(RegionRead(engine.database(), *handle));

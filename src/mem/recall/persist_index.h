@@ -3,7 +3,7 @@
 #include <optional>
 #include <string_view>
 
-#include "vector/index_report.h"
+#include "vector/reports.h"
 
 namespace vorlane {
 
@@ -15,6 +15,6 @@ AnnManifest persist_ann_index(MemoryEngine& engine, std::string_view region);
 
 // Where the vectors come from that recall keeps of a region. Nothing before the first recall, and from a
 // change other than new atoms until the next one.
-std::optional<AnnSource> ann_cache_status(MemoryEngine& engine, std::string_view region);
+std::optional<AnnCacheStatus> ann_cache_status(MemoryEngine& engine, std::string_view region);
 
 }  // namespace vorlane

@@ -49,7 +49,7 @@ class OpenedRegionTest : public MemoryTest {
   std::string recalled() const { return names_of(recall(engine(), "notes", nearest_to(turned(0)))); }
 
   std::string status() const {
-    const std::optional<AnnSource> source = ann_cache_status(engine(), "notes");
+    const std::optional<AnnCacheStatus> source = ann_cache_status(engine(), "notes");
     return !source ? "none" : source->segment_b3 ? "loaded" : source->refusal.value_or("built");
   }
 
@@ -148,13 +148,12 @@ TEST_F(OpenedRegionTest, AStoredSegmentIsLoadedUntilAnAtomGoes) {
                     second = persist_ann_index(engine(), "notes");
   EXPECT_EQ(first.content_fingerprint, second.content_fingerprint);
   EXPECT_NE(first.segment_b3, second.segment_b3);
-  EXPECT_EQ(std::tie(second.n, second.dim, second.metric, second.chunk_count),
-            std::tuple(3U, 8, Metric::Cosine, 1U));
+  EXPECT_EQ(std::tie(second.n, second.dim, second.metric_tag, second.chunk_count), std::tuple(3U, 8, 2, 1U));
   EXPECT_EQ(key_owners(*database_), (std::vector<int64_t>{1, 2, 3, 5}));
 
   restart();
   EXPECT_EQ(recalled(), "a b c");
-  EXPECT_EQ(ann_cache_status(engine(), "notes"), AnnSource{.segment_b3 = second.segment_b3});
+  EXPECT_EQ(ann_cache_status(engine(), "notes").value().segment_b3, second.segment_b3);
 
   forget(engine(), "notes", {{1}});
   EXPECT_EQ(recalled(), "b c");
