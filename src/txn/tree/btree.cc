@@ -22,7 +22,13 @@ bool BTree::find(std::string_view key) {
         place().slot = count;
         return false;
       }
-      if (!is_behind && wanted.compare(leaf_node::cell_at(leaf, 0).key) >= 0) return find_in(leaf, key);
+      if (!is_behind) {
+        // Who has read an entry writes it next, and then goes on to the one behind it.
+        size_t& slot = place().slot;
+        for (const size_t end = std::min(slot + 2, count); slot < end; ++slot)
+          if (wanted.compare(leaf_node::cell_at(leaf, slot).key) == 0) return true;
+        if (wanted.compare(leaf_node::cell_at(leaf, 0).key) >= 0) return find_in(leaf, key);
+      }
     }
   }
   return find_in(descend(key), key);
