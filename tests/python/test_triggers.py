@@ -78,3 +78,20 @@ def test_rows_and_log_are_those_of_sqlite(db, seed):
             assert [tuple(row) for row in db.query(query).rows] == sqlite.execute(query).fetchall(), sql
         db.execute("DELETE FROM log")
         sqlite.execute("DELETE FROM log")
+
+
+def test_definitions_outlast_the_file_being_closed(path):
+    with vorlanedb.connect(path, key="pass") as db:
+        db.execute_script("""
+            CREATE VIEW v AS SELECT * FROM t;
+            CREATE TRIGGER of_view INSTEAD OF DELETE ON v SELECT 1;
+            CREATE TRIGGER dropped AFTER INSERT ON t DELETE FROM t;
+            CREATE TRIGGER disabled AFTER INSERT ON t DELETE FROM t;
+            CREATE TRIGGER shout AFTER INSERT ON t UPDATE t SET name = UPPER(name) WHERE id = NEW.id;
+            DROP VIEW v;
+            DROP TRIGGER dropped;
+            ALTER TABLE t DISABLE TRIGGER disabled""")
+    with vorlanedb.connect(path, key="pass") as db:
+        db.execute("INSERT INTO t VALUES (2, 'two')")
+        assert db.query("SELECT name FROM t").rows == [("one",), ("TWO",)]
+        assert [row[0] for row in db.query("SHOW TRIGGERS").rows] == ["disabled", "shout"]

@@ -62,17 +62,19 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
 }
 
 BoundRead TableRead::bind(const StatementContext& context) const {
-  if (auto lookup = bind_key(context)) return {*std::move(lookup)};
+  if (auto key = bind_key(context)) {
+    BoundRead lookup{{.kind = AccessPath::PkLookup, .known_key_columns = key_.size(), .answers_where = true}};
+    lookup.path.ranges.front() = KeyRange::starting_with(*std::move(key));
+    return lookup;
+  }
   BoundRead bound{where_ ? plan_table_access(table_, *where_, context) : AccessPath()};
   bound.path.keeps_key_order |= in_key_order_;
   if (!first_by_.columns.empty()) follow_order(bound);
   return bound;
 }
 
-// Nothing when the WHERE names no single row, or these values are no key, as a NULL or a text for a number.
-std::optional<AccessPath> TableRead::bind_key(const StatementContext& context) const {
+std::optional<std::string> TableRead::bind_key(const StatementContext& context) const {
   if (key_.empty()) return std::nullopt;
-  AccessPath path{.kind = AccessPath::PkLookup, .known_key_columns = key_.size(), .answers_where = true};
   std::string key;
   for (size_t part = 0; part < key_.size(); ++part) {
     const auto value = constant_value(*key_[part], context);
@@ -81,8 +83,7 @@ std::optional<AccessPath> TableRead::bind_key(const StatementContext& context) c
     if (!bound) return std::nullopt;
     encode_key_value(bound->value, key);
   }
-  path.ranges.front() = KeyRange::starting_with(std::move(key));
-  return path;
+  return key;
 }
 
 void TableRead::follow_order(BoundRead& bound) const {

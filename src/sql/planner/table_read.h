@@ -44,13 +44,15 @@ class TableRead {
 
   // The tree and its keys, for the parameters of the context.
   BoundRead bind(const StatementContext& context) const;
+  // The key of the one row for which the WHERE is true, if that is there. Nothing when the WHERE names no
+  // single row, or these values are no key, as a NULL or a text for a number.
+  std::optional<std::string> bind_key(const StatementContext& context) const;
 
   // For rows of which it is known that they satisfy the WHERE, and for others. Both refer to this plan.
   RowReader reader() const { return {table_, {}, *decoded_}; }
   RowReader filtering_reader(const StatementContext& context) const;
 
  private:
-  std::optional<AccessPath> bind_key(const StatementContext& context) const;
   void follow_order(BoundRead& bound) const;
 
   const TableSchema& table_;

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <mutex>
 
+#include "sql/eval/bind_names.h"
 #include "sql/executor/query.h"
 #include "sql/executor/select/plain_filter.h"
 #include "sql/parser/parse.h"
+#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -25,6 +27,12 @@ bool has_columns(const TableSchema& table, const std::vector<SelectColumn>& colu
     const auto* plain = column.expr.as<ColumnExpr>();
     return plain == nullptr || table.find_column(plain->name);
   });
+}
+
+// Whether names in a filter would come to mean OLD or NEW outside of its view.
+bool reads_trigger_rows(const SelectStmt& filter, const StatementContext& context) {
+  return context.trigger_rows != nullptr &&
+         any_expr(filter, [&](const Expr& expr) { return SuppliedRows::of(context).have(expr); });
 }
 
 }  // namespace
@@ -62,7 +70,7 @@ std::optional<FilterView> as_filter(const QueryContext& queries, const ViewDef& 
   const SelectQuery& query = parsed_query(view);
   const SelectStmt* filter =
       view.columns.empty() && query.ctes.empty() ? find_plain_filter(query.body) : nullptr;
-  if (filter == nullptr) return std::nullopt;
+  if (filter == nullptr || reads_trigger_rows(*filter, queries.context)) return std::nullopt;
   TablePtr table = find_source_table(StoredTextCatalog(queries.catalog).get(), filter->from.name);
   if (table == nullptr || !has_columns(*table, filter->columns)) return std::nullopt;
   return FilterView{*filter, std::move(table)};

@@ -14,9 +14,9 @@ class Deletion {
  public:
   Deletion(const QueryContext& queries, const TableSchema& table, const DeleteStmt& deletion)
       : context_(queries.context),
-        search_(queries, table, deletion.table, deletion.where_clause),
-        returning_(plan_returning(table, deletion.returning)),
         table_(queries, table),
+        search_(queries, table_, deletion.table, deletion.where_clause),
+        returning_(plan_returning(table, deletion.returning)),
         triggers_(queries, table, TriggerEvent::Delete),
         mutation_(queries, table_),
         clears_(!deletion.where_clause && table_.can_clear(triggers_)) {
@@ -41,9 +41,9 @@ class Deletion {
   }
 
   const StatementContext& context_;
+  ChangedTable table_;
   const TargetSearch search_;
   const std::optional<Returning> returning_;
-  ChangedTable table_;
   Triggers triggers_;
   RowMutation mutation_;
   const bool clears_;

@@ -38,17 +38,26 @@ ChangeTarget find_target(const Catalog& catalog, std::string_view name) {
   return {.table = std::move(*table)};
 }
 
-TargetSearch::TargetSearch(const QueryContext& queries, const TableSchema& table, std::string_view name,
+TargetSearch::TargetSearch(const QueryContext& queries, ChangedTable& table, std::string_view name,
                            const std::optional<Expr>& where)
     : queries_(queries), table_(table), name_(name), where_(where) {
   if (!where || !expr_has_subquery(*where))
-    read_.emplace(table, whole_rows(where), SuppliedRows::of(queries.context));
+    read_.emplace(table.schema(), whole_rows(where), SuppliedRows::of(queries.context));
 }
 
-OuterRow TargetSearch::outer_row() const { return {table_scope(table_), name_, table_.name}; }
+OuterRow TargetSearch::outer_row() const {
+  return {table_scope(table_.schema()), name_, table_.schema().name};
+}
 
 std::vector<TargetRow> TargetSearch::find() const {
-  return read_ ? scan_target_rows(queries_, *read_) : find_with_subqueries();
+  if (!read_) return find_with_subqueries();
+  std::optional<std::string> key = read_->bind_key(queries_.context);
+  if (!key) return scan_target_rows(queries_, *read_);
+  // The writer then stands where the row is going to change.
+  std::vector<TargetRow> rows;
+  if (std::optional<Row> row = table_.read(*key))
+    rows.push_back({*std::move(key), *std::move(row), std::nullopt});
+  return rows;
 }
 
 std::vector<TargetRow> TargetSearch::find_with_subqueries() const {
@@ -57,11 +66,11 @@ std::vector<TargetRow> TargetSearch::find_with_subqueries() const {
   std::optional<Expr> condition = where_;
   slots.prepare(*condition);
   const auto plain = take_plain_conditions(condition);
-  std::vector<TargetRow> rows =
-      scan_target_rows(queries_, TableRead(table_, whole_rows(plain), SuppliedRows::of(queries_.context)));
+  std::vector<TargetRow> rows = scan_target_rows(
+      queries_, TableRead(table_.schema(), whole_rows(plain), SuppliedRows::of(queries_.context)));
   if (!condition) return rows;
 
-  const RowEvaluator evaluate{queries_.context, table_scope(table_), &slots};
+  const RowEvaluator evaluate{queries_.context, table_scope(table_.schema()), &slots};
   const Expr bound = evaluate.bind(*std::move(condition));
   std::erase_if(rows, [&](const TargetRow& target) { return !is_true(evaluate(bound, target.old_row)); });
   return rows;

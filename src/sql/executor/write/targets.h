@@ -23,7 +23,7 @@ ChangeTarget find_target(const Catalog& catalog, std::string_view name);
 class TargetSearch {
  public:
   // `name` is what the statement calls the table.
-  TargetSearch(const QueryContext& queries, const TableSchema& table, std::string_view name,
+  TargetSearch(const QueryContext& queries, ChangedTable& table, std::string_view name,
                const std::optional<Expr>& where);
 
   // Those for which WHERE is true by now, all of them when there is none. They are read before anything
@@ -37,7 +37,7 @@ class TargetSearch {
   std::vector<TargetRow> find_with_subqueries() const;
 
   const QueryContext& queries_;
-  const TableSchema& table_;
+  ChangedTable& table_;
   const std::string_view name_;
   const std::optional<Expr>& where_;
   std::optional<TableRead> read_;  // nothing: the plan depends on what subqueries give

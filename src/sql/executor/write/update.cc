@@ -21,9 +21,9 @@ class Update {
         assignments_(update.assignments),
         set_(table, assignments_),
         set_has_subquery_(any_child(assignments_, expr_has_subquery)),
-        search_(queries, table, update.table, update.where_clause),
-        returning_(plan_returning(table, update.returning)),
         table_(queries, table),
+        search_(queries, table_, update.table, update.where_clause),
+        returning_(plan_returning(table, update.returning)),
         triggers_(queries, table, set_),
         mutation_(queries, table_) {
     if (returning_) mutation_.keep_rows();
@@ -55,9 +55,9 @@ class Update {
   const std::vector<Assignment>& assignments_;
   const SetClause set_;
   const bool set_has_subquery_;
+  ChangedTable table_;
   const TargetSearch search_;
   const std::optional<Returning> returning_;
-  ChangedTable table_;
   Triggers triggers_;
   RowMutation mutation_;
 };
