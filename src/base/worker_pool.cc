@@ -149,6 +149,8 @@ void parallel_for(size_t n, const std::function<void(size_t)>& f) {
   pool().run(job);
 }
 
+bool is_inside_parallel_for() noexcept { return inside_job; }
+
 void parallel_for_ranges(size_t n, size_t length, const std::function<void(size_t, size_t)>& f) {
   parallel_for((n + length - 1) / length, [&](size_t i) { f(i * length, std::min(n, (i + 1) * length)); });
 }

@@ -13,7 +13,10 @@ size_t worker_count() noexcept;
 // left out. A call from inside f runs on its own thread.
 void parallel_for(size_t n, const std::function<void(size_t)>& f);
 
-// The same for f(begin, end) with ranges of `length` numbers that together are 0 to n - 1.
+// Whether the calling thread is inside such an f.
+bool is_inside_parallel_for() noexcept;
+
+// The same as `parallel_for` for f(begin, end) with ranges of `length` numbers that together are 0 to n - 1.
 void parallel_for_ranges(size_t n, size_t length, const std::function<void(size_t, size_t)>& f);
 
 }  // namespace vorlane

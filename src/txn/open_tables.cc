@@ -67,8 +67,8 @@ void OpenTables::check_is_free(const OpenTable& name, const OpenTable* renamed) 
 OpenTables::Mark OpenTables::mark() {
   Mark mark;
   mark.reserve(tables_.size() + 1);
-  mark.emplace_back(&default_table_, default_table_.record());
-  for (const auto& [name, table] : tables_) mark.emplace_back(table.get(), table->record());
+  mark.push_back({&default_table_, default_table_.record(), default_table_.changes});
+  for (const auto& [name, table] : tables_) mark.push_back({table.get(), table->record(), table->changes});
   return mark;
 }
 
@@ -76,8 +76,12 @@ void OpenTables::roll_back(const Mark& mark) {
   for (const auto& [name, table] : tables_) {
     table->tree = open(table->committed);
     table->verified_key.reset();
+    table->changes = 0;
   }
-  for (const auto& [table, record] : mark) table->tree = open(record);
+  for (const auto& [table, record, changes] : mark) {
+    table->tree = open(record);
+    table->changes = changes;
+  }
 }
 
 std::vector<const OpenTable*> OpenTables::all() const {

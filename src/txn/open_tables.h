@@ -33,6 +33,9 @@ struct OpenTable {
   // The last key that a foreign-key check has found here. It is still here.
   std::optional<std::string> verified_key;
 
+  // How often an entry or the whole tree came, changed or went. Savepoints take it back.
+  uint64_t changes = 0;
+
   bool rewrite = false;  // the commit writes the directory's record of it though nothing has changed
 };
 
@@ -41,7 +44,12 @@ struct OpenTable {
 class OpenTables {
  public:
   // What a savepoint remembers: the tables that were known by then.
-  using Mark = std::vector<std::pair<OpenTable*, TableRecord>>;
+  struct MarkedTable {
+    OpenTable* table;
+    TableRecord record;
+    uint64_t changes;
+  };
+  using Mark = std::vector<MarkedTable>;
 
   // `base` is the state in which the transaction began.
   OpenTables(TxnManager& manager, const CommitSlot& base);

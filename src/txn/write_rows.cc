@@ -42,6 +42,7 @@ bool WriteTxn::insert(OpenTable& table, std::string_view key, std::string_view v
   BTree tree = tree_of(table);
   const bool is_known = find_entry(tree, table, key);
   put(tree, is_known, key, value);
+  ++table.changes;
   return !is_known;
 }
 
@@ -51,6 +52,7 @@ bool WriteTxn::insert_if_absent(OpenTable& table, std::string_view key, std::str
   BTree tree = tree_of(table);
   if (find_entry(tree, table, key)) return false;
   put(tree, false, key, value);
+  ++table.changes;
   return true;
 }
 
@@ -67,6 +69,7 @@ bool WriteTxn::remove(OpenTable& table, std::string_view key) {
     if (chain) free_overflow_chain(pages_, *chain, limits.cancel.get());
   });
   table.verified_key.reset();
+  ++table.changes;
   return true;
 }
 

@@ -109,6 +109,7 @@ OpenTable& WriteTxn::create_table(std::string_view name) {
   OpenTable& table = tables_.at(name, limits.cancel);
   tables_.check_is_free(table, nullptr);
   change([&] { table.tree = {.root = add_empty_tree()}; });
+  ++table.changes;
   return table;
 }
 
@@ -119,6 +120,7 @@ void WriteTxn::drop_table(std::string_view name) {
     table.tree = {};
   });
   table.verified_key.reset();
+  ++table.changes;
 }
 
 void WriteTxn::rename_table(std::string_view name, std::string_view new_name) {
@@ -127,7 +129,9 @@ void WriteTxn::rename_table(std::string_view name, std::string_view new_name) {
   OpenTable& renamed = tables_.at(new_name, limits.cancel);
   tables_.check_is_free(renamed, &table);
   change([&] { renamed.tree = std::exchange(table.tree, {}); });
+  ++renamed.changes;
   table.verified_key.reset();
+  ++table.changes;
 }
 
 uint64_t WriteTxn::clear_table(OpenTable& table) {
@@ -138,6 +142,7 @@ uint64_t WriteTxn::clear_table(OpenTable& table) {
     table.tree = {.root = add_empty_tree()};
   });
   table.verified_key.reset();
+  ++table.changes;
   return entries;
 }
 

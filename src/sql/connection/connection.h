@@ -16,6 +16,8 @@ namespace vorlane {
 class DatabaseCore;
 class ReadBudget;
 class Txn;
+struct AnnCacheStatus;
+struct AnnManifest;
 struct Session;
 struct TableSchema;
 
@@ -67,6 +69,13 @@ class Connection {
   void refresh_catalog();
   std::vector<std::string> tables() const;
   std::shared_ptr<const TableSchema> table_schema(std::string_view name) const;  // null when there is none
+
+  // Nothing until a query has used an ANN index of the column, and again from each commit that does more to
+  // the table than append rows to the next such query.
+  std::optional<AnnCacheStatus> ann_cache_status(std::string_view table, std::string_view column);
+  // Stores the ANN index of the column with its graph, so that it can be loaded until the table changes. Not
+  // within a transaction.
+  AnnManifest persist_ann_index(std::string_view table, std::string_view column);
 
  private:
   friend class Transaction;

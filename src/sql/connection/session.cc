@@ -67,7 +67,8 @@ StatementContext Session::make_context(const Txn& txn, std::span<const Value> pa
           .zone = time_zone,
           .date = static_cast<int32_t>(timestamp_to_local_parts(clock, time_zone).day),
           .parameters = parameters,
-          .cancel = txn.limits.cancel.get()};
+          .cancel = txn.limits.cancel.get(),
+          .database = database.get()};
 }
 
 void commit_statements(std::unique_ptr<WriteTxn> txn, Catalog& catalog, const StatementContext& context,

@@ -9,6 +9,7 @@
 namespace vorlane {
 
 class CancelFlag;
+class DatabaseCore;
 struct TriggerRows;  // sql/eval/column_scope.h
 
 // What an expression sees beside its row: the same for the whole statement, its subqueries, its workers and
@@ -22,6 +23,7 @@ struct StatementContext {
   std::span<const Value> parameters;  // $1 is the first
   const TriggerRows* trigger_rows = nullptr;  // OLD and NEW while a row trigger's body runs
   const CancelFlag* cancel = nullptr;         // may be null
+  DatabaseCore* database = nullptr;           // for what it keeps to be fast; null outside a session
 };
 
 }  // namespace vorlane
