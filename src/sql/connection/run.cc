@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "sql/connection/concurrently.h"
 #include "sql/connection/txn_control.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/select/stream_select.h"
@@ -60,6 +61,10 @@ ExecutionResult run_statement(Session& session, const StatementRequest& request)
   }
   if (is_control) {
     control_session(session, request.statement);
+    return {};
+  }
+  if (runs_concurrently(request.statement)) {
+    finish_concurrently(session, prepare_concurrently(session, request.statement));
     return {};
   }
   return is_mutating(request.statement) ? write_once(session, request) : read_once(session, request);

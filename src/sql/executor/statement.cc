@@ -4,9 +4,13 @@
 
 #include <exception>
 
+#include "sql/executor/ddl/alter_table.h"
 #include "sql/executor/ddl/create_index.h"
 #include "sql/executor/ddl/create_table.h"
 #include "sql/executor/ddl/drop.h"
+#include "sql/executor/ddl/matview.h"
+#include "sql/executor/ddl/refresh.h"
+#include "sql/executor/ddl/reindex.h"
 #include "sql/executor/ddl/repair.h"
 #include "sql/executor/ddl/trigger.h"
 #include "sql/executor/ddl/truncate.h"
@@ -57,20 +61,19 @@ class Dispatcher {
   ExecutionResult operator()(const CreateViewStmt& create) const { return run(execute_create_view, create); }
   ExecutionResult operator()(const DropViewStmt& drop) const { return run(execute_drop_view, drop); }
 
-  ExecutionResult operator()(const CreateMatviewStmt&) const { refuse("CREATE MATERIALIZED VIEW"); }
-  ExecutionResult operator()(const RefreshMatviewStmt&) const { refuse("REFRESH MATERIALIZED VIEW"); }
-  ExecutionResult operator()(const DropMatviewStmt&) const { refuse("DROP MATERIALIZED VIEW"); }
-  ExecutionResult operator()(const ReindexStmt&) const { refuse("REINDEX"); }
+  ExecutionResult operator()(const CreateMatviewStmt& create) const {
+    return run(execute_create_matview, create);
+  }
+  ExecutionResult operator()(const RefreshMatviewStmt& refresh) const {
+    return run(execute_refresh_matview, refresh);
+  }
+  ExecutionResult operator()(const DropMatviewStmt& drop) const { return run(execute_drop_matview, drop); }
+  ExecutionResult operator()(const ReindexStmt& reindex) const { return run(execute_reindex, reindex); }
   ExecutionResult operator()(const CreateTriggerStmt& create) const {
     return run(execute_create_trigger, create);
   }
   ExecutionResult operator()(const DropTriggerStmt& drop) const { return run(execute_drop_trigger, drop); }
-  ExecutionResult operator()(const AlterTableStmt& alter) const {
-    const auto* change = std::get_if<SwitchTrigger>(&alter.op);
-    if (change == nullptr) refuse("ALTER TABLE");
-    switch_triggers({*txn_.writer(), catalog_, context_}, alter.table, *change);
-    return {};
-  }
+  ExecutionResult operator()(const AlterTableStmt& alter) const { return run(execute_alter_table, alter); }
   ExecutionResult operator()(const ExplainStmt& explain) const {
     return execute_explain({txn_, catalog_, context_}, explain,
                            [&] { return std::visit(*this, explain.inner->node); });

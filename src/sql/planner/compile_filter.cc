@@ -54,7 +54,8 @@ std::optional<Value> comparable_constant(const TableColumn& column, Value consta
     constant = *std::move(converted);
   }
   const bool alike = constant.tag() == type || (is_number(constant.tag()) && is_number(type));
-  if (!alike || type == ValueTag::Interval || type == ValueTag::Vector) return std::nullopt;
+  if (!alike || constant.is_null() || type == ValueTag::Interval || type == ValueTag::Vector)
+    return std::nullopt;
   return constant;
 }
 

@@ -8,6 +8,7 @@
 #include "sql/schema/schema_faults.h"
 #include "sql/schema/schema_record.h"
 #include "txn/tree/cursor.h"
+#include "txn/tree_state.h"
 
 namespace vorlane {
 namespace {
@@ -33,8 +34,7 @@ class SharedSchema {
 
 TreeStates read_tree_states(Txn& txn) {
   TreeStates states;
-  for (size_t i = 0; i < states.size(); ++i)
-    if (const auto tree = txn.find_tree(kCatalogTrees[i])) states[i] = {tree->root, tree->root_txn};
+  for (size_t i = 0; i < states.size(); ++i) states[i] = tree_state(txn, kCatalogTrees[i]);
   return states;
 }
 

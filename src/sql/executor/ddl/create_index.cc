@@ -8,7 +8,9 @@
 #include "sql/executor/ddl/definition_checks.h"
 #include "sql/executor/write/index_build.h"
 #include "sql/schema/catalog_save.h"
+#include "sql/schema/schema_record.h"
 #include "sql/value/sql_error.h"
+#include "txn/tree_state.h"
 
 namespace vorlane {
 namespace {
@@ -52,6 +54,17 @@ std::vector<ColumnPosition> define_filters(const TableSchema& table, const Index
   return filters;
 }
 
+TablePtr find_indexed_table(const Catalog& catalog, const CreateIndexStmt& create) {
+  TablePtr table = catalog.find_table(create.table_name);
+  if (table == nullptr) throw SqlError(SqlError::TableNotFound, create.table_name);
+  return table;
+}
+
+void save_with_index(const DdlContext& ddl, TableSchema table, const IndexDef& index) {
+  table.indexes.push_back(index);
+  ddl.catalog.insert_table(save_table_schema(ddl.txn, table));
+}
+
 }  // namespace
 
 IndexDef define_index(const TableSchema& table, const CreateIndexStmt& create) {
@@ -62,23 +75,36 @@ IndexDef define_index(const TableSchema& table, const CreateIndexStmt& create) {
   for (const IndexKeySpec& key : create.keys) index.keys.push_back(define_key(table, key));
   index.ann_filter_cols = define_filters(table, index, create.ann_filter_cols);
   check_expressions(table, index);
+  check_key_types(table, index);
   return index;
 }
 
 void execute_create_index(const DdlContext& ddl, const CreateIndexStmt& create) {
-  const TablePtr table = ddl.catalog.find_table(create.table_name);
-  if (table == nullptr) throw SqlError(SqlError::TableNotFound, create.table_name);
+  const TablePtr table = find_indexed_table(ddl.catalog, create);
   if (table->find_index(create.index_name) != nullptr) {
     if (create.if_not_exists) return;
     throw SqlError(SqlError::IndexAlreadyExists, create.index_name);
   }
   const IndexDef index = define_index(*table, create);
-  if (create.concurrently) refuse("CREATE INDEX CONCURRENTLY");
-
   build_index(ddl.txn, *table, index, ddl.context);
-  TableSchema indexed = *table;
-  indexed.indexes.push_back(index);
-  ddl.catalog.insert_table(save_table_schema(ddl.txn, indexed));
+  save_with_index(ddl, *table, index);
+}
+
+LastStep prepare_create_index(const QueryContext& snapshot, const CreateIndexStmt& create) {
+  const TablePtr seen = find_indexed_table(snapshot.catalog, create);
+  if (seen->find_index(create.index_name) != nullptr)
+    return [&create](const DdlContext& ddl) { execute_create_index(ddl, create); };
+
+  const IndexDef index = define_index(*seen, create);
+  return [&create, seen, index, rows_seen = tree_state(snapshot.txn, seen->name),
+          entries = prepare_index(snapshot.txn, *seen, index, snapshot.context)](const DdlContext& ddl) {
+    const TablePtr table = find_indexed_table(ddl.catalog, create);
+    if (tree_state(ddl.txn, table->name) != rows_seen ||
+        encode_table_schema(*table) != encode_table_schema(*seen))
+      return execute_create_index(ddl, create);
+    finish_index(ddl.txn, *table, index, entries);
+    save_with_index(ddl, *table, index);
+  };
 }
 
 }  // namespace vorlane

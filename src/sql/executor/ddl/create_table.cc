@@ -1,7 +1,5 @@
 #include "sql/executor/ddl/create_table.h"
 
-#include <tsl/robin_set.h>
-
 #include <algorithm>
 
 #include "base/ascii.h"
@@ -13,14 +11,6 @@
 
 namespace vorlane {
 namespace {
-
-void add_columns(TableSchema& table, const std::vector<ColumnSpec>& specs) {
-  tsl::robin_set<std::string> names;
-  for (const ColumnSpec& spec : specs) {
-    table.columns.push_back(make_column(spec, table.columns.size()));
-    if (!names.insert(table.columns.back().name).second) throw SqlError(SqlError::DuplicateColumn, spec.name);
-  }
-}
 
 void set_primary_key(TableSchema& table, const std::vector<std::string>& names) {
   for (const std::string& name : names) {
@@ -45,7 +35,7 @@ TableSchema define_table(const Catalog& catalog, const CreateTableStmt& create) 
   TableSchema table;
   table.name = ascii_lower(create.name);
   if (create.temporary) table.name = temp_table_name(catalog.session(), table.name);
-  add_columns(table, create.columns);
+  table.columns = make_columns(create.columns);
   check_generated_columns(table);
   set_primary_key(table, create.primary_key);
   table.check_constraints = create.check_constraints;
@@ -67,14 +57,18 @@ void add_constraint_indexes(TableSchema& table, const Catalog& catalog,
 
 }  // namespace
 
+void create_trees(WriteTxn& txn, const TableSchema& table) {
+  txn.create_table(table.name);
+  for (const IndexDef& index : table.indexes) txn.create_table(index_tree_name(table.name, index.name));
+}
+
 void execute_create_table(const DdlContext& ddl, const CreateTableStmt& create) {
   if (!is_name_free(ddl.catalog, create)) return;
   TableSchema table = define_table(ddl.catalog, create);
   add_constraint_indexes(table, ddl.catalog, create.unique_indices);
   check_expressions(table);
 
-  ddl.txn.create_table(table.name);
-  for (const IndexDef& index : table.indexes) ddl.txn.create_table(index_tree_name(table.name, index.name));
+  create_trees(ddl.txn, table);
   ddl.catalog.insert_table(save_table_schema(ddl.txn, table));
   if (create.temporary) ddl.catalog.add_temp_name(ascii_lower(create.name), table.name);
 }

@@ -9,4 +9,7 @@ namespace vorlane {
 // name that only its session knows.
 void execute_create_table(const DdlContext& ddl, const CreateTableStmt& create);
 
+// The empty trees of a new table and of its indexes.
+void create_trees(WriteTxn& txn, const TableSchema& table);
+
 }  // namespace vorlane

@@ -1,7 +1,10 @@
 #include "sql/executor/ddl/definition.h"
 
+#include <tsl/robin_set.h>
+
 #include "base/ascii.h"
 #include "sql/schema/referencing_keys.h"
+#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
@@ -36,6 +39,16 @@ TableColumn make_column(const ColumnSpec& spec, size_t position) {
           .generated = spec.generated,
           .generated_kind = spec.generated_kind,
           .collation = spec.collation};
+}
+
+std::vector<TableColumn> make_columns(std::span<const ColumnSpec> specs) {
+  std::vector<TableColumn> columns;
+  tsl::robin_set<std::string> names;
+  for (const ColumnSpec& spec : specs) {
+    columns.push_back(make_column(spec, columns.size()));
+    if (!names.insert(columns.back().name).second) throw SqlError(SqlError::DuplicateColumn, spec.name);
+  }
+  return columns;
 }
 
 TableForeignKey make_foreign_key(const Catalog& catalog, const TableSchema& table,

@@ -87,6 +87,17 @@ void check_generated_columns(const TableSchema& table) {
       throw SqlError(SqlError::GeneratedColumnReference, column.name);
 }
 
+void check_has_type(const TableColumn& column) {
+  if (column.data_type.tag == ValueTag::Null)
+    throw SqlError(SqlError::TypeMismatch, fmt::format("one type in key column '{}'", column.name),
+                   "several");
+}
+
+void check_key_types(const TableSchema& table, const IndexDef& index) {
+  for (const IndexKey& key : index.keys)
+    if (const auto* plain = std::get_if<KeyColumn>(&key)) check_has_type(table.columns[plain->position]);
+}
+
 void check_foreign_keys(const TableSchema& table, const Catalog& catalog) {
   for (const TableForeignKey& key : table.foreign_keys) {
     const TableSchema* const parent = find_parent(catalog, table, key);

@@ -16,6 +16,11 @@ void check_generated_columns(const TableSchema& table);
 void check_expressions(const TableSchema& table);  // of generated columns and CHECKs
 void check_expressions(const TableSchema& table, const IndexDef& index);
 
+// Keys are searched by the type of their column, which one of a materialised view lacks when its values are
+// of several. They fail with `TypeMismatch`.
+void check_has_type(const TableColumn& column);
+void check_key_types(const TableSchema& table, const IndexDef& index);
+
 // Every foreign key refers to columns that a unique index of an existing table keeps, or its primary key.
 // Fails with `Unsupported` or `ColumnNotFound`.
 void check_foreign_keys(const TableSchema& table, const Catalog& catalog);

@@ -45,6 +45,17 @@ void drop_stored_table(WriteTxn& txn, const SchemaObjects& objects, const TableS
   delete_record(txn, kSchemaTree, table.name);
 }
 
+void drop_table(const DdlContext& ddl, const TableSchema& table, std::string_view name) {
+  for (const ReferencingKey& reference : referencing_foreign_keys(ddl.catalog.objects(), table.name))
+    if (reference.child->name != table.name)
+      throw SqlError(SqlError::ForeignKeyViolation,
+                     fmt::format("cannot drop table '{}': referenced by foreign key in '{}'", name,
+                                 reference.child->name));
+
+  drop_stored_table(ddl.txn, ddl.catalog.objects(), table);
+  ddl.catalog.remove_table(table.name);
+}
+
 void execute_drop_table(const DdlContext& ddl, const DropTableStmt& drop) {
   const TablePtr table = ddl.catalog.find_table(drop.name);
   if (table == nullptr) {
@@ -53,14 +64,7 @@ void execute_drop_table(const DdlContext& ddl, const DropTableStmt& drop) {
   }
   if (ddl.catalog.objects().matviews.contains(table->name))
     throw SqlError(SqlError::Unsupported, "DROP TABLE on a materialized view; use DROP MATERIALIZED VIEW");
-  for (const ReferencingKey& reference : referencing_foreign_keys(ddl.catalog.objects(), table->name))
-    if (reference.child->name != table->name)
-      throw SqlError(SqlError::ForeignKeyViolation,
-                     fmt::format("cannot drop table '{}': referenced by foreign key in '{}'",
-                                 ascii_lower(drop.name), reference.child->name));
-
-  drop_stored_table(ddl.txn, ddl.catalog.objects(), *table);
-  ddl.catalog.remove_table(table->name);
+  drop_table(ddl, *table, ascii_lower(drop.name));
 }
 
 void execute_drop_index(const DdlContext& ddl, const DropIndexStmt& drop) {

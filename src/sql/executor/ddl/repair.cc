@@ -16,24 +16,6 @@
 namespace vorlane {
 namespace {
 
-std::vector<TablePtr> tables_by_name(const SchemaObjects& objects) {
-  std::vector<TablePtr> tables;
-  for (const auto& [name, table] : objects.tables) tables.push_back(table);
-  std::ranges::sort(tables, {}, [](const TablePtr& table) -> const std::string& { return table->name; });
-  return tables;
-}
-
-void build_constraint_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
-                            const StatementContext& context) {
-  try {
-    build_index(txn, table, index, context);
-  } catch (const SqlError& error) {
-    if (error.kind() != SqlError::UniqueViolation) throw;
-    throw SqlError(SqlError::UniqueViolation,
-                   fmt::format("primary key of '{}' under its declared collation", table.name));
-  }
-}
-
 void repair_table(WriteTxn& txn, Catalog& catalog, const TableSchema& table,
                   const StatementContext& context) {
   TableSchema repaired = table;
@@ -41,11 +23,29 @@ void repair_table(WriteTxn& txn, Catalog& catalog, const TableSchema& table,
   add_foreign_key_indexes(repaired, catalog);
   if (repaired.indexes.size() == table.indexes.size()) return;
   for (size_t i = table.indexes.size(); i < repaired.indexes.size(); ++i)
-    build_constraint_index(txn, table, repaired.indexes[i], context);
+    build_declared_index(txn, table, repaired.indexes[i], context);
   catalog.insert_table(save_table_schema(txn, repaired));
 }
 
 }  // namespace
+
+std::vector<TablePtr> tables_by_name(const SchemaObjects& objects) {
+  std::vector<TablePtr> tables;
+  for (const auto& [name, table] : objects.tables) tables.push_back(table);
+  std::ranges::sort(tables, {}, [](const TablePtr& table) -> const std::string& { return table->name; });
+  return tables;
+}
+
+void build_declared_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
+                          const StatementContext& context) {
+  try {
+    build_index(txn, table, index, context);
+  } catch (const SqlError& error) {
+    if (error.kind() != SqlError::UniqueViolation || !index_backs_primary_key(table, index)) throw;
+    throw SqlError(SqlError::UniqueViolation,
+                   fmt::format("primary key of '{}' under its declared collation", table.name));
+  }
+}
 
 void ensure_constraint_indexes(WriteTxn& txn, Catalog& catalog, const StatementContext& context) {
   if (!catalog.objects().pk_index_gap && !catalog.objects().fk_index_gap) return;

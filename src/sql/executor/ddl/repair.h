@@ -11,4 +11,12 @@ namespace vorlane {
 // catalog are then as before.
 void ensure_constraint_indexes(WriteTxn& txn, Catalog& catalog, const StatementContext& context);
 
+// In the order in which repairs take them.
+std::vector<TablePtr> tables_by_name(const SchemaObjects& objects);
+
+// `build_index`, but a collision in the index of the primary key names that key: the user never made the
+// index.
+void build_declared_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
+                          const StatementContext& context);
+
 }  // namespace vorlane

@@ -16,6 +16,7 @@ struct PendingFkCheck {
   std::vector<std::string> child_columns;
   std::string parent_table;
   std::vector<std::string> parent_columns;
+  bool operator==(const PendingFkCheck&) const = default;
 };
 
 // The checks that a write transaction has put off, in the order in which they came. The list only grows: a

@@ -1,0 +1,40 @@
+#include "sql/connection/concurrently.h"
+
+#include "sql/executor/ddl/create_index.h"
+#include "sql/executor/ddl/refresh.h"
+#include "sql/executor/ddl/repair.h"
+#include "sql/executor/statement.h"
+#include "sql/schema/catalog_load.h"
+
+namespace vorlane {
+
+bool runs_concurrently(const Statement& statement) {
+  if (const auto* create = statement.as<CreateIndexStmt>()) return create->concurrently;
+  const auto* refresh = statement.as<RefreshMatviewStmt>();
+  return refresh != nullptr && refresh->concurrently;
+}
+
+LastStep prepare_concurrently(Session& session, const Statement& statement) {
+  const std::unique_ptr<ReadTxn> txn = session.begin_read();
+  check_recovery(session.catalog);
+  txn->check();
+  const StatementContext context = session.make_context(*txn);
+  const QueryContext snapshot{*txn, session.catalog, context};
+  if (const auto* create = statement.as<CreateIndexStmt>()) return prepare_create_index(snapshot, *create);
+  return prepare_refresh(snapshot, *statement.as<RefreshMatviewStmt>());
+}
+
+void finish_concurrently(Session& session, const LastStep& last_step) {
+  std::unique_ptr<WriteTxn> txn = session.begin_write();
+  Catalog changed = session.catalog;
+  check_recovery(changed);
+  const StatementContext context = session.make_context(*txn);
+  ensure_constraint_indexes(*txn, changed, context);
+  last_step({*txn, changed, context});
+  confirm_catalog(changed, *txn);
+  txn->check();
+  commit_statements(std::move(txn), changed, context, *session.database);
+  session.catalog = std::move(changed);
+}
+
+}  // namespace vorlane

@@ -1,0 +1,58 @@
+#include "sql/executor/ddl/reindex.h"
+
+#include "sql/executor/ddl/atomically.h"
+#include "sql/executor/ddl/repair.h"
+#include "sql/schema/catalog_save.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+void rebuild_index(const DdlContext& ddl, const TableSchema& table, const IndexDef& index) {
+  ddl.txn.drop_table(index_tree_name(table.name, index.name));
+  build_declared_index(ddl.txn, table, index, ddl.context);
+}
+
+TableSchema with_intervals_by_length(TableSchema table) {
+  for (TableColumn& column : table.columns)
+    if (column.data_type.tag == ValueTag::Interval) column.collation = Collation::IntervalLength;
+  for (IndexDef& index : table.indexes)
+    for (IndexKey& key : index.keys)
+      if (auto* plain = std::get_if<KeyColumn>(&key))
+        if (table.columns[plain->position].data_type.tag == ValueTag::Interval)
+          plain->collation = Collation::IntervalLength;
+  return table;
+}
+
+void reindex_tables(const DdlContext& ddl, std::vector<TablePtr> tables) {
+  for (TablePtr& table : tables) {
+    table = std::make_shared<const TableSchema>(save_table_schema(ddl.txn, with_intervals_by_length(*table)));
+    for (const IndexDef& index : table->indexes) rebuild_index(ddl, *table, index);
+  }
+  ddl.catalog.change([&](SchemaObjects& objects) {
+    for (const TablePtr& table : tables) objects.tables[table->name] = table;
+  });
+  ensure_constraint_indexes(ddl.txn, ddl.catalog, ddl.context);
+}
+
+void reindex_target(const DdlContext& ddl, const ReindexStmt& reindex) {
+  if (reindex.target == ReindexStmt::All) return reindex_tables(ddl, tables_by_name(ddl.catalog.objects()));
+  if (reindex.target != ReindexStmt::Index)
+    if (const TablePtr table = ddl.catalog.find_table(reindex.name)) return reindex_tables(ddl, {table});
+  if (reindex.target != ReindexStmt::Table)
+    if (const TablePtr owner = ddl.catalog.find_index_owner(reindex.name))
+      return rebuild_index(ddl, *owner, *owner->find_index(reindex.name));
+  throw SqlError(reindex.target == ReindexStmt::Index ? SqlError::IndexNotFound : SqlError::TableNotFound,
+                 reindex.name);
+}
+
+}  // namespace
+
+void execute_reindex(const DdlContext& ddl, const ReindexStmt& reindex) {
+  atomically(ddl.txn, ddl.catalog, [&] {
+    reindex_target(ddl, reindex);
+    ddl.txn.check();
+  });
+}
+
+}  // namespace vorlane
