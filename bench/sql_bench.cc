@@ -7,7 +7,9 @@
 #include <filesystem>
 
 #include "core/builder.h"
+#include "sql/connection/concurrently.h"
 #include "sql/connection/connection.h"
+#include "sql/parser/parse.h"
 #include "sqlite.h"
 
 namespace vorlane {
@@ -35,11 +37,13 @@ constexpr const char* kFill = "INSERT INTO t VALUES ($1, $1 * 7919 % 1000, $1 % 
 class Vorlane {
  public:
   explicit Vorlane(const std::filesystem::path& folder)
-      : connection_(DatabaseBuilder{.path = folder / "vorlane.db",
-                                    .passphrase = to_secret("pass"),
-                                    .cache_size = 32'768,
-                                    .argon2_profile = Argon2Profile::Iot}
-                        .create()) {}
+      : core_(DatabaseBuilder{.path = folder / "vorlane.db",
+                              .passphrase = to_secret("pass"),
+                              .cache_size = 32'768,
+                              .argon2_profile = Argon2Profile::Iot}
+                  .create()) {}
+
+  const std::shared_ptr<DatabaseCore>& core() const noexcept { return core_; }
 
   class Prepared {
    public:
@@ -60,7 +64,8 @@ class Vorlane {
   };
 
  private:
-  Connection connection_;
+  const std::shared_ptr<DatabaseCore> core_;
+  Connection connection_{core_};
 };
 
 class Sqlite {
@@ -121,9 +126,11 @@ Database& database() {
 struct Measurement {
   const char* name;
   const char* sql;
-  int64_t step = 1;             // the parameter goes through all ids in steps
-  const char* begin = nullptr;  // null: each run is a transaction of its own
-  int64_t iterations = 0;       // 0: as many as it takes
+  int64_t step = 1;               // the parameter goes through all ids in steps
+  const char* begin = nullptr;    // null: each run is a transaction of its own
+  int64_t iterations = 0;         // 0: as many as it takes
+  const char* prepare = nullptr;  // runs once behind `begin`, and is not measured
+  bool in_sqlite = true;
 };
 
 constexpr int64_t kScattered = 7919;
@@ -140,6 +147,11 @@ constexpr Measurement kMeasurements[] = {
      5},
     {"update with a trigger", "UPDATE watched SET amount = amount + 1", 1, "BEGIN", 5},
     {"create index", "CREATE INDEX i ON t (amount, name)", 1, "BEGIN", 1},
+    {"reindex", "REINDEX i", 1, "BEGIN", 1, "CREATE INDEX i ON t (amount, name)"},
+    {"add column", "ALTER TABLE t ADD COLUMN added INTEGER DEFAULT 7", 1, "BEGIN", 1},
+    {"insert select", "INSERT INTO u SELECT * FROM t", 1, "BEGIN", 1},
+    {"first refresh", "REFRESH MATERIALIZED VIEW m", 1, "BEGIN", 1,
+     "CREATE MATERIALIZED VIEW m AS SELECT * FROM t WITH NO DATA", false},
     {"lookup in transaction", "SELECT * FROM t WHERE id = $1", kScattered, "BEGIN"},
     {"lookup", "SELECT * FROM t WHERE id = $1", kScattered},
     {"filter", "SELECT id, name FROM t WHERE amount > 990"},
@@ -170,6 +182,7 @@ void measure(benchmark::State& state, const Measurement& measurement) {
   Database& found = database<Database>();
   const auto run_once = [&](const char* sql) { typename Database::Prepared(found, sql).run(0); };
   if (measurement.begin != nullptr) run_once(measurement.begin);
+  if (measurement.prepare != nullptr) run_once(measurement.prepare);
   {
     typename Database::Prepared statement(found, measurement.sql);
     int64_t id = 0;
@@ -192,10 +205,33 @@ void add(const std::string& system, const Measurement& measurement) {
     added->MinWarmUpTime(0.5);
 }
 
+// How long a statement with CONCURRENTLY holds the writer, the commit included.
+void last_step(benchmark::State& state, const char* prepare, const char* sql, const char* clean_up) {
+  Session session(database<Vorlane>().core());
+  Connection connection(session.database);
+  const Statement statement = parse_sql(sql, TextOrigin::User);
+  VORLANE_CHECK(!connection.execute_script(prepare).error, "the preparation failed");
+  const LastStep step = prepare_concurrently(session, statement);
+  for (auto _ : state) finish_concurrently(session, step);
+  connection.execute(clean_up);
+}
+BENCHMARK_CAPTURE(last_step, create index, "SELECT 1", "CREATE INDEX CONCURRENTLY i ON t (amount, name)",
+                  "DROP INDEX i")
+    ->Iterations(1)
+    ->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(
+    last_step, refresh a hundredth,
+    "CREATE TABLE cut (id INTEGER PRIMARY KEY);"
+    "CREATE MATERIALIZED VIEW m AS SELECT id, name, id % 100 = 0 AND EXISTS (SELECT 1 FROM cut) FROM t;"
+    "CREATE UNIQUE INDEX by_name ON m (name); INSERT INTO cut VALUES (1)",
+    "REFRESH MATERIALIZED VIEW CONCURRENTLY m", "DROP MATERIALIZED VIEW m")
+    ->Iterations(1)
+    ->Unit(benchmark::kMicrosecond);
+
 const bool added = [] {
   for (const Measurement& measurement : kMeasurements) {
     add<Vorlane>("ours", measurement);
-    add<Sqlite>("SQLite", measurement);
+    if (measurement.in_sqlite) add<Sqlite>("SQLite", measurement);
   }
   return true;
 }();

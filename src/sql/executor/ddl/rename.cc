@@ -4,12 +4,11 @@
 #include <functional>
 
 #include "base/ascii.h"
+#include "sql/executor/ddl/trigger.h"
 #include "sql/executor/write/deferred_checks.h"
-#include "sql/parser/parse.h"
 #include "sql/parser/rename_column.h"
 #include "sql/schema/catalog_save.h"
 #include "sql/schema/referencing_keys.h"
-#include "sql/tree/expr_traits.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -45,16 +44,9 @@ void rename_in_table(TableSchema& table, const Renaming& renaming) {
   }
 }
 
-// A bare name in WHEN is a column of the row, unless a subquery may mean one of its own.
-std::string rename_in_condition(std::string_view when, const Renaming& renaming) {
-  const auto rename =
-      expr_has_subquery(parse_stored_expression(when)) ? rename_trigger_column : rename_column;
-  return rename(when, renaming.from, renaming.to);
-}
-
 TriggerDef rename_in_trigger(TriggerDef trigger, const Renaming& renaming) {
   for (TriggerEvent& event : trigger.events) renaming.apply(event.columns);
-  if (trigger.when_sql) trigger.when_sql = rename_in_condition(*trigger.when_sql, renaming);
+  if (trigger.when_sql) trigger.when_sql = rename_column(*trigger.when_sql, renaming.from, renaming.to);
   trigger.body_sql = rename_trigger_column(trigger.body_sql, renaming.from, renaming.to);
   return trigger;
 }
@@ -83,15 +75,6 @@ std::vector<TableSchema> with_referring_tables(const Catalog& catalog, const std
   return tables;
 }
 
-void replace_trigger(SchemaObjects& objects, const std::string& old_table, TriggerDef trigger) {
-  std::erase_if(objects.triggers[old_table],
-                [&](const TriggerPtr& old) { return old->name == trigger.name; });
-  std::vector<TriggerPtr>& list = objects.triggers[trigger.table];
-  const auto place = std::ranges::find_if(list, [&](const TriggerPtr& t) { return t->name > trigger.name; });
-  list.insert(place, std::make_shared<const TriggerDef>(std::move(trigger)));
-  if (objects.triggers[old_table].empty()) objects.triggers.erase(old_table);
-}
-
 void store(const DdlContext& ddl, const std::string& old_name, Renamed renamed,
            const std::function<void(TableForeignKey&)>& follow) {
   std::vector<TablePtr> tables;
@@ -104,7 +87,10 @@ void store(const DdlContext& ddl, const std::string& old_name, Renamed renamed,
   ddl.catalog.change([&](SchemaObjects& objects) {
     objects.tables.erase(old_name);
     for (const TablePtr& table : tables) objects.tables[table->name] = table;
-    for (TriggerDef& trigger : renamed.triggers) replace_trigger(objects, old_name, std::move(trigger));
+    for (const TriggerDef& trigger : renamed.triggers) {
+remove_trigger(objects, old_name, trigger.name);
+place_trigger(objects, trigger);
+}
   });
 }
 

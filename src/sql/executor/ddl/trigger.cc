@@ -54,20 +54,26 @@ bool is_name_taken(const SchemaObjects& objects, std::string_view name) {
   return false;
 }
 
-// Each takes its place among those of its table, or that of the one with its name.
 void save_triggers(const DdlContext& ddl, const std::vector<TriggerDef>& triggers) {
   for (const TriggerDef& trigger : triggers) save_trigger_record(ddl.txn, trigger);
   ddl.catalog.change([&](SchemaObjects& objects) {
-    for (const TriggerDef& trigger : triggers) {
-      std::vector<TriggerPtr>& list = objects.triggers[ascii_lower(trigger.table)];
-      auto place = std::ranges::lower_bound(list, trigger.name, {}, &TriggerDef::name);
-      if (place != list.end() && (*place)->name == trigger.name) place = list.erase(place);
-      list.insert(place, std::make_shared<const TriggerDef>(trigger));
-    }
+for (const TriggerDef& trigger : triggers) place_trigger(objects, trigger);
   });
 }
 
 }  // namespace
+
+void place_trigger(SchemaObjects& objects, const TriggerDef& trigger) {
+  std::vector<TriggerPtr>& list = objects.triggers[ascii_lower(trigger.table)];
+  auto place = std::ranges::lower_bound(list, trigger.name, {}, &TriggerDef::name);
+  if (place != list.end() && (*place)->name == trigger.name) place = list.erase(place);
+  list.insert(place, std::make_shared<const TriggerDef>(trigger));
+}
+
+void remove_trigger(SchemaObjects& objects, const std::string& owner, std::string_view name) {
+  std::erase_if(objects.triggers[owner], [&](const TriggerPtr& trigger) { return trigger->name == name; });
+  if (objects.triggers[owner].empty()) objects.triggers.erase(owner);
+}
 
 void execute_create_trigger(const DdlContext& ddl, const CreateTriggerStmt& create) {
   std::string owner = find_owner(ddl.catalog, create);
@@ -96,9 +102,7 @@ void execute_drop_trigger(const DdlContext& ddl, const DropTriggerStmt& drop) {
   }
   delete_record(ddl.txn, kTriggerTree, trigger->name);
   ddl.catalog.change([&](SchemaObjects& objects) {
-    const std::string owner = ascii_lower(trigger->table);
-    std::erase(objects.triggers[owner], trigger);
-    if (objects.triggers[owner].empty()) objects.triggers.erase(owner);
+remove_trigger(objects, ascii_lower(trigger->table), trigger->name);
   });
 }
 

@@ -99,6 +99,26 @@ TEST_F(Ddl, TruncatesTablesWithTheirIndexes) {
   for (const char* tree : with_trees) EXPECT_EQ(count_entries(tree), 0) << tree;
 }
 
+// Older versions compared intervals by their bytes.
+TEST_F(Ddl, ReindexLetsOldIntervalsCompareByLength) {
+  TableSchema table{
+      .name = "t", .columns = {{.name = "k", .data_type = ValueTag::Interval}}, .primary_key = {0}};
+  write([&](WriteTxn& txn) {
+    save_table_schema(txn, table);
+    txn.create_table("t");
+  });
+  connection_.execute("CREATE INDEX i ON t (k)");
+  connection_.execute("INSERT INTO t VALUES (INTERVAL '1 month'), (INTERVAL '30 days')");
+
+  connection_.execute("BEGIN");
+  EXPECT_EQ(failure_of("REINDEX t"),
+            "unique constraint violated on index 'primary key of 't' under its declared collation'");
+  EXPECT_EQ(describe_indexes(*connection_.table_schema("t")), "i k;");
+  connection_.execute("DELETE FROM t WHERE k::TEXT = '30 days'");
+  EXPECT_EQ(failure_of("REINDEX t"), "");
+  EXPECT_EQ(describe_indexes(*connection_.table_schema("t")), "i k/3;__pk_t! k/3;");
+}
+
 // A table whose constraints nothing keeps, as older versions could leave it: a key under NOCASE, and a
 // reference to it.
 class Repair : public Ddl {
