@@ -213,7 +213,7 @@ void last_step(benchmark::State& state, const char* prepare, const char* sql, co
   VORLANE_CHECK(!connection.execute_script(prepare).error, "the preparation failed");
   const LastStep step = prepare_concurrently(session, statement);
   for (auto _ : state) finish_concurrently(session, step);
-  connection.execute(clean_up);
+  connection.execute_script(clean_up);
 }
 BENCHMARK_CAPTURE(last_step, create index, "SELECT 1", "CREATE INDEX CONCURRENTLY i ON t (amount, name)",
                   "DROP INDEX i")
@@ -224,7 +224,7 @@ BENCHMARK_CAPTURE(
     "CREATE TABLE cut (id INTEGER PRIMARY KEY);"
     "CREATE MATERIALIZED VIEW m AS SELECT id, name, id % 100 = 0 AND EXISTS (SELECT 1 FROM cut) FROM t;"
     "CREATE UNIQUE INDEX by_name ON m (name); INSERT INTO cut VALUES (1)",
-    "REFRESH MATERIALIZED VIEW CONCURRENTLY m", "DROP MATERIALIZED VIEW m")
+    "REFRESH MATERIALIZED VIEW CONCURRENTLY m", "DROP MATERIALIZED VIEW m; DROP TABLE cut")
     ->Iterations(1)
     ->Unit(benchmark::kMicrosecond);
 

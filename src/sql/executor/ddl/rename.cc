@@ -88,9 +88,9 @@ void store(const DdlContext& ddl, const std::string& old_name, Renamed renamed,
     objects.tables.erase(old_name);
     for (const TablePtr& table : tables) objects.tables[table->name] = table;
     for (const TriggerDef& trigger : renamed.triggers) {
-remove_trigger(objects, old_name, trigger.name);
-place_trigger(objects, trigger);
-}
+      remove_trigger(objects, old_name, trigger.name);
+      place_trigger(objects, trigger);
+    }
   });
 }
 

@@ -57,7 +57,7 @@ bool is_name_taken(const SchemaObjects& objects, std::string_view name) {
 void save_triggers(const DdlContext& ddl, const std::vector<TriggerDef>& triggers) {
   for (const TriggerDef& trigger : triggers) save_trigger_record(ddl.txn, trigger);
   ddl.catalog.change([&](SchemaObjects& objects) {
-for (const TriggerDef& trigger : triggers) place_trigger(objects, trigger);
+    for (const TriggerDef& trigger : triggers) place_trigger(objects, trigger);
   });
 }
 
@@ -101,9 +101,8 @@ void execute_drop_trigger(const DdlContext& ddl, const DropTriggerStmt& drop) {
     refuse_missing(drop.name);
   }
   delete_record(ddl.txn, kTriggerTree, trigger->name);
-  ddl.catalog.change([&](SchemaObjects& objects) {
-remove_trigger(objects, ascii_lower(trigger->table), trigger->name);
-  });
+  ddl.catalog.change(
+      [&](SchemaObjects& objects) { remove_trigger(objects, ascii_lower(trigger->table), trigger->name); });
 }
 
 void switch_triggers(const DdlContext& ddl, std::string_view table, const SwitchTrigger& change) {

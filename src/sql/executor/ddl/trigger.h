@@ -13,7 +13,8 @@ void execute_drop_trigger(const DdlContext& ddl, const DropTriggerStmt& drop);
 // ENABLE and DISABLE of ALTER TABLE. A trigger that it names may belong to any table.
 void switch_triggers(const DdlContext& ddl, std::string_view table, const SwitchTrigger& change);
 
-// For a change of the catalog. A trigger takes its place among those of its table, or that of the one with its name.
+// For a change of the catalog. A trigger takes its place among those of its table, or that of the one with
+// its name.
 void place_trigger(SchemaObjects& objects, const TriggerDef& trigger);
 void remove_trigger(SchemaObjects& objects, const std::string& owner, std::string_view name);
 
