@@ -16,6 +16,8 @@ run: packages
 	@cmake --preset release >/dev/null
 	@cmake --build --preset release -j $(JOBS) --target python_package
 	@PYTHONPATH=build/python $(PYTHON) examples/quickstart.py
+	@echo
+	@PYTHONPATH=build/python $(PYTHON) examples/memory.py
 
 test: build
 	@ctest --preset release -j $(JOBS)

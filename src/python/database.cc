@@ -3,7 +3,11 @@
 #include "base/bytes.h"
 #include "base/utf8.h"
 #include "core/audit/format.h"
+#include "mem/open.h"
+#include "mem/read/list_regions.h"
 #include "python/errors.h"
+#include "python/memory/maintenance.h"
+#include "python/memory/memory.h"
 #include "python/params.h"
 #include "python/result.h"
 
@@ -49,6 +53,18 @@ bool in_transaction(const DatabaseHandle& handle) {
   return check_owner_thread(handle).connection.in_transaction();
 }
 
+Memory open_memory(const DatabaseHandle& handle) {
+  const std::shared_ptr<DatabaseCore>& database = check_owner_thread(handle).database;
+  if (!handle.memory) handle.memory = EngineRef(without_lock([&] { return open_memory_engine(database); }));
+  return {handle.memory};
+}
+
+MemoryMaintenance open_maintenance(const DatabaseHandle& handle) {
+  MemoryMaintenance maintenance{EngineRef(check_owner_thread(handle).database)};
+  maintenance.run(check_region_table);
+  return maintenance;
+}
+
 PyRef stats(const DatabaseHandle& handle) {
   const CommitSlot slot = check_owner_thread(handle).database->txn_manager().current_slot();
   return make_dict({{"tree_depth", to_python(slot.depth)},
@@ -64,9 +80,7 @@ std::optional<std::string> find_audit_log(const DatabaseHandle& handle) {
   return to_utf8_lossy(audit_log_path(database.path()));
 }
 
-ResultThenEnd<EngineRef<SqlSession>> close(DatabaseHandle& handle) {
-  return {none(), std::move(handle.session)};
-}
+ResultThenEnd<DatabaseHandle> close(DatabaseHandle& handle) { return {none(), std::move(handle)}; }
 
 Itself enter(const DatabaseHandle& handle) {
   check_thread(handle);
@@ -74,8 +88,8 @@ Itself enter(const DatabaseHandle& handle) {
 }
 
 // Returns false, so that the exception that ended the block goes on.
-ResultThenEnd<EngineRef<SqlSession>> exit(DatabaseHandle& handle, PyObject*, PyObject*, PyObject*) {
-  return {to_python(false), std::move(handle.session)};
+ResultThenEnd<DatabaseHandle> exit(DatabaseHandle& handle, PyObject*, PyObject*, PyObject*) {
+  return {to_python(false), std::move(handle)};
 }
 
 bool is_closed(const DatabaseHandle& handle) { return !handle.session; }
@@ -100,6 +114,11 @@ std::vector<FunctionDefinition> describe_sql_methods() {
                                 "handle sharing this database, or clear it. A tripped token stays tripped."),
       define_method<tables>("tables($self)", "Names of the user tables."),
       define_method<in_transaction>("in_transaction($self)", "Whether an explicit transaction is open."),
+      define_method<open_memory>(
+          "memory($self)", "Open the memory engine over this database (shares the underlying storage)."),
+      define_method<open_maintenance>(
+          "memory_maintenance($self)",
+          "Open model-free inventory, verification, and erasure for existing memory data."),
       define_method<stats>("stats($self)",
                            "Storage statistics: `{tree_depth, entry_count, total_pages,\n"
                            "high_water_mark, merkle_root}`."),
@@ -130,18 +149,16 @@ SqlSession& check_owner_thread(const DatabaseHandle& handle) {
 }
 
 ClassDefinition describe_database() {
-  std::vector<FunctionDefinition> methods;
-  for (const auto& group : {describe_sql_methods(), describe_database_admin(), describe_handle_methods()})
-    methods.insert(methods.end(), group.begin(), group.end());
-  return {.name = "Database",
-          .doc =
-              "An open encrypted database with one long-lived connection, so transaction\n"
-              "state persists across calls. Operations are pinned to the creating thread\n"
-              "(like sqlite3's default), while final destruction is safe on any thread.",
-          .methods = std::move(methods),
-          .properties = {define_property<is_closed>(
-              "is_closed", "True once `close` has run on this handle; other handles are unaffected.")},
-          .repr = MethodCall<show>::repr};
+  return {
+      .name = "Database",
+      .doc =
+          "An open encrypted database with one long-lived connection, so transaction\n"
+          "state persists across calls. Operations are pinned to the creating thread\n"
+          "(like sqlite3's default), while final destruction is safe on any thread.",
+      .methods = join_methods({describe_sql_methods(), describe_database_admin(), describe_handle_methods()}),
+      .properties = {define_property<is_closed>(
+          "is_closed", "True once `close` has run on this handle; other handles are unaffected.")},
+      .repr = MethodCall<show>::repr};
 }
 
 }  // namespace vorlane

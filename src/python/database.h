@@ -8,6 +8,8 @@
 
 namespace vorlane {
 
+class MemoryEngine;
+
 // Python's handle on an open database. Only the thread that opened it may work with it, but any may close it
 // or let go of it.
 struct DatabaseHandle {
@@ -16,6 +18,9 @@ struct DatabaseHandle {
 
   const uint64_t thread;
   EngineRef<SqlSession> session;  // null once closed
+
+  // From the first memory() on, so that regions stay attached between two of them.
+  mutable EngineRef<MemoryEngine> memory;
 };
 
 // The session of a handle; throws when the calling thread may not use it, or nobody any more.

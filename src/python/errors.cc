@@ -193,6 +193,8 @@ void set_python_error() noexcept {
     set_error(ErrorKind::Llm, error);
   } catch (const ToolError& error) {
     set_error(error.kind() == ToolError::Failed ? ErrorKind::Operational : ErrorKind::Programming, error);
+  } catch (const EmbedError& error) {
+    set_error(ErrorKind::Operational, error);
   } catch (const std::bad_alloc&) {
     PyErr_NoMemory();
   } catch (const std::exception& error) {  // a fault of the library

@@ -3,6 +3,12 @@
 #include "python/connect.h"
 #include "python/database.h"
 #include "python/errors.h"
+#include "python/memory/maintenance.h"
+#include "python/memory/memory.h"
+#include "python/memory/models.h"
+#include "python/memory/policy.h"
+#include "python/memory/recall.h"
+#include "python/memory/records.h"
 #include "python/options.h"
 #include "python/result.h"
 #include "python/temporal.h"
@@ -34,6 +40,24 @@ void add_class(PyObject* module, const ClassDefinition& definition) {
   add(module, definition.name, reinterpret_cast<PyObject*>(class_of<T>(definition)));
 }
 
+void add_memory_classes(PyObject* module) {
+  add_class<Memory>(module, describe_memory());
+  add_class<RecallOptions>(module, describe_recall_options());
+  add_class<SharedMockEmbedder>(module, describe_mock_embedder());
+  add_class<AtomHit>(module, describe_atom_hit());
+  add_class<RememberOutcome>(module, describe_remember_outcome());
+  add_class<MemoryMaintenance>(module, describe_memory_maintenance());
+  add_class<MemoryRegionInfo>(module, describe_region_info());
+  add_class<RegionInventory>(module, describe_region_inventory());
+  add_class<EvictionPolicy>(module, describe_eviction_policy());
+  add_class<ErasureReceipt>(module, describe_erasure_receipt());
+  add_class<ReembedReport>(module, describe_reembed_report());
+  add_class<RegionIdentity>(module, describe_region_identity());
+  add_class<SlotErasure>(module, describe_slot_erasure());
+  add_class<AtomAttestation>(module, describe_atom_attestation());
+  add_class<SharedMockReranker>(module, describe_mock_reranker());
+}
+
 void fill(PyObject* module) {
   import_datetime();
   add(module, "__version__", to_python(VORLANE_VERSION).get());
@@ -43,11 +67,12 @@ void fill(PyObject* module) {
   add_class<DatabaseHandle>(module, describe_database());
   add_class<QueryResult>(module, describe_query_result());
   add_class<DatabaseOptions>(module, describe_database_options());
-  add_class<LlmClientHandle>(module, describe_llm_client());
-  add_class<ToolRegistry>(module, describe_tool_registry());
   add_class<VectorIndex>(module, describe_vector_index());
   add_class<AttrFilter>(module, describe_filter());
   add_functions(module, describe_vector_functions());
+  add_memory_classes(module);
+  add_class<LlmClientHandle>(module, describe_llm_client());
+  add_class<ToolRegistry>(module, describe_tool_registry());
 }
 
 int fill_module(PyObject* module) {

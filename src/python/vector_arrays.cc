@@ -60,11 +60,16 @@ void check_finite(std::span<const float> values, std::string_view name) {
     raise(PyExc_ValueError, fmt::format("{} contains non-finite values (NaN or inf)", name));
 }
 
-Metric parse_metric(std::string_view text) {
-  const std::string name = ascii_lower(text);
+std::optional<Metric> find_metric(std::string_view name) noexcept {
   if (name == "l2" || name == "euclidean") return Metric::L2;
   if (name == "ip" || name == "dot" || name == "inner" || name == "inner_product") return Metric::Inner;
   if (name == "cos" || name == "cosine") return Metric::Cosine;
+  return std::nullopt;
+}
+
+Metric parse_metric(std::string_view text) {
+  const std::string name = ascii_lower(text);
+  if (const auto metric = find_metric(name)) return *metric;
   raise(PyExc_ValueError, fmt::format("unknown metric '{}' (l2|inner|cosine)", name));
 }
 

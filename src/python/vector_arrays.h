@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string_view>
 
@@ -26,6 +27,9 @@ struct FromPython<NumpyArray<Element, kDimensions>> {
 };
 
 using VectorArray = NumpyArray<float, 1>;
+
+// By any of the words for it, in lower case.
+std::optional<Metric> find_metric(std::string_view name) noexcept;
 
 // These raise ValueError, with the name of the argument where they have one.
 SecretVector<float> read_vector(const VectorArray& array, std::string_view name);

@@ -9,7 +9,7 @@ import vorlanedb
 from vorlanedb import CancelToken, DatabaseOptions
 
 STUB = ast.parse(pathlib.Path(vorlanedb.__file__).with_name("_core.pyi").read_text())
-CLASSES = [node for node in STUB.body if isinstance(node, ast.ClassDef)]
+CLASSES = [node for node in STUB.body if isinstance(node, ast.ClassDef) and not node.name.startswith("_")]
 SLOTS = {"__doc__", "__module__", "__new__", "__repr__", "__init__", "__len__", "__weakref__"}
 
 
@@ -28,7 +28,7 @@ def functions(node):
 def test_names():
     assert vorlanedb.__version__ == "2.7.0"
     promised = ["__version__", *functions(STUB), *(node.name for node in CLASSES)]
-    (listed,) = (ast.literal_eval(node.value) for node in STUB.body if isinstance(node, ast.Assign))
+    listed = next(ast.literal_eval(node.value) for node in STUB.body if isinstance(node, ast.Assign))
     assert sorted(vorlanedb.__all__) == sorted(promised) == sorted(listed)
     assert vorlanedb.connect.__text_signature__ == signature(functions(STUB)["connect"])
     assert vorlanedb.connect.__doc__.startswith("Open or create an encrypted database.")

@@ -21,15 +21,19 @@ auto with_region_row(DatabaseCore& database, std::string_view name, Use use) {
 
 }  // namespace
 
+RegionIdentity identity_of(const RegionRow& row) {
+  charge_read_budget(ReadLimit::Output, row.name.size());
+  charge_read_budget(ReadLimit::Output, row.model.id.size());
+  return {row.name, row.model, row.encrypted};
+}
+
 std::optional<RegionIdentity> region_identity(DatabaseCore& database, std::string_view name) {
   return with_mem_errors([&] {
     return with_region_row(database, name,
                            [&](std::optional<RegionRow> row) -> std::optional<RegionIdentity> {
                              if (!row) return std::nullopt;
                              check_region_key_live(database, *row);
-                             charge_read_budget(ReadLimit::Output, row->name.size());
-                             charge_read_budget(ReadLimit::Output, row->model.id.size());
-                             return RegionIdentity{row->name, row->model, row->encrypted};
+                             return identity_of(*row);
                            });
   });
 }

@@ -16,6 +16,9 @@ struct RegionIdentity {
   bool encrypted = false;
 };
 
+// Its texts are charged to the budget of the output.
+RegionIdentity identity_of(const RegionRow& row);
+
 // Nothing when there is no such region; `RegionForgotten` when its key is gone. One that is being re-embedded
 // is what its row says now.
 std::optional<RegionIdentity> region_identity(DatabaseCore& database, std::string_view name);

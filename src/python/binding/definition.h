@@ -86,6 +86,14 @@ PropertyDefinition define_writable_field(const char* name, const char* doc = nul
                                                                                                       doc);
 }
 
+// For a class whose methods stand in several files.
+inline std::vector<FunctionDefinition> join_methods(
+    std::initializer_list<std::vector<FunctionDefinition>> groups) {
+  std::vector<FunctionDefinition> methods;
+  for (const auto& group : groups) methods.insert(methods.end(), group.begin(), group.end());
+  return methods;
+}
+
 // Functions as Python takes them, with an empty entry at the end. They stay for good.
 PyMethodDef* make_methods(const std::vector<FunctionDefinition>& functions);
 
