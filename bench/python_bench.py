@@ -1,14 +1,19 @@
 """Calls from a Python loop, beside the standard module sqlite3 in WAL mode. Times are microseconds a call."""
 
+import contextlib
+import json
 import sqlite3
 import tempfile
 import time
+
+import numpy as np
 
 import vorlanedb
 
 ROWS = 100_000
 LOOKUP = "SELECT * FROM t WHERE id = $1"
 INSERT = "INSERT INTO t VALUES ($1, $2, 'something')"
+BATCH, DIM = 1000, 384
 
 
 class Vorlane:
@@ -59,11 +64,68 @@ def run(system):
     yield "each row of a scan", measure(lambda _: system.read_all(), 10) / ROWS
 
 
+def make_atoms():
+    vectors = np.random.default_rng(0).random((BATCH, DIM), dtype=np.float32)
+    text = "the customer with the number {} prefers to be called in the morning"
+    return [
+        {"kind": "fact", "text": text.format(i), "payload": {"customer": i}, "embedding": vector}
+        for i, vector in enumerate(vectors)
+    ]
+
+
+def open_memory(folder):
+    options = vorlanedb.DatabaseOptions(argon2_profile="iot", cache_size=32768, sync_mode="off")
+    memory = vorlanedb.connect(f"{folder}/memory.db", key="pass", region_keys=True, options=options).memory()
+    memory.create_region("plain", vorlanedb.MockEmbedder(DIM))
+    memory.create_encrypted_region("sealed", vorlanedb.MockEmbedder(DIM))
+    return memory
+
+
+def store_in_sqlite(folder, atoms, indexes):
+    """The rows that remember_batch writes, without flushes."""
+    db = sqlite3.connect(f"{folder}/atoms{len(indexes)}.db")
+    db.executescript(
+        "PRAGMA journal_mode = WAL; PRAGMA synchronous = OFF; PRAGMA cache_size = -262144;"
+        "CREATE TABLE atoms (id INTEGER PRIMARY KEY, region_id, kind, embedding, payload, text_content, score, "
+        "confidence, access_count, immutable, created_at, accessed_at, expires_at)"
+    )
+    for number, columns in enumerate(indexes):
+        db.execute(f"CREATE INDEX index{number} ON atoms ({columns})")
+
+    def store(_):
+        now = time.time_ns() // 1000
+        rows = ((a["kind"], a["embedding"].tobytes(), json.dumps(a["payload"]), a["text"], now, now) for a in atoms)
+        with db:
+            db.executemany("INSERT INTO atoms VALUES (NULL, 1, ?, ?, ?, ?, 0.0, 1.0, 0, 0, ?, ?, NULL)", rows)
+
+    return measure(store, 20) / BATCH
+
+
+def run_memory(folder):
+    """Each measurement by its name, beside SQLite's or none."""
+    memory, atoms = open_memory(folder), make_atoms()
+    stored = measure(lambda _: memory.remember_batch("plain", atoms), 20) / BATCH
+    yield "each atom of a batch", stored, store_in_sqlite(folder, atoms, ["region_id, kind", "region_id, id", "payload"])
+    yield "  SQLite without indexes", stored, store_in_sqlite(folder, atoms, [])
+
+    # The binding alone: calls that leave the engine nothing to do, and ten records made and let go.
+    def refused(_):
+        with contextlib.suppress(vorlanedb.ProgrammingError):
+            memory.remember_batch("missing", atoms)
+
+    yield "  of it the binding", measure(refused, 100) / BATCH, None
+    question = measure(lambda _: memory.recall("plain", text="who prefers it", embedding=atoms[0]["embedding"], k=0))
+    receipt = memory.forget("sealed", memory.remember_batch("sealed", atoms[:10]))
+    yield "binding of a recall", question + measure(lambda _: receipt.slots_erased), None
+
+
 def main():
     with tempfile.TemporaryDirectory() as folder:
         print(f"{'':24}{'vorlane':>10}{'sqlite3':>10}")
         for (name, ours), (_, theirs) in zip(run(Vorlane(folder)), run(Sqlite(folder))):
             print(f"{name:24}{ours:10.2f}{theirs:10.2f}")
+        for name, ours, theirs in run_memory(folder):
+            print(f"{name:24}{ours:10.2f}" + (f"{theirs:10.2f}" if theirs else ""))
 
 
 if __name__ == "__main__":

@@ -2,7 +2,7 @@
 
 #include "base/bytes.h"
 #include "python/binding/to_python.h"
-#include "vector/index_report.h"
+#include "vector/reports.h"
 
 namespace vorlane {
 
@@ -13,15 +13,16 @@ inline PyRef ann_manifest_dict(const AnnManifest& manifest) {
                     {"content_fingerprint", bytes_to_python(view(manifest.content_fingerprint))},
                     {"n", to_python(manifest.n)},
                     {"dim", to_python(manifest.dim)},
-                    {"metric_tag", to_python(static_cast<uint8_t>(manifest.metric))},
+                    {"metric_tag", to_python(manifest.metric_tag)},
                     {"chunk_count", to_python(manifest.chunk_count)}});
 }
 
-inline PyRef ann_cache_status_dict(const AnnSource& source) {
-  if (!source.segment_b3)
-    return make_dict({{"source", to_python("built")}, {"refusal", to_python(source.refusal)}});
+// Without the generation, which only a column has.
+inline PyRef ann_cache_status_dict(const AnnCacheStatus& status) {
+  if (!status.segment_b3)
+    return make_dict({{"source", to_python("built")}, {"refusal", to_python(status.refusal)}});
   return make_dict(
-      {{"source", to_python("loaded")}, {"segment_b3", bytes_to_python(view(*source.segment_b3))}});
+      {{"source", to_python("loaded")}, {"segment_b3", bytes_to_python(view(*status.segment_b3))}});
 }
 
 }  // namespace vorlane

@@ -6,6 +6,11 @@ import vorlanedb
 OPTIONS = vorlanedb.DatabaseOptions(argon2_profile="iot")
 
 
+def open_database(folder):
+    """A file that can hold encrypted regions."""
+    return vorlanedb.connect(f"{folder}/ada.db", key="pass", region_keys=True, options=OPTIONS)
+
+
 @pytest.fixture
 def db():
     """A database in memory."""

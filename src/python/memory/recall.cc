@@ -113,8 +113,8 @@ PyRef persist_index(const Memory& memory, std::string_view region) {
 }
 
 PyRef index_status(const Memory& memory, std::string_view region) {
-  const auto source = memory.run([&](MemoryEngine& engine) { return ann_cache_status(engine, region); });
-  return source ? ann_cache_status_dict(*source) : none();
+  const auto status = memory.run([&](MemoryEngine& engine) { return ann_cache_status(engine, region); });
+  return status ? ann_cache_status_dict(*status) : none();
 }
 
 }  // namespace
