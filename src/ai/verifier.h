@@ -9,6 +9,7 @@
 
 #include "ai/graph/records.h"
 #include "base/error.h"
+#include "base/result.h"
 #include "llm/completion.h"
 
 namespace vorlane {
@@ -89,5 +90,15 @@ class Verifier {
     return opinions;
   }
 };
+
+// What `ask()` gets from a verifier, or why it got nothing.
+template <class Ask>
+auto try_verifier(Ask ask) -> Result<decltype(ask()), VerifierError> {
+  try {
+    return ask();
+  } catch (const VerifierError& error) {
+    return error;
+  }
+}
 
 }  // namespace vorlane

@@ -72,4 +72,20 @@ std::string debug_quote_list(std::span<const std::string> texts) {
   return list += ']';
 }
 
+std::string escape_controls(std::string_view text) {
+  std::string escaped;
+  while (!text.empty()) {
+    const Scalar next = decode_scalar(text);
+    const std::string_view bytes = text.substr(0, next.length);
+    if (u_charType(static_cast<UChar32>(next.value)) == U_CONTROL_CHAR) {
+      const std::string quoted = debug_quote(bytes);
+      escaped.append(quoted, 1, quoted.size() - 2);
+    } else {
+      escaped += bytes;
+    }
+    text.remove_prefix(next.length);
+  }
+  return escaped;
+}
+
 }  // namespace vorlane

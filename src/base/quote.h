@@ -13,4 +13,7 @@ std::string debug_quote(std::string_view text);
 // Each text quoted so, as in ["a", "b"].
 std::string debug_quote_list(std::span<const std::string> texts);
 
+// For a terminal: control characters are escaped as debug_quote() does it, and nothing else is.
+std::string escape_controls(std::string_view text);
+
 }  // namespace vorlane

@@ -1,9 +1,12 @@
 #pragma once
 
+#include <cmath>
 #include <optional>
 #include <string_view>
 #include <utility>
+#include <vector>
 
+#include "base/parse_float.h"
 #include "json/value.h"
 
 namespace vorlane {
@@ -35,6 +38,27 @@ inline Text string_or_empty(const JsonValue& object, std::string_view key) {
 inline const JsonArray* find_array(const JsonValue& object, std::string_view key) {
   const JsonValue* member = find_member(object, key, JsonValue::Array);
   return member != nullptr ? &member->array() : nullptr;
+}
+
+// Those elements of an array that are strings.
+inline std::vector<Text> strings_among(const JsonValue& object, std::string_view key) {
+  std::vector<Text> strings;
+  if (const JsonArray* elements = find_array(object, key))
+    for (const JsonValue& element : *elements)
+      if (element.kind() == JsonValue::String) strings.push_back(element.string());
+  return strings;
+}
+
+inline std::optional<bool> find_boolean(const JsonValue& object, std::string_view key) {
+  const JsonValue* member = find_member(object, key, JsonValue::Bool);
+  return member != nullptr ? std::optional(member->boolean()) : std::nullopt;
+}
+
+inline std::optional<double> find_finite_number(const JsonValue& object, std::string_view key) {
+  const JsonValue* member = find_member(object, key, JsonValue::Number);
+  const std::optional<double> number =
+      member != nullptr ? parse_decimal_float(member->number()) : std::nullopt;
+  return number && std::isfinite(*number) ? number : std::nullopt;
 }
 
 template <std::integral T>

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/parse_float.h"
 #include "json/members.h"
 #include "json/number.h"
 
@@ -22,7 +21,7 @@ JsonValue usage_json(const Usage& usage) {
 
 JsonObject to_json(const CompletionResponse& response) {
   return {{"content", response.content},
-          {"finish_reason", kFinishReasons[static_cast<size_t>(response.finish_reason)]},
+          {"finish_reason", finish_reason_name(response.finish_reason)},
           {"tool_calls", make_json_array(response.tool_calls, tool_call_json)},
           {"usage", response.usage ? usage_json(*response.usage) : nullptr}};
 }
@@ -63,9 +62,8 @@ std::optional<Usage> read_usage(const JsonValue& recorded) {
   const auto output_tokens = find_integer<uint32_t>(recorded, "output_tokens");
   if (!input_tokens || !output_tokens) return std::nullopt;
   Usage usage{*input_tokens, *output_tokens};
-  if (const JsonValue* number = find_member(recorded, "cost_usd", JsonValue::Number))
-    if (const auto cost = parse_decimal_float(number->number()); cost && is_valid_cost(*cost))
-      usage.cost_usd = cost;
+  if (const auto cost = find_finite_number(recorded, "cost_usd"); cost && is_valid_cost(*cost))
+    usage.cost_usd = cost;
   return usage;
 }
 
@@ -76,6 +74,10 @@ FinishReason read_finish_reason(std::string_view name) {
 }
 
 }  // namespace
+
+std::string_view finish_reason_name(FinishReason reason) {
+  return kFinishReasons[static_cast<size_t>(reason)];
+}
 
 CompletionResponse response_or_throw(LlmOutcome outcome) {
   if (const auto* failure = std::get_if<LlmError>(&outcome)) throw *failure;

@@ -13,6 +13,9 @@ using LlmOutcome = std::variant<CompletionResponse, LlmError>;
 
 CompletionResponse response_or_throw(LlmOutcome outcome);
 
+// As a trace has it, such as "ToolUse".
+std::string_view finish_reason_name(FinishReason reason);
+
 // The form in which a trace keeps it.
 JsonValue outcome_json(const LlmOutcome& outcome, uint32_t attempt);
 

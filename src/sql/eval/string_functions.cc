@@ -7,6 +7,7 @@
 #include "base/ascii.h"
 #include "base/cancel.h"
 #include "base/utf8.h"
+#include "base/utf8_offset.h"
 #include "sql/fts/tsvector.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/type_mismatch.h"
@@ -32,14 +33,6 @@ class TextArgument {
 int64_t integer_argument(const Value& value) {
   if (value.tag() != ValueTag::Integer) throw type_mismatch("INTEGER", value);
   return value.as_integer();
-}
-
-// The bytes that the first `count` characters take.
-size_t byte_offset(std::string_view text, size_t count) noexcept {
-  size_t offset = 0;
-  for (; offset < text.size(); ++offset)
-    if ((static_cast<unsigned char>(text[offset]) & 0xC0) != 0x80 && count-- == 0) break;
-  return offset;
 }
 
 struct Window {

@@ -1,0 +1,81 @@
+#include "ai/graph/store.h"
+
+#include "ai/graph/error.h"
+#include "base/clock.h"
+#include "mem/atoms/atom_pages.h"
+#include "mem/edges/link.h"
+#include "mem/read/fetch.h"
+#include "mem/write/insert_atoms.h"
+
+namespace vorlane {
+
+AtomId PendingRecord::store(std::span<const EdgeTo> edges) {
+  const AtomId id = insert_atom(write_, prepared_);
+  try {
+    for (const EdgeTo& edge : edges) link_atoms(write_, {id, edge.dst, edge.kind});
+  } catch (const MemError& error) {
+    if (error.kind() != MemError::AtomNotLive && error.kind() != MemError::LinkCycle) throw;
+    refusal_ = std::current_exception();
+  }
+  return id;
+}
+
+AtomId write_record(const BeliefGraph& graph, NewAtom atom,
+                    const std::function<AtomId(PendingRecord&)>& work) {
+  std::exception_ptr refusal;
+  const AtomId id = with_mem_errors([&] {
+    DatabaseCore& database = graph.engine().database();
+    const RegionHandle region = resolve_region(graph.engine(), graph.region());
+    const RegionInUseGuard pin = pin_region(database, *region);
+    const PreparedAtom prepared = prepare_atom(database, *region, atom);
+    return write_region(database, *region, [&](RegionWrite& write) {
+      PendingRecord record(write, atom, prepared, refusal);
+      return work(record);
+    });
+  });
+  if (refusal) std::rethrow_exception(refusal);
+  return id;
+}
+
+AtomId add_record(const BeliefGraph& graph, NewAtom atom, std::span<const EdgeTo> edges) {
+  return write_record(graph, std::move(atom), [&](PendingRecord& record) { return record.store(edges); });
+}
+
+std::optional<AtomHit> find_record(const RegionView& view, AtomId id) {
+  std::vector<StoredAtom> atoms = read_atoms(view, {&id, 1}, AtomDetail::Content, wall_clock_micros());
+  if (atoms.empty()) return std::nullopt;
+  return atoms.front().hit();
+}
+
+std::optional<AtomHit> find_record(const BeliefGraph& graph, AtomId id) {
+  return fetch_one(graph.engine(), graph.region(), id);
+}
+
+std::optional<AtomHit> newest_record(const RegionView& view, std::string_view kind, AtomId after_id) {
+  std::vector<AtomHit> atoms =
+      query_atoms(view, {.kind = std::string(kind), .after_id = after_id, .limit = 1, .newest = true});
+  if (atoms.empty()) return std::nullopt;
+  return std::move(atoms.front());
+}
+
+bool visit_first_records(const RegionView& view, std::string_view kind, const VisitRecord& visit) {
+  AtomPages pages(view, {.unexpired_at = wall_clock_micros(), .kind = kind}, AtomDetail::Content);
+  uint64_t visited = 0;
+  for (std::span<StoredAtom> page; !(page = pages.next()).empty();) {
+    for (StoredAtom& atom : page) {
+      if (visited++ == kMaxRecords) return false;
+      visit(atom);
+    }
+  }
+  return true;
+}
+
+void visit_all_records(const RegionView& view, std::string_view kind, const VisitRecord& visit) {
+  if (!visit_first_records(view, kind, visit)) throw GraphError(GraphError::TooManyAtoms, kMaxRecords, kind);
+}
+
+std::vector<EdgeRecord> all_edges(const RegionView& view, IdFilter src, IdFilter dst, EdgeKind kind) {
+  return query_edges(view, {.src = std::move(src), .dst = std::move(dst), .kind = kind, .limit = INT64_MAX});
+}
+
+}  // namespace vorlane

@@ -1,0 +1,101 @@
+#include "ai/graph/traces.h"
+
+#include "ai/graph/error.h"
+#include "ai/graph/store.h"
+#include "base/clock.h"
+#include "json/members.h"
+#include "json/number.h"
+#include "mem/erase/erase_atoms.h"
+
+namespace vorlane {
+namespace {
+
+// What eviction needs to know of a trace.
+struct TraceFacts {
+  AtomId id;
+  int64_t recorded_at_micros;
+  double cost_usd;
+};
+
+// The oldest first. Each policy leaves those in it that must go.
+using Traces = std::vector<TraceFacts>;
+
+void spare(Traces& traces, const KeepLastTraces& policy) {
+  traces.resize(traces.size() - std::min<uint64_t>(traces.size(), policy.count));
+}
+
+void spare(Traces& traces, const EvictTracesByAge& policy) {
+  int64_t cutoff;
+  if (__builtin_sub_overflow(wall_clock_micros(), policy.older_than_micros, &cutoff)) cutoff = INT64_MAX;
+  std::erase_if(traces, [&](const TraceFacts& trace) { return trace.recorded_at_micros >= cutoff; });
+}
+
+// A limit that is NaN is never passed.
+void spare(Traces& traces, const EvictTracesByCost& policy) {
+  for (double total = 0; !traces.empty(); traces.pop_back()) {
+    total += traces.back().cost_usd;
+    if (total > policy.max_cost_usd) return;
+  }
+}
+
+std::vector<AtomId> choose_traces(const RegionView& view, const TraceEvictionPolicy& policy) {
+  Traces traces;
+  visit_all_records(view, record_kind::kLlmTrace, [&](StoredAtom& record) {
+    const JsonValue payload = record.payload();
+    traces.push_back({record.id(), find_integer<int64_t>(payload, "recorded_at_micros").value_or(0),
+                      find_finite_number(payload, "cost_usd").value_or(0)});
+  });
+  std::visit([&](const auto& chosen) { spare(traces, chosen); }, policy);
+  std::vector<AtomId> ids;
+  for (const TraceFacts& trace : traces) ids.push_back(trace.id);
+  return ids;
+}
+
+}  // namespace
+
+AtomId record_llm_call(const BeliefGraph& graph, const LlmTrace& trace) {
+  JsonObject payload{
+      {"model_id", trace.model_id},
+      {"recorded_at_micros", wall_clock_micros()},
+      {"cost_usd", trace.cost_usd ? json_or_null(json_number_from_f64(*trace.cost_usd)) : nullptr}};
+  payload.set("response", trace.response);
+  if (trace.prompt) payload.set("prompt", *trace.prompt);
+  return add_record(graph, {.kind = record_kind::kLlmTrace,
+                            .text = trace.request_hash,
+                            .payload = std::move(payload),
+                            .immutable = true});
+}
+
+std::vector<RecordedCall> load_llm_traces(const BeliefGraph& graph) {
+  return read_graph(graph, [](const RegionView& view) {
+    std::vector<RecordedCall> calls;
+    visit_all_records(view, record_kind::kLlmTrace, [&](StoredAtom& record) {
+      const JsonValue payload = record.payload();
+      if (const JsonValue* response = payload.find("response"))
+        calls.push_back({record.text().str(), *response});
+    });
+    return calls;
+  });
+}
+
+std::optional<Text> llm_model_id(const BeliefGraph& graph) {
+  const auto newest =
+      read_graph(graph, [](const RegionView& view) { return newest_record(view, record_kind::kLlmTrace); });
+  return newest ? find_string(newest->payload, "model_id") : std::nullopt;
+}
+
+std::shared_ptr<ReplayClient> make_replay_client(const BeliefGraph& graph) {
+  const std::optional<Text> model_id = llm_model_id(graph);
+  if (!model_id) throw GraphError(GraphError::NoLlmTraces);
+  return std::make_shared<ReplayClient>(model_id->str(), load_llm_traces(graph));
+}
+
+uint64_t evict_traces(const BeliefGraph& graph, const TraceEvictionPolicy& policy) {
+  return with_mem_errors([&] {
+    const RegionHandle region = resolve_region(graph.engine(), graph.region());
+    const auto choose = [&](const RegionView& view) { return choose_traces(view, policy); };
+    return erase_chosen_atoms(graph.engine().database(), *region, choose).rows;
+  });
+}
+
+}  // namespace vorlane
