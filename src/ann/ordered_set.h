@@ -7,9 +7,10 @@
 
 namespace vorlane {
 
-// Sets of codes, cells or points, as lists that ascend strictly.
+// Sets of codes, cells, points or rows, as lists that ascend strictly.
 
-inline void make_ordered_set(std::vector<uint32_t>& numbers) {
+template <class Number>
+void make_ordered_set(std::vector<Number>& numbers) {
   std::ranges::sort(numbers);
   numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
 }

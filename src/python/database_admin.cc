@@ -3,6 +3,7 @@
 #include "base/byte_order.h"
 #include "core/key_admin.h"
 #include "python/database.h"
+#include "python/index_report.h"
 #include "txn/whole_file/integrity.h"
 
 namespace vorlane {
@@ -74,6 +75,20 @@ PyRef verify_audit_log(const DatabaseHandle& handle) {
                     {"chain_break_at", to_python(report.chain_break_at)}});
 }
 
+PyRef ann_cache_status(const DatabaseHandle& handle, std::string_view table, std::string_view column) {
+  Connection& connection = check_owner_thread(handle).connection;
+  const auto status = without_lock([&] { return connection.ann_cache_status(table, column); });
+  if (!status) return none();
+  PyRef dict = ann_cache_status_dict(*status);
+  check_status(PyDict_SetItemString(dict.get(), "generation", to_python(status->generation).get()));
+  return dict;
+}
+
+PyRef persist_ann_index(const DatabaseHandle& handle, std::string_view table, std::string_view column) {
+  Connection& connection = check_owner_thread(handle).connection;
+  return ann_manifest_dict(without_lock([&] { return connection.persist_ann_index(table, column); }));
+}
+
 }  // namespace
 
 std::vector<FunctionDefinition> describe_database_admin() {
@@ -107,6 +122,15 @@ std::vector<FunctionDefinition> describe_database_admin() {
           "databases): `{entries_verified, chain_valid, chain_break_at}`. This\n"
           "single-segment check does not authenticate the mutable header count or\n"
           "provide an anti-rollback guarantee."),
+      define_method<ann_cache_status>(
+          "ann_cache_status($self, table, column)",
+          "How a VECTOR `column`'s ANN queries are served: `None` if nothing is cached,\n"
+          "else the source dict plus `{\"generation\": int}`."),
+      define_method<persist_ann_index>(
+          "persist_ann_index($self, table, column)",
+          "Freeze the ANN index for a VECTOR `column` of `table` into a persisted\n"
+          "segment so a later cold open LOADs it instead of rebuilding by full scan.\n"
+          "Returns the segment manifest dict."),
   };
 }
 

@@ -1,4 +1,4 @@
-"""VectorIndex and the vector functions, compared with NumPy."""
+"""VectorIndex and the vector functions, compared with NumPy, and the stored index of a table."""
 
 import threading
 
@@ -103,3 +103,21 @@ def test_refusals(call, exception, text):
     with pytest.raises(exception) as refusal:
         call()
     assert text in str(refusal.value)
+
+
+def test_stored_index_of_a_table(path):
+    nearest = "SELECT id FROM v ORDER BY e <=> $1 LIMIT 1"
+    with vorlanedb.connect(path, key="pass") as db:
+        db.execute("CREATE TABLE v (id INTEGER PRIMARY KEY, e VECTOR(2))")
+        db.execute("CREATE INDEX near ON v USING ann (e) WITH (metric = 'cosine')")
+        db.execute("INSERT INTO v VALUES (1, $1), (2, $2), (3, NULL)", [f32([1, 0]), f32([0, 1])])
+        assert db.ann_cache_status("v", "e") is None
+        manifest = db.persist_ann_index(table="v", column="e")
+        assert db.ann_cache_status("v", "e") == {"source": "built", "refusal": None, "generation": 4}
+    digest = manifest.pop("segment_b3")
+    assert len(digest) == len(manifest.pop("content_fingerprint")) == 32
+    assert manifest == {"n": 2, "dim": 2, "metric_tag": 2, "chunk_count": 1}
+
+    with vorlanedb.connect(path, key="pass") as db:
+        assert db.query(nearest, [f32([1, 5])]).rows == [(2,)]
+        assert db.ann_cache_status("v", "e") == {"source": "loaded", "segment_b3": digest, "generation": 0}

@@ -12,14 +12,18 @@ AnnManifest persist_ann_index(MemoryEngine& engine, std::string_view region) {
   return with_mem_errors([&] {
     const RegionHandle handle = resolve_region(engine, region);
     if (handle->encrypted()) return persist_sealed_segment(engine.database(), *handle);
-    throw invalid("persist_ann_index is not supported for the plaintext region '{}'", handle->name);
+    const RegionInUseGuard in_use = pin_region(engine.database(), *handle);
+    return Connection(engine.database().shared_from_this())
+        .persist_ann_index(handle->atom_table, "embedding");
   });
 }
 
 std::optional<AnnCacheStatus> ann_cache_status(MemoryEngine& engine, std::string_view region) {
   return with_mem_errors([&] {
     const RegionHandle handle = resolve_region(engine, region);
-    return OpenedRegion::status(RegionRead(engine.database(), *handle));
+    const RegionRead read(engine.database(), *handle);
+    if (handle->encrypted()) return OpenedRegion::status(read);
+    return read.connection().ann_cache_status(handle->atom_table, "embedding");
   });
 }
 

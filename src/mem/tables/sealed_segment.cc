@@ -59,12 +59,6 @@ std::optional<int64_t> region_of_segment_tree(std::string_view name) {
   return atoms.region_id;
 }
 
-std::string segment_chunk_key(uint32_t number) {
-  std::string key;
-  append_be<uint32_t>(key, number);
-  return key;
-}
-
 std::optional<uint32_t> count_segment_chunks(Txn& txn, std::string_view tree_name) {
   const std::optional<TreeInfo> tree = txn.find_tree(tree_name);
   std::string head;

@@ -9,6 +9,7 @@
 #include "core/key_registry.h"
 #include "mem/tables/atom_delete.h"
 #include "sql/connection/connection.h"
+#include "vector/stored_segment.h"
 
 namespace vorlane {
 
@@ -21,8 +22,7 @@ std::string segment_tree_name(RegionAtoms atoms);
 // The region of a tree that has such a name.
 std::optional<int64_t> region_of_segment_tree(std::string_view name);
 
-// The key of a chunk. Chunk 0 holds the number of those that follow.
-std::string segment_chunk_key(uint32_t number);
+// Chunk 0 holds the number of those that follow.
 inline constexpr uint32_t kMaxSegmentChunks = 65'536;
 
 // That number, or nothing when the tree, or chunk 0, is missing or wrong.

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/work_scope.h"
+#include "sql/connection/ann_indexes.h"
 #include "sql/connection/run.h"
 #include "sql/connection/show.h"
 #include "sql/executor/statement.h"
@@ -111,5 +112,13 @@ std::vector<std::string> Connection::tables() const {
 }
 
 TablePtr Connection::table_schema(std::string_view name) const { return session_->catalog.find_table(name); }
+
+std::optional<AnnCacheStatus> Connection::ann_cache_status(std::string_view table, std::string_view column) {
+  return enter([&] { return vorlane::ann_cache_status(*session_, table, column); });
+}
+
+AnnManifest Connection::persist_ann_index(std::string_view table, std::string_view column) {
+  return enter([&] { return vorlane::persist_ann_index(*session_, table, column); });
+}
 
 }  // namespace vorlane

@@ -7,6 +7,7 @@
 #include "sql/datetime/local_time.h"
 #include "sql/executor/write/foreign_key_check.h"
 #include "sql/schema/catalog_load.h"
+#include "vector/column_vectors.h"
 
 namespace vorlane {
 namespace {
@@ -74,6 +75,7 @@ StatementContext Session::make_context(const Txn& txn, std::span<const Value> pa
 void commit_statements(std::unique_ptr<WriteTxn> txn, Catalog& catalog, const StatementContext& context,
                        DatabaseCore& database) {
   drain_deferred_fk_checks(*txn, catalog, context);
+  ColumnVectors::of(database).prepare_commit(*txn, catalog.objects());
   publish_catalog(catalog, commit(std::move(txn)), database.attachments());
 }
 

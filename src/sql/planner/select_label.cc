@@ -7,6 +7,7 @@
 #include "sql/planner/access_path.h"
 #include "sql/planner/compile_filter.h"
 #include "sql/planner/constant_values.h"
+#include "sql/planner/nearest_rows.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
@@ -32,6 +33,7 @@ class Labeller {
     if (counts_all_rows()) return SelectLabel::CountFromCatalog;
     if (streams_aggregates()) return SelectLabel::StreamAggregate;
     if (streams_groups()) return SelectLabel::StreamGroupBy;
+    if (const auto label = find_vector_label()) return label;
     if (keeps_first_rows()) return SelectLabel::TopkScan;
     return std::nullopt;
   }
@@ -160,6 +162,16 @@ class Labeller {
     return true;
   }
 
+  std::optional<SelectLabel> find_vector_label() const {
+    const auto order = find_nearest_order(table_, select_, SuppliedRows::of(context_));
+    if (!order || order->nulls == NearestOrder::LastById) return std::nullopt;
+    const bool uses_index = plan_index_search(table_, select_, *order, context_).has_value();
+    if (!expr_has_subquery(*select_.limit) && eval_const_integer(*select_.limit, context_) < 1)
+      return std::nullopt;
+    check_count(select_.offset);
+    return uses_index ? SelectLabel::AnnTopk : SelectLabel::VectorTopk;
+  }
+
   // A subquery is not run for a label.
   void check_count(const std::optional<Expr>& count) const {
     if (count && !expr_has_subquery(*count)) eval_const_integer(*count, context_);
@@ -180,6 +192,10 @@ std::string_view label_text(SelectLabel label) noexcept {
       return "STREAM AGGREGATE (fused scan+aggregate)";
     case SelectLabel::StreamGroupBy:
       return "STREAM GROUP BY (fused scan+group)";
+    case SelectLabel::AnnTopk:
+      return "ANN TOP-K (approximate index)";
+    case SelectLabel::VectorTopk:
+      return "VECTOR TOP-K (exact, streaming)";
     case SelectLabel::TopkScan:
       return "TOPK SCAN (fused scan+filter+sort+limit)";
   }

@@ -12,7 +12,14 @@ namespace vorlane {
 
 // The shapes of a block over one table that EXPLAIN calls by a name of their own. People and scripts read
 // these names, so a block keeps its label when the executor learns a better way to run it.
-enum class SelectLabel : uint8_t { CountFromCatalog, StreamAggregate, StreamGroupBy, TopkScan };
+enum class SelectLabel : uint8_t {
+  CountFromCatalog,
+  StreamAggregate,
+  StreamGroupBy,
+  AnnTopk,
+  VectorTopk,
+  TopkScan
+};
 
 std::string_view label_text(SelectLabel label) noexcept;
 

@@ -62,6 +62,7 @@ TableSelect::TableSelect(const TableSchema& table, const SelectStmt& select, Sup
       plain(find_plain_output(table, select, supplied)),
       columns(plain ? std::vector<ColumnPosition>() : find_block_columns(select, table, supplied)),
       limited_by(find_limited_order(table, select, supplied)),
+      nearest(find_nearest_order(table, select, supplied)),
       read(table,
            {.where = select.where_clause ? &*select.where_clause : nullptr,
             .columns = columns,

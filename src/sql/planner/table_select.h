@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "sql/encoding/column_decoder.h"
+#include "sql/planner/nearest_rows.h"
 #include "sql/planner/source_column.h"
 #include "sql/planner/table_read.h"
 #include "sql/tree/query.h"
@@ -29,6 +30,7 @@ struct TableSelect {
   const std::optional<std::vector<ColumnPosition>> columns;  // that the rest of the block reads; nothing: all
   // Where OFFSET and LIMIT tell how many rows it takes: the order in which these are the first.
   const std::optional<ColumnOrder> limited_by;
+  const std::optional<NearestOrder> nearest;  // the same where the order is that of a distance
   const TableRead read;
 };
 

@@ -12,6 +12,7 @@
 #include "sql/schema/catalog_save.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/value/sql_error.h"
+#include "vector/stored_segment.h"
 
 namespace vorlane {
 namespace {
@@ -99,6 +100,7 @@ void add_column(const DdlContext& ddl, const TableSchema& table, std::string_vie
   if (has_rows) check_has_value_for_old_rows(add.column);
   add_constraints(widened, ddl.catalog, written_name, add);
 
+  drop_ann_segment(ddl.txn, table.name);
   if (has_rows) adopt_old_rows(ddl, widened, add);
   ddl.catalog.insert_table(save_table_schema(ddl.txn, with_foreign_key_indexes(ddl, widened)));
 }

@@ -9,6 +9,7 @@
 #include "sql/schema/foreign_key.h"
 #include "sql/schema/referencing_keys.h"
 #include "sql/value/sql_error.h"
+#include "vector/stored_segment.h"
 
 namespace vorlane {
 namespace {
@@ -40,6 +41,7 @@ void check_index_is_free(const Catalog& catalog, const IndexDef& index, const Ta
 
 void drop_stored_table(WriteTxn& txn, const SchemaObjects& objects, const TableSchema& table) {
   for (const IndexDef& index : table.indexes) txn.drop_table(index_tree_name(table.name, index.name));
+  drop_ann_segment(txn, table.name);
   txn.drop_table(table.name);
   delete_trigger_records(txn, objects, table.name);
   delete_record(txn, kSchemaTree, table.name);
@@ -79,6 +81,7 @@ void execute_drop_index(const DdlContext& ddl, const DropIndexStmt& drop) {
   check_index_is_free(ddl.catalog, index, remaining);
 
   ddl.txn.drop_table(index_tree_name(table->name, index.name));
+  if (std::holds_alternative<AnnKind>(index.kind)) drop_ann_segment(ddl.txn, table->name);
   ddl.catalog.insert_table(save_table_schema(ddl.txn, remaining));
 }
 

@@ -10,6 +10,7 @@
 #include "sql/schema/referencing_keys.h"
 #include "sql/schema/table_scope.h"
 #include "sql/value/sql_error.h"
+#include "vector/stored_segment.h"
 
 namespace vorlane {
 namespace {
@@ -98,6 +99,7 @@ void drop_column(const DdlContext& ddl, const TableSchema& table, const DropColu
   check_computations(table, column);
   check_triggers(ddl.catalog, table, column);
 
+  drop_ann_segment(ddl.txn, table.name);
   TableSchema remaining = table;
   remaining.indexes.clear();
   for (const IndexDef& index : table.indexes) {

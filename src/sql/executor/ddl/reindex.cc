@@ -4,12 +4,14 @@
 #include "sql/executor/ddl/repair.h"
 #include "sql/schema/catalog_save.h"
 #include "sql/value/sql_error.h"
+#include "vector/stored_segment.h"
 
 namespace vorlane {
 namespace {
 
 void rebuild_index(const DdlContext& ddl, const TableSchema& table, const IndexDef& index) {
   ddl.txn.drop_table(index_tree_name(table.name, index.name));
+  if (std::holds_alternative<AnnKind>(index.kind)) drop_ann_segment(ddl.txn, table.name);
   build_declared_index(ddl.txn, table, index, ddl.context);
 }
 

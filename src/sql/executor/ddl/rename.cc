@@ -10,6 +10,7 @@
 #include "sql/schema/catalog_save.h"
 #include "sql/schema/referencing_keys.h"
 #include "sql/value/sql_error.h"
+#include "vector/stored_segment.h"
 
 namespace vorlane {
 namespace {
@@ -129,6 +130,7 @@ void rename_table_column(const DdlContext& ddl, const TableSchema& table, const 
   rename_in_table(renamed.table, renaming);
   for (const TriggerPtr& trigger : triggers_of_table(ddl.catalog, table))
     renamed.triggers.push_back(rename_in_trigger(*trigger, renaming));
+  drop_ann_segment(ddl.txn, table.name);
   store(ddl, table.name, std::move(renamed),
         [&](TableForeignKey& key) { renaming.apply(key.referred_columns); });
   rename_deferred_checks(ddl.txn, [&](PendingFkCheck& check) {
@@ -143,6 +145,7 @@ void rename_table(const DdlContext& ddl, const TableSchema& table, const RenameT
   const bool is_temp = is_temp_table(table.name);
   const Renaming renaming{table.name, is_temp ? temp_table_name(ddl.catalog.session(), name) : name};
 
+  drop_ann_segment(ddl.txn, table.name);
   ddl.txn.rename_table(renaming.from, renaming.to);
   for (const IndexDef& index : table.indexes)
     ddl.txn.rename_table(index_tree_name(renaming.from, index.name),

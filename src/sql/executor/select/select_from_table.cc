@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "sql/executor/scan/nearest_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/block.h"
+#include "sql/executor/select/projection.h"
 #include "sql/executor/window/select_windows.h"
 #include "sql/planner/table_columns.h"
 #include "sql/planner/table_select.h"
@@ -89,10 +91,24 @@ std::optional<Relation> add_up_rows(Txn& txn, const TableSelect& plan, const Sta
       });
 }
 
+// Nothing unless the block wants some rows by their distance.
+std::optional<Relation> select_nearest(Txn& txn, const TableSelect& plan, const StatementContext& context) {
+  if (!plan.nearest) return std::nullopt;
+  const RowWindow window(plan.select.offset, plan.select.limit, context);
+  if (window.limit == 0) return std::nullopt;
+  const TableSchema& table = plan.read.table();
+  const SelectBlock block(plan.select, source_columns(table), table_scope(table), context);
+  std::vector<Row> rows = find_nearest_rows(txn, plan, window.end(), context);
+  window.cut(rows);
+  return Relation{block.output,
+                  Projection(plan.select.columns, block.columns, block.evaluate).apply(std::move(rows))};
+}
+
 }  // namespace
 
 Relation select_from_table(Txn& txn, const TableSelect& plan, const StatementContext& context) {
   if (plan.plain) return read_plain_output(txn, plan, context);
+  if (auto nearest = select_nearest(txn, plan, context)) return *std::move(nearest);
   if (auto added_up = add_up_rows(txn, plan, context)) return *std::move(added_up);
 
   BlockRows rows(plan.read.table(), plan.columns, count_window_calls(plan.select));

@@ -14,7 +14,8 @@ TableRows::TableRows(WriteTxn& txn, const TableSchema& table, const StatementCon
       whole_row_(DecodePlan::of_whole_row(table)),
       context_(context),
       rows_(txn.open_table(table.name)),
-      indexes_(open_indexes(txn, table, context)) {}
+      indexes_(open_indexes(txn, table, context)),
+      vectors_(VectorWatch::of(txn, table)) {}
 
 std::optional<Row> TableRows::read(std::string_view key) {
   if (!txn_.get(rows_, key, stored_row_)) return std::nullopt;
@@ -43,6 +44,7 @@ void TableRows::insert(std::span<const Value> row) {
   encode(row);
   if (!txn_.insert_if_absent(rows_, new_key_, stored_row_)) throw SqlError(SqlError::DuplicateKey);
   insert_index_entries(indexes_, row, new_key_);
+  if (vectors_) vectors_->inserted(row);
 }
 
 void TableRows::update(std::string_view key, std::span<const Value> old_row, std::span<const Value> new_row) {
@@ -62,16 +64,19 @@ void TableRows::update(std::string_view key, std::span<const Value> old_row, std
   }
   for (size_t i = 0; i < indexes_.size(); ++i)
     if (index_changes_[i].inserts_new) indexes_[i].insert_entries(new_row, new_key_);
+  if (vectors_) vectors_->updated(old_row, new_row);
 }
 
 void TableRows::remove(std::string_view key, std::span<const Value> row) {
   remove_index_entries(indexes_, row, key);
   txn_.remove(rows_, key);
+  if (vectors_) vectors_->removed(row);
 }
 
 uint64_t TableRows::clear() {
   const uint64_t count = txn_.clear_table(rows_);
   for (OpenIndex& index : indexes_) index.clear();
+  if (vectors_) vectors_->cleared();
   return count;
 }
 

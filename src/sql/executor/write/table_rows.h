@@ -12,6 +12,7 @@
 #include "sql/schema/table_schema.h"
 #include "sql/value/statement_context.h"
 #include "txn/write_txn.h"
+#include "vector/row_changes.h"
 
 namespace vorlane {
 
@@ -66,6 +67,7 @@ class TableRows {
   const StatementContext& context_;
   OpenTable& rows_;
   std::vector<OpenIndex> indexes_;
+  std::optional<VectorWatch> vectors_;  // for the ANN indexes, which have no entries
 
   std::vector<IndexChange> index_changes_;  // of the row at hand, one for each index
   std::string new_key_;

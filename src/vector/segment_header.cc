@@ -1,0 +1,121 @@
+#include "vector/segment_header.h"
+
+#include <fmt/format.h>
+
+#include "base/bytes.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+constexpr std::string_view kMagic("ANNSEG\0", 7);
+constexpr std::string_view kWriter = "vorlane-sql 2.7.0";
+
+void require(bool holds, std::string_view otherwise) {
+  if (!holds) throw SqlError(SqlError::InvalidValue, fmt::format("ANN segment header: {}", otherwise));
+}
+
+// The fields of a record that may end anywhere.
+class Fields {
+ public:
+  explicit Fields(std::string_view bytes) noexcept : in_(bytes) {}
+
+  size_t left() const noexcept { return in_.rest().size(); }
+
+  std::string_view take(uint64_t size) {
+    require(size <= left(), "truncated");
+    return in_.take(size);
+  }
+  template <std::integral T>
+  T take() {
+    return load_le<T>(take(sizeof(T)).data());
+  }
+  template <class... T>
+  void fill(T&... fields) {
+    (fill_one(fields), ...);
+  }
+
+ private:
+  template <std::integral T>
+  void fill_one(T& number) {
+    number = take<T>();
+  }
+  void fill_one(SegmentDigest& digest) { ByteReader(take(digest.size())).take(digest); }
+
+  ByteReader in_;
+};
+
+void put(std::string& record, const SegmentDigest& digest) { record += view(digest); }
+
+template <std::integral T>
+void put(std::string& record, T number) {
+  append_le<T>(record, number);
+}
+
+// What stands before its own digest.
+std::string_view open_record(std::string_view record) {
+  require(record.size() >= sizeof(SegmentDigest), "truncated");
+  const std::string_view fields = record.substr(0, record.size() - sizeof(SegmentDigest));
+  require(record.ends_with(view(blake3_cancellable(fields, nullptr))), "self-hash mismatch (corrupt)");
+  return fields;
+}
+
+Dictionary take_dictionary(Fields& in) {
+  constexpr size_t kSmallestEntry = sizeof(uint64_t) + sizeof(uint32_t);
+  const auto count = in.take<uint64_t>();
+  require(count <= in.left() / kSmallestEntry, "dictionary entry count exceeds the header");
+  Dictionary dictionary;
+  for (uint64_t code = 0; code < count; ++code) {
+    dictionary.code_of(in.take(in.take<uint64_t>()));
+    require(in.take<uint32_t>() == code, "dictionary codes are not canonical");
+  }
+  require(dictionary.values().size() == count, "dictionary contains duplicate keys");
+  return dictionary;
+}
+
+void put_dictionary(std::string& record, const Dictionary& dictionary) {
+  put(record, uint64_t{dictionary.values().size()});
+  for (uint32_t code = 0; const std::string& value : dictionary.values()) {
+    put(record, uint64_t{value.size()});
+    record += value;
+    put(record, code++);
+  }
+}
+
+}  // namespace
+
+SegmentHeader SegmentHeader::parse(std::string_view record) {
+  Fields in(open_record(record));
+  require(in.take(kMagic.size()) == kMagic, "bad magic");
+  SegmentHeader header;
+  in.fill(header.version, header.config, header.dim, header.metric, header.point_count, header.max_row_id,
+          header.root_page, header.root_txn, header.column);
+
+  const auto count = in.take<uint32_t>();
+  require(count <= in.left() / sizeof(uint32_t), "filter column count exceeds the header");
+  for (uint32_t i = 0; i < count; ++i) header.filters.push_back(in.take<uint32_t>());
+  require(in.take<uint32_t>() == count, "dictionary count does not match filter columns");
+  require(count <= in.left() / sizeof(uint64_t), "dictionary count exceeds the header");
+  for (uint32_t i = 0; i < count; ++i) header.dictionaries.push_back(take_dictionary(in));
+
+  in.fill(header.content, header.body, header.chunk_count);
+  in.take(in.take<uint32_t>());  // who wrote it
+  require(in.left() == 0, "trailing bytes");
+  return header;
+}
+
+std::string SegmentHeader::encode() const {
+  std::string record(kMagic);
+  const auto add = [&](const auto&... fields) { (put(record, fields), ...); };
+  add(version, config, dim, metric, point_count, max_row_id, root_page, root_txn, column);
+  add(static_cast<uint32_t>(filters.size()));
+  for (const uint32_t filter : filters) add(filter);
+  add(static_cast<uint32_t>(dictionaries.size()));
+  for (const Dictionary& dictionary : dictionaries) put_dictionary(record, dictionary);
+  add(content, body, chunk_count, static_cast<uint32_t>(kWriter.size()));
+  record += kWriter;
+  add(blake3_cancellable(record, nullptr));
+  return record;
+}
+
+}  // namespace vorlane

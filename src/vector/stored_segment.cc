@@ -1,0 +1,224 @@
+#include "vector/stored_segment.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+
+#include "ann/error.h"
+#include "ann/points.h"
+#include "crypto/blake3.h"
+#include "sql/value/sql_error.h"
+#include "txn/tree/cursor.h"
+#include "txn/tree_state.h"
+#include "txn/write_txn.h"
+#include "vector/column_index.h"
+#include "vector/segment_header.h"
+
+namespace vorlane {
+namespace {
+
+struct Refusal {
+  enum Kind : bool { Foreign, Damaged };
+
+  Kind kind;
+  std::string reason;
+};
+
+void require_own(bool holds, std::string otherwise) {
+  if (!holds) throw Refusal{Refusal::Foreign, std::move(otherwise)};
+}
+
+void require_sound(bool holds, std::string otherwise) {
+  if (!holds) throw Refusal{Refusal::Damaged, std::move(otherwise)};
+}
+
+// What a step gives, unless it fails with an E.
+template <class E, class Step>
+auto sound_result(std::string_view name, Step step) {
+  try {
+    return step();
+  } catch (const E& error) {
+    throw Refusal{Refusal::Damaged, fmt::format("{}: {}", name, error.what())};
+  }
+}
+
+// As much of a header as column and state tell.
+SegmentHeader header_for(const IndexedColumn& column, TreeState state) {
+  return {.config = ann_config_fingerprint({.metric = column.metric}),
+          .dim = column.dim(),
+          .metric = static_cast<uint8_t>(column.metric),
+          .root_page = state.root,
+          .root_txn = state.root_txn,
+          .column = column.position,
+          .filters = {column.filters.begin(), column.filters.end()}};
+}
+
+void check_is_own(const SegmentHeader& header, const SegmentHeader& own) {
+  require_own(header.version == own.version,
+              fmt::format("format v{} (this binary reads v{})", header.version, own.version));
+  require_own(header.config == own.config, "FENNOX config drift (segment built by another geometry)");
+  require_own(header.metric == own.metric && header.dim == own.dim && header.column == own.column &&
+                  header.filters == own.filters,
+              "index identity mismatch (column/metric/filter set)");
+  require_own(header.root_page == own.root_page && header.root_txn == own.root_txn,
+              "stale: table root stamp changed since the segment was persisted");
+}
+
+// False as well when it cannot be read.
+bool read_chunk(Txn& txn, const TreeInfo& tree, uint32_t number, std::string& chunk) {
+  try {
+    return txn.get(tree, segment_chunk_key(number), chunk);
+  } catch (const StorageError& error) {
+    if (error.kind() == StorageError::Interrupted) throw;
+    return false;
+  }
+}
+
+SecretBytes read_body(Txn& txn, const TreeInfo& tree, uint32_t chunk_count) {
+  require_sound(chunk_count != 0, "segment has no body chunks");
+  SecretBytes body;
+  try {
+    body.reserve(std::min<uint64_t>(chunk_count, tree.entries) * kSegmentChunkSize);
+  } catch (const std::bad_alloc&) {
+    throw SegmentAllocationError("ANN segment allocation failed in segment body");
+  }
+  std::string chunk;
+  for (uint32_t done = 0; done < chunk_count; ++done) {
+    const uint32_t number = done + 1;
+    require_sound(read_chunk(txn, tree, number, chunk), fmt::format("missing chunk {}", number));
+    const size_t shortest = number == chunk_count ? 1 : kSegmentChunkSize;
+    require_sound(chunk.size() >= shortest && chunk.size() <= kSegmentChunkSize,
+                  fmt::format("invalid chunk {} length", number));
+    SecretSink(body).append(chunk);
+  }
+  return body;
+}
+
+IndexParts read_parts(Txn& txn, const TreeInfo& tree, const SegmentHeader& header) {
+  const CancelFlag* const cancel = txn.limits.cancel.get();
+  const SecretBytes body = read_body(txn, tree, header.chunk_count);
+  require_sound(blake3_cancellable(view(body), cancel) == header.body,
+                "segment body BLAKE3 mismatch (corrupt)");
+  IndexParts parts =
+      sound_result<SegmentError>("segment decode", [&] { return decode_ann_segment(view(body), cancel); });
+  require_sound(parts.point_count == header.point_count && parts.dim == header.dim &&
+                    static_cast<uint8_t>(parts.metric) == header.metric &&
+                    static_cast<int64_t>(parts.max_row_id) == header.max_row_id,
+                "segment body disagrees with header identity");
+  std::vector<uint64_t> sizes;
+  for (const Dictionary& dictionary : header.dictionaries) sizes.push_back(dictionary.values().size());
+  require_sound(check_attribute_codes(parts, sizes, cancel),
+                "segment attribute codes disagree with header dictionaries");
+  return parts;
+}
+
+// A segment does not name them, but the keys of the table tell.
+std::vector<int64_t> find_rows_without_vector(Txn& txn, const TableSchema& table, const AnnIndex& index) {
+  const TreeInfo tree = txn.open_tree(table.name);
+  std::vector<int64_t> ids;
+  if (tree.entries == index.size()) return ids;
+  Cursor cursor(txn, tree.root);
+  for (bool more = cursor.seek(""); more; more = cursor.next())
+    if (const int64_t id = id_of_row(cursor.key()); !index.points().find(id)) ids.push_back(id);
+  return ids;
+}
+
+LoadedSegment load(Txn& txn, const IndexedColumn& column) {
+  const std::optional<TreeInfo> tree = txn.find_tree(ann_segment_tree(column.table.name));
+  std::string record;
+  if (!tree || !txn.get(*tree, segment_chunk_key(0), record)) return {};
+  SegmentHeader header = sound_result<SqlError>("header", [&] { return SegmentHeader::parse(record); });
+  check_is_own(header, header_for(column, tree_state(txn, column.table.name)));
+
+  const std::shared_ptr<const AnnIndex> index = sound_result<FennoxError>("index assembly", [&] {
+    return index_from_parts(read_parts(txn, *tree, header), txn.limits.cancel.get());
+  });
+  auto vectors = std::make_shared<const VectorSet>(index, std::move(header.dictionaries));
+  return {std::make_shared<const ColumnIndex>(std::move(vectors),
+                                              find_rows_without_vector(txn, column.table, *index)),
+          {.segment_b3 = header.body}};
+}
+
+void report_damage(std::string_view table, std::string_view reason) {
+  const std::string line = fmt::format(
+      "vorlane-sql: ANN segment for `{}` REFUSED as corrupt ({}); rebuilding from scan - investigate before "
+      "re-persisting\n",
+      table, reason);
+  std::fputs(line.c_str(), stderr);
+}
+
+}  // namespace
+
+std::string ann_segment_tree(std::string_view table) { return fmt::format("__annseg_{}", table); }
+
+std::string segment_chunk_key(uint32_t chunk) {
+  std::string key;
+  append_be<uint32_t>(key, chunk);
+  return key;
+}
+
+void drop_ann_segment(WriteTxn& txn, std::string_view table) {
+  const std::string name = ann_segment_tree(table);
+  if (txn.find_table(name) != nullptr) txn.drop_table(name);
+}
+
+// The body is encoded twice, here for its digest, so that it is never in memory as a whole.
+SegmentHeader describe_ann_segment(const IndexedColumn& column, TreeState state, const VectorSet& vectors,
+                                   const CancelFlag* cancel) {
+  const std::shared_ptr<const AnnIndex> index = vectors.index_with_graph(cancel);
+  Blake3 body;
+  encode_ann_segment(
+      *index, [&](std::string_view piece) { body.add(piece); }, cancel);
+
+  SegmentHeader header = header_for(column, state);
+  header.point_count = index->size();
+  header.max_row_id = index->points().ids[index->points().by_id.back()];
+  header.dictionaries = vectors.dictionaries();
+  header.body = body.finish<sizeof(SegmentDigest)>();
+  header.chunk_count =
+      static_cast<uint32_t>((ann_segment_size(*index) + kSegmentChunkSize - 1) / kSegmentChunkSize);
+  return header;
+}
+
+void write_ann_segment(WriteTxn& txn, std::string_view table, const SegmentHeader& header,
+                       const AnnIndex& index) {
+  drop_ann_segment(txn, table);
+  OpenTable& tree = txn.create_table(ann_segment_tree(table));
+  txn.insert(tree, segment_chunk_key(0), header.encode());
+
+  SecretBytes chunk;
+  chunk.reserve(kSegmentChunkSize);
+  uint32_t number = 0;
+  const auto end_chunk = [&] {
+    txn.insert(tree, segment_chunk_key(++number), view(chunk));
+    chunk.clear();
+  };
+  const auto add = [&](std::string_view piece) {
+    while (!piece.empty()) {
+      if (chunk.size() == kSegmentChunkSize) end_chunk();
+      const std::string_view fitting = piece.substr(0, kSegmentChunkSize - chunk.size());
+      SecretSink(chunk).append(fitting);
+      piece.remove_prefix(fitting.size());
+    }
+  };
+  encode_ann_segment(index, add, txn.limits.cancel.get());
+  end_chunk();
+}
+
+LoadedSegment load_ann_segment(Txn& txn, const IndexedColumn& column) {
+  // A budget bounds what a query takes of the rows. Under it a sound chunk would pass for a missing one.
+  const std::unique_ptr<ReadTxn> reader = txn.reader();
+  reader->limits.budget = nullptr;
+  try {
+    return load(*reader, column);
+  } catch (const Refusal& refusal) {
+    if (refusal.kind == Refusal::Damaged) report_damage(column.table.name, refusal.reason);
+    return {nullptr, {.refusal = refusal.reason}};
+  } catch (const SegmentAllocationError& error) {
+    throw SqlError(SqlError::InvalidValue, error.what());
+  }
+}
+
+}  // namespace vorlane

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "txn/txn.h"
+#include "vector/reports.h"
+
+namespace vorlane {
+
+class AnnIndex;
+class ColumnIndex;
+struct IndexedColumn;
+struct SegmentHeader;
+class VectorSet;
+
+// A table can have one index stored, in a tree of its own: the header, then the body in chunks.
+
+inline constexpr size_t kSegmentChunkSize = 1 << 20;
+
+std::string ann_segment_tree(std::string_view table);
+std::string segment_chunk_key(uint32_t chunk);  // 0 is the header
+
+// For whoever changes the rows or the definition of a table. Nothing happens when it has no segment.
+void drop_ann_segment(WriteTxn& txn, std::string_view table);
+
+// The header for all vectors of a column in this state. It builds what is missing of their graph.
+SegmentHeader describe_ann_segment(const IndexedColumn& column, TreeState state, const VectorSet& vectors,
+                                   const CancelFlag* cancel);
+
+// In the place of the table's segment.
+void write_ann_segment(WriteTxn& txn, std::string_view table, const SegmentHeader& header,
+                       const AnnIndex& index);
+
+struct LoadedSegment {
+  std::shared_ptr<const ColumnIndex> index;  // null when there is no segment, or it was refused
+  AnnCacheStatus source;                     // without its generation
+};
+
+// A segment is refused unless it is whole and describes this column in the state that the transaction sees.
+// Damage is also reported on standard error.
+LoadedSegment load_ann_segment(Txn& txn, const IndexedColumn& column);
+
+}  // namespace vorlane

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "txn/tree/cursor.h"
+
+namespace vorlane {
+
+// A whole tree, cut into ranges of keys that all cores can read at once. The transaction outlives it.
+class TreePieces {
+ public:
+  // Goes through the entries of one piece.
+  class Entries {
+   public:
+    Entries(Txn& txn, PageId root, std::string_view begin, std::string_view end)
+        : cursor_(txn, root), begin_(begin), end_(end) {}
+
+    // Moves to the next entry, first of all to the first one.
+    bool next() {
+      const bool found = std::exchange(has_begun_, true) ? cursor_.next() : cursor_.seek(begin_);
+      return found && (end_.empty() || key() < end_);
+    }
+
+    // Both are good until the next move.
+    std::string_view key() const noexcept { return cursor_.key(); }
+    std::string_view row() { return cursor_.value(); }
+
+   private:
+    Cursor cursor_;
+    const std::string_view begin_;
+    const std::string_view end_;  // empty: there is none
+    bool has_begun_ = false;
+  };
+
+  // A small tree is one piece. So is any under a read budget: what that allows must not depend on how many
+  // values the threads happen to hold at one moment.
+  TreePieces(Txn& txn, const TreeInfo& tree);
+
+  size_t size() const noexcept { return borders_.size() - 1; }
+
+  // Calls `visit` for each piece, on any thread. They are numbered in the order of their keys.
+  void read(const std::function<void(size_t piece, Entries& entries)>& visit) const;
+
+ private:
+  void add_borders(PageId branch, size_t pieces);
+
+  Txn& txn_;
+  const PageId root_;
+  std::vector<std::string> borders_;  // the first and the last one are empty
+};
+
+}  // namespace vorlane
