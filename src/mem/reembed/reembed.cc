@@ -5,10 +5,10 @@
 
 #include "base/ascii.h"
 #include "mem/error.h"
-#include "mem/recall/persist_index.h"
 #include "mem/reembed/vectors_phase.h"
 #include "mem/region/attach.h"
 #include "mem/similarity/reweave.h"
+#include "vector/reports.h"
 
 namespace vorlane {
 namespace {
@@ -37,13 +37,13 @@ void check_mark_allows(const RegionRow& row, const EmbeddingModel& target) {
 }
 
 // Recall does without a stored index, so only a cancellation is worth failing for.
-bool try_persist_index(MemoryEngine& engine, const Region& region) {
+bool try_persist_index(DatabaseCore& database, const Region& region) {
   if (region.encrypted()) return false;
   try {
-    persist_ann_index(engine, region.name);
+    Connection(database.shared_from_this()).persist_ann_index(region.atom_table, "embedding");
     return true;
-  } catch (const MemError&) {
-    check_cancelled(engine.database());
+  } catch (const SqlError&) {
+    check_cancelled(database);
     return false;
   }
 }
@@ -73,7 +73,7 @@ ReembedReport reembed_region(MemoryEngine& engine, std::string_view name,
     const RegionInUseGuard in_use = database.keys().mark_region_in_use(row.id);
     attach_existing_region(engine, name, embedder, AcceptedMark::Repair);
     const RegionHandle region = resolve_region(engine, name);
-    report.ann_rebuilt = try_persist_index(engine, *region);
+    report.ann_rebuilt = try_persist_index(database, *region);
     const ReweaveCounts edges = reweave_similarity(database, *region);
     report.similarity_edges_rewoven = edges.rewoven;
     report.similarity_edges_cleared = edges.cleared;

@@ -152,6 +152,12 @@ TEST_P(SimilarityTest, ReembeddingChangesVectorsAndNeighboursOnly) {
   EXPECT_EQ(recall(engine(), "notes", {.text = "1234567", .k = 1, .weights = kSemanticWeights}).at(0).id, 2);
 }
 
+TEST_P(SimilarityTest, ReembeddingStoresThePlaintextIndexIfThereAreVectors) {
+  EXPECT_EQ(reembed_region(engine(), "notes", length_).ann_rebuilt, !encrypted());
+  create("empty", encrypted());
+  EXPECT_FALSE(reembed_region(engine(), "empty", std::make_shared<MockEmbedder>(3)).ann_rebuilt);
+}
+
 TEST_P(SimilarityTest, FailureBeforeTheFirstPageLeavesTheRegionUsable) {
   const auto flag = std::make_shared<CancelFlag>();
   const std::pair<std::function<void(std::vector<Embedding>&)>, const char*> cases[] = {
