@@ -105,7 +105,8 @@ def run_memory(folder):
     """Each measurement by its name, beside SQLite's or none."""
     memory, atoms = open_memory(folder), make_atoms()
     stored = measure(lambda _: memory.remember_batch("plain", atoms), 20) / BATCH
-    yield "each atom of a batch", stored, store_in_sqlite(folder, atoms, ["region_id, kind", "region_id, id", "payload"])
+    same_indexes = ["region_id, kind", "region_id, id", "payload"]
+    yield "each atom of a batch", stored, store_in_sqlite(folder, atoms, same_indexes)
     yield "  SQLite without indexes", stored, store_in_sqlite(folder, atoms, [])
 
     # The binding alone: calls that leave the engine nothing to do, and ten records made and let go.
