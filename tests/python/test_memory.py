@@ -15,6 +15,7 @@ from vorlanedb import (
     DataError,
     EvictionPolicy,
     IntegrityError,
+    Memory,
     MockEmbedder,
     MockReranker,
     OperationalError,
@@ -182,10 +183,11 @@ def test_story(tmp_path, encrypted):
     assert maintenance.regions() == []
 
 
-def test_a_stored_index_serves_the_next_opening(tmp_path):
+@pytest.mark.parametrize("create", [Memory.create_region, Memory.create_encrypted_region])
+def test_a_stored_index_serves_the_next_opening(tmp_path, create):
     def open_memory():
         memory = open_database(tmp_path).memory()
-        memory.create_encrypted_region("notes", MODEL)
+        create(memory, "notes", MODEL)
         assert memory.ann_cache_status("notes") is None
         return memory
 

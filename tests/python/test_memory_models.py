@@ -218,7 +218,7 @@ def test_reembedding_goes_on_in_the_next_process(tmp_path, region, stop):
         assert "stopped during re-embedding to 'second'" in db.memory_maintenance().inventory()[0].unavailable
     report = memory.reembed_region(region, LocalEmbedder(encode, "second", 16))
     assert repr(report) == (
-        f'ReembedReport(atoms_migrated=344, model_id="second", ann_rebuilt={str(report.ann_rebuilt).lower()}, '
+        f'ReembedReport(atoms_migrated=344, model_id="second", ann_rebuilt={str(region == "plain").lower()}, '
         "similarity_edges_rewoven=0, similarity_edges_cleared=0)"
     )
     assert memory.count(region, "fact") == 600
