@@ -13,14 +13,20 @@ namespace vorlane {
 // Memory for lists that are read at random, where what counts is how many pages and cache lines that touches.
 
 inline constexpr size_t kCacheLine = 64;
+inline constexpr uintptr_t kHugePage = 2 << 20;
 
 // With huge pages, where the system gives them, a search takes half the time. They must be asked for before
 // the memory is first written.
 inline void advise_huge_pages(const void* memory, size_t size) noexcept {
-  constexpr uintptr_t kHugePage = 2 << 20;
   const auto begin = (reinterpret_cast<uintptr_t>(memory) + kHugePage - 1) & ~(kHugePage - 1);
   const auto end = (reinterpret_cast<uintptr_t>(memory) + size) & ~(kHugePage - 1);
   if (begin < end) madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
+}
+
+// Has the system provide the pages now, on this thread, instead of when they are first written. It is only
+// advice: nothing is changed, and the memory may be gone.
+inline void populate_pages(uintptr_t begin, size_t size) noexcept {
+  madvise(reinterpret_cast<void*>(begin & ~(kHugePage - 1)), size & ~(kHugePage - 1), MADV_POPULATE_WRITE);
 }
 
 template <class Vector>

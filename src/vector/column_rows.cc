@@ -1,9 +1,13 @@
 #include "vector/column_rows.h"
 
 #include <algorithm>
+#include <map>
+#include <mutex>
 #include <utility>
 
+#include "ann/huge_pages.h"
 #include "ann/points.h"
+#include "base/worker_pool.h"
 #include "crypto/blake3.h"
 #include "crypto/labels.h"
 #include "sql/encoding/column_decoder.h"
@@ -73,18 +77,64 @@ void append(List& list, const List& more) {
   list.insert(list.end(), more.begin(), more.end());
 }
 
-// The piece ends here, so that the column is never in memory twice.
-void append_piece(ColumnRows& all, ColumnRows piece) {
-  AnnRows& rows = all.vectors.rows;
-  const AnnRows& more = piece.vectors.rows;
-  const size_t first = rows.ids.size();
-  append(rows.ids, more.ids);
-  append(rows.vectors, more.vectors);
-  for (size_t i = 0; i < rows.attributes.size(); ++i) append(rows.attributes[i], more.attributes[i]);
-  all.vectors.recode(first, piece.vectors.dictionaries);
-  append(all.without_vector, piece.without_vector);
-  append(all.unfit, piece.unfit);
-}
+// Puts the pieces of a column together while others are still read, so that it is never in memory twice.
+class ColumnJoiner {
+ public:
+  ColumnJoiner(const IndexedColumn& column, uint64_t table_rows) : all_(column), table_rows_(table_rows) {}
+
+  // From any thread, in any order.
+  void add(size_t number, ColumnRows piece) {
+    const size_t share = piece.vectors.rows.vectors.size() * sizeof(float) + kHugePage;
+    std::unique_lock lock(mutex_);
+    waiting_.emplace(number, std::move(piece));
+    for (; waiting_.contains(next_); ++next_) append_piece(waiting_.extract(next_).mapped());
+    populate_ahead(share & ~(kHugePage - 1), std::move(lock));
+  }
+
+  ColumnRows take() && { return std::move(all_); }
+
+ private:
+  void append_piece(const ColumnRows& piece) {
+    append(all_.without_vector, piece.without_vector);
+    append(all_.unfit, piece.unfit);
+    AnnRows& rows = all_.vectors.rows;
+    const AnnRows& more = piece.vectors.rows;
+    const size_t first = rows.ids.size();
+    make_room(first + more.ids.size());
+    append(rows.ids, more.ids);
+    append(rows.vectors, more.vectors);
+    for (size_t i = 0; i < rows.attributes.size(); ++i) append(rows.attributes[i], more.attributes[i]);
+    all_.vectors.recode(first, piece.vectors.dictionaries);
+  }
+
+  // Expects that the rows to come have vectors at most twice as often as those so far.
+  void make_room(size_t vectors) {
+    if (vectors <= all_.vectors.rows.ids.capacity()) return;
+    const uint64_t seen = vectors + all_.without_vector.size() + all_.unfit.size();
+    const double share = std::min(1.0, 2 * static_cast<double>(vectors) / static_cast<double>(seen));
+    const uint64_t to_come = std::max(table_rows_, seen) - seen;
+    all_.vectors.rows.reserve(vectors + static_cast<size_t>(share * static_cast<double>(to_come)));
+  }
+
+  // To get new memory takes about as long as to read what goes there, so all threads do it, without the lock.
+  void populate_ahead(size_t share, std::unique_lock<std::mutex> lock) {
+    const SecretVector<float>& values = all_.vectors.rows.vectors;
+    const size_t used = values.size() * sizeof(float), begin = std::max(populated_, used + kHugePage);
+    if (begin + share > std::min(values.capacity() * sizeof(float), used + 4 * worker_count() * share))
+      return;
+    populated_ = begin + share;
+    const uintptr_t address = reinterpret_cast<uintptr_t>(values.data()) + begin;
+    lock.unlock();
+    populate_pages(address, share);
+  }
+
+  std::mutex mutex_;
+  ColumnRows all_;
+  size_t populated_ = 0;  // bytes of its vectors
+  const uint64_t table_rows_;
+  size_t next_ = 0;
+  std::map<size_t, ColumnRows> waiting_;  // for those before them
+};
 
 // A digest of fields that say how long they are.
 class Fingerprint {
@@ -148,22 +198,15 @@ void CodedRows::recode(size_t first, std::span<const Dictionary> others) {
 }
 
 ColumnRows read_column(Txn& txn, const IndexedColumn& column, const StatementContext& context) {
-  const TreePieces pieces(txn, txn.open_tree(column.table.name));
-  std::vector<ColumnRows> read(pieces.size(), ColumnRows(column));
-  pieces.read([&](size_t piece, TreePieces::Entries& entries) {
+  const TreeInfo tree = txn.open_tree(column.table.name);
+  ColumnJoiner joiner(column, tree.entries);
+  TreePieces(txn, tree).read([&](size_t number, TreePieces::Entries& entries) {
+    ColumnRows piece(column);
     for (ColumnReader reader(column, context); entries.next();)
-      reader.add_row(entries.key(), entries.row(), read[piece]);
+      reader.add_row(entries.key(), entries.row(), piece);
+    joiner.add(number, std::move(piece));
   });
-
-  size_t count = 0;
-  for (const ColumnRows& piece : read) count += piece.vectors.rows.ids.size();
-  ColumnRows all(column);
-  all.vectors.rows.reserve(count);
-  for (ColumnRows& piece : read) {
-    txn.check();
-    append_piece(all, std::move(piece));
-  }
-  return all;
+  return std::move(joiner).take();
 }
 
 ColumnRows read_column_rows(Txn& txn, const IndexedColumn& column, std::span<const int64_t> ids,

@@ -12,8 +12,8 @@ namespace {
 
 constexpr uint64_t kFewestEntriesInPiece = 512;
 
-// Pieces differ in size: who has a small one takes another.
-constexpr size_t kPiecesPerWorker = 4;
+// What is made of a small piece is still in the cache when it is handed on.
+constexpr size_t kPiecesPerWorker = 64;
 
 }  // namespace
 
@@ -38,9 +38,10 @@ void TreePieces::add_borders(PageId branch, size_t pieces) {
 }
 
 void TreePieces::read(const std::function<void(size_t, Entries&)>& visit) const {
+  const size_t count = borders_.size() - 1;
   std::vector<std::unique_ptr<ReadTxn>> readers;  // the transaction itself serves the first piece
-  for (size_t piece = 1; piece < size(); ++piece) readers.push_back(txn_.reader());
-  parallel_for(size(), [&](size_t piece) {
+  for (size_t piece = 1; piece < count; ++piece) readers.push_back(txn_.reader());
+  parallel_for(count, [&](size_t piece) {
     Entries entries(piece == 0 ? txn_ : *readers[piece - 1], root_, borders_[piece], borders_[piece + 1]);
     visit(piece, entries);
   });

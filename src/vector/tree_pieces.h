@@ -41,8 +41,6 @@ class TreePieces {
   // values the threads happen to hold at one moment.
   TreePieces(Txn& txn, const TreeInfo& tree);
 
-  size_t size() const noexcept { return borders_.size() - 1; }
-
   // Calls `visit` for each piece, on any thread. They are numbered in the order of their keys.
   void read(const std::function<void(size_t piece, Entries& entries)>& visit) const;
 

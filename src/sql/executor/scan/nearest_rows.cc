@@ -7,6 +7,7 @@
 #include <bit>
 #include <cmath>
 #include <limits>
+#include <mutex>
 #include <utility>
 
 #include "ann/error.h"
@@ -122,11 +123,14 @@ class ExactSearch {
       PathRows rows(txn_, table(), std::move(path), ScanDirection::Forward);
       return measure(rows, count);
     }
-    const TreePieces pieces(txn_, tree);
-    std::vector<BestKeys> best(pieces.size(), BestKeys(count));
-    pieces.read([&](size_t piece, TreePieces::Entries& rows) { best[piece] = measure(rows, count); });
-    for (const BestKeys& other : std::span(best).subspan(1)) best.front().offer_all(other);
-    return std::move(best.front());
+    BestKeys best(count);
+    std::mutex mutex;
+    TreePieces(txn_, tree).read([&](size_t, TreePieces::Entries& rows) {
+      const BestKeys of_piece = measure(rows, count);
+      const std::lock_guard lock(mutex);
+      best.offer_all(of_piece);
+    });
+    return best;
   }
 
   template <class Rows>
