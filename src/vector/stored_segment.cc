@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "ann/error.h"
+#include "ann/huge_pages.h"
 #include "ann/points.h"
 #include "crypto/blake3.h"
 #include "sql/value/sql_error.h"
@@ -80,7 +81,7 @@ SecretBytes read_body(Txn& txn, const TreeInfo& tree, uint32_t chunk_count) {
   require_sound(chunk_count != 0, "segment has no body chunks");
   SecretBytes body;
   try {
-    body.reserve(std::min<uint64_t>(chunk_count, tree.entries) * kSegmentChunkSize);
+    reserve_huge_pages(body, std::min<uint64_t>(chunk_count, tree.entries) * kSegmentChunkSize);
   } catch (const std::bad_alloc&) {
     throw SegmentAllocationError("ANN segment allocation failed in segment body");
   }

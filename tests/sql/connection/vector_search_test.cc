@@ -12,6 +12,7 @@
 #include "sql/connection/transaction.h"
 #include "sql/value/value_text.h"
 #include "support/failure.h"
+#include "support/faults.h"
 #include "support/temporary_folder.h"
 #include "txn/write_txn.h"
 #include "vector/reports.h"
@@ -266,6 +267,43 @@ TEST_F(VectorTable, ASearchReadsOnlyTheRowsThatHaveChanged) {
 
   execute("DROP INDEX near");
   EXPECT_EQ(kept_memory(*database_)->bytes(), 0);
+}
+
+TEST_F(VectorTable, WhatFailsLeavesNothingInTheIndex) {
+  fill(3000);
+  {
+    const WorkScope scope(*database_, {.budget = std::make_shared<ReadBudget>(4, 4)});
+    EXPECT_NE(failure_of([&] { expect_right_answers(); }), "");
+  }
+  EXPECT_EQ(status(), "nothing");
+  EXPECT_GT(cost_of_search(), 3000);
+
+  for (const char* change : {"DELETE FROM t WHERE id < 2000", "INSERT INTO t (id) VALUES (4000)"}) {
+    {
+      const FailingCall first_write(0);
+      EXPECT_NE(failure_of([&] { execute(change); }), "");
+    }
+    EXPECT_EQ(status(), "nothing");
+    expect_right_answers();
+    EXPECT_EQ(status(), "built");
+  }
+  execute("DELETE FROM t WHERE id = 1");
+  EXPECT_EQ(cost_of_search(), 2);
+}
+
+TEST_F(VectorTable, AnIndexIsNotStoredForRowsThatHaveChangedMeanwhile) {
+  fill(21'000);
+  std::string failure;
+  {
+    const std::jthread writer([&](const std::stop_token& stop) {
+      for (Connection other(database_); !stop.stop_requested();
+           std::this_thread::sleep_for(std::chrono::milliseconds(5)))
+        other.execute_script("UPDATE t SET n = n + 1 WHERE id = 1");
+    });
+    for (int tries = 0; tries < 20 && failure.find("table changed while") == std::string::npos; ++tries)
+      failure = failure_of([&] { connection_->persist_ann_index("t", "e"); });
+  }
+  EXPECT_EQ(failure, "invalid value: table changed while the ANN index was being built; retry persistence");
 }
 
 TEST_F(VectorTable, ReadersShareTheIndexWhileItChanges) {
