@@ -18,6 +18,8 @@ run: packages
 	@PYTHONPATH=build/python $(PYTHON) examples/quickstart.py
 	@echo
 	@PYTHONPATH=build/python $(PYTHON) examples/memory.py
+	@echo
+	@PYTHONPATH=build/python $(PYTHON) examples/agent.py
 
 test: build
 	@ctest --preset release -j $(JOBS)

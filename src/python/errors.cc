@@ -3,6 +3,8 @@
 #include <iterator>
 #include <new>
 
+#include "ai/error.h"
+#include "ai/graph/error.h"
 #include "ai/tools/tool.h"
 #include "base/storage_error.h"
 #include "llm/providers/select.h"
@@ -34,6 +36,7 @@ ExceptionClass classes[] = {
     {"vorlanedb.DataError", "Invalid value, type mismatch, overflow, or out-of-range data."},
     {"vorlanedb.NotSupportedError", "Unsupported feature, format version, cipher, or KDF."},
     {"vorlanedb.LlmError", "LLM client backend, HTTP, or transport failure."},
+    {"vorlanedb.AgentError", "Agent loop, proposal, or verification failure."},
 };
 
 void create(ExceptionClass& exception, PyObject* base) {
@@ -158,8 +161,15 @@ ErrorKind kind_of(const MemError& error) {
   }
 }
 
+ErrorKind kind_of(const GraphError& error) {
+  if (error.kind() == GraphError::TooManyAtoms) return ErrorKind::Operational;
+  return error.kind() == GraphError::SelfModelChainCorrupt ? ErrorKind::Integrity : ErrorKind::Programming;
+}
+
+PyObject* class_for(ErrorKind kind) noexcept { return classes[static_cast<size_t>(kind)].object; }
+
 void set_error(ErrorKind kind, const std::exception& error) noexcept {
-  PyErr_SetString(classes[static_cast<size_t>(kind)].object, error.what());
+  PyErr_SetString(class_for(kind), error.what());
 }
 
 }  // namespace
@@ -173,6 +183,9 @@ void add_exceptions(void (*add)(PyObject* module, const char* name, PyObject* ob
     create(exception, base_class.object);
     add(module, short_name(exception), exception.object);
   }
+  // Only an error that has lost traces has its own.
+  for (const char* name : {"recovery", "storage_error"})
+    check_status(PyObject_SetAttrString(class_for(ErrorKind::Agent), name, Py_None));
 }
 
 void set_python_error() noexcept {
@@ -187,6 +200,12 @@ void set_python_error() noexcept {
     set_error(kind_of(error), error);
   } catch (const MemError& error) {
     set_error(kind_of(error), error);
+  } catch (const GraphError& error) {
+    set_error(kind_of(error), error);
+  } catch (const AgentError& error) {
+    set_error(ErrorKind::Agent, error);
+  } catch (const ProposeError& error) {
+    set_error(ErrorKind::Agent, error);
   } catch (const LlmError& error) {
     set_error(ErrorKind::Llm, error);
   } catch (const ProviderError& error) {

@@ -10,7 +10,16 @@
 namespace vorlane {
 
 // The classes of exceptions that the module raises. Python programs tell failures apart by them.
-enum class ErrorKind : uint8_t { Encryption, Integrity, Operational, Programming, Data, NotSupported, Llm };
+enum class ErrorKind : uint8_t {
+  Encryption,
+  Integrity,
+  Operational,
+  Programming,
+  Data,
+  NotSupported,
+  Llm,
+  Agent
+};
 
 // A failure of the module's own, not of the engine below. It may be thrown without the interpreter lock.
 class ModuleError : public Error {

@@ -1,4 +1,9 @@
+#include "python/agent/agent.h"
 #include "python/agent/client.h"
+#include "python/agent/config.h"
+#include "python/agent/discovery.h"
+#include "python/agent/graph.h"
+#include "python/agent/records.h"
 #include "python/agent/tools.h"
 #include "python/connect.h"
 #include "python/database.h"
@@ -58,6 +63,31 @@ void add_memory_classes(PyObject* module) {
   add_class<SharedMockReranker>(module, describe_mock_reranker());
 }
 
+void add_agent_classes(PyObject* module) {
+  add_class<LlmClientHandle>(module, describe_llm_client());
+  add_class<GraphHandle>(module, describe_belief_graph());
+  add_class<Goal>(module, describe_goal());
+  add_class<Task>(module, describe_task());
+  add_class<Hypothesis>(module, describe_hypothesis());
+  add_class<Evidence>(module, describe_evidence());
+  add_class<Reflection>(module, describe_reflection());
+  add_class<SelfModel>(module, describe_self_model());
+  add_class<CoInstantiationCheck>(module, describe_check());
+  add_class<ChainReport>(module, describe_chain_report());
+  add_class<VerifiedExport>(module, describe_verified_export());
+  add_class<TraceEvictionPolicy>(module, describe_trace_eviction_policy());
+  add_class<ToolRegistry>(module, describe_tool_registry());
+  add_class<AgentHandle>(module, describe_agent());
+  add_class<AgentConfig>(module, describe_agent_config());
+  add_class<AgentBudget>(module, describe_agent_budget());
+  add_class<LlmProposer::Options>(module, describe_llm_proposer());
+  add_class<Completer>(module, describe_completer());
+  add_class<PromptLibrary>(module, describe_prompt_library());
+  add_class<DiscoveryGoal>(module, describe_discovery_goal());
+  add_class<AgentReport>(module, describe_agent_report());
+  add_class<DiscoveryReport>(module, describe_discovery_report());
+}
+
 void fill(PyObject* module) {
   import_datetime();
   add(module, "__version__", to_python(VORLANE_VERSION).get());
@@ -71,8 +101,7 @@ void fill(PyObject* module) {
   add_class<AttrFilter>(module, describe_filter());
   add_functions(module, describe_vector_functions());
   add_memory_classes(module);
-  add_class<LlmClientHandle>(module, describe_llm_client());
-  add_class<ToolRegistry>(module, describe_tool_registry());
+  add_agent_classes(module);
 }
 
 int fill_module(PyObject* module) {

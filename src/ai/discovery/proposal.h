@@ -1,7 +1,6 @@
 #pragma once
 
 #include <span>
-#include <string_view>
 #include <vector>
 
 #include "ai/graph/records.h"
@@ -27,12 +26,6 @@ struct ProposalContext {
 struct RejectedCandidate {
   JsonValue artifact;
   Text reason;  // the checker's
-};
-
-// An operator has failed, or the budget has refused its call to the model.
-class ProposeError : public Error {
- public:
-  explicit ProposeError(std::string_view text) : Error("proposal operator failed: " + std::string(text)) {}
 };
 
 // The way of an operator to the agent's model, for the length of one of its calls and on that thread. It

@@ -2,7 +2,9 @@
 
 #include "ai/graph/error.h"
 #include "ai/graph/store.h"
+#include "ai/private_text.h"
 #include "json/members.h"
+#include "json/nul.h"
 #include "json/number.h"
 #include "mem/recall/recall.h"
 
@@ -17,6 +19,15 @@ NewAtom opinion(std::string_view kind, std::string_view text_key, const Text& te
       .payload = JsonObject{{text_key, text}, {"confidence", json_or_null(json_number_from_f32(confidence))}},
       .importance = confidence,
       .confidence = confidence};
+}
+
+// The payloads of a plaintext region cannot hold U+0000, and a tool may return anything. The atom's text
+// stays as it is.
+Text without_nul(const Text& text) {
+  if (!has_nul(text.view())) return text;
+  PrivateText mended;
+  for (const char& byte : text.view()) mended.append({byte == '\0' ? "\uFFFD" : std::string_view(&byte, 1)});
+  return mended.text();
 }
 
 bool has_protected_records(const RegionView& view) {
@@ -38,7 +49,8 @@ AtomId add_evidence(const BeliefGraph& graph, const Evidence& evidence, AtomId s
   return add_record(graph,
                     {.kind = record_kind::kEvidence,
                      .text = evidence.content,
-                     .payload = JsonObject{{"source", evidence.source}, {"content", evidence.content}}},
+                     .payload = JsonObject{{"source", without_nul(evidence.source)},
+                                           {"content", without_nul(evidence.content)}}},
                     {{{supports, EdgeKind::DerivedFrom}}});
 }
 

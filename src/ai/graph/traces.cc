@@ -4,11 +4,29 @@
 #include "ai/graph/store.h"
 #include "base/clock.h"
 #include "json/members.h"
+#include "json/nul.h"
 #include "json/number.h"
+#include "json/read.h"
+#include "json/write.h"
 #include "mem/erase/erase_atoms.h"
 
 namespace vorlane {
 namespace {
+
+// The payloads of a plaintext region cannot hold U+0000. A response that has it is kept as the text of its
+// JSON, so that it replays as it was.
+void add_response(JsonObject& payload, const JsonValue& response) {
+  if (has_nul(response))
+    payload.set("response_text", Text::secret(view(render_secret_json(response))));
+  else
+    payload.set("response", response);
+}
+
+std::optional<JsonValue> find_response(const JsonValue& payload) {
+  if (const JsonValue* response = payload.find("response")) return *response;
+  auto parsed = read_secret_json(string_or_empty(payload, "response_text"));
+  return parsed ? std::optional(*std::move(parsed)) : std::nullopt;
+}
 
 // What eviction needs to know of a trace.
 struct TraceFacts {
@@ -58,7 +76,7 @@ AtomId record_llm_call(const BeliefGraph& graph, const LlmTrace& trace) {
       {"model_id", trace.model_id},
       {"recorded_at_micros", wall_clock_micros()},
       {"cost_usd", trace.cost_usd ? json_or_null(json_number_from_f64(*trace.cost_usd)) : nullptr}};
-  payload.set("response", trace.response);
+  add_response(payload, trace.response);
   if (trace.prompt) payload.set("prompt", *trace.prompt);
   return add_record(graph, {.kind = record_kind::kLlmTrace,
                             .text = trace.request_hash,
@@ -70,9 +88,8 @@ std::vector<RecordedCall> load_llm_traces(const BeliefGraph& graph) {
   return read_graph(graph, [](const RegionView& view) {
     std::vector<RecordedCall> calls;
     visit_all_records(view, record_kind::kLlmTrace, [&](StoredAtom& record) {
-      const JsonValue payload = record.payload();
-      if (const JsonValue* response = payload.find("response"))
-        calls.push_back({record.text().str(), *response});
+      if (auto response = find_response(record.payload()))
+        calls.push_back({record.text().str(), *std::move(response)});
     });
     return calls;
   });

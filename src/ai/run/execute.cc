@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "ai/error.h"
 #include "ai/graph/goals.h"
 #include "ai/graph/notes.h"
 #include "ai/graph/tasks.h"
 #include "ai/private_text.h"
-#include "ai/run/llm_calls.h"
 #include "ai/run/states.h"
 #include "ai/run/tool_rules.h"
 

@@ -27,17 +27,18 @@ LlmTrace trace_of(const LlmCallRecord& call, const PromptProvenance& prompt) {
                                {"source", to_string(prompt.source)}}};
 }
 
+AgentError persistence_failure(LostTraces lost) {
+  const std::string message = fmt::format("failed to persist LLM traces ({} confirmed; {} retained)",
+                                          lost.confirmed, lost.retained.size());
+  return AgentError(message, std::make_shared<const LostTraces>(std::move(lost)));
+}
+
 }  // namespace
 
 LlmCallRecord call_llm(LlmClient& client, CompletionRequest request, const StopCheck& check) {
   LlmOutcome outcome = ask(client, request, check);
   return {std::move(request), std::move(outcome), std::string(client.model_id()), client.client_identity()};
 }
-
-AgentError::AgentError(LostTraces lost)
-    : Error(fmt::format("failed to persist LLM traces ({} confirmed; {} retained)", lost.confirmed,
-                        lost.retained.size())),
-      lost_(std::make_shared<const LostTraces>(std::move(lost))) {}
 
 void persist_llm_calls(const BeliefGraph& graph, RunUsage& usage, std::span<const LlmCallRecord> calls,
                        const PromptProvenance& prompt) {
@@ -46,8 +47,8 @@ void persist_llm_calls(const BeliefGraph& graph, RunUsage& usage, std::span<cons
   try {
     for (; confirmed < calls.size(); ++confirmed) record_llm_call(graph, trace_of(calls[confirmed], prompt));
   } catch (const Error&) {
-    throw AgentError(LostTraces{
-        usage, confirmed, {calls.begin() + confirmed, calls.end()}, prompt, std::current_exception()});
+    throw persistence_failure(
+        {usage, confirmed, {calls.begin() + confirmed, calls.end()}, prompt, std::current_exception()});
   }
 }
 

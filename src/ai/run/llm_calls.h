@@ -2,12 +2,11 @@
 
 #include <cstdint>
 #include <exception>
-#include <memory>
 #include <span>
 #include <string>
-#include <string_view>
 #include <vector>
 
+#include "ai/error.h"
 #include "ai/prompts.h"
 #include "ai/run/budget.h"
 #include "llm/client.h"
@@ -37,19 +36,6 @@ struct LostTraces {
   std::vector<LlmCallRecord> retained;  // in the order of the calls
   PromptProvenance prompt;              // of each
   std::exception_ptr cause;             // an Error
-};
-
-// A run cannot go on. Failures of the graph, the memory engine and the model pass through it as they are.
-class AgentError : public Error {
- public:
-  explicit AgentError(std::string_view text) : Error("agent: " + std::string(text)) {}
-  explicit AgentError(LostTraces lost);
-
-  // Null for any other failure.
-  const LostTraces* lost_traces() const noexcept { return lost_.get(); }
-
- private:
-  std::shared_ptr<const LostTraces> lost_;
 };
 
 // Charges all calls, then writes the trace of each. Whatever Error stops that, a cancellation too, becomes an

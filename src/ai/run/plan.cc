@@ -1,10 +1,10 @@
 #include "ai/run/plan.h"
 
+#include "ai/error.h"
 #include "ai/graph/goals.h"
 #include "ai/graph/notes.h"
 #include "ai/graph/self_model.h"
 #include "ai/graph/tasks.h"
-#include "ai/run/llm_calls.h"
 #include "ai/run/states.h"
 #include "json/members.h"
 #include "json/read.h"

@@ -1,9 +1,11 @@
 #include "python/agent/client.h"
 
+#include "ai/graph/traces.h"
 #include "llm/providers/select.h"
 #include "llm/replay.h"
 #include "python/agent/adapters.h"
 #include "python/agent/completion.h"
+#include "python/agent/graph.h"
 #include "python/binding/stop_check.h"
 
 namespace vorlane {
@@ -20,6 +22,8 @@ LlmClientHandle from_env(std::string prefix, std::string_view default_provider,
 }
 
 LlmClientHandle mock() { return for_provider("mock", "mock"); }
+
+LlmClientHandle replay(GraphHandle graph) { return {graph.run(make_replay_client)}; }
 
 CompletionResponse complete(const LlmClientHandle& handle, PyObject* dict) {
   const auto request = from_python<CompletionRequest>(dict);
@@ -63,6 +67,13 @@ ClassDefinition describe_llm_client() {
                       METH_STATIC),
                   define_function<mock>(
                       "mock()", "A canned-response client (no key, no network); for quickstarts and tests.",
+                      METH_STATIC),
+                  define_function<replay>(
+                      "replay(graph)",
+                      "A deterministic-replay client seeded from a graph's recorded `llm_trace` chain:\n"
+                      "replays recorded responses by request hash with zero live calls. Pass it to\n"
+                      "`Agent` to reproduce/audit a recorded run; `replay_misses` is 0 on a faithful\n"
+                      "replay. Errors if the graph has no traces.",
                       METH_STATIC),
                   define_method<complete>(
                       "complete($self, request)",

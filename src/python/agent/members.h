@@ -4,18 +4,11 @@
 #include <string>
 #include <string_view>
 
-#include "base/text.h"
 #include "python/binding/dict.h"
 
 namespace vorlane {
 
 // How the dicts and objects are read that programs hand to agents.
-
-// What is said to a model may have been recalled from an encrypted region.
-template <>
-struct FromPython<Text> {
-  static Text convert(PyObject* object) { return Text::secret(from_python<std::string_view>(object)); }
-};
 
 // Anything else is the ValueError "WHAT must be a dict".
 inline Dict expect_dict(PyObject* object, const char* what) {

@@ -2,9 +2,11 @@
 
 #include "ai/tools/command.h"
 #include "ai/tools/files.h"
+#include "ai/tools/memory.h"
 #include "base/utf8.h"
 #include "python/agent/adapters.h"
 #include "python/agent/completion.h"
+#include "python/memory/memory.h"
 
 namespace vorlane {
 namespace {
@@ -50,6 +52,13 @@ void add_file_tool(ToolRegistry& registry, std::vector<FilePath> allowed) {
   registry.add(make_tool(roots));
 }
 
+// A registry ends under the interpreter lock, so its tools hold the engine through a `Memory`.
+template <auto make_tool>
+void add_memory_tool(ToolRegistry& registry, Memory memory, std::string region) {
+  const auto owner = std::make_shared<Memory>(std::move(memory));
+  registry.add(make_tool(std::shared_ptr<MemoryEngine>(owner, owner->shared().get()), std::move(region)));
+}
+
 void add_run_command(ToolRegistry& registry, std::vector<std::string> allowed, FilePath workdir,
                      uint64_t timeout_ms) {
   registry.add(make_run_command_tool(allowed, workdir.bytes, timeout_ms));
@@ -79,6 +88,12 @@ ClassDefinition describe_tool_registry() {
                "Register an allowlisted file-read tool (paths canonicalized at build time)."),
            define_method<add_file_tool<make_file_write_tool>>("add_file_write($self, allowed)",
                                                               "Register an allowlisted file-write tool."),
+           define_method<add_memory_tool<make_mem_recall_tool>>(
+               "add_mem_recall($self, memory, region)",
+               "Register the built-in semantic-recall tool over a memory region."),
+           define_method<add_memory_tool<make_mem_remember_tool>>(
+               "add_mem_remember($self, memory, region)",
+               "Register the built-in remember tool over a memory region."),
            define_method<add_run_command>(
                "add_run_command($self, allowed, workdir, timeout_ms)",
                "Register an allowlisted command-running tool: `allowed` lists program basenames,\n"

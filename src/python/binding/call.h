@@ -137,7 +137,8 @@ struct SetterCall<function> {
   static int set(PyObject* self, PyObject* value, void*) {
     return guarded(-1, [&] {
       if (value == nullptr) raise(PyExc_AttributeError, "can't delete attribute");
-      Assigned converted = from_python<Assigned>(value);
+      static const Signature signature("set(value)");
+      Assigned converted = convert_argument<Assigned>(signature, &value, 0);
       function(*Hold<Self>(self), std::move(converted));
       return 0;
     });

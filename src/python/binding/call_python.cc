@@ -8,15 +8,6 @@
 namespace vorlane {
 namespace {
 
-PyRef take_pending_exception() noexcept {
-  PyObject *type, *value, *traceback;
-  PyErr_Fetch(&type, &value, &traceback);
-  PyErr_NormalizeException(&type, &value, &traceback);
-  Py_XDECREF(type);
-  Py_XDECREF(traceback);
-  return adopt(value);
-}
-
 // Of a str that may hold lone surrogates, or of null where making it has failed.
 std::optional<std::string> find_text(const PyRef& text) {
   const PyRef bytes = adopt(text ? PyUnicode_AsEncodedString(text.get(), "utf-8", "surrogatepass") : nullptr);
@@ -34,6 +25,15 @@ std::string describe(PyObject* exception) {
 }
 
 }  // namespace
+
+PyRef take_pending_exception() noexcept {
+  PyObject *type, *value, *traceback;
+  PyErr_Fetch(&type, &value, &traceback);
+  PyErr_NormalizeException(&type, &value, &traceback);
+  Py_XDECREF(type);
+  Py_XDECREF(traceback);
+  return adopt(value);
+}
 
 void CallbackFrame::fail() const {
   set_python_error();

@@ -32,6 +32,9 @@ class CallbackError : public Error {
   Kind kind_;
 };
 
+// The pending exception as an object, without its traceback. None is pending afterwards.
+PyRef take_pending_exception() noexcept;
+
 // Has the interpreter lock for the length of one callback.
 class CallbackFrame {
  public:

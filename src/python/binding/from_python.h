@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/text.h"
 #include "python/binding/instance.h"
 #include "python/binding/ref.h"
 
@@ -146,6 +147,14 @@ template <>
 struct FromPython<std::string> {
   static std::string convert(PyObject* object) {
     return std::string(FromPython<std::string_view>::convert(object));
+  }
+};
+
+// It may be private, so it is overwritten when it goes.
+template <>
+struct FromPython<Text> {
+  static Text convert(PyObject* object) {
+    return Text::secret(FromPython<std::string_view>::convert(object));
   }
 };
 

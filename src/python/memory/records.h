@@ -3,7 +3,6 @@
 #include <span>
 #include <string_view>
 
-#include "base/text.h"
 #include "mem/atoms/atom_hit.h"
 #include "mem/edges/edge.h"
 #include "mem/erase/forget.h"
@@ -60,11 +59,5 @@ ClassDefinition describe_atom_attestation();
 // Edges are dicts, and their kinds words in any letter case. Another word raises ValueError.
 PyRef edges_to_python(std::span<const EdgeRecord> edges);
 EdgeKind edge_kind_from_py(std::string_view word);
-
-// It may be private, so it is overwritten when it goes.
-template <>
-struct FromPython<Text> {
-  static Text convert(PyObject* object) { return Text::secret(from_python<std::string_view>(object)); }
-};
 
 }  // namespace vorlane

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "json/nul.h"
 #include "json/number.h"
 #include "json/parser.h"
 #include "json/read.h"
@@ -62,8 +63,6 @@ class DocumentEncoder {
 
 constexpr char kUnsupportedNumber[] = "unsupported number: {}";
 
-bool has_nul(std::string_view text) { return text.find('\0') != std::string_view::npos; }
-
 // Encodes a text while it is read, and notes when it met something that JSONB cannot hold.
 class TextEncoder : public JsonbBuilder {
  public:
@@ -84,22 +83,6 @@ class TextEncoder : public JsonbBuilder {
  private:
   bool refused_ = false;
 };
-
-bool has_nul(const JsonValue& value) {
-  switch (value.kind()) {
-    case JsonValue::String:
-      return has_nul(value.string().view());
-    case JsonValue::Array:
-      return std::any_of(value.array().begin(), value.array().end(),
-                         [](const JsonValue& element) { return has_nul(element); });
-    case JsonValue::Object:
-      return std::any_of(value.object().begin(), value.object().end(), [](const JsonMember& member) {
-        return has_nul(member.key.view()) || has_nul(member.value);
-      });
-    default:
-      return false;
-  }
-}
 
 // `depth` counts the arrays and objects around the node.
 void check_depth(const JsonbNode& node, int depth) {
