@@ -16,6 +16,7 @@
 #include <utility>
 
 #include "base/storage_error.h"
+#include "io/descriptor.h"
 
 namespace vorlane {
 namespace {
@@ -29,27 +30,6 @@ constexpr size_t kReadSize = 8192;
 void check_code(int code) {
   if (code != 0) throw StorageError(StorageError::Io, IoError::from_errno(code));
 }
-
-// Something to wait for that is no file. It may be absent, and poll(2) then passes over it.
-class Descriptor {
- public:
-  explicit Descriptor(int number = -1) noexcept : number_(number) {}
-  Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
-  Descriptor& operator=(Descriptor other) noexcept {
-    std::swap(number_, other.number_);
-    return *this;
-  }
-  ~Descriptor() {
-    if (is_open()) close(number_);
-  }
-
-  int number() const noexcept { return number_; }
-  bool is_open() const noexcept { return number_ >= 0; }
-  pollfd readable() const noexcept { return {number_, POLLIN, 0}; }
-
- private:
-  int number_;
-};
 
 // A pipe into which the program writes, and what has come out of it.
 class Stream {

@@ -1,0 +1,120 @@
+#include "sync/apply.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/utf8.h"
+#include "core/database.h"
+#include "sql/schema/catalog_load.h"
+#include "sql/value/sql_error.h"
+#include "txn/write_txn.h"
+
+namespace vorlane {
+namespace {
+
+// Entries.
+
+// Most of what is sent is often there already. It is left alone, so that no page changes.
+PatchCounts apply_plain(WriteTxn& txn, OpenTable& table, const Patch& patch) {
+  const bool was_empty = table.tree.entry_count == 0;
+  std::string stored;
+  patch.for_each_entry([&](const PatchEntry& entry) {
+    if (entry.kind == EntryKind::Tombstone)
+      txn.remove(table, entry.key);
+    else if (was_empty || !txn.get(table, entry.key, stored) || stored != entry.value)
+      txn.insert(table, entry.key, entry.value);
+  });
+  return {.applied = patch.size()};
+}
+
+PatchCounts apply_crdt(WriteTxn& txn, OpenTable& table, const Patch& patch) {
+  PatchCounts counts;
+  std::string stored;
+  patch.for_each_entry([&](const PatchEntry& entry) {
+    if (!txn.get(table, entry.key, stored)) stored.clear();
+    const auto [winner, value] = merge_crdt(stored, entry.value);
+    if (value != stored) txn.insert(table, entry.key, value);
+    counts.applied += winner == CrdtMerge::Incoming;
+    counts.kept_local += winner == CrdtMerge::Stored;
+    counts.unchanged += winner == CrdtMerge::Identical;
+  });
+  return counts;
+}
+
+OpenTable& open_or_create(WriteTxn& txn, std::string_view name) {
+  OpenTable* const table = txn.find_table(name);
+  return table != nullptr ? *table : txn.create_table(name);
+}
+
+PatchCounts apply_entries(WriteTxn& txn, std::string_view name, const Patch& patch) {
+  OpenTable& table = open_or_create(txn, name);
+  return patch.mode() == PatchMode::Crdt ? apply_crdt(txn, table, patch) : apply_plain(txn, table, patch);
+}
+
+// Definitions.
+
+template <class... Fields>
+[[noreturn]] void refuse(fmt::format_string<Fields...> reason, Fields&&... fields) {
+  throw StorageError(StorageError::Sync, to_utf8_lossy(fmt::format(reason, std::forward<Fields>(fields)...)));
+}
+
+std::shared_ptr<const SchemaObjects> load_definitions(WriteTxn& txn) {
+  try {
+    return load_schema_objects(txn);
+  } catch (const SqlError& error) {
+    refuse("the definitions cannot be read: {}", error.what());
+  }
+}
+
+// Whether the column `now` can be read from where the column at `position` was stored. It may have got a new
+// name, but not that of another one.
+bool continues_column(const TableSchema& before, size_t position, const TableColumn& now) {
+  return before.columns[position].data_type == now.data_type &&
+         before.find_column(now.name).value_or(position) == position;
+}
+
+// Whether rows that were stored under one definition mean the same under the other.
+bool reads_rows_alike(const TableSchema& before, const TableSchema& now) {
+  const auto continues = [&](size_t old_position, size_t position) {
+    return old_position == TableSchema::kNoColumn || position == TableSchema::kNoColumn ||
+           continues_column(before, old_position, now.columns[position]);
+  };
+  if (!std::ranges::equal(before.primary_key, now.primary_key, continues)) return false;
+  for (size_t slot = 0; slot < std::min(before.slot_columns.size(), now.slot_columns.size()); ++slot)
+    if (!continues(before.slot_columns[slot], now.slot_columns[slot])) return false;
+  return true;
+}
+
+// The session may end before the rows of a new table have come, so it gets its tree with its definition.
+void admit_table(WriteTxn& txn, const TableSchema& table, const SchemaObjects& before) {
+  if (!table.indexes.empty()) refuse("table '{}' has an index, and indexes are not synchronized", table.name);
+  const bool has_rows = open_or_create(txn, table.name).tree.entry_count > 0;
+  const auto old = before.tables.find(table.name);
+  if (has_rows && old != before.tables.end() && !reads_rows_alike(*old->second, table))
+    refuse("table '{}' is defined differently on the two sides", table.name);
+}
+
+PatchCounts apply_definitions(WriteTxn& txn, std::string_view tree, const Patch& patch) {
+  const auto before = load_definitions(txn);
+  const PatchCounts counts = apply_entries(txn, tree, patch);
+  const auto now = load_definitions(txn);
+  for (const auto& [name, table] : now->tables) admit_table(txn, *table, *before);
+  return counts;
+}
+
+}  // namespace
+
+std::optional<ApplyOutcome> apply_patch(DatabaseCore& database, std::string_view table, const Patch& patch,
+                                        uint64_t generation) {
+  std::unique_ptr<WriteTxn> txn = database.txn_manager().begin_write_at(generation);
+  if (txn == nullptr) return std::nullopt;
+  txn->limits = database.work_limits();
+
+  const bool defines = std::find(kCatalogTrees.begin(), kCatalogTrees.end(), table) != kCatalogTrees.end();
+  const PatchCounts counts = defines ? apply_definitions(*txn, table, patch) : apply_entries(*txn, table, patch);
+  return ApplyOutcome{counts, commit(std::move(txn))};
+}
+
+}  // namespace vorlane
