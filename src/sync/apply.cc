@@ -113,7 +113,8 @@ std::optional<ApplyOutcome> apply_patch(DatabaseCore& database, std::string_view
   txn->limits = database.work_limits();
 
   const bool defines = std::find(kCatalogTrees.begin(), kCatalogTrees.end(), table) != kCatalogTrees.end();
-  const PatchCounts counts = defines ? apply_definitions(*txn, table, patch) : apply_entries(*txn, table, patch);
+  const PatchCounts counts =
+      defines ? apply_definitions(*txn, table, patch) : apply_entries(*txn, table, patch);
   return ApplyOutcome{counts, commit(std::move(txn))};
 }
 

@@ -67,7 +67,8 @@ void validate_digest(const PageDigest& digest) {
     return;
   }
   if (digest.page_type != PageType::Branch)
-    throw StorageError(StorageError::InvalidPageType, static_cast<uint64_t>(digest.page_type), digest.page_id);
+    throw StorageError(StorageError::InvalidPageType, static_cast<uint64_t>(digest.page_type),
+                       digest.page_id);
   if (digest.children.empty() || digest.children.size() > SyncLimits::kChildren) throw_corrupted();
   PageIdSet met;
   met.insert(digest.page_id);

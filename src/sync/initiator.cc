@@ -69,7 +69,8 @@ class Initiator {
       if (remote == nullptr) return collect_tree_entries(snapshot_, local.root_page, node_id_);
       return compute_diff(snapshot_, {local.root_page, remote->root_page}, node_id_, peer_);
     });
-    if (remote == nullptr || patch.size() > 0) synced_.push_back({local.name, push_patch(peer_, patch).applied});
+    if (remote == nullptr || patch.size() > 0)
+      synced_.push_back({local.name, push_patch(peer_, patch).applied});
   }
 
   SyncTransport& peer_;
@@ -80,7 +81,8 @@ class Initiator {
 
 }  // namespace
 
-std::vector<SyncedTable> run_initiator_session(SyncTransport& peer, DatabaseCore& database, uint64_t node_id) {
+std::vector<SyncedTable> run_initiator_session(SyncTransport& peer, DatabaseCore& database,
+                                               uint64_t node_id) {
   const std::vector<TableInfo> remote = ask_for_tables(peer);
   return Initiator(peer, *database.begin_read(), node_id).run(remote);
 }

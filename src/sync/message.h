@@ -141,12 +141,11 @@ struct TableSyncEnd {
 
 }  // namespace message
 
-using SyncMessage =
-    std::variant<message::Hello, message::HelloAck, message::DigestRequest, message::DigestResponse,
-                 message::EntriesRequest, message::EntriesResponse, message::PatchData, message::PatchAck,
-                 message::Done, message::Error, message::PullRequest, message::PullResponse,
-                 message::TableListRequest, message::TableListResponse, message::TableSyncBegin,
-                 message::TableSyncEnd>;
+using SyncMessage = std::variant<message::Hello, message::HelloAck, message::DigestRequest,
+                                 message::DigestResponse, message::EntriesRequest, message::EntriesResponse,
+                                 message::PatchData, message::PatchAck, message::Done, message::Error,
+                                 message::PullRequest, message::PullResponse, message::TableListRequest,
+                                 message::TableListResponse, message::TableSyncBegin, message::TableSyncEnd>;
 
 const char* message_kind_name(const SyncMessage& message);
 

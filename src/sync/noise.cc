@@ -4,6 +4,7 @@
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 
+#include <algorithm>
 #include <memory>
 #include <new>
 
@@ -34,8 +35,8 @@ Key32 blake2s(std::string_view bytes) {
 
 Key32 hmac_blake2s(const Key32& key, std::string_view bytes) {
   Key32 tag;
-  VORLANE_CHECK(HMAC(EVP_blake2s256(), key.data(), static_cast<int>(key.size()), bytes_of(bytes), bytes.size(),
-                     tag.data(), nullptr) != nullptr,
+  VORLANE_CHECK(HMAC(EVP_blake2s256(), key.data(), static_cast<int>(key.size()), bytes_of(bytes),
+                     bytes.size(), tag.data(), nullptr) != nullptr,
                 "HMAC-BLAKE2s failed");
   return tag;
 }
@@ -44,11 +45,11 @@ template <size_t Count>
 std::array<Key32, Count> hkdf(const Key32& chaining_key, std::string_view material) {
   const Key32 key = hmac_blake2s(chaining_key, material);
   std::array<Key32, Count> outputs;
-  SecretBytes input;
+  SecretArray<sizeof(Key32) + 1> input;  // the output before, if there is one, and the number of this one
   for (size_t i = 0; i < Count; ++i) {
-    input.push_back(static_cast<char>(i + 1));
-    outputs[i] = hmac_blake2s(key, view(input));
-    input = to_secret(view(outputs[i]));
+    input.back() = static_cast<uint8_t>(i + 1);
+    outputs[i] = hmac_blake2s(key, view(input).substr(i == 0 ? sizeof(Key32) : 0));
+    std::copy(outputs[i].begin(), outputs[i].end(), input.begin());
   }
   return outputs;
 }
@@ -74,7 +75,8 @@ std::optional<Key32> x25519(const Key32& private_key, std::string_view public_ke
           EVP_PKEY_free);
   Key32 secret;
   size_t size = secret.size();
-  if (EVP_PKEY_derive_init(context.get()) == 1 && EVP_PKEY_derive_set_peer(context.get(), remote.get()) == 1 &&
+  if (EVP_PKEY_derive_init(context.get()) == 1 &&
+      EVP_PKEY_derive_set_peer(context.get(), remote.get()) == 1 &&
       EVP_PKEY_derive(context.get(), secret.data(), &size) == 1)
     return secret;
   ERR_clear_error();  // the thread's next user of OpenSSL would take it for his

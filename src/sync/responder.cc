@@ -30,7 +30,10 @@ Patch decode_plain_patch(SyncTransport& peer, std::string_view bytes) {
 class Responder {
  public:
   Responder(SyncTransport& peer, DatabaseCore& database)
-      : peer_(peer), database_(database), snapshot_(database.begin_read()), generation_(snapshot_->generation()) {}
+      : peer_(peer),
+        database_(database),
+        snapshot_(database.begin_read()),
+        generation_(snapshot_->generation()) {}
 
   std::vector<SyncedTable> run() {
     advertise_tables();

@@ -32,8 +32,9 @@ void check_fits_message(const Page& leaf) {
                                      value_size, SyncLimits::kValue));
     size += SyncLimits::kEntryHeader + cell.key.size() + value_size;
     if (size > SyncLimits::kPayload)
-      throw StorageError(StorageError::Sync, fmt::format("leaf response is {} bytes, sync payload limit is {}",
-                                                         size, SyncLimits::kPayload));
+      throw StorageError(
+          StorageError::Sync,
+          fmt::format("leaf response is {} bytes, sync payload limit is {}", size, SyncLimits::kPayload));
   }
 }
 
@@ -58,7 +59,8 @@ std::optional<std::string> validate_table_list(std::span<const TableInfo> tables
       return fmt::format("all-table sync does not support reserved table '{}'", to_utf8_lossy(name));
     if (!names.insert(name).second)
       return fmt::format("table '{}' was advertised more than once", to_utf8_lossy(name));
-    if (root == kNoPage) return fmt::format("table '{}' advertised an invalid root page", to_utf8_lossy(name));
+    if (root == kNoPage)
+      return fmt::format("table '{}' advertised an invalid root page", to_utf8_lossy(name));
     if (!roots.insert(root)) return fmt::format("root page {} was advertised for more than one table", root);
   }
   return std::nullopt;
