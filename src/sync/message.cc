@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ann/huge_pages.h"
 #include "base/bytes.h"
 #include "base/utf8.h"
 #include "sync/error.h"
@@ -70,7 +71,10 @@ class Encoder {
   void write(const DigestResponse& response) { write_list(response.kKind.name, response.digests); }
   void write(const EntriesRequest& request) { write_list("page request", request.page_ids); }
   void write(const EntriesResponse& response) { write_list(response.kKind.name, response.entries); }
-  void write(const PatchData& data) { frame_ += data.patch; }
+  void write(const PatchData& data) {
+    reserve_huge_pages(frame_, frame_.size() + data.patch.size());
+    frame_ += data.patch;
+  }
   void write(const PatchAck& ack) {
     for (const uint64_t count : {ack.counts.applied, ack.counts.kept_local, ack.counts.unchanged})
       append_le<uint64_t>(frame_, count);

@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "ann/huge_pages.h"
 #include "base/byte_order.h"
 #include "base/random.h"
 #include "sync/error.h"
@@ -124,7 +125,7 @@ void NoiseTransport::receive_frame() {
     receive_chunk(total);
     // Anybody can announce a length. Only now is it known that the peer has the key.
     socket_.lift_deadline();
-    frame_.reserve(total);
+    if (frame_.capacity() < total) reserve_huge_pages(frame_, total);
   }
 }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "ann/huge_pages.h"
 #include "base/bytes.h"
 #include "sync/error.h"
 #include "sync/limits.h"
@@ -125,6 +126,9 @@ PatchWriter::PatchWriter(PatchMode mode, uint64_t source) {
 }
 
 void PatchWriter::add(const PatchEntry& entry) {
+  // Growing step by step would cost more than reading the table. Room that is not used costs nothing.
+  if (bytes_.size() > kHugePage && bytes_.capacity() < SyncLimits::kPayload)
+    reserve_huge_pages(bytes_, SyncLimits::kPayload);
   append_le<uint16_t>(bytes_, static_cast<uint16_t>(entry.key.size()));
   append_le<uint32_t>(bytes_, static_cast<uint32_t>(entry.value.size()));
   bytes_.push_back(static_cast<char>(entry.kind));
