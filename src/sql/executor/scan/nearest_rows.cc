@@ -12,11 +12,13 @@
 
 #include "ann/error.h"
 #include "ann/points.h"
+#include "base/worker_pool.h"
 #include "sql/eval/operators.h"
 #include "sql/executor/row_evaluator.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/schema/table_scope.h"
 #include "sql/value/sql_error.h"
+#include "txn/read_txn.h"
 #include "vector/column_index.h"
 #include "vector/column_vectors.h"
 #include "vector/tree_pieces.h"
@@ -170,7 +172,9 @@ class IndexedSearch {
  public:
   IndexedSearch(Txn& txn, const TableSelect& plan, const IndexSearch& search, uint64_t count,
                 const StatementContext& context)
-      : order_(*plan.nearest),
+      : txn_(txn),
+        root_(txn.open_tree(plan.read.table().name).root),
+        order_(*plan.nearest),
         query_(search.query),
         count_(count),
         context_(context),
@@ -178,8 +182,7 @@ class IndexedSearch {
         search_{.query = query_.as_vector(),
                 .filters = find_column_filters(search.column, plan.select, context),
                 .cancel = context.cancel},
-        reader_(plan.read.filtering_reader(context)),
-        cursor_(txn, txn.open_tree(plan.read.table().name).root) {}
+        reader_(plan.read.filtering_reader(context)) {}
 
   // Nothing when measuring every row is the better way, or the only one.
   std::optional<std::vector<Row>> find() && {
@@ -201,6 +204,8 @@ class IndexedSearch {
   static constexpr uint64_t kFewestSpares = 8;
   static constexpr uint64_t kRowsPerSpare = 16;
 
+  static constexpr size_t kRowsPerTask = 128;
+
   struct Found {
     Rank rank;
     int64_t id;
@@ -220,9 +225,12 @@ class IndexedSearch {
   // False when it takes more neighbours than these.
   bool take_neighbours() {
     const std::vector<Neighbour> neighbours = index_->search(search_);
-    for (const Neighbour& neighbour : neighbours) {
-      if (with_distance_ >= count_ && (!as_sorting() || is_beyond_found(neighbour.distance))) return true;
-      if (tested_.insert(neighbour.row).second) take(neighbour);
+    for (std::span rest(neighbours); !rest.empty();) {
+      const uint64_t missing = count_ - std::min(with_distance_, count_);
+      if (missing == 0 && (!as_sorting() || is_beyond_found(rest.front().distance))) return true;
+      const size_t count = std::clamp<uint64_t>(missing, 1, rest.size());
+      take(rest.first(count));
+      rest = rest.subspan(count);
     }
     return (with_distance_ >= count_ && !as_sorting()) || neighbours.size() < search_.k ||
            neighbours.size() == index_->size();
@@ -233,9 +241,29 @@ class IndexedSearch {
     return distance > farthest_ + 1e-5 * std::abs(farthest_) + 1e-6;
   }
 
-  void take(const Neighbour& neighbour) {
-    Row row;
-    if (!fetch(neighbour.row, row)) return;
+  void take(std::span<const Neighbour> neighbours) {
+    std::vector<Neighbour> untested;
+    for (const Neighbour& neighbour : neighbours)
+      if (tested_.insert(neighbour.row).second) untested.push_back(neighbour);
+    std::vector<std::optional<Row>> rows = fetch_all(untested);
+    for (size_t i = 0; i < rows.size(); ++i)
+      if (rows[i]) keep(untested[i], *std::move(rows[i]));
+  }
+
+  // On all cores, but not under a read budget: what that allows must not depend on how the threads meet.
+  std::vector<std::optional<Row>> fetch_all(std::span<const Neighbour> neighbours) {
+    const size_t tasks = txn_.limits.budget ? 1 : std::max<size_t>(neighbours.size() / kRowsPerTask, 1);
+    std::vector<std::unique_ptr<ReadTxn>> readers;  // the transaction itself serves the first task
+    while (readers.size() + 1 < tasks) readers.push_back(txn_.reader());
+    std::vector<std::optional<Row>> rows(neighbours.size());
+    parallel_for(tasks, [&](size_t task) {
+      Cursor cursor(task == 0 ? txn_ : *readers[task - 1], root_);
+      for (size_t i = task; i < rows.size(); i += tasks) rows[i] = fetch(cursor, neighbours[i].row);
+    });
+    return rows;
+  }
+
+  void keep(const Neighbour& neighbour, Row row) {
     const Value distance = as_sorting() ? eval_vector_distance(row[order_.column], query_, order_.metric)
                                         : Value::real(neighbour.distance);
     if (!distance.is_null() && ++with_distance_ <= count_)
@@ -246,18 +274,22 @@ class IndexedSearch {
 
   void take_rows_without_vector() {
     uint64_t missing = count_ - with_distance_;
+    Cursor cursor(txn_, root_);
     for (const int64_t id : index_->rows_without_vector()) {
-      Row row;
-      if (!fetch(id, row)) continue;
-      found_.push_back({kLastRank, id, std::move(row)});
+      std::optional<Row> row = fetch(cursor, id);
+      if (!row) continue;
+      found_.push_back({kLastRank, id, *std::move(row)});
       if (--missing == 0) return;
     }
   }
 
-  // False unless the row satisfies the WHERE.
-  bool fetch(int64_t id, Row& row) {
+  // Nothing unless the row satisfies the WHERE.
+  std::optional<Row> fetch(Cursor& cursor, int64_t id) const {
     const std::string key = key_of_row(id);
-    return cursor_.seek(key) && cursor_.key() == key && reader_.read(key, cursor_.value(), row, context_);
+    Row row;
+    if (cursor.seek(key) && cursor.key() == key && reader_.read(key, cursor.value(), row, context_))
+      return row;
+    return std::nullopt;
   }
 
   std::vector<Row> take_best() {
@@ -267,6 +299,8 @@ class IndexedSearch {
     return rows;
   }
 
+  Txn& txn_;
+  const PageId root_;
   const NearestOrder& order_;
   const Value& query_;
   const uint64_t count_;
@@ -274,7 +308,6 @@ class IndexedSearch {
   const std::shared_ptr<const ColumnIndex> index_;
   ColumnSearch search_;
   const RowReader reader_;
-  Cursor cursor_;
 
   tsl::robin_set<int64_t, NumberHash> tested_;
   std::vector<Found> found_;
