@@ -253,7 +253,7 @@ void open_engine(benchmark::State& state) {
     memories.attach();
   }
 }
-BENCHMARK(open_engine)->Iterations(3)->Unit(benchmark::kMillisecond);
+BENCHMARK(open_engine)->Iterations(3)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace vorlane

@@ -1,6 +1,7 @@
 #include "mem/repair/sealed_damage.h"
 
 #include <algorithm>
+#include <mutex>
 #include <set>
 #include <unordered_map>
 #include <utility>
@@ -11,7 +12,10 @@
 #include "mem/tables/sealed_segment.h"
 #include "mem/tables/statements.h"
 #include "mem/tables/stored_row.h"
+#include "sql/encoding/decode_plan.h"
+#include "sql/value/statement_context.h"
 #include "txn/read_txn.h"
+#include "vector/tree_pieces.h"
 
 namespace vorlane {
 namespace {
@@ -24,6 +28,39 @@ std::optional<KeyRef> key_unless_damaged(Decode decode) {
   } catch (const MemError&) {
     return std::nullopt;
   }
+}
+
+struct SealedRow {
+  int64_t id;
+  int64_t region_id;
+  std::optional<KeyRef> key;  // nothing: its columns name none
+};
+
+// In any order. Every page of the table is decrypted for this, which is most of an opening: all cores do it.
+std::vector<SealedRow> read_sealed_rows(Connection& connection, const std::string& table) {
+  const TablePtr schema = connection.table_schema(table);
+  const ColumnPosition id = schema->resolve_column("id"), region_id = schema->resolve_column("region_id"),
+                       slot = schema->resolve_column("key_slot"),
+                       generation = schema->resolve_column("key_gen");
+  const DecodePlan plan(*schema, {id, region_id, slot, generation});
+  const StatementContext context;
+
+  Txn& txn = connection.txn();
+  std::vector<SealedRow> rows;
+  std::mutex mutex;
+  TreePieces(txn, txn.open_tree(schema->name)).read([&](size_t, TreePieces::Entries& entries) {
+    std::vector<SealedRow> piece;
+    for (Row row(schema->columns.size()); entries.next();) {
+      plan.decode_row(entries.key(), entries.row(), row, context);
+      const int64_t atom_id = expect_integer_value(row[id]);
+      piece.push_back({atom_id, expect_integer_value(row[region_id]), key_unless_damaged([&] {
+                         return decode_atom_key_ref(atom_id, row[slot], row[generation]);
+                       })});
+    }
+    const std::lock_guard lock(mutex);
+    rows.insert(rows.end(), piece.begin(), piece.end());
+  });
+  return rows;
 }
 
 // The live keys of the atom key store, and which of them somebody needs.
@@ -98,9 +135,7 @@ class DamageSearch {
   }
 
   void check_rows(const std::string& table) {
-    for (const Row& row : connection_.query("SELECT id, region_id, key_slot, key_gen FROM " + table).rows) {
-      const int64_t id = expect_integer_value(row[0]), region_id = expect_integer_value(row[1]);
-      const auto key = key_unless_damaged([&] { return decode_atom_key_ref(id, row[2], row[3]); });
+    for (const auto& [id, region_id, key] : read_sealed_rows(connection_, table)) {
       KeyedRegion* const region = find_region(region_id);
       const bool belongs_here = region != nullptr && std::ranges::count(region->tables, table) > 0;
       const bool has_key = (belongs_here || is_spared(region_id)) && key && live_keys_.claim(*key);

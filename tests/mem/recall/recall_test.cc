@@ -5,6 +5,7 @@
 #include "mem/edges/link.h"
 #include "mem/erase/forget.h"
 #include "mem/notes_test.h"
+#include "mem/read/count.h"
 #include "mem/recall/candidates.h"
 #include "mem/recall/profile.h"
 #include "mem/region/region_read.h"
@@ -169,6 +170,26 @@ TEST_F(RecallTest, TheyStayAlikeThroughAnyChangesUnderEachMetric) {
       expect_same_hits(recall(engine(), regions[0], query), recall(engine(), regions[1], query));
     }
   }
+}
+
+// So many atoms are checked, decrypted and fetched on all cores.
+TEST_F(RecallTest, TheyAreAlikeWithMoreAtomsThanThePoolAcrossAnOpening) {
+  std::mt19937 random(17);
+  std::vector<NewAtom> atoms;
+  for (int i = 0; i < 6000; ++i)
+    atoms.push_back({.kind = "fact",
+                     .text = fmt::to_string(i),
+                     .embedding = random_vector(random),
+                     .created_at = kToday,
+                     .expires_at = i % 20 == 0 ? kToday - 9000 * kDay : INT64_MAX});
+  for (const char* region : kRegions) remember_batch(engine(), region, atoms);
+  reopen();
+  create("plain", false);
+  create("sealed", true);
+
+  EXPECT_EQ(count(engine(), "sealed"), 5700U);
+  const RecallQuery query = nearest_to(random_vector(random), 300);
+  expect_same_hits(recall(engine(), "plain", query), recall(engine(), "sealed", query));
 }
 
 TEST_F(RecallTest, NeighboursAreFoundBehindZeroVectorsAndSupersededAtoms) {
