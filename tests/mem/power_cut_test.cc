@@ -1,4 +1,8 @@
+#include <map>
+
 #include "mem/notes_test.h"
+#include "mem/read/fetch.h"
+#include "mem/recall/recall.h"
 #include "mem/write/remember_keyed.h"
 #include "mem/write/update_payload.h"
 #include "support/faults.h"
@@ -59,6 +63,15 @@ class SealedWriteTest : public MemoryTest, public testing::WithParamInterface<Se
                        sql("SELECT atom_id FROM memory_idempotency ORDER BY atom_id"));
   }
 
+  void expect_recall_to_know_the_rows() {
+    const auto known = [](const std::vector<AtomHit>& hits) {
+      std::map<int64_t, JsonValue> payloads;
+      for (const AtomHit& hit : hits) payloads[hit.id] = hit.payload;
+      return payloads;
+    };
+    EXPECT_TRUE(known(recall(engine(), "notes", {.text = "old"})) == known(fetch(engine(), "notes", {})));
+  }
+
  private:
   std::string prepared_;
 };
@@ -85,18 +98,22 @@ TEST_P(SealedWriteTest, IsWholeOrAbsentWheneverThePowerGoes) {
 // Unlike after a power cut, the clean-up goes on here, and must not erase the key of a row that was
 // committed.
 TEST_P(SealedWriteTest, IsWholeOrAbsentWhicheverCallFails) {
-  bool happened = true;
-  for (int n = 0; happened && !HasFailure(); ++n) {
-    open_prepared(SyncMode::Full);
-    std::string failure;
-    {
-      const FailingCall failing(n);
-      failure = failure_of([&] { GetParam().run(engine()); });
-      happened = FailingCall::happened();
+  for (const SyncMode mode : {SyncMode::Full, SyncMode::Normal}) {
+    bool happened = true;
+    for (int n = 0; happened && !HasFailure(); ++n) {
+      open_prepared(mode);
+      expect_recall_to_know_the_rows();
+      std::string failure;
+      {
+        const FailingCall failing(n);
+        failure = failure_of([&] { GetParam().run(engine()); });
+        happened = FailingCall::happened();
+      }
+      if (!database_->txn_manager().reopen_required()) expect_recall_to_know_the_rows();
+      const std::string found = contents();
+      EXPECT_TRUE(found == GetParam().after || (found == kBefore && !failure.empty()))
+          << found << " after call " << n << ": " << failure;
     }
-    const std::string found = contents();
-    EXPECT_TRUE(found == GetParam().after || (found == kBefore && !failure.empty()))
-        << found << " after call " << n << ": " << failure;
   }
 }
 

@@ -168,11 +168,21 @@ TEST_F(MemoryTest, MissingAtomKeyStoreIsNoErasure) {
   create("notes", true);
   remember(engine(), "notes", note("a"));
   close();
-  ASSERT_TRUE(std::filesystem::remove(AtomKeyStore::path_beside(key_path())));
+  const std::string store = AtomKeyStore::path_beside(key_path());
+  std::filesystem::rename(store, store + ".away");
   open();
   create("notes", true);
-  EXPECT_EQ(failure_of([&] { update_atom_payload(engine(), "notes", 1, 7); }),
-            "atom key store is missing for a non-empty encrypted region");
+  create("other", true);
+  const std::string missing = "atom key store is missing for a non-empty encrypted region";
+  EXPECT_EQ(failure_of([&] { update_atom_payload(engine(), "notes", 1, 7); }), missing);
+  for (const char* region : {"notes", "other"})
+    EXPECT_EQ(failure_of([&] { remember(engine(), region, note("b")); }), missing);
+  reopen();
+
+  close();
+  std::filesystem::rename(store + ".away", store);
+  open();
+  EXPECT_EQ(text_of(atoms_in_rows(*database_, *create("notes", true))), "1 a");
 }
 
 }  // namespace

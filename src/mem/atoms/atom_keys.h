@@ -10,6 +10,7 @@
 
 namespace vorlane {
 
+class Connection;
 class DatabaseCore;
 
 // The keys that rows of sealed atoms name. Each row begins with the atom's id, and has `key_slot` at that
@@ -21,5 +22,10 @@ std::vector<KeyRef> decode_atom_key_rows(std::span<const Row> rows, size_t slot_
 // asked for.
 std::vector<std::optional<WrappedKey>> read_atom_key_records(DatabaseCore& database,
                                                              std::span<const KeyRef> keys);
+
+// Before keys are reserved, which begins a store where there is none. Beside that one the next opening would
+// take the atoms of the missing store for forgotten, and delete them: so while there are any, it is
+// `Invalid`.
+void check_atom_store_not_missing(DatabaseCore& database, Connection& connection);
 
 }  // namespace vorlane

@@ -105,14 +105,10 @@ EdgeRecord decode_edge(const RegionView& view, const Row& row) {
   return edge;
 }
 
-// A read that was cancelled meanwhile gives nothing, however far it came.
 template <class Read>
 auto read_edges(MemoryEngine& engine, std::string_view region, Read read) {
-  return with_mem_errors([&] {
-    auto edges = read(RegionRead(engine.database(), *resolve_region(engine, region)));
-    check_cancelled(engine.database());
-    return edges;
-  });
+  return with_mem_errors(
+      [&] { return read_region(engine.database(), *resolve_region(engine, region), read); });
 }
 
 }  // namespace
@@ -127,6 +123,11 @@ std::vector<EdgeRecord> fetch_edges(MemoryEngine& engine, std::string_view regio
   return read_edges(engine, region, [&](const RegionView& view) { return query_edges(view, query); });
 }
 
+void charge_evidence_as_output(std::span<const EdgeRecord> edges) {
+  for (const EdgeRecord& edge : edges)
+    if (edge.evidence) charge_read_budget(ReadLimit::Output, 0, *edge.evidence);
+}
+
 EdgePage edge_page(MemoryEngine& engine, std::string_view region, EdgeQuery query) {
   const uint64_t limit = query.limit;
   if (limit == 0) return {};
@@ -137,10 +138,7 @@ EdgePage edge_page(MemoryEngine& engine, std::string_view region, EdgeQuery quer
     page.edges.pop_back();
     page.next = page.edges.back().key();
   }
-  with_mem_errors([&] {
-    for (const EdgeRecord& edge : page.edges)
-      if (edge.evidence) charge_read_budget(ReadLimit::Output, 0, *edge.evidence);
-  });
+  with_mem_errors([&] { charge_evidence_as_output(page.edges); });
   return page;
 }
 

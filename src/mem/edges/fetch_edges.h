@@ -35,6 +35,9 @@ struct EdgeQuery {
 std::vector<EdgeRecord> fetch_edges(MemoryEngine& engine, std::string_view region, const EdgeQuery& query);
 std::vector<EdgeRecord> query_edges(const RegionView& view, const EdgeQuery& query);  // within a frame
 
+// For those who hand such edges on to their caller.
+void charge_evidence_as_output(std::span<const EdgeRecord> edges);
+
 struct EdgePage {
   std::vector<EdgeRecord> edges;
   std::optional<EdgeCursor> next;  // exactly when more edges follow

@@ -7,9 +7,8 @@
 #include "mem/atoms/live_atoms.h"
 #include "mem/error.h"
 #include "mem/read_limits.h"
-#include "mem/region/region_view.h"
+#include "mem/region/region_read.h"
 #include "mem/tables/statements.h"
-#include "sql/connection/transaction.h"
 
 namespace vorlane {
 namespace {
@@ -17,16 +16,6 @@ namespace {
 constexpr size_t kAtomsPerPage = 1024;
 
 using AtomPage = std::vector<StoredAtom>;
-
-// A worker's transaction beside a frame, whose locks cover it.
-class SideRead : public RegionView {
- public:
-  explicit SideRead(const RegionView& frame)
-      : RegionView(frame.database(), frame.region()), transaction_(Transaction::read(connection())) {}
-
- private:
-  Transaction transaction_;
-};
 
 AtomPage open_page(const RegionView& view, std::span<const int64_t> ids) {
   const ReadLimitScope unbounded(UINT64_MAX);
@@ -52,7 +41,7 @@ std::vector<AtomPage> open_pages(const RegionView& frame, std::span<const int64_
   std::vector<AtomPage> pages((ids.size() + kAtomsPerPage - 1) / kAtomsPerPage);
   parallel_for(pages.size(), [&](size_t page) {
     const WorkScope scope(frame.database(), limits);
-    const SideRead side(frame);
+    const CoveredRead side(frame.database(), frame.region());
     if (side.atom_table_state() == table) pages[page] = open_page(side, ids_of_page(page));
   });
 

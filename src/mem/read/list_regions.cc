@@ -3,8 +3,7 @@
 #include "mem/error.h"
 #include "mem/read/count.h"
 #include "mem/read_limits.h"
-#include "mem/region/region_view.h"
-#include "sql/connection/transaction.h"
+#include "mem/region/region_read.h"
 #include "sql/schema/table_schema.h"
 
 namespace vorlane {
@@ -28,22 +27,12 @@ auto list_regions(DatabaseCore& database, Describe describe) {
   return entries;
 }
 
-// The frame of a read for somebody who has a share in the life cycle of keys already.
-class InventoryRead : public RegionView {
- public:
-  InventoryRead(DatabaseCore& database, const Region& region)
-      : RegionView(database, region), transaction_(Transaction::read(connection())) {
-    revalidate(AcceptedMark::None);
-  }
-
- private:
-  Transaction transaction_;
-};
-
 uint64_t count_atoms_of(DatabaseCore& database, const RegionRow& row) {
   check_reembed_mark(row, AcceptedMark::None);
   const RegionHandle region = make_region(database, row, nullptr);
-  return count_live_atoms(InventoryRead(database, *region));
+  CoveredRead read(database, *region);
+  read.revalidate(AcceptedMark::None);
+  return count_live_atoms(read);
 }
 
 RegionInventory take_stock(DatabaseCore& database, const Row& row) {

@@ -17,8 +17,7 @@ MemoryProfile profile(MemoryEngine& engine, std::string_view region, const Recal
     known.edges = fetch_edges(engine, region, {.src = ids, .dst = ids, .limit = edge_limit + 1});
     known.edges_truncated = known.edges.size() > edge_limit;
     if (known.edges_truncated) known.edges.pop_back();
-    for (const EdgeRecord& edge : known.edges)
-      if (edge.evidence) charge_read_budget(ReadLimit::Output, 0, *edge.evidence);
+    charge_evidence_as_output(known.edges);
     return known;
   });
 }

@@ -18,6 +18,19 @@ class RegionRead : public RegionView {
   RegionInUseGuard in_use_;
 };
 
+// A read-only transaction for somebody who is covered by a share in the life cycle of keys already, such as a
+// worker beside a frame. It takes no lock, and does not read the region's row again.
+class CoveredRead : public RegionView {
+ public:
+  CoveredRead(DatabaseCore& database, const Region& region)
+      : RegionView(database, region), transaction_(Transaction::read(connection())) {}
+
+  using RegionView::revalidate;
+
+ private:
+  Transaction transaction_;
+};
+
 // What `work(RegionRead&)` returns, unless the operation was cancelled meanwhile.
 template <class Work>
 auto read_region(DatabaseCore& database, const Region& region, Work work,

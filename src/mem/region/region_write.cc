@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "mem/atoms/atom_keys.h"
 #include "mem/tables/sealed_segment.h"
 #include "mem/tables/statements.h"
 
@@ -23,6 +24,7 @@ void RegionWrite::note_changed(std::span<const int64_t> ids) {
 }
 
 std::vector<KeyRef> RegionWrite::reserve_keys(std::span<const NewKey> keys) {
+  check_atom_store_not_missing(database(), connection());
   const std::vector<KeyRef> reserved = database().keys().reserve_atom_keys(keys);
   reserved_.insert(reserved_.end(), reserved.begin(), reserved.end());
   return reserved;

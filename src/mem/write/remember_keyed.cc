@@ -102,6 +102,7 @@ void remove_displaced(RegionWrite& write, std::span<const int64_t> ids) {
   if (region.encrypted()) {
     write.erase_after_commit(atom_key_refs_by_ids(write.connection(), region.atoms(), ids));
     write.end_sealed_segment();
+    write.note_changed(ids);  // recall must lose them even if it never comes to the erasure
   }
   delete_atoms(write.connection(), region.atoms(), ids);
 }
