@@ -10,6 +10,10 @@ foreach(name argon2 cctz re2 gmp stemmer icuuc icui18n)
   target_link_libraries(vorlane_libraries INTERFACE ${LIBRARY_${name}})
 endforeach()
 
+find_path(CLI11_HEADERS CLI/CLI.hpp REQUIRED)
+target_include_directories(vorlane_libraries SYSTEM INTERFACE ${CLI11_HEADERS})
+set_source_files_properties(src/cli/arguments.cc PROPERTIES COMPILE_DEFINITIONS VORLANE_VERSION="${PROJECT_VERSION}")
+
 # libcurl is loaded when it is needed, so only its header is wanted here. The roots that it trusts are compiled in.
 find_path(CURL_HEADERS curl/curl.h REQUIRED)
 target_include_directories(vorlane_libraries SYSTEM INTERFACE ${CURL_HEADERS})

@@ -19,6 +19,7 @@ __all__ = [
     "NotSupportedError",
     "LlmError",
     "AgentError",
+    "cli_main",
     "connect",
     "CancelToken",
     "Database",
@@ -87,6 +88,7 @@ class AgentError(VorlaneError):
     @property
     def storage_error(self) -> VorlaneError | None: ...
 
+def cli_main(argv: Sequence[str]) -> int: ...
 def connect(
     path: str | None = None,
     *,

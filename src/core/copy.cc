@@ -7,6 +7,24 @@
 #include "txn/whole_file/compact.h"
 
 namespace vorlane {
+namespace {
+
+// The file of a copy. Every page comes by here, so this is where a cancellation ends the work.
+class CancellableFileIo : public FileIo {
+ public:
+  CancellableFileIo(LockedFile file, std::shared_ptr<CancelFlag> cancel)
+      : FileIo(std::move(file)), cancel_(std::move(cancel)) {}
+
+ private:
+  void do_write(uint64_t offset, std::string_view bytes) override {
+    poll_cancel(cancel_.get());
+    FileIo::do_write(offset, bytes);
+  }
+
+  const std::shared_ptr<CancelFlag> cancel_;  // may be null
+};
+
+}  // namespace
 
 void DatabaseCore::backup(const std::string& destination) {
   copy_to(destination, backup_to);
@@ -27,7 +45,8 @@ void DatabaseCore::copy_to(const std::string& destination, CopyPages* copy_pages
 
   CreatedFiles created;
   copy_key_file(new_key_path, created);
-  FileIo copy(create_database_file(destination, permissions_of(path_), created));
+  CancellableFileIo copy(create_database_file(destination, permissions_of(path_), created),
+                         effective_cancel_token());
   copy_pages(*txn_manager_, copy);
   copy_key_stores(new_key_path, created);
   sync_directory(destination);

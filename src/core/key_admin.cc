@@ -22,20 +22,6 @@ Key32 derive_kek(const KeyFile& file, std::string_view passphrase) {
   return derive_kek(file.kdf, passphrase, file.salt);
 }
 
-// A key backup replaces whatever lies in its place, but nothing that a database needs or will need.
-void check_backup_destination(const DatabaseCore& database, const std::string& path) {
-  const std::string own_files[] = {
-      database.path(),
-      database.key_path(),
-      audit_log_path(database.path()),
-      RegionKeyStore::path_beside(database.key_path()),
-      AtomKeyStore::path_beside(database.key_path()),
-  };
-  if (std::ranges::count(own_files, resolve_path(path)) > 0)
-    throw StorageError::io(to_utf8_lossy(path) + " belongs to the database itself");
-  if (is_file_of_a_database(path)) throw StorageError::io(to_utf8_lossy(path) + " belongs to a database");
-}
-
 // Gives the audit log beside a closed database its current format.
 void upgrade_audit_log(const std::string& database_path, const KeyBackup& backup, const RootSubkeys& keys) {
   const AuditIdentity log{audit_log_path(database_path), backup.file_id, AuditKey(keys.audit_key)};
@@ -47,6 +33,19 @@ void upgrade_audit_log(const std::string& database_path, const KeyBackup& backup
 }
 
 }  // namespace
+
+void check_may_overwrite(const DatabaseCore& database, const std::string& path) {
+  const std::string own_files[] = {
+      database.path(),
+      database.key_path(),
+      audit_log_path(database.path()),
+      RegionKeyStore::path_beside(database.key_path()),
+      AtomKeyStore::path_beside(database.key_path()),
+  };
+  if (std::ranges::count(own_files, resolve_path(path)) > 0)
+    throw StorageError::io(to_utf8_lossy(path) + " belongs to the database itself");
+  if (is_file_of_a_database(path)) throw StorageError::io(to_utf8_lossy(path) + " belongs to a database");
+}
 
 // Whoever replaces the key file behind the back of the open database gets no further than this.
 const KeyFile& DatabaseCore::read_key_file() const {
@@ -97,7 +96,7 @@ void DatabaseCore::export_key_backup(std::string_view passphrase, std::string_vi
   std::unique_lock lock(key_file_mutex_);
   const KeyFile file = read_key_file();
   lock.unlock();
-  check_backup_destination(*this, destination);
+  check_may_overwrite(*this, destination);
 
   const KeyBackup backup{.file_id = file.file_id,
                          .kdf = file.kdf,

@@ -16,6 +16,7 @@
 #include "python/memory/records.h"
 #include "python/options.h"
 #include "python/result.h"
+#include "python/shell.h"
 #include "python/temporal.h"
 #include "python/vector_functions.h"
 #include "python/vector_index.h"
@@ -92,7 +93,7 @@ void fill(PyObject* module) {
   import_datetime();
   add(module, "__version__", to_python(VORLANE_VERSION).get());
   add_exceptions(add, module);
-  add_functions(module, {describe_connect()});
+  add_functions(module, {describe_cli_main(), describe_connect()});
   add_class<CancelToken>(module, describe_cancel_token());
   add_class<DatabaseHandle>(module, describe_database());
   add_class<QueryResult>(module, describe_query_result());

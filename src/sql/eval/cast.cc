@@ -12,6 +12,8 @@
 #include "sql/datetime/arithmetic.h"
 #include "sql/datetime/interval_literal.h"
 #include "sql/datetime/literals.h"
+#include "sql/fts/tsquery.h"
+#include "sql/fts/tsvector.h"
 #include "sql/json/jsonb.h"
 #include "sql/value/number_text.h"
 #include "sql/value/sql_error.h"
@@ -184,6 +186,19 @@ Value cast_to_blob(const Value& value) {
   refuse_type(value, ValueTag::Blob);
 }
 
+// A BLOB holds the stored form, which the readers test.
+Value cast_to_text_search(const Value& value, ValueTag target, const CancelFlag* cancel) {
+  if (value.tag() == target) return value;
+  if (value.tag() != ValueTag::Blob) refuse_type(value, target);
+  const std::string_view bytes = value.as_bytes();
+  if (target == ValueTag::TsQuery) {
+    TsQuery::decode(bytes);
+    return Value::tsquery(bytes);
+  }
+  for (TsVectorReader reader(bytes); reader.next_lexeme();) poll_cancel(cancel);
+  return Value::tsvector(bytes);
+}
+
 Value cast_to_vector(const Value& value, DataType target) {
   if (value.tag() == ValueTag::Text) return parse_vector_literal(value.as_text(), target.dimension);
   if (value.data_type() == target) return value;
@@ -325,6 +340,9 @@ Value eval_cast(Value value, DataType target, const CancelFlag* cancel) {
       return cast_to_boolean(value);
     case ValueTag::Vector:
       return cast_to_vector(value, target);
+    case ValueTag::TsVector:
+    case ValueTag::TsQuery:
+      return cast_to_text_search(value, target.tag, cancel);
     case ValueTag::Json:
     case ValueTag::Jsonb:
       if (auto converted = cast_to_json(value, target.tag, cancel)) return *std::move(converted);

@@ -27,6 +27,20 @@ Text folded(std::string_view name) {
   return Text(std::string_view(buffer.data(), name.size()));
 }
 
+// The bytes of X'00FF'. Nothing for another kind of literal, or unless it holds pairs of hexadecimal digits.
+std::optional<std::string> read_blob_literal(std::string_view literal) {
+  if (!starts_with_ignore_case(literal, "x'")) return std::nullopt;
+  const std::string_view digits = literal.substr(2, literal.size() - 3);
+  if (digits.size() % 2 != 0) return std::nullopt;
+  std::string bytes;
+  for (const char* pair = digits.data(); pair != digits.data() + digits.size(); pair += 2) {
+    uint8_t byte = 0;
+    if (std::from_chars(pair, pair + 2, byte, 16).ptr != pair + 2) return std::nullopt;
+    bytes += static_cast<char>(byte);
+  }
+  return bytes;
+}
+
 // Reads one expression by the strengths of its operators.
 class ExprParser {
  public:
@@ -107,8 +121,13 @@ Expr ExprParser::parse_operand() {
       return parse_parameter();
     case Token::Symbol:
       return parse_prefix_symbol();
-    case Token::DollarText:
     case Token::OtherLiteral:
+      if (const auto bytes = read_blob_literal(parser_.next_text())) {
+        parser_.take();
+        return LiteralExpr{Value::blob(*bytes)};
+      }
+      [[fallthrough]];
+    case Token::DollarText:
       parser_.refuse(fmt::format("value type: {}", parser_.text_of(parser_.take())));
       return Expr();
     default:

@@ -4,17 +4,12 @@
 
 #include "base/ascii.h"
 #include "sql/parser/parse_expr.h"
+#include "sql/parser/quote_sql.h"
 
 namespace vorlane {
 namespace {
 
 // A name that reads back as itself wherever a column may stand.
-std::string quoted(std::string_view name) {
-  std::string text = "\"";
-  for (const char c : name) text.append(c == '"' ? 2 : 1, c);
-  return text += '"';
-}
-
 bool is_plain(std::string_view name) {
   return !name.empty() && !is_ascii_digit(name.front()) && find_keyword(name) == Keyword::None &&
          std::ranges::all_of(name,
@@ -30,7 +25,7 @@ bool is_name(std::string_view sql, const Token& token, std::string_view name) {
 // Of the tokens that name columns, those with the old name get the new one.
 std::string replace_name(std::string_view sql, std::span<const Token> columns, std::string_view old_name,
                          std::string_view new_name) {
-  const std::string replacement = is_plain(new_name) ? std::string(new_name) : quoted(new_name);
+  const std::string replacement = is_plain(new_name) ? std::string(new_name) : quote_sql(new_name, '"');
   std::string renamed;
   size_t copied = 0;
   for (const Token& token : columns) {

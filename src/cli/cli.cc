@@ -1,0 +1,93 @@
+#include "cli/cli.h"
+
+#include <fmt/format.h>
+
+#include "cli/arguments.h"
+#include "cli/interrupt.h"
+#include "cli/repl.h"
+#include "cli/run_statement.h"
+#include "cli/script.h"
+#include "cli/shell.h"
+#include "core/builder.h"
+
+namespace vorlane {
+namespace {
+
+// Each step says what went wrong, and then gives false.
+
+bool ask_for_passphrase(Shell& shell, Cli& cli) {
+  if (isatty(STDIN_FILENO) != 1) {
+    shell.error_output.say("Error: passphrase required (use --passphrase in non-interactive mode)\n");
+    return false;
+  }
+  try {
+    cli.passphrase = shell.terminal.read_passphrase("Enter passphrase: ");
+    return true;
+  } catch (const StorageError& error) {
+    shell.error_output.say("Error reading passphrase: {}\n", error_cause(error));
+    return false;
+  }
+}
+
+// The passphrase is gone afterwards.
+bool open_database(Shell& shell, Cli& cli) {
+  if (!cli.database) {
+    shell.error_output.say("Error: database path is required\nUsage: vorlane [OPTIONS] <DATABASE> [SQL]\n");
+    return false;
+  }
+  if (!cli.passphrase && !ask_for_passphrase(shell, cli)) return false;
+  try {
+    const DatabaseBuilder builder = {.path = *cli.database, .passphrase = std::move(cli.passphrase)};
+    shell.database = cli.create ? builder.create() : builder.open();
+    return true;
+  } catch (const StorageError& error) {
+    shell.error_output.say("Error {} database: {}\n", cli.create ? "creating" : "opening", error.what());
+    return false;
+  }
+}
+
+bool choose_settings(Shell& shell, const Cli& cli) {
+  const std::optional<OutputMode> mode = find_output_mode(cli.mode);
+  if (!mode) {
+    shell.error_output.say("Error: unknown output mode '{}'. Use: {}\n", cli.mode,
+                           fmt::join(kOutputModeNames, ", "));
+    return false;
+  }
+  shell.settings = {.mode = *mode, .null_value = cli.null_value, .headers = cli.header != "off"};
+  return true;
+}
+
+bool run(Shell& shell, Cli& cli) {
+  if (!open_database(shell, cli) || !choose_settings(shell, cli)) return false;
+  poll_interrupt();  // the derivation of the key does not look
+  if (!cli.sql && isatty(STDIN_FILENO) == 1) {
+    shell.settings.color = !cli.no_color;
+    run_repl(shell, {cli.init, cli.cmd});
+    return true;
+  }
+  shell.connection = std::make_unique<Connection>(shell.database);
+  const bool succeeded = cli.sql ? run_statement(shell, *cli.sql, InputSource::Pipe) : run_piped_input(shell);
+  return succeeded && !was_interrupted();
+}
+
+}  // namespace
+
+int cli_run(std::vector<std::string> arguments) {
+  Result<Cli, EarlyExit> cli = parse_arguments(std::move(arguments));
+  const SignalScope closed_pipes_are_errors(SIGPIPE, SIG_IGN);
+  const InterruptScope interrupt;
+  Shell shell;
+  if (!cli) {
+    const auto& [code, text] = cli.failure();
+    (code == 0 ? shell.standard_output : shell.error_output).say("{}", text);
+    return code;
+  }
+  try {
+    return run(shell, *cli) ? 0 : 1;
+  } catch (const std::exception& error) {
+    shell.error_output.say("Error: {}\n", error.what());
+    return 1;
+  }
+}
+
+}  // namespace vorlane

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vorlane {
+
+class Output;
+
+// What a table is drawn with. Each piece is one cell wide.
+struct TableBorders {
+  struct Line {
+    std::string_view left, fill, crossing, right;
+  };
+  Line top, cells, below_header, between_rows, bottom;
+};
+
+inline constexpr TableBorders kBoxBorders = {{"┌", "─", "┬", "┐"},
+                                             {"│", " ", "┆", "│"},
+                                             {"╞", "═", "╪", "╡"},
+                                             {"├", "╌", "┼", "┤"},
+                                             {"└", "─", "┴", "┘"}};
+inline constexpr TableBorders kAsciiBorders = {{"+", "-", "+", "+"},
+                                               {"|", " ", "|", "|"},
+                                               {"+", "=", "=", "+"},
+                                               {"|", "-", "+", "|"},
+                                               {"+", "-", "+", "+"}};
+
+// Texts in rows and columns, drawn with borders. A column is as wide as its widest line; where it is made
+// narrower, its lines are wrapped, at spaces if they have some.
+class TextTable {
+ public:
+  explicit TextTable(size_t columns) : widths_(columns) {}
+
+  // Row by row, from left to right.
+  void add_cell(std::string_view text);
+
+  // The cells so far are the header.
+  void end_header() noexcept { header_cells_ = cell_ends_.size(); }
+
+  // When all cells are there. The columns for which `fixed` has another number than 0 get that width. The
+  // others share what is left of the window, if there is one and they need more.
+  void arrange(std::span<const uint64_t> fixed, std::optional<size_t> window_width);
+
+  void draw(const TableBorders& borders, Output& output) const;
+
+ private:
+  std::string_view cell(size_t number) const noexcept;
+  std::string rule(const TableBorders::Line& line) const;
+  void draw_row(std::vector<std::optional<std::string_view>>& cells, const TableBorders::Line& line,
+                Output& output) const;
+
+  std::vector<size_t> widths_;  // without the space on each side
+  std::string texts_;           // of all cells, one after the other
+  std::vector<size_t> cell_ends_;
+  size_t header_cells_ = 0;
+};
+
+}  // namespace vorlane
