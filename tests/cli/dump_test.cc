@@ -1,0 +1,104 @@
+#include "cli/dump/dump.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <limits>
+
+#include "base/ascii.h"
+#include "base/hex.h"
+#include "cli/output.h"
+#include "core/builder.h"
+#include "sql/connection/connection.h"
+#include "sql/encoding/row_codec.h"
+#include "sql/parser/keywords.h"
+#include "sql/schema/table_schema.h"
+#include "support/random_value.h"
+
+namespace vorlane {
+namespace {
+
+class Dump : public testing::Test {
+ protected:
+  static std::shared_ptr<DatabaseCore> make_database() {
+    return DatabaseBuilder{.passphrase = to_secret("pass"), .argon2_profile = Argon2Profile::Iot}
+        .create_in_memory();
+  }
+
+  static std::vector<std::string> stored_rows(Connection& connection, const std::string& table) {
+    std::vector<std::string> rows;
+    connection.for_each_row(fmt::format("SELECT * FROM \"{}\"", table), {}, [&](Row& row) {
+      std::string bytes;
+      encode_row(row, bytes);
+      rows.push_back(to_hex(bytes));
+    });
+    return rows;
+  }
+
+  void expect_restored(const std::string& table) {
+    Output dump;
+    ASSERT_TRUE(write_dump(original, {&table, 1}, dump)) << dump.text();
+    const ScriptOutcome outcome = restored.execute_script(dump.text());
+    if (restored.in_transaction()) restored.execute("ROLLBACK");
+    ASSERT_FALSE(outcome.error) << table << ": " << outcome.error->what();
+    const auto before = stored_rows(original, table), after = stored_rows(restored, table);
+    ASSERT_EQ(after.size(), before.size());
+    for (size_t i = 0; i < before.size(); ++i) ASSERT_EQ(after[i], before[i]) << table;
+  }
+
+  Connection original{make_database()}, restored{make_database()};
+};
+
+template <class Number>
+std::vector<Number> ends_of() {
+  using Limits = std::numeric_limits<Number>;
+  return {Limits::lowest(),    Limits::lowest() + 1, Limits::max() - 1,   Limits::max(),
+          Limits::min(),       Limits::denorm_min(), -Number(0),          Limits::infinity(),
+          -Limits::infinity(), Limits::quiet_NaN(),  -Limits::quiet_NaN()};
+}
+
+TEST_F(Dump, KeepsTheBytesOfEveryValue) {
+  using T = ValueTag;
+  RandomValues random(7);
+  std::vector<Value> values;
+  for (const T tag : {T::Integer, T::Real, T::Text, T::Blob, T::Boolean, T::Time, T::Date, T::Timestamp,
+                      T::Interval, T::Json})
+    for (int i = 0; i < 1000; ++i) values.push_back(random.value(tag));
+  for (const double end : ends_of<double>()) values.push_back(Value::real(end));
+  for (const float end : ends_of<float>()) values.push_back(Value::vector({&end, 1}));
+  for (const int64_t end : ends_of<int64_t>()) {
+    const auto short_end = static_cast<int32_t>(end >> 32);
+    values.insert(values.end(), {Value::integer(end), Value::timestamp(end), Value::date(short_end),
+                                 Value::date(short_end ^ 1), Value::interval({short_end, short_end, end})});
+  }
+  const QueryResult computed = original.query(R"(
+      SELECT '{"b": 1.0, "a''": [-0.0, 1e300, 18446744073709551615, "\n"]}'::jsonb, ' [1.50,  "\u0000"] '::json,
+             SETWEIGHT(TO_TSVECTOR('it''s two cats, two'), 'A'), TO_TSQUERY('!(cat:*B | dog) <2> bird'))");
+  values.insert(values.end(), computed.rows[0].begin(), computed.rows[0].end());
+
+  for (size_t id = 0; id < values.size(); ++id) {
+    const DataType type = values[id].data_type();
+    original.execute(fmt::format("CREATE TABLE IF NOT EXISTS of_{} (id INT PRIMARY KEY, v {})",
+                                 tag_name(type.tag), type.to_string()));
+    original.execute(fmt::format("INSERT INTO of_{} VALUES ({}, $1)", tag_name(type.tag), id),
+                     {&values[id], 1});
+  }
+  for (const std::string& table : original.tables()) expect_restored(table);
+}
+
+TEST_F(Dump, KeepsEveryKeywordAsAName) {
+  for (size_t i = 1; i < kKeywordCount; ++i) {
+    const std::string name = ascii_lower(keyword_text(static_cast<Keyword>(i)));
+    const ScriptOutcome made = original.execute_script(fmt::format(
+        R"(CREATE TABLE "{0}" ("{0}" INT PRIMARY KEY); CREATE INDEX "{0}" ON "{0}" ("{0}"); INSERT INTO "{0}" VALUES (1))",
+        name));
+    ASSERT_FALSE(made.error) << made.error->what();
+    expect_restored(name);
+    if (const TablePtr table = restored.table_schema(name)) {
+      EXPECT_TRUE(table->indexes.at(0).keys == original.table_schema(name)->indexes.at(0).keys) << name;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace vorlane
