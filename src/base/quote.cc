@@ -27,6 +27,13 @@ bool prints(char32_t scalar) {
   }
 }
 
+std::string control_escape(uint32_t control) {
+  if (control == '\t') return "\\t";
+  if (control == '\n') return "\\n";
+  if (control == '\r') return "\\r";
+  return control < 0x80 ? fmt::format("\\x{:02X}", control) : fmt::format("\\u{:04X}", control);
+}
+
 }  // namespace
 
 std::string debug_quote(std::string_view text) {
@@ -76,13 +83,10 @@ std::string escape_controls(std::string_view text) {
   std::string escaped;
   while (!text.empty()) {
     const Scalar next = decode_scalar(text);
-    const std::string_view bytes = text.substr(0, next.length);
-    if (u_charType(static_cast<UChar32>(next.value)) == U_CONTROL_CHAR) {
-      const std::string quoted = debug_quote(bytes);
-      escaped.append(quoted, 1, quoted.size() - 2);
-    } else {
-      escaped += bytes;
-    }
+    if (u_charType(static_cast<UChar32>(next.value)) == U_CONTROL_CHAR)
+      escaped += control_escape(next.value);
+    else
+      escaped += text.substr(0, next.length);
     text.remove_prefix(next.length);
   }
   return escaped;

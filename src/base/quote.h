@@ -13,7 +13,7 @@ std::string debug_quote(std::string_view text);
 // Each text quoted so, as in ["a", "b"].
 std::string debug_quote_list(std::span<const std::string> texts);
 
-// For a terminal: control characters are escaped as debug_quote() does it, and nothing else is.
+// For a terminal: control characters become escapes such as \r and \x1B, and nothing else changes.
 std::string escape_controls(std::string_view text);
 
 }  // namespace vorlane

@@ -83,7 +83,7 @@ def test_what_the_model_and_the_terminal_are_told(db, capfd):
     assert [request[key] for key in ("effort", "temperature", "max_tokens", "seed")] == ["low", 0.5, 9, None]
     assert request["output_schema"]["properties"] == {"candidates": {"type": "array", "items": {"type": "object"}}}
     assert capfd.readouterr().err.splitlines() == [
-        f"[discovery] minted {report.verified} (score 2.000): \\u{{1b}}[2J é",
+        f"[discovery] minted {report.verified} (score 2.000): \\x1B[2J é",
         "[discovery] round 1: valid 1, minted 1, best 2.000, idle 0/1",
         '[discovery] barren round 2: 0 candidates (finish=Stop, tool_calls=0, text head: "?\\n")',
         "[discovery] round 2: valid 1, minted 1, best 2.000, idle 1/1",

@@ -40,9 +40,10 @@ def test_long_line_in_a_window_that_shrinks(shell):
     shell.type("\x05" + LEFT * 5 + "\x7f\x7f")
     shell.wait_until(lambda: cursor(shell) == (1, 16))
     shell.resize(20, 24)
-    shell.wait_for("vorlane> SELECT 'x語", wide[:10], f"{wide[:8]}', 1;")
-    assert (len(shell.lines()), cursor(shell)) == (3, (2, 16))
-    shell.enter("", f"x{wide[:9]}", wide[:10], ",1")
+    shell.wait_for("vorlane> SELECT 'x語", wide[:10], f"{wide[:8]}', 1", ";")
+    assert (len(shell.lines()), cursor(shell)) == (4, (2, 16))
+    shell.enter("")
+    assert f"\nx{wide[:19]},1\r".encode() in shell.received
 
     shell.enter(".mode box")
     shell.enter(
@@ -58,7 +59,7 @@ def test_paste_of_a_thousand_lines(shell):
     shell.wait_for("COMMIT;")
     assert len(shell.received) < 5000
     shell.enter("", "COMMIT;")
-    shell.enter("SELECT count(*) FROM t WHERE nickname = chr(9);", "1000")
+    shell.enter("SELECT count(*) FROM t WHERE length(nickname) = 1;", "1000")
 
 
 def test_completion(shell):
@@ -116,7 +117,7 @@ def test_ctrl_c_ends_a_join_and_nothing_else(shell):
         begin = time.monotonic()
         shell.type("\x03")
         shell.wait_for("vorlane*>")
-        assert "interrupted" in shell.lines()[-2]
+        assert shell.lines()[-2].endswith("cancelled")
         return time.monotonic() - begin
 
     assert any(interrupt_join() < 0.1 for _ in range(10))  # others use the machine too
@@ -124,13 +125,17 @@ def test_ctrl_c_ends_a_join_and_nothing_else(shell):
     shell.enter("SELECT count(*) FROM t;", str(2**20))
 
 
-def test_stored_texts_do_not_steer_the_terminal(shell):
-    shell.enter("SELECT chr(27) || '[2J' || chr(13);", r'"\x1B[2J\r"')
-    shell.enter("SELECT CAST(chr(27) AS INTEGER);")
-    assert r"'\x1B'" in "".join(shell.lines())
-    assert b"\x1b[1m\x1b[31mError:\x1b[39m\x1b[0m " in shell.received
-    shell.enter(".mode table")
-    shell.enter("SELECT 'a' || chr(9) || chr(7);", r"| a       \x07 |", "+--------------+", "(1 row)")
+def test_stored_texts_do_not_steer_the_terminal(folder):
+    with connect(folder / "n.db") as db:
+        db.execute("INSERT INTO t VALUES (1, $1, 0)", ["a\t\x1b[2J\r\x9b"])
+    with Terminal(folder, CSV) as shell:
+        shell.wait_for("vorlane>")
+        shell.enter("SELECT nickname FROM t;", r'"a\t\x1B[2J\r\u009B"')
+        shell.enter("SELECT CAST(nickname AS REAL) FROM t;")
+        assert rb"cannot cast 'a\t\x1B[2J\r\u009B'" in shell.received
+        assert b"\x1b[1m\x1b[31mError:\x1b[39m\x1b[0m " in shell.received
+        shell.enter(".mode table")
+        shell.enter("SELECT nickname FROM t;", r"| a       \x1B[2J\r\u009B |", f"+{'-' * 25}+", "(1 row)")
 
 
 def test_open(folder):

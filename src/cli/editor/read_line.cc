@@ -61,6 +61,7 @@ class Editing {
   void leave_text() { terminal_.write(screen_.leave(editor_.view(), terminal_.size())); }
 
   TypedText finish(TypedText::Kind kind) {
+    mode_.reset();  // first: who sees that his line was taken can interrupt it
     leave_text();
     return {kind, editor_.text()};
   }
