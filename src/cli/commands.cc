@@ -13,6 +13,7 @@
 #include "cli/maintenance_commands.h"
 #include "cli/schema_commands.h"
 #include "cli/script.h"
+#include "cli/sync_commands.h"
 #include "core/audit/format.h"
 #include "core/key_admin.h"
 
@@ -129,6 +130,10 @@ constexpr Command kCommands[] = {
     {".open", "PATH", "Open a different database", ask_to_open},
     {".output", "[FILE]", "Redirect output to file (no arg = stdout)", set_output},
     {".width", "N...", "Set column widths for box/table mode", set_widths},
+    {".sync", "HOST:PORT KEY", "Push tables to a remote peer", sync_command},
+    {".listen", "[PORT] KEY", "Listen for one incoming sync", listen_command},
+    {".keygen", "", "Generate a sync key", show_new_sync_key},
+    {".nodeid", "", "Show this database's node ID", show_node_id},
 };
 
 }  // namespace
