@@ -51,12 +51,15 @@ std::optional<EarlyExit> take_secrets(std::vector<std::string>& arguments, Cli& 
     const size_t first = at, equals = arguments[at].find('=');
     const std::string option = arguments[at].substr(0, equals);
     const bool is_joined = equals != std::string::npos;
-    if (!is_joined && std::ranges::count(kOptionsWithValue, option) > 0 && at + 1 < arguments.size()) ++at;
+    const bool takes_value = std::ranges::count(kOptionsWithValue, option) > 0;
+    if (takes_value && !is_joined && at + 1 < arguments.size()) ++at;
     std::string& holder = arguments[at];
     const std::string_view value = std::string_view(holder).substr(is_joined ? equals + 1 : 0);
 
     if (option == kPassphrase || option == kCmd) hide_from_process_list(holder, value.size());
     if (option != kPassphrase) {
+      // The parser would take the next argument for the value.
+      if (takes_value && is_joined && value.empty()) refusal = refuse(option + " needs a value");
       others.insert(others.end(), &arguments[first], &holder + 1);
       continue;
     }

@@ -6,6 +6,7 @@
 
 #include <cerrno>
 
+#include "ann/huge_pages.h"
 #include "base/utf8.h"
 #include "cli/interrupt.h"
 #include "io/file.h"
@@ -57,7 +58,7 @@ std::string read_text_file(const std::string& path) {
   // Opening a named pipe would wait for its writer, and nothing could end that.
   const File file = File::open(path, O_RDONLY | O_NONBLOCK | O_NOCTTY);
   std::string text, piece(256 * 1024, '\0');
-  if (file.is_regular()) text.reserve(file.size());
+  if (file.is_regular()) reserve_huge_pages(text, file.size());
   while (const size_t size = read_interruptibly(file.descriptor(), piece)) text.append(piece, 0, size);
   if (!is_utf8(text)) throw StorageError::io("stream did not contain valid UTF-8");
   return text;

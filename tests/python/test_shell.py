@@ -58,6 +58,7 @@ CASES = {
     ),
     "option for a passphrase": refused(["n.db", "--passphrase", "--create"], "--passphrase needs a value"),
     "missing value": refused(["n.db", "--passphrase"], "--passphrase needs a value"),
+    "empty value": refused([*OPEN, "--null-value=", "SELECT 1"], "--null-value needs a value"),
     "misspelt option": refused(["n.db", f"--pasphrase={PASSPHRASE}"], "unexpected argument --pasphrase"),
     "unquoted passphrase": refused(["n.db", "SELECT 1", "--passphrase", "my", PASSPHRASE], "unexpected argument"),
     "no UTF-8": Case([b"\xff"], errors="error: an argument is not valid UTF-8\n", code=2),
