@@ -9,6 +9,7 @@
 #include "sql/executor/write/table_rows.h"
 #include "sql/schema/catalog_save.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/tree/statement_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
@@ -94,6 +95,8 @@ void set_type(TableSchema& storage, TableColumn& column, DataType type, Collatio
 
 Relation run_matview_query(const QueryContext& queries, const SelectQuery& query) {
   check_matview_body(query.body);
+  if (modifies_data(query))
+    throw SqlError(SqlError::Unsupported, "a materialized view cannot contain INSERT, UPDATE or DELETE");
   const StoredTextCatalog catalog(queries.catalog);
   return run_query({queries.txn, catalog.get(), queries.context}, query);
 }

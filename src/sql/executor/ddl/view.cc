@@ -1,6 +1,7 @@
 #include "sql/executor/ddl/view.h"
 
 #include "base/ascii.h"
+#include "sql/executor/ddl/trigger.h"
 #include "sql/parser/parse.h"
 #include "sql/schema/catalog_save.h"
 #include "sql/schema/tree_names.h"
@@ -8,6 +9,18 @@
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
+namespace {
+
+// A table that was renamed to the name of the view has its triggers in the same list.
+std::vector<TriggerPtr> triggers_of_view(const Catalog& catalog, const ViewDef& view) {
+  const bool hides_table = catalog.get_table(view.name) != nullptr;
+  std::vector<TriggerPtr> triggers;
+  for (const TriggerPtr& trigger : catalog.get_triggers(view.name))
+    if (!hides_table || trigger->timing == TriggerTiming::InsteadOf) triggers.push_back(trigger);
+  return triggers;
+}
+
+}  // namespace
 
 void execute_create_view(const DdlContext& ddl, const CreateViewStmt& create) {
   if (ddl.catalog.relation_exists(create.name)) throw SqlError(SqlError::TableAlreadyExists, create.name);
@@ -34,10 +47,11 @@ void execute_drop_view(const DdlContext& ddl, const DropViewStmt& drop) {
     throw SqlError(SqlError::ViewNotFound, drop.name);
   }
   delete_record(ddl.txn, kViewTree, view->name);
-  delete_trigger_records(ddl.txn, ddl.catalog.objects(), view->name);
+  const std::vector<TriggerPtr> triggers = triggers_of_view(ddl.catalog, *view);
+  for (const TriggerPtr& trigger : triggers) delete_record(ddl.txn, kTriggerTree, trigger->name);
   ddl.catalog.change([&](SchemaObjects& objects) {
     objects.views.erase(view->name);
-    objects.triggers.erase(view->name);
+    for (const TriggerPtr& trigger : triggers) remove_trigger(objects, view->name, trigger->name);
   });
 }
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "sql/encoding/row_key.h"
+#include "sql/value/sql_error.h"
 
 namespace vorlane {
 
@@ -16,6 +17,7 @@ struct RowMutation::Batch {
   std::unique_ptr<const SetClause> own_set;  // of a referential action
   Triggers own_triggers;                     // likewise
   Triggers* statement_triggers = nullptr;    // null in the batch of an action
+  uint64_t chain_length = 0;                 // how many actions lead from a row of the statement to these
 
   size_t turn = 0;            // of this row
   bool is_written = false;    // it is changed, and now
@@ -34,6 +36,28 @@ struct RowMutation::Batch {
 };
 
 namespace {
+
+// A chain of actions comes to a row once for each of its foreign keys. One that goes on is fed by triggers
+// that make new rows for it, and would fill the memory without ever nesting one firing in another.
+class ChainLimit {
+ public:
+  // For a chain that has come to `table`.
+  void check(uint64_t length, const TableSchema& table, WriteTxn& txn) {
+    if (length <= kAlwaysAllowed) return;
+    if (std::ranges::find(counted_, &table) == counted_.end()) {
+      counted_.push_back(&table);
+      limit_ += txn.open_tree(table.name).entries * table.foreign_keys.size();
+    }
+    if (length > limit_)
+      throw SqlError(SqlError::Unsupported, "triggers keep a cascade of foreign keys from ending");
+  }
+
+ private:
+  static constexpr uint64_t kAlwaysAllowed = 1000;
+
+  std::vector<const TableSchema*> counted_;  // those whose rows are in limit_
+  uint64_t limit_ = kAlwaysAllowed;
+};
 
 // Those of them that are still there.
 std::vector<TargetRow> read_rows(ChangedTable& table, const std::vector<std::string>& keys) {
@@ -108,6 +132,7 @@ MutationResult RowMutation::run_statement(Batch rows, Triggers& triggers) {
 
 MutationResult RowMutation::run(Batch statement_rows) {
   MutationResult result;
+  ChainLimit limit;
   std::vector<Batch> batches;
   batches.push_back(std::move(statement_rows));
   while (!batches.empty()) {
@@ -121,6 +146,7 @@ MutationResult RowMutation::run(Batch statement_rows) {
     } else if (!batch.has_all_followers()) {
       std::optional<Batch> followers = take_followers(batch);
       if (!followers) continue;
+      limit.check(followers->chain_length, followers->table->schema(), txn_);
       // So a chain of rows, each referring to the last, takes no more room than two of them.
       if (batch.is_action() && batch.own_triggers.empty() && batch.is_last_row() && batch.has_all_followers())
         batches.pop_back();
@@ -182,6 +208,7 @@ std::optional<RowMutation::Batch> RowMutation::take_followers(Batch& batch) {
   followers.own_triggers = deletes ? Triggers(queries_, child.schema(), TriggerEvent::Delete)
                                    : Triggers(queries_, child.schema(), *set);
   followers.own_set = std::move(set);
+  followers.chain_length = batch.chain_length + 1;
   return followers;
 }
 
