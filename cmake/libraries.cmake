@@ -12,7 +12,8 @@ endforeach()
 
 find_path(CLI11_HEADERS CLI/CLI.hpp REQUIRED)
 target_include_directories(vorlane_libraries SYSTEM INTERFACE ${CLI11_HEADERS})
-set_source_files_properties(src/cli/arguments.cc PROPERTIES COMPILE_DEFINITIONS VORLANE_VERSION="${PROJECT_VERSION}")
+set_source_files_properties(src/cli/arguments.cc src/mcp/generation.cc
+                            PROPERTIES COMPILE_DEFINITIONS VORLANE_VERSION="${PROJECT_VERSION}")
 
 # libcurl is loaded when it is needed, so only its header is wanted here. The roots that it trusts are compiled in.
 find_path(CURL_HEADERS curl/curl.h REQUIRED)

@@ -20,6 +20,7 @@ __all__ = [
     "LlmError",
     "AgentError",
     "cli_main",
+    "mcp_main",
     "connect",
     "CancelToken",
     "Database",
@@ -89,6 +90,7 @@ class AgentError(VorlaneError):
     def storage_error(self) -> VorlaneError | None: ...
 
 def cli_main(argv: Sequence[str]) -> int: ...
+def mcp_main(argv: Sequence[str]) -> int: ...
 def connect(
     path: str | None = None,
     *,

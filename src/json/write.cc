@@ -34,25 +34,40 @@ class PollingSink {
   size_t left_ = 0;  // bytes until the next poll
 };
 
-// Keeps no more than `limit` bytes.
+// Keeps no more than `limit` bytes, in a std::string or SecretBytes.
+template <class Buffer>
 class LimitedSink {
  public:
   explicit LimitedSink(size_t limit) : limit_(limit) {}
 
-  void push_back(char byte) { append(std::string_view(&byte, 1)); }
+  void push_back(char byte) {
+    if (has_room(1)) text_.push_back(byte);
+  }
   void append(std::string_view bytes) {
-    full_ = full_ || bytes.size() > limit_ - text_.size();
-    if (!full_) text_.append(bytes);
+    if (has_room(bytes.size())) text_.insert(text_.end(), bytes.begin(), bytes.end());
   }
   bool full() const { return full_; }
 
-  std::string take() { return std::move(text_); }
+  Buffer take() { return std::move(text_); }
 
  private:
-  std::string text_;
+  bool has_room(size_t bytes) {
+    full_ = full_ || bytes > limit_ - text_.size();
+    return !full_;
+  }
+
+  Buffer text_;
   size_t limit_;
   bool full_ = false;  // something did not fit
 };
+
+template <class Buffer>
+std::optional<Buffer> render_within(const JsonValue& value, size_t limit) {
+  LimitedSink<Buffer> sink(limit);
+  write_json_compact(value, sink);
+  if (sink.full()) return std::nullopt;
+  return sink.take();
+}
 
 std::string render(const JsonValue& value, JsonLayout layout, const CancelFlag* cancel) {
   if (cancel == nullptr) {
@@ -83,10 +98,11 @@ std::string render_json_pretty(const JsonValue& value, const CancelFlag* cancel)
 }
 
 std::optional<std::string> render_json_within(const JsonValue& value, size_t limit) {
-  LimitedSink sink(limit);
-  write_json_compact(value, sink);
-  if (sink.full()) return std::nullopt;
-  return sink.take();
+  return render_within<std::string>(value, limit);
+}
+
+std::optional<SecretBytes> render_secret_json_within(const JsonValue& value, size_t limit) {
+  return render_within<SecretBytes>(value, limit);
 }
 
 }  // namespace vorlane

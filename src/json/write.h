@@ -23,6 +23,7 @@ std::string render_json_pretty(const JsonValue& value, const CancelFlag* cancel 
 
 // The compact text, or nothing when it is longer than `limit`; the work ends soon after the limit is reached.
 std::optional<std::string> render_json_within(const JsonValue& value, size_t limit);
+std::optional<SecretBytes> render_secret_json_within(const JsonValue& value, size_t limit);
 
 enum class JsonLayout : uint8_t { Compact, Pretty };
 

@@ -8,6 +8,7 @@
 #include "python/connect.h"
 #include "python/database.h"
 #include "python/errors.h"
+#include "python/mcp.h"
 #include "python/memory/maintenance.h"
 #include "python/memory/memory.h"
 #include "python/memory/models.h"
@@ -93,7 +94,7 @@ void fill(PyObject* module) {
   import_datetime();
   add(module, "__version__", to_python(VORLANE_VERSION).get());
   add_exceptions(add, module);
-  add_functions(module, {describe_cli_main(), describe_connect()});
+  add_functions(module, {describe_cli_main(), describe_mcp_main(), describe_connect()});
   add_class<CancelToken>(module, describe_cancel_token());
   add_class<DatabaseHandle>(module, describe_database());
   add_class<QueryResult>(module, describe_query_result());

@@ -1,0 +1,122 @@
+#include "mcp/launch.h"
+
+#include <unistd.h>
+
+#include "base/environment.h"
+#include "core/builder.h"
+#include "core/work_scope.h"
+#include "io/durable_file.h"
+#include "mcp/command_line.h"
+#include "mcp/dispatch.h"
+#include "mcp/rpc.h"
+#include "mcp/stdio/serve.h"
+#include "mcp/tools/registry.h"
+#include "mem/engine.h"
+#include "mem/error.h"
+#include "mem/mocks.h"
+#include "mem/open.h"
+#include "mem/read_limits.h"
+#include "mem/region/create.h"
+#include "mem/region/stored_region.h"
+
+namespace vorlane {
+namespace {
+
+constexpr uint64_t kFrameLimit = 10 << 20;
+
+// The protocol's own clients hang up when they hold more than a frame unread, and one read of theirs may
+// bring the beginning of the next reply along.
+constexpr uint64_t kReplyLimit = kFrameLimit - (64 << 10);
+
+constexpr size_t kNewRegionDim = 256;
+
+// Puts the name of a step before the text of its failure.
+template <class Work>
+auto step(const std::string& name, Work work) {
+  try {
+    return work();
+  } catch (const std::exception& error) {
+    throw Error(name + ": " + error.what());
+  }
+}
+
+SecretBytes read_passphrase() {
+  const std::optional<std::string_view> passphrase = find_variable("VORLANE_KEY");
+  if (!passphrase) throw Error("set VORLANE_KEY to the database passphrase");
+  if (passphrase->empty()) throw Error("VORLANE_KEY must not be empty");
+  return to_secret(*passphrase);
+}
+
+std::shared_ptr<MemoryEngine> open_engine(const McpLaunchOptions& options) {
+  DatabaseBuilder builder = {.path = options.db,
+                             .passphrase = read_passphrase(),
+                             .region_keys = options.region_mode == RegionMode::Encrypted,
+                             .argon2_profile = Argon2Profile::Iot};
+  const std::shared_ptr<DatabaseCore> database = step("open database " + options.db, [&] {
+    return path_exists(options.db) ? builder.open() : builder.create();
+  });
+  builder.passphrase.reset();
+  return step("open memory engine", [&] { return open_memory_engine(database); });
+}
+
+std::shared_ptr<Embedder> choose_embedder(MemoryEngine& engine, const std::string& region) {
+  const std::optional<RegionIdentity> found = step(
+      fmt::format("inspect region '{}'", region), [&] { return region_identity(engine.database(), region); });
+  if (!found) return std::make_shared<MockEmbedder>(kNewRegionDim);
+  return std::make_shared<MockEmbedder>(found->model.dim, found->model.metric);
+}
+
+void warn_of_mock(const Embedder& embedder) {
+  constexpr std::string_view kMetrics[] = {"Cosine", "L2", "InnerProduct"};  // as EmbeddingMetric has them
+  tell_operator(fmt::format(
+      "WARNING mock embedder (dim={}, metric={}) - keyword-only recall, not semantic. For semantic recall "
+      "run "
+      "`vorlanedb-mcp pull e5-large`, then restart with --embedder e5-large (or pass --model-dir to a local "
+      "model).",
+      embedder.dim(), kMetrics[static_cast<size_t>(embedder.metric())]));
+}
+
+void attach_region(MemoryEngine& engine, const McpLaunchOptions& options) {
+  const std::string& region = options.region;
+  const std::shared_ptr<Embedder> embedder = choose_embedder(engine, region);
+  warn_of_mock(*embedder);
+  if (options.region_mode == RegionMode::Encrypted)
+    step(fmt::format("attach encrypted region '{}'", region),
+         [&] { create_encrypted_region(engine, region, embedder); });
+  else
+    step(fmt::format("attach region '{}'", region), [&] { create_region(engine, region, embedder); });
+}
+
+void serve(MemoryEngine& engine, const McpLaunchOptions& options) {
+  const McpServer server = {McpToolSet(memory_tool_registry()),
+                            {&engine, options.region, options.allow_protected_memory_erasure}};
+  const auto answer = [&](const JsonValue& request, std::shared_ptr<CancelFlag> cancel) {
+    const WorkScope work(engine.database(), {.cancel = std::move(cancel)});
+    const ReadLimitScope reads(kFrameLimit);
+    return dispatch_request(server, request);
+  };
+  run_stdio_server(STDIN_FILENO, STDOUT_FILENO, {kFrameLimit, kReplyLimit, options.tool_rate_limit}, answer);
+}
+
+void mcp_launch(const McpLaunchOptions& options) {
+  const std::shared_ptr<MemoryEngine> engine = open_engine(options);
+  attach_region(*engine, options);
+  tell_operator(fmt::format("serving region '{}' ({}, embedder={}) from {} (MCP stdio)", options.region,
+                            options.region_mode == RegionMode::Encrypted ? "encrypted" : "plaintext",
+                            options.embedder, options.db));
+  step("serve", [&] { serve(*engine, options); });
+}
+
+}  // namespace
+
+int mcp_main(std::span<const std::string> words) {
+  try {
+    mcp_launch(parse_mcp_command_line(words));
+    return 0;
+  } catch (const std::exception& error) {
+    tell_operator(error.what());
+    return 1;
+  }
+}
+
+}  // namespace vorlane

@@ -1,0 +1,103 @@
+#include "mcp/tool.h"
+
+#include "json/members.h"
+#include "json/write.h"
+#include "mcp/rpc.h"
+#include "mem/error.h"
+
+namespace vorlane {
+namespace {
+
+JsonObject normalize_tool_schema(JsonObject schema) {
+  schema.set("$schema", "https://json-schema.org/draft/2020-12/schema");
+  return schema;
+}
+
+JsonObject annotations(const McpToolHints& hints) {
+  JsonObject members = {{"readOnlyHint", hints.read_only},
+                        {"idempotentHint", hints.idempotent},
+                        {"openWorldHint", hints.open_world}};
+  if (hints.destructive) members.set("destructiveHint", *hints.destructive);
+  return members;
+}
+
+JsonObject definition(const McpTool* tool) {
+  return {{"name", tool->name},
+          {"description", tool->description},
+          {"annotations", annotations(tool->hints)},
+          {"inputSchema", normalize_tool_schema(tool->input_schema())},
+          {"outputSchema", normalize_tool_schema(tool->output_schema())}};
+}
+
+bool concerns_the_caller(const MemError& error) {
+  switch (error.kind()) {
+    case MemError::Storage: {
+      const StorageError::Kind kind = error.storage()->kind();
+      return kind == StorageError::Interrupted || kind == StorageError::RegionInUse ||
+             kind == StorageError::AtomInUse;
+    }
+    case MemError::Sql:
+    case MemError::Embedding:
+    case MemError::Invalid:
+      return false;
+    default:
+      return true;
+  }
+}
+
+McpToolError tool_error_from_mem_error(const MemError& error) {
+  return {concerns_the_caller(error) ? McpToolError::Failed : McpToolError::Internal, error.what()};
+}
+
+JsonObject run(const McpTool& tool, const McpToolContext& context, const JsonObject& arguments) {
+  try {
+    return with_mem_errors([&] { return tool.call(context, arguments); });
+  } catch (const MemError& error) {
+    throw tool_error_from_mem_error(error);
+  }
+}
+
+JsonObject text_block(Text text) { return {{"text", std::move(text)}, {"type", "text"}}; }
+
+// Clients that know nothing of structured content read the same as text.
+JsonObject tool_result(const McpTool& tool, JsonValue structured) {
+  JsonArray content = tool.resource_links ? tool.resource_links(structured.object()) : JsonArray();
+  content.insert(content.begin(), text_block(Text::secret(view(render_secret_json(structured)))));
+  JsonObject result;
+  result.set("content", std::move(content));
+  result.set("isError", false);
+  result.set("structuredContent", std::move(structured));
+  return result;
+}
+
+}  // namespace
+
+McpToolSet::McpToolSet(std::span<const McpTool* const> tools) : tools_(tools) {
+  list_.set("tools", make_json_array(tools, definition));
+}
+
+JsonObject McpToolSet::call(const McpToolContext& context, const JsonValue& params) const {
+  const std::optional<Text> name = find_string(params, "name");
+  if (!name) throw McpError(McpError::InvalidParams, "tools/call requires a tool name");
+  if (!is_absent_or(params, "arguments", JsonValue::Object))
+    throw McpError(McpError::InvalidParams, "tools/call arguments must be an object");
+  const McpTool& tool = find(*name);
+  const JsonValue* arguments = params.find("arguments");
+  const JsonObject none;
+  try {
+    return tool_result(tool, run(tool, context, arguments ? arguments->object() : none));
+  } catch (const McpToolError& error) {
+    if (error.kind() != McpToolError::Internal)
+      return {{"content", JsonArray{text_block(error.message())}}, {"isError", true}};
+    tell_operator("internal tool failure: " + error.message().str());
+    throw McpError::internal();
+  }
+}
+
+const McpTool& McpToolSet::find(std::string_view name) const {
+  for (const McpTool* tool : tools_)
+    if (tool->name == name) return *tool;
+  throw McpError(McpError::InvalidParams, "unknown tool: " + std::string(name));
+}
+
+}  // namespace vorlane
