@@ -13,7 +13,8 @@
 namespace vorlane {
 namespace {
 
-constexpr size_t kAtomsPerPage = 1024;
+// Each core holds a page at a time, and its thread keeps that much memory afterwards.
+constexpr size_t kAtomsPerPage = 256;
 
 using AtomPage = std::vector<StoredAtom>;
 
