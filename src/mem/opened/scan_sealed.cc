@@ -68,7 +68,10 @@ void scan_sealed_atoms(const RegionView& view, std::span<const int64_t> ids,
 
 std::vector<int64_t> ids_to_scan(const RegionView& view) {
   const ReadLimitScope unbounded(UINT64_MAX);
-  return sorted_unique_ids(all_atom_ids(view.connection(), view.region().atoms()));
+  // A transaction keeps the leaves in which it looks rows up, and the frame's lasts until all are opened.
+  const CoveredRead side(view.database(), view.region());
+  const RegionView& reader = side.atom_table_state() == view.atom_table_state() ? side : view;
+  return sorted_unique_ids(all_atom_ids(reader.connection(), view.region().atoms()));
 }
 
 }  // namespace vorlane
