@@ -1,10 +1,12 @@
 #include "core/builder.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/byte_order.h"
 #include "base/random.h"
 #include "base/storage_error.h"
+#include "base/usable_memory.h"
 #include "core/database_files.h"
 #include "io/directory.h"
 #include "io/durable_file.h"
@@ -97,6 +99,11 @@ DatabaseParts file_parts(const DatabaseBuilder& builder, const Paths& paths, con
 }
 
 }  // namespace
+
+uint64_t default_cache_size() {
+  constexpr uint64_t kLeastBytes = 16 << 20, kMostBytes = 512 << 20;
+  return std::clamp(usable_memory() / 8, kLeastBytes, kMostBytes) / kPageSize;
+}
 
 std::shared_ptr<DatabaseCore> DatabaseBuilder::open() const {
   check_file_options(*this);

@@ -16,6 +16,9 @@ namespace vorlane {
 // How much memory and time Argon2id takes.
 enum class Argon2Profile : uint8_t { Iot, Desktop, Server };
 
+// The pages that fit into an eighth of the memory that the process may use, from 16 to 512 MB.
+uint64_t default_cache_size();
+
 // Which database to open or to create, and how.
 struct DatabaseBuilder {
   std::string path;
@@ -24,7 +27,7 @@ struct DatabaseBuilder {
   bool region_keys = false;  // memory regions and atoms get keys of their own, which can be erased
   AuditSettings audit;
 
-  uint64_t cache_size = 256;  // pages
+  uint64_t cache_size = default_cache_size();  // pages
   SyncMode sync_mode = SyncMode::Full;
   bool secure_delete = false;  // leave nothing in the file of what is deleted
 

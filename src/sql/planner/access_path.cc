@@ -17,14 +17,6 @@ namespace {
 
 using Conditions = std::span<const ColumnCondition>;
 
-AccessPath make_path(AccessPath::Kind kind, const IndexDef* index, KeyMatch match) {
-  return {.kind = kind,
-          .index = index,
-          .equal = std::move(match.equal),
-          .bounds = std::move(match.bounds),
-          .ranges = std::move(match.ranges)};
-}
-
 // What the tree key of a row consists of. A column whose equal values can have different bytes there has
 // another collation than the key, which is as good as no condition on it.
 std::vector<KeyColumn> primary_key_columns(const TableSchema& table) {
@@ -48,6 +40,23 @@ std::vector<KeyColumn> plain_columns(const IndexDef& index) {
   return columns;
 }
 
+// Empty for an index that is no B-tree over plain columns. Where entries are not unique, the key of the row
+// goes on behind the columns.
+std::vector<KeyColumn> entry_columns(const IndexDef& index, const std::vector<KeyColumn>& primary_key) {
+  if (is_inverted(index.kind) || !has_entries(index.kind)) return {};
+  std::vector<KeyColumn> columns = plain_columns(index);
+  if (!columns.empty() && !index.unique)
+    columns.insert(columns.end(), primary_key.begin(), primary_key.end());
+  return columns;
+}
+
+// How many conditions say all that a WHERE says. Nothing: one of its parts is more than that.
+std::optional<size_t> count_all_conditions(const WhereParts& parts) {
+  if (parts.tests.size() != parts.conjuncts.size()) return std::nullopt;
+  const auto has_two = [](const ColumnTest& test) { return test.conjunct->as<BetweenExpr>() != nullptr; };
+  return parts.tests.size() + std::ranges::count_if(parts.tests, has_two);
+}
+
 bool equal_bounds(const std::vector<KeyBound>& a, const std::vector<KeyBound>& b) {
   return std::ranges::equal(a, b, [](const KeyBound& x, const KeyBound& y) {
     return x.op == y.op && values_equal(x.value, y.value);
@@ -67,7 +76,7 @@ struct IndexRank {
 //   before  WHERE a IN (1, 2) AND b > 5 AND c LIKE 'x%'
 //   after   of the index, what lies behind (1, 5) and begins with 1, and behind (2, 5) and begins with 2
 //
-// The whole WHERE is still tested on the rows that these entries lead to.
+// Unless the ranges say all of it, the whole WHERE is still tested on the rows that they lead to.
 class AccessPlanner {
  public:
   AccessPlanner(const TableSchema& table, const WhereParts& parts, const StatementContext& context)
@@ -76,12 +85,13 @@ class AccessPlanner {
         context_(context),
         conjuncts_(parts.conjuncts),
         conditions_(find_column_conditions(parts, context)),
+        all_conditions_(count_all_conditions(parts)),
         primary_key_(primary_key_columns(table)) {}
 
   AccessPath plan() const {
     const Conditions comparisons = conditions_up_to(ColumnCondition::Comparison);
     AccessPath path = choose(conditions_, comparisons);
-    const bool reads_all = path.kind == AccessPath::FullScan && path.bounds.empty();
+    const bool reads_all = leads_to_all_rows(path);
     if (comparisons.size() < conditions_.size() && (reads_all || path.kind == AccessPath::IndexScan)) {
       if (auto better = choose_index(conditions_, rank_of(path))) {
         better->keeps_key_order = reads_all;
@@ -98,7 +108,34 @@ class AccessPlanner {
     return choose(conditions_up_to(ColumnCondition::Between), conditions_up_to(ColumnCondition::Comparison));
   }
 
+  std::vector<AccessPath> plan_all() const {
+    std::vector<AccessPath> paths;
+    paths.push_back(make_table_path(match_key(table_, primary_key_, conditions_)));
+    for (const IndexDef& index : table_.indexes) {
+      const std::vector<KeyColumn> columns = entry_columns(index, primary_key_);
+      if (!columns.empty() && covers_all_rows(index))
+        paths.push_back(make_path(AccessPath::IndexScan, &index, match_key(table_, columns, conditions_)));
+    }
+    return paths;
+  }
+
  private:
+  AccessPath make_path(AccessPath::Kind kind, const IndexDef* index, KeyMatch match) const {
+    return {.kind = kind,
+            .index = index,
+            .equal = std::move(match.equal),
+            .bounds = std::move(match.bounds),
+            .ranges = std::move(match.ranges),
+            .answers_where = match.conditions == all_conditions_};
+  }
+
+  AccessPath make_table_path(KeyMatch key) const {
+    AccessPath::Kind kind = key.columns > 0 ? AccessPath::PkPrefix : AccessPath::FullScan;
+    if (primary_key_.size() == 1 && !key.bounds.empty()) kind = AccessPath::PkRange;
+    if (key.columns == primary_key_.size()) kind = AccessPath::PkLookup;
+    return make_path(kind, nullptr, std::move(key));
+  }
+
   Conditions conditions_up_to(ColumnCondition::Form form) const {
     const auto end = std::ranges::upper_bound(conditions_, form, {}, &ColumnCondition::form);
     return {conditions_.begin(), end};
@@ -114,21 +151,12 @@ class AccessPlanner {
 
   // `key` is what is known of the primary key.
   AccessPath choose_tree(KeyMatch key, Conditions for_indexes) const {
-    if (key.columns == primary_key_.size()) {
-      // One condition for each column, and each of them is a whole conjunct.
-      const bool is_exact = key.columns == conditions_.size() && key.columns == conjuncts_.size();
-      AccessPath path = make_path(AccessPath::PkLookup, nullptr, std::move(key));
-      path.answers_where = is_exact;
-      return path;
-    }
-    if (primary_key_.size() == 1 && !key.bounds.empty()) {
-      if (auto path = choose_index(for_indexes, {}, &key.bounds)) return *std::move(path);
-      return make_path(AccessPath::PkRange, nullptr, std::move(key));
-    }
-    if (key.columns == 0 || key.columns != conjuncts_.size())
-      if (auto path = choose_index(for_indexes, {})) return *std::move(path);
-    const auto kind = key.columns > 0 ? AccessPath::PkPrefix : AccessPath::FullScan;
-    return make_path(kind, nullptr, std::move(key));
+    std::optional<AccessPath> path;
+    if (primary_key_.size() == 1 && !key.bounds.empty())
+      path = choose_index(for_indexes, {}, &key.bounds);
+    else if (key.columns == 0 || (key.columns != primary_key_.size() && key.columns != conjuncts_.size()))
+      path = choose_index(for_indexes, {});
+    return path ? *std::move(path) : make_table_path(std::move(key));
   }
 
   // The index that narrows the search most, if it does so more than `least`. `key_bounds` are those of the
@@ -227,6 +255,7 @@ class AccessPlanner {
   const StatementContext& context_;
   const std::vector<const Expr*>& conjuncts_;
   const std::vector<ColumnCondition> conditions_;
+  const std::optional<size_t> all_conditions_;
   const std::vector<KeyColumn> primary_key_;
 };
 
@@ -240,6 +269,20 @@ AccessPath plan_table_access(const TableSchema& table, const Expr* where, const 
 AccessPath plan_table_access(const TableSchema& table, const WhereParts& where,
                              const StatementContext& context) {
   return AccessPlanner(table, where, context).plan();
+}
+
+std::vector<AccessPath> plan_all_paths(const TableSchema& table, const WhereParts* where,
+                                       const StatementContext& context) {
+  if (where != nullptr) return AccessPlanner(table, *where, context).plan_all();
+  std::vector<AccessPath> paths(1);
+  for (const IndexDef& index : table.indexes)
+    if (index.is_plain())
+      paths.push_back({.kind = AccessPath::IndexScan, .index = &index, .answers_where = true});
+  return paths;
+}
+
+bool leads_to_all_rows(const AccessPath& path) {
+  return path.kind == AccessPath::FullScan && path.bounds.empty();
 }
 
 bool follows_key_order(const AccessPath& path, const TableSchema& table) {

@@ -24,10 +24,11 @@ struct AccessPath {
     PkRange,       // the only one lies within bounds
     IndexScan,     // entries of a B-tree index lead to the rows
     InvertedScan,  // those postings of an inverted index do that all terms have in common
+    ListedRows,    // the keys of the rows have been found
   };
 
   Kind kind = FullScan;
-  const IndexDef* index = nullptr;  // of the last two kinds; belongs to the table
+  const IndexDef* index = nullptr;  // of IndexScan and InvertedScan; belongs to the table
 
   // What is known of the key's columns: the leading ones equal values, the one behind them has bounds.
   std::vector<Value> equal;
@@ -42,14 +43,24 @@ struct AccessPath {
   // would have without it, which is that of the primary key.
   bool keeps_key_order = false;
 
-  std::vector<std::string> terms;  // of an InvertedScan
-  bool answers_where = false;      // every row on the path satisfies the WHERE
+  std::vector<std::string> terms;     // of an InvertedScan
+  std::vector<std::string> row_keys;  // of ListedRows, in the order in which the rows come
+  bool is_covering = false;           // the entries of the B-tree index hold all columns that are read
+  bool answers_where = false;         // every row on the path satisfies the WHERE
 };
 
 // The WHERE must be as it was parsed: an index is recognised by the names in it.
 AccessPath plan_table_access(const TableSchema& table, const Expr* where, const StatementContext& context);
 AccessPath plan_table_access(const TableSchema& table, const WhereParts& where,
                              const StatementContext& context);
+
+// A path through the table, and one through each index over plain columns that has all rows which satisfy the
+// WHERE, be it the whole index. `where` may be null.
+std::vector<AccessPath> plan_all_paths(const TableSchema& table, const WhereParts* where,
+                                       const StatementContext& context);
+
+// Whether the path leads to all rows of the table.
+bool leads_to_all_rows(const AccessPath& path);
 
 // Whether the rows come in the order of their primary key.
 bool follows_key_order(const AccessPath& path, const TableSchema& table);

@@ -11,15 +11,15 @@
 namespace vorlane {
 namespace {
 
-void append_conjuncts(const Expr& expr, std::vector<const Expr*>& conjuncts) {
+void append_operands(const Expr& expr, BinOp op, std::vector<const Expr*>& operands) {
   check_stack();
   const auto* binary = expr.as<BinaryExpr>();
-  if (binary == nullptr || binary->op != BinOp::And) {
-    conjuncts.push_back(&expr);
+  if (binary == nullptr || binary->op != op) {
+    operands.push_back(&expr);
     return;
   }
-  append_conjuncts(*binary->left, conjuncts);
-  append_conjuncts(*binary->right, conjuncts);
+  append_operands(*binary->left, op, operands);
+  append_operands(*binary->right, op, operands);
 }
 
 bool is_written_value(const Expr& expr) {
@@ -46,6 +46,7 @@ class TestFinder {
     if (const auto* comparison = conjunct.as<BinaryExpr>()) return find(*comparison);
     if (const auto* between = conjunct.as<BetweenExpr>(); between && !between->negated) return find(*between);
     if (const auto* list = conjunct.as<InListExpr>(); list && !list->negated) return find(*list);
+    if (const auto* quantified = conjunct.as<QuantifiedExpr>()) return find(*quantified);
     if (const auto* set = conjunct.as<InSetExpr>(); set && !set->negated)
       if (const auto column = find_column(*set->operand)) return ColumnTest{ColumnCondition::Other, *column};
     return std::nullopt;
@@ -82,6 +83,15 @@ class TestFinder {
     return ColumnTest{ColumnCondition::Other, *column};
   }
 
+  std::optional<ColumnTest> find(const QuantifiedExpr& quantified) const {
+    const auto* array = std::get_if<Box<Expr>>(&quantified.right);
+    if (array == nullptr || quantified.op != BinOp::Eq || quantified.quantifier != Quantifier::Any)
+      return std::nullopt;
+    const auto column = find_column(*quantified.left);
+    if (!column || !is_usable(*quantified.left, **array, *column)) return std::nullopt;
+    return ColumnTest{ColumnCondition::Other, *column};
+  }
+
   std::optional<ColumnPosition> find_column(const Expr& expr) const {
     const uint32_t position = named_position(expr, scope_, supplied_);
     if (position >= scope_.size()) return std::nullopt;
@@ -114,6 +124,14 @@ std::optional<std::vector<Value>> member_values(const InListExpr& list, const St
   return values;
 }
 
+std::optional<std::vector<Value>> member_values(const QuantifiedExpr& any, const StatementContext& context) {
+  const auto array = constant_value(*std::get<Box<Expr>>(any.right), context);
+  if (!array || array->tag() != ValueTag::Array) return std::nullopt;
+  std::vector<Value> values(array->as_array().begin(), array->as_array().end());
+  std::erase_if(values, [](const Value& value) { return value.is_null(); });
+  return values;
+}
+
 void append_conditions(const ColumnTest& test, const StatementContext& context,
                        std::vector<ColumnCondition>& conditions) {
   const auto append = [&](BinOp op, std::vector<Value> values) {
@@ -126,6 +144,8 @@ void append_conditions(const ColumnTest& test, const StatementContext& context,
     append(BinOp::LtEq, {*std::move(high)});
   } else if (const auto* list = test.conjunct->as<InListExpr>()) {
     if (auto values = member_values(*list, context)) append(BinOp::Eq, *std::move(values));
+  } else if (const auto* any = test.conjunct->as<QuantifiedExpr>()) {
+    if (auto values = member_values(*any, context)) append(BinOp::Eq, *std::move(values));
   } else if (const auto* set = test.conjunct->as<InSetExpr>()) {
     append(BinOp::Eq, {set->values->begin(), set->values->end()});
   } else if (auto value = constant_value(*test.constant, context)) {
@@ -137,8 +157,14 @@ void append_conditions(const ColumnTest& test, const StatementContext& context,
 
 std::vector<const Expr*> split_conjuncts(const Expr& where) {
   std::vector<const Expr*> conjuncts;
-  append_conjuncts(where, conjuncts);
+  append_operands(where, BinOp::And, conjuncts);
   return conjuncts;
+}
+
+std::vector<const Expr*> split_disjuncts(const Expr& condition) {
+  std::vector<const Expr*> disjuncts;
+  append_operands(condition, BinOp::Or, disjuncts);
+  return disjuncts;
 }
 
 std::optional<Value> constant_value(const Expr& expr, const StatementContext& context) {

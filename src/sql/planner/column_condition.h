@@ -13,6 +13,8 @@ namespace vorlane {
 
 // The conditions that an AND joins, left to right; an expression that is no AND is the only one.
 std::vector<const Expr*> split_conjuncts(const Expr& where);
+// The same for OR.
+std::vector<const Expr*> split_disjuncts(const Expr& condition);
 
 // What an expression gives for every row of the statement. Nothing when that depends on the row, or when it
 // fails: whoever evaluates it reports that.
@@ -37,7 +39,7 @@ struct ColumnTest {
   ColumnCondition::Form form = ColumnCondition::Comparison;
   ColumnPosition column = 0;
   BinOp op = BinOp::Eq;            // of a comparison, as if the column stood on its left
-  const Expr* conjunct = nullptr;  // a comparison, BETWEEN or IN
+  const Expr* conjunct = nullptr;  // a comparison, BETWEEN, IN or = ANY
   const Expr* constant = nullptr;  // of a comparison
 };
 

@@ -2,6 +2,7 @@
 
 #include "sql/eval/membership.h"
 #include "sql/planner/constant_values.h"
+#include "sql/planner/shorten_quantified.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
@@ -29,6 +30,7 @@ void fold_constants(Expr& expr, const StatementContext& context) {
   for_each_child(expr, [&](Expr& child) { fold_constants(child, context); });
 
   turn_list_into_set(expr);
+  shorten_quantified(expr);
   // These mean more than their value: a collation, a type.
   const bool says_more = expr.kind() == ExprKind::Collate || expr.kind() == ExprKind::BoundColumn ||
                          expr.kind() == ExprKind::TypedNullRecord;

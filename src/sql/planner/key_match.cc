@@ -30,11 +30,20 @@ class KeyMatcher {
       if (values->size() == 1 && match.equal.size() == match.columns) match.equal.push_back(values->front());
       ++match.columns;
     }
+    match.conditions = count_conditions(key, match);
     if (match.narrows()) match.ranges = make_ranges(std::move(prefixes), key, match);
     return match;
   }
 
  private:
+  // The key of the row may repeat a column of an index.
+  static size_t count_conditions(std::span<const KeyColumn> key, const KeyMatch& match) {
+    size_t count = match.bounds.size();
+    for (size_t part = 0; part < match.columns; ++part)
+      count += std::ranges::count(key.first(part), key[part].position, &KeyColumn::position) == 0;
+    return count;
+  }
+
   // What the column can be: one value, the last that a comparison names, or those of the first list. Nothing
   // when no condition tells.
   std::optional<std::vector<Value>> find_values(const TableColumn& column) const {

@@ -14,6 +14,7 @@ struct KeyMatch {
   std::vector<Value> equal;      // as many of them as have a single one,
   std::vector<KeyBound> bounds;  // and the bounds of the column behind them
   std::vector<KeyRange> ranges = {{}};
+  size_t conditions = 0;  // so many are true for all keys in the ranges
 
   bool narrows() const noexcept { return columns > 0 || !bounds.empty(); }
 };

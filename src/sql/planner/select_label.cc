@@ -10,6 +10,7 @@
 #include "sql/planner/nearest_rows.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_columns.h"
+#include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 
@@ -30,12 +31,22 @@ class Labeller {
   std::optional<SelectLabel> find() const {
     check_order_references();
     if (select_.having) return std::nullopt;
-    if (counts_all_rows()) return SelectLabel::CountFromCatalog;
+    if (counts_all_rows(select_)) return SelectLabel::CountFromCatalog;
     if (streams_aggregates()) return SelectLabel::StreamAggregate;
     if (streams_groups()) return SelectLabel::StreamGroupBy;
     if (const auto label = find_vector_label()) return label;
     if (keeps_first_rows()) return SelectLabel::TopkScan;
     return std::nullopt;
+  }
+
+  const TableColumn* top_column() const {
+    if (select_.order_by.size() != 1 || !select_.limit || !keeps_rows_apart(select_)) return nullptr;
+    if (select_.where_clause && !filters_all_rows(*select_.where_clause)) return nullptr;
+    const TableColumn* const column =
+        collated_column(find_sorted_expr(select_.order_by.front(), select_, table_));
+    if (column != nullptr && column->default_value && find_volatile_call(column->default_value->expr))
+      return nullptr;
+    return column;
   }
 
  private:
@@ -74,11 +85,6 @@ class Labeller {
       return nullptr;
     const TableColumn* const column = stored_column(call.args.front());
     return column != nullptr && missing_value(*column) ? column : nullptr;
-  }
-
-  bool counts_all_rows() const {
-    return select_.columns.size() == 1 && is_count_star(select_.columns.front()) && !select_.where_clause &&
-           select_.group_by.empty();
   }
 
   bool streams_aggregates() const {
@@ -127,36 +133,13 @@ class Labeller {
     return stored_column(collate != nullptr ? *collate->operand : expr);
   }
 
-  const TableColumn* order_column(const OrderByItem& order) const {
-    if (!order.output_ordinal) return collated_column(order.expr);
-    size_t position = *order.output_ordinal;
-    for (const SelectColumn& item : select_.columns) {
-      const bool is_star = item.kind != SelectColumn::Expression;
-      const size_t width = is_star ? table_.columns.size() : 1;
-      if (position < width) return is_star ? &table_.columns[position] : collated_column(item.expr);
-      position -= width;
-    }
-    return nullptr;
-  }
-
-  bool gives_rows_as_they_are() const {
-    return select_.group_by.empty() && !select_.distinct &&
-           std::ranges::none_of(select_.columns, [](const SelectColumn& item) {
-             return expr_contains_aggregate_or_window(item.expr);
-           });
-  }
-
   bool filters_all_rows(const Expr& where) const {
     return compile_where_scan_filter(where, table_, context_) &&
            plan_described_access(table_, &where, context_).kind == AccessPath::FullScan;
   }
 
   bool keeps_first_rows() const {
-    if (select_.order_by.size() != 1 || !select_.limit || !gives_rows_as_they_are()) return false;
-    if (select_.where_clause && !filters_all_rows(*select_.where_clause)) return false;
-    const TableColumn* const column = order_column(select_.order_by.front());
-    if (column == nullptr || column->is_virtual()) return false;
-    if (column->default_value && find_volatile_call(column->default_value->expr)) return false;
+    if (top_column() == nullptr) return false;
     check_count(select_.limit);
     check_count(select_.offset);
     return true;
@@ -200,6 +183,16 @@ std::string_view label_text(SelectLabel label) noexcept {
       return "TOPK SCAN (fused scan+filter+sort+limit)";
   }
   return {};
+}
+
+bool counts_all_rows(const SelectStmt& select) {
+  return select.columns.size() == 1 && is_count_star(select.columns.front()) && !select.where_clause &&
+         select.group_by.empty() && !select.having;
+}
+
+const TableColumn* find_top_column(const SelectStmt& select, const TableSchema& table,
+                                   const StatementContext& context) {
+  return Labeller(select, table, context).top_column();
 }
 
 std::optional<SelectLabel> find_select_label(const SelectStmt& select, const TableSchema& table,

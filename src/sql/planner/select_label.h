@@ -23,6 +23,13 @@ enum class SelectLabel : uint8_t {
 
 std::string_view label_text(SelectLabel label) noexcept;
 
+// Whether the block has the shape of CountFromCatalog.
+bool counts_all_rows(const SelectStmt& select);
+
+// What a block of the shape of TopkScan is sorted by; null for any other.
+const TableColumn* find_top_column(const SelectStmt& select, const TableSchema& table,
+                                   const StatementContext& context);
+
 // For a block without joins. Fails as running it would when ORDER BY names no column of the result, and when
 // the LIMIT or OFFSET that its label depends on is no INTEGER.
 std::optional<SelectLabel> find_select_label(const SelectStmt& select, const TableSchema& table,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "sql/eval/bind_names.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/walk.h"
@@ -48,6 +49,18 @@ std::optional<std::vector<ColumnPosition>> find_block_columns(const SelectStmt& 
     if (is_read[position]) columns.push_back(static_cast<ColumnPosition>(position));
   if (columns.size() == is_read.size()) return std::nullopt;
   return columns;
+}
+
+Expr find_sorted_expr(const OrderByItem& item, const SelectStmt& select, const TableSchema& table) {
+  if (!item.output_ordinal) return item.expr;
+  size_t position = *item.output_ordinal;
+  for (const SelectColumn& output : select.columns) {
+    const size_t width = is_wildcard(output) ? table.columns.size() : 1;
+    if (position < width)
+      return is_wildcard(output) ? ColumnExpr{ascii_lower(table.columns[position].name)} : output.expr;
+    position -= width;
+  }
+  return {};
 }
 
 }  // namespace vorlane

@@ -19,4 +19,7 @@ std::optional<std::vector<ColumnPosition>> find_block_columns(const SelectStmt& 
                                                               const TableSchema& table,
                                                               SuppliedRows supplied);
 
+// What an item of ORDER BY sorts by in such a block, also where it gives a position. NULL: there is none.
+Expr find_sorted_expr(const OrderByItem& item, const SelectStmt& select, const TableSchema& table);
+
 }  // namespace vorlane

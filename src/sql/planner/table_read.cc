@@ -1,10 +1,12 @@
 #include "sql/planner/table_read.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "sql/encoding/key_codec.h"
 #include "sql/planner/compile_filter.h"
+#include "sql/schema/table_scope.h"
 
 namespace vorlane {
 namespace {
@@ -24,23 +26,24 @@ std::vector<const Expr*> find_key_constants(const WhereParts& where, const Table
   return constants;
 }
 
-// Whether the keys of a column's values lie in the order in which ORDER BY puts the values.
-bool sorts_as_stored(const TableColumn& column) {
-  const ValueTag type = column.data_type.tag;
-  return column.comparison_collation() == Collation::Binary && type != ValueTag::Interval &&
-         type != ValueTag::Array && type != ValueTag::Vector;
+// Whether the entries of the index give back the values of the column as they were.
+bool holds_column(const IndexDef& index, const TableColumn& column) {
+  return !column.is_virtual() && column.data_type.tag != ValueTag::Interval &&
+         std::ranges::count(index.keys, IndexKey(KeyColumn{column.position, Collation::Binary})) > 0;
 }
 
 // How many leading columns of the key give this order to rows that agree in the first `known` ones. Nothing
 // when the key does not give it.
 std::optional<size_t> count_ordering_columns(const ColumnOrder& order, const TableSchema& table,
                                              size_t known) {
+  if (order.use == ColumnOrder::Beginning) return std::nullopt;
   size_t count = known;
   for (const ColumnPosition position : order.columns) {
     const size_t part = std::ranges::find(table.primary_key, position) - table.primary_key.begin();
     if (part < count) continue;
     const TableColumn& column = table.columns[position];
-    if (part > count || part == table.primary_key.size() || !sorts_as_stored(column)) return std::nullopt;
+    if (part > count || part == table.primary_key.size() || !sorts_as_stored(column, Collation::Binary))
+      return std::nullopt;
     // The two zeros are equal but have two keys: nothing else may decide between them.
     const bool has_last_word = position == order.columns.back() && order.direction == ScanDirection::Forward;
     if (column.data_type.tag == ValueTag::Real && !has_last_word) return std::nullopt;
@@ -55,10 +58,14 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
     : table_(table),
       decoded_(wanted.columns ? &some_columns_.emplace(table, *std::move(wanted.columns))
                               : &DecodePlan::of_whole_row(table)),
-      in_key_order_(wanted.in_key_order),
+      order_(wanted.order),
       first_by_(std::move(wanted.first_by)) {
   if (wanted.where != nullptr)
     key_ = find_key_constants(where_.emplace(*wanted.where, table, supplied), table);
+  if (table.indexes.empty()) return;
+  read_columns_ = where_ ? expr_column_positions(where_->where, table) : std::vector<ColumnPosition>();
+  std::ranges::copy(decoded_->columns(), std::back_inserter(read_columns_));
+  std::ranges::copy(wanted.decoded_apart, std::back_inserter(read_columns_));
 }
 
 BoundRead TableRead::bind(const StatementContext& context) const {
@@ -68,8 +75,11 @@ BoundRead TableRead::bind(const StatementContext& context) const {
     return lookup;
   }
   BoundRead bound{where_ ? plan_table_access(table_, *where_, context) : AccessPath()};
-  bound.path.keeps_key_order |= in_key_order_;
+  bound.path.keeps_key_order |= order_ == RowOrder::OfKey;
   if (!first_by_.columns.empty()) follow_order(bound);
+  if (bound.path.kind != AccessPath::PkLookup && bound.path.kind != AccessPath::InvertedScan)
+    add_other_paths(bound, context);
+  fit_to_reader(bound.path);
   return bound;
 }
 
@@ -92,6 +102,24 @@ void TableRead::follow_order(BoundRead& bound) const {
   if (!bound.comes_in_order) return;
   bound.ordering_key_columns = *count;
   if (*count > bound.path.known_key_columns) bound.direction = first_by_.direction;
+}
+
+void TableRead::add_other_paths(BoundRead& bound, const StatementContext& context) const {
+  if (where_ && !bound.path.answers_where)
+    bound.other_paths = find_other_paths(table_, *where_, bound.path, context);
+  for (PathUnion& parts : bound.other_paths)
+    if (parts.size() == 1) fit_to_reader(parts.front());
+  if (bound.comes_in_order || table_.indexes.empty()) return;
+  bound.ordered_path = find_ordered_path(table_, where_ ? &*where_ : nullptr, bound.path, first_by_, context);
+  if (bound.ordered_path) fit_to_reader(bound.ordered_path->path);
+}
+
+void TableRead::fit_to_reader(AccessPath& path) const {
+  if (path.kind != AccessPath::IndexScan) return;
+  path.is_covering = std::ranges::all_of(read_columns_, [&](ColumnPosition column) {
+    return table_.is_key_column(column) || holds_column(*path.index, table_.columns[column]);
+  });
+  if (path.is_covering && order_ == RowOrder::Any) path.keeps_key_order = false;
 }
 
 RowReader TableRead::filtering_reader(const StatementContext& context) const {

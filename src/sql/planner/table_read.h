@@ -4,23 +4,25 @@
 #include <vector>
 
 #include "sql/encoding/row_reader.h"
-#include "sql/planner/access_path.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/other_paths.h"
 
 namespace vorlane {
 
-// An order of rows by some of their columns, all the same way round.
-struct ColumnOrder {
-  std::vector<ColumnPosition> columns;  // none: any order will do
-  ScanDirection direction = ScanDirection::Forward;
+// In which order rows are wanted.
+enum class RowOrder : uint8_t {
+  OfPath,  // by key, or as the index lies that the WHERE names
+  OfKey,
+  Any,  // nobody can see it
 };
 
 // What a statement wants of one table.
 struct WantedRows {
   const Expr* where = nullptr;                         // null: every row
   std::optional<std::vector<ColumnPosition>> columns;  // nothing: all; any other one is NULL in the rows
-  bool in_key_order = false;                           // the rows must come in the order of their keys
-  ColumnOrder first_by = {};                           // a limit means the first rows in this order
+  RowOrder order = RowOrder::OfPath;
+  ColumnOrder first_by = {};                       // a limit means the first rows in this order
+  std::vector<ColumnPosition> decoded_apart = {};  // what the caller reads with a decoder of his own
 };
 
 // The way to the rows, for the values of one run.
@@ -29,6 +31,10 @@ struct BoundRead {
   ScanDirection direction = ScanDirection::Forward;
   bool comes_in_order = true;       // that of `first_by`; else a limit cannot end the read
   size_t ordering_key_columns = 0;  // rows that agree in so many leading columns of the key are equal in it
+
+  // What may take less work than `path`.
+  std::vector<PathUnion> other_paths = {};
+  std::optional<OrderedPath> ordered_path = {};  // where the rows do not come in order
 };
 
 // How the rows of one table are read, as far as schema and statement tell: what is decoded, which conditions
@@ -42,6 +48,8 @@ class TableRead {
 
   const TableSchema& table() const noexcept { return table_; }
 
+  const ColumnOrder& first_by() const noexcept { return first_by_; }
+
   // The tree and its keys, for the parameters of the context.
   BoundRead bind(const StatementContext& context) const;
   // The key of the one row for which the WHERE is true, if that is there. Nothing when the WHERE names no
@@ -54,13 +62,16 @@ class TableRead {
 
  private:
   void follow_order(BoundRead& bound) const;
+  void add_other_paths(BoundRead& bound, const StatementContext& context) const;
+  void fit_to_reader(AccessPath& path) const;
 
   const TableSchema& table_;
   std::optional<WhereParts> where_;
   std::vector<const Expr*> key_;  // where all that the WHERE says is one constant for each column of the key
   std::optional<DecodePlan> some_columns_;
-  const DecodePlan* decoded_;  // these, or the whole row
-  const bool in_key_order_;
+  const DecodePlan* decoded_;                 // these, or the whole row
+  std::vector<ColumnPosition> read_columns_;  // all that anybody looks at, where an index might have them
+  const RowOrder order_;
   const ColumnOrder first_by_;
 };
 

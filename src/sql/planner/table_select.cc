@@ -6,6 +6,7 @@
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {
@@ -15,11 +16,13 @@ std::optional<TableSelect::PlainOutput> find_plain_output(const TableSchema& tab
   if (!select.order_by.empty() || !keeps_rows_apart(select)) return std::nullopt;
   const ColumnScope& scope = table_scope(table);
   std::vector<DecodeTarget> targets;
+  std::vector<ColumnPosition> positions;
   std::vector<bool> is_used(table.columns.size());
   const auto append = [&](uint32_t position) {
     if (position >= table.columns.size() || table.columns[position].is_virtual() || is_used[position])
       return false;
     is_used[position] = true;
+    positions.push_back(static_cast<ColumnPosition>(position));
     targets.push_back({static_cast<ColumnPosition>(position), static_cast<uint32_t>(targets.size())});
     return true;
   };
@@ -31,22 +34,89 @@ std::optional<TableSelect::PlainOutput> find_plain_output(const TableSchema& tab
         if (!append(position)) return std::nullopt;
     }
   }
-  return TableSelect::PlainOutput{output_columns(select.columns, source_columns(table), scope),
-                                  {table, targets}};
+  return TableSelect::PlainOutput{
+      output_columns(select.columns, source_columns(table), scope), std::move(positions), {table, targets}};
+}
+
+// Nothing unless the item sorts by a column, with NULL where the keys have it.
+std::optional<ColumnPosition> find_sorted_column(const OrderByItem& item, const SelectStmt& select,
+                                                 const TableSchema& table, SuppliedRows supplied) {
+  const uint32_t position =
+      named_position(find_sorted_expr(item, select, table), table_scope(table), supplied);
+  if (position >= table.columns.size()) return std::nullopt;
+  const auto column = static_cast<ColumnPosition>(position);
+  const bool has_nulls = table.columns[column].nullable && !table.is_key_column(column);
+  if (has_nulls && item.nulls_first == item.descending) return std::nullopt;
+  return column;
 }
 
 std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const SelectStmt& select,
                                               SuppliedRows supplied) {
-  if (!select.limit || !keeps_rows_apart(select)) return std::nullopt;
+  if (!select.limit || !keeps_rows_apart(select) ||
+      any_child(select.order_by, expr_contains_aggregate_or_window))
+    return std::nullopt;
   ColumnOrder order;
   for (const OrderByItem& item : select.order_by) {
-    const uint32_t position = named_position(item.expr, table_scope(table), supplied);
-    if (position >= table.columns.size() || item.descending != select.order_by.front().descending)
-      return std::nullopt;
-    order.columns.push_back(static_cast<ColumnPosition>(position));
+    const auto column = find_sorted_column(item, select, table, supplied);
+    if (!column || item.descending != select.order_by.front().descending) {
+      if (order.columns.empty()) return std::nullopt;
+      order.use = ColumnOrder::Beginning;
+      break;
+    }
+    order.columns.push_back(*column);
     if (item.descending) order.direction = ScanDirection::Backward;
   }
   return order;
+}
+
+// Whether all rows of the source make one row of the result, of nothing but its select list.
+bool has_one_group(const SelectStmt& select) {
+  return select.group_by.empty() && !select.having && select.order_by.empty() &&
+         std::ranges::all_of(select.columns,
+                             [](const SelectColumn& item) { return item.kind == SelectColumn::Expression; });
+}
+
+// Appends the order of each MIN and MAX of a column. False when the expression reads the rows in another way.
+bool append_extremes(const Expr& expr, const TableSchema& table, SuppliedRows supplied,
+                     std::vector<ColumnOrder>& orders) {
+  if (!expr_contains_aggregate_or_window(expr)) return expr_is_stable(expr);
+  if (expr.as<CountStarExpr>() || expr.as<WindowFunctionExpr>()) return false;
+  const auto* function = expr.as<FunctionExpr>();
+  if (function == nullptr || !is_aggregate_function(function->call->name, function->call->args.size()))
+    return !any_child(expr,
+                      [&](const Expr& child) { return !append_extremes(child, table, supplied, orders); });
+
+  const FunctionCall& call = *function->call;
+  const bool is_max = call.name.view() == "MAX";
+  if ((!is_max && call.name.view() != "MIN") || call.filter || call.args.size() != 1) return false;
+  const uint32_t position = named_position(call.args.front(), table_scope(table), supplied);
+  if (position >= table.columns.size()) return false;
+  orders.push_back({{static_cast<ColumnPosition>(position)},
+                    is_max ? ScanDirection::Backward : ScanDirection::Forward,
+                    ColumnOrder::Extreme});
+  return true;
+}
+
+std::list<TableRead> plan_extremes(const TableSchema& table, const SelectStmt& select, WantedRows wanted,
+                                   SuppliedRows supplied) {
+  std::list<TableRead> reads;
+  if (keeps_rows_apart(select) || !has_one_group(select)) return reads;
+  std::vector<ColumnOrder> orders;
+  for (const SelectColumn& item : select.columns)
+    if (!append_extremes(item.expr, table, supplied, orders)) return reads;
+  for (ColumnOrder& order : orders) {
+    wanted.first_by = std::move(order);
+    reads.emplace_back(table, wanted, supplied);
+  }
+  return reads;
+}
+
+WantedRows find_wanted_rows(const TableSelect& plan) {
+  return {.where = plan.select.where_clause ? &*plan.select.where_clause : nullptr,
+          .columns = plan.columns,
+          .order = plan.row_order,
+          .first_by = plan.limited_by.value_or(ColumnOrder()),
+          .decoded_apart = plan.plain ? plan.plain->positions : std::vector<ColumnPosition>()};
 }
 
 }  // namespace
@@ -57,16 +127,20 @@ bool keeps_rows_apart(const SelectStmt& select) {
          std::ranges::none_of(select.columns, combines);
 }
 
-TableSelect::TableSelect(const TableSchema& table, const SelectStmt& select, SuppliedRows supplied)
+bool ignores_row_order(const SelectStmt& select) {
+  const auto counts_rows = [](const SelectColumn& item) { return item.expr.as<CountStarExpr>() != nullptr; };
+  return has_one_group(select) && std::ranges::all_of(select.columns, counts_rows);
+}
+
+TableSelect::TableSelect(const TableSchema& table, const SelectStmt& select, SuppliedRows supplied,
+                         RowOrder order)
     : select(select),
+      row_order(ignores_row_order(select) ? RowOrder::Any : order),
       plain(find_plain_output(table, select, supplied)),
       columns(plain ? std::vector<ColumnPosition>() : find_block_columns(select, table, supplied)),
       limited_by(find_limited_order(table, select, supplied)),
       nearest(find_nearest_order(table, select, supplied)),
-      read(table,
-           {.where = select.where_clause ? &*select.where_clause : nullptr,
-            .columns = columns,
-            .first_by = limited_by.value_or(ColumnOrder())},
-           supplied) {}
+      read(table, find_wanted_rows(*this), supplied),
+      extremes(plan_extremes(table, select, find_wanted_rows(*this), supplied)) {}
 
 }  // namespace vorlane

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <list>
 #include <optional>
 #include <vector>
 
@@ -14,24 +15,32 @@ namespace vorlane {
 // Whether the rows of the source become rows of the result one by one.
 bool keeps_rows_apart(const SelectStmt& select);
 
+// Whether the block gives the same in whatever order its rows come: it only counts them.
+bool ignores_row_order(const SelectStmt& select);
+
 // The plan of a SELECT block over one table, without subqueries. It holds no parameter and never changes: any
 // number of threads may run it, any number of times. The table and the block outlive it.
 struct TableSelect {
   // A block that makes one row of each row that it reads, of nothing but stored columns, each once.
   struct PlainOutput {
     std::vector<SourceColumn> columns;
-    ColumnDecoder decoder;  // from the stored bytes into the result
+    std::vector<ColumnPosition> positions;  // in the table
+    ColumnDecoder decoder;                  // from the stored bytes into the result
   };
 
-  TableSelect(const TableSchema& table, const SelectStmt& select, SuppliedRows supplied);
+  TableSelect(const TableSchema& table, const SelectStmt& select, SuppliedRows supplied,
+              RowOrder order = RowOrder::OfPath);
 
   const SelectStmt& select;
+  const RowOrder row_order;
   const std::optional<PlainOutput> plain;
   const std::optional<std::vector<ColumnPosition>> columns;  // that the rest of the block reads; nothing: all
   // Where OFFSET and LIMIT tell how many rows it takes: the order in which these are the first.
   const std::optional<ColumnOrder> limited_by;
   const std::optional<NearestOrder> nearest;  // the same where the order is that of a distance
   const TableRead read;
+  // Where the block asks for nothing but MIN and MAX of columns: for each, the read whose first row has it.
+  const std::list<TableRead> extremes;
 };
 
 }  // namespace vorlane

@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numeric>
 
-#include "base/sort.h"
 #include "sql/eval/comparison.h"
+#include "sql/executor/sort/sort_rows.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -16,12 +17,6 @@ Value group_key_value(Collation collation, const Value& value) {
   if (value.tag() == ValueTag::Real && std::isnan(value.as_real()))
     return Value::real(std::copysign(std::numeric_limits<double>::quiet_NaN(), value.as_real()));
   return collation_key_value(collation, value);
-}
-
-bool key_less(const Row& a, const Row& b) noexcept {
-  for (size_t i = 0; i < a.size(); ++i)
-    if (const auto order = compare_values(a[i], b[i]); order != 0) return order < 0;
-  return false;
 }
 
 }  // namespace
@@ -61,8 +56,10 @@ uint32_t GroupNumbers::of_any(const Row& key) {
 }
 
 std::vector<uint32_t> GroupNumbers::in_order() const {
-  return sorted_order(
-      keys_.size(), [&](uint32_t a, uint32_t b) { return key_less(keys_[a], keys_[b]); }, evaluate_.cancel());
+  const std::vector<SortKey> ascending(exprs_.size());
+  std::vector<uint32_t> columns(exprs_.size());
+  std::iota(columns.begin(), columns.end(), 0);
+  return sorted_rows(SortView(ascending, keys_, columns), UINT64_MAX, evaluate_.cancel());
 }
 
 }  // namespace vorlane

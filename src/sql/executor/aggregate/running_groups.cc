@@ -36,22 +36,43 @@ class CountedRows : public RunningCall {
   std::vector<int64_t> counts_;
 };
 
+// Lets the first of equal values in each group pass.
+class DistinctValues {
+ public:
+  explicit DistinctValues(Collation collation) : seen_({Collation::Binary, collation}) {}
+
+  bool is_new(uint32_t group, const Value& value) {
+    pair_[0] = Value::integer(group);
+    pair_[1] = value;
+    return seen_.insert(pair_);
+  }
+
+ private:
+  RowSet seen_;
+  Row pair_ = Row(2);  // scratch
+};
+
+Collation collation_of(const FunctionCall& call, const RowEvaluator& evaluate) {
+  return effective_collation(call.args[0], evaluate.scope).value_or(Collation::Binary);
+}
+
 template <class Accumulator>
 class AccumulatedValues : public RunningCall {
  public:
-  AccumulatedValues(const Expr& argument, Accumulator empty, const RowEvaluator& evaluate)
-      : argument_(argument), empty_(std::move(empty)), evaluate_(evaluate) {}
+  AccumulatedValues(const FunctionCall& call, Accumulator empty, const RowEvaluator& evaluate)
+      : argument_(call.args[0]), empty_(std::move(empty)), evaluate_(evaluate) {
+    if (call.distinct) distinct_.emplace(collation_of(call, evaluate));
+  }
 
   void add(std::span<const Row> rows, std::span<const uint32_t> groups) override {
     // A column is read in place; everything else is computed.
     const auto column = plain_column(argument_);
     for (size_t i = 0; i < rows.size(); ++i) {
       if (groups[i] >= accumulators_.size()) accumulators_.resize(groups[i] + 1, empty_);
-      Accumulator& accumulator = accumulators_[groups[i]];
       if (column && *column < rows[i].size())
-        accumulator.add(rows[i][*column]);
+        add_value(groups[i], rows[i][*column]);
       else
-        accumulator.add(evaluate_(argument_, rows[i]));
+        add_value(groups[i], evaluate_(argument_, rows[i]));
     }
   }
   Value result(uint32_t group) const override {
@@ -59,29 +80,33 @@ class AccumulatedValues : public RunningCall {
   }
 
  private:
+  void add_value(uint32_t group, const Value& value) {
+    if (!distinct_ || distinct_->is_new(group, value)) accumulators_[group].add(value);
+  }
+
   const Expr& argument_;
   const Accumulator empty_;
   const RowEvaluator& evaluate_;
+  std::optional<DistinctValues> distinct_;
   std::vector<Accumulator> accumulators_;  // by number of the group
 };
 
 template <class Accumulator>
-std::unique_ptr<RunningCall> accumulate(const Expr& argument, Accumulator empty,
+std::unique_ptr<RunningCall> accumulate(const FunctionCall& call, Accumulator empty,
                                         const RowEvaluator& evaluate) {
-  return std::make_unique<AccumulatedValues<Accumulator>>(argument, std::move(empty), evaluate);
+  return std::make_unique<AccumulatedValues<Accumulator>>(call, std::move(empty), evaluate);
 }
 
 std::unique_ptr<RunningCall> make_call(const Expr& expr, const RowEvaluator& evaluate) {
   const auto* function = expr.as<FunctionExpr>();
   if (function == nullptr || function->call->args.empty()) return std::make_unique<CountedRows>();
   const std::string name = ascii_upper(function->call->name);
-  const Expr& argument = function->call->args[0];
-  if (name == "COUNT") return accumulate(argument, CountAccumulator(), evaluate);
-  if (name == "SUM") return accumulate(argument, SumAccumulator(), evaluate);
-  if (name == "AVG") return accumulate(argument, AverageAccumulator(), evaluate);
+  const FunctionCall& call = *function->call;
+  if (name == "COUNT") return accumulate(call, CountAccumulator(), evaluate);
+  if (name == "SUM") return accumulate(call, SumAccumulator(), evaluate);
+  if (name == "AVG") return accumulate(call, AverageAccumulator(), evaluate);
   const auto side = name == "MIN" ? ExtremeAccumulator::Smallest : ExtremeAccumulator::Largest;
-  const Collation collation = effective_collation(argument, evaluate.scope).value_or(Collation::Binary);
-  return accumulate(argument, ExtremeAccumulator(side, collation), evaluate);
+  return accumulate(call, ExtremeAccumulator(side, collation_of(call, evaluate)), evaluate);
 }
 
 }  // namespace
@@ -90,7 +115,7 @@ bool RunningGroups::serves(const Expr& call) {
   const auto* function = call.as<FunctionExpr>();
   if (function == nullptr) return true;  // COUNT(*)
   const FunctionCall& written = *function->call;
-  if (written.distinct || written.filter) return false;
+  if (written.filter) return false;
   const std::string name = ascii_upper(written.name);
   if (name == "COUNT") return written.args.size() <= 1;
   return written.args.size() == 1 && (name == "SUM" || name == "AVG" || name == "MIN" || name == "MAX");

@@ -20,7 +20,7 @@ class RunningCall {
 // The groups of rows that come some at a time and need not be kept.
 class RunningGroups {
  public:
-  // Whether a call's result can be kept up to date: COUNT, SUM, AVG, MIN and MAX without DISTINCT and FILTER.
+  // Whether a call's result can be kept up to date: COUNT, SUM, AVG, MIN and MAX without FILTER.
   static bool serves(const Expr& call);
 
   // Both are bound and outlive this. Each call is served. Without keys there is one group, even when no row

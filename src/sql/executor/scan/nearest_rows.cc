@@ -324,9 +324,10 @@ bool is_only_by_id(const NearestOrder& order, const Value& query) {
 std::vector<Row> first_rows_by_id(Txn& txn, const TableSelect& plan, uint64_t count,
                                   const StatementContext& context) {
   const std::optional<Expr>& where = plan.select.where_clause;
-  const TableRead read(plan.read.table(),
-                       {.where = where ? &*where : nullptr, .columns = plan.columns, .in_key_order = true},
-                       SuppliedRows::of(context));
+  const TableRead read(
+      plan.read.table(),
+      {.where = where ? &*where : nullptr, .columns = plan.columns, .order = RowOrder::OfKey},
+      SuppliedRows::of(context));
   std::vector<Row> rows;
   for (TableScan scan(txn, read, context, count); scan.next();) rows.push_back(std::move(scan.decode()));
   return rows;

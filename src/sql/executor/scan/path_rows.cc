@@ -3,21 +3,22 @@
 #include <algorithm>
 
 #include "sql/encoding/index_entry.h"
+#include "sql/encoding/key_codec.h"
+#include "sql/encoding/row_layout.h"
 #include "sql/executor/scan/posting_lists.h"
 #include "sql/schema/tree_names.h"
 #include "txn/tree/find_leaf.h"
 
 namespace vorlane {
-namespace {
 
-TreeInfo open_index(Txn& txn, const TableSchema& table, const IndexDef& index) {
-  return txn.open_tree(index_tree_name(table.name, index.name));
+TreeInfo open_path_tree(Txn& txn, const TableSchema& table, const AccessPath& path) {
+  if (path.index == nullptr) return txn.open_tree(table.name);
+  return txn.open_tree(index_tree_name(table.name, path.index->name));
 }
-
-}  // namespace
 
 PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDirection direction)
     : txn_(txn),
+      schema_(table),
       table_(txn.open_tree(table.name)),
       index_(path.index),
       direction_(direction),
@@ -30,12 +31,15 @@ PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDire
         for (KeyRange& range : path.ranges) keys_.push_back(std::move(range.begin));
       break;
     case AccessPath::IndexScan:
-      entries_.emplace(txn, open_index(txn, table, *index_).root, std::move(path.ranges), direction);
-      source_ = Source::Index;
+      entries_.emplace(txn, open_path_tree(txn, table, path).root, std::move(path.ranges), direction);
+      source_ = path.is_covering ? Source::Covering : Source::Index;
       if (path.keeps_key_order) sort_by_key();
       break;
     case AccessPath::InvertedScan:
-      keys_ = find_common_rows(txn, open_index(txn, table, *index_), path.terms);
+      keys_ = find_common_rows(txn, open_path_tree(txn, table, path), path.terms);
+      break;
+    case AccessPath::ListedRows:
+      keys_ = std::move(path.row_keys);
       break;
     default:
       read_table(std::move(path.ranges));
@@ -64,18 +68,20 @@ void PathRows::sort_by_key() {
 }
 
 bool PathRows::look_up_next() {
+  buffer_.clear();
   while (next_key()) {
+    if (source_ == Source::Covering) return true;
     txn_.check();
     const std::optional<LeafCell> cell = find_cell(txn_, table_.root, key_);
     if (!cell) continue;
     cell_ = *cell;
-    buffer_.clear();
     return true;
   }
   return false;
 }
 
-std::string_view PathRows::looked_up_row() {
+std::string_view PathRows::found_row() {
+  if (source_ == Source::Covering) return row_of_entry();
   if (cell_.type == ValueType::Inline) {
     if (txn_.limits.budget != nullptr) txn_.limits.budget->test(cell_.value.size());
     return cell_.value;
@@ -84,8 +90,23 @@ std::string_view PathRows::looked_up_row() {
   return buffer_;
 }
 
+std::string_view PathRows::row_of_entry() {
+  if (!buffer_.empty()) return buffer_;
+  values_.resize(schema_.columns.size());
+  std::string_view entry = entries_->key();
+  for (const IndexKey& key : index_->keys) {
+    const auto* column = std::get_if<KeyColumn>(&key);
+    if (column != nullptr && column->collation == Collation::Binary)
+      values_[column->position] = decode_key_value(entry);
+    else
+      skip_key_value(entry);
+  }
+  RowLayout::of(schema_).encode(values_, buffer_);
+  return buffer_;
+}
+
 bool PathRows::next_key() {
-  if (source_ == Source::Index) {
+  if (source_ != Source::Keys) {
     if (!entries_->next()) return false;
     key_ = index_entry_row_key(*index_, entries_->key(), entries_->value());
     return true;
@@ -93,15 +114,6 @@ bool PathRows::next_key() {
   if (next_key_ == keys_.size()) return false;
   key_ = keys_[next_key_++];
   return true;
-}
-
-uint64_t count_path_entries(Txn& txn, const TableSchema& table, AccessPath path, uint64_t most) {
-  const TreeInfo tree =
-      path.index != nullptr ? open_index(txn, table, *path.index) : txn.open_tree(table.name);
-  RangeCursor entries(txn, tree.root, std::move(path.ranges));
-  uint64_t count = 0;
-  while (count < most && entries.next()) ++count;
-  return count;
 }
 
 }  // namespace vorlane

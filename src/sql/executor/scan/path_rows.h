@@ -14,7 +14,8 @@ namespace vorlane {
 inline constexpr uint64_t kRowsPerLookup = 8;
 
 // The stored rows to which an access path leads, one after the other. An index may name a row that is gone:
-// it is passed over.
+// it is passed over. Of a covering path the table is not read: the rows are made of the entries, with NULL
+// for the other columns.
 class PathRows {
  public:
   PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDirection direction);
@@ -33,13 +34,17 @@ class PathRows {
   // The row's key in the tree of its table, and what stands there. Good until the next move. A long row is
   // fetched only here.
   std::string_view key() const noexcept { return key_; }
-  std::string_view row() { return source_ == Source::Table ? entries_->value() : looked_up_row(); }
+  std::string_view row() { return source_ == Source::Table ? entries_->value() : found_row(); }
+
+  // On a path through a B-tree index in its own order: the key of the entry that led to the row.
+  std::string_view entry_key() const noexcept { return entries_->key(); }
 
  private:
   enum class Source : uint8_t {
-    Table,  // entries_ are the rows
-    Index,  // entries_ name them
-    Keys,   // keys_ name them
+    Table,     // entries_ are the rows
+    Index,     // entries_ name them
+    Covering,  // entries_ name them, and have all that is read of them
+    Keys,      // keys_ name them
   };
 
   void read_table(std::vector<KeyRange> ranges);
@@ -47,9 +52,11 @@ class PathRows {
   void sort_by_key();
   bool next_key();
   bool look_up_next();
-  std::string_view looked_up_row();
+  std::string_view found_row();
+  std::string_view row_of_entry();
 
   Txn& txn_;
+  const TableSchema& schema_;
   const TreeInfo table_;
   const IndexDef* const index_;
   const ScanDirection direction_;
@@ -61,10 +68,11 @@ class PathRows {
 
   std::string_view key_;
   LeafCell cell_;       // of a row that was found by its key
-  std::string buffer_;  // holds such a row once it was fetched from a chain
+  std::string buffer_;  // holds such a row once it was fetched from a chain, or made of an entry
+  Row values_;          // scratch: of an entry
 };
 
-// How many entries lie in the ranges of a path, but no more than `most`. Not for an InvertedScan.
-uint64_t count_path_entries(Txn& txn, const TableSchema& table, AccessPath path, uint64_t most);
+// The tree in which the ranges of a path lie.
+TreeInfo open_path_tree(Txn& txn, const TableSchema& table, const AccessPath& path);
 
 }  // namespace vorlane

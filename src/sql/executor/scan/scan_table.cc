@@ -4,14 +4,19 @@
 
 namespace vorlane {
 
-TableScan::TableScan(Txn& txn, const TableRead& read, BoundRead bound, const StatementContext& context,
-                     uint64_t limit)
+TableScan::TableScan(Txn& txn, const TableRead& read, ChosenRead chosen, const StatementContext& context)
     : context_(context),
-      direction_(bound.direction),
-      ordering_key_columns_(bound.ordering_key_columns),
-      rows_(txn, read.table(), std::move(bound.path), bound.direction),
+      direction_(chosen.direction),
+      ordering_key_columns_(chosen.ordering_key_columns),
+      rows_(txn, read.table(), std::move(chosen.path), chosen.direction),
       reader_(rows_.answer_where() ? read.reader() : read.filtering_reader(context)),
-      left_(bound.comes_in_order ? limit : UINT64_MAX) {}
+      left_(chosen.limit) {}
+
+void TableScan::hand_to(const RowSink& sink) {
+  RowBatch batch(sink);
+  while (!batch.is_closed() && next()) std::swap(decode(), batch.next());
+  batch.flush();
+}
 
 // Of rows that are equal in the order, those with the smallest keys are the first, and going backward they
 // come last.

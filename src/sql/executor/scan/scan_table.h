@@ -5,6 +5,8 @@
 #include <string_view>
 #include <utility>
 
+#include "sql/executor/row_batch.h"
+#include "sql/executor/scan/choose_read.h"
 #include "sql/executor/scan/path_rows.h"
 #include "sql/planner/table_read.h"
 
@@ -19,7 +21,8 @@ class TableScan {
   // `limit` is at least 1. The first so many rows in the plan's order are among those that come: no others
   // where the path has that order, but for rows that are equal to the last of them.
   TableScan(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit = UINT64_MAX)
-      : TableScan(txn, read, read.bind(context), context, limit) {}
+      : TableScan(txn, read, choose_read(txn, read, context, limit), context) {}
+  TableScan(Txn& txn, const TableRead& read, ChosenRead chosen, const StatementContext& context);
 
   // Moves to the next row, first of all to the first one.
   bool next() {
@@ -43,15 +46,15 @@ class TableScan {
     reader_.decode(key(), reader_.decodes_row() ? rows_.row() : "", row_, context_);
     return row_;
   }
-  // Other columns than the plan's, to the places that the decoder has for them.
+  // Columns that the plan knows of, to the places that the decoder has for them.
   void decode_with(const ColumnDecoder& decoder, std::span<Value> values) {
     decoder.decode(key(), decoder.reads_row() ? rows_.row() : "", values, context_);
   }
 
- private:
-  TableScan(Txn& txn, const TableRead& read, BoundRead bound, const StatementContext& context,
-            uint64_t limit);
+  // Decodes the rows that are left for the sink, until it wants no more.
+  void hand_to(const RowSink& sink);
 
+ private:
   bool passes() { return reader_.passes(key(), reader_.tests_row() ? rows_.row() : "", row_, context_); }
   void remember_last();
   bool next_equal();

@@ -7,6 +7,7 @@
 #include "sql/executor/row_evaluator.h"
 #include "sql/executor/select/projection.h"
 #include "sql/executor/sort/ordered_rows.h"
+#include "sql/executor/sort/row_set.h"
 #include "sql/executor/window/select_windows.h"
 #include "sql/planner/constant_values.h"
 #include "sql/planner/output_columns.h"
@@ -37,37 +38,92 @@ class PlainSelect {
 
   // Keeps no more rows than it needs, and asks for no more.
   Relation run(const RowProducer& produce) const {
-    const bool wants_first = !select_.distinct && keys_.empty();
-    const bool can_drop = !select_.distinct && !keys_.empty() && sorts_by_columns();
-    const uint64_t most = std::max(window_.end(), kManyRows);
+    if (select_.distinct) return finish(read_distinct(produce));
+    const bool is_cut_early = !keys_.empty() && sorts_by_columns() && select_.limit;
+    return finish(is_cut_early ? read_best(produce) : read_all(produce));
+  }
+
+ private:
+  static constexpr uint64_t kManyRows = 200;
+
+  std::vector<Row> read_all(const RowProducer& produce) const {
     std::vector<Row> rows;
     const RowSink append = append_to(rows);
     produce([&](std::span<Row> more) {
       append(more);
-      if (can_drop && rows.size() / 2 >= most) rows = take_rows(std::move(rows), sort_source(rows));
-      return !wants_first || rows.size() < window_.end();
+      return !keys_.empty() || rows.size() < window_.end();
     });
-    return finish(std::move(rows));
+    return rows;
   }
 
- private:
-  static constexpr uint64_t kManyRows = 5000;
-
-  Relation finish(std::vector<Row> rows) const {
-    if (!select_.distinct && !sorts_by_output()) {
-      // What OFFSET and LIMIT cut away is never projected.
-      if (!keys_.empty()) {
+  // Some rows, among which those of the window are.
+  std::vector<Row> read_best(const RowProducer& produce) const {
+    const uint64_t most = std::max(window_.end(), kManyRows);
+    std::vector<Row> rows;
+    std::optional<Row> last;  // of the window so far: what does not come before it cannot get in
+    CancelTicker ticker(evaluate_.cancel());
+    produce([&](std::span<Row> more) {
+      for (Row& row : more) {
+        ticker.tick();
+        if (last && !comes_before(row, *last)) continue;
+        rows.push_back(std::move(row));
+        if (rows.size() / 2 < most) continue;
         const std::vector<uint32_t> order = sort_source(rows);
         rows = take_rows(std::move(rows), order);
+        if (!rows.empty()) last = rows.back();
       }
-      window_.cut(rows);
-      return {output_, projection_.apply(std::move(rows))};
+      return true;
+    });
+    return rows;
+  }
+
+  bool comes_before(const Row& a, const Row& b) const {
+    for (size_t i = 0; i < keys_.size(); ++i) {
+      const uint32_t column = *plain_column(keys_[i]);
+      if (const auto order = compare_by_key(order_.keys[i], a[column], b[column]); order != 0)
+        return order < 0;
     }
-    OrderedRows result{std::move(rows), {}};
-    if (!keys_.empty()) result.keys = read_keys(result.rows);
-    result.rows = projection_.apply(std::move(result.rows));
+    return false;
+  }
+
+  // The first of equal rows of the result, with its keys.
+  OrderedRows read_distinct(const RowProducer& produce) const {
+    OrderedRows result;
+    if (!keys_.empty()) result.keys.emplace(order_.keys, 0);
+    RowSet seen(collations_of(output_));
+    Row keys, projected;
+    CancelTicker ticker(evaluate_.cancel());
+    produce([&](std::span<Row> more) {
+      for (const Row& row : more) {
+        ticker.tick();
+        keys.clear();
+        for (const Expr& key : keys_) keys.push_back(evaluate_(key, row));
+        projection_.apply(row, projected);
+        if (!seen.insert(projected)) continue;
+        result.rows.push_back(std::move(projected));
+        for (Value& key : keys) result.keys->push_back(std::move(key));
+      }
+      return true;
+    });
+    return result;
+  }
+
+  Relation finish(std::vector<Row> rows) const {
+    if (sorts_by_output()) {
+      SortValues keys = read_keys(rows);
+      return finish(OrderedRows{projection_.apply(std::move(rows)), std::move(keys)});
+    }
+    // What OFFSET and LIMIT cut away is never projected.
+    if (!keys_.empty()) {
+      const std::vector<uint32_t> order = sort_source(rows);
+      rows = take_rows(std::move(rows), order);
+    }
+    window_.cut(rows);
+    return {output_, projection_.apply(std::move(rows))};
+  }
+
+  Relation finish(OrderedRows result) const {
     if (result.keys) fill_output_keys(result);
-    if (select_.distinct) result.remove_repeats(collations_of(output_), evaluate_.cancel());
     result.sort(window_.end(), evaluate_.cancel());
     window_.cut(result.rows);
     return {output_, std::move(result.rows)};

@@ -83,12 +83,7 @@ class JoinReader {
     std::vector<Expr> conditions = conditions_on_table(source);
     if (rows <= kFewRows || conditions.empty()) return rows;
     const Expr where = conjoin(std::move(conditions));
-    AccessPath path = plan_table_access(*table, &where, queries_.context);
-    if (path.kind == AccessPath::FullScan) return rows;
-    if (path.kind == AccessPath::PkLookup) return path.ranges.size();
-    if (path.kind == AccessPath::InvertedScan) return rows / kRowsPerLookup;
-    const uint64_t counted = count_path_entries(queries_.txn, *table, std::move(path), kFewRows);
-    return counted < kFewRows ? counted : std::max(counted, rows / kRowsPerLookup);
+    return estimate_rows(queries_.txn, *table, plan_table_access(*table, &where, queries_.context));
   }
 
   // Whether the link's rows are there, and few enough to look up their partners.
@@ -132,7 +127,7 @@ class JoinReader {
     scan_table(queries_.txn, *sources_[source].table,
                {.where = where ? &*where : nullptr,
                 .columns = std::vector<ColumnPosition>(columns.begin(), columns.end()),
-                .in_key_order = true},
+                .order = RowOrder::OfKey},
                queries_.context, [&](std::string_view, Row& row) { keep(source, row, columns); });
   }
 

@@ -65,6 +65,12 @@ void Projection::move_columns(std::vector<Row>& rows) const {
   }
 }
 
+void Projection::apply(const Row& row, Row& projected) const {
+  projected.clear();
+  projected.reserve(exprs_.size());
+  for (const Expr& expr : exprs_) projected.push_back(evaluate_(expr, row));
+}
+
 std::vector<Row> Projection::apply(std::vector<Row> rows) const {
   if (passes_rows_on()) {
     for (Row& row : rows) row.resize(source_width_);
@@ -78,8 +84,7 @@ std::vector<Row> Projection::apply(std::vector<Row> rows) const {
   for (Row& row : rows) {
     ticker.tick();
     Row projected;
-    projected.reserve(exprs_.size());
-    for (const Expr& expr : exprs_) projected.push_back(evaluate_(expr, row));
+    apply(row, projected);
     row = std::move(projected);
   }
   return rows;

@@ -17,6 +17,8 @@ class Projection {
 
   // Consumes the rows: values that are only wanted once are moved.
   std::vector<Row> apply(std::vector<Row> rows) const;
+  // For one row, into another that may be used again.
+  void apply(const Row& row, Row& projected) const;
 
  private:
   bool passes_rows_on() const noexcept;

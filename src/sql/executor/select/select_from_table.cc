@@ -6,7 +6,9 @@
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/block.h"
 #include "sql/executor/select/projection.h"
+#include "sql/executor/sort/best_rows.h"
 #include "sql/executor/window/select_windows.h"
+#include "sql/planner/select_label.h"
 #include "sql/planner/table_columns.h"
 #include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
@@ -79,16 +81,89 @@ Relation read_plain_output(Txn& txn, const TableSelect& plan, const StatementCon
   return result;
 }
 
+SelectBlock make_block(const TableSelect& plan, const StatementContext& context) {
+  const TableSchema& table = plan.read.table();
+  return {plan.select, source_columns(table), table_scope(table), context};
+}
+
+// A tree knows how many entries it has.
+Relation count_all_rows(Txn& txn, const TableSelect& plan, const StatementContext& context) {
+  txn.check();
+  const uint64_t count = txn.open_tree(plan.read.table().name).entries;
+  Relation result{make_block(plan, context).output, {{Value::integer(static_cast<int64_t>(count))}}};
+  RowWindow(plan.select.offset, plan.select.limit, context).cut(result.rows);
+  return result;
+}
+
+// The block over those rows only that have its least and greatest values. Nothing unless trees lead to them.
+std::optional<Relation> select_extremes(Txn& txn, const TableSelect& plan, const StatementContext& context) {
+  if (plan.extremes.empty()) return std::nullopt;
+  std::vector<Row> rows;
+  for (const TableRead& read : plan.extremes) {
+    ChosenRead chosen = choose_read(txn, read, context, 1);
+    if (!chosen.reads_first_rows_only) return std::nullopt;
+    for (TableScan scan(txn, read, std::move(chosen), context); scan.next();) {
+      // Equal values can differ, and the first one counts: a row must not bring one along for another column.
+      const ColumnPosition column = read.first_by().columns.front();
+      rows.emplace_back(read.table().columns.size())[column] = std::move(scan.decode()[column]);
+    }
+  }
+  return make_block(plan, context).run_after_where(all_at_once(rows));
+}
+
 // Nothing when the block needs all its rows at once.
 std::optional<Relation> add_up_rows(Txn& txn, const TableSelect& plan, const StatementContext& context) {
   if (!is_grouped(plan.select)) return std::nullopt;
+  return make_block(plan, context).add_up([&](const RowSink& sink) {
+    TableScan(txn, plan.read, context).hand_to(sink);
+  });
+}
+
+// The result of a block whose first rows are there, in order.
+Relation project_window(const SelectBlock& block, const RowWindow& window, std::vector<Row> rows) {
+  window.cut(rows);
+  return {block.output,
+          Projection(block.select.columns, block.columns, block.evaluate).apply(std::move(rows))};
+}
+
+// Of all other rows only the column is decoded that they are sorted by.
+Relation select_best_rows(TableScan& scan, const SelectBlock& block, const ColumnDecoder& sorted_by) {
+  const RowWindow window(block.select.offset, block.select.limit, block.evaluate.context);
+  if (window.limit == 0) return {block.output, {}};
+  BestRows best(block.order.keys.front(), window.end());
+  Value value;
+  while (scan.next()) {
+    scan.decode_with(sorted_by, {&value, 1});
+    if (best.wants(value)) best.add(std::move(value), std::move(scan.decode()));
+  }
+  return project_window(block, window, std::move(best).take(block.evaluate.cancel()));
+}
+
+// Whether the block lets go of rows while they come.
+bool drops_rows(const SelectStmt& select) {
+  return (select.distinct || select.limit) && !is_grouped(select) && count_window_calls(select) == 0;
+}
+
+Relation select_rows(Txn& txn, const TableSelect& plan, const StatementContext& context) {
   const TableSchema& table = plan.read.table();
-  return SelectBlock(plan.select, source_columns(table), table_scope(table), context)
-      .add_up([&](const RowSink& sink) {
-        RowBatch batch(sink);
-        for (TableScan scan(txn, plan.read, context); scan.next();) std::swap(scan.decode(), batch.next());
-        batch.flush();
-      });
+  ChosenRead chosen = choose_read(txn, plan.read, context, row_limit(plan, context));
+  const bool reads_few = plan.limited_by && chosen.reads_first_rows_only;
+  const bool keeps_equals_in_order =
+      (plan.limited_by && chosen.has_ordering_tree) || plan.row_order != RowOrder::OfPath;
+  TableScan scan(txn, plan.read, std::move(chosen), context);
+
+  if (const TableColumn* column =
+          keeps_equals_in_order ? nullptr : find_top_column(plan.select, table, context)) {
+    const DecodeTarget target{column->position, 0};
+    return select_best_rows(scan, make_block(plan, context), ColumnDecoder(table, {&target, 1}));
+  }
+  if (!reads_few && drops_rows(plan.select))
+    return make_block(plan, context).run_after_where([&](const RowSink& sink) { scan.hand_to(sink); });
+
+  BlockRows rows(table, plan.columns, count_window_calls(plan.select));
+  while (scan.next()) rows.add(scan.decode());
+  if (scan.is_backward()) rows.reverse();
+  return std::move(rows).select(plan.select, context);
 }
 
 // Nothing unless the block wants some rows by their distance.
@@ -96,12 +171,8 @@ std::optional<Relation> select_nearest(Txn& txn, const TableSelect& plan, const 
   if (!plan.nearest) return std::nullopt;
   const RowWindow window(plan.select.offset, plan.select.limit, context);
   if (window.limit == 0) return std::nullopt;
-  const TableSchema& table = plan.read.table();
-  const SelectBlock block(plan.select, source_columns(table), table_scope(table), context);
-  std::vector<Row> rows = find_nearest_rows(txn, plan, window.end(), context);
-  window.cut(rows);
-  return Relation{block.output,
-                  Projection(plan.select.columns, block.columns, block.evaluate).apply(std::move(rows))};
+  const SelectBlock block = make_block(plan, context);
+  return project_window(block, window, find_nearest_rows(txn, plan, window.end(), context));
 }
 
 }  // namespace
@@ -109,13 +180,10 @@ std::optional<Relation> select_nearest(Txn& txn, const TableSelect& plan, const 
 Relation select_from_table(Txn& txn, const TableSelect& plan, const StatementContext& context) {
   if (plan.plain) return read_plain_output(txn, plan, context);
   if (auto nearest = select_nearest(txn, plan, context)) return *std::move(nearest);
+  if (counts_all_rows(plan.select)) return count_all_rows(txn, plan, context);
+  if (auto extremes = select_extremes(txn, plan, context)) return *std::move(extremes);
   if (auto added_up = add_up_rows(txn, plan, context)) return *std::move(added_up);
-
-  BlockRows rows(plan.read.table(), plan.columns, count_window_calls(plan.select));
-  TableScan scan(txn, plan.read, context, row_limit(plan, context));
-  while (scan.next()) rows.add(scan.decode());
-  if (scan.is_backward()) rows.reverse();
-  return std::move(rows).select(plan.select, context);
+  return select_rows(txn, plan, context);
 }
 
 }  // namespace vorlane

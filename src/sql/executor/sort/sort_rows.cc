@@ -13,17 +13,8 @@
 namespace vorlane {
 namespace {
 
-std::weak_ordering compare_by_key(const SortKey& key, const Value& a, const Value& b) noexcept {
-  if (a.is_null() || b.is_null()) {
-    if (a.is_null() && b.is_null()) return std::weak_ordering::equivalent;
-    return a.is_null() == key.nulls_first ? std::weak_ordering::less : std::weak_ordering::greater;
-  }
-  const std::weak_ordering order = compare_values_collated(key.collation, a, b);
-  return key.descending ? 0 <=> order : order;
-}
-
-// The order of a single key as numbers, so that sorting compares no values. Texts and blobs are compared by
-// their first bytes; where those are equal the values must tell.
+// The order of a single key as numbers, so that sorting compares no values. Texts are compared by their first
+// bytes behind the beginning that all of them share; where those are equal the values must tell.
 struct RankedRow {
   uint64_t rank;
   uint32_t row;
@@ -52,9 +43,22 @@ bool has_exact_rank(ValueTag tag) noexcept {
   }
 }
 
-uint64_t rank_of(const Value& value) noexcept {
+// How many bytes all texts among the values of a key begin with.
+size_t common_beginning(const SortView& values, size_t key) noexcept {
+  std::optional<std::string_view> common;
+  for (size_t row = 0; row < values.rows() && common != ""; ++row) {
+    const Value& value = values.value(row, key);
+    if (value.is_null()) continue;
+    if (value.tag() != ValueTag::Text) return 0;
+    const std::string_view text = value.as_text();
+    common = text.substr(0, std::ranges::mismatch(text, common.value_or(text)).in1 - text.begin());
+  }
+  return common.value_or("").size();
+}
+
+uint64_t rank_of(const Value& value, size_t common_bytes) noexcept {
   if (value.tag() == ValueTag::Real) return rank_of_real(value.as_real());
-  if (value.tag() == ValueTag::Text) return text_rank(value.as_text());
+  if (value.tag() == ValueTag::Text) return text_rank(value.as_text().view().substr(common_bytes));
   const int64_t number = value.tag() == ValueTag::Date ? value.as_date() : value.as_integer();
   return static_cast<uint64_t>(number) ^ kSign;
 }
@@ -70,6 +74,7 @@ struct RankedRows {
     const SortKey& key = values.keys()[key_number];
     RankedRows ranked;
     ranked.rows.reserve(order.size());
+    const size_t common_bytes = common_beginning(values, key_number);
     ValueTag tag = ValueTag::Null;
     for (const uint32_t row : order) {
       const Value& value = values.value(row, key_number);
@@ -81,7 +86,7 @@ struct RankedRows {
       ranked.exact = has_exact_rank(tag);
       const bool has_rank = ranked.exact || (tag == ValueTag::Text && key.collation == Collation::Binary);
       if (value.tag() != tag || !has_rank) return std::nullopt;
-      const uint64_t rank = rank_of(value);
+      const uint64_t rank = rank_of(value, common_bytes);
       ranked.rows.push_back({key.descending ? ~rank : rank, row, 1});
     }
     return ranked;
@@ -143,6 +148,15 @@ std::optional<std::vector<uint32_t>> sorted_by_ranks(const SortView& values, std
 }
 
 }  // namespace
+
+std::weak_ordering compare_by_key(const SortKey& key, const Value& a, const Value& b) noexcept {
+  if (a.is_null() || b.is_null()) {
+    if (a.is_null() && b.is_null()) return std::weak_ordering::equivalent;
+    return a.is_null() == key.nulls_first ? std::weak_ordering::less : std::weak_ordering::greater;
+  }
+  const std::weak_ordering order = compare_values_collated(key.collation, a, b);
+  return key.descending ? 0 <=> order : order;
+}
 
 SortValues SortValues::take(std::span<const uint32_t> rows) {
   SortValues taken(keys_, rows.size());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <compare>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -26,6 +27,8 @@ struct SortKey {
 
   bool operator==(const SortKey&) const = default;
 };
+
+std::weak_ordering compare_by_key(const SortKey& key, const Value& a, const Value& b) noexcept;
 
 // Where the values lie by which rows are sorted: in a table beside the rows, or in the rows themselves. It
 // refers to what its maker keeps.

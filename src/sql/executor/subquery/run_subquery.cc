@@ -7,6 +7,7 @@
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/select/source_name.h"
+#include "sql/planner/shorten_quantified.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/value/sql_error.h"
 
@@ -82,8 +83,10 @@ class SubqueryRunner {
 
   Expr operator()(const QuantifiedExpr& expr) const {
     const auto& subquery = std::get<Box<SelectStmt>>(expr.right);
-    return QuantifiedExpr{expr.left, expr.op, expr.quantifier,
-                          boxed(run_subquery_as_array(queries_, *subquery))};
+    Expr comparison = QuantifiedExpr{expr.left, expr.op, expr.quantifier,
+                                     boxed(run_subquery_as_array(queries_, *subquery))};
+    shorten_quantified(comparison);
+    return comparison;
   }
 
   template <class Node>

@@ -1,0 +1,191 @@
+#include "sql/executor/scan/choose_read.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/sort.h"
+#include "sql/encoding/index_entry.h"
+#include "sql/encoding/key_codec.h"
+#include "sql/executor/scan/path_rows.h"
+#include "sql/value/compare.h"
+#include "txn/estimate.h"
+
+namespace vorlane {
+namespace {
+
+// Work is counted in rows of a table that are read in order. Less than this is not worth a second thought.
+constexpr uint64_t kLittleWork = 100;
+
+// Of more ranges only a sample is estimated.
+constexpr size_t kSampledRanges = 8;
+
+uint64_t work_per_row(const AccessPath& path) {
+  const bool reads_one_tree =
+      path.index == nullptr ? path.kind != AccessPath::PkLookup : path.is_covering && !path.keeps_key_order;
+  return reads_one_tree ? 1 : kRowsPerLookup;
+}
+
+AccessPath list_rows(std::vector<std::string> keys) {
+  return {.kind = AccessPath::ListedRows, .row_keys = std::move(keys)};
+}
+
+// The first values of an entry of an index, as far as it has any.
+Row leading_values(std::string_view entry, size_t count) {
+  Row values;
+  while (values.size() < count && !entry.empty()) values.push_back(decode_key_value(entry));
+  return values;
+}
+
+bool sort_as_equals(const Row& a, const Row& b) {
+  return std::ranges::equal(a, b, [](const Value& x, const Value& y) { return compare_values(x, y) == 0; });
+}
+
+// Weighs the paths of a BoundRead. With an index on chat, and a million rows:
+//
+//   WHERE chat = 77 AND id < 900000       of the index, what begins with 77 and goes on below 900000
+//   WHERE chat = 77 AND id > 999990       the end of the table
+//   WHERE id = 5 OR chat = 77             the keys of both parts, sorted
+//   WHERE body <> '' ORDER BY chat LIMIT 3  the index from its beginning, unless too few rows there pass
+class ReadChooser {
+ public:
+  ReadChooser(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit)
+      : txn_(txn),
+        read_(read),
+        table_(read.table()),
+        context_(context),
+        limit_(limit),
+        bound_(read.bind(context)) {}
+
+  ChosenRead choose() && {
+    if (!bound_.ordered_path) return choose_cheapest();
+    if (reads_only_first_rows(*bound_.ordered_path)) return follow(std::move(bound_.ordered_path->path));
+    if (auto first_rows = find_first_rows()) return *std::move(first_rows);
+    return choose_cheapest();
+  }
+
+ private:
+  struct Candidate {
+    PathUnion* parts;  // null: the first path
+    uint64_t work;
+  };
+
+  ChosenRead choose_cheapest() {
+    if (PathUnion* parts = bound_.other_paths.empty() ? nullptr : cheapest().parts)
+      bound_.path = parts->size() == 1 ? std::move(parts->front()) : unite(std::move(*parts));
+    return {.path = std::move(bound_.path),
+            .direction = bound_.direction,
+            .limit = bound_.comes_in_order ? limit_ : UINT64_MAX,
+            .ordering_key_columns = bound_.ordering_key_columns,
+            .reads_first_rows_only = bound_.comes_in_order,
+            .has_ordering_tree = bound_.comes_in_order || bound_.ordered_path};
+  }
+
+  Candidate cheapest() {
+    const uint64_t first_work = estimate_rows(txn_, table_, bound_.path) * work_per_row(bound_.path);
+    Candidate best{nullptr, first_work};
+    if (first_work <= kLittleWork) return best;
+    for (PathUnion& parts : bound_.other_paths) {
+      uint64_t rows = 0;
+      for (const AccessPath& part : parts) rows += estimate_rows(txn_, table_, part);
+      const uint64_t work = rows * (parts.size() == 1 ? work_per_row(parts.front()) : kRowsPerLookup);
+      // Keys that must be sorted are all read, where the first path ends with the limit.
+      const bool is_sorted = parts.size() > 1 || parts.front().keeps_key_order;
+      if (is_sorted && bound_.comes_in_order && limit_ < rows && first_work / rows * limit_ < rows) continue;
+      if (work < best.work) best = {&parts, work};
+    }
+    return best;
+  }
+
+  AccessPath unite(PathUnion parts) const {
+    std::vector<std::string> keys;
+    for (AccessPath& part : parts) {
+      RangeCursor entries(txn_, open_path_tree(txn_, table_, part).root, std::move(part.ranges));
+      while (entries.next())
+        keys.emplace_back(part.index != nullptr
+                              ? index_entry_row_key(*part.index, entries.key(), entries.value())
+                              : entries.key());
+    }
+    stable_sort_by_moving(keys, std::less(), context_.cancel);
+    keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
+    return list_rows(std::move(keys));
+  }
+
+  // Whether no other path can come to its end sooner.
+  bool reads_only_first_rows(const OrderedPath& ordered) const {
+    return ordered.is_exact && (ordered.path.answers_where ||
+                                (ordered.path.index == bound_.path.index && bound_.other_paths.empty()));
+  }
+
+  ChosenRead follow(AccessPath ordered) const {
+    return {.path = std::move(ordered),
+            .direction = read_.first_by().direction,
+            .limit = limit_,
+            .ordering_key_columns = table_.primary_key.size(),
+            .reads_first_rows_only = true,
+            .has_ordering_tree = true};
+  }
+
+  // Nobody knows how many rows of the ordered path fail the WHERE, or are equal to the last one. So it is
+  // tried, for half the work that doing without it takes.
+  std::optional<ChosenRead> find_first_rows() {
+    const uint64_t work = cheapest().work;
+    if (limit_ >= work / kRowsPerLookup) return std::nullopt;
+    auto keys = read_first_keys(work / 2 / work_per_row(bound_.ordered_path->path));
+    if (!keys) return std::nullopt;
+    if (follows_key_order(bound_.path, table_))
+      stable_sort_by_moving(*keys, std::less(), context_.cancel);
+    else if (read_.first_by().direction == ScanDirection::Backward)
+      std::ranges::reverse(*keys);
+    ChosenRead chosen{
+        .path = list_rows(*std::move(keys)), .reads_first_rows_only = true, .has_ordering_tree = true};
+    chosen.path.answers_where = true;
+    return chosen;
+  }
+
+  // Those of the first rows on the ordered path that satisfy the WHERE, and of all that may come before the
+  // last of them. Nothing: that takes more entries.
+  std::optional<std::vector<std::string>> read_first_keys(uint64_t most_entries) {
+    OrderedPath& ordered = *bound_.ordered_path;
+    PathRows rows(txn_, table_, std::move(ordered.path), read_.first_by().direction);
+    const RowReader reader = rows.answer_where() ? read_.reader() : read_.filtering_reader(context_);
+    const auto sorted_values = [&] { return leading_values(rows.entry_key(), ordered.ordering_parts); };
+    std::vector<std::string> keys;
+    Row last, scratch;
+    while (rows.next()) {
+      if (keys.size() >= limit_ && (ordered.is_exact || !sort_as_equals(sorted_values(), last))) break;
+      if (most_entries-- == 0) return std::nullopt;
+      if (!reader.passes(rows.key(), reader.tests_row() ? rows.row() : "", scratch, context_)) continue;
+      keys.emplace_back(rows.key());
+      if (keys.size() == limit_) last = sorted_values();
+    }
+    return keys;
+  }
+
+  Txn& txn_;
+  const TableRead& read_;
+  const TableSchema& table_;
+  const StatementContext& context_;
+  const uint64_t limit_;
+  BoundRead bound_;
+};
+
+}  // namespace
+
+ChosenRead choose_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit) {
+  return ReadChooser(txn, read, context, limit).choose();
+}
+
+uint64_t estimate_rows(Txn& txn, const TableSchema& table, const AccessPath& path) {
+  if (path.kind == AccessPath::PkLookup || path.ranges.empty()) return path.ranges.size();
+  if (path.kind == AccessPath::InvertedScan) return txn.open_tree(table.name).entries / kRowsPerLookup;
+  const TreeInfo tree = open_path_tree(txn, table, path);
+  const size_t samples = std::min(path.ranges.size(), kSampledRanges);
+  uint64_t rows = 0;
+  for (size_t sample = 0; sample < samples; ++sample) {
+    const KeyRange& range = path.ranges[sample * path.ranges.size() / samples];
+    rows += estimate_entries(txn, tree, range.begin, range.end);
+  }
+  return std::min(rows * path.ranges.size() / samples, tree.entries);
+}
+
+}  // namespace vorlane

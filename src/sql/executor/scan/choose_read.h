@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+
+#include "sql/planner/table_read.h"
+#include "txn/txn.h"
+
+namespace vorlane {
+
+// One way to the rows of a TableRead.
+struct ChosenRead {
+  AccessPath path;
+  ScanDirection direction = ScanDirection::Forward;
+  uint64_t limit = UINT64_MAX;  // the read ends when so many rows have satisfied the WHERE,
+  size_t ordering_key_columns =
+      0;  // going backward with those that agree with the last in this much of the key
+
+  bool reads_first_rows_only = false;
+  // Some tree has the order of `first_by`, whether it is read or not.
+  bool has_ordering_tree = false;
+};
+
+// Binds the plan, and takes that of its paths which counting shows to be the least work. All of them give the
+// same rows in the same order; of those that are not among the first `limit` in the plan's order, any may be
+// left out.
+ChosenRead choose_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit);
+
+// About how many rows lie on a path.
+uint64_t estimate_rows(Txn& txn, const TableSchema& table, const AccessPath& path);
+
+}  // namespace vorlane

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "sql/planner/key_range.h"
+#include "sql/schema/table_schema.h"
+
+namespace vorlane {
+
+// An order of rows by some of their columns, all the same way round, with NULL as the smallest value.
+struct ColumnOrder {
+  enum Use : uint8_t {
+    Whole,      // equal rows stay in the order in which they are read
+    Beginning,  // something else decides between them
+    Extreme,    // of one column: any of them will do, but none with NULL
+  };
+
+  std::vector<ColumnPosition> columns;  // none: any order will do
+  ScanDirection direction = ScanDirection::Forward;
+  Use use = Whole;
+};
+
+// Whether the keys of a column's values, made under this collation, lie in the order in which ORDER BY puts
+// the values. The two zeros of a REAL are equal, but have two keys.
+inline bool sorts_as_stored(const TableColumn& column, Collation collation) {
+  const ValueTag type = column.data_type.tag;
+  return column.comparison_collation() == collation && type != ValueTag::Interval &&
+         type != ValueTag::Array && type != ValueTag::Vector;
+}
+
+}  // namespace vorlane

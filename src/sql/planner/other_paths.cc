@@ -1,0 +1,134 @@
+#include "sql/planner/other_paths.h"
+
+#include <algorithm>
+#include <span>
+#include <tuple>
+#include <utility>
+
+#include "sql/encoding/key_codec.h"
+#include "sql/planner/column_condition.h"
+#include "sql/planner/safe_condition.h"
+
+namespace vorlane {
+namespace {
+
+bool narrows(const AccessPath& path) {
+  return path.kind != AccessPath::InvertedScan && path.ranges != std::vector<KeyRange>(1);
+}
+
+// Whether the WHERE meets no row on the path that could make it fail where the first path would not.
+bool adds_no_failure(const AccessPath& path, const AccessPath& first, const WhereParts* where) {
+  if (leads_to_all_rows(first) || path.index == first.index) return true;
+  const bool goes_on_with_key =
+      path.index != nullptr && !path.index->unique && path.equal.size() >= path.index->keys.size();
+  return (first.index == nullptr && goes_on_with_key) || is_safe_condition(where->where);
+}
+
+// Nothing unless the condition is an OR of parts that each have a path.
+std::optional<PathUnion> find_union(const TableSchema& table, const Expr& condition,
+                                    const StatementContext& context) {
+  const auto* either = condition.as<BinaryExpr>();
+  if (either == nullptr || either->op != BinOp::Or) return std::nullopt;
+  PathUnion parts;
+  for (const Expr* part : split_disjuncts(condition))
+    if (!narrows(parts.emplace_back(plan_table_access(table, part, context)))) return std::nullopt;
+  return parts;
+}
+
+// The columns by which the entries of an index lie.
+std::vector<KeyColumn> sorting_columns(const TableSchema& table, const IndexDef& index) {
+  std::vector<KeyColumn> columns;
+  for (const IndexKey& key : index.keys) columns.push_back(std::get<KeyColumn>(key));
+  for (const ColumnPosition position : table.primary_key) columns.push_back({position, Collation::Binary});
+  return columns;
+}
+
+// How far the entries on a path follow an order.
+struct OrderMatch {
+  size_t parts;          // of the entries, the known ones included
+  bool is_whole = true;  // these say all that the order's columns say
+};
+
+OrderMatch match_order(const TableSchema& table, std::span<const KeyColumn> columns, size_t known,
+                       const ColumnOrder& order) {
+  size_t parts = known;
+  for (const ColumnPosition position : order.columns) {
+    if (std::ranges::count(columns.first(parts), position, &KeyColumn::position) > 0) continue;
+    const TableColumn& column = table.columns[position];
+    if (parts == columns.size() || columns[parts].position != position ||
+        !sorts_as_stored(column, columns[parts].collation))
+      return {parts, false};
+    ++parts;
+    if (column.data_type.tag == ValueTag::Real) return {parts, false};
+  }
+  return {parts};
+}
+
+void leave_out_nulls(AccessPath& path) {
+  const std::string first_value = encode_key_tuple(path.equal) + '\x01';
+  for (KeyRange& range : path.ranges) range.begin = std::max(range.begin, first_value);
+}
+
+std::optional<OrderedPath> order_by_index(const TableSchema& table, AccessPath path, bool ties_by_key,
+                                          const ColumnOrder& order) {
+  const std::vector<KeyColumn> columns = sorting_columns(table, *path.index);
+  const size_t keys = path.index->keys.size();
+  const OrderMatch match = match_order(table, columns, path.equal.size(), order);
+  // Of a unique index only the entries with a NULL go on with the key of the row.
+  if (match.parts == path.equal.size() || (path.index->unique && path.equal.size() == keys))
+    return std::nullopt;
+
+  const bool has_no_ties = match.parts == columns.size();
+  const bool has_ties_in_order =
+      order.direction == ScanDirection::Forward && (!ties_by_key || match.parts >= keys);
+  bool is_exact = order.use == ColumnOrder::Whole && (has_no_ties || has_ties_in_order);
+  if (order.use == ColumnOrder::Extreme) {
+    is_exact = table.columns[order.columns.front()].comparison_collation() == Collation::Binary;
+    leave_out_nulls(path);
+  }
+  return OrderedPath{std::move(path), match.parts, is_exact && match.is_whole};
+}
+
+bool is_better(const OrderedPath& a, const OrderedPath& b) {
+  const auto rank = [](const OrderedPath& ordered) {
+    return std::tuple(ordered.path.equal.size(), ordered.is_exact, ordered.ordering_parts);
+  };
+  return rank(a) > rank(b);
+}
+
+}  // namespace
+
+std::vector<PathUnion> find_other_paths(const TableSchema& table, const WhereParts& where,
+                                        const AccessPath& first, const StatementContext& context) {
+  std::vector<PathUnion> others;
+  if (!follows_key_order(first, table)) return others;
+  if (where.tests.size() > 1 && !table.indexes.empty()) {
+    for (AccessPath& path : plan_all_paths(table, &where, context)) {
+      const bool is_first = path.index == first.index && path.ranges == first.ranges;
+      if (is_first || !narrows(path) || !adds_no_failure(path, first, &where)) continue;
+      path.keeps_key_order = !follows_key_order(path, table);
+      others.emplace_back().push_back(std::move(path));
+    }
+  }
+  for (const Expr* conjunct : where.conjuncts)
+    if (auto parts = find_union(table, *conjunct, context))
+      if (leads_to_all_rows(first) || is_safe_condition(where.where)) others.push_back(*std::move(parts));
+  return others;
+}
+
+std::optional<OrderedPath> find_ordered_path(const TableSchema& table, const WhereParts* where,
+                                             const AccessPath& first, const ColumnOrder& order,
+                                             const StatementContext& context) {
+  const bool ties_by_key = follows_key_order(first, table);
+  std::optional<OrderedPath> best;
+  for (AccessPath& path : plan_all_paths(table, where, context)) {
+    if (path.index == nullptr || (!ties_by_key && path.index != first.index) ||
+        !adds_no_failure(path, first, where))
+      continue;
+    auto ordered = order_by_index(table, std::move(path), ties_by_key, order);
+    if (ordered && (!best || is_better(*ordered, *best))) best = std::move(ordered);
+  }
+  return best;
+}
+
+}  // namespace vorlane

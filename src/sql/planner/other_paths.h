@@ -1,0 +1,34 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "sql/planner/access_path.h"
+#include "sql/planner/column_order.h"
+
+namespace vorlane {
+
+// `plan_table_access` goes by the form of a WHERE, and its path says in which order the rows come. These are
+// the paths that may be shorter than that `first` one, and whose rows can be given its order. Only counting
+// tells whether they are. None has a row beside the first one's for which the WHERE could fail.
+
+// Each row that satisfies the WHERE is on one of them at least.
+using PathUnion = std::vector<AccessPath>;
+
+// Other trees that the conditions narrow, and for an OR the paths of its parts.
+std::vector<PathUnion> find_other_paths(const TableSchema& table, const WhereParts& where,
+                                        const AccessPath& first, const StatementContext& context);
+
+// An index whose entries lie in the order that is wanted, or in that of its beginning.
+struct OrderedPath {
+  AccessPath path;
+  size_t ordering_parts = 0;  // entries that are equal in so many leading values are equal in that order
+  bool is_exact = false;      // and no row has to be put before one that is read earlier
+};
+
+// `where` may be null.
+std::optional<OrderedPath> find_ordered_path(const TableSchema& table, const WhereParts* where,
+                                             const AccessPath& first, const ColumnOrder& order,
+                                             const StatementContext& context);
+
+}  // namespace vorlane

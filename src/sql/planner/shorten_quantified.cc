@@ -1,0 +1,97 @@
+#include "sql/planner/shorten_quantified.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <span>
+#include <utility>
+
+#include "sql/eval/cast.h"
+#include "sql/eval/membership.h"
+#include "sql/value/compare.h"
+
+namespace vorlane {
+namespace {
+
+using Values = std::span<const Value>;
+
+constexpr size_t kFewValues = 16;
+
+// The type of all values that are not NULL, if it has one order.
+std::optional<ValueTag> find_ordered_type(Values values) {
+  using enum ValueTag;
+  constexpr ValueTag kTypes[] = {Integer, Real, Text, Blob, Boolean, Date, Time, Timestamp};
+  std::optional<ValueTag> type;
+  for (const Value& value : values) {
+    if (value.is_null()) continue;
+    if (type.value_or(value.tag()) != value.tag() || (value.tag() == Real && std::isnan(value.as_real())))
+      return std::nullopt;
+    type = value.tag();
+  }
+  return type && std::ranges::count(kTypes, *type) > 0 ? type : std::nullopt;
+}
+
+// Appends the values that are the least and the greatest when `convert` has made them what is compared, and
+// one of which it makes NULL: all of those compare alike.
+template <class Convert>
+void append_extremes(Values values, Collation collation, const Convert& convert, std::vector<Value>& kept) {
+  struct Found {
+    const Value* value = nullptr;
+    Value compared;
+  };
+  Found least, greatest, other;
+  for (const Value& value : values) {
+    const Value compared = convert(value);
+    if (compared.is_null()) {
+      if (other.value == nullptr || !value.is_null()) other.value = &value;
+      continue;
+    }
+    if (!least.value || compare_values_collated(collation, compared, least.compared) < 0)
+      least = {&value, compared};
+    if (!greatest.value || compare_values_collated(collation, compared, greatest.compared) > 0)
+      greatest = {&value, compared};
+  }
+  for (const Found* found : {&least, &greatest, &other})
+    if (found->value != nullptr) kept.push_back(*found->value);
+}
+
+// The operand decides how the values compare: under which collation, or as what they become beside a date or
+// a time. The extremes of each way are kept.
+Value keep_extremes(Values values, ValueTag type) {
+  std::vector<Value> kept;
+  append_extremes(values, Collation::Binary, std::identity(), kept);
+  if (type == ValueTag::Text)
+    for (const Collation collation : {Collation::NoCase, Collation::Rtrim})
+      append_extremes(values, collation, std::identity(), kept);
+  if (type == ValueTag::Text || type == ValueTag::Integer || type == ValueTag::Date) {
+    for (const ValueTag target : {ValueTag::Date, ValueTag::Time, ValueTag::Timestamp, ValueTag::Interval}) {
+      const auto convert = [&](const Value& value) { return coerce_to(value, target).value_or(Value()); };
+      append_extremes(values, Collation::Binary, convert, kept);
+    }
+  }
+  return Value::array(std::move(kept));
+}
+
+}  // namespace
+
+void shorten_quantified(Expr& expr) {
+  auto* quantified = expr.as<QuantifiedExpr>();
+  auto* right = quantified != nullptr ? std::get_if<Box<Expr>>(&quantified->right) : nullptr;
+  if (right == nullptr || !is_comparison(quantified->op)) return;
+  auto* bound = (*right)->as<BoundColumnExpr>();
+  auto* literal = (*right)->as<LiteralExpr>();
+  if (bound == nullptr && literal == nullptr) return;
+  Value& array = bound != nullptr ? bound->value : literal->value;
+  if (array.tag() != ValueTag::Array || array.as_array().size() <= kFewValues) return;
+  const auto type = find_ordered_type(array.as_array());
+  if (!type) return;
+
+  const bool is_all = quantified->quantifier == Quantifier::All;
+  if (quantified->op == (is_all ? BinOp::NotEq : BinOp::Eq))
+    expr = make_in_set(std::move(*quantified->left), array.as_array(), is_all,
+                       bound != nullptr ? bound->collation : Collation::Binary);
+  else
+    array = keep_extremes(array.as_array(), *type);
+}
+
+}  // namespace vorlane
