@@ -48,6 +48,8 @@ Relation relation_of(Outcome outcome) { return std::move(outcome.relation).value
 Outcome execute_query(const QueryContext& queries, const SelectQuery& query) {
   if (query.ctes.empty()) return execute_body(queries, query.body);
   if (const auto merged = inline_single_cte(query)) return {.relation = execute_select(queries, *merged)};
+  if (const auto derived = derive_last_cte(query))
+    return execute_body(execute_ctes(queries, *derived), derived->body);
   return execute_body(execute_ctes(queries, query), query.body);
 }
 

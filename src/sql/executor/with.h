@@ -15,4 +15,8 @@ QueryContext execute_ctes(const QueryContext& queries, const SelectQuery& query)
 // from running the entry first.
 std::optional<SelectStmt> inline_single_cte(const SelectQuery& query);
 
+// The query with its last entry as a derived table, where only the block behind it reads that, and can do so
+// while the rows come.
+std::optional<SelectQuery> derive_last_cte(const SelectQuery& query);
+
 }  // namespace vorlane

@@ -7,6 +7,7 @@
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/planner/table_select.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/compare.h"
@@ -62,7 +63,8 @@ struct Condition {
 //   before  FROM a, b, c WHERE a.x = c.x AND b.y = c.y AND a.n > 5 AND 1 / b.n > 0
 //   after   FROM (a WHERE a.n > 5) JOIN c ON a.x = c.x JOIN b ON b.y = c.y WHERE 1 / b.n > 0
 //
-// The division may fail, so it stays. The rows are then sorted back into the order of a, b, c.
+// The division may fail, so it stays. The rows are then sorted back into the order of a, b, c, unless they
+// are only counted.
 class JoinPlanner {
  public:
   JoinPlanner(const SelectStmt& select, Sources sources, const StatementContext& context)
@@ -77,11 +79,11 @@ class JoinPlanner {
     }
   }
 
-  std::optional<JoinPlan> plan(Sources sources) && {
+  std::optional<JoinPlan> plan(Sources sources, const ExpectRows& expect_rows) && {
     for (uint32_t join = 1; join < sources.size(); ++join)
       if (!add_on(join, sources)) return std::nullopt;
     if (select_.where_clause) add_where(*select_.where_clause);
-    choose_order();
+    choose_order(expect_rows);
     make_steps();
     choose_columns();
     return std::move(plan_);
@@ -183,19 +185,21 @@ class JoinPlanner {
   }
 
   // A source that nothing links to those before it multiplies the rows. Where one that is linked could come
-  // first, it does.
-  void choose_order() {
+  // first, it does. Else the written order stays wherever it would have to be restored.
+  void choose_order(const ExpectRows& expect_rows) {
     if (!may_reorder()) return;
     std::vector<Condition> conditions;
     for (std::vector<Condition>& step : steps_) {
       std::ranges::move(step, std::back_inserter(conditions));
       step.clear();
     }
-    if (const size_t links = count_links(order_, conditions); links + 1 < order_.size()) {
-      std::vector<uint32_t> order = linked_order(conditions);
-      if (count_links(order, conditions) > links) order_ = std::move(order);
+    const bool is_seen = !ignores_row_order(select_);
+    const size_t least_links = count_links(order_, conditions) + is_seen;
+    if (least_links < order_.size()) {
+      std::vector<uint32_t> order = linked_order(conditions, expect_rows);
+      if (count_links(order, conditions) >= least_links) order_ = std::move(order);
     }
-    plan_.in_written_order = std::ranges::is_sorted(order_);
+    plan_.has_row_numbers = is_seen && !std::ranges::is_sorted(order_);
 
     for (Condition& condition : conditions) {
       size_t last = order_.size() - 1;
@@ -234,17 +238,21 @@ class JoinPlanner {
     return count;
   }
 
-  std::vector<uint32_t> linked_order(const std::vector<Condition>& conditions) const {
+  std::vector<uint32_t> linked_order(const std::vector<Condition>& conditions,
+                                     const ExpectRows& expect_rows) const {
+    std::vector<uint64_t> rows;
+    for (uint32_t source = 0; source < steps_.size(); ++source)
+      rows.push_back(expect_rows(source, plan_.sources[source].conditions));
     std::vector<uint32_t> order;
     std::vector<bool> is_there(steps_.size());
     while (order.size() < steps_.size()) {
-      // The best one is linked; of equals, conditions of its own make it smaller.
+      // The best one is linked; of equals, it has the fewest rows.
       const auto rank = [&](uint32_t source) {
-        return std::pair(is_linked(source, is_there, conditions), !plan_.sources[source].conditions.empty());
+        return std::pair(!is_linked(source, is_there, conditions), rows[source]);
       };
       std::optional<uint32_t> best;
       for (uint32_t source = 0; source < steps_.size(); ++source)
-        if (!is_there[source] && (!best || rank(source) > rank(*best))) best = source;
+        if (!is_there[source] && (!best || rank(source) < rank(*best))) best = source;
       order.push_back(*best);
       is_there[*best] = true;
     }
@@ -252,10 +260,11 @@ class JoinPlanner {
   }
 
   void make_steps() {
+    const bool is_as_written = std::ranges::is_sorted(order_);
     for (uint32_t step = 0; step < steps_.size(); ++step) {
       JoinPlan::Step& made = plan_.steps.emplace_back();
       made.source = order_[step];
-      if (step > 0 && plan_.in_written_order) made.type = type_of(step);
+      if (step > 0 && is_as_written) made.type = type_of(step);
       std::vector<Expr> conjuncts;
       for (Condition& condition : steps_[step]) {
         add_links(condition, step);
@@ -268,10 +277,21 @@ class JoinPlanner {
   void add_links(const Condition& condition, uint32_t join) {
     const auto* equality = condition.expr.as<BinaryExpr>();
     if (equality == nullptr || equality->op != BinOp::Eq || condition.sources.size() != 2) return;
-    const auto *left = equality->left->as<InputRefExpr>(), *right = equality->right->as<InputRefExpr>();
-    if (left == nullptr || right == nullptr) return;
-    if (narrows(source_of_[left->index], join)) plan_.links.push_back({left->index, right->index});
-    if (narrows(source_of_[right->index], join)) plan_.links.push_back({right->index, left->index});
+    add_link(*equality->left, *equality->right, condition, join);
+    add_link(*equality->right, *equality->left, condition, join);
+  }
+
+  void add_link(const Expr& side, const Expr& key, const Condition& condition, uint32_t join) {
+    const auto* column = side.as<InputRefExpr>();
+    if (column == nullptr) return;
+    const uint32_t source = source_of_[column->index];
+    const auto is_of_source = [&](const Expr& expr) {
+      const auto* read = expr.as<InputRefExpr>();
+      return read != nullptr && source_of_[read->index] == source;
+    };
+    if (!narrows(source, join) || any_expr(key, is_of_source) || find_volatile_call(key)) return;
+    plan_.links.push_back(
+        {column->index, condition.sources[condition.sources.front() == source ? 1 : 0], key});
   }
 
   // Whether rows of a source without a partner in a join make no result. Joins that can be made in any order
@@ -308,7 +328,7 @@ class JoinPlanner {
 
     scope_.keep_columns(plan_.steps.back().columns);
     plan_.scope = std::move(scope_);
-    if (!plan_.in_written_order) add_row_numbers();
+    if (plan_.has_row_numbers) add_row_numbers();
   }
 
   // What the block reads when all is joined.
@@ -353,9 +373,27 @@ class JoinPlanner {
 
 }  // namespace
 
-std::optional<JoinPlan> plan_join(const SelectStmt& select, Sources sources,
+std::optional<JoinPlan> plan_join(const SelectStmt& select, Sources sources, const ExpectRows& expect_rows,
                                   const StatementContext& context) {
-  return JoinPlanner(select, sources, context).plan(sources);
+  return JoinPlanner(select, sources, context).plan(sources, expect_rows);
+}
+
+std::optional<Expr> find_early_conditions(const SelectStmt& select, size_t joins_done,
+                                          const ColumnScope& scope, const StatementContext& context) {
+  const auto passes = [](const JoinClause& join) { return passes_left_rows(join.join_type); };
+  if (!select.where_clause || !std::ranges::all_of(std::span(select.joins).subspan(joins_done), passes))
+    return std::nullopt;
+  std::vector<Expr> early;
+  for (const Expr* conjunct : split_conjuncts(*select.where_clause)) {
+    if (expr_has_subquery(*conjunct)) continue;
+    Expr condition = *conjunct;
+    fold_constants(condition, context);
+    if (Expr bound = condition;
+        is_safe_condition(condition) && find_columns(bound, scope, SuppliedRows::of(context)))
+      early.push_back(std::move(condition));
+  }
+  if (early.empty()) return std::nullopt;
+  return conjoin(std::move(early));
 }
 
 }  // namespace vorlane

@@ -127,6 +127,10 @@ bool keeps_rows_apart(const SelectStmt& select) {
          std::ranges::none_of(select.columns, combines);
 }
 
+bool can_run_in_pieces(const SelectStmt& select) {
+  return select.order_by.empty() && !select.limit && !select.offset && keeps_rows_apart(select);
+}
+
 bool ignores_row_order(const SelectStmt& select) {
   const auto counts_rows = [](const SelectColumn& item) { return item.expr.as<CountStarExpr>() != nullptr; };
   return has_one_group(select) && std::ranges::all_of(select.columns, counts_rows);

@@ -15,6 +15,9 @@ namespace vorlane {
 // Whether the rows of the source become rows of the result one by one.
 bool keeps_rows_apart(const SelectStmt& select);
 
+// Whether the block over all rows gives what it gives over any pieces of them, one after the other.
+bool can_run_in_pieces(const SelectStmt& select);
+
 // Whether the block gives the same in whatever order its rows come: it only counts them.
 bool ignores_row_order(const SelectStmt& select);
 

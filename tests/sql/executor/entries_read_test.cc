@@ -25,6 +25,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   for (int word = 0; word < 17'000; ++word) long_text += "x ";
   connection.execute("INSERT INTO nodes VALUES (0, 5, $1)", std::vector{Value::text(long_text + "w7")});
 
+  connection.execute("CREATE TABLE tags (id INTEGER PRIMARY KEY, tag TEXT UNIQUE)");
+  connection.execute("INSERT INTO tags VALUES (1, 'a'), (2, $1)",
+                     std::vector{Value::text(std::string("a\0b", 3))});
+
   const struct {
     const char *sql, *result;
     uint64_t most_entries;
@@ -33,6 +37,19 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT dst FROM edges WHERE src = 100 ORDER BY dst DESC LIMIT 2", "403 402", 2},
       {"SELECT dst FROM edges WHERE src < 100 ORDER BY src DESC LIMIT 2", "396 397", 5},
       {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id WHERE n.region = 0 AND e.dst = 8", "2", 110},
+      {"SELECT count(*) FROM edges", "2000", 0},
+      {"SELECT max(id) - min(id) + max(region) FROM nodes", "2005", 3},
+      {"SELECT id FROM nodes WHERE id = 5 OR id = 1500", "5 1500", 4},
+      {"SELECT id FROM nodes WHERE region = 5 AND id < 1900 ORDER BY id DESC LIMIT 2", "0", 2},
+      {"SELECT id FROM nodes WHERE region = 1 AND id > 1996 AND body <> ''", "1997 1999", 4},
+      {"SELECT src FROM edges ORDER BY dst DESC LIMIT 2", "500 499", 3},
+      {"SELECT body FROM (SELECT * FROM nodes) n WHERE id = 5", "the w5", 1},
+      {"WITH pairs AS (SELECT dst + 1 AS d FROM edges) SELECT d FROM pairs LIMIT 1", "2", 300},
+      {"SELECT b.id FROM nodes a JOIN nodes b ON b.id = a.id + 1 WHERE a.id = 5", "6", 2},
+      {"SELECT l.dst FROM nodes n, LATERAL (SELECT dst FROM edges WHERE src = n.id LIMIT 1) l WHERE n.id = 5",
+       "20", 2},
+      // The key of the other text begins with that of this one.
+      {"SELECT tag FROM tags WHERE tag = 'a'", "a", 2},
       // The long text has the word too, but behind the last position of a document.
       {"SELECT id FROM nodes WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'w7')", "7", 3},
   };

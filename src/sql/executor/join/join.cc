@@ -5,6 +5,7 @@
 
 #include "base/cancel.h"
 #include "sql/eval/comparison.h"
+#include "sql/executor/join/computed_keys.h"
 #include "sql/executor/join/integer_index.h"
 #include "sql/executor/join/join_condition.h"
 #include "sql/executor/join/join_index.h"
@@ -38,10 +39,10 @@ class Join {
   void run() {
     ticker_.poll();
     if (keeps_right(spec_.type)) has_partner_.resize(right_.size());
-    if (condition_.keys.empty())
-      join_with_all();
-    else
+    if (!condition_.keys.empty())
       join_by_keys();
+    else if (!join_by_computed_keys())
+      join_with_all();
     if (keeps_right(spec_.type)) add_lonely_right_rows();
     joined_.flush();
   }
@@ -51,6 +52,16 @@ class Join {
     std::vector<uint32_t> all(right_.size());
     std::iota(all.begin(), all.end(), 0);
     for (size_t i = 0; i < left_.size() && !joined_.is_closed(); ++i) join_row(left_[i], all, false);
+  }
+
+  // False when the condition has none.
+  bool join_by_computed_keys() {
+    auto keys =
+        condition_.rest ? ComputedKeys::make(*condition_.rest, left_, right_, evaluate_) : std::nullopt;
+    if (!keys) return false;
+    for (size_t i = 0; i < left_.size() && !joined_.is_closed(); ++i)
+      join_row(left_[i], keys->find(i), false);
+    return true;
   }
 
   void join_by_keys() {

@@ -215,12 +215,30 @@ SelectBlock::SelectBlock(const SelectStmt& select, const std::vector<SourceColum
       output(output_columns(select.columns, columns, evaluate.scope)),
       order(select.order_by, output, evaluate.scope) {}
 
-Relation SelectBlock::run(const RowProducer& produce) const {
-  if (!select.where_clause) return run_after_where(produce);
-  const Expr condition = evaluate.bind(*select.where_clause);
-  return run_after_where([&](const RowSink& sink) {
+Relation SelectBlock::run(const RowProducer& produce) const { return run_after_where(filter(produce)); }
+
+RowProducer SelectBlock::filter(RowProducer produce) const {
+  if (!select.where_clause) return produce;
+  return [this, produce = std::move(produce)](const RowSink& sink) {
+    const Expr condition = evaluate.bind(*select.where_clause);
     produce([&](std::span<Row> rows) { return sink(keep_rows(rows, condition, evaluate)); });
-  });
+  };
+}
+
+RowProducer SelectBlock::project(RowProducer produce) const {
+  return [this, produce = std::move(produce)](const RowSink& sink) {
+    const Projection projection(select.columns, columns, evaluate);
+    CancelTicker ticker(evaluate.cancel());
+    Row projected;
+    produce([&](std::span<Row> rows) {
+      for (Row& row : rows) {
+        ticker.tick();
+        projection.apply(row, projected);
+        std::swap(row, projected);
+      }
+      return sink(rows);
+    });
+  };
 }
 
 Relation SelectBlock::run_after_where(const RowProducer& produce) const {

@@ -29,6 +29,11 @@ struct SelectBlock {
   // The same where the block only adds them up. Nothing, and no row has been asked for, when it does more.
   std::optional<Relation> add_up(const RowProducer& produce) const;
 
+  // The two steps of a block that makes a row of each row, and neither sorts nor cuts them: those that WHERE
+  // lets pass, and what the select list makes of such rows. Both refer to the block.
+  RowProducer filter(RowProducer produce) const;
+  RowProducer project(RowProducer produce) const;
+
   const SelectStmt& select;
   const std::vector<SourceColumn>& columns;
   const RowEvaluator evaluate;

@@ -2,6 +2,7 @@
 
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/block.h"
+#include "sql/executor/select/derived_table.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/planned_join.h"
 #include "sql/executor/select/select_from_table.h"
@@ -78,6 +79,8 @@ Relation execute_select(const QueryContext& queries, const SelectStmt& select) {
   // One row without columns stands for what FROM would give.
   if (select.from.name.empty()) return select_from_relation(queries, select, {{}, {Row()}});
   if (!select.joins.empty()) return select_from_joins(queries, select);
+  if (select.from.subquery)
+    if (auto result = select_through_derived_table(queries, select)) return *std::move(result);
   if (is_named_source(select.from)) {
     const NamedSource source = find_source(queries, select.from.name);
     if (const auto* table = std::get_if<TablePtr>(&source))

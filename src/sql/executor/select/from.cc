@@ -10,10 +10,12 @@
 #include "sql/executor/join/join.h"
 #include "sql/executor/query.h"
 #include "sql/executor/scan/scan_table.h"
+#include "sql/executor/select/block.h"
 #include "sql/executor/select/json_table.h"
 #include "sql/executor/select/table_functions.h"
 #include "sql/executor/select/view.h"
 #include "sql/executor/subquery/subquery_slots.h"
+#include "sql/planner/join_plan.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/system_tables.h"
@@ -26,6 +28,13 @@ namespace {
 
 [[noreturn]] void refuse(const char* what) { throw SqlError(SqlError::Unsupported, what); }
 
+Relation load_table(const QueryContext& queries, const TableSchema& table, const std::optional<Expr>& where) {
+  Relation relation{source_columns(table), {}};
+  scan_table(queries.txn, table, {.where = where ? &*where : nullptr, .order = RowOrder::OfKey},
+             queries.context, [&](std::string_view, Row& row) { relation.rows.push_back(std::move(row)); });
+  return relation;
+}
+
 // All rows of what a name means.
 class NamedLoader {
  public:
@@ -34,12 +43,7 @@ class NamedLoader {
   Relation operator()(const RelationPtr& entry) const { return *entry; }
   Relation operator()(const ViewPtr& view) const { return expand_view(queries_, *view); }
 
-  Relation operator()(const TablePtr& table) const {
-    Relation relation{source_columns(*table), {}};
-    scan_table(queries_.txn, *table, {}, queries_.context,
-               [&](std::string_view, Row& row) { relation.rows.push_back(std::move(row)); });
-    return relation;
-  }
+  Relation operator()(const TablePtr& table) const { return load_table(queries_, *table, std::nullopt); }
 
   Relation operator()(const SystemTable* table) const {
     Relation relation;
@@ -145,6 +149,26 @@ Relation join_lateral(const QueryContext& queries, const SelectStmt& select, Rel
   return joined;
 }
 
+// Before a LATERAL query, keys and indexes serve what WHERE says about the first table.
+Relation load_first_source(const QueryContext& queries, const SelectStmt& select) {
+  const auto is_lateral = [](const JoinClause& join) { return join.source.is_lateral(); };
+  const bool is_narrowed = select.from.is_named() && std::ranges::any_of(select.joins, is_lateral);
+  const TablePtr table = is_narrowed ? find_source_table(queries, select.from.name) : nullptr;
+  if (table == nullptr) return qualified(load_source(queries, select.from));
+  const std::string qualifier = ascii_lower(select.from.qualifier());
+  const ColumnScope scope = scope_of(qualified({qualifier, {source_columns(*table), {}}}).columns);
+  return qualified(
+      {qualifier, load_table(queries, *table, find_early_conditions(select, 0, scope, queries.context))});
+}
+
+// Spares a LATERAL query the rows that WHERE will not let pass.
+void filter_early(const QueryContext& queries, const SelectStmt& select, size_t joins_done,
+                  Relation& joined) {
+  const ColumnScope scope = scope_of(joined.columns);
+  if (const auto condition = find_early_conditions(select, joins_done, scope, queries.context))
+    filter_rows(joined.rows, *condition, {queries.context, scope});
+}
+
 }  // namespace
 
 Relation qualified(SourceRelation source) {
@@ -160,11 +184,17 @@ SourceRelation load_source(const QueryContext& queries, const FromItem& item) {
 
 Relation join_sources(const QueryContext& queries, const SelectStmt& select) {
   refuse_joined_functions(select.joins);
-  Relation joined = qualified(load_source(queries, select.from));
-  for (const JoinClause& join : select.joins)
-    joined = join.source.is_lateral() ? join_lateral(queries, select, std::move(joined), join)
-                                      : join_next(queries, select, std::move(joined),
-                                                  qualified(load_item(queries, join.source)), join);
+  Relation joined = load_first_source(queries, select);
+  for (size_t done = 0; done < select.joins.size(); ++done) {
+    const JoinClause& join = select.joins[done];
+    if (join.source.is_lateral()) {
+      filter_early(queries, select, done, joined);
+      joined = join_lateral(queries, select, std::move(joined), join);
+    } else {
+      joined =
+          join_next(queries, select, std::move(joined), qualified(load_item(queries, join.source)), join);
+    }
+  }
   return joined;
 }
 

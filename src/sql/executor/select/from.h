@@ -22,7 +22,7 @@ SourceRelation load_source(const QueryContext& queries, const FromItem& item);
 Relation qualified(SourceRelation source);
 
 // All items of FROM, joined in the order in which they are written. Each column has its source's qualifier in
-// front.
+// front. Rows that WHERE would not let pass may be missing.
 Relation join_sources(const QueryContext& queries, const SelectStmt& select);
 
 }  // namespace vorlane

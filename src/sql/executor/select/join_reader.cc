@@ -4,9 +4,11 @@
 #include <utility>
 
 #include "base/ascii.h"
+#include "sql/eval/comparison.h"
 #include "sql/eval/membership.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/block.h"
+#include "sql/planner/constant_values.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
 
@@ -15,6 +17,22 @@ namespace {
 
 // A table with so few rows is read at once, whatever the conditions.
 constexpr uint64_t kFewRows = 100;
+
+// Conditions of which no tree tells anything are taken to leave one of so many rows.
+constexpr uint64_t kRowsPerPassingRow = 4;
+
+Expr table_column(const JoinSource& source, uint32_t position) {
+  return ColumnExpr{ascii_lower(source.table->columns[position - source.first_column].name)};
+}
+
+// Indexes are recognised by the names of their columns.
+std::vector<Expr> conditions_on_table(const JoinSource& source, std::vector<Expr> conditions) {
+  for (Expr& condition : conditions)
+    replace_columns(condition,
+                    [&](const InputRefExpr& column) { return table_column(source, column.index); });
+  if (source.where) conditions.push_back(*source.where);
+  return conditions;
+}
 
 // Whether rows with a known value in the column can be found without reading the table.
 bool leads_to_rows(const TableSchema& table, ColumnPosition column) {
@@ -38,19 +56,17 @@ class JoinReader {
         joins_all_pairs_(std::ranges::none_of(plan.steps, keeps_lonely_rows)),
         states_(sources.size()) {
     for (const JoinPlan::Link& link : plan.links) {
-      const uint32_t to = source_of(link.column), from = source_of(link.other);
+      const uint32_t to = source_of(link.column);
       const TablePtr& table = sources_[to].table;
-      const SourceColumn& other = sources_[from].columns[link.other - sources_[from].first_column];
-      if (table != nullptr && other.collation == Collation::Binary &&
+      const Collation collation = effective_collation(link.key, {}).value_or(Collation::Binary);
+      if (table != nullptr && collation == Collation::Binary &&
           leads_to_rows(*table, static_cast<ColumnPosition>(link.column - sources_[to].first_column)))
-        links_.push_back({to, from, link});
+        links_.push_back({to, link.key_source, &link});
     }
   }
 
   void run() {
-    if (!links_.empty())
-      for (uint32_t source = 0; source < sources_.size(); ++source)
-        states_[source].expected_rows = expect_rows(source);
+    if (!links_.empty()) count_rows();
     for (size_t i = 0; i < sources_.size(); ++i) {
       const uint32_t next = choose_next();
       read(next);
@@ -68,7 +84,7 @@ class JoinReader {
   };
   struct UsableLink {
     uint32_t to, from;  // the sources
-    JoinPlan::Link columns;
+    const JoinPlan::Link* values;
   };
 
   uint32_t source_of(uint32_t position) const {
@@ -76,14 +92,13 @@ class JoinReader {
     return static_cast<uint32_t>(next - sources_.begin() - 1);
   }
 
-  uint64_t expect_rows(uint32_t source) {
-    const TablePtr& table = sources_[source].table;
-    if (table == nullptr) return sources_[source].made_rows.size();
-    const uint64_t rows = states_[source].all_rows = queries_.txn.open_tree(table->name).entries;
-    std::vector<Expr> conditions = conditions_on_table(source);
-    if (rows <= kFewRows || conditions.empty()) return rows;
-    const Expr where = conjoin(std::move(conditions));
-    return estimate_rows(queries_.txn, *table, plan_table_access(*table, &where, queries_.context));
+  void count_rows() {
+    for (uint32_t source = 0; source < sources_.size(); ++source) {
+      if (const TablePtr& table = sources_[source].table)
+        states_[source].all_rows = queries_.txn.open_tree(table->name).entries;
+      states_[source].expected_rows =
+          expect_source_rows(queries_, sources_[source], plan_.sources[source].conditions);
+    }
   }
 
   // Whether the link's rows are there, and few enough to look up their partners.
@@ -116,7 +131,7 @@ class JoinReader {
   }
 
   void scan(uint32_t source) {
-    std::vector<Expr> conditions = conditions_on_table(source);
+    std::vector<Expr> conditions = conditions_on_table(sources_[source], plan_.sources[source].conditions);
     for (const UsableLink& link : links_)
       if (link.to == source && is_good(link))
         if (auto condition = find_keys(link)) conditions.push_back(*std::move(condition));
@@ -145,41 +160,34 @@ class JoinReader {
     const auto number = static_cast<int64_t>(rows.size());
     PackedRows::NewRow kept = rows.add();
     for (const uint32_t column : columns) kept.push_back(std::move(row[column]));
-    if (!plan_.in_written_order) kept.push_back(Value::integer(number));
+    if (plan_.has_row_numbers) kept.push_back(Value::integer(number));
   }
 
-  // Indexes are recognised by the names of their columns.
-  std::vector<Expr> conditions_on_table(uint32_t source) const {
-    std::vector<Expr> conditions = plan_.sources[source].conditions;
-    for (Expr& condition : conditions)
-      replace_columns(condition,
-                      [&](const InputRefExpr& column) { return table_column(source, column.index); });
-    if (sources_[source].where) conditions.push_back(*sources_[source].where);
-    return conditions;
-  }
-
-  Expr table_column(uint32_t source, uint32_t position) const {
-    return ColumnExpr{
-        ascii_lower(sources_[source].table->columns[position - sources_[source].first_column].name)};
-  }
-
-  // The condition that the column has one of the values that the other source has. Nothing when these are of
-  // other types and may equal other keys.
+  // The condition that the column has one of the values that the other source gives. Nothing when these are
+  // of other types and may equal other keys, or one of them fails.
   std::optional<Expr> find_keys(const UsableLink& link) const {
-    const uint32_t column = link.columns.column - sources_[link.to].first_column;
-    const ValueTag type = sources_[link.to].table->columns[column].data_type.tag;
+    const JoinSource& source = sources_[link.to];
+    const ValueTag type = source.table->columns[link.values->column - source.first_column].data_type.tag;
     const std::vector<uint32_t>& layout = plan_.sources[link.from].columns;
-    const size_t place = std::ranges::lower_bound(layout, link.columns.other) - layout.begin();
-    std::vector<Value> keys;
+    Expr key = link.values->key;
+    replace_columns(key, [&](const InputRefExpr& column) {
+      const auto place = std::ranges::lower_bound(layout, column.index) - layout.begin();
+      return InputRefExpr{static_cast<uint32_t>(place), column.collation};
+    });
+
+    const ColumnScope no_names;
+    const RowEvaluator evaluate{queries_.context, no_names};
     const PackedRows& rows = sources_[link.from].rows;
+    std::vector<Value> keys;
     keys.reserve(rows.size());
+    CancelTicker ticker(queries_.cancel());
     for (size_t row = 0; row < rows.size(); ++row) {
-      const Value& key = rows[row][place];
-      if (key.is_null()) continue;
-      if (key.tag() != type) return std::nullopt;
-      keys.push_back(key);
+      ticker.tick();
+      auto value = try_constant([&] { return evaluate(key, rows[row]); });
+      if (!value || (!value->is_null() && value->tag() != type)) return std::nullopt;
+      if (!value->is_null()) keys.push_back(*std::move(value));
     }
-    return make_in_set(table_column(link.to, link.columns.column), keys, false, Collation::Binary);
+    return make_in_set(table_column(source, link.values->column), keys, false, Collation::Binary);
   }
 
   void take_made_rows(uint32_t source) {
@@ -205,6 +213,17 @@ class JoinReader {
 };
 
 }  // namespace
+
+uint64_t expect_source_rows(const QueryContext& queries, const JoinSource& source,
+                            const std::vector<Expr>& conditions) {
+  if (source.table == nullptr) return source.made_rows.size() / (conditions.empty() ? 1 : kRowsPerPassingRow);
+  const uint64_t rows = queries.txn.open_tree(source.table->name).entries;
+  if (rows <= kFewRows || (conditions.empty() && !source.where)) return rows;
+  const Expr where = conjoin(conditions_on_table(source, conditions));
+  const AccessPath path = plan_table_access(*source.table, &where, queries.context);
+  return leads_to_all_rows(path) ? rows / kRowsPerPassingRow
+                                 : estimate_rows(queries.txn, *source.table, path);
+}
 
 void read_join_sources(const QueryContext& queries, const JoinPlan& plan, std::vector<JoinSource>& sources) {
   JoinReader(queries, plan, sources).run();

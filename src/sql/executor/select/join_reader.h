@@ -19,6 +19,10 @@ struct JoinSource {
   PackedRows rows = {};       // what the join gets
 };
 
+// About how many rows of the source meet conditions of a JoinPlan.
+uint64_t expect_source_rows(const QueryContext& queries, const JoinSource& source,
+                            const std::vector<Expr>& conditions);
+
 // Gives each source the `rows` that the plan wants of it, in the order in which they lie in the table, and
 // with the columns that the plan reads. What is small is read first: where a large table is joined with it on
 // a key, only the rows with these keys are looked up.

@@ -68,6 +68,13 @@ const SelectStmt* find_plain_filter(const SelectBody& body) {
   return is_plain ? block : nullptr;
 }
 
+bool has_columns(const TableSchema& table, const std::vector<SelectColumn>& columns) {
+  return std::ranges::all_of(columns, [&](const SelectColumn& column) {
+    const auto* plain = column.expr.as<ColumnExpr>();
+    return plain == nullptr || table.find_column(plain->name);
+  });
+}
+
 std::optional<SelectStmt> merge_filter(const SelectStmt& filter, std::string_view name,
                                        const SelectStmt& block) {
   const bool has_both = filter.where_clause && block.where_clause;
@@ -78,8 +85,7 @@ std::optional<SelectStmt> merge_filter(const SelectStmt& filter, std::string_vie
   if (!gives_all && !reads_only(block, filter.columns, qualifier)) return std::nullopt;
 
   SelectStmt merged = block;
-  merged.from.name = filter.from.name;
-  merged.from.alias = std::string(qualifier);
+  merged.from = {.name = filter.from.name, .alias = std::string(qualifier)};
   if (!gives_all) replace_stars(merged.columns, filter.columns);
   if (has_both)
     merged.where_clause = binary(*filter.where_clause, BinOp::And, *std::move(merged.where_clause));

@@ -88,7 +88,10 @@ std::optional<PlannedJoin> PlannedJoin::make(const QueryContext& queries, const 
   std::vector<JoinSource> sources = SourceOpener(queries, select).take();
   std::vector<std::vector<SourceColumn>> columns;
   for (const JoinSource& source : sources) columns.push_back(source.columns);
-  auto plan = plan_join(select, columns, queries.context);
+  const auto expect_rows = [&](uint32_t source, const std::vector<Expr>& conditions) {
+    return expect_source_rows(queries, sources[source], conditions);
+  };
+  auto plan = plan_join(select, columns, expect_rows, queries.context);
   if (!plan) return std::nullopt;
   return PlannedJoin(queries, std::move(sources), *std::move(plan));
 }
@@ -110,7 +113,7 @@ void PlannedJoin::run(const RowSink& sink) {
     run_step(step, rows, append_to(joined));
     rows = std::move(joined);
   }
-  if (plan_.in_written_order) return run_step(last, rows, sink);
+  if (!plan_.has_row_numbers) return run_step(last, rows, sink);
 
   std::vector<Row> joined;
   run_step(last, rows, append_to(joined));

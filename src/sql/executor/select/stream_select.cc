@@ -1,7 +1,5 @@
 #include "sql/executor/select/stream_select.h"
 
-#include <utility>
-
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/block.h"
 #include "sql/planner/table_columns.h"
@@ -10,13 +8,6 @@
 
 namespace vorlane {
 namespace {
-
-constexpr size_t kRowsAtOnce = 256;
-
-// Whether the block over all rows gives what it gives over any pieces of them, one after the other.
-bool can_run_in_pieces(const SelectStmt& select) {
-  return select.order_by.empty() && !select.limit && !select.offset && keeps_rows_apart(select);
-}
 
 void stream_plain_output(TableScan& scan, const TableSelect::PlainOutput& output,
                          const std::function<void(Row&)>& visit) {
@@ -28,18 +19,12 @@ void stream_plain_output(TableScan& scan, const TableSelect::PlainOutput& output
   }
 }
 
-void stream_pieces(TableScan& scan, const SelectBlock& block, const std::function<void(Row&)>& visit) {
-  std::vector<Row> piece;
-  const auto hand_on = [&] {
-    Relation made = block.run_after_where(all_at_once(piece));
-    piece.clear();
-    for (Row& row : made.rows) visit(row);
-  };
-  while (scan.next()) {
-    piece.push_back(std::move(scan.decode()));
-    if (piece.size() == kRowsAtOnce) hand_on();
-  }
-  hand_on();
+void stream_projected(TableScan& scan, const SelectBlock& block, const std::function<void(Row&)>& visit) {
+  const RowProducer produce = block.project([&](const RowSink& sink) { scan.hand_to(sink); });
+  produce([&](std::span<Row> rows) {
+    for (Row& row : rows) visit(row);
+    return true;
+  });
 }
 
 }  // namespace
@@ -52,7 +37,8 @@ bool stream_select(Txn& txn, const TableSelect& plan, const StatementContext& co
   if (plan.plain)
     stream_plain_output(scan, *plan.plain, visit);
   else
-    stream_pieces(scan, SelectBlock(plan.select, source_columns(table), table_scope(table), context), visit);
+    stream_projected(scan, SelectBlock(plan.select, source_columns(table), table_scope(table), context),
+                     visit);
   return true;
 }
 

@@ -21,14 +21,6 @@ struct ParsedView {
   SelectQuery query;
 };
 
-// Whether the table has what a plain filter selects by name.
-bool has_columns(const TableSchema& table, const std::vector<SelectColumn>& columns) {
-  return std::ranges::all_of(columns, [&](const SelectColumn& column) {
-    const auto* plain = column.expr.as<ColumnExpr>();
-    return plain == nullptr || table.find_column(plain->name);
-  });
-}
-
 // Whether names in a filter would come to mean OLD or NEW outside of its view.
 bool reads_trigger_rows(const SelectStmt& filter, const StatementContext& context) {
   return context.trigger_rows != nullptr &&

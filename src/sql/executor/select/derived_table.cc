@@ -1,0 +1,76 @@
+#include "sql/executor/select/derived_table.h"
+
+#include "sql/executor/scan/scan_table.h"
+#include "sql/executor/select/block.h"
+#include "sql/executor/select/plain_filter.h"
+#include "sql/executor/select/planned_join.h"
+#include "sql/executor/select/select_from_table.h"
+#include "sql/executor/select/source_name.h"
+#include "sql/planner/safe_condition.h"
+#include "sql/planner/table_columns.h"
+#include "sql/planner/table_select.h"
+#include "sql/schema/table_scope.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+
+namespace vorlane {
+namespace {
+
+// The rows keep the order that the inner block gives them, whichever index the outer one names.
+std::optional<Relation> select_merged(const QueryContext& queries, const SelectStmt& outer,
+                                      const TableSchema& table) {
+  const SelectStmt* const inner = find_plain_filter(outer.from.subquery->query.body);
+  if (inner == nullptr || !has_columns(table, inner->columns)) return std::nullopt;
+  if (const auto& where = inner->where_clause) {
+    if (outer.where_clause && !is_safe_condition(*where)) return std::nullopt;
+    if (!follows_key_order(plan_table_access(table, &*where, queries.context), table)) return std::nullopt;
+  }
+  const auto merged = merge_filter(*inner, outer.from.name, outer);
+  if (!merged) return std::nullopt;
+  const TableSelect plan(table, *merged, SuppliedRows::of(queries.context), RowOrder::OfKey);
+  return select_from_table(queries.txn, plan, queries.context);
+}
+
+// `rows` have passed the WHERE of the inner block.
+Relation select_from_stream(const SelectStmt& outer, const SelectBlock& inner, const RowProducer& rows) {
+  const ColumnScope scope = scope_of(inner.output);
+  return SelectBlock(outer, inner.output, scope, inner.evaluate.context).run(inner.project(rows));
+}
+
+Relation stream_table(const QueryContext& queries, const SelectStmt& outer, const SelectStmt& inner,
+                      const TableSchema& table) {
+  const SuppliedRows supplied = SuppliedRows::of(queries.context);
+  const TableRead read(table,
+                       {.where = inner.where_clause ? &*inner.where_clause : nullptr,
+                        .columns = find_block_columns(inner, table, supplied)},
+                       supplied);
+  return select_from_stream(
+      outer, SelectBlock(inner, source_columns(table), table_scope(table), queries.context),
+      [&](const RowSink& sink) { TableScan(queries.txn, read, queries.context).hand_to(sink); });
+}
+
+std::optional<Relation> stream_join(const QueryContext& queries, const SelectStmt& outer, SelectStmt inner) {
+  auto join = PlannedJoin::make(queries, inner);
+  if (!join) return std::nullopt;
+  inner.where_clause = join->where();
+  const SelectBlock block(inner, join->columns(), join->scope(), queries.context);
+  return select_from_stream(outer, block, block.filter([&](const RowSink& sink) { join->run(sink); }));
+}
+
+}  // namespace
+
+std::optional<Relation> select_through_derived_table(const QueryContext& queries, const SelectStmt& select) {
+  const SelectQuery& query = select.from.subquery->query;
+  const auto* const inner = query.body.as<SelectStmt>();
+  if (select.from.is_lateral() || !query.ctes.empty() || inner == nullptr || !can_run_in_pieces(*inner) ||
+      any_child(*inner, expr_has_subquery) || any_child(select, expr_has_subquery))
+    return std::nullopt;
+  if (!inner->joins.empty()) return stream_join(queries, select, *inner);
+
+  const TablePtr table = inner->from.is_named() ? find_source_table(queries, inner->from.name) : nullptr;
+  if (table == nullptr) return std::nullopt;
+  if (auto merged = select_merged(queries, select, *table)) return merged;
+  return stream_table(queries, select, *inner, *table);
+}
+
+}  // namespace vorlane

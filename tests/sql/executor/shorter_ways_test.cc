@@ -1,0 +1,105 @@
+#include <fmt/format.h>
+
+#include <cmath>
+
+#include <gtest/gtest.h>
+
+#include "core/builder.h"
+#include "sql/connection/connection.h"
+
+namespace vorlane {
+namespace {
+
+// Each test writes a query twice: so that a shorter way serves it, and so that none can.
+class ShorterWays : public testing::Test {
+ protected:
+  ShorterWays() {
+    connection_.execute("BEGIN");
+    connection_.execute(
+        "CREATE TABLE t (id INTEGER PRIMARY KEY, a INTEGER, b INTEGER, u INTEGER UNIQUE, r REAL, "
+        "n TEXT COLLATE NOCASE, d TEXT)");
+    for (const char* columns : {"a", "b, a", "r", "n"})
+      connection_.execute(fmt::format("CREATE INDEX by_{} ON t ({})", columns[0], columns));
+    const double reals[] = {0.0, -0.0, NAN, -2.5, 0.0, -1};
+    for (int64_t i = 0; i < 1500; ++i)
+      connection_.execute(
+          "INSERT INTO t VALUES ($1, nullif($1 * 7 % 101, 0), nullif($1 % 7, 3), "
+          "CASE WHEN $1 % 50 > 0 THEN $1 * 11 % 1500 END, $2, substr('aAbB', $1 % 4 + 1, 1) || $1 % 41, "
+          "'2020-' || ($1 % 14 + 1) || '-01')",
+          std::vector{Value::integer(i),
+                      i % 20 == 0 ? Value::real(reals[i / 20 % 6]) : Value::real(-3 - i % 97)});
+  }
+
+  void expect_same(const std::string& fast, const std::string& slow) {
+    EXPECT_EQ(rows_of(fast), rows_of(slow)) << fast;
+  }
+
+ private:
+  std::string rows_of(const std::string& sql) {
+    std::string text;
+    for (const Row& row : connection_.query(sql).rows) {
+      for (const Value& value : row) text += value.debug_text();
+      text += "\n";
+    }
+    return text;
+  }
+
+  Connection connection_{
+      DatabaseBuilder{.passphrase = to_secret("pass"), .argon2_profile = Argon2Profile::Iot}
+          .create_in_memory()};
+};
+
+TEST_F(ShorterWays, ThroughTreesGiveTheSameRowsInTheSameOrder) {
+  for (const char* where :
+       {"TRUE", "a = 7 AND id < 1400", "a = 7 AND id > 1490", "a > 90", "a BETWEEN 3 AND 5",
+        "b = 2 AND id > 3", "b = 2 AND n = 'B5'", "b IN (1, 2) AND a < 9",
+        "id = 5 OR id > 1495 OR a = 5 OR u = 55", "id > 9 AND (n = 'a1' OR r >= 0)", "d LIKE '%-3-%'",
+        "id % 500 = 0", "id = ANY (ARRAY[9, NULL, 3])"}) {
+    for (const char* query :
+         {"SELECT id, a FROM {}", "SELECT count(*) FROM {}",
+          "SELECT min(a), max(id) + 1, max(r), max(n), min(u) FROM {}",
+          "SELECT * FROM {} ORDER BY id DESC LIMIT 3", "SELECT id FROM {} ORDER BY a, b LIMIT 3 OFFSET 14",
+          "SELECT id FROM {} ORDER BY a DESC, u LIMIT 4",
+          "SELECT id, b FROM {} ORDER BY b DESC, a DESC LIMIT 2",
+          "SELECT id FROM {} ORDER BY r DESC, id DESC LIMIT 15", "SELECT n, id FROM {} ORDER BY 1, 2 LIMIT 9",
+          "SELECT id FROM {} ORDER BY u DESC, id DESC LIMIT 2",
+          "SELECT id FROM {} ORDER BY a NULLS LAST, id LIMIT 2",
+          "SELECT DISTINCT n FROM {} ORDER BY b LIMIT 5"}) {
+      const auto from = [&](std::string_view source) {
+        return fmt::format(fmt::runtime(query), fmt::format(fmt::runtime(source), where));
+      };
+      expect_same(from("t WHERE {}"), from("(SELECT * FROM t WHERE {} LIMIT 9999) q"));
+      expect_same(from("(SELECT * FROM t) q WHERE {}"), from("(SELECT * FROM t LIMIT 9999) q WHERE {}"));
+    }
+  }
+}
+
+TEST_F(ShorterWays, ThroughComputedKeysFindTheSamePairs) {
+  for (const char* on : {"y.id = x.id + 1", "lower(x.n) = y.n", "x.a * -1 = y.r AND x.b < y.b",
+                         "x.id = y.a OR (x.u = y.id AND y.b > 1)"})
+    for (const char* join : {"JOIN", "FULL JOIN"}) {
+      constexpr auto query = "SELECT x.id, y.id FROM (SELECT * FROM t LIMIT 40) x {} t y ON {}";
+      expect_same(fmt::format(query, join, on), fmt::format(query, join, fmt::format("NOT NOT ({})", on)));
+    }
+}
+
+TEST_F(ShorterWays, ThroughFewValuesAnswerAnyAndAll) {
+  const std::pair<const char*, const char*> operands[] = {
+      {"a", "a"}, {"r", "a * -1"}, {"n", "n || ''"}, {"n || ''", "n"}, {"CAST('2020-09-15' AS DATE)", "d"}};
+  for (const auto& [left, right] : operands)
+    for (const char* op : {"=", "<>", "<", ">="})
+      for (const char* quantifier : {"ANY", "ALL"})
+        for (const int first : {40, 90}) {  // the second twenty have a NULL
+          // Twice ten values are too few to be worth shortening.
+          const auto compare = [&](int from, int count) {
+            return fmt::format("({} {} {} (SELECT {} FROM t WHERE id >= {} LIMIT {}))", left, op, quantifier,
+                               right, from, count);
+          };
+          expect_same(fmt::format("SELECT {} FROM t", compare(first, 20)),
+                      fmt::format("SELECT {} {} {} FROM t", compare(first, 10),
+                                  quantifier[1] == 'N' ? "OR" : "AND", compare(first + 10, 10)));
+        }
+}
+
+}  // namespace
+}  // namespace vorlane
