@@ -69,29 +69,37 @@ void leave_out_nulls(AccessPath& path) {
   for (KeyRange& range : path.ranges) range.begin = std::max(range.begin, first_value);
 }
 
-std::optional<OrderedPath> order_by_index(const TableSchema& table, AccessPath path, bool ties_by_key,
+// For a path through the index whose first `parts` values say all that the order's columns say.
+OrderedPath::Ties find_ties(const TableSchema& table, const IndexDef& index, size_t parts,
+                            const AccessPath& first, const ColumnOrder& order) {
+  if (order.use == ColumnOrder::Extreme) {
+    const bool are_alike = table.columns[order.columns.front()].comparison_collation() == Collation::Binary;
+    return are_alike ? OrderedPath::InOrder : OrderedPath::Mixed;
+  }
+  if (parts == index.keys.size() + table.primary_key.size()) return OrderedPath::InOrder;  // there are none
+  if (order.use == ColumnOrder::Beginning || (parts < index.keys.size() && follows_key_order(first, table)))
+    return OrderedPath::Mixed;
+  return order.direction == ScanDirection::Forward ? OrderedPath::InOrder : OrderedPath::Reversed;
+}
+
+std::optional<OrderedPath> order_by_index(const TableSchema& table, AccessPath path, const AccessPath& first,
                                           const ColumnOrder& order) {
   const std::vector<KeyColumn> columns = sorting_columns(table, *path.index);
-  const size_t keys = path.index->keys.size();
   const OrderMatch match = match_order(table, columns, path.equal.size(), order);
   // Of a unique index only the entries with a NULL go on with the key of the row.
-  if (match.parts == path.equal.size() || (path.index->unique && path.equal.size() == keys))
+  if (match.parts == path.equal.size() ||
+      (path.index->unique && path.equal.size() == path.index->keys.size()))
     return std::nullopt;
 
-  const bool has_no_ties = match.parts == columns.size();
-  const bool has_ties_in_order =
-      order.direction == ScanDirection::Forward && (!ties_by_key || match.parts >= keys);
-  bool is_exact = order.use == ColumnOrder::Whole && (has_no_ties || has_ties_in_order);
-  if (order.use == ColumnOrder::Extreme) {
-    is_exact = table.columns[order.columns.front()].comparison_collation() == Collation::Binary;
-    leave_out_nulls(path);
-  }
-  return OrderedPath{std::move(path), match.parts, is_exact && match.is_whole};
+  if (order.use == ColumnOrder::Extreme) leave_out_nulls(path);
+  const auto ties =
+      match.is_whole ? find_ties(table, *path.index, match.parts, first, order) : OrderedPath::Mixed;
+  return OrderedPath{std::move(path), match.parts, ties};
 }
 
 bool is_better(const OrderedPath& a, const OrderedPath& b) {
   const auto rank = [](const OrderedPath& ordered) {
-    return std::tuple(ordered.path.equal.size(), ordered.is_exact, ordered.ordering_parts);
+    return std::tuple(ordered.path.equal.size(), ordered.ties != OrderedPath::Mixed, ordered.ordering_parts);
   };
   return rank(a) > rank(b);
 }
@@ -125,7 +133,7 @@ std::optional<OrderedPath> find_ordered_path(const TableSchema& table, const Whe
     if (path.index == nullptr || (!ties_by_key && path.index != first.index) ||
         !adds_no_failure(path, first, where))
       continue;
-    auto ordered = order_by_index(table, std::move(path), ties_by_key, order);
+    auto ordered = order_by_index(table, std::move(path), first, order);
     if (ordered && (!best || is_better(*ordered, *best))) best = std::move(ordered);
   }
   return best;

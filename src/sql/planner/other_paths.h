@@ -21,9 +21,12 @@ std::vector<PathUnion> find_other_paths(const TableSchema& table, const WherePar
 
 // An index whose entries lie in the order that is wanted, or in that of its beginning.
 struct OrderedPath {
+  // How rows come that are equal in the ordering parts.
+  enum Ties : uint8_t { InOrder, Reversed, Mixed };
+
   AccessPath path;
-  size_t ordering_parts = 0;  // entries that are equal in so many leading values are equal in that order
-  bool is_exact = false;      // and no row has to be put before one that is read earlier
+  size_t ordering_parts = 0;  // the leading values of an entry that give the order
+  Ties ties = Mixed;
 };
 
 // `where` may be null.

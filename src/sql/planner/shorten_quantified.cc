@@ -63,11 +63,14 @@ Value keep_extremes(Values values, ValueTag type) {
   if (type == ValueTag::Text)
     for (const Collation collation : {Collation::NoCase, Collation::Rtrim})
       append_extremes(values, collation, std::identity(), kept);
-  if (type == ValueTag::Text || type == ValueTag::Integer || type == ValueTag::Date) {
-    for (const ValueTag target : {ValueTag::Date, ValueTag::Time, ValueTag::Timestamp, ValueTag::Interval}) {
-      const auto convert = [&](const Value& value) { return coerce_to(value, target).value_or(Value()); };
+  const Row ends = kept;
+  const bool is_counted = type == ValueTag::Integer || type == ValueTag::Date;
+  for (const ValueTag target : {ValueTag::Date, ValueTag::Time, ValueTag::Timestamp, ValueTag::Interval}) {
+    const auto convert = [&](const Value& value) { return coerce_to(value, target).value_or(Value()); };
+    const auto is_lost = [&](const Value& value) { return !value.is_null() && convert(value).is_null(); };
+    // Numbers and dates keep their order, if they can all be converted.
+    if (type == ValueTag::Text || (is_counted && std::ranges::any_of(ends, is_lost)))
       append_extremes(values, Collation::Binary, convert, kept);
-    }
   }
   return Value::array(std::move(kept));
 }

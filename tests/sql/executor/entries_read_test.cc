@@ -42,12 +42,14 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes WHERE id = 5 OR id = 1500", "5 1500", 4},
       {"SELECT id FROM nodes WHERE region = 5 AND id < 1900 ORDER BY id DESC LIMIT 2", "0", 2},
       {"SELECT id FROM nodes WHERE region = 1 AND id > 1996 AND body <> ''", "1997 1999", 4},
-      {"SELECT src FROM edges ORDER BY dst DESC LIMIT 2", "500 499", 3},
+      {"SELECT src FROM edges ORDER BY dst DESC LIMIT 2", "500 499", 6},
       {"SELECT body FROM (SELECT * FROM nodes) n WHERE id = 5", "the w5", 1},
       {"WITH pairs AS (SELECT dst + 1 AS d FROM edges) SELECT d FROM pairs LIMIT 1", "2", 300},
       {"SELECT b.id FROM nodes a JOIN nodes b ON b.id = a.id + 1 WHERE a.id = 5", "6", 2},
       {"SELECT l.dst FROM nodes n, LATERAL (SELECT dst FROM edges WHERE src = n.id LIMIT 1) l WHERE n.id = 5",
        "20", 2},
+      {"SELECT id FROM nodes ORDER BY region DESC LIMIT 3", "0 1 3", 9},
+      {"SELECT n.id FROM (SELECT * FROM nodes) n JOIN tags ON n.id = tags.id", "1 2", 4},
       // The key of the other text begins with that of this one.
       {"SELECT tag FROM tags WHERE tag = 'a'", "a", 2},
       // The long text has the word too, but behind the last position of a document.

@@ -292,6 +292,8 @@ TEST(ScanTable, FindsTheFirstRowsInTheOrderOfTheKey) {
       const size_t first = work.below(key.size()), last = first + work.below(key.size() - first);
       for (size_t part = first; part <= last; ++part)
         sql += kColumns[key[part]].column.name + direction + (part < last ? ", " : "");
+      // By one item alone, the best rows are not always the first of equal ones.
+      if (first == last) sql += ", " + kColumns[key[last]].column.name + direction;
       SCOPED_TRACE(describe(table, sql, work));
       const StatementContext context{.parameters = work.parameters, .trigger_rows = &trigger_rows};
       const auto run = [&](const std::string& text) {

@@ -41,7 +41,7 @@ TEST(SelectFromTable, ReadsNoMoreThanItNeeds) {
       {"SELECT id FROM t WHERE id < 50 AND a > 52 ORDER BY id DESC LIMIT 2", "47 46", 4},
       {"SELECT id FROM t WHERE b = 7 ORDER BY id DESC LIMIT 2", "97 87", 2},
       {"SELECT new.a FROM t AS new WHERE new.id = 7", "93", 0},
-      {"SELECT id FROM t ORDER BY a LIMIT 2", "100 99", 100},
+      {"SELECT id FROM t ORDER BY a LIMIT 2", "100 99", 2},
       {"SELECT id FROM t WHERE a < 3", "100 99 98", 4},
       {"SELECT id FROM t WHERE a < 3 LIMIT 1", "100", 1},
       {"SELECT id FROM t WHERE a < 3 ORDER BY id LIMIT 1", "98", 4},

@@ -5,9 +5,8 @@
 
 #include "base/sort.h"
 #include "sql/encoding/index_entry.h"
-#include "sql/encoding/key_codec.h"
+#include "sql/executor/scan/first_keys.h"
 #include "sql/executor/scan/path_rows.h"
-#include "sql/value/compare.h"
 #include "txn/estimate.h"
 
 namespace vorlane {
@@ -27,17 +26,6 @@ uint64_t work_per_row(const AccessPath& path) {
 
 AccessPath list_rows(std::vector<std::string> keys) {
   return {.kind = AccessPath::ListedRows, .row_keys = std::move(keys)};
-}
-
-// The first values of an entry of an index, as far as it has any.
-Row leading_values(std::string_view entry, size_t count) {
-  Row values;
-  while (values.size() < count && !entry.empty()) values.push_back(decode_key_value(entry));
-  return values;
-}
-
-bool sort_as_equals(const Row& a, const Row& b) {
-  return std::ranges::equal(a, b, [](const Value& x, const Value& y) { return compare_values(x, y) == 0; });
 }
 
 // Weighs the paths of a BoundRead. With an index on chat, and a million rows:
@@ -112,8 +100,9 @@ class ReadChooser {
 
   // Whether no other path can come to its end sooner.
   bool reads_only_first_rows(const OrderedPath& ordered) const {
-    return ordered.is_exact && (ordered.path.answers_where ||
-                                (ordered.path.index == bound_.path.index && bound_.other_paths.empty()));
+    return ordered.ties == OrderedPath::InOrder &&
+           (ordered.path.answers_where ||
+            (ordered.path.index == bound_.path.index && bound_.other_paths.empty()));
   }
 
   ChosenRead follow(AccessPath ordered) const {
@@ -130,7 +119,8 @@ class ReadChooser {
   std::optional<ChosenRead> find_first_rows() {
     const uint64_t work = cheapest().work;
     if (limit_ >= work / kRowsPerLookup) return std::nullopt;
-    auto keys = read_first_keys(work / 2 / work_per_row(bound_.ordered_path->path));
+    auto keys = find_first_keys(txn_, read_, *bound_.ordered_path,
+                                {limit_, work / 2 / work_per_row(bound_.ordered_path->path)}, context_);
     if (!keys) return std::nullopt;
     if (follows_key_order(bound_.path, table_))
       stable_sort_by_moving(*keys, std::less(), context_.cancel);
@@ -140,25 +130,6 @@ class ReadChooser {
         .path = list_rows(*std::move(keys)), .reads_first_rows_only = true, .has_ordering_tree = true};
     chosen.path.answers_where = true;
     return chosen;
-  }
-
-  // Those of the first rows on the ordered path that satisfy the WHERE, and of all that may come before the
-  // last of them. Nothing: that takes more entries.
-  std::optional<std::vector<std::string>> read_first_keys(uint64_t most_entries) {
-    OrderedPath& ordered = *bound_.ordered_path;
-    PathRows rows(txn_, table_, std::move(ordered.path), read_.first_by().direction);
-    const RowReader reader = rows.answer_where() ? read_.reader() : read_.filtering_reader(context_);
-    const auto sorted_values = [&] { return leading_values(rows.entry_key(), ordered.ordering_parts); };
-    std::vector<std::string> keys;
-    Row last, scratch;
-    while (rows.next()) {
-      if (keys.size() >= limit_ && (ordered.is_exact || !sort_as_equals(sorted_values(), last))) break;
-      if (most_entries-- == 0) return std::nullopt;
-      if (!reader.passes(rows.key(), reader.tests_row() ? rows.row() : "", scratch, context_)) continue;
-      keys.emplace_back(rows.key());
-      if (keys.size() == limit_) last = sorted_values();
-    }
-    return keys;
   }
 
   Txn& txn_;

@@ -17,17 +17,11 @@ namespace vorlane {
 namespace {
 
 // The rows keep the order that the inner block gives them, whichever index the outer one names.
-std::optional<Relation> select_merged(const QueryContext& queries, const SelectStmt& outer,
-                                      const TableSchema& table) {
-  const SelectStmt* const inner = find_plain_filter(outer.from.subquery->query.body);
-  if (inner == nullptr || !has_columns(table, inner->columns)) return std::nullopt;
-  if (const auto& where = inner->where_clause) {
-    if (outer.where_clause && !is_safe_condition(*where)) return std::nullopt;
-    if (!follows_key_order(plan_table_access(table, &*where, queries.context), table)) return std::nullopt;
-  }
-  const auto merged = merge_filter(*inner, outer.from.name, outer);
+std::optional<Relation> select_merged(const QueryContext& queries, const SelectStmt& outer) {
+  const auto plain = as_filter(queries, *outer.from.subquery);
+  const auto merged = plain ? merge_filter(plain->filter, outer.from.name, outer) : std::nullopt;
   if (!merged) return std::nullopt;
-  const TableSelect plan(table, *merged, SuppliedRows::of(queries.context), RowOrder::OfKey);
+  const TableSelect plan(*plain->table, *merged, SuppliedRows::of(queries.context), RowOrder::OfKey);
   return select_from_table(queries.txn, plan, queries.context);
 }
 
@@ -59,6 +53,18 @@ std::optional<Relation> stream_join(const QueryContext& queries, const SelectStm
 
 }  // namespace
 
+std::optional<FilterView> as_filter(const QueryContext& queries, const DerivedTable& derived) {
+  const SelectStmt* const filter =
+      derived.lateral || !derived.query.ctes.empty() ? nullptr : find_plain_filter(derived.query.body);
+  TablePtr table = filter != nullptr ? find_source_table(queries, filter->from.name) : nullptr;
+  if (table == nullptr || !has_columns(*table, filter->columns)) return std::nullopt;
+  if (const auto& where = filter->where_clause)
+    if (!is_safe_condition(*where) ||
+        !follows_key_order(plan_table_access(*table, &*where, queries.context), *table))
+      return std::nullopt;
+  return FilterView{*filter, std::move(table)};
+}
+
 std::optional<Relation> select_through_derived_table(const QueryContext& queries, const SelectStmt& select) {
   const SelectQuery& query = select.from.subquery->query;
   const auto* const inner = query.body.as<SelectStmt>();
@@ -69,7 +75,7 @@ std::optional<Relation> select_through_derived_table(const QueryContext& queries
 
   const TablePtr table = inner->from.is_named() ? find_source_table(queries, inner->from.name) : nullptr;
   if (table == nullptr) return std::nullopt;
-  if (auto merged = select_merged(queries, select, *table)) return merged;
+  if (auto merged = select_merged(queries, select)) return merged;
   return stream_table(queries, select, *inner, *table);
 }
 

@@ -6,6 +6,7 @@
 #include "base/ascii.h"
 #include "base/sort.h"
 #include "sql/executor/join/join.h"
+#include "sql/executor/select/derived_table.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/view.h"
 #include "sql/planner/replace_columns.h"
@@ -34,7 +35,9 @@ class SourceOpener {
 
  private:
   void open(const FromItem& item) {
-    if (!item.is_named() || !add_named(item)) add_rows(qualified(load_source(queries_, item)));
+    const bool is_table = item.subquery ? add_filter(item, as_filter(queries_, *item.subquery))
+                                        : item.is_named() && add_named(item);
+    if (!is_table) add_rows(qualified(load_source(queries_, item)));
   }
 
   // False when the name means neither a table nor a view that is like one.
@@ -45,7 +48,10 @@ class SourceOpener {
       return true;
     }
     const auto* view = std::get_if<ViewPtr>(&source);
-    const auto plain = view != nullptr ? as_filter(queries_, **view) : std::nullopt;
+    return view != nullptr && add_filter(item, as_filter(queries_, **view));
+  }
+
+  bool add_filter(const FromItem& item, const std::optional<FilterView>& plain) {
     if (!plain || !only_leaves_out_rows(plain->filter)) return false;
     add_table(item, plain->table, plain->filter.where_clause);
     return true;
