@@ -10,6 +10,7 @@
 #include "sql/connection/concurrently.h"
 #include "sql/connection/connection.h"
 #include "sql/parser/parse.h"
+#include "sql/program/kept_result.h"
 #include "sqlite.h"
 
 namespace vorlane {
@@ -41,7 +42,9 @@ class Vorlane {
                               .passphrase = to_secret("pass"),
                               .cache_size = 32'768,
                               .argon2_profile = Argon2Profile::Iot}
-                  .create()) {}
+                  .create()) {
+    KeptResults::of(*core_).switch_off();
+  }
 
   const std::shared_ptr<DatabaseCore>& core() const noexcept { return core_; }
 

@@ -5,6 +5,7 @@
 
 #include "core/work_scope.h"
 #include "sql/connection/ann_indexes.h"
+#include "sql/connection/literal_insert.h"
 #include "sql/connection/run.h"
 #include "sql/connection/show.h"
 #include "sql/executor/statement.h"
@@ -64,7 +65,12 @@ ExecutionResult Connection::run(std::string_view sql, std::span<const Value> par
 }
 
 ExecutionResult Connection::execute(std::string_view sql, std::span<const Value> parameters) {
-  return enter([&] { return run(sql, parameters, nullptr); });
+  return enter([&] {
+    if (const auto insert = parameters.empty() ? parameterise_insert_literals(sql) : std::nullopt)
+      if (const auto parsed = session_->statements.parse(insert->text); insert->is_parsed_as(*parsed))
+        return run_statement(*session_, {parsed->statement, insert->values, nullptr, nullptr, &parsed->plan});
+    return run(sql, parameters, nullptr);
+  });
 }
 
 QueryResult Connection::query(std::string_view sql, std::span<const Value> parameters) {

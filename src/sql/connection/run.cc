@@ -7,14 +7,40 @@
 #include "sql/executor/query_context.h"
 #include "sql/executor/select/stream_select.h"
 #include "sql/executor/statement.h"
+#include "sql/program/program.h"
+#include "sql/program/repeatable.h"
+#include "txn/visit_scope.h"
 
 namespace vorlane {
 namespace {
+
+// A query that steps over no more entries is run again as fast as its result is copied.
+constexpr uint64_t kFewEntries = 1000;
 
 bool stream(const QueryContext& queries, const TableSelect& plan, const StatementRequest& request) {
   check_recovery(queries.catalog);
   queries.txn.check();
   return stream_select(queries.txn, plan, queries.context, *request.visit);
+}
+
+// Whoever bounds or counts what is read wants it to be read.
+bool may_keep_result(Txn& txn, const StatementRequest& request) {
+  return request.statement.as<SelectQuery>() && txn.writer() == nullptr && txn.limits.budget == nullptr &&
+         txn.limits.visits.empty();
+}
+
+ExecutionResult recall_or_run(const Session& session, Txn& txn, Catalog& catalog, const Statement& statement,
+                              const StatementContext& context, Program& program) {
+  const ResultKey key{txn.generation(), context.parameters};
+  if (std::optional<QueryResult> known = program.result.find(key)) {
+    txn.check();
+    return *std::move(known);
+  }
+  const VisitScope visits(txn);
+  ExecutionResult result = execute_statement(txn, catalog, statement, context, &program.plan);
+  if (visits.count() > kFewEntries && is_repeatable(*statement.as<SelectQuery>(), catalog))
+    session.kept_results.keep(program.result, key, std::get<QueryResult>(result));
+  return result;
 }
 
 ExecutionResult execute(const Session& session, Txn& txn, Catalog& catalog, const StatementRequest& request) {
@@ -25,10 +51,14 @@ ExecutionResult execute(const Session& session, Txn& txn, Catalog& catalog, cons
   txn.limits.budget = request.budget;
   const EndBudget end{txn.limits};
   const StatementContext context = session.make_context(txn, request.parameters);
-  const auto plan = request.plan != nullptr ? request.plan->find(request.statement, catalog) : nullptr;
-  if (request.visit != nullptr && plan != nullptr && stream({txn, catalog, context}, *plan, request))
-    return {};
-  return execute_statement(txn, catalog, request.statement, context, plan.get());
+  session.kept_results.advance_to(txn.generation());
+  const auto program = request.plan != nullptr ? request.plan->find(request.statement, catalog) : nullptr;
+  if (program == nullptr) return execute_statement(txn, catalog, request.statement, context);
+  if (const TableSelect* const select = program->plan.select(); select != nullptr && request.visit != nullptr)
+    if (stream({txn, catalog, context}, *select, request)) return {};
+  if (may_keep_result(txn, request))
+    return recall_or_run(session, txn, catalog, request.statement, context, *program);
+  return execute_statement(txn, catalog, request.statement, context, &program->plan);
 }
 
 // Transactions of one statement.

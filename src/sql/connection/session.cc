@@ -6,6 +6,7 @@
 #include "base/clock.h"
 #include "sql/datetime/local_time.h"
 #include "sql/executor/write/foreign_key_check.h"
+#include "sql/program/kept_result.h"
 #include "sql/schema/catalog_load.h"
 #include "vector/column_vectors.h"
 
@@ -30,6 +31,7 @@ Session::Session(std::shared_ptr<DatabaseCore> open_database)
     : database(std::move(open_database)),
       catalog(make_session_number()),
       temp_drops(load_catalog(*this)),
+      kept_results(KeptResults::of(*database)),
       statements(database->attachments()) {
   temp_drops.drain(*database);
 }

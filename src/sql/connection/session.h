@@ -13,6 +13,8 @@
 
 namespace vorlane {
 
+class KeptResults;
+
 // What a connection remembers from one statement to the next.
 struct Session {
   explicit Session(std::shared_ptr<DatabaseCore> open_database);
@@ -36,6 +38,7 @@ struct Session {
   ReadMemory read_memory;  // of the last read transaction, for the next one
   Catalog catalog;
   DeferredTempDrops& temp_drops;  // of the database
+  KeptResults& kept_results;      // likewise
   StatementCache statements;
   TimeZone time_zone;
   std::unique_ptr<ExplicitTxn> transaction;  // from BEGIN to COMMIT or ROLLBACK, else null

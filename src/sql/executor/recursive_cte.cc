@@ -7,8 +7,10 @@
 #include "base/ascii.h"
 #include "base/cancel.h"
 #include "sql/executor/query.h"
+#include "sql/executor/select/block.h"
 #include "sql/executor/sort/row_set.h"
 #include "sql/executor/subquery/outer_references.h"
+#include "sql/executor/subquery/prepared_select.h"
 #include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 
@@ -35,6 +37,38 @@ QueryContext step_context(const QueryContext& queries, const CteDefinition& cte,
   inner.ctes.add(ascii_lower(cte.name), std::make_shared<const Relation>(std::move(added)));
   return inner;
 }
+
+// The second half of a recursive entry, for the rows that the step before has added. A block that reads
+// nothing but these is bound once for all steps. All that it is given outlives it.
+class RecursiveStep {
+ public:
+  RecursiveStep(const QueryContext& queries, const CteDefinition& cte, const SelectBody& body,
+                const std::vector<SourceColumn>& columns)
+      : queries_(queries), cte_(cte), body_(body), columns_(columns), scope_(scope_of(columns)) {
+    const auto* select = body.as<SelectStmt>();
+    if (select == nullptr || !select->from.is_named() || !equals_ignore_case(select->from.name, cte.name) ||
+        !is_simple_block(*select) || !has_fixed_window(*select))
+      return;
+    block_.emplace(*select, columns, scope_, queries.context);
+    if (select->where_clause) condition_ = block_->evaluate.bind(*select->where_clause);
+  }
+
+  Relation run(std::vector<Row> rows) const {
+    if (!block_) return run_body(step_context(queries_, cte_, {columns_, std::move(rows)}), body_);
+    return block_->run_after_where([this, &rows](const RowSink& sink) {
+      sink(condition_ ? keep_rows(rows, *condition_, block_->evaluate) : std::span(rows));
+    });
+  }
+
+ private:
+  const QueryContext& queries_;
+  const CteDefinition& cte_;
+  const SelectBody& body_;
+  const std::vector<SourceColumn>& columns_;
+  const ColumnScope scope_;
+  std::optional<SelectBlock> block_;
+  std::optional<Expr> condition_;
+};
 
 void check_column_count(const Relation& result, size_t of_step) {
   if (of_step != result.columns.size())
@@ -72,11 +106,11 @@ Relation execute_recursive_cte(const QueryContext& queries, const CteDefinition&
     for (const Row& row : result.rows) seen->insert(row);
   }
 
+  const RecursiveStep next(queries, cte, compound->right, result.columns);
   std::vector<Row> last_rows = result.rows;
   for (uint64_t step = 1; !last_rows.empty(); ++step) {
     poll_cancel(queries.cancel());
-    Relation added =
-        run_body(step_context(queries, cte, {result.columns, std::move(last_rows)}), compound->right);
+    Relation added = next.run(std::move(last_rows));
     check_column_count(result, added.columns.size());
     if (seen) std::erase_if(added.rows, [&](const Row& row) { return !seen->insert(row); });
     if (step == kMaxSteps && !added.rows.empty())

@@ -17,7 +17,7 @@
 #include "sql/executor/ddl/view.h"
 #include "sql/executor/explain/explain.h"
 #include "sql/executor/query.h"
-#include "sql/executor/select/select_from_table.h"
+#include "sql/executor/statement_plan.h"
 #include "sql/executor/write/delete.h"
 #include "sql/executor/write/insert.h"
 #include "sql/executor/write/update.h"
@@ -110,7 +110,7 @@ void check_recovery(const Catalog& catalog) {
 }
 
 ExecutionResult execute_statement(Txn& txn, Catalog& catalog, const Statement& statement,
-                                  const StatementContext& context, const TableSelect* plan) {
+                                  const StatementContext& context, const StatementPlan* plan) {
   const StatementTraits traits = traits_of(statement);
   if (!traits.helps_recovery) check_recovery(catalog);
   txn.check();
@@ -119,12 +119,14 @@ ExecutionResult execute_statement(Txn& txn, Catalog& catalog, const Statement& s
     refuse(statement.as<ExplainStmt>()
                ? "EXPLAIN ANALYZE of a mutating statement inside a read-only transaction"
                : "cannot execute mutating statement inside a read-only transaction");
+  const SchemaObjects* const planned_for = &catalog.objects();
   if (writer != nullptr && !traits.helps_recovery) ensure_constraint_indexes(*writer, catalog, context);
+  const bool is_planned = plan != nullptr && !plan->empty() && &catalog.objects() == planned_for;
 
   const uint64_t changes = writer != nullptr ? writer->mutation_count() : 0;
   try {
-    ExecutionResult result = plan != nullptr ? to_result({.relation = select_from_table(txn, *plan, context)})
-                                             : std::visit(Dispatcher(txn, catalog, context), statement.node);
+    ExecutionResult result = is_planned ? to_result(plan->run({txn, catalog, context}))
+                                        : std::visit(Dispatcher(txn, catalog, context), statement.node);
     if (!catalog.stamp().trees) confirm_catalog(catalog, txn);
     txn.check();
     return result;

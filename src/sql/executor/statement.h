@@ -8,7 +8,7 @@
 
 namespace vorlane {
 
-struct TableSelect;
+class StatementPlan;
 
 // Older versions let stored values depend on volatile functions. While the catalog has such a definition,
 // only statements that can help to remove it are let through.
@@ -18,6 +18,6 @@ void check_recovery(const Catalog& catalog);  // fails with `Unsupported` when t
 // changes is poisoned; when nothing was changed yet, a failure leaves it as it was. `plan` was kept for
 // this statement and catalog; without one the statement is planned as it runs.
 ExecutionResult execute_statement(Txn& txn, Catalog& catalog, const Statement& statement,
-                                  const StatementContext& context, const TableSelect* plan = nullptr);
+                                  const StatementContext& context, const StatementPlan* plan = nullptr);
 
 }  // namespace vorlane

@@ -1,29 +1,29 @@
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <mutex>
 
 namespace vorlane {
 
 class Catalog;
+struct Program;
 struct Statement;
-struct TableSelect;
 
-// The plan of one parsed statement, kept from run to run. It is good while the catalog has the same objects,
-// and so for all sessions, but for those with TEMP tables: names may mean something else there. It hangs on
-// the statement, and any thread may call it.
+// The program of one parsed statement, kept from run to run. It is good while the catalog has the same
+// objects, and so for all sessions, but for those with TEMP tables: names may mean something else there. It
+// hangs on the statement, and any thread may call it.
 class KeptPlan {
  public:
-  // For the statement on which it hangs; the plan refers to it. Null: the statement is planned as it runs.
-  std::shared_ptr<const TableSelect> find(const Statement& statement, const Catalog& catalog);
+  // For the statement on which it hangs; the program refers to it. Null unless that is a query or changes
+  // rows.
+  std::shared_ptr<Program> find(const Statement& statement, const Catalog& catalog);
 
  private:
   struct Entry;
 
   std::mutex mutex_;  // held to copy a pointer
-  std::shared_ptr<const Entry> shared_;
-  std::shared_ptr<const Entry> private_;  // of the last session with TEMP tables that asked
+  std::shared_ptr<Entry> shared_;
+  std::shared_ptr<Entry> private_;  // of the last session with TEMP tables that asked
 };
 
 }  // namespace vorlane

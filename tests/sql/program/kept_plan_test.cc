@@ -1,23 +1,50 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "core/builder.h"
+#include "core/kept_memory.h"
 #include "sql/connection/connection.h"
+#include "sql/connection/literal_insert.h"
+#include "sql/value/compare.h"
 #include "sql/value/value_text.h"
 
 namespace vorlane {
 namespace {
 
-// The one statement that all sessions share.
-std::string look_up(Connection& connection, Value key) {
+std::shared_ptr<DatabaseCore> make_database() {
+  return DatabaseBuilder{.passphrase = to_secret("pass"), .argon2_profile = Argon2Profile::Iot}
+      .create_in_memory();
+}
+
+// The values of all rows, or the failure.
+std::string ask(Connection& connection, std::string_view sql, std::vector<Value> parameters = {}) {
   std::string text;
-  for (const Row& row : connection.query("SELECT * FROM t WHERE id = $1", {&key, 1}).rows)
-    for (const Value& value : row) text += value_to_display(value) + ";";
+  try {
+    for (const Row& row : connection.query(sql, parameters).rows)
+      for (const Value& value : row) text += value_to_display(value) + ";";
+  } catch (const SqlError& error) {
+    return error.what();
+  }
   return text;
 }
 
+std::string failure_of(Connection& connection, std::string_view sql) {
+  try {
+    connection.execute(sql);
+  } catch (const SqlError& error) {
+    return error.what();
+  }
+  return "";
+}
+
+// The one statement that all sessions share.
+std::string look_up(Connection& connection, Value key) {
+  return ask(connection, "SELECT * FROM t WHERE id = $1", {std::move(key)});
+}
+
 TEST(KeptPlan, FollowsParametersSchemaAndSession) {
-  const auto database = DatabaseBuilder{.passphrase = to_secret("pass"), .argon2_profile = Argon2Profile::Iot}
-                            .create_in_memory();
+  const auto database = make_database();
   Connection first(database), second(database);
   const Value one = Value::integer(1);
   first.execute("CREATE TEMP TABLE t (id INTEGER PRIMARY KEY, own TEXT)");
@@ -41,6 +68,121 @@ TEST(KeptPlan, FollowsParametersSchemaAndSession) {
   EXPECT_EQ(look_up(second, one), "1;10;");
   first.execute("DROP TABLE t");
   EXPECT_EQ(look_up(first, one), "1;10;");
+}
+
+// A script parses and plans each statement anew, and keeps nothing.
+TEST(KeptPlan, ChangesRowsAsANewOneDoes) {
+  const char* const changes[] = {
+      "INSERT INTO t (id, a) VALUES (1, -2.)",
+      "insert into t (a, id)values( '7' ,2 ) ;",
+      "INSERT INTO t (id, a) VALUES (3, NULL) -- VALUES (4)",
+      "INSERT INTO t (id) SELECT 5 -- VALUES (6)",
+      "INSERT INTO t (id, a) VALUES (1, 1) ON CONFLICT (id) DO UPDATE SET a = a + 9",
+      "UPDATE t SET a = a + (SELECT count(*) FROM t) WHERE id < 3",
+      "DELETE FROM t WHERE a > 8",
+  };
+  const char* const definitions[] = {
+      "SELECT 'no table yet'",
+      "CREATE TABLE t (id INTEGER PRIMARY KEY, gone TEXT, a INTEGER)",
+      "CREATE UNIQUE INDEX i ON t (a)",
+      "ALTER TABLE t DROP COLUMN gone",
+      "BEGIN; ALTER TABLE t RENAME COLUMN a TO b",
+      "ROLLBACK; ALTER TABLE t ADD COLUMN c TEXT DEFAULT 'c'",
+      "CREATE TRIGGER g AFTER DELETE ON t FOR EACH ROW BEGIN UPDATE t SET c = OLD.a; END",
+      "CREATE TEMP TABLE own (id INTEGER PRIMARY KEY); DROP TABLE t; CREATE VIEW t AS SELECT 1 AS id, 2 AS a",
+  };
+  Connection kept(make_database()), fresh(make_database());
+  for (const char* definition : definitions) {
+    for (Connection* connection : {&kept, &fresh})
+      ASSERT_FALSE(connection->execute_script(definition).error) << definition;
+    for (int round = 0; round < 2; ++round)
+      for (const char* change : changes) {
+        SCOPED_TRACE(std::string(definition) + "; " + change);
+        const auto error = fresh.execute_script(change).error;
+        EXPECT_EQ(failure_of(kept, change), error ? error->what() : "");
+        for (const char* query : {"SELECT * FROM t", "SELECT id FROM t WHERE a > 0"})
+          EXPECT_EQ(ask(kept, query), ask(fresh, query));
+      }
+  }
+}
+
+TEST(LiteralInsert, TakesOnlyOneRowOfPlainValues) {
+  const auto insert =
+      parameterise_insert_literals("Insert\tinto my_values values(-5, -.5,'a''b' , NULL, True);");
+  ASSERT_TRUE(insert);
+  EXPECT_EQ(insert->text, "Insert\tinto my_values values ($1, $2, $3, $4, $5)");
+  const Value values[] = {Value::integer(-5), Value::real(-.5), Value::text("a'b"), Value(),
+                          Value::boolean(true)};
+  EXPECT_TRUE(std::ranges::equal(insert->values, values, values_identical));
+
+  for (const std::string rest : {"(1), (2)", "(1) RETURNING a", "(1e3)", "(99999999999999999999)", "(-.)",
+                                 "(--1)", "(nullif)", "('a' 'b')", "('a)", "('\xff')", "($1)", "()", "(1"})
+    EXPECT_FALSE(parameterise_insert_literals("INSERT INTO t VALUES " + rest)) << rest;
+}
+
+class KeptResultTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_FALSE(connection_
+                     .execute_script(R"(
+      CREATE TABLE t (id INTEGER PRIMARY KEY, day TEXT);
+      INSERT INTO t WITH RECURSIVE r(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM r WHERE i < 2000)
+        SELECT i, 'now' FROM r;
+      CREATE VIEW plain AS SELECT id FROM t;
+      CREATE VIEW chance AS SELECT random() AS r;
+      CREATE VIEW above_chance AS SELECT * FROM chance;
+      CREATE TABLE older (id INTEGER PRIMARY KEY, at TIMESTAMP DEFAULT now()))")
+                     .error);
+  }
+
+  bool keeps_anything() const { return kept_memory(*database_)->bytes() > 0; }
+
+  const std::shared_ptr<DatabaseCore> database_ = make_database();
+  Connection connection_{database_};
+};
+
+TEST_F(KeptResultTest, IsOnlyWhatTookLongAndCannotDiffer) {
+  const std::pair<const char*, bool> cases[] = {
+      {"SELECT sum(id) FROM t", true},
+      {"WITH w AS (SELECT * FROM plain) SELECT id FROM w UNION SELECT 1", true},
+      {"SELECT sum(id) FROM t WHERE id < 100", false},
+      {"SELECT a.id FROM t a JOIN t b ON b.id <= 200", false},
+      {"SELECT sum(id), now() FROM t", false},
+      {"SELECT max(datetime(day)) FROM t", false},
+      {"SELECT sum(id), 1 + (SELECT r FROM above_chance) FROM t", false},
+      {"SELECT sum(t.id) FROM t LEFT JOIN (SELECT * FROM older) o ON TRUE", false},
+      {"SELECT sum(id), (SELECT count(*) FROM information_schema.tables) FROM t", false},
+  };
+  for (const auto& [sql, is_kept] : cases) {
+    Connection other(database_);
+    const QueryResult first = other.query(sql);
+    EXPECT_EQ(keeps_anything(), is_kept) << sql;
+    if (!is_kept) continue;
+    const QueryResult again = other.query(sql);
+    EXPECT_TRUE(again.columns == first.columns && again.rows == first.rows) << sql;
+  }
+}
+
+TEST_F(KeptResultTest, BelongsToOneStateAndItsParameters) {
+  const auto half = [](Connection& connection, Value by) {
+    return ask(connection, "SELECT (sum(id) + 1) / $1 FROM t", {std::move(by)});
+  };
+  const Value two = Value::integer(2);
+  Connection early(database_);
+  early.execute("BEGIN READ ONLY");
+  EXPECT_EQ(half(connection_, Value::real(2)), "1000500.5;");
+  EXPECT_EQ(half(early, two), "1000500;");
+
+  connection_.execute("BEGIN");
+  connection_.execute("DELETE FROM t WHERE id = 2000");
+  EXPECT_EQ(half(connection_, two), "999500;");
+  connection_.execute("COMMIT");
+  connection_.execute("SELECT 1");
+  EXPECT_EQ(half(early, two), "1000500;");
+  EXPECT_FALSE(keeps_anything());
+  EXPECT_EQ(half(connection_, two), "999500;");
+  EXPECT_TRUE(keeps_anything());
+  EXPECT_EQ(half(early, two), "1000500;");
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <memory>
 
 #include "base/cancel.h"
 #include "sql/executor/aggregate/aggregates.h"
@@ -59,18 +60,21 @@ class GroupedSelect {
     return finish(evaluate_groups(groups.size(), source_row), output_);
   }
 
-  // Nothing: the rows must be there all at once.
-  std::optional<Relation> run(const RowProducer& produce) {
+  // False: the rows must be there all at once.
+  bool prepare_to_add_up() {
     const auto is_wildcard = [](const SelectColumn& item) { return item.kind != SelectColumn::Expression; };
     // HAVING can spare a group the calls of the select list.
-    if (select_.having || std::ranges::any_of(select_.columns, is_wildcard)) return std::nullopt;
+    if (select_.having || std::ranges::any_of(select_.columns, is_wildcard)) return false;
     prepare();
-    std::vector<Expr> calls = items_.calls;
-    calls.insert(calls.end(), order_by_.calls.begin(), order_by_.calls.end());
-    if (!std::ranges::all_of(calls, RunningGroups::serves)) return std::nullopt;
+    all_calls_ = items_.calls;
+    all_calls_.insert(all_calls_.end(), order_by_.calls.begin(), order_by_.calls.end());
+    if (!std::ranges::all_of(all_calls_, RunningGroups::serves)) return false;
+    keys_ = group_by_keys(select_.group_by, select_.columns, evaluate_);
+    return true;
+  }
 
-    const std::vector<Expr> keys = group_by_keys(select_.group_by, select_.columns, evaluate_);
-    RunningGroups running(keys, calls, evaluate_);
+  Relation add_up(const RowProducer& produce) {
+    RunningGroups running(keys_, all_calls_, evaluate_);
     produce([&](std::span<Row> rows) {
       running.add(rows);
       return true;
@@ -176,6 +180,7 @@ class GroupedSelect {
 
   GroupExprs items_, having_, order_by_;
   bool having_over_output_ = false;
+  std::vector<Expr> keys_, all_calls_;  // where rows are added up
 };
 
 }  // namespace
@@ -184,8 +189,10 @@ Relation select_groups(const std::vector<Row>& rows, const SelectBlock& block) {
   return GroupedSelect(block).run(rows);
 }
 
-std::optional<Relation> select_groups(const RowProducer& produce, const SelectBlock& block) {
-  return GroupedSelect(block).run(produce);
+GroupAdder prepare_group_adder(const SelectBlock& block) {
+  auto grouped = std::make_shared<GroupedSelect>(block);
+  if (!grouped->prepare_to_add_up()) return nullptr;
+  return [grouped = std::move(grouped)](const RowProducer& produce) { return grouped->add_up(produce); };
 }
 
 }  // namespace vorlane

@@ -173,17 +173,6 @@ class PlainSelect {
       keys_;  // what each item of ORDER BY reads from a source row; NULL when it names an output
 };
 
-// Moves the rows for which the condition is true to the front.
-std::span<Row> keep_rows(std::span<Row> rows, const Expr& condition, const RowEvaluator& evaluate) {
-  CancelTicker ticker(evaluate.cancel());
-  size_t kept = 0;
-  for (Row& row : rows) {
-    ticker.tick();
-    if (is_true(evaluate(condition, row))) std::swap(row, rows[kept++]);
-  }
-  return rows.first(kept);
-}
-
 }  // namespace
 
 RowWindow::RowWindow(const std::optional<Expr>& offset_expr, const std::optional<Expr>& limit_expr,
@@ -193,6 +182,16 @@ RowWindow::RowWindow(const std::optional<Expr>& offset_expr, const std::optional
 void RowWindow::cut(std::vector<Row>& rows) const {
   rows.erase(rows.begin(), rows.begin() + static_cast<ptrdiff_t>(std::min<uint64_t>(offset, rows.size())));
   if (rows.size() > limit) rows.resize(limit);
+}
+
+std::span<Row> keep_rows(std::span<Row> rows, const Expr& condition, const RowEvaluator& evaluate) {
+  CancelTicker ticker(evaluate.cancel());
+  size_t kept = 0;
+  for (Row& row : rows) {
+    ticker.tick();
+    if (is_true(evaluate(condition, row))) std::swap(row, rows[kept++]);
+  }
+  return rows.first(kept);
 }
 
 void filter_rows(std::vector<Row>& rows, const Expr& condition, const RowEvaluator& evaluate) {
@@ -206,6 +205,22 @@ bool is_grouped(const SelectStmt& select) {
          std::any_of(select.order_by.begin(), select.order_by.end(), aggregates);
 }
 
+bool has_fixed_window(const SelectStmt& select) {
+  return (!select.offset || expr_is_stable(*select.offset)) &&
+         (!select.limit || expr_is_stable(*select.limit));
+}
+
+struct SelectBlock::Steps {
+  explicit Steps(const SelectStmt& select)
+      : has_windows(count_window_calls(select) > 0), has_groups(is_grouped(select)) {}
+
+  const bool has_windows;
+  const bool has_groups;
+  // Each is made when a run comes to it first.
+  std::optional<PlainSelect> plain;
+  std::optional<GroupAdder> adder;
+};
+
 SelectBlock::SelectBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns,
                          const RowEvaluator& evaluate, size_t row_width)
     : select(select),
@@ -213,7 +228,10 @@ SelectBlock::SelectBlock(const SelectStmt& select, const std::vector<SourceColum
       evaluate(evaluate),
       row_width(row_width),
       output(output_columns(select.columns, columns, evaluate.scope)),
-      order(select.order_by, output, evaluate.scope) {}
+      order(select.order_by, output, evaluate.scope),
+      steps_(std::make_unique<Steps>(select)) {}
+
+SelectBlock::~SelectBlock() = default;
 
 Relation SelectBlock::run(const RowProducer& produce) const { return run_after_where(filter(produce)); }
 
@@ -243,17 +261,21 @@ RowProducer SelectBlock::project(RowProducer produce) const {
 
 Relation SelectBlock::run_after_where(const RowProducer& produce) const {
   poll_cancel(evaluate.cancel());
-  const bool has_windows = count_window_calls(select) > 0;
-  if (!has_windows && !is_grouped(select)) return PlainSelect(*this).run(produce);
+  if (!steps_->has_windows && !steps_->has_groups) {
+    if (!steps_->plain) steps_->plain.emplace(*this);
+    return steps_->plain->run(produce);
+  }
   if (auto added_up = add_up(produce)) return *std::move(added_up);
   std::vector<Row> rows;
   produce(append_to(rows));
-  return has_windows ? select_windows(std::move(rows), *this) : select_groups(rows, *this);
+  return steps_->has_windows ? select_windows(std::move(rows), *this) : select_groups(rows, *this);
 }
 
 std::optional<Relation> SelectBlock::add_up(const RowProducer& produce) const {
-  if (!is_grouped(select) || count_window_calls(select) > 0) return std::nullopt;
-  return select_groups(produce, *this);
+  if (!steps_->has_groups || steps_->has_windows) return std::nullopt;
+  if (!steps_->adder) steps_->adder = prepare_group_adder(*this);
+  if (*steps_->adder == nullptr) return std::nullopt;
+  return (*steps_->adder)(produce);
 }
 
 }  // namespace vorlane

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -12,7 +13,8 @@
 namespace vorlane {
 
 // All that follows FROM in one SELECT block: WHERE, groups, windows, DISTINCT, ORDER BY, OFFSET and LIMIT,
-// and the select list. It serves one run, and refers to what its maker keeps.
+// and the select list. It refers to what its maker keeps. What follows WHERE is bound by the first run and
+// serves the later ones.
 struct SelectBlock {
   // `scope` finds in the columns of the source what the names of the block mean.
   SelectBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns, const ColumnScope& scope,
@@ -21,6 +23,9 @@ struct SelectBlock {
   // For rows with more values behind these columns, and for expressions that read slots.
   SelectBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns,
               const RowEvaluator& evaluate, size_t row_width);
+  SelectBlock(const SelectBlock&) = delete;
+  SelectBlock& operator=(const SelectBlock&) = delete;
+  ~SelectBlock();
 
   // Rows are kept only where the block needs them all at once, and no more are asked for than it needs.
   Relation run(const RowProducer& produce) const;
@@ -40,13 +45,22 @@ struct SelectBlock {
   const size_t row_width;
   const std::vector<SourceColumn> output;
   const OrderKeys order;
+
+ private:
+  struct Steps;
+  const std::unique_ptr<Steps> steps_;
 };
 
 // Whether the block has GROUP BY, HAVING or aggregate calls.
 bool is_grouped(const SelectStmt& select);
 
+// Whether OFFSET and LIMIT are the same in every run of one statement.
+bool has_fixed_window(const SelectStmt& select);
+
 // Keeps the rows for which the condition is true.
 void filter_rows(std::vector<Row>& rows, const Expr& condition, const RowEvaluator& evaluate);
+// The same for a condition that is bound: moves them to the front, and gives that.
+std::span<Row> keep_rows(std::span<Row> rows, const Expr& condition, const RowEvaluator& evaluate);
 
 // OFFSET and LIMIT of a block or of a set operation, as numbers. A negative one counts as 0.
 struct RowWindow {

@@ -117,6 +117,32 @@ std::optional<Relation> without_rows(const QueryContext& queries, const FromItem
   return qualified({ascii_lower(item.qualifier()), std::move(relation)});
 }
 
+// Runs a LATERAL query for one row after the other: with one plan, where it is one block.
+class LateralRuns {
+ public:
+  LateralRuns(const QueryContext& queries, SelectQuery& query, OuterReferences& references)
+      : queries_(queries), query_(query), references_(references) {
+    if (auto* block = query.body.as<SelectStmt>(); block != nullptr && query.ctes.empty())
+      plan_.emplace(queries, *block, references);
+  }
+
+  Relation run_for(std::span<const Value> row) {
+    if (plan_) {
+      plan_->set_row(row);
+      return plan_->run();
+    }
+    references_.run_constants(queries_);
+    references_.assign(row);
+    return run_query(queries_, query_);
+  }
+
+ private:
+  const QueryContext& queries_;
+  const SelectQuery& query_;
+  OuterReferences& references_;
+  std::optional<SubqueryPlan> plan_;
+};
+
 // A LATERAL query that reads the rows before it runs anew for each of them.
 Relation join_lateral(const QueryContext& queries, const SelectStmt& select, Relation left,
                       const JoinClause& join) {
@@ -126,23 +152,21 @@ Relation join_lateral(const QueryContext& queries, const SelectStmt& select, Rel
   const ColumnScope scope = scope_of(left.columns);
   const OuterRow row(scope, select);
   OuterReferences references = bind_outer_references(queries, row, derived.query);
-  const auto run = [&](const QueryContext& inner) { return qualified(load_item(inner, item)); };
   const bool keeps_right_rows = join.join_type == JoinType::Right || join.join_type == JoinType::FullOuter;
   if (left.rows.empty() && !(references.empty() && keeps_right_rows))
     if (auto right = without_rows(queries, item))
       return join_next(queries, select, std::move(left), *std::move(right), join);
   if (references.empty() || left.rows.empty())
-    return join_next(queries, select, std::move(left), run(queries), join);
+    return join_next(queries, select, std::move(left), qualified(load_item(queries, item)), join);
 
   Relation joined;
-  Rerun rerun(queries, derived.query.ctes.empty() ? derived.query.body.as<SelectStmt>() : nullptr,
-              references);
+  LateralRuns runs(queries, derived.query, references);
   for (Row& left_row : left.rows) {
     poll_cancel(queries.cancel());
-    const QueryContext inner = rerun.prepare(left_row);
+    Relation right = qualified({ascii_lower(item.qualifier()), runs.run_for(left_row)});
     Relation single{left.columns, {}};
     single.rows.push_back(std::move(left_row));
-    Relation pairs = join_next(queries, select, std::move(single), run(inner), join);
+    Relation pairs = join_next(queries, select, std::move(single), std::move(right), join);
     joined.columns = std::move(pairs.columns);
     std::ranges::move(pairs.rows, std::back_inserter(joined.rows));
   }

@@ -22,6 +22,12 @@ uint64_t row_limit(const TableSelect& plan, const StatementContext& context) {
   return std::max<uint64_t>(RowWindow(plan.select.offset, plan.select.limit, context).end(), 1);
 }
 
+const SelectBlock& block_of(const TableSelect& plan, const StatementContext& context,
+                            std::optional<SelectBlock>& kept) {
+  const TableSchema& table = plan.read.table();
+  return kept ? *kept : kept.emplace(plan.select, source_columns(table), table_scope(table), context);
+}
+
 // The rows that a block gets of its table. As soon as they are many, they lose the columns that it does not
 // read: for a few rows that would cost more than it saves.
 class BlockRows {
@@ -41,12 +47,11 @@ class BlockRows {
 
   void reverse() { std::ranges::reverse(rows_); }
 
-  Relation select(const SelectStmt& select, const StatementContext& context) && {
-    const auto run = [&](const std::vector<SourceColumn>& columns, const ColumnScope& scope) {
-      return SelectBlock(select, columns, scope, context).run_after_where(all_at_once(rows_));
-    };
-    if (narrow_columns_) return run(*narrow_columns_, scope_of(*narrow_columns_));
-    return run(source_columns(table_), table_scope(table_));
+  Relation select(const TableSelect& plan, const StatementContext& context,
+                  std::optional<SelectBlock>& kept) && {
+    if (!narrow_columns_) return block_of(plan, context, kept).run_after_where(all_at_once(rows_));
+    return SelectBlock(plan.select, *narrow_columns_, scope_of(*narrow_columns_), context)
+        .run_after_where(all_at_once(rows_));
   }
 
  private:
@@ -81,22 +86,19 @@ Relation read_plain_output(Txn& txn, const TableSelect& plan, const StatementCon
   return result;
 }
 
-SelectBlock make_block(const TableSelect& plan, const StatementContext& context) {
-  const TableSchema& table = plan.read.table();
-  return {plan.select, source_columns(table), table_scope(table), context};
-}
-
 // A tree knows how many entries it has.
-Relation count_all_rows(Txn& txn, const TableSelect& plan, const StatementContext& context) {
+Relation count_all_rows(Txn& txn, const TableSelect& plan, const StatementContext& context,
+                        std::optional<SelectBlock>& kept) {
   txn.check();
   const uint64_t count = txn.open_tree(plan.read.table().name).entries;
-  Relation result{make_block(plan, context).output, {{Value::integer(static_cast<int64_t>(count))}}};
+  Relation result{block_of(plan, context, kept).output, {{Value::integer(static_cast<int64_t>(count))}}};
   RowWindow(plan.select.offset, plan.select.limit, context).cut(result.rows);
   return result;
 }
 
 // The block over those rows only that have its least and greatest values. Nothing unless trees lead to them.
-std::optional<Relation> select_extremes(Txn& txn, const TableSelect& plan, const StatementContext& context) {
+std::optional<Relation> select_extremes(Txn& txn, const TableSelect& plan, const StatementContext& context,
+                                        std::optional<SelectBlock>& kept) {
   if (plan.extremes.empty()) return std::nullopt;
   std::vector<Row> rows;
   for (const TableRead& read : plan.extremes) {
@@ -108,13 +110,14 @@ std::optional<Relation> select_extremes(Txn& txn, const TableSelect& plan, const
       rows.emplace_back(read.table().columns.size())[column] = std::move(scan.decode()[column]);
     }
   }
-  return make_block(plan, context).run_after_where(all_at_once(rows));
+  return block_of(plan, context, kept).run_after_where(all_at_once(rows));
 }
 
 // Nothing when the block needs all its rows at once.
-std::optional<Relation> add_up_rows(Txn& txn, const TableSelect& plan, const StatementContext& context) {
+std::optional<Relation> add_up_rows(Txn& txn, const TableSelect& plan, const StatementContext& context,
+                                    std::optional<SelectBlock>& kept) {
   if (!is_grouped(plan.select)) return std::nullopt;
-  return make_block(plan, context).add_up([&](const RowSink& sink) {
+  return block_of(plan, context, kept).add_up([&](const RowSink& sink) {
     TableScan(txn, plan.read, context).hand_to(sink);
   });
 }
@@ -144,7 +147,8 @@ bool drops_rows(const SelectStmt& select) {
   return (select.distinct || select.limit) && !is_grouped(select) && count_window_calls(select) == 0;
 }
 
-Relation select_rows(Txn& txn, const TableSelect& plan, const StatementContext& context) {
+Relation select_rows(Txn& txn, const TableSelect& plan, const StatementContext& context,
+                     std::optional<SelectBlock>& kept) {
   const TableSchema& table = plan.read.table();
   ChosenRead chosen = choose_read(txn, plan.read, context, row_limit(plan, context));
   const bool reads_few = plan.limited_by && chosen.reads_first_rows_only;
@@ -155,35 +159,42 @@ Relation select_rows(Txn& txn, const TableSelect& plan, const StatementContext& 
   if (const TableColumn* column =
           keeps_equals_in_order ? nullptr : find_top_column(plan.select, table, context)) {
     const DecodeTarget target{column->position, 0};
-    return select_best_rows(scan, make_block(plan, context), ColumnDecoder(table, {&target, 1}));
+    return select_best_rows(scan, block_of(plan, context, kept), ColumnDecoder(table, {&target, 1}));
   }
   if (!reads_few && drops_rows(plan.select))
-    return make_block(plan, context).run_after_where([&](const RowSink& sink) { scan.hand_to(sink); });
+    return block_of(plan, context, kept).run_after_where([&](const RowSink& sink) { scan.hand_to(sink); });
 
   BlockRows rows(table, plan.columns, count_window_calls(plan.select));
   while (scan.next()) rows.add(scan.decode());
   if (scan.is_backward()) rows.reverse();
-  return std::move(rows).select(plan.select, context);
+  return std::move(rows).select(plan, context, kept);
 }
 
 // Nothing unless the block wants some rows by their distance.
-std::optional<Relation> select_nearest(Txn& txn, const TableSelect& plan, const StatementContext& context) {
+std::optional<Relation> select_nearest(Txn& txn, const TableSelect& plan, const StatementContext& context,
+                                       std::optional<SelectBlock>& kept) {
   if (!plan.nearest) return std::nullopt;
   const RowWindow window(plan.select.offset, plan.select.limit, context);
   if (window.limit == 0) return std::nullopt;
-  const SelectBlock block = make_block(plan, context);
+  const SelectBlock block = block_of(plan, context, kept);
   return project_window(block, window, find_nearest_rows(txn, plan, window.end(), context));
 }
 
 }  // namespace
 
 Relation select_from_table(Txn& txn, const TableSelect& plan, const StatementContext& context) {
+  std::optional<SelectBlock> block;
+  return select_from_table(txn, plan, context, block);
+}
+
+Relation select_from_table(Txn& txn, const TableSelect& plan, const StatementContext& context,
+                           std::optional<SelectBlock>& kept) {
   if (plan.plain) return read_plain_output(txn, plan, context);
-  if (auto nearest = select_nearest(txn, plan, context)) return *std::move(nearest);
-  if (counts_all_rows(plan.select)) return count_all_rows(txn, plan, context);
-  if (auto extremes = select_extremes(txn, plan, context)) return *std::move(extremes);
-  if (auto added_up = add_up_rows(txn, plan, context)) return *std::move(added_up);
-  return select_rows(txn, plan, context);
+  if (auto nearest = select_nearest(txn, plan, context, kept)) return *std::move(nearest);
+  if (counts_all_rows(plan.select)) return count_all_rows(txn, plan, context, kept);
+  if (auto extremes = select_extremes(txn, plan, context, kept)) return *std::move(extremes);
+  if (auto added_up = add_up_rows(txn, plan, context, kept)) return *std::move(added_up);
+  return select_rows(txn, plan, context, kept);
 }
 
 }  // namespace vorlane

@@ -7,7 +7,13 @@
 namespace vorlane {
 namespace {
 
-std::optional<NamedSource> look_up(const Catalog& catalog, std::string_view name) {
+RelationPtr find_entry(const CteMap& ctes, std::string_view name) {
+  return ctes.empty() ? nullptr : ctes.find(ascii_lower(name));
+}
+
+}  // namespace
+
+std::optional<NamedSource> look_up_source(const Catalog& catalog, std::string_view name) {
   if (const NameMap<std::string>& temp_names = catalog.temp_names(); !temp_names.empty())
     if (const auto temp = temp_names.find(ascii_lower(name)); temp != temp_names.end())
       return catalog.get_table(temp->second);
@@ -17,19 +23,13 @@ std::optional<NamedSource> look_up(const Catalog& catalog, std::string_view name
   return std::nullopt;
 }
 
-RelationPtr find_entry(const CteMap& ctes, std::string_view name) {
-  return ctes.empty() ? nullptr : ctes.find(ascii_lower(name));
-}
-
-}  // namespace
-
 NamedSource find_source(const QueryContext& queries, std::string_view name) {
   if (RelationPtr entry = find_entry(queries.ctes, name)) return entry;
   return find_source(queries.catalog, name);
 }
 
 NamedSource find_source(const Catalog& catalog, std::string_view name) {
-  if (auto source = look_up(catalog, name)) return *std::move(source);
+  if (auto source = look_up_source(catalog, name)) return *std::move(source);
   throw SqlError(SqlError::TableNotFound, name);
 }
 
@@ -38,7 +38,7 @@ TablePtr find_source_table(const QueryContext& queries, std::string_view name) {
 }
 
 TablePtr find_source_table(const Catalog& catalog, std::string_view name) {
-  auto source = look_up(catalog, name);
+  auto source = look_up_source(catalog, name);
   TablePtr* const table = source ? std::get_if<TablePtr>(&*source) : nullptr;
   return table != nullptr ? std::move(*table) : nullptr;
 }
@@ -47,7 +47,7 @@ StoredTextCatalog::StoredTextCatalog(const Catalog& catalog) : catalog_(catalog)
   if (catalog.temp_names().empty()) return;
   copy_.emplace(catalog.session()).install(catalog.share_objects());
   for (const auto& [name, stored_name] : catalog.temp_names())
-    if (!look_up(*copy_, name)) copy_->add_temp_name(name, stored_name);
+    if (!look_up_source(*copy_, name)) copy_->add_temp_name(name, stored_name);
 }
 
 }  // namespace vorlane

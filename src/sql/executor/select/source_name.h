@@ -22,6 +22,8 @@ using NamedSource = std::variant<RelationPtr, ViewPtr, TablePtr, const SystemTab
 NamedSource find_source(const QueryContext& queries, std::string_view name);
 // The same where WITH does not count, as for the table that a statement changes.
 NamedSource find_source(const Catalog& catalog, std::string_view name);
+// The same without failing.
+std::optional<NamedSource> look_up_source(const Catalog& catalog, std::string_view name);
 
 // Null when the name means something else than a table, or nothing.
 TablePtr find_source_table(const QueryContext& queries, std::string_view name);

@@ -348,8 +348,10 @@ void OuterReferences::run_constants(const QueryContext& queries) {
   }
 }
 
-std::optional<uint32_t> OuterReferences::find(const Value& place) const {
-  const auto found = std::ranges::find(places_, &place, &Place::value);
+std::optional<uint32_t> OuterReferences::find(const Expr& node) const {
+  const auto* bound = node.as<BoundColumnExpr>();
+  if (bound == nullptr) return std::nullopt;
+  const auto found = std::ranges::find(places_, &bound->value, &Place::value);
   if (found == places_.end()) return std::nullopt;
   return static_cast<uint32_t>(found - places_.begin());
 }

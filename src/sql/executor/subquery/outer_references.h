@@ -23,8 +23,8 @@ class OuterReferences {
   size_t size() const noexcept { return places_.size(); }
   void add(Value& place, uint32_t position) { places_.push_back({&place, position}); }
 
-  // Which of the values that `read` gives stands in this place, if any.
-  std::optional<uint32_t> find(const Value& place) const;
+  // Which of the values that `read` gives this node stands for, if any.
+  std::optional<uint32_t> find(const Expr& node) const;
 
   // What the query reads of a row, in the order in which it does.
   Row read(std::span<const Value> row) const;

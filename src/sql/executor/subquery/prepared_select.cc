@@ -25,6 +25,8 @@ bool contains_subquery(const SelectStmt& select) {
          any_child(select.order_by, expr_has_subquery);
 }
 
+bool is_simple_block(const SelectStmt& select) { return select.joins.empty() && !contains_subquery(select); }
+
 PreparedSelect::PreparedSelect(const QueryContext& queries, const SelectStmt& select,
                                const ColumnScope& scope)
     : queries_(queries), scope_(scope), row_(scope, select), slots_(queries, row_), select_(select) {

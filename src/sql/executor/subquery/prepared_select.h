@@ -10,6 +10,9 @@ namespace vorlane {
 // not looked into.
 bool contains_subquery(const SelectStmt& select);
 
+// Whether the block has neither joins nor such a subquery.
+bool is_simple_block(const SelectStmt& select);
+
 // A block with constants and slots in the place of these subqueries. Its columns keep their names.
 class PreparedSelect {
  public:

@@ -5,6 +5,8 @@
 
 namespace vorlane {
 
+class SubqueryPlan;
+
 // The SELECT block that a node asks which is_subquery.
 SelectStmt& subquery_of(Expr& expr);
 
@@ -15,9 +17,11 @@ void limit_rows(Expr& expr);
 // Runs the subquery of a node and gives the node that stands for it with the result: a constant for EXISTS
 // and for a scalar subquery, a set for IN, an array for ANY and ALL. Operands stay as they are. Fails with
 // `SubqueryMultipleColumns` and `SubqueryMultipleRows`.
-Expr run_subquery(const QueryContext& queries, const Expr& expr);
+Expr run_subquery(const QueryContext& queries, Expr& expr);
+// The same with the plan of the node's subquery.
+Expr run_subquery(SubqueryPlan& plan, const Expr& expr);
 
 // The values of the only column of a subquery as an array.
-BoundColumnExpr run_subquery_as_array(const QueryContext& queries, const SelectStmt& subquery);
+BoundColumnExpr run_subquery_as_array(SubqueryPlan& plan);
 
 }  // namespace vorlane

@@ -121,10 +121,11 @@ Value SubquerySlots::evaluate(Slot& slot, const EvalContext& queries) const {
 }
 
 Expr SubquerySlots::run(Slot& slot, std::span<const Value> row) const {
-  if (!slot.rerun) slot.rerun.emplace(queries_, &subquery_of(slot.subquery), slot.references);
-  const QueryContext queries = slot.rerun->prepare(row);
-  if (slot.is_array) return run_subquery_as_array(queries, subquery_of(slot.subquery));
-  return run_subquery(queries, slot.subquery);
+  if (slot.plan == nullptr)
+    slot.plan = std::make_unique<SubqueryPlan>(queries_, subquery_of(slot.subquery), slot.references);
+  slot.plan->set_row(row);
+  if (slot.is_array) return run_subquery_as_array(*slot.plan);
+  return run_subquery(*slot.plan, slot.subquery);
 }
 
 Expr evaluate_subqueries(const QueryContext& queries, Expr expr) {

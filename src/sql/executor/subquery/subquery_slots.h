@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
@@ -12,7 +13,7 @@
 #include "sql/executor/query_context.h"
 #include "sql/executor/subquery/outer_references.h"
 #include "sql/executor/subquery/outer_row.h"
-#include "sql/executor/subquery/rerun.h"
+#include "sql/executor/subquery/subquery_plan.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -64,7 +65,7 @@ class SubquerySlots final : public InputSlotSource {
     bool varies = false;           // the same row may give another value
     ResultNumbers result_of = {};  // by what the references read
     std::deque<Expr> results = {};
-    std::optional<Rerun> rerun = {};
+    std::unique_ptr<SubqueryPlan> plan = {};
     std::vector<std::optional<Value>> row_values = {};  // by the number of the row; the last is for no row
   };
 

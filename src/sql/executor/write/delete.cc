@@ -3,7 +3,6 @@
 #include <memory>
 #include <utility>
 
-#include "sql/executor/write/targets.h"
 #include "sql/executor/write/view_changes.h"
 
 namespace vorlane {
@@ -12,38 +11,37 @@ namespace {
 // A DELETE from one table, which may run any number of times. All that it is given outlives it.
 class Deletion {
  public:
-  Deletion(const QueryContext& queries, const TableSchema& table, const DeleteStmt& deletion)
-      : context_(queries.context),
-        table_(queries, table),
-        search_(queries, table_, deletion.table, deletion.where_clause),
-        returning_(plan_returning(table, deletion.returning)),
-        triggers_(queries, table, TriggerEvent::Delete),
+  Deletion(const QueryContext& queries, const DeleteStmt& deletion, const DeletePlan& plan)
+      : queries_(queries),
+        plan_(plan),
+        table_(queries, *plan.table),
+        triggers_(queries, *plan.table, TriggerEvent::Delete),
         mutation_(queries, table_),
         clears_(!deletion.where_clause && table_.can_clear(triggers_)) {
-    if (returning_) mutation_.keep_rows();
+    if (plan_.returning) mutation_.keep_rows();
   }
 
-  Outcome run() { return make_outcome(clears_ ? clear() : remove_rows(), returning_, context_); }
+  Outcome run() { return make_outcome(clears_ ? clear() : remove_rows(), plan_.returning, queries_.context); }
 
  private:
   MutationResult remove_rows() {
-    MutationResult removed = mutation_.remove(search_.find(), triggers_);
+    MutationResult removed = mutation_.remove(plan_.search.find(queries_, table_), triggers_);
     mutation_.check_orphans();
     return removed;
   }
 
   MutationResult clear() {
     MutationResult removed;
-    if (returning_)
-      for (TargetRow& row : search_.find()) removed.rows.push_back({std::move(row.old_row), std::nullopt});
+    if (plan_.returning)
+      for (TargetRow& row : plan_.search.find(queries_, table_))
+        removed.rows.push_back({std::move(row.old_row), std::nullopt});
     removed.count = table_.clear();
     return removed;
   }
 
-  const StatementContext& context_;
+  const QueryContext& queries_;
+  const DeletePlan& plan_;
   ChangedTable table_;
-  const TargetSearch search_;
-  const std::optional<Returning> returning_;
   Triggers triggers_;
   RowMutation mutation_;
   const bool clears_;
@@ -51,17 +49,27 @@ class Deletion {
 
 }  // namespace
 
+DeletePlan::DeletePlan(TablePtr target, const DeleteStmt& deletion, SuppliedRows supplied)
+    : table(std::move(target)),
+      search(*table, deletion.table, deletion.where_clause, supplied),
+      returning(plan_returning(*table, deletion.returning)) {}
+
 Outcome execute_delete(const QueryContext& queries, const DeleteStmt& deletion) {
   const ChangeTarget target = find_target(queries.catalog, deletion.table);
   if (target.view != nullptr) return delete_through_view(queries, *target.view, deletion);
-  return Deletion(queries, *target.table, deletion).run();
+  return run_delete(queries, deletion, {target.table, deletion, SuppliedRows::of(queries.context)});
+}
+
+Outcome run_delete(const QueryContext& queries, const DeleteStmt& deletion, const DeletePlan& plan) {
+  return Deletion(queries, deletion, plan).run();
 }
 
 PreparedChange prepare_delete(const QueryContext& queries, const DeleteStmt& deletion) {
   const ChangeTarget target = find_target(queries.catalog, deletion.table);
   if (target.view != nullptr) return [&] { return execute_delete(queries, deletion); };
-  return
-      [prepared = std::make_shared<Deletion>(queries, *target.table, deletion)] { return prepared->run(); };
+  const auto plan =
+      std::make_shared<const DeletePlan>(target.table, deletion, SuppliedRows::of(queries.context));
+  return [plan, prepared = std::make_shared<Deletion>(queries, deletion, *plan)] { return prepared->run(); };
 }
 
 }  // namespace vorlane

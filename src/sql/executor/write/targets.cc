@@ -38,39 +38,36 @@ ChangeTarget find_target(const Catalog& catalog, std::string_view name) {
   return {.table = std::move(*table)};
 }
 
-TargetSearch::TargetSearch(const QueryContext& queries, ChangedTable& table, std::string_view name,
-                           const std::optional<Expr>& where)
-    : queries_(queries), table_(table), name_(name), where_(where) {
-  if (!where || !expr_has_subquery(*where))
-    read_.emplace(table.schema(), whole_rows(where), SuppliedRows::of(queries.context));
+TargetSearch::TargetSearch(const TableSchema& table, std::string_view name, const std::optional<Expr>& where,
+                           SuppliedRows supplied)
+    : table_(table), name_(name), where_(where) {
+  if (!where || !expr_has_subquery(*where)) read_.emplace(table, whole_rows(where), supplied);
 }
 
-OuterRow TargetSearch::outer_row() const {
-  return {table_scope(table_.schema()), name_, table_.schema().name};
-}
+OuterRow TargetSearch::outer_row() const { return {table_scope(table_), name_, table_.name}; }
 
-std::vector<TargetRow> TargetSearch::find() const {
-  if (!read_) return find_with_subqueries();
-  std::optional<std::string> key = read_->bind_key(queries_.context);
-  if (!key) return scan_target_rows(queries_, *read_);
+std::vector<TargetRow> TargetSearch::find(const QueryContext& queries, ChangedTable& table) const {
+  if (!read_) return find_with_subqueries(queries);
+  std::optional<std::string> key = read_->bind_key(queries.context);
+  if (!key) return scan_target_rows(queries, *read_);
   // The writer then stands where the row is going to change.
   std::vector<TargetRow> rows;
-  if (std::optional<Row> row = table_.read(*key))
+  if (std::optional<Row> row = table.read(*key))
     rows.push_back({*std::move(key), *std::move(row), std::nullopt});
   return rows;
 }
 
-std::vector<TargetRow> TargetSearch::find_with_subqueries() const {
+std::vector<TargetRow> TargetSearch::find_with_subqueries(const QueryContext& queries) const {
   const OuterRow row = outer_row();
-  SubquerySlots slots(queries_, row);
+  SubquerySlots slots(queries, row);
   std::optional<Expr> condition = where_;
   slots.prepare(*condition);
   const auto plain = take_plain_conditions(condition);
-  std::vector<TargetRow> rows = scan_target_rows(
-      queries_, TableRead(table_.schema(), whole_rows(plain), SuppliedRows::of(queries_.context)));
+  std::vector<TargetRow> rows =
+      scan_target_rows(queries, TableRead(table_, whole_rows(plain), SuppliedRows::of(queries.context)));
   if (!condition) return rows;
 
-  const RowEvaluator evaluate{queries_.context, table_scope(table_.schema()), &slots};
+  const RowEvaluator evaluate{queries.context, table_scope(table_), &slots};
   const Expr bound = evaluate.bind(*std::move(condition));
   std::erase_if(rows, [&](const TargetRow& target) { return !is_true(evaluate(bound, target.old_row)); });
   return rows;

@@ -19,25 +19,25 @@ struct ChangeTarget {
 };
 ChangeTarget find_target(const Catalog& catalog, std::string_view name);
 
-// Finds the rows that an UPDATE or DELETE means. All that it is given outlives it.
+// How the rows are found that an UPDATE or DELETE means. It never changes, and serves any number of runs. All
+// that it is given outlives it.
 class TargetSearch {
  public:
   // `name` is what the statement calls the table.
-  TargetSearch(const QueryContext& queries, ChangedTable& table, std::string_view name,
-               const std::optional<Expr>& where);
+  TargetSearch(const TableSchema& table, std::string_view name, const std::optional<Expr>& where,
+               SuppliedRows supplied);
 
   // Those for which WHERE is true by now, all of them when there is none. They are read before anything
   // changes, so that a statement never meets what it has written itself.
-  std::vector<TargetRow> find() const;
+  std::vector<TargetRow> find(const QueryContext& queries, ChangedTable& table) const;
 
   // What subqueries see of the table.
   OuterRow outer_row() const;
 
  private:
-  std::vector<TargetRow> find_with_subqueries() const;
+  std::vector<TargetRow> find_with_subqueries(const QueryContext& queries) const;
 
-  const QueryContext& queries_;
-  ChangedTable& table_;
+  const TableSchema& table_;
   const std::string_view name_;
   const std::optional<Expr>& where_;
   std::optional<TableRead> read_;  // nothing: the plan depends on what subqueries give

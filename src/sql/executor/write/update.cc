@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "sql/executor/subquery/subquery_slots.h"
-#include "sql/executor/write/targets.h"
 #include "sql/executor/write/view_changes.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -16,27 +15,24 @@ namespace {
 // An UPDATE of one table, which may run any number of times. All that it is given outlives it.
 class Update {
  public:
-  Update(const QueryContext& queries, const TableSchema& table, const UpdateStmt& update)
+  Update(const QueryContext& queries, const UpdateStmt& update, const UpdatePlan& plan)
       : queries_(queries),
         assignments_(update.assignments),
-        set_(table, assignments_),
-        set_has_subquery_(any_child(assignments_, expr_has_subquery)),
-        table_(queries, table),
-        search_(queries, table_, update.table, update.where_clause),
-        returning_(plan_returning(table, update.returning)),
-        triggers_(queries, table, set_),
+        plan_(plan),
+        table_(queries, *plan.table),
+        triggers_(queries, *plan.table, plan.set),
         mutation_(queries, table_) {
-    if (returning_) mutation_.keep_rows();
+    if (plan.returning) mutation_.keep_rows();
   }
 
   Outcome run() {
-    std::vector<TargetRow> rows = search_.find();
+    std::vector<TargetRow> rows = plan_.search.find(queries_, table_);
     // The values of SET must make sense only where there is a row.
-    const MutationResult changed = set_has_subquery_ && !rows.empty()
+    const MutationResult changed = plan_.set_has_subquery && !rows.empty()
                                        ? change_with_subqueries(std::move(rows))
-                                       : mutation_.update(set_, std::move(rows), triggers_);
+                                       : mutation_.update(plan_.set, std::move(rows), triggers_);
     mutation_.check_orphans();
-    return make_outcome(changed, returning_, queries_.context);
+    return make_outcome(changed, plan_.returning, queries_.context);
   }
 
  private:
@@ -44,7 +40,7 @@ class Update {
   MutationResult change_with_subqueries(std::vector<TargetRow> rows) {
     const std::unique_ptr<ReadTxn> reader = queries_.writer().reader();
     const QueryContext before = queries_.with_txn(*reader);
-    const OuterRow row = search_.outer_row();
+    const OuterRow row = plan_.search.outer_row();
     SubquerySlots slots(before, row);
     std::vector<Assignment> assignments = assignments_;
     for (Assignment& assignment : assignments) slots.prepare(assignment.value);
@@ -53,27 +49,37 @@ class Update {
 
   const QueryContext& queries_;
   const std::vector<Assignment>& assignments_;
-  const SetClause set_;
-  const bool set_has_subquery_;
+  const UpdatePlan& plan_;
   ChangedTable table_;
-  const TargetSearch search_;
-  const std::optional<Returning> returning_;
   Triggers triggers_;
   RowMutation mutation_;
 };
 
 }  // namespace
 
+UpdatePlan::UpdatePlan(TablePtr target, const UpdateStmt& update, SuppliedRows supplied)
+    : table(std::move(target)),
+      set(*table, update.assignments),
+      set_has_subquery(any_child(update.assignments, expr_has_subquery)),
+      search(*table, update.table, update.where_clause, supplied),
+      returning(plan_returning(*table, update.returning)) {}
+
 Outcome execute_update(const QueryContext& queries, const UpdateStmt& update) {
   const ChangeTarget target = find_target(queries.catalog, update.table);
   if (target.view != nullptr) return update_through_view(queries, *target.view, update);
-  return Update(queries, *target.table, update).run();
+  return run_update(queries, update, {target.table, update, SuppliedRows::of(queries.context)});
+}
+
+Outcome run_update(const QueryContext& queries, const UpdateStmt& update, const UpdatePlan& plan) {
+  return Update(queries, update, plan).run();
 }
 
 PreparedChange prepare_update(const QueryContext& queries, const UpdateStmt& update) {
   const ChangeTarget target = find_target(queries.catalog, update.table);
   if (target.view != nullptr) return [&] { return execute_update(queries, update); };
-  return [prepared = std::make_shared<Update>(queries, *target.table, update)] { return prepared->run(); };
+  const auto plan =
+      std::make_shared<const UpdatePlan>(target.table, update, SuppliedRows::of(queries.context));
+  return [plan, prepared = std::make_shared<Update>(queries, update, *plan)] { return prepared->run(); };
 }
 
 }  // namespace vorlane

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "core/kept_memory.h"
+#include "sql/value/result.h"
+
+namespace vorlane {
+
+struct StoredResult;
+
+// What a query's result depends on, where it reads nothing but tables.
+struct ResultKey {
+  uint64_t generation;  // of the committed state
+  std::span<const Value> parameters;
+};
+
+// The last result of one query that was worth keeping. Any thread may call it.
+class KeptResult {
+ public:
+  // Parameters must have the same types and bits: a query may treat 1 and 1.0 differently.
+  std::optional<QueryResult> find(const ResultKey& key) const;
+
+ private:
+  friend class KeptResults;
+  using Place = Kept<const StoredResult>;
+
+  static constexpr uint64_t kNever = UINT64_MAX;
+
+  std::shared_ptr<Place> place_;              // made before generation_ is set for the first time
+  std::atomic<uint64_t> generation_{kNever};  // for which it was filled last: most queries take no lock
+};
+
+// All results that an open database keeps. They belong to the newest state that a statement has seen, so none
+// holds rows that were deleted since. Any thread may call it.
+class KeptResults {
+ public:
+  static KeptResults& of(DatabaseCore& database);
+  explicit KeptResults(std::shared_ptr<KeptMemory> memory) : memory_(std::move(memory)) {}
+
+  // For every statement: a newer generation ends what is kept.
+  void advance_to(uint64_t generation) {
+    if (generation > generation_.load(std::memory_order_relaxed)) wipe(generation);
+  }
+
+  // Replaces what `kept` has, unless the result is too large or of an older state.
+  void keep(KeptResult& kept, const ResultKey& key, const QueryResult& result);
+
+  // For whoever measures: from now on every query runs.
+  void switch_off() { wipe(UINT64_MAX); }
+
+ private:
+  void wipe(uint64_t generation);
+
+  const std::shared_ptr<KeptMemory> memory_;
+  std::mutex mutex_;  // comes before that of the memory
+  std::atomic<uint64_t> generation_{0};
+  std::vector<std::weak_ptr<KeptResult::Place>> filled_;
+};
+
+}  // namespace vorlane

@@ -1,0 +1,13 @@
+#pragma once
+
+namespace vorlane {
+
+class Catalog;
+struct SelectQuery;
+
+// Whether a query gives the same rows whenever it reads the same state with the same parameters, in any
+// session: no clock, chance or time zone has a say, no system table, no approximate search. In doubt it does
+// not.
+bool is_repeatable(const SelectQuery& query, const Catalog& catalog);
+
+}  // namespace vorlane
