@@ -17,6 +17,8 @@ std::shared_ptr<DatabaseCore> make_database() {
       .create_in_memory();
 }
 
+bool are_identical(const Row& a, const Row& b) { return std::ranges::equal(a, b, values_identical); }
+
 // The values of all rows, or the failure.
 std::string ask(Connection& connection, std::string_view sql, std::vector<Value> parameters = {}) {
   std::string text;
@@ -111,9 +113,9 @@ TEST(LiteralInsert, TakesOnlyOneRowOfPlainValues) {
       parameterise_insert_literals("Insert\tinto my_values values(-5, -.5,'a''b' , NULL, True);");
   ASSERT_TRUE(insert);
   EXPECT_EQ(insert->text, "Insert\tinto my_values values ($1, $2, $3, $4, $5)");
-  const Value values[] = {Value::integer(-5), Value::real(-.5), Value::text("a'b"), Value(),
-                          Value::boolean(true)};
-  EXPECT_TRUE(std::ranges::equal(insert->values, values, values_identical));
+  const Row values = {Value::integer(-5), Value::real(-.5), Value::text("a'b"), Value(),
+                      Value::boolean(true)};
+  EXPECT_TRUE(are_identical(insert->values, values));
 
   for (const std::string rest : {"(1), (2)", "(1) RETURNING a", "(1e3)", "(99999999999999999999)", "(-.)",
                                  "(--1)", "(nullif)", "('a' 'b')", "('a)", "('\xff')", "($1)", "()", "(1"})
@@ -159,7 +161,8 @@ TEST_F(KeptResultTest, IsOnlyWhatTookLongAndCannotDiffer) {
     EXPECT_EQ(keeps_anything(), is_kept) << sql;
     if (!is_kept) continue;
     const QueryResult again = other.query(sql);
-    EXPECT_TRUE(again.columns == first.columns && again.rows == first.rows) << sql;
+    EXPECT_EQ(again.columns, first.columns);
+    EXPECT_TRUE(std::ranges::equal(again.rows, first.rows, are_identical)) << sql;
   }
 }
 

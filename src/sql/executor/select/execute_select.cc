@@ -29,7 +29,7 @@ Relation select_from_rows(const QueryContext& queries, const SelectStmt& select,
   PreparedSelect prepared(queries, select, scope);
   if (const auto condition = prepared.take_plain_conditions())
     filter_rows(source.rows, *condition, {queries.context, scope});
-  return prepared.process(std::move(source.rows), source.columns);
+  return prepared.process(all_at_once(source.rows), source.columns);
 }
 
 Relation select_from_relation(const QueryContext& queries, const SelectStmt& select, Relation source) {
@@ -47,10 +47,11 @@ Relation select_from_table(const QueryContext& queries, const SelectStmt& select
   PreparedSelect prepared(queries, select, table_scope(table));
   if (prepared.is_plain()) return plan_and_run(prepared.select());
   const auto condition = prepared.take_plain_conditions();
-  std::vector<Row> rows;
-  scan_table(queries.txn, table, {.where = condition ? &*condition : nullptr}, queries.context,
-             [&](std::string_view, Row& row) { rows.push_back(std::move(row)); });
-  return prepared.process(std::move(rows), source_columns(table));
+  const TableRead read(table, {.where = condition ? &*condition : nullptr},
+                       SuppliedRows::of(queries.context));
+  return prepared.process(
+      [&](const RowSink& sink) { TableScan(queries.txn, read, queries.context).hand_to(sink); },
+      source_columns(table));
 }
 
 bool is_named_source(const FromItem& item) {

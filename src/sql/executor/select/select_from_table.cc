@@ -176,7 +176,7 @@ std::optional<Relation> select_nearest(Txn& txn, const TableSelect& plan, const 
   if (!plan.nearest) return std::nullopt;
   const RowWindow window(plan.select.offset, plan.select.limit, context);
   if (window.limit == 0) return std::nullopt;
-  const SelectBlock block = block_of(plan, context, kept);
+  const SelectBlock& block = block_of(plan, context, kept);
   return project_window(block, window, find_nearest_rows(txn, plan, window.end(), context));
 }
 

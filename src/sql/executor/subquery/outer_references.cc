@@ -356,14 +356,12 @@ std::optional<uint32_t> OuterReferences::find(const Expr& node) const {
   return static_cast<uint32_t>(found - places_.begin());
 }
 
-Row OuterReferences::read(std::span<const Value> row) const {
-  Row values;
-  values.reserve(places_.size());
+void OuterReferences::read(std::span<const Value> row, Row& values) const {
+  values.clear();
   for (const Place& place : places_) {
     VORLANE_CHECK(place.position < row.size(), "the row around a subquery is too short");
     values.push_back(row[place.position]);
   }
-  return values;
 }
 
 void OuterReferences::assign(std::span<const Value> row) const {

@@ -27,7 +27,7 @@ class OuterReferences {
   std::optional<uint32_t> find(const Expr& node) const;
 
   // What the query reads of a row, in the order in which it does.
-  Row read(std::span<const Value> row) const;
+  void read(std::span<const Value> row, Row& values) const;
 
   // Makes the query one for this row.
   void assign(std::span<const Value> row) const;

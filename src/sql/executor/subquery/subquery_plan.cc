@@ -53,10 +53,11 @@ SubqueryPlan::~SubqueryPlan() = default;
 void SubqueryPlan::set_row(std::span<const Value> row) {
   references_.run_constants(queries_);
   references_.assign(row);
+  references_.read(row, values_);
   // A NULL says nothing about how the others would be found.
-  if (runs_ < kFewRuns && std::ranges::none_of(references_.read(row), &Value::is_null) && ++runs_ == kFewRuns)
+  if (runs_ < kFewRuns && std::ranges::none_of(values_, &Value::is_null) && ++runs_ == kFewRuns)
     keep_source();
-  if (kept_ != nullptr) candidates_ = kept_->find(references_.read(row));
+  if (kept_ != nullptr) candidates_ = kept_->find(values_);
 }
 
 // Not before the first run: by then the subqueries that are the same for all rows have become constants.

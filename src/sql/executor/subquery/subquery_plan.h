@@ -48,6 +48,7 @@ class SubqueryPlan {
   TablePtr table_;                          // that a simple block reads; else null
   std::unique_ptr<TableSelect> select_;     // over this table, for `run`
   std::unique_ptr<TableRead> search_;       // for `has_row`, where nothing but WHERE decides
+  Row values_;                              // that it reads of the current row
   int runs_ = 0;                            // until there are enough to keep the source
   std::unique_ptr<KeptSource> kept_;        // null: each run reads the source itself
   std::span<const uint32_t> candidates_;    // its rows that may match the current row

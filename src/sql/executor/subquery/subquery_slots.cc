@@ -15,7 +15,7 @@
 namespace vorlane {
 namespace {
 
-constexpr size_t kMaxResults = 1 << 18;  // of one subquery: some 50 MB
+constexpr size_t kMaxResults = 1 << 18;  // of one subquery: some 35 MB
 
 // What is compared with the rows of a subquery; null when nothing is.
 Expr* operand_of(Expr& expr) {
@@ -33,8 +33,19 @@ std::pair<BinOp, Quantifier> comparison_of(const Expr& expr) {
 
 }  // namespace
 
-bool SubquerySlots::SameValues::operator()(const Row& a, const Row& b) const noexcept {
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(), values_identical);
+const Expr* SubquerySlots::Results::find(const Row& values, uint64_t hash) const {
+  const auto found = numbers_.find(hash);
+  if (found == numbers_.end() || !std::ranges::equal(values_[found->second], values, values_identical))
+    return nullptr;
+  return &results_[found->second];
+}
+
+const Expr& SubquerySlots::Results::add(Row& values, uint64_t hash, Expr result) {
+  if (results_.size() == kMaxResults) *this = {};
+  if (results_.empty()) values_ = PackedRows(values.size());
+  numbers_[hash] = static_cast<uint32_t>(results_.size());
+  values_.add(values);
+  return results_.emplace_back(std::move(result));
 }
 
 void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
@@ -80,7 +91,7 @@ bool SubquerySlots::read_row() const noexcept {
 }
 
 size_t SubquerySlots::number_rows(std::vector<Row>& rows, size_t width) {
-  if (std::ranges::none_of(slots_, &Slot::varies)) return width;
+  if (!vary()) return width;
   number_position_ = width;
   for (size_t i = 0; i < rows.size(); ++i) rows[i].push_back(Value::integer(static_cast<int64_t>(i)));
   for (Slot& slot : slots_)
@@ -108,16 +119,11 @@ Value SubquerySlots::input_slot(uint32_t index, const EvalContext& queries) {
 
 Value SubquerySlots::evaluate(Slot& slot, const EvalContext& queries) const {
   if (!slot.is_repeatable) return eval_expr(run(slot, queries.row), queries);
-  Row key = slot.references.read(queries.row);
-  const auto known = slot.result_of.find(key);
-  if (known != slot.result_of.end()) return eval_expr(slot.results[known->second], queries);
-  if (slot.results.size() == kMaxResults) {
-    slot.result_of.clear();
-    slot.results.clear();
-  }
-  slot.results.push_back(run(slot, queries.row));
-  slot.result_of.emplace(std::move(key), static_cast<uint32_t>(slot.results.size() - 1));
-  return eval_expr(slot.results.back(), queries);
+  slot.references.read(queries.row, slot.values);
+  const uint64_t hash = hash_row(slot.values);
+  const Expr* const known = slot.results.find(slot.values, hash);
+  return eval_expr(known != nullptr ? *known : slot.results.add(slot.values, hash, run(slot, queries.row)),
+                   queries);
 }
 
 Expr SubquerySlots::run(Slot& slot, std::span<const Value> row) const {

@@ -2,6 +2,7 @@
 
 #include <tsl/robin_map.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <deque>
 #include <memory>
@@ -9,7 +10,9 @@
 #include <span>
 #include <vector>
 
+#include "base/hash.h"
 #include "sql/eval/eval.h"
+#include "sql/executor/packed_rows.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/subquery/outer_references.h"
 #include "sql/executor/subquery/outer_row.h"
@@ -37,34 +40,39 @@ class SubquerySlots final : public InputSlotSource {
   // Whether a slot depends on the row.
   bool read_row() const noexcept;
 
-  // A result that may differ from call to call stays the same within a row if the rows have numbers. Where
-  // there is such a slot, this puts them behind the `width` values of each row. Returns how wide the rows are
-  // then.
+  // Whether the result of a slot may differ from call to call.
+  bool vary() const noexcept { return std::ranges::any_of(slots_, &Slot::varies); }
+
+  // Such a result stays the same within a row if the rows have numbers. Where there is such a slot, this puts
+  // them behind the `width` values of each row. Returns how wide the rows are then.
   size_t number_rows(std::vector<Row>& rows, size_t width);
 
   Value input_slot(uint32_t slot, const EvalContext& queries) override;
 
  private:
-  // The same type and the same bits: a subquery may treat 1 and 1.0 differently.
-  struct SameValues {
-    bool operator()(const Row& a, const Row& b) const noexcept;
-  };
-  struct RowHasher {
-    uint64_t operator()(const Row& row) const noexcept { return hash_row(row); }
-  };
+  // The results of one subquery by the values that it has read. Of two with the same hash the later one
+  // stays.
+  class Results {
+   public:
+    // The values must have the same types and bits: a subquery may treat 1 and 1.0 differently.
+    const Expr* find(const Row& values, uint64_t hash) const;
+    // Moves the values away.
+    const Expr& add(Row& values, uint64_t hash, Expr result);
 
-  // Comparing two keys costs more than keeping their hashes.
-  using ResultNumbers =
-      tsl::robin_map<Row, uint32_t, RowHasher, SameValues, std::allocator<std::pair<Row, uint32_t>>, true>;
+   private:
+    tsl::robin_map<uint64_t, uint32_t, NumberHash> numbers_;
+    PackedRows values_;  // by number, as the next
+    std::deque<Expr> results_;
+  };
 
   struct Slot {
     Expr subquery;  // the node, with its operand if it has one
     OuterReferences references;
-    bool is_array;                 // the result is what the subquery gives, as an array
-    bool is_repeatable = true;     // the same values give the same result of the subquery
-    bool varies = false;           // the same row may give another value
-    ResultNumbers result_of = {};  // by what the references read
-    std::deque<Expr> results = {};
+    bool is_array;              // the result is what the subquery gives, as an array
+    bool is_repeatable = true;  // the same values give the same result of the subquery
+    bool varies = false;        // the same row may give another value
+    Results results = {};
+    Row values = {};  // scratch: what the references read
     std::unique_ptr<SubqueryPlan> plan = {};
     std::vector<std::optional<Value>> row_values = {};  // by the number of the row; the last is for no row
   };
