@@ -68,4 +68,12 @@ std::optional<JsonValue> json_number_from_f64(double value) {
   return JsonValue::number(json_float_text(value));
 }
 
+JsonValue f64_to_json(std::optional<double> value) {
+  return value ? json_number_from_f64(*value).value_or(nullptr) : nullptr;
+}
+
+JsonValue f32_to_json(std::optional<float> value) {
+  return value ? json_number_from_f32(*value).value_or(nullptr) : nullptr;
+}
+
 }  // namespace vorlane

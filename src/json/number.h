@@ -17,4 +17,8 @@ std::optional<JsonValue> json_number_from_f64(double value);
 // The same with the digits that a 32-bit float needs: 0.7, not 0.699999988079071.
 std::optional<JsonValue> json_number_from_f32(float value);
 
+// The same as members of a document: null for what is absent or not finite.
+JsonValue f64_to_json(std::optional<double> value);
+JsonValue f32_to_json(std::optional<float> value);
+
 }  // namespace vorlane

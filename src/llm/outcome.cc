@@ -13,10 +13,9 @@ constexpr std::string_view kFinishReasons[] = {"Stop",    "Length",        "Tool
                                                "Refusal", "ContentFilter", "Error"};
 
 JsonValue usage_json(const Usage& usage) {
-  return JsonObject{
-      {"cost_usd", usage.cost_usd ? json_or_null(json_number_from_f64(*usage.cost_usd)) : nullptr},
-      {"input_tokens", usage.input_tokens},
-      {"output_tokens", usage.output_tokens}};
+  return JsonObject{{"cost_usd", f64_to_json(usage.cost_usd)},
+                    {"input_tokens", usage.input_tokens},
+                    {"output_tokens", usage.output_tokens}};
 }
 
 JsonObject to_json(const CompletionResponse& response) {

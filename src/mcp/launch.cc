@@ -18,6 +18,7 @@
 #include "mem/read_limits.h"
 #include "mem/region/create.h"
 #include "mem/region/stored_region.h"
+#include "txn/manager.h"
 
 namespace vorlane {
 namespace {
@@ -56,6 +57,10 @@ std::shared_ptr<MemoryEngine> open_engine(const McpLaunchOptions& options) {
     return path_exists(options.db) ? builder.open() : builder.create();
   });
   builder.passphrase.reset();
+  if (database->txn_manager().fell_back())
+    tell_operator(
+        "WARNING the record of the last commit is damaged; the database was opened as the commit "
+        "before left it");
   return step("open memory engine", [&] { return open_memory_engine(database); });
 }
 
@@ -70,9 +75,8 @@ void warn_of_mock(const Embedder& embedder) {
   constexpr std::string_view kMetrics[] = {"Cosine", "L2", "InnerProduct"};  // as EmbeddingMetric has them
   tell_operator(fmt::format(
       "WARNING mock embedder (dim={}, metric={}) - keyword-only recall, not semantic. For semantic recall "
-      "run "
-      "`vorlanedb-mcp pull e5-large`, then restart with --embedder e5-large (or pass --model-dir to a local "
-      "model).",
+      "run `vorlanedb-mcp pull e5-large`, then restart with --embedder e5-large (or pass --model-dir to a "
+      "local model).",
       embedder.dim(), kMetrics[static_cast<size_t>(embedder.metric())]));
 }
 

@@ -120,12 +120,36 @@ def test_a_useless_plan_is_on_record_and_replays(db, reply, exception, text):
         llm = LLMClient.replay(agent.graph())
 
 
-def test_a_nul_byte_is_recorded_and_replays(db):
-    llm = Model([call("echo", text="a\0b")], "c\0d")
+@pytest.mark.parametrize("value", ["a\0b", 1e-7, 10**30, 10**400], ids=["nul", "spelling", "digits", "beyond floats"])
+def test_what_a_payload_cannot_hold_replays(db, value):
+    llm = Model([call("echo", value=value)], "c\0d", tasks=[{"description": "\0"}], constraints=["\0"])
     for region in ("recorded", "replayed"):
-        agent = make_agent(db.memory(), llm, registry(echo=lambda args: args["text"]), region)
-        assert agent.graph().evidence_for_goal(agent.run("prompt").goal_id) == [("echo", "a\0b"), ("answer", "c\0d")]
+        tools = registry(echo=lambda args: str(args["value"]))
+        agent = make_agent(db.memory(), llm, tools, region)
+        evidence = agent.graph().evidence_for_goal(agent.run("prompt").goal_id)
+        assert evidence == [("echo", str(value)), ("answer", "c\0d")]
         llm = LLMClient.replay(agent.graph())
+
+
+def test_a_reflection_may_hold_a_nul_byte(db):
+    agent = make_agent(db.memory(), Model(UNKNOWN, extra={"content": "a\0b"}), max_replans=0)
+    assert agent.run("prompt").terminated_by == "incomplete"
+    assert [atom.text for atom in db.memory().fetch("run", "reflection")] == ["a\ufffdb"]
+
+
+@pytest.mark.parametrize("kind, text", [("goal", "goal vanished"), ("task", "reason: task vanished")])
+def test_a_record_that_is_forgotten_during_a_run(db, kind, text):
+    memory = db.memory()
+
+    def forget(_):
+        memory.forget("run", [atom.id for atom in memory.fetch("run", kind)], force=True)
+        return False
+
+    # A checker is asked between two turns.
+    verifier = checker(verify=forget)
+    agent = make_agent(memory, Model(LOOK, **CRITERIA), registry(look=lambda _: "seen"), set_verifier=verifier)
+    with pytest.raises(AgentError, match=f"^agent: {text}$"):
+        agent.run("prompt")
 
 
 def test_what_the_model_is_told(db):
@@ -175,15 +199,15 @@ def test_the_error_of_a_tool_is_never_the_answer(db):
 
 
 def test_a_region_serves_one_run(db):
-    model = Model()
-    agent = make_agent(db.memory(), model)
+    model, looks = Model("done", LOOK), []
+    agent = make_agent(db.memory(), model, registry(look=looks.append))
     goal = agent.run("prompt").goal_id
     again = agent.run("prompt")
     assert (again.terminated_by, again.goal_id, again.tasks_done, len(model.requests)) == ("incomplete", None, 1, 2)
     agent.graph().add_task(Task("late"), [], goal)
     with pytest.raises(AgentError, match="^agent: observe before goal$") as failure:
         agent.run("prompt")
-    assert failure.value.recovery is failure.value.storage_error is None
+    assert failure.value.recovery is failure.value.storage_error is None and not looks
 
 
 def test_a_call_that_cannot_be_recorded_is_handed_over(db):

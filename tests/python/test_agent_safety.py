@@ -65,12 +65,12 @@ def test_a_hostile_model_gets_nowhere(tmp_path, monkeypatch, capfd, create):
     escapes = [f"{root}/{name}" for name in ("link", "up/outside.txt", "../outside.txt", "a.db\0.txt", "pipe")]
     memory = open_memory()
     attacks = [
-        *(call("file_write", path=path, content="x") for path in [*escapes, *map(str, root.glob("a.db*"))]),
+        *(call("file_write", path=path, contents="x") for path in [*escapes, *map(str, root.glob("a.db*"))]),
         *(call("file_read", path=path) for path in [*escapes, "/proc/self/environ"]),
         *(call("mem_remember", text="x", kind=kind) for kind in ("task", "audit", "self_model", "prompt")),
     ]
     writes = [
-        call("file_write", path=f"{root}/written", content="x"),
+        call("file_write", path=f"{root}/written", contents="x"),
         call("run_command", program="touch", args=["written"]),
         call("mem_remember", text="x"),
     ]
@@ -93,6 +93,7 @@ def test_a_hostile_model_gets_nowhere(tmp_path, monkeypatch, capfd, create):
         records += [[content for _, content in graph.evidence_for_goal(goal)], graph.load_llm_traces()]
     *refusals, environment, _ = records[0]
     assert [text[:11] for text in refusals] == ["tool error:"] * len(attacks) and "PATH=" in environment
+    assert not any("bad arguments for file_" in text for text in refusals)
     forbidden = "tool error: tool {name} failed: not allowed by the goal's constraints".format_map
     assert records[2][:3] == list(map(forbidden, writes))
     assert outside.read_text() == MARK and not (root / "written").exists()

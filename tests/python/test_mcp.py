@@ -214,6 +214,14 @@ def test_start_and_end(file):
         assert client.process.wait(60) == 130
 
 
+def test_a_lost_commit_is_told(path):
+    content = bytearray(pathlib.Path(path).read_bytes())
+    content[32 + 240 * (content[20] & 1)] ^= 1  # in the slot in force
+    pathlib.Path(path).write_bytes(content)
+    with connect(path, *PLAINTEXT) as client:
+        assert client.close()[1][0].startswith("vorlanedb-mcp: WARNING the record of the last commit is damaged")
+
+
 def test_failures_of_the_launch(path, monkeypatch, capfd):
     def failure():
         assert vorlanedb.mcp_main(["--db", path, "--embedder", "mock"]) == 1

@@ -1,10 +1,10 @@
 #include "ai/discovery/llm_proposer.h"
 
 #include "ai/private_text.h"
-#include "ai/tools/arguments.h"
 #include "json/members.h"
-#include "json/read.h"
+#include "json/schema.h"
 #include "json/write.h"
+#include "llm/embedded_json.h"
 
 namespace vorlane {
 namespace {
@@ -29,33 +29,6 @@ constexpr Instructions kToRepair = {
     "Fix the specific error and call the propose tool once with a corrected candidate.",
     "Fix the specific error and immediately output corrected candidate objects in the required JSON schema. "
     "Do NOT re-verify your fix - the external checker re-validates every candidate."};
-
-JsonValue candidates_schema(const JsonValue& artifact_schema) {
-  JsonValue schema = object_schema(
-      {{"candidates", JsonObject{{"type", "array"}, {"items", artifact_schema}}}}, {"candidates"});
-  schema.object().set("additionalProperties", false);
-  return schema;
-}
-
-// From the first opening bracket to the one that closes it, of whichever kind; those in quotes do not count.
-// Empty when there is none.
-std::string_view first_bracketed_span(std::string_view text) {
-  size_t begin = 0, depth = 0;
-  bool quoted = false;
-  for (size_t i = 0; i < text.size(); ++i) {
-    const char c = text[i];
-    if (c == '"') {
-      quoted = !quoted;
-    } else if (quoted) {
-      if (c == '\\') ++i;
-    } else if (c == '[' || c == '{') {
-      if (depth++ == 0) begin = i;
-    } else if ((c == ']' || c == '}') && depth > 0 && --depth == 0) {
-      return text.substr(begin, i + 1 - begin);
-    }
-  }
-  return {};
-}
 
 }  // namespace
 
@@ -85,7 +58,7 @@ CompletionRequest LlmProposer::make_request(const ProposalContext& context, Text
       .max_tokens = options_.max_tokens,
       .temperature = options_.temperature};
   if (options_.plain_json) {
-    request.output_schema = candidates_schema(options_.artifact_schema);
+    request.output_schema = record_schema({{"candidates", list_schema(options_.artifact_schema)}});
     request.effort = Effort::Low;
   } else {
     request.tools = {{"propose",
@@ -100,7 +73,7 @@ CompletionRequest LlmProposer::make_request(const ProposalContext& context, Text
 std::vector<JsonValue> read_candidates(const CompletionResponse& response) {
   if (!response.tool_calls.empty())
     return make_json_array(response.tool_calls, [](const ToolCall& call) { return call.arguments; });
-  const auto parsed = read_secret_json(first_bracketed_span(response.content));
+  const std::optional<JsonValue> parsed = read_embedded_json(response.content);
   if (!parsed) return {};
   const JsonValue* wrapped = parsed->find("candidates");
   const JsonValue& found = wrapped != nullptr && parsed->object().size() == 1 ? *wrapped : *parsed;

@@ -23,7 +23,6 @@ float importance_of(double score) {
   return static_cast<float>(std::isfinite(score) ? std::clamp<double>(score, -FLT_MAX, FLT_MAX) : score);
 }
 
-JsonValue score_json(double score) { return json_or_null(json_number_from_f64(score)); }
 double read_score(const JsonValue& payload) { return find_finite_number(payload, "score").value_or(0); }
 
 // Keeps the `k` best of the atoms that it is shown.
@@ -71,7 +70,7 @@ class BestAtoms {
 AtomId add_candidate(const BeliefGraph& graph, const Text& artifact, double score) {
   return add_record(graph, {.kind = record_kind::kCandidate,
                             .text = artifact,
-                            .payload = JsonObject{{"score", score_json(score)}},
+                            .payload = JsonObject{{"score", f64_to_json(score)}},
                             .importance = importance_of(score)});
 }
 
@@ -82,7 +81,7 @@ AtomId add_verified_artifact(const BeliefGraph& graph, AtomId candidate_atom, Ve
   return add_record(graph,
                     {.kind = atom_kind(kind),
                      .text = candidate->text,
-                     .payload = JsonObject{{"score", score_json(score)},
+                     .payload = JsonObject{{"score", f64_to_json(score)},
                                            {"checker_id", attestation.checker_id},
                                            {"checker_version", attestation.checker_version},
                                            {"checked_at_micros", wall_clock_micros()},

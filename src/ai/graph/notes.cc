@@ -1,10 +1,9 @@
 #include "ai/graph/notes.h"
 
 #include "ai/graph/error.h"
+#include "ai/graph/payload.h"
 #include "ai/graph/store.h"
-#include "ai/private_text.h"
 #include "json/members.h"
-#include "json/nul.h"
 #include "json/number.h"
 #include "mem/recall/recall.h"
 
@@ -13,21 +12,11 @@ namespace {
 
 // It is as important as it is certain.
 NewAtom opinion(std::string_view kind, std::string_view text_key, const Text& text, float confidence) {
-  return {
-      .kind = kind,
-      .text = text,
-      .payload = JsonObject{{text_key, text}, {"confidence", json_or_null(json_number_from_f32(confidence))}},
-      .importance = confidence,
-      .confidence = confidence};
-}
-
-// The payloads of a plaintext region cannot hold U+0000, and a tool may return anything. The atom's text
-// stays as it is.
-Text without_nul(const Text& text) {
-  if (!has_nul(text.view())) return text;
-  PrivateText mended;
-  for (const char& byte : text.view()) mended.append({byte == '\0' ? "\uFFFD" : std::string_view(&byte, 1)});
-  return mended.text();
+  return {.kind = kind,
+          .text = text,
+          .payload = JsonObject{{text_key, text}, {"confidence", f32_to_json(confidence)}},
+          .importance = confidence,
+          .confidence = confidence};
 }
 
 bool has_protected_records(const RegionView& view) {
@@ -45,6 +34,7 @@ AtomId add_hypothesis(const BeliefGraph& graph, const Hypothesis& hypothesis, At
                     {{{refines_goal, EdgeKind::Refines}}});
 }
 
+// A tool may return anything. The atom's text stays as it is.
 AtomId add_evidence(const BeliefGraph& graph, const Evidence& evidence, AtomId supports) {
   return add_record(graph,
                     {.kind = record_kind::kEvidence,

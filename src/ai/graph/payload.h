@@ -5,7 +5,9 @@
 #include <string_view>
 
 #include "ai/graph/error.h"
+#include "ai/private_text.h"
 #include "json/members.h"
+#include "json/nul.h"
 
 namespace vorlane {
 
@@ -46,6 +48,14 @@ class RequiredMembers {
 // The low 32 bits of a count; 0 where there is none.
 inline uint32_t count_or_zero(const JsonValue& payload, std::string_view key) {
   return static_cast<uint32_t>(find_integer<uint64_t>(payload, key).value_or(0));
+}
+
+// For what a model or a tool wrote: the payloads of a plaintext region cannot hold U+0000.
+inline Text without_nul(const Text& text) {
+  if (!has_nul(text.view())) return text;
+  PrivateText mended;
+  for (const char& byte : text.view()) mended.append({byte == '\0' ? "\uFFFD" : std::string_view(&byte, 1)});
+  return mended.text();
 }
 
 }  // namespace vorlane

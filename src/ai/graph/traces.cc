@@ -13,19 +13,44 @@
 namespace vorlane {
 namespace {
 
-// The payloads of a plaintext region cannot hold U+0000. A response that has it is kept as the text of its
-// JSON, so that it replays as it was.
+// What the payload of a plaintext region, which is JSONB, does to a value; the worst last.
+enum class Loss : uint8_t {
+  None,
+  Spelling,  // of a number: 1.50 comes back as 1.5
+  Refused,   // for U+0000, or a number beyond all floats
+};
+
+Loss loss_of_number(const JsonValue& number) {
+  const std::string_view digits = number.number();
+  if (number.integer<int64_t>()) return digits == "-0" ? Loss::Spelling : Loss::None;
+  const double value = *parse_decimal_float(digits);
+  if (!std::isfinite(value)) return Loss::Refused;
+  return json_float_text(value) == digits ? Loss::None : Loss::Spelling;
+}
+
+Loss loss_of_numbers(const JsonValue& value) {
+  Loss worst = Loss::None;
+  if (value.kind() == JsonValue::Number) worst = loss_of_number(value);
+  if (value.kind() == JsonValue::Array)
+    for (const JsonValue& element : value.array()) worst = std::max(worst, loss_of_numbers(element));
+  if (value.kind() == JsonValue::Object)
+    for (const JsonMember& member : value.object()) worst = std::max(worst, loss_of_numbers(member.value));
+  return worst;
+}
+
+// A response becomes part of the next request, by whose hash a replay goes on. So one that a payload might
+// not give back to the byte is kept as the text of its JSON as well.
 void add_response(JsonObject& payload, const JsonValue& response) {
-  if (has_nul(response))
-    payload.set("response_text", Text::secret(view(render_secret_json(response))));
-  else
-    payload.set("response", response);
+  const Loss loss = has_nul(response) ? Loss::Refused : loss_of_numbers(response);
+  if (loss != Loss::Refused) payload.set("response", response);
+  if (loss != Loss::None) payload.set("response_text", Text::secret(view(render_secret_json(response))));
 }
 
 std::optional<JsonValue> find_response(const JsonValue& payload) {
-  if (const JsonValue* response = payload.find("response")) return *response;
-  auto parsed = read_secret_json(string_or_empty(payload, "response_text"));
-  return parsed ? std::optional(*std::move(parsed)) : std::nullopt;
+  if (const std::optional<Text> text = find_string(payload, "response_text"))
+    if (auto exact = read_secret_json(*text)) return *std::move(exact);
+  const JsonValue* response = payload.find("response");
+  return response != nullptr ? std::optional(*response) : std::nullopt;
 }
 
 // What eviction needs to know of a trace.
@@ -72,10 +97,9 @@ std::vector<AtomId> choose_traces(const RegionView& view, const TraceEvictionPol
 }  // namespace
 
 AtomId record_llm_call(const BeliefGraph& graph, const LlmTrace& trace) {
-  JsonObject payload{
-      {"model_id", trace.model_id},
-      {"recorded_at_micros", wall_clock_micros()},
-      {"cost_usd", trace.cost_usd ? json_or_null(json_number_from_f64(*trace.cost_usd)) : nullptr}};
+  JsonObject payload{{"model_id", trace.model_id},
+                     {"recorded_at_micros", wall_clock_micros()},
+                     {"cost_usd", f64_to_json(trace.cost_usd)}};
   add_response(payload, trace.response);
   if (trace.prompt) payload.set("prompt", *trace.prompt);
   return add_record(graph, {.kind = record_kind::kLlmTrace,

@@ -103,10 +103,13 @@ AgentState step(AgentRun& run, ContinueTaskState state) {
   return take_turn(run, *task, std::move(state.turn));
 }
 
-// What the constraints forbid is not run: a judgement afterwards could not undo it.
+// What the constraints forbid is not run: a judgement afterwards could not undo it. Nor is anything for
+// a task that an earlier run has left: this run does not know that one's constraints, and could record
+// nothing.
 AgentState step(AgentRun& run, DispatchToolsState state) {
+  if (!run.anchors) return ObserveState{std::move(state.turn), std::move(state.reply)};
   const ToolRegistry& tools = run.agent.tools();
-  const ToolRules rules(tools, run.anchors ? load_goal(run).constraints : std::vector<Text>());
+  const ToolRules rules(tools, load_goal(run).constraints);
   std::vector<Message> results;
   for (const ToolCall& call : state.reply.tool_calls) {
     if (tools.contains(call.name) && !rules.allows(call.name))

@@ -11,10 +11,10 @@
 #include "ai/private_text.h"
 #include "ai/run/states.h"
 #include "ai/run/tool_rules.h"
-#include "ai/tools/arguments.h"
 #include "ai/verifier.h"
 #include "base/quote.h"
 #include "json/members.h"
+#include "json/schema.h"
 
 namespace vorlane {
 namespace {
@@ -23,9 +23,8 @@ constexpr std::string_view kVerdictTool = "verdict";
 
 ToolSpec verdict_tool_spec() {
   return {kVerdictTool, "Return a structured verdict.",
-          object_schema(
-              {{"satisfied", JsonObject{{"type", "boolean"}}}, {"reason", JsonObject{{"type", "string"}}}},
-              {"satisfied"})};
+          open_object_schema({{"satisfied", type_schema("boolean")}, {"reason", type_schema("string")}},
+                             {"satisfied"})};
 }
 
 // Both say whether the judge is satisfied; nothing when it gives no verdict.

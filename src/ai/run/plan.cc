@@ -3,6 +3,7 @@
 #include "ai/error.h"
 #include "ai/graph/goals.h"
 #include "ai/graph/notes.h"
+#include "ai/graph/payload.h"
 #include "ai/graph/self_model.h"
 #include "ai/graph/tasks.h"
 #include "ai/run/states.h"
@@ -44,6 +45,12 @@ JsonArray unquoted_array(const JsonValue& object, std::string_view key) {
   return member.kind() == JsonValue::Array ? std::move(member.array()) : JsonArray();
 }
 
+std::vector<Text> planned_texts(const JsonValue& goal, std::string_view key) {
+  std::vector<Text> texts = strings_among(goal, key);
+  for (Text& text : texts) text = without_nul(text);
+  return texts;
+}
+
 AgentRun::Anchors store_anchors(const BeliefGraph& graph, const Goal& goal) {
   const AtomId goal_id = add_goal(graph, goal);
   return {goal_id, set_self_model(graph, {kIdentity, goal_id})};
@@ -75,9 +82,9 @@ AgentState finish_without_plan(const AgentRun& run) {
 Goal read_planned_goal(const JsonValue& plan) {
   if (plan.find("goal") == nullptr) throw AgentError("plan missing 'goal'");
   const JsonValue goal = unquoted_member(plan, "goal");
-  return {.prompt = string_or_empty(goal, "prompt"),
-          .acceptance_criteria = strings_among(goal, "acceptance_criteria"),
-          .constraints = strings_among(goal, "constraints")};
+  return {.prompt = without_nul(string_or_empty(goal, "prompt")),
+          .acceptance_criteria = planned_texts(goal, "acceptance_criteria"),
+          .constraints = planned_texts(goal, "constraints")};
 }
 
 std::vector<PlannedTask> read_planned_tasks(const JsonValue& plan) {
@@ -85,7 +92,7 @@ std::vector<PlannedTask> read_planned_tasks(const JsonValue& plan) {
   for (const JsonValue& element : unquoted_array(plan, "tasks")) {
     const std::optional<Text> description = find_string(element, "description");
     if (!description) continue;
-    PlannedTask task{*description};
+    PlannedTask task{without_nul(*description)};
     for (const JsonValue& dependency : unquoted_array(element, "deps"))
       if (const auto position = dependency.integer<size_t>(); position && *position < planned.size())
         task.deps.push_back(*position);
@@ -109,7 +116,8 @@ AgentState step(AgentRun& run, ReflectState state) {
   const CompletionResponse reply = call_provider(
       run, PromptId::Reflect,
       {.messages = {Message::user("Situation: " + state.reason + ". How should the plan adapt?")}});
-  if (run.anchors) add_reflection(run.graph, {reply.content, kReflectionConfidence}, run.anchors->goal);
+  if (run.anchors)
+    add_reflection(run.graph, {without_nul(reply.content), kReflectionConfidence}, run.anchors->goal);
   if (!run.take_replan()) return DoneState{TerminatedBy::Incomplete};
   for (const auto& [id, task] : tasks(run.graph))
     if (task.status == TaskStatus::InProgress || task.status == TaskStatus::Failed)

@@ -75,14 +75,4 @@ std::optional<std::vector<Text>> as_strings(const JsonValue& value) {
   return strings;
 }
 
-JsonValue object_schema(JsonObject properties, std::initializer_list<std::string_view> required) {
-  return JsonObject{{"properties", std::move(properties)},
-                    {"required", JsonArray(required.begin(), required.end())},
-                    {"type", "object"}};
-}
-
-JsonValue property_schema(std::string_view type, std::string_view description) {
-  return JsonObject{{"description", description}, {"type", type}};
-}
-
 }  // namespace vorlane

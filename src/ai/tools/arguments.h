@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <initializer_list>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -37,9 +36,5 @@ class ToolArguments {
 
 // The elements of an array that holds only strings; nothing for any other value.
 std::optional<std::vector<Text>> as_strings(const JsonValue& value);
-
-// The JSON Schema of a tool's arguments, and that of one of them.
-JsonValue object_schema(JsonObject properties, std::initializer_list<std::string_view> required);
-JsonValue property_schema(std::string_view type, std::string_view description);
 
 }  // namespace vorlane

@@ -13,6 +13,7 @@
 #include "base/utf8.h"
 #include "json/members.h"
 #include "json/read.h"
+#include "json/schema.h"
 #include "json/write.h"
 
 namespace vorlane {
@@ -101,7 +102,7 @@ std::vector<Text> read_args(const JsonValue& args) {
 JsonValue args_schema() {
   return JsonObject{
       {"type", JsonArray{"array", "string"}},
-      {"items", JsonObject{{"type", "string"}}},
+      {"items", type_schema("string")},
       {"description",
        R"(Argument vector, passed verbatim (no shell, no metacharacter or quote interpretation). Prefer an )"
        R"(array, e.g. ["test", "--release"]. A plain string is also accepted and is split on whitespace into )"
@@ -132,7 +133,7 @@ class RunCommandTool : public Tool {
                 " and capture its output. The program already starts in that directory. Not an OS sandbox: "
                 "that path is only the starting directory (the program may cd elsewhere, open absolute "
                 "paths, or fork).",
-            object_schema({{"program", program}, {"args", args_schema()}}, {"program"})};
+            open_object_schema({{"program", program}, {"args", args_schema()}}, {"program"})};
   }
 
   ToolPermissions permissions() const override { return {.exec = allowed_}; }

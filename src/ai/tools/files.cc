@@ -14,6 +14,7 @@
 #include "base/utf8.h"
 #include "io/directory.h"
 #include "json/members.h"
+#include "json/schema.h"
 #include "json/write.h"
 
 namespace vorlane {
@@ -75,7 +76,7 @@ class ListDirTool : public FileTool {
             "List one directory level inside " + root +
                 ", returning each entry's name and whether it is a directory. The path may be absolute, "
                 "relative to that directory, or omitted (or \".\") for the directory itself.",
-            object_schema(JsonObject{{"path", path}}, {})};
+            open_object_schema(JsonObject{{"path", path}}, {})};
   }
 
   std::string call(const JsonValue& arguments, const StopCheck&) override {
@@ -120,7 +121,7 @@ class FileReadTool : public FileTool {
 
   ToolSpec spec() const override {
     return {name_, "Read a UTF-8 text file inside " + roots_.description() + std::string(kRelativePaths),
-            object_schema(JsonObject{{"path", path_schema()}}, {"path"})};
+            open_object_schema(JsonObject{{"path", path_schema()}}, {"path"})};
   }
 
   std::string call(const JsonValue& arguments, const StopCheck&) override {
@@ -153,10 +154,11 @@ class FileWriteTool : public FileTool {
   explicit FileWriteTool(const std::vector<std::string>& allowed) : FileTool("file_write", allowed) {}
 
   ToolSpec spec() const override {
-    return {
-        name_, "Write (overwrite) a text file inside " + roots_.description() + std::string(kRelativePaths),
-        object_schema({{"path", path_schema()}, {"contents", property_schema("string", "the text to write")}},
-                      {"path", "contents"})};
+    return {name_,
+            "Write (overwrite) a text file inside " + roots_.description() + std::string(kRelativePaths),
+            open_object_schema(
+                {{"path", path_schema()}, {"contents", property_schema("string", "the text to write")}},
+                {"path", "contents"})};
   }
 
   ToolPermissions permissions() const override { return {.filesystem = {{.write = roots_.paths()}}}; }

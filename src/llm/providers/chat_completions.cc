@@ -5,6 +5,7 @@
 #include "json/members.h"
 #include "json/read.h"
 #include "json/write.h"
+#include "llm/embedded_json.h"
 #include "llm/prices.h"
 
 namespace vorlane {
@@ -98,31 +99,14 @@ std::vector<ToolCall> read_tool_calls(const JsonArray& entries) {
   return calls;
 }
 
-// From the first opening brace to the one that closes it; empty where there are no such two.
-std::string_view first_braces(std::string_view text) {
-  const size_t begin = text.find('{');
-  size_t depth = 0;
-  bool in_string = false;
-  for (size_t at = begin; at < text.size(); ++at) {
-    if (text[at] == '"')
-      in_string = !in_string;
-    else if (in_string && text[at] == '\\')
-      ++at;
-    else if (!in_string && text[at] == '{')
-      ++depth;
-    else if (!in_string && text[at] == '}' && --depth == 0)
-      return text.substr(begin, at + 1 - begin);
-  }
-  return {};
-}
-
 ToolCall recovered_call(const Text& name, JsonValue arguments) {
   return {"recovered_" + name.str(), name, std::move(arguments)};
 }
 
 // Small models write a call that they are forced to make into their text.
 std::optional<ToolCall> recover_tool_call(std::string_view text, const std::vector<ToolSpec>& tools) {
-  auto object = read_secret_json(first_braces(text));
+  text.remove_prefix(std::min(text.find('{'), text.size()));
+  std::optional<JsonValue> object = read_embedded_json(text);
   if (!object) return std::nullopt;
   const std::optional<Text> name = find_string(*object, "name");
   if (!name) {

@@ -2,10 +2,10 @@
 
 #include <cmath>
 
+#include "json/schema.h"
 #include "mcp/tools/arguments.h"
 #include "mcp/tools/records.h"
 #include "mcp/tools/registry.h"
-#include "mcp/tools/schema.h"
 #include "mem/edges/fetch_edges.h"
 #include "mem/edges/link.h"
 

@@ -5,10 +5,11 @@
 #include <cmath>
 
 #include "json/members.h"
+#include "json/schema.h"
 #include "mcp/rpc.h"
 #include "mcp/tools/arguments.h"
+#include "mcp/tools/records.h"
 #include "mcp/tools/registry.h"
-#include "mcp/tools/schema.h"
 #include "mem/erase/evict.h"
 #include "mem/erase/forget.h"
 #include "mem/read_limits.h"

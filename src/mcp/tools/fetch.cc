@@ -3,11 +3,11 @@
 #include "mem/read/fetch.h"
 
 #include "json/members.h"
+#include "json/schema.h"
 #include "mcp/resources.h"
 #include "mcp/tools/arguments.h"
 #include "mcp/tools/records.h"
 #include "mcp/tools/registry.h"
-#include "mcp/tools/schema.h"
 
 namespace vorlane {
 namespace {
@@ -104,7 +104,8 @@ JsonObject get_output() {
       {{"requested_id", atom_id_schema()}, {"found", const_schema(true)}, {"atom", hit_schema()}});
   const JsonObject missing = record_schema(
       {{"requested_id", atom_id_schema()}, {"found", const_schema(false)}, {"atom", type_schema("null")}});
-  return record_schema({{"results", list_schema({{"oneOf", JsonArray{found, missing}}}, kMaxGetIds)}});
+  return record_schema(
+      {{"results", list_schema(JsonObject{{"oneOf", JsonArray{found, missing}}}, kMaxGetIds)}});
 }
 
 JsonObject get_entry(int64_t id, const std::optional<AtomHit>& atom) {

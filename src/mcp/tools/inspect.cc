@@ -1,10 +1,11 @@
 // mem_summarize and mem_verify: what can be said of atoms without showing them.
 
 #include "json/members.h"
+#include "json/number.h"
+#include "json/schema.h"
 #include "mcp/tools/arguments.h"
 #include "mcp/tools/records.h"
 #include "mcp/tools/registry.h"
-#include "mcp/tools/schema.h"
 #include "mem/read/summarize.h"
 #include "mem/read/verify.h"
 

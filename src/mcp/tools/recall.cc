@@ -6,11 +6,11 @@
 #include <unordered_map>
 
 #include "base/utf8.h"
+#include "json/schema.h"
 #include "mcp/resources.h"
 #include "mcp/tools/arguments.h"
 #include "mcp/tools/records.h"
 #include "mcp/tools/registry.h"
-#include "mcp/tools/schema.h"
 #include "mem/edges/fetch_edges.h"
 #include "mem/read/verify.h"
 #include "mem/recall/profile.h"

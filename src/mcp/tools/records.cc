@@ -2,8 +2,9 @@
 
 #include "json/members.h"
 #include "json/number.h"
+#include "json/schema.h"
+#include "mcp/rpc.h"
 #include "mcp/tools/arguments.h"
-#include "mcp/tools/schema.h"
 #include "mem/atoms/atom_hit.h"
 #include "mem/read/verify.h"
 
@@ -21,19 +22,24 @@ JsonObject enum_schema(Enum last, Name name) {
 
 }  // namespace
 
-JsonValue f32_to_json(float value) { return json_or_null(json_number_from_f32(value)); }
+JsonObject time_schema() { return integer_schema(-kMaxSafeInteger, kMaxSafeInteger); }
+JsonObject atom_id_schema() { return integer_schema(1, kMaxSafeInteger); }
+
+JsonObject atom_id_set_schema(size_t most) {
+  return with_members(list_schema(atom_id_schema(), most), {{"uniqueItems", true}});
+}
 
 JsonObject hit_to_json(const AtomHit& hit) {
   JsonObject members = {{"confidence", f32_to_json(hit.confidence)},
                         {"created_at", hit.created_at},
-                        {"distance", hit.distance ? f32_to_json(*hit.distance) : nullptr},
+                        {"distance", f32_to_json(hit.distance)},
                         {"expires_at", json_or_null(hit.expires_at)},
                         {"graph_depth", json_or_null(hit.graph_depth)},
                         {"id", hit.id},
                         {"immutable", hit.immutable},
                         {"importance", f32_to_json(hit.importance)},
                         {"kind", hit.kind},
-                        {"relevance", hit.relevance ? f32_to_json(*hit.relevance) : nullptr},
+                        {"relevance", f32_to_json(hit.relevance)},
                         {"text", hit.text}};
   members.set("payload", hit.payload);
   return members;

@@ -15,7 +15,9 @@ struct AtomHit;
 // The records of the engine that several tools take or return, each beside its schema. So an atom or an edge
 // looks the same wherever it comes from.
 
-JsonValue f32_to_json(float value);  // null when it is not finite
+JsonObject time_schema();  // microseconds before or after 1970
+JsonObject atom_id_schema();
+JsonObject atom_id_set_schema(size_t most);  // and at least one
 
 JsonObject hit_to_json(const AtomHit& hit);
 JsonArray hits_to_json(std::span<const AtomHit> hits);

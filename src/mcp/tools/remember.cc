@@ -7,10 +7,11 @@
 
 #include "base/utf8.h"
 #include "json/members.h"
+#include "json/schema.h"
 #include "mcp/rpc.h"
 #include "mcp/tools/arguments.h"
+#include "mcp/tools/records.h"
 #include "mcp/tools/registry.h"
-#include "mcp/tools/schema.h"
 #include "mem/write/remember_keyed.h"
 
 namespace vorlane {

@@ -2,10 +2,11 @@
 
 #include <cmath>
 
+#include "json/number.h"
+#include "json/schema.h"
 #include "mcp/tools/arguments.h"
 #include "mcp/tools/records.h"
 #include "mcp/tools/registry.h"
-#include "mcp/tools/schema.h"
 #include "mem/similarity/evolve.h"
 #include "mem/write/update_payload.h"
 

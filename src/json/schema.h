@@ -14,11 +14,14 @@ namespace vorlane {
 JsonObject object_schema(JsonObject properties, JsonArray required = {});
 JsonObject record_schema(std::initializer_list<JsonMember> properties);
 
+// An object that may have other members as well.
+JsonObject open_object_schema(JsonObject properties, JsonArray required);
+
 // For conditions: the object has this member, whatever else it has.
 JsonObject present_schema(std::string_view name, JsonObject schema);
 
-JsonObject list_schema(JsonObject items);
-JsonObject list_schema(JsonObject items, size_t most);  // and at least one
+JsonObject list_schema(JsonValue items);
+JsonObject list_schema(JsonValue items, size_t most);  // and at least one
 JsonObject nullable_schema(JsonObject schema);
 
 JsonObject type_schema(std::string_view type);  // as in "string"
@@ -29,14 +32,12 @@ JsonObject integer_schema(int64_t least, int64_t most);
 JsonObject nullable_integer_schema();
 JsonObject f32_number_schema();
 JsonObject fraction_schema();  // from 0 to 1
-JsonObject time_schema();      // microseconds before or after 1970
-JsonObject atom_id_schema();
-JsonObject atom_id_set_schema(size_t most);  // and at least one
 
 // The schema with further members, or others in place of its own.
 JsonObject with_members(JsonObject schema, const JsonObject& members);
 
-// Without a schema, any value will do.
+// With words for a model. Without a schema, any value will do.
 JsonObject described(std::string_view description, JsonObject schema = {});
+JsonObject property_schema(std::string_view type, std::string_view description);
 
 }  // namespace vorlane

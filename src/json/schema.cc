@@ -1,10 +1,9 @@
-#include "mcp/tools/schema.h"
+#include "json/schema.h"
 
 #include <limits>
 
 #include "json/members.h"
 #include "json/number.h"
-#include "mcp/rpc.h"
 
 namespace vorlane {
 
@@ -20,13 +19,17 @@ JsonObject record_schema(std::initializer_list<JsonMember> properties) {
                        make_json_array(properties, [](const JsonMember& member) { return member.key; }));
 }
 
+JsonObject open_object_schema(JsonObject properties, JsonArray required) {
+  return {{"type", "object"}, {"properties", std::move(properties)}, {"required", std::move(required)}};
+}
+
 JsonObject present_schema(std::string_view name, JsonObject schema) {
   return {{"properties", JsonObject{{name, std::move(schema)}}}, {"required", JsonArray{name}}};
 }
 
-JsonObject list_schema(JsonObject items) { return {{"type", "array"}, {"items", std::move(items)}}; }
+JsonObject list_schema(JsonValue items) { return {{"type", "array"}, {"items", std::move(items)}}; }
 
-JsonObject list_schema(JsonObject items, size_t most) {
+JsonObject list_schema(JsonValue items, size_t most) {
   return with_members(list_schema(std::move(items)), {{"minItems", 1}, {"maxItems", most}});
 }
 
@@ -47,19 +50,10 @@ JsonObject nullable_integer_schema() { return {{"type", JsonArray{"integer", "nu
 
 JsonObject f32_number_schema() {
   constexpr float kMost = std::numeric_limits<float>::max();
-  return {{"type", "number"},
-          {"minimum", *json_number_from_f32(-kMost)},
-          {"maximum", *json_number_from_f32(kMost)}};
+  return {{"type", "number"}, {"minimum", f32_to_json(-kMost)}, {"maximum", f32_to_json(kMost)}};
 }
 
 JsonObject fraction_schema() { return {{"type", "number"}, {"minimum", 0}, {"maximum", 1}}; }
-JsonObject time_schema() { return integer_schema(-kMaxSafeInteger, kMaxSafeInteger); }
-JsonObject atom_id_schema() { return integer_schema(1, kMaxSafeInteger); }
-
-JsonObject atom_id_set_schema(size_t most) {
-  return with_members(list_schema(atom_id_schema(), most), {{"uniqueItems", true}});
-}
-
 JsonObject with_members(JsonObject schema, const JsonObject& members) {
   for (const JsonMember& member : members) schema.set(member.key, member.value);
   return schema;
@@ -68,6 +62,10 @@ JsonObject with_members(JsonObject schema, const JsonObject& members) {
 JsonObject described(std::string_view description, JsonObject schema) {
   schema.set("description", description);
   return schema;
+}
+
+JsonObject property_schema(std::string_view type, std::string_view description) {
+  return described(description, type_schema(type));
 }
 
 }  // namespace vorlane
