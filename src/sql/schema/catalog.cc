@@ -102,7 +102,14 @@ void Catalog::insert_table(TableSchema table) {
 void Catalog::remove_table(std::string_view name) {
   change([&](SchemaObjects& objects) {
     objects.tables.erase(name);
+    const auto found = objects.triggers.find(name);
+    if (found == objects.triggers.end()) return;
+    // Those of a view that hides the table stay.
+    std::vector<TriggerPtr> of_view = found->second;
+    std::erase_if(of_view,
+                  [](const TriggerPtr& trigger) { return trigger->timing != TriggerTiming::InsteadOf; });
     objects.triggers.erase(name);
+    if (!of_view.empty()) objects.triggers[std::string(name)] = std::move(of_view);
   });
 }
 
