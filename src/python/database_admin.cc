@@ -106,6 +106,15 @@ std::vector<FunctionDefinition> describe_database_admin() {
       define_method<change_passphrase>(
           "change_passphrase($self, old, new)",
           "Re-wrap the root key under a new passphrase (data is not re-encrypted)."),
+      define_method<persist_ann_index>(
+          "persist_ann_index($self, table, column)",
+          "Freeze the ANN index for a VECTOR `column` of `table` into a persisted\n"
+          "segment so a later cold open LOADs it instead of rebuilding by full scan.\n"
+          "Returns the segment manifest dict."),
+      define_method<ann_cache_status>(
+          "ann_cache_status($self, table, column)",
+          "How a VECTOR `column`'s ANN queries are served: `None` if nothing is cached,\n"
+          "else the source dict plus `{\"generation\": int}`."),
       define_method<export_key_backup>(
           "export_key_backup($self, db_pass, backup_pass, dest)",
           "Export an encrypted key escrow (under its own `backup_pass`) for disaster\n"
@@ -122,15 +131,6 @@ std::vector<FunctionDefinition> describe_database_admin() {
           "databases): `{entries_verified, chain_valid, chain_break_at}`. This\n"
           "single-segment check does not authenticate the mutable header count or\n"
           "provide an anti-rollback guarantee."),
-      define_method<ann_cache_status>(
-          "ann_cache_status($self, table, column)",
-          "How a VECTOR `column`'s ANN queries are served: `None` if nothing is cached,\n"
-          "else the source dict plus `{\"generation\": int}`."),
-      define_method<persist_ann_index>(
-          "persist_ann_index($self, table, column)",
-          "Freeze the ANN index for a VECTOR `column` of `table` into a persisted\n"
-          "segment so a later cold open LOADs it instead of rebuilding by full scan.\n"
-          "Returns the segment manifest dict."),
   };
 }
 

@@ -15,11 +15,24 @@ constexpr uint64_t kFewestEntriesInPiece = 512;
 // What is made of a small piece is still in the cache when it is handed on.
 constexpr size_t kPiecesPerWorker = 64;
 
+constexpr size_t kFewestKeysInPiece = 64;
+
+// Into how many pieces work is cut that would be enough for `most`.
+size_t count_pieces(const Txn& txn, uint64_t most) {
+  return txn.limits.budget != nullptr ? 1 : std::clamp<size_t>(most, 1, kPiecesPerWorker * worker_count());
+}
+
+// Gives each piece a transaction that no other one uses.
+void read_pieces(Txn& txn, size_t count, const std::function<void(size_t, Txn&)>& read) {
+  std::vector<std::unique_ptr<ReadTxn>> readers;  // the transaction itself serves the first piece
+  for (size_t piece = 1; piece < count; ++piece) readers.push_back(txn.reader());
+  parallel_for(count, [&](size_t piece) { read(piece, piece == 0 ? txn : *readers[piece - 1]); });
+}
+
 }  // namespace
 
 TreePieces::TreePieces(Txn& txn, const TreeInfo& tree) : txn_(txn), root_(tree.root), borders_(1) {
-  if (txn.limits.budget == nullptr)
-    add_borders(root_, std::min(tree.entries / kFewestEntriesInPiece, kPiecesPerWorker * worker_count()));
+  add_borders(root_, count_pieces(txn, tree.entries / kFewestEntriesInPiece));
   borders_.emplace_back();
 }
 
@@ -38,11 +51,16 @@ void TreePieces::add_borders(PageId branch, size_t pieces) {
 }
 
 void TreePieces::read(const std::function<void(size_t, Entries&)>& visit) const {
-  const size_t count = borders_.size() - 1;
-  std::vector<std::unique_ptr<ReadTxn>> readers;  // the transaction itself serves the first piece
-  for (size_t piece = 1; piece < count; ++piece) readers.push_back(txn_.reader());
-  parallel_for(count, [&](size_t piece) {
-    Entries entries(piece == 0 ? txn_ : *readers[piece - 1], root_, borders_[piece], borders_[piece + 1]);
+  read_pieces(txn_, borders_.size() - 1, [&](size_t piece, Txn& txn) {
+    Entries entries(txn, root_, borders_[piece], borders_[piece + 1]);
+    visit(piece, entries);
+  });
+}
+
+void KeyPieces::read(const std::function<void(size_t, Entries&)>& visit) const {
+  const size_t count = count_pieces(txn_, keys_.size() / kFewestKeysInPiece);
+  read_pieces(txn_, count, [&](size_t piece, Txn& txn) {
+    Entries entries(txn, root_, keys_, piece * keys_.size() / count, (piece + 1) * keys_.size() / count);
     visit(piece, entries);
   });
 }

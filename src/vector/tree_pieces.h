@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -50,6 +51,45 @@ class TreePieces {
   Txn& txn_;
   const PageId root_;
   std::vector<std::string> borders_;  // the first and the last one are empty
+};
+
+// The same for the entries of a tree that have given keys. These outlive it, too.
+class KeyPieces {
+ public:
+  // Goes through the keys of one piece, past those that the tree lacks.
+  class Entries {
+   public:
+    Entries(Txn& txn, PageId root, std::span<const std::string> keys, size_t begin, size_t end)
+        : cursor_(txn, root), keys_(keys), next_(begin), end_(end) {}
+
+    bool next() {
+      while (next_ < end_) {
+        const std::string& wanted = keys_[next_++];
+        if (cursor_.seek(wanted) && key() == wanted) return true;
+      }
+      return false;
+    }
+
+    size_t position() const noexcept { return next_ - 1; }  // among all keys
+    std::string_view key() const noexcept { return cursor_.key(); }
+    std::string_view row() { return cursor_.value(); }
+
+   private:
+    Cursor cursor_;
+    const std::span<const std::string> keys_;
+    size_t next_;
+    const size_t end_;
+  };
+
+  KeyPieces(Txn& txn, const TreeInfo& tree, std::span<const std::string> keys) noexcept
+      : txn_(txn), root_(tree.root), keys_(keys) {}
+
+  void read(const std::function<void(size_t piece, Entries& entries)>& visit) const;
+
+ private:
+  Txn& txn_;
+  const PageId root_;
+  const std::span<const std::string> keys_;
 };
 
 }  // namespace vorlane

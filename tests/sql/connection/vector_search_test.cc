@@ -238,6 +238,18 @@ class VectorTable : public testing::Test {
   std::optional<Connection> connection_{database_};
 };
 
+TEST_F(VectorTable, RareRowsAreFoundThroughTheOtherIndexes) {
+  fill(3000);
+  execute("ALTER TABLE t ADD COLUMN tags JSONB");
+  execute("UPDATE t SET tags = CAST('[' || id % 7 || ', ' || (10 + id % 500) || ']' AS JSONB)");
+  execute("CREATE INDEX by_kind ON t (kind)");
+  execute("CREATE INDEX by_tags ON t USING gin (tags)");
+  for (const char* tags : {"[]", "[3]", "[17]", "[3, 18]", "[9]"})
+    for (const int limit : {5, 400})
+      expect_as_sorted(*connection_, fmt::format("t WHERE kind = 'k1' AND tags @> '{}'::JSONB", tags),
+                       kDistance, limit);
+}
+
 TEST_F(VectorTable, ASearchReadsOnlyTheRowsThatHaveChanged) {
   fill(3000);
   EXPECT_GT(cost_of_search(), 3000);

@@ -12,13 +12,16 @@
 
 #include "ann/error.h"
 #include "ann/points.h"
-#include "base/worker_pool.h"
+#include "sql/encoding/index_entry.h"
 #include "sql/eval/operators.h"
 #include "sql/executor/row_evaluator.h"
+#include "sql/executor/scan/posting_lists.h"
 #include "sql/executor/scan/scan_table.h"
+#include "sql/planner/column_condition.h"
+#include "sql/planner/inverted_lookup.h"
 #include "sql/schema/table_scope.h"
+#include "sql/schema/tree_names.h"
 #include "sql/value/sql_error.h"
-#include "txn/read_txn.h"
 #include "vector/column_index.h"
 #include "vector/column_vectors.h"
 #include "vector/tree_pieces.h"
@@ -95,6 +98,7 @@ class ExactSearch {
   ExactSearch(Txn& txn, const TableSelect& plan, NullRanks nulls, const StatementContext& context)
       : txn_(txn),
         read_(plan.read),
+        where_(plan.select.where_clause),
         order_(*plan.nearest),
         nulls_(nulls),
         context_(context),
@@ -107,12 +111,11 @@ class ExactSearch {
   std::vector<Row> find(uint64_t count) const {
     const TreeInfo tree = txn_.open_tree(table().name);
     const RowReader reader = read_.reader();
-    std::vector<Row> rows;
-    Cursor cursor(txn_, tree.root);
-    for (const std::string& key : find_keys(tree, count).take(context_.cancel)) {
-      VORLANE_CHECK(cursor.seek(key), "a row that was measured is there");
-      reader.decode(key, cursor.value(), rows.emplace_back(), context_);
-    }
+    const std::vector<std::string> keys = find_keys(tree, count).take(context_.cancel);
+    std::vector<Row> rows(keys.size());
+    KeyPieces(txn_, tree, keys).read([&](size_t, KeyPieces::Entries& best) {
+      while (best.next()) reader.decode(best.key(), best.row(), rows[best.position()], context_);
+    });
     return rows;
   }
 
@@ -121,13 +124,40 @@ class ExactSearch {
 
   BestKeys find_keys(const TreeInfo& tree, uint64_t count) const {
     AccessPath path = read_.bind(context_).path;
-    if (path.kind != AccessPath::FullScan) {
-      PathRows rows(txn_, table(), std::move(path), ScanDirection::Forward);
-      return measure(rows, count);
+    if (path.kind == AccessPath::FullScan) return measure_pieces(TreePieces(txn_, tree), count);
+    if (path.kind == AccessPath::IndexScan)
+      return measure_pieces(KeyPieces(txn_, tree, keys_on_index_path(std::move(path))), count);
+    PathRows rows(txn_, table(), std::move(path), ScanDirection::Forward);
+    return measure(rows, count);
+  }
+
+  // Rows with vectors are long, so it pays to ask a second index before they are read.
+  std::vector<std::string> keys_on_index_path(AccessPath path) const {
+    const std::optional<std::vector<std::string>> posted = ask_inverted_index();
+    std::vector<std::string> keys;
+    RangeCursor entries(txn_, open_path_tree(txn_, table(), path).root, std::move(path.ranges));
+    while (entries.next()) {
+      const std::string_view key = index_entry_row_key(*path.index, entries.key(), entries.value());
+      if (!posted || std::ranges::binary_search(*posted, key)) keys.emplace_back(key);
     }
+    return keys;
+  }
+
+  // The keys of the only rows that can satisfy the WHERE, in order. Nothing: no such index knows.
+  std::optional<std::vector<std::string>> ask_inverted_index() const {
+    if (!where_) return std::nullopt;
+    for (const Expr* conjunct : split_conjuncts(*where_))
+      if (const auto lookup = find_inverted_lookup(*conjunct, table(), context_))
+        return find_common_rows(txn_, txn_.open_tree(index_tree_name(table().name, lookup->index->name)),
+                                lookup->terms);
+    return std::nullopt;
+  }
+
+  template <class Pieces>
+  BestKeys measure_pieces(const Pieces& pieces, uint64_t count) const {
     BestKeys best(count);
     std::mutex mutex;
-    TreePieces(txn_, tree).read([&](size_t, TreePieces::Entries& rows) {
+    pieces.read([&](size_t, Pieces::Entries& rows) {
       const BestKeys of_piece = measure(rows, count);
       const std::lock_guard lock(mutex);
       best.offer_all(of_piece);
@@ -157,6 +187,7 @@ class ExactSearch {
 
   Txn& txn_;
   const TableRead& read_;
+  const std::optional<Expr>& where_;
   const NearestOrder& order_;
   const NullRanks nulls_;
   const StatementContext& context_;
@@ -173,7 +204,7 @@ class IndexedSearch {
   IndexedSearch(Txn& txn, const TableSelect& plan, const IndexSearch& search, uint64_t count,
                 const StatementContext& context)
       : txn_(txn),
-        root_(txn.open_tree(plan.read.table().name).root),
+        tree_(txn.open_tree(plan.read.table().name)),
         order_(*plan.nearest),
         query_(search.query),
         count_(count),
@@ -193,7 +224,7 @@ class IndexedSearch {
     search_.k = as_sorting() ? wanted + wanted / kRowsPerSpare + kFewestSpares : wanted;
     while (!take_neighbours()) {
       search_.k *= 2;
-      if (search_.k > index_->size() / kRowsPerLookup) return std::nullopt;
+      if (std::max(search_.k, expect_lookups()) > index_->size() / kRowsPerLookup) return std::nullopt;
     }
     if (as_sorting() && with_distance_ < count_) take_rows_without_vector();
     return take_best();
@@ -204,12 +235,14 @@ class IndexedSearch {
   static constexpr uint64_t kFewestSpares = 8;
   static constexpr uint64_t kRowsPerSpare = 16;
 
-  static constexpr size_t kRowsPerTask = 128;
-
   struct Found {
-    Rank rank;
-    int64_t id;
-    Row row;
+    int64_t id = 0;
+    std::optional<double> distance;
+    std::optional<Row> row;  // nothing: it is not read yet, or does not satisfy the WHERE
+
+    std::pair<Rank, int64_t> place() const noexcept {
+      return {distance ? rank_of(*distance) : kLastRank, id};
+    }
   };
 
   bool as_sorting() const noexcept { return order_.nulls == NearestOrder::LastById; }
@@ -222,16 +255,22 @@ class IndexedSearch {
     }
   }
 
-  // False when it takes more neighbours than these.
+  // How many rows it takes if the WHERE goes on to refuse as it has so far.
+  uint64_t expect_lookups() const noexcept {
+    return tested_.size() * std::min<uint64_t>(count_, index_->size()) / (with_distance_ + 1);
+  }
+
+  // False when it takes more neighbours than these. As many as are missing are read at once.
   bool take_neighbours() {
     const std::vector<Neighbour> neighbours = index_->search(search_);
-    for (std::span rest(neighbours); !rest.empty();) {
-      const uint64_t missing = count_ - std::min(with_distance_, count_);
-      if (missing == 0 && (!as_sorting() || is_beyond_found(rest.front().distance))) return true;
-      const size_t count = std::clamp<uint64_t>(missing, 1, rest.size());
-      take(rest.first(count));
-      rest = rest.subspan(count);
+    std::vector<Found> next;
+    for (const Neighbour& neighbour : neighbours) {
+      if (with_distance_ >= count_ && (!as_sorting() || is_beyond_found(neighbour.distance))) return true;
+      if (!tested_.insert(neighbour.row).second) continue;
+      next.push_back({neighbour.row, neighbour.distance});
+      if (with_distance_ + next.size() >= count_) take(std::exchange(next, {}));
     }
+    take(std::move(next));
     return (with_distance_ >= count_ && !as_sorting()) || neighbours.size() < search_.k ||
            neighbours.size() == index_->size();
   }
@@ -241,66 +280,52 @@ class IndexedSearch {
     return distance > farthest_ + 1e-5 * std::abs(farthest_) + 1e-6;
   }
 
-  void take(std::span<const Neighbour> neighbours) {
-    std::vector<Neighbour> untested;
-    for (const Neighbour& neighbour : neighbours)
-      if (tested_.insert(neighbour.row).second) untested.push_back(neighbour);
-    std::vector<std::optional<Row>> rows = fetch_all(untested);
-    for (size_t i = 0; i < rows.size(); ++i)
-      if (rows[i]) keep(untested[i], *std::move(rows[i]));
-  }
-
-  // On all cores, but not under a read budget: what that allows must not depend on how the threads meet.
-  std::vector<std::optional<Row>> fetch_all(std::span<const Neighbour> neighbours) {
-    const size_t tasks = txn_.limits.budget ? 1 : std::max<size_t>(neighbours.size() / kRowsPerTask, 1);
-    std::vector<std::unique_ptr<ReadTxn>> readers;  // the transaction itself serves the first task
-    while (readers.size() + 1 < tasks) readers.push_back(txn_.reader());
-    std::vector<std::optional<Row>> rows(neighbours.size());
-    parallel_for(tasks, [&](size_t task) {
-      Cursor cursor(task == 0 ? txn_ : *readers[task - 1], root_);
-      for (size_t i = task; i < rows.size(); i += tasks) rows[i] = fetch(cursor, neighbours[i].row);
-    });
-    return rows;
-  }
-
-  void keep(const Neighbour& neighbour, Row row) {
-    const Value distance = as_sorting() ? eval_vector_distance(row[order_.column], query_, order_.metric)
-                                        : Value::real(neighbour.distance);
-    if (!distance.is_null() && ++with_distance_ <= count_)
-      farthest_ = std::max(farthest_, distance.as_real());
-    found_.push_back(
-        {distance.is_null() ? kLastRank : rank_of(distance.as_real()), neighbour.row, std::move(row)});
-  }
-
   void take_rows_without_vector() {
-    uint64_t missing = count_ - with_distance_;
-    Cursor cursor(txn_, root_);
+    const uint64_t enough = found_.size() + std::min<uint64_t>(count_ - with_distance_, tree_.entries);
     for (const int64_t id : index_->rows_without_vector()) {
-      std::optional<Row> row = fetch(cursor, id);
-      if (!row) continue;
-      found_.push_back({kLastRank, id, *std::move(row)});
-      if (--missing == 0) return;
+      take({{.id = id}});
+      if (found_.size() == enough) return;
     }
   }
 
-  // Nothing unless the row satisfies the WHERE.
-  std::optional<Row> fetch(Cursor& cursor, int64_t id) const {
-    const std::string key = key_of_row(id);
-    Row row;
-    if (cursor.seek(key) && cursor.key() == key && reader_.read(key, cursor.value(), row, context_))
-      return row;
-    return std::nullopt;
+  // Keeps those that satisfy the WHERE.
+  void take(std::vector<Found> named) {
+    std::ranges::sort(named, {}, &Found::id);
+    read_rows(named);
+    for (Found& found : named) {
+      if (!found.row) continue;
+      if (found.distance && ++with_distance_ <= count_) farthest_ = std::max(farthest_, *found.distance);
+      found_.push_back(std::move(found));
+    }
+  }
+
+  void read_rows(std::vector<Found>& named) const {
+    std::vector<std::string> keys;
+    for (const Found& found : named) keys.push_back(key_of_row(found.id));
+    KeyPieces(txn_, tree_, keys).read([&](size_t, KeyPieces::Entries& rows) {
+      for (Row row; rows.next();) {
+        if (!reader_.read(rows.key(), rows.row(), row, context_)) continue;
+        Found& found = named[rows.position()];
+        if (as_sorting()) found.distance = distance_of(row);
+        found.row = std::exchange(row, {});
+      }
+    });
+  }
+
+  std::optional<double> distance_of(const Row& row) const {
+    const Value distance = eval_vector_distance(row[order_.column], query_, order_.metric);
+    return distance.is_null() ? std::nullopt : std::optional(distance.as_real());
   }
 
   std::vector<Row> take_best() {
-    std::ranges::sort(found_, {}, [](const Found& found) { return std::pair(found.rank, found.id); });
+    std::ranges::sort(found_, {}, &Found::place);
     std::vector<Row> rows(std::min<uint64_t>(count_, found_.size()));
-    for (size_t i = 0; i < rows.size(); ++i) rows[i] = std::move(found_[i].row);
+    for (size_t i = 0; i < rows.size(); ++i) rows[i] = *std::move(found_[i].row);
     return rows;
   }
 
   Txn& txn_;
-  const PageId root_;
+  const TreeInfo tree_;
   const NearestOrder& order_;
   const Value& query_;
   const uint64_t count_;
