@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "json/read.h"
-#include "python/binding/to_python.h"
+#include "python/binding/call_python.h"
 #include "python/errors.h"
 
 namespace vorlane {
@@ -14,7 +14,7 @@ namespace {
 
 PyRef call(const char* module_name, const char* function, PyObject* argument) {
   const PyRef module = checked(PyImport_ImportModule(module_name));
-  return checked(PyObject_CallMethod(module.get(), function, "(O)", argument));
+  return call_method(module.get(), function, share(argument));
 }
 
 PyRef number_to_python(const JsonValue& number) {

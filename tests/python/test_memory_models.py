@@ -287,3 +287,21 @@ def test_threads(tmp_path):
     assert remembered == found >= 8
     assert len(Slow.living) == 0
     assert in_another_process(tmp_path, "assert memory.region('sealed')") == 0
+
+
+def test_the_interpreter_may_end_while_daemon_threads_are_in_a_model(tmp_path):
+    program = """
+import threading, time
+class Busy:
+    model_id, dim, metric = "busy", 2, "l2"
+    def embed_with_cancel(self, texts, cancel_token):
+        inside.release()
+        while True:
+            time.sleep(0.0001)
+inside = threading.Semaphore(0)
+memory.create_region("notes", Busy())
+for _ in range(8):
+    threading.Thread(target=memory.remember, args=("notes", {"kind": "", "text": ""}), daemon=True).start()
+    inside.acquire()
+"""
+    assert in_another_process(tmp_path, program) == 0

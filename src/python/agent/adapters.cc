@@ -9,10 +9,6 @@
 namespace vorlane {
 namespace {
 
-PyRef call_with(const PyRef& function, const PyRef& argument) {
-  return checked(PyObject_CallOneArg(function.get(), argument.get()));
-}
-
 class PyLlmAdapter : public LlmClient {
  public:
   explicit PyLlmAdapter(PyObject* object)
@@ -37,7 +33,7 @@ class PyLlmAdapter : public LlmClient {
       return run_callback([&] {
         const PyRef count = optional_attribute(target_.get(), "count_tokens");
         if (!count) return estimate_tokens(messages);
-        return from_python<uint64_t>(call_with(count, to_python(messages)).get());
+        return from_python<uint64_t>(call_function(count.get(), to_python(messages)).get());
       });
     } catch (const CallbackError&) {
       return estimate_tokens(messages);
@@ -105,7 +101,7 @@ class PyVerifierAdapter : public Verifier {
   ScoreResult score(const VerifyRequest& request) override {
     return ask_verifier([&] {
       if (const PyRef score = optional_attribute(target_.get(), "score"))
-        return parse_score(call_with(score, subject_dict(request)).get());
+        return parse_score(call_function(score.get(), subject_dict(request)).get());
       const Verdict verdict = call_verify(request);
       return ScoreResult{verdict.satisfied, verdict.satisfied ? 1.0 : 0.0, verdict.reason};
     });
@@ -117,7 +113,7 @@ class PyVerifierAdapter : public Verifier {
   std::optional<bool> cross_check(const VerifyRequest& request) override {
     return ask_verifier([&] {
       const PyRef check = optional_attribute(target_.get(), "cross_check");
-      return !check || from_python<bool>(call_with(check, subject_dict(request)).get());
+      return !check || from_python<bool>(call_function(check.get(), subject_dict(request)).get());
     });
   }
 

@@ -59,12 +59,18 @@ auto run_callback(Work work) {
   }
 }
 
-// For whoever has the lock: `object.method(arguments...)`, with what to_python() makes of the arguments.
+// For whoever has the lock: `function(arguments...)`, with what to_python() makes of the arguments. Code of
+// Python gives the lock away and takes it again, so the interpreter may end in the middle of it.
+template <class... Values>
+PyRef call_function(PyObject* function, Values&&... arguments) {
+  const PyRef tuple = tuple_to_python(std::forward<Values>(arguments)...);
+  return checked(take_interpreter_lock([&] { return PyObject_Call(function, tuple.get(), nullptr); }));
+}
+
 template <class... Values>
 PyRef call_method(PyObject* object, const char* method, Values&&... arguments) {
-  const PyRef function = checked(PyObject_GetAttrString(object, method));
-  return checked(
-      PyObject_Call(function.get(), tuple_to_python(std::forward<Values>(arguments)...).get(), nullptr));
+  return call_function(checked(PyObject_GetAttrString(object, method)).get(),
+                       std::forward<Values>(arguments)...);
 }
 
 // A whole callback. A result that is no `Result` fails as an exception of the method would.

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "python/binding/lock.h"
 #include "python/binding/to_python.h"
 
 namespace vorlane {
@@ -37,7 +38,8 @@ void gather(const Py_buffer& view, size_t row, std::span<Number> numbers) noexce
 
 // Null, perhaps with a pending exception, unless the object makes an array of floats of itself.
 PyRef ask_for_float_array(PyObject* object) {
-  PyRef array = adopt(PyObject_CallMethod(object, "__array__", nullptr));
+  PyRef array =
+      adopt(take_interpreter_lock([&] { return PyObject_CallMethod(object, "__array__", nullptr); }));
   const PyRef type = adopt(array ? PyObject_GetAttrString(array.get(), "dtype") : nullptr);
   const PyRef kind = adopt(type ? PyObject_GetAttrString(type.get(), "kind") : nullptr);
   return kind && find_utf8(kind.get()) == "f" ? std::move(array) : PyRef();
