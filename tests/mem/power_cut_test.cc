@@ -1,5 +1,6 @@
 #include <map>
 
+#include "mem/erase/forget.h"
 #include "mem/notes_test.h"
 #include "mem/read/fetch.h"
 #include "mem/recall/recall.h"
@@ -33,6 +34,8 @@ const SealedWrite kWrites[] = {
      "2 kept, 3 new;  bound 3"},
     {"UpdatePayload", [](MemoryEngine& engine) { update_atom_payload(engine, "notes", 2, 7); },
      "1 old, 2 kept 7;  bound 1"},
+    {"Forget", [](MemoryEngine& engine) { forget(engine, "notes", std::vector<int64_t>{2}, Force{false}); },
+     "1 old;  bound 1"},
 };
 
 class SealedWriteTest : public MemoryTest, public testing::WithParamInterface<SealedWrite> {

@@ -39,7 +39,14 @@ std::vector<SlotErasure> RegionWrite::erase_keys(std::span<const KeyRef> keys) {
   // The segment holds the vectors of the atoms, so its key must not outlive theirs.
   end_sealed_segment();
   erase_segment_keys();
-  return erase(keys);
+  try {
+    return erase(keys);
+  } catch (const StorageError&) {
+    // Recall has wiped all these atoms, and must look which of them still have their keys.
+    const auto& [table, before] = tables_before_.front();
+    database().keys().notify_atoms_changed({table, before, before, region().id, owners_of(keys)});
+    throw;
+  }
 }
 
 void RegionWrite::erase_after_commit(std::span<const KeyRef> keys) {
