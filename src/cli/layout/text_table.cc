@@ -48,11 +48,18 @@ CellLine first_line(std::string_view text, size_t room) {
 
 }  // namespace
 
-void TextTable::add_cell(std::string_view text) {
-  size_t& width = widths_[cell_ends_.size() % widths_.size()];
-  if (text.size() > width) width = std::max(width, widest_line(text));  // no character is wider than long
-  texts_ += text;
-  cell_ends_.push_back(texts_.size());
+TextTable::TextTable(std::span<const std::string> header, const TextRows& rows)
+    : header_(header.begin(), header.end()),
+      rows_(rows),
+      widths_(std::max(header.size(), rows.most_cells())) {
+  make_room(header_);
+  rows_.for_each([this](TextRows::Cells cells) { make_room(cells); });
+}
+
+void TextTable::make_room(TextRows::Cells cells) {
+  for (size_t column = 0; column < cells.size(); ++column)
+    if (cells[column].size() > widths_[column])  // no character is wider than long
+      widths_[column] = std::max(widths_[column], widest_line(cells[column]));
 }
 
 void TextTable::arrange(std::span<const uint64_t> fixed, std::optional<size_t> window_width) {
@@ -76,23 +83,23 @@ void TextTable::arrange(std::span<const uint64_t> fixed, std::optional<size_t> w
 }
 
 void TextTable::draw(const TableBorders& borders, Output& output) const {
-  const std::string between_rows = rule(borders.between_rows);
-  std::vector<std::optional<std::string_view>> cells(widths_.size());
+  std::vector<std::optional<std::string_view>> undrawn(widths_.size());
+  const auto draw_cells = [&](TextRows::Cells cells) {
+    std::ranges::copy(cells, undrawn.begin());
+    draw_row(undrawn, borders.cells, output);
+  };
   output.append_as_is(rule(borders.top));
-  for (size_t next = 0; next < cell_ends_.size();) {
-    for (auto& text : cells) text = cell(next++);
-    draw_row(cells, borders.cells, output);
-    if (next == header_cells_)
-      output.append_as_is(rule(borders.below_header));
-    else if (next < cell_ends_.size())
-      output.append_as_is(between_rows);
+  if (!header_.empty()) {
+    draw_cells(header_);
+    output.append_as_is(rule(borders.below_header));
   }
+  const std::string between_rows = rule(borders.between_rows);
+  std::string_view before_row;
+  rows_.for_each([&](TextRows::Cells cells) {
+    output.append_as_is(std::exchange(before_row, between_rows));
+    draw_cells(cells);
+  });
   output.append_as_is(rule(borders.bottom));
-}
-
-std::string_view TextTable::cell(size_t number) const noexcept {
-  const size_t begin = number == 0 ? 0 : cell_ends_[number - 1];
-  return std::string_view(texts_).substr(begin, cell_ends_[number] - begin);
 }
 
 std::string TextTable::rule(const TableBorders::Line& line) const {

@@ -8,6 +8,8 @@
 #include <string_view>
 #include <vector>
 
+#include "cli/layout/text_rows.h"
+
 namespace vorlane {
 
 class Output;
@@ -35,30 +37,24 @@ inline constexpr TableBorders kAsciiBorders = {{"+", "-", "+", "+"},
 // narrower, its lines are wrapped, at spaces if they have some.
 class TextTable {
  public:
-  explicit TextTable(size_t columns) : widths_(columns) {}
+  // Both outlive it. The header may be empty, and any row shorter than another.
+  TextTable(std::span<const std::string> header, const TextRows& rows);
 
-  // Row by row, from left to right.
-  void add_cell(std::string_view text);
-
-  // The cells so far are the header.
-  void end_header() noexcept { header_cells_ = cell_ends_.size(); }
-
-  // When all cells are there. The columns for which `fixed` has another number than 0 get that width. The
-  // others share what is left of the window, if there is one and they need more.
+  // The columns for which `fixed` has another number than 0 get that width. The others share what is left of
+  // the window, if there is one and they need more.
   void arrange(std::span<const uint64_t> fixed, std::optional<size_t> window_width);
 
   void draw(const TableBorders& borders, Output& output) const;
 
  private:
-  std::string_view cell(size_t number) const noexcept;
+  void make_room(TextRows::Cells cells);
   std::string rule(const TableBorders::Line& line) const;
   void draw_row(std::vector<std::optional<std::string_view>>& cells, const TableBorders::Line& line,
                 Output& output) const;
 
+  const std::vector<std::string_view> header_;
+  const TextRows& rows_;
   std::vector<size_t> widths_;  // without the space on each side
-  std::string texts_;           // of all cells, one after the other
-  std::vector<size_t> cell_ends_;
-  size_t header_cells_ = 0;
 };
 
 }  // namespace vorlane
