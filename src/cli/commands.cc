@@ -4,12 +4,14 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 
 #include "base/ascii.h"
 #include "base/parse_unsigned.h"
 #include "base/utf8.h"
 #include "cli/audit_command.h"
+#include "cli/interrupt.h"
 #include "cli/maintenance_commands.h"
 #include "cli/schema_commands.h"
 #include "cli/script.h"
@@ -89,6 +91,18 @@ DotOutcome set_widths(Shell& shell, CommandWords words) {
   return words.empty() ? succeed(shell, "Column widths reset.\n") : DotOutcome::Done;
 }
 
+// A named pipe opens only when it has a reader. The system would wait for one beyond Ctrl-C.
+File open_output_file(const std::string& path) {
+  for (;; pause_briefly()) {
+    try {
+      return File::open(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOCTTY | O_NONBLOCK);
+    } catch (const StorageError& error) {
+      std::error_code absent;
+      if (error.io_error().code != ENXIO || !std::filesystem::is_fifo(path, absent)) throw;
+    }
+  }
+}
+
 DotOutcome set_output(Shell& shell, CommandWords words) {
   if (words.empty()) {
     shell.output_file.reset();
@@ -99,7 +113,7 @@ DotOutcome set_output(Shell& shell, CommandWords words) {
     std::error_code absent;
     const bool is_pipe_or_device = std::filesystem::is_other(path, absent);
     if (!is_pipe_or_device) check_may_overwrite(*shell.database, path);
-    shell.output_file = Output(File::open(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOCTTY));
+    shell.output_file = Output(open_output_file(path));
   } catch (const StorageError& error) {
     return fail(shell, "Error opening output file: {}\n", error_cause(error));
   }

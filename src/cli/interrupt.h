@@ -45,5 +45,6 @@ inline void poll_interrupt() { poll_cancel(interrupt_flag()); }
 // Waits a moment for one of the events of poll(2), and says whether it came. If not, Ctrl-C throws
 // `Interrupted`. The moment is short, since the signal may go to another thread.
 bool wait_briefly(int descriptor, short events);
+inline void pause_briefly() { wait_briefly(-1, 0); }
 
 }  // namespace vorlane

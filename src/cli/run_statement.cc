@@ -48,7 +48,7 @@ void execute_and_print(Shell& shell, std::string_view sql, Output& results) {
   Connection& connection = *shell.connection;
   const auto columns = foresee_columns(connection, sql);
   if (!columns) return format_rows(connection.execute(sql), shell.settings, results);
-  RowLayout layout(shell.settings, results);
+  ResultLayout layout(shell.settings, results);
   connection.for_each_row(sql, {}, [&](const Row& row) { layout.add(row); });
   layout.write(*columns);
 }

@@ -10,7 +10,8 @@
 namespace vorlane {
 namespace {
 
-std::vector<std::string> chosen_names(const Shell& shell, CommandWords words) {
+std::vector<std::string> chosen_names(Shell& shell, CommandWords words) {
+  shell.connection->refresh_catalog();  // a peer may have defined tables before its session broke off
   return words.empty() ? sorted_table_names(*shell.connection) : std::vector{std::string(words[0])};
 }
 
@@ -50,7 +51,7 @@ std::vector<std::string> sorted_table_names(const Connection& connection) {
 }
 
 DotOutcome show_tables(Shell& shell, CommandWords) {
-  for (const std::string& name : sorted_table_names(*shell.connection)) shell.messages->print("{}\n", name);
+  for (const std::string& name : chosen_names(shell, {})) shell.messages->print("{}\n", name);
   return DotOutcome::Done;
 }
 

@@ -87,13 +87,17 @@ bool reads_rows_alike(const TableSchema& before, const TableSchema& now) {
   return true;
 }
 
+[[noreturn]] void refuse_as_different(std::string_view table) {
+  refuse("table '{}' is defined differently on the two sides", table);
+}
+
 // The session may end before the rows of a new table have come, so it gets its tree with its definition.
 void admit_table(WriteTxn& txn, const TableSchema& table, const SchemaObjects& before) {
   if (!table.indexes.empty()) refuse("table '{}' has an index, and indexes are not synchronized", table.name);
   const bool has_rows = open_or_create(txn, table.name).tree.entry_count > 0;
   const auto old = before.tables.find(table.name);
   if (has_rows && old != before.tables.end() && !reads_rows_alike(*old->second, table))
-    refuse("table '{}' is defined differently on the two sides", table.name);
+    refuse_as_different(table.name);
 }
 
 PatchCounts apply_definitions(WriteTxn& txn, std::string_view tree, const Patch& patch) {
@@ -101,6 +105,8 @@ PatchCounts apply_definitions(WriteTxn& txn, std::string_view tree, const Patch&
   const PatchCounts counts = apply_entries(txn, tree, patch);
   const auto now = load_definitions(txn);
   for (const auto& [name, table] : now->tables) admit_table(txn, *table, *before);
+  for (const auto& [name, view] : now->views)
+    if (now->tables.contains(name)) refuse_as_different(name);  // the view would hide the table's rows
   return counts;
 }
 

@@ -146,6 +146,25 @@ Column widths reset.
         [*OPEN, "--mode", "line", "SELECT * FROM t WHERE id <> 2"],
         output="  id = 1\nname = 日本\n\n  id = 3\nname = NULL\n",
     ),
+    "long values": Case(
+        CSV,
+        "".join(f"SELECT id, '{'x' * n}' FROM t;\n" for n in (254, 255, 70_000)),
+        "".join(f"{id},{'x' * n}\n" for n in (254, 255, 70_000) for id in (1, 2, 3)),
+    ),
+    "names of columns": Case(
+        [*OPEN, "--mode", "csv"],
+        "SELECT name AS n, u.id, id + 1 FROM T u LIMIT 1;\n"
+        "CREATE TEMP TABLE p (a INT PRIMARY KEY);\nSELECT * FROM P;",
+        "n,u.id,id + 1\n日本,1,2\na\n",
+    ),
+    "no rows before a failure": Case(
+        CSV,
+        "CREATE TABLE u (n INT PRIMARY KEY);\n"
+        f"INSERT INTO u VALUES {', '.join(f'({n})' for n in range(2000))};\n"
+        f"SELECT '{'x' * 99}', 1 / (1999 - n) FROM u;",
+        errors="Error: division by zero\n",
+        code=1,
+    ),
     # Pipes.
     "a failure ends nothing": Case(
         CSV,
@@ -385,13 +404,17 @@ def test_closed_pipe_is_an_error(folder, line, error):
     assert (errors, shell.returncode) == (f"Error writing {error}: Broken pipe (os error 32)\n", 1)
 
 
-def test_read_of_a_pipe_waits_until_ctrl_c(folder):
+@pytest.mark.parametrize(
+    "command, other_end, answer",
+    [(".read", "echo 'SELECT 1;' > fifo", "1\n"), (".output", "sleep 0.2; cat fifo", "Output: fifo\n")],
+)
+def test_a_named_pipe_is_waited_for_until_ctrl_c(folder, command, other_end, answer):
     os.mkfifo(folder / "fifo")
     with start(folder, CSV) as shell:
-        writer = subprocess.Popen(["sh", "-c", "echo 'SELECT 1;' > fifo"], cwd=folder)
-        assert wait_for_line(shell, ".read fifo") == "1\n"
-        writer.wait()
-        assert wait_for_line(shell, "SELECT 2;\n.read fifo\nSELECT 3;") == "2\n"
+        with subprocess.Popen(["sh", "-c", other_end], cwd=folder):
+            assert wait_for_line(shell, f"{command} fifo") == answer
+            assert wait_for_line(shell, ".output") == "Output: stdout\n"
+        assert wait_for_line(shell, f"SELECT 2;\n{command} fifo\nSELECT 3;") == "2\n"
         time.sleep(0.1)
         shell.send_signal(signal.SIGINT)
         assert shell.wait(PATIENCE) == 1

@@ -109,6 +109,7 @@ def test_both_go_on_after_a_cut_and_the_next_run_completes_it(shell):
     source, target = shell("source", *table("t", dict.fromkeys(range(500), "row"))), shell("target")
     assert source.sync(Line(target.listen(), limit=3000).port).startswith("Error: I/O error: ")
     assert target.outcome() == "Error: I/O error: failed to fill whole buffer\n"
+    assert target.run(".tables") == "t\n"
     assert target.run("SELECT COUNT(*) FROM t;").split() == ["0"]
     for summary in ["  t: 500 entries\nSynced 1 table(s), 500 total entries.\n", "No tables synced.\n"]:
         assert source.sync(target.listen()) == target.outcome() == summary

@@ -125,10 +125,12 @@ TEST(Session, TellsThePeerOfADifferenceThatIsTooLarge) {
   EXPECT_EQ(served, "sync error: remote error: " + pushed);
 }
 
-TEST(Session, RefusesIndexesAndBusyTargets) {
+TEST(Session, RefusesIndexesHiddenTablesAndBusyTargets) {
   const std::string indexed = "CREATE TABLE t (id INTEGER PRIMARY KEY, v TEXT); CREATE INDEX i ON t (v)";
   const std::string reserved = "all-table sync does not support reserved table '__idx_t_i'";
   const std::string busy = "a write transaction is already active";
+  const std::string view = "CREATE VIEW t AS SELECT 1";
+  const std::string different = "sync error: table 't' is defined differently on the two sides";
   const std::string here = "sync error: ", there = "sync error: remote error: ";
   const struct {
     std::string source, target;
@@ -136,6 +138,8 @@ TEST(Session, RefusesIndexesAndBusyTargets) {
   } cases[] = {
       {indexed, "", {here + reserved, there + reserved}},
       {"", indexed, {there + reserved, here + reserved}},
+      {view, table_of("t", 1), {there + different, different}},
+      {table_of("t", 1), view, {there + different, different}},
       {table_of("t", 1), "BEGIN; CREATE TABLE u (id INTEGER PRIMARY KEY)", {there + busy, busy}},
   };
   for (const auto& [source_script, target_script, expected] : cases) {

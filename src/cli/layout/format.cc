@@ -131,7 +131,7 @@ void write_lines(Columns columns, const TextRows& rows, Output& output) {
 
 }  // namespace
 
-void RowLayout::add(const Row& row) {
+void ResultLayout::add(const Row& row) {
   rows_.begin_row(row.size());
   for (const Value& value : row) {
     if (settings_.mode == OutputMode::Json)
@@ -143,7 +143,7 @@ void RowLayout::add(const Row& row) {
   }
 }
 
-void RowLayout::add_json(const Value& value) {
+void ResultLayout::add_json(const Value& value) {
   json_.clear();
   MemberSink sink{json_};
   JsonWriter writer(sink, JsonLayout::Pretty);
@@ -153,12 +153,12 @@ void RowLayout::add_json(const Value& value) {
 }
 
 // A table must know how wide the escapes are that a terminal will get.
-void RowLayout::add_display_text(std::string_view text) {
+void ResultLayout::add_display_text(std::string_view text) {
   output_.is_terminal() && is_drawn(settings_.mode) ? rows_.add_cell(to_printable(text))
                                                     : rows_.add_cell(text);
 }
 
-void RowLayout::write(Columns columns) const {
+void ResultLayout::write(Columns columns) const {
   if (columns.empty() && rows_.size() == 0) return;
   switch (settings_.mode) {
     case OutputMode::Box:
@@ -178,7 +178,7 @@ void format_rows(const ExecutionResult& result, const ShellState& settings, Outp
     output.print("{} row(s) affected\n", changed->count);
   const auto* query = std::get_if<QueryResult>(&result);
   if (query == nullptr) return;
-  RowLayout layout(settings, output);
+  ResultLayout layout(settings, output);
   CancelTicker ticker(interrupt_flag());
   for (const Row& row : query->rows) {
     ticker.tick();

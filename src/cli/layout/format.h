@@ -13,9 +13,9 @@ class Output;
 
 // Lays out the rows of one result. It keeps only their texts, and writes nothing before it has them all: a
 // query that fails half way prints no row.
-class RowLayout {
+class ResultLayout {
  public:
-  RowLayout(const ShellState& settings, Output& output) : settings_(settings), output_(output) {}
+  ResultLayout(const ShellState& settings, Output& output) : settings_(settings), output_(output) {}
 
   void add(const Row& row);
 

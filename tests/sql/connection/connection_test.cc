@@ -47,8 +47,9 @@ TEST_F(ConnectionTest, VisitsTheRowsOfAQueryWhileTheyAreRead) {
        {"SELECT * FROM t", "SELECT upper(a.s), id + 1 FROM t a WHERE id % 7 > 0",
         "SELECT id FROM t WHERE id < 0", "SELECT count(*) FROM t", "SELECT DISTINCT id % 2 FROM t",
         "SELECT row_number() OVER () FROM t", "SELECT id FROM t ORDER BY s",
-        "SELECT id FROM t LIMIT 300 OFFSET 5", "SELECT * FROM v", "WITH t AS (SELECT 1) SELECT * FROM t",
-        "SELECT id FROM t WHERE id IN (SELECT 5)", "SELECT 1"}) {
+        "SELECT id FROM t LIMIT 300 OFFSET 5", "SELECT id FROM t LIMIT 0", "SELECT s FROM t OFFSET 598",
+        "SELECT * FROM v", "WITH t AS (SELECT 1) SELECT * FROM t", "SELECT id FROM t WHERE id IN (SELECT 5)",
+        "SELECT 1"}) {
     visit(sql);
     EXPECT_EQ(show({{}, visited}), show({{}, connection.query(sql).rows})) << sql;
   }

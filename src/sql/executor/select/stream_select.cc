@@ -1,5 +1,7 @@
 #include "sql/executor/select/stream_select.h"
 
+#include <algorithm>
+
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/block.h"
 #include "sql/planner/table_columns.h"
@@ -9,13 +11,15 @@
 namespace vorlane {
 namespace {
 
-void stream_plain_output(TableScan& scan, const TableSelect::PlainOutput& output,
+void stream_plain_output(Txn& txn, const TableSelect& plan, const StatementContext& context,
                          const std::function<void(Row&)>& visit) {
+  const RowWindow window(plan.select.offset, plan.select.limit, context);
+  TableScan scan(txn, plan.read, context, std::max<uint64_t>(window.end(), 1));
   Row row;
-  while (scan.next()) {
-    row.resize(output.columns.size());
-    scan.decode_with(output.decoder, row);
-    visit(row);
+  for (uint64_t number = 0; scan.next(); ++number) {
+    row.resize(plan.plain->columns.size());
+    scan.decode_with(plan.plain->decoder, row);
+    if (number >= window.offset && number < window.end()) visit(row);
   }
 }
 
@@ -31,14 +35,14 @@ void stream_projected(TableScan& scan, const SelectBlock& block, const std::func
 
 bool stream_select(Txn& txn, const TableSelect& plan, const StatementContext& context,
                    const std::function<void(Row&)>& visit) {
+  if (plan.plain) {
+    stream_plain_output(txn, plan, context, visit);
+    return true;
+  }
   if (!can_run_in_pieces(plan.select)) return false;
   const TableSchema& table = plan.read.table();
   TableScan scan(txn, plan.read, context);
-  if (plan.plain)
-    stream_plain_output(scan, *plan.plain, visit);
-  else
-    stream_projected(scan, SelectBlock(plan.select, source_columns(table), table_scope(table), context),
-                     visit);
+  stream_projected(scan, SelectBlock(plan.select, source_columns(table), table_scope(table), context), visit);
   return true;
 }
 

@@ -10,7 +10,8 @@ namespace vorlane {
 struct TableSelect;
 
 // Hands the rows of a block to `visit` while they are read, where it makes one of each row that WHERE lets
-// pass, and neither sorts nor cuts them. False, and nothing has happened, for any other block.
+// pass and does not sort them; it may cut them only if it computes nothing. False, and nothing has happened,
+// for any other block.
 bool stream_select(Txn& txn, const TableSelect& plan, const StatementContext& context,
                    const std::function<void(Row&)>& visit);
 
