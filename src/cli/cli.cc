@@ -9,6 +9,7 @@
 #include "cli/script.h"
 #include "cli/shell.h"
 #include "core/builder.h"
+#include "core/lost_commit.h"
 
 namespace vorlane {
 namespace {
@@ -39,6 +40,8 @@ bool open_database(Shell& shell, Cli& cli) {
   try {
     const DatabaseBuilder builder = {.path = *cli.database, .passphrase = std::move(cli.passphrase)};
     shell.database = cli.create ? builder.create() : builder.open();
+    if (const auto warning = lost_commit_warning(*shell.database))
+      shell.error_output.say("Warning: {}\n", *warning);
     return true;
   } catch (const StorageError& error) {
     shell.error_output.say("Error {} database: {}\n", cli.create ? "creating" : "opening", error.what());

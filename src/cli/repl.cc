@@ -12,6 +12,7 @@
 #include "cli/schema_commands.h"
 #include "cli/script.h"
 #include "core/builder.h"
+#include "core/lost_commit.h"
 #include "sql/schema/table_schema.h"
 
 namespace vorlane {
@@ -109,6 +110,8 @@ class Repl {
     }
     try {
       begin_session(open_database(path, std::move(passphrase)));
+      if (const auto warning = lost_commit_warning(*shell_.database))
+        shell_.error_output.say("Warning: {}\n", *warning);
     } catch (const StorageError& error) {
       shell_.error_output.say("Error opening {}: {}\n", path, error.what());
     }

@@ -4,6 +4,7 @@
 
 #include "base/environment.h"
 #include "core/builder.h"
+#include "core/lost_commit.h"
 #include "core/work_scope.h"
 #include "io/durable_file.h"
 #include "mcp/command_line.h"
@@ -18,7 +19,6 @@
 #include "mem/read_limits.h"
 #include "mem/region/create.h"
 #include "mem/region/stored_region.h"
-#include "txn/manager.h"
 
 namespace vorlane {
 namespace {
@@ -57,10 +57,7 @@ std::shared_ptr<MemoryEngine> open_engine(const McpLaunchOptions& options) {
     return path_exists(options.db) ? builder.open() : builder.create();
   });
   builder.passphrase.reset();
-  if (database->txn_manager().fell_back())
-    tell_operator(
-        "WARNING the record of the last commit is damaged; the database was opened as the commit "
-        "before left it");
+  if (const auto warning = lost_commit_warning(*database)) tell_operator("WARNING " + *warning);
   return step("open memory engine", [&] { return open_memory_engine(database); });
 }
 

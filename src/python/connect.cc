@@ -1,17 +1,10 @@
 #include "python/connect.h"
 
+#include "core/lost_commit.h"
 #include "python/database.h"
 
 namespace vorlane {
 namespace {
-
-void warn_of_lost_commit(const std::string& path) {
-  check_status(
-      PyErr_WarnFormat(PyExc_RuntimeWarning, 1,
-                       "the record of the last commit in %s is damaged; the database was opened as the "
-                       "commit before left it",
-                       path.c_str()));
-}
 
 DatabaseHandle connect(std::optional<std::string_view> path, std::string_view key, std::optional<bool> create,
                        bool region_keys, std::optional<DatabaseOptions> options) {
@@ -23,7 +16,8 @@ DatabaseHandle connect(std::optional<std::string_view> path, std::string_view ke
   const bool in_memory = request.path.empty() || request.path == ":memory:";
   DatabaseHandle handle(
       without_lock([&] { return in_memory ? create_session_in_memory(request) : open_session(request); }));
-  if (handle.session->database->txn_manager().fell_back()) warn_of_lost_commit(request.path);
+  if (const auto warning = lost_commit_warning(*handle.session->database))
+    check_status(PyErr_WarnFormat(PyExc_RuntimeWarning, 1, "%s", warning->c_str()));
   return handle;
 }
 

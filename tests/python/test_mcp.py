@@ -219,7 +219,7 @@ def test_a_lost_commit_is_told(path):
     content[32 + 240 * (content[20] & 1)] ^= 1  # in the slot in force
     pathlib.Path(path).write_bytes(content)
     with connect(path, *PLAINTEXT) as client:
-        assert client.close()[1][0].startswith("vorlanedb-mcp: WARNING the record of the last commit is damaged")
+        assert client.close()[1][0].startswith("vorlanedb-mcp: WARNING the record of the last commit in ")
 
 
 def test_failures_of_the_launch(path, monkeypatch, capfd):

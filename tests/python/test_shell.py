@@ -440,3 +440,12 @@ def test_cli_main_leaves_the_process_as_it_was(folder, capfd):
     assert "Passphrase (prompted if omitted)" in capfd.readouterr().out
     with pytest.raises(TypeError, match="Can't extract `str` to `Vec`"):
         vorlanedb.cli_main("x")
+
+
+def test_a_lost_commit_is_told(folder):
+    content = bytearray((folder / "n.db").read_bytes())
+    content[32 + 240 * (content[20] & 1)] ^= 1  # in the slot in force
+    (folder / "n.db").write_bytes(content)
+    output, errors, code = run(folder, [*CSV, "SELECT COUNT(*) FROM t"])
+    assert (output, code) == ("0\n", 0)
+    assert errors.startswith("Warning: the record of the last commit in ")
