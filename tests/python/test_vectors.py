@@ -115,7 +115,8 @@ def test_stored_index_of_a_table(path):
         manifest = db.persist_ann_index(table="v", column="e")
         assert db.ann_cache_status("v", "e") == {"source": "built", "refusal": None, "generation": 4}
     digest = manifest.pop("segment_b3")
-    assert len(digest) == len(manifest.pop("content_fingerprint")) == 32
+    assert len(digest) == 32
+    assert manifest.pop("content_fingerprint").hex().startswith("16213b5ef9a5ee5a")  # files hold it, so it never changes
     assert manifest == {"n": 2, "dim": 2, "metric_tag": 2, "chunk_count": 1}
 
     with vorlanedb.connect(path, key="pass") as db:

@@ -6,6 +6,7 @@
 #include "base/bytes.h"
 #include "base/storage_error.h"
 #include "support/ann_rows.h"
+#include "vector/segment_header.h"
 
 namespace vorlane {
 namespace {
@@ -79,6 +80,30 @@ TEST(Segment, NeverChanges) {
       Metric::L2, nullptr);
   EXPECT_EQ(first_bytes(blake3_cancellable(small_body() + encode(*wide), nullptr)), 0xB3FA533DCF1092C7U);
   EXPECT_EQ(first_bytes(ann_config_fingerprint({.metric = Metric::Cosine})), 0x356DBF11386F71E7U);
+}
+
+TEST(Segment, HasAHeaderThatNeverChanges) {
+  using namespace std::string_literals;
+  SegmentHeader header{.dim = 3,
+                       .metric = 2,
+                       .point_count = 5,
+                       .max_row_id = -2,
+                       .root_page = 6,
+                       .root_txn = 7,
+                       .column = 8,
+                       .filters = {9},
+                       .chunk_count = 10};
+  header.config.fill('f');
+  header.dictionaries.emplace_back().code_of("key");
+  header.content.fill('c');
+  header.body.fill('b');
+  const auto number = [](char value, size_t width) { return value + std::string(width - 1, '\0'); };
+  const std::string fields = "ANNSEG\0"s + number(4, 2) + std::string(32, 'f') + number(3, 2) + number(2, 1) +
+                             number(5, 8) + "\xFE\xFF\xFF\xFF\xFF\xFF\xFF\xFF" + number(6, 8) + number(7, 8) +
+                             number(8, 4) + number(1, 4) + number(9, 4) + number(1, 4) + number(1, 8) +
+                             number(3, 8) + "key" + number(0, 4) + std::string(32, 'c') +
+                             std::string(32, 'b') + number(10, 4) + number(17, 4) + "vorlane-sql 2.7.0";
+  EXPECT_EQ(header.encode(), fields + std::string(view(blake3_cancellable(fields, nullptr))));
 }
 
 TEST(Segment, GivesTheSameIndexBack) {

@@ -43,7 +43,7 @@ void DeferredTempDrops::drop(DatabaseCore& database) {
   Catalog catalog;
   refresh_catalog(catalog, *txn, database.attachments());
   for (const std::string& name : names)
-    if (const TablePtr table = catalog.get_table(name)) drop_stored_table(*txn, catalog.objects(), *table);
+    if (const TablePtr table = catalog.get_table(name)) drop_stored_table(*txn, catalog, *table);
   catalog.change([&](SchemaObjects& objects) {
     for (const std::string& name : names) {
       objects.tables.erase(name);

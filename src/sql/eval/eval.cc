@@ -13,13 +13,12 @@
 #include "sql/eval/operators.h"
 #include "sql/value/check_stack.h"
 #include "sql/value/compare.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/type_mismatch.h"
 
 namespace vorlane {
 namespace {
-
-[[noreturn]] void refuse(const char* what) { throw SqlError(SqlError::Unsupported, what); }
 
 // The value of an operand: where it lies already, or in `room` when it must be computed. A comparison of two
 // columns so copies neither.

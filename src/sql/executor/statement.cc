@@ -22,13 +22,12 @@
 #include "sql/executor/write/insert.h"
 #include "sql/executor/write/update.h"
 #include "sql/schema/catalog_load.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {
 namespace {
-
-[[noreturn]] void refuse(const char* what) { throw SqlError(SqlError::Unsupported, what); }
 
 // Here rows leave the engine: of their columns only the names are left.
 ExecutionResult to_result(Outcome outcome) {

@@ -119,7 +119,12 @@ TEST_F(LongStatement, LeavesNothingBehindWheneverItIsCancelled) {
       {"REFRESH MATERIALIZED VIEW v", "UPDATE t SET a = -a"},
       {"REFRESH MATERIALIZED VIEW CONCURRENTLY v", "UPDATE t SET a = -a"},
       {"REINDEX", "SELECT 1"},
+      {"INSERT INTO logged SELECT id FROM t", "TRUNCATE logged, elsewhere"},
   };
+  run("CREATE TABLE logged (id INTEGER PRIMARY KEY);"
+      "CREATE TRIGGER for_each BEFORE INSERT ON logged BEGIN INSERT INTO elsewhere VALUES (NEW.id); END;"
+      "CREATE TRIGGER for_all AFTER INSERT ON logged REFERENCING NEW TABLE AS come FOR EACH STATEMENT "
+      "BEGIN INSERT INTO elsewhere SELECT -id FROM come; END");
   for (const bool behind_savepoint : {false, true}) {
     for (const auto& [sql, undo] : cases) {
       const std::string before = dump();

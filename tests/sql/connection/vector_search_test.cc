@@ -303,19 +303,26 @@ TEST_F(VectorTable, WhatFailsLeavesNothingInTheIndex) {
   EXPECT_EQ(cost_of_search(), 2);
 }
 
-TEST_F(VectorTable, AnIndexIsNotStoredForRowsThatHaveChangedMeanwhile) {
+TEST_F(VectorTable, AnIndexIsNotStoredForATableThatHasChangedMeanwhile) {
+  const struct {
+    const char* change;  // with a place for a number that counts up
+    const char* refusal;
+  } cases[] = {{"UPDATE t SET n = {} WHERE id = 1", "table changed"},
+               {"ALTER TABLE t ADD COLUMN c{} TEXT", "table definition changed"}};
   fill(21'000);
-  std::string failure;
-  {
-    const std::jthread writer([&](const std::stop_token& stop) {
-      for (Connection other(database_); !stop.stop_requested();
-           std::this_thread::sleep_for(std::chrono::milliseconds(5)))
-        other.execute_script("UPDATE t SET n = n + 1 WHERE id = 1");
+  for (const auto& [change, refusal] : cases) {
+    const std::jthread writer([this, change = change](const std::stop_token& stop) {
+      Connection other(database_);
+      for (int number = 0; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(5)))
+        other.execute_script(fmt::format(fmt::runtime(change), ++number));
     });
-    for (int tries = 0; tries < 20 && failure.find("table changed while") == std::string::npos; ++tries)
+    const std::string expected =
+        fmt::format("invalid value: {} while the ANN index was being built; retry persistence", refusal);
+    std::string failure;
+    for (int tries = 0; tries < 20 && failure != expected; ++tries)
       failure = failure_of([&] { connection_->persist_ann_index("t", "e"); });
+    EXPECT_EQ(failure, expected);
   }
-  EXPECT_EQ(failure, "invalid value: table changed while the ANN index was being built; retry persistence");
 }
 
 TEST_F(VectorTable, ReadersShareTheIndexWhileItChanges) {
@@ -380,7 +387,8 @@ TEST_F(VectorTable, AStoredIndexServesTheFirstSearchUntilTheTableChanges) {
   for (const char* change :
        {"INSERT INTO t (id) VALUES (0)", "UPDATE t SET n = 1 WHERE id = 1", "DELETE FROM t WHERE id = 1",
         "REINDEX near", "ALTER TABLE t ADD COLUMN m TEXT", "ALTER TABLE t RENAME COLUMN m TO l",
-        "ALTER TABLE t DROP COLUMN l", "ALTER TABLE t RENAME TO u; ALTER TABLE u RENAME TO t",
+        "ALTER TABLE t DROP COLUMN l", "ALTER TABLE t DROP COLUMN IF EXISTS l",
+        "ALTER TABLE t RENAME TO u; ALTER TABLE u RENAME TO t",
         "DROP INDEX near; CREATE INDEX near ON t USING ann (e)",
         "TRUNCATE t; INSERT INTO t (id, e) VALUES (1, '[1, 1]'::VECTOR(2))", "DROP TABLE t"}) {
     EXPECT_FALSE(has_segment()) << "before " << change;

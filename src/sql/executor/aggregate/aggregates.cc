@@ -12,7 +12,7 @@
 #include "sql/json/convert.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
-#include "sql/value/sql_error.h"
+#include "sql/value/refuse.h"
 #include "sql/value/value_text.h"
 
 namespace vorlane {
@@ -40,8 +40,6 @@ class AggregateCall {
   }
 
  private:
-  [[noreturn]] static void refuse(const std::string& text) { throw SqlError(SqlError::Unsupported, text); }
-
   Collation collation() const {
     return effective_collation(call_.args[0], evaluate_.scope).value_or(Collation::Binary);
   }

@@ -11,13 +11,12 @@
 #include "sql/executor/write/table_rows.h"
 #include "sql/schema/catalog_save.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 #include "vector/stored_segment.h"
 
 namespace vorlane {
 namespace {
-
-[[noreturn]] void refuse(const char* what) { throw SqlError(SqlError::Unsupported, what); }
 
 TableSchema with_column(const TableSchema& table, const ColumnSpec& column) {
   TableSchema widened = table;

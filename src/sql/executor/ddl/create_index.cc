@@ -9,15 +9,12 @@
 #include "sql/executor/write/index_build.h"
 #include "sql/schema/catalog_save.h"
 #include "sql/schema/schema_record.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 #include "txn/tree_state.h"
 
 namespace vorlane {
 namespace {
-
-[[noreturn]] void refuse(std::string construct) {
-  throw SqlError(SqlError::Unsupported, std::move(construct));
-}
 
 KeyColumn define_column_key(const TableSchema& table, const std::string& name,
                             std::optional<Collation> collation) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/ascii.h"
+#include "sql/executor/ddl/trigger.h"
 #include "sql/schema/catalog_save.h"
 #include "sql/schema/foreign_key.h"
 #include "sql/schema/referencing_keys.h"
@@ -39,11 +40,12 @@ void check_index_is_free(const Catalog& catalog, const IndexDef& index, const Ta
 
 }  // namespace
 
-void drop_stored_table(WriteTxn& txn, const SchemaObjects& objects, const TableSchema& table) {
+void drop_stored_table(WriteTxn& txn, const Catalog& catalog, const TableSchema& table) {
   for (const IndexDef& index : table.indexes) txn.drop_table(index_tree_name(table.name, index.name));
   drop_ann_segment(txn, table.name);
   txn.drop_table(table.name);
-  delete_trigger_records(txn, objects, table.name);
+  for (const TriggerPtr& trigger : triggers_of_table(catalog, table))
+    delete_record(txn, kTriggerTree, trigger->name);
   delete_record(txn, kSchemaTree, table.name);
 }
 
@@ -54,7 +56,7 @@ void drop_table(const DdlContext& ddl, const TableSchema& table, std::string_vie
                      fmt::format("cannot drop table '{}': referenced by foreign key in '{}'", name,
                                  reference.child->name));
 
-  drop_stored_table(ddl.txn, ddl.catalog.objects(), table);
+  drop_stored_table(ddl.txn, ddl.catalog, table);
   ddl.catalog.remove_table(table.name);
 }
 

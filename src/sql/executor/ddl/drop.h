@@ -13,7 +13,7 @@ void drop_table(const DdlContext& ddl, const TableSchema& table, std::string_vie
 // DROP INDEX. An index that a constraint needs stays.
 void execute_drop_index(const DdlContext& ddl, const DropIndexStmt& drop);
 
-// Removes all that is stored of one of the tables of `objects`, whoever refers to it.
-void drop_stored_table(WriteTxn& txn, const SchemaObjects& objects, const TableSchema& table);
+// Removes all that is stored of one of the tables of `catalog`, whoever refers to it.
+void drop_stored_table(WriteTxn& txn, const Catalog& catalog, const TableSchema& table);
 
 }  // namespace vorlane

@@ -6,6 +6,7 @@
 
 #include "base/ascii.h"
 #include "sql/executor/ddl/rename.h"
+#include "sql/executor/ddl/trigger.h"
 #include "sql/schema/catalog_save.h"
 #include "sql/schema/referencing_keys.h"
 #include "sql/schema/table_scope.h"
@@ -93,7 +94,7 @@ TableSchema without_column(TableSchema table, ColumnPosition removed) {
 }  // namespace
 
 void drop_column(const DdlContext& ddl, const TableSchema& table, const DropColumn& drop) {
-  if (drop.if_exists && !table.find_column(drop.name)) return;
+  if (drop.if_exists && !table.find_column(drop.name)) return drop_ann_segment(ddl.txn, table.name);
   const TableColumn& column = table.columns[table.resolve_column(drop.name)];
   check_keys(ddl.catalog, table, column);
   check_computations(table, column);

@@ -15,12 +15,11 @@
 #include "sql/executor/ddl/view.h"
 #include "sql/parser/lexer.h"
 #include "sql/schema/catalog_save.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
-
-[[noreturn]] void refuse(std::string reason) { throw SqlError(SqlError::Unsupported, std::move(reason)); }
 
 // Creating.
 

@@ -108,13 +108,6 @@ void rename_deferred_checks(WriteTxn& txn, const std::function<void(PendingFkChe
 
 }  // namespace
 
-std::vector<TriggerPtr> triggers_of_table(const Catalog& catalog, const TableSchema& table) {
-  std::vector<TriggerPtr> triggers;
-  for (const TriggerPtr& trigger : catalog.get_triggers(table.name))
-    if (trigger->timing != TriggerTiming::InsteadOf) triggers.push_back(trigger);
-  return triggers;
-}
-
 bool trigger_names_column(const TriggerDef& trigger, const std::string& column) {
   const TriggerDef renamed = rename_in_trigger(trigger, {column, column + '_'});
   return renamed.events != trigger.events || renamed.when_sql != trigger.when_sql ||

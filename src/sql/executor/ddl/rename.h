@@ -1,7 +1,6 @@
 #pragma once
 
-#include <string_view>
-#include <vector>
+#include <string>
 
 #include "sql/executor/ddl/ddl_context.h"
 #include "sql/tree/statement.h"
@@ -13,9 +12,6 @@ namespace vorlane {
 // of tables, stay as they were written.
 void rename_table_column(const DdlContext& ddl, const TableSchema& table, const RenameColumn& rename);
 void rename_table(const DdlContext& ddl, const TableSchema& table, const RenameTable& rename);
-
-// Without those of a view that hides the table.
-std::vector<TriggerPtr> triggers_of_table(const Catalog& catalog, const TableSchema& table);
 
 // Whether a new name for this column of its table would change the trigger.
 bool trigger_names_column(const TriggerDef& trigger, const std::string& column);

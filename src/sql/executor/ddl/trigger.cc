@@ -9,12 +9,12 @@
 #include "sql/schema/catalog_save.h"
 #include "sql/tree/debug_text.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
 
-[[noreturn]] void refuse(std::string what) { throw SqlError(SqlError::Unsupported, std::move(what)); }
 [[noreturn]] void refuse_missing(std::string_view name) {
   refuse(fmt::format("trigger '{}' not found", name));
 }
@@ -62,6 +62,13 @@ void save_triggers(const DdlContext& ddl, const std::vector<TriggerDef>& trigger
 }
 
 }  // namespace
+
+std::vector<TriggerPtr> triggers_of_table(const Catalog& catalog, const TableSchema& table) {
+  std::vector<TriggerPtr> triggers;
+  for (const TriggerPtr& trigger : catalog.get_triggers(table.name))
+    if (trigger->timing != TriggerTiming::InsteadOf) triggers.push_back(trigger);
+  return triggers;
+}
 
 void place_trigger(SchemaObjects& objects, const TriggerDef& trigger) {
   std::vector<TriggerPtr>& list = objects.triggers[ascii_lower(trigger.table)];

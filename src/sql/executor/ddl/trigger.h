@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 #include "sql/executor/ddl/ddl_context.h"
 #include "sql/tree/statement.h"
@@ -12,6 +13,9 @@ void execute_drop_trigger(const DdlContext& ddl, const DropTriggerStmt& drop);
 
 // ENABLE and DISABLE of ALTER TABLE. A trigger that it names may belong to any table.
 void switch_triggers(const DdlContext& ddl, std::string_view table, const SwitchTrigger& change);
+
+// Without those of a view that hides the table.
+std::vector<TriggerPtr> triggers_of_table(const Catalog& catalog, const TableSchema& table);
 
 // For a change of the catalog. A trigger takes its place among those of its table, or that of the one with
 // its name.

@@ -21,12 +21,11 @@
 #include "sql/schema/system_tables.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/value/check_stack.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
-
-[[noreturn]] void refuse(const char* what) { throw SqlError(SqlError::Unsupported, what); }
 
 Relation load_table(const QueryContext& queries, const TableSchema& table, const std::optional<Expr>& where) {
   Relation relation{source_columns(table), {}};

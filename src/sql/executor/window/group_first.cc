@@ -9,12 +9,10 @@
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/compare.h"
-#include "sql/value/sql_error.h"
+#include "sql/value/refuse.h"
 
 namespace vorlane {
 namespace {
-
-[[noreturn]] void refuse(const char* what) { throw SqlError(SqlError::Unsupported, what); }
 
 // Windows run over groups, so the groups become rows first:
 //
