@@ -35,10 +35,4 @@ void delete_record(WriteTxn& txn, const char* tree, std::string_view name) {
   if (OpenTable* const found = txn.find_table(tree)) txn.remove(*found, ascii_lower(name));
 }
 
-void delete_trigger_records(WriteTxn& txn, const SchemaObjects& objects, std::string_view name) {
-  if (const auto triggers = objects.triggers.find(name); triggers != objects.triggers.end())
-    for (const TriggerPtr& trigger : triggers->second)
-      if (trigger->timing != TriggerTiming::InsteadOf) delete_record(txn, kTriggerTree, trigger->name);
-}
-
 }  // namespace vorlane

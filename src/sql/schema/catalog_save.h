@@ -19,7 +19,5 @@ void save_matview_record(WriteTxn& txn, const MatviewDef& view);
 
 // Nothing happens when there is no such record.
 void delete_record(WriteTxn& txn, const char* tree, std::string_view name);
-// Those of all triggers of a table, by its stored name. A view of the same name keeps its own.
-void delete_trigger_records(WriteTxn& txn, const SchemaObjects& objects, std::string_view name);
 
 }  // namespace vorlane

@@ -70,6 +70,14 @@ std::vector<TriggerPtr> triggers_of_table(const Catalog& catalog, const TableSch
   return triggers;
 }
 
+std::vector<TriggerPtr> triggers_of_view(const Catalog& catalog, const ViewDef& view) {
+  const bool hides_table = catalog.get_table(view.name) != nullptr;
+  std::vector<TriggerPtr> triggers;
+  for (const TriggerPtr& trigger : catalog.get_triggers(view.name))
+    if (!hides_table || trigger->timing == TriggerTiming::InsteadOf) triggers.push_back(trigger);
+  return triggers;
+}
+
 void place_trigger(SchemaObjects& objects, const TriggerDef& trigger) {
   std::vector<TriggerPtr>& list = objects.triggers[ascii_lower(trigger.table)];
   auto place = std::ranges::lower_bound(list, trigger.name, {}, &TriggerDef::name);

@@ -9,18 +9,6 @@
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
-namespace {
-
-// A table that was renamed to the name of the view has its triggers in the same list.
-std::vector<TriggerPtr> triggers_of_view(const Catalog& catalog, const ViewDef& view) {
-  const bool hides_table = catalog.get_table(view.name) != nullptr;
-  std::vector<TriggerPtr> triggers;
-  for (const TriggerPtr& trigger : catalog.get_triggers(view.name))
-    if (!hides_table || trigger->timing == TriggerTiming::InsteadOf) triggers.push_back(trigger);
-  return triggers;
-}
-
-}  // namespace
 
 void execute_create_view(const DdlContext& ddl, const CreateViewStmt& create) {
   if (ddl.catalog.relation_exists(create.name)) throw SqlError(SqlError::TableAlreadyExists, create.name);
