@@ -7,6 +7,7 @@
 #include "core/lost_commit.h"
 #include "core/work_scope.h"
 #include "io/durable_file.h"
+#include "mcp/blocked_signals.h"
 #include "mcp/command_line.h"
 #include "mcp/dispatch.h"
 #include "mcp/rpc.h"
@@ -48,13 +49,20 @@ SecretBytes read_passphrase() {
   return to_secret(*passphrase);
 }
 
+// Clients end a server with SIGTERM whenever they like, and a database that is half made can neither be
+// opened nor made again.
+std::shared_ptr<DatabaseCore> create_undisturbed(const DatabaseBuilder& builder) {
+  const BlockedSignals blocked;
+  return builder.create();
+}
+
 std::shared_ptr<MemoryEngine> open_engine(const McpLaunchOptions& options) {
   DatabaseBuilder builder = {.path = options.db,
                              .passphrase = read_passphrase(),
                              .region_keys = options.region_mode == RegionMode::Encrypted,
                              .argon2_profile = Argon2Profile::Iot};
   const std::shared_ptr<DatabaseCore> database = step("open database " + options.db, [&] {
-    return path_exists(options.db) ? builder.open() : builder.create();
+    return path_exists(options.db) ? builder.open() : create_undisturbed(builder);
   });
   builder.passphrase.reset();
   if (const auto warning = lost_commit_warning(*database)) tell_operator("WARNING " + *warning);
@@ -88,7 +96,7 @@ void attach_region(MemoryEngine& engine, const McpLaunchOptions& options) {
     step(fmt::format("attach region '{}'", region), [&] { create_region(engine, region, embedder); });
 }
 
-void serve(MemoryEngine& engine, const McpLaunchOptions& options) {
+void serve(MemoryEngine& engine, const McpLaunchOptions& options, const StopCheck& check) {
   const McpServer server = {McpToolSet(memory_tool_registry()),
                             {&engine, options.region, options.allow_protected_memory_erasure}};
   const auto answer = [&](const JsonValue& request, std::shared_ptr<CancelFlag> cancel) {
@@ -96,23 +104,24 @@ void serve(MemoryEngine& engine, const McpLaunchOptions& options) {
     const ReadLimitScope reads(kFrameLimit);
     return dispatch_request(server, request);
   };
-  run_stdio_server(STDIN_FILENO, STDOUT_FILENO, {kFrameLimit, kReplyLimit, options.tool_rate_limit}, answer);
+  run_stdio_server(STDIN_FILENO, STDOUT_FILENO, {kFrameLimit, kReplyLimit, options.tool_rate_limit}, answer,
+                   check);
 }
 
-void mcp_launch(const McpLaunchOptions& options) {
+void mcp_launch(const McpLaunchOptions& options, const StopCheck& check) {
   const std::shared_ptr<MemoryEngine> engine = open_engine(options);
   attach_region(*engine, options);
   tell_operator(fmt::format("serving region '{}' ({}, embedder={}) from {} (MCP stdio)", options.region,
                             options.region_mode == RegionMode::Encrypted ? "encrypted" : "plaintext",
                             options.embedder, options.db));
-  step("serve", [&] { serve(*engine, options); });
+  step("serve", [&] { serve(*engine, options, check); });
 }
 
 }  // namespace
 
-int mcp_main(std::span<const std::string> words) {
+int mcp_main(std::span<const std::string> words, const StopCheck& check) {
   try {
-    mcp_launch(parse_mcp_command_line(words));
+    mcp_launch(parse_mcp_command_line(words), check);
     return 0;
   } catch (const std::exception& error) {
     tell_operator(error.what());

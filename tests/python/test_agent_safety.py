@@ -132,6 +132,32 @@ def test_a_run_that_waits_can_be_ended(db, connect, tmp_path, stop, waiting_for)
     assert len(naps) == (waiting_for == "tool")
 
 
+@pytest.mark.parametrize("kind", ["task", "evidence"])
+def test_ctrl_c_is_heard_between_the_records_of_one_reply(db, kind):
+    memory = db.memory()
+    memory.create_region("run", MockEmbedder(16))
+    many = {"task": Model(tasks=[{"description": "task"}] * 10_000), "evidence": Model([call("unknown")] * 10_000)}
+
+    def interrupt():
+        while memory.count("run", kind) == 0:
+            time.sleep(0.001)
+        os.kill(os.getpid(), signal.SIGINT)
+
+    previous = signal.signal(signal.SIGINT, signal.default_int_handler)
+    threading.Thread(target=interrupt, daemon=True).start()
+    with pytest.raises(KeyboardInterrupt):
+        make_agent(memory, many[kind]).run("prompt")
+    signal.signal(signal.SIGINT, previous)
+    assert memory.count("run", kind) < 10_000
+
+
+def test_a_plan_cannot_leave_the_tasks_unreadable(db):
+    agent = make_agent(db.memory(), Model(tasks=[{"description": "task"}] * 10_001))
+    with pytest.raises(vorlanedb.OperationalError, match="belief graph exceeds 10000 task atoms"):
+        agent.run("prompt")
+    assert agent.graph().tasks() == []
+
+
 class SlowEmbedder:
     model_id, dim, metric = "slow", 16, "cosine"
 

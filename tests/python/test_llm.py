@@ -157,6 +157,7 @@ def test_answers(connect, asked, answered, expected):
 MALFORMED = "llm backend error: malformed response body: json: "
 TRANSPORT = "llm transport error: "
 GZIP = ["Content-Encoding: gzip"]
+CHUNKED = b"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n"
 
 # What a server does, and how the outcome begins. A whole outcome ends with "$".
 MISBEHAVIOUR = {
@@ -166,6 +167,7 @@ MISBEHAVIOUR = {
     "10 MiB": ([answer(GOOD.ljust(10 * MIB))], "hello$"),
     "one byte more": ([answer(GOOD.ljust(10 * MIB + 1))], MALFORMED),
     "more when decoded": ([answer(gzip.compress(GOOD.ljust(11 * MIB)), headers=GZIP)], MALFORMED),
+    "endless trailers": ([CHUNKED + b"0\r\n" + b"A: b\r\n" * 200_000, 30], MALFORMED + "the headers are larger"),
     "invalid gzip": ([answer(GOOD, headers=GZIP)], MALFORMED),
     "text after the document": ([answer(GOOD + b"x")], MALFORMED + "trailing characters"),
     "empty body": ([answer(b"")], MALFORMED),
@@ -220,6 +222,9 @@ def test_proxy_is_chosen_when_the_client_is_made(connect):
         proxied = connect(server.url, HTTP_PROXY=proxy.url, http_proxy="http://127.0.0.1:1")
         exempt = connect(server.url, NO_PROXY="127.0.0.1")
         assert [outcome(client) for client in (direct, proxied, exempt)] == ["hello", "proxied", "hello"]
+    for address in ("http://user:pass#word@127.0.0.1:1", "gopher://user:password@127.0.0.1:1"):
+        client = connect(server.url, HTTP_PROXY=address, NO_PROXY="")
+        assert outcome(client) == TRANSPORT + "bad URL of the proxy"
 
 
 def test_ctrl_c_ends_the_wait(connect):

@@ -197,6 +197,17 @@ def test_only_an_overlong_line_ends_the_server(file):
     assert len(replies) > 2000
 
 
+@pytest.mark.parametrize("sent, code", [(signal.SIGTERM, -signal.SIGTERM), (signal.SIGINT, 130)])
+def test_a_signal_while_the_file_is_made(file, sent, code):
+    with Client(["env", "--default-signal=INT", *server_command(file)]) as client:
+        while not file.exists():
+            assert client.process.poll() is None
+        client.process.send_signal(sent)
+        assert client.process.wait(60) == code
+    with connect(file) as client:
+        assert client.call("mem_remember", text="first")["id"] == 1
+
+
 def test_start_and_end(file):
     with connect(file, "--region", "Notes") as first, Client(server_command(file)) as second:
         first.call("mem_remember", text="still there")

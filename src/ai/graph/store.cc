@@ -1,18 +1,32 @@
 #include "ai/graph/store.h"
 
+#include <array>
+
 #include "ai/graph/error.h"
 #include "base/clock.h"
 #include "mem/atoms/atom_pages.h"
+#include "mem/atoms/live_atoms.h"
 #include "mem/edges/link.h"
 #include "mem/read/fetch.h"
 #include "mem/write/insert_atoms.h"
 
 namespace vorlane {
+namespace {
+
+// No edge ends at a new atom, so only one to itself closes a cycle. The search for others would go through
+// the whole plan again for each dependency of each task.
+void link_new_atom(RegionWrite& write, AtomId id, const EdgeTo& edge) {
+  check_atoms_live(write, std::array{id, edge.dst});
+  if (edge.dst == id) throw MemError(MemError::LinkCycle, id, id);
+  link_upsert_edge(write, {id, edge.dst, edge.kind});
+}
+
+}  // namespace
 
 AtomId PendingRecord::store(std::span<const EdgeTo> edges) {
   const AtomId id = insert_atom(write_, prepared_);
   try {
-    for (const EdgeTo& edge : edges) link_atoms(write_, {id, edge.dst, edge.kind});
+    for (const EdgeTo& edge : edges) link_new_atom(write_, id, edge);
   } catch (const MemError& error) {
     if (error.kind() != MemError::AtomNotLive && error.kind() != MemError::LinkCycle) throw;
     refusal_ = std::current_exception();

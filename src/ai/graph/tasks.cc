@@ -12,8 +12,6 @@
 namespace vorlane {
 namespace {
 
-constexpr uint64_t kMaxTasks = 10'000;
-
 JsonValue task_payload(const Task& task) {
   return JsonObject{{"description", task.description},
                     {"status", to_string(task.status)},

@@ -11,6 +11,8 @@ namespace vorlane {
 
 // The tasks of a region, whichever goal they refine. Any status may follow any other.
 
+inline constexpr uint64_t kMaxTasks = 10'000;
+
 struct StoredTask {
   AtomId id;
   Task task;
@@ -25,7 +27,7 @@ void update_task(const BeliefGraph& graph, AtomId id, const Task& task);
 void set_task_status(const BeliefGraph& graph, AtomId id, TaskStatus status);
 void record_task_failure(const BeliefGraph& graph, AtomId id, const Text& error);  // counts an attempt
 
-// These go by the order of the tasks' ids, and refuse a region with more than 10,000.
+// These go by the order of the tasks' ids, and refuse a region with more than `kMaxTasks`.
 std::vector<StoredTask> tasks(const BeliefGraph& graph);
 // The pending ones all of whose dependencies are done.
 std::vector<StoredTask> next_unblocked_tasks(const BeliefGraph& graph);

@@ -90,6 +90,7 @@ void record_evidence(const AgentRun& run, const ObserveState& state) {
   const std::vector<ToolCall>& calls = state.reply.tool_calls;
   if (calls.empty()) add_evidence(run.graph, {kAnswerSource, state.reply.content}, state.turn.task);
   for (size_t i = 0; i < calls.size(); ++i) {
+    run.check();
     const Message& result = state.results[i];
     const Text source = result.is_error && calls[i].name == kAnswerSource ? "tool answer" : calls[i].name;
     add_evidence(run.graph, {source, result.content}, state.turn.task);

@@ -1,6 +1,7 @@
 #include "ai/run/plan.h"
 
 #include "ai/error.h"
+#include "ai/graph/error.h"
 #include "ai/graph/goals.h"
 #include "ai/graph/notes.h"
 #include "ai/graph/payload.h"
@@ -9,6 +10,7 @@
 #include "ai/run/states.h"
 #include "json/members.h"
 #include "json/read.h"
+#include "mem/atoms/live_atoms.h"
 #include "mem/error.h"
 
 namespace vorlane {
@@ -57,12 +59,15 @@ AgentRun::Anchors store_anchors(const BeliefGraph& graph, const Goal& goal) {
 }
 
 AgentState store_tasks(const AgentRun& run, const std::vector<PlannedTask>& planned) {
+  // Once they were stored, nobody could read the tasks of this region again.
+  if (planned.size() > kMaxTasks) throw GraphError(GraphError::TooManyAtoms, kMaxTasks, record_kind::kTask);
   std::vector<AtomId> ids;
   try {
     for (const PlannedTask& task : planned) {
+      run.check();
       std::vector<AtomId> deps;
       for (const size_t position : task.deps) deps.push_back(ids[position]);
-      ids.push_back(add_task(run.graph, {task.description}, deps, run.anchors->goal));
+      ids.push_back(add_task(run.graph, {task.description}, sorted_unique_ids(deps), run.anchors->goal));
     }
   } catch (const MemError& error) {
     if (error.kind() != MemError::LinkCycle) throw;

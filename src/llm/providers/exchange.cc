@@ -19,6 +19,9 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
+// libcurl keeps every header, and has no limit for those that follow a body in chunks.
+constexpr size_t kMaxHeaderBytes = 1 << 20;
+
 [[noreturn]] void throw_transport(std::string_view reason) {
   throw LlmError(LlmError::Transport, to_utf8_lossy(reason));
 }
@@ -176,6 +179,8 @@ class Exchange {
     const CURLMsg* const done = curl_.multi_info_read(multi_.get(), &left);
     VORLANE_CHECK(done != nullptr, "a transfer has ended without a result");
     if (done->data.result == CURLE_OK) return std::nullopt;
+    // libcurl would quote the address, with the password in it.
+    if (std::string_view(error_text_).starts_with("Unsupported proxy")) return "bad URL of the proxy";
     return error_text_[0] != '\0' ? error_text_ : curl_.easy_strerror(done->data.result);
   }
 
@@ -217,6 +222,8 @@ class Exchange {
   bool take_header_line(std::string_view line) {
     if (phase_ == Phase::SendRequest) enter(Phase::ReceiveResponse);
     if (!is_in_time()) return false;
+    header_bytes_ += line.size();
+    if (header_bytes_ > kMaxHeaderBytes) return give_up("the headers are larger than 1 MiB");
     if (phase_ == Phase::ReceiveBody || (line != "\r\n" && line != "\n")) return true;
 
     const auto status = static_cast<uint16_t>(info<long>(CURLINFO_RESPONSE_CODE));
@@ -263,6 +270,7 @@ class Exchange {
   Clock::time_point phase_began_ = began_;
   Phase phase_ = Phase::Connect;
   HttpResponse response_;
+  size_t header_bytes_ = 0;
   const char* given_up_ = nullptr;  // why this side has ended the exchange
   std::exception_ptr thrown_;       // in a callback, from where it must not pass through libcurl
   char error_text_[CURL_ERROR_SIZE] = {};

@@ -101,9 +101,11 @@ class StdioReader {
 
 }  // namespace
 
-void stdio_reader_loop(FrameReader& frames, PendingRequests& pending, ReplyWriter& replies) {
+void stdio_reader_loop(FrameReader& frames, PendingRequests& pending, ReplyWriter& replies,
+                       const StopCheck& check) {
   StdioReader reader(pending, replies);
   while (!pending.closed()) {
+    check();
     const std::optional<SecretBytes> frame = frames.next();
     if (!frame) return;
     reader.take_frame(view(*frame));

@@ -1,11 +1,10 @@
 #include "mcp/stdio/serve.h"
 
-#include <signal.h>
-
 #include <atomic>
 #include <thread>
 
 #include "json/members.h"
+#include "mcp/blocked_signals.h"
 #include "mcp/stdio/frames.h"
 #include "mcp/stdio/pending.h"
 #include "mcp/stdio/reader.h"
@@ -16,20 +15,6 @@ namespace {
 
 // Room for the longest error that the transport itself answers with.
 constexpr uint64_t kLeastFrameLimit = 512;
-
-// A thread that is started meanwhile never gets a signal.
-class BlockedSignals {
- public:
-  BlockedSignals() {
-    sigset_t all;
-    sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &before_);
-  }
-  ~BlockedSignals() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
-
- private:
-  sigset_t before_;
-};
 
 // The thread that runs the requests of a connection, one after the other. Its end closes what is pending,
 // and waits for it.
@@ -86,14 +71,15 @@ class StdioWorker {
 
 }  // namespace
 
-void run_stdio_server(int input, int output, const StdioLimits& limits, const McpAnswer& answer) {
+void run_stdio_server(int input, int output, const StdioLimits& limits, const McpAnswer& answer,
+                      const StopCheck& check) {
   if (std::min(limits.frame_limit, limits.reply_limit) < kLeastFrameLimit || limits.tool_rate_limit == 0)
     throw Error("stdio frame limit must be at least 512 bytes and tool rate limit must be non-zero");
   FrameReader frames(input, limits.frame_limit);
   ReplyWriter replies(output, limits);
   PendingRequests pending;
   StdioWorker worker(pending, replies, limits.tool_rate_limit, answer);
-  stdio_reader_loop(frames, pending, replies);
+  stdio_reader_loop(frames, pending, replies, check);
   worker.stop();
   if (worker.failed()) throw Error("stdio worker panicked");
 }

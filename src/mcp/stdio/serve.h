@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "base/cancel.h"
+#include "base/stop_check.h"
 #include "json/value.h"
 
 namespace vorlane {
@@ -25,7 +26,8 @@ using McpAnswer =
 // Serves one connection over two descriptors, until `input` ends or `output` fails; what is not answered by
 // then is cancelled. The calling thread reads, and one worker runs the requests in the order in which they
 // came. Throws `Error` when the input fails or is interrupted, ends within a line or has one that is too
-// long.
-void run_stdio_server(int input, int output, const StdioLimits& limits, const McpAnswer& answer);
+// long. `check` is called before each line, for a signal that came while no read could be interrupted.
+void run_stdio_server(int input, int output, const StdioLimits& limits, const McpAnswer& answer,
+                      const StopCheck& check = never_stop);
 
 }  // namespace vorlane
