@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/short_bytes.h"
 #include "base/sort.h"
 
 namespace vorlane {
@@ -55,9 +56,10 @@ void TsDocument::append_positions(const TsQuery& lexeme, std::vector<uint16_t>& 
 
 std::span<const DocEntry> TsDocument::find(const TsQuery& lexeme) const {
   const std::string_view text = lexeme.text;
-  const auto begin = std::ranges::lower_bound(entries_, text, {}, &DocEntry::lexeme);
+  const auto begin = std::ranges::partition_point(
+      entries_, [&](const DocEntry& entry) { return compare_short(entry.lexeme, text) < 0; });
   const auto end = std::find_if_not(begin, entries_.end(), [&](const DocEntry& entry) {
-    return lexeme.prefix ? entry.lexeme.starts_with(text) : entry.lexeme == text;
+    return lexeme.prefix ? starts_with_short(entry.lexeme, text) : compare_short(entry.lexeme, text) == 0;
   });
   return {begin, end};
 }

@@ -17,6 +17,13 @@ class TsDocument {
   // Replaces what it had. Fails with `InvalidValue`.
   void read(std::string_view bytes, CancelTicker& ticker);
 
+  // The other way to fill it: with some lexemes of a document, in byte order.
+  void clear() noexcept {
+    entries_.clear();
+    position_overflow_ = false;
+  }
+  void add(DocEntry entry) { entries_.push_back(entry); }
+
   std::span<const DocEntry> entries() const noexcept { return entries_; }
   bool position_overflow() const noexcept { return position_overflow_; }
 

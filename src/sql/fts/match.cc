@@ -12,21 +12,10 @@
 namespace vorlane {
 namespace {
 
-// Evaluates queries against one document after another, in buffers that it keeps.
+// Evaluates a query against one document.
 class Matcher {
  public:
-  bool match(const Value& document, const Value& query, const CancelFlag* cancel) {
-    CancelTicker ticker(cancel);
-    ticker.poll();
-    const TsQuery& tree = query_.decode(query);
-    document_.read(document.as_bytes(), ticker);
-    return matches(tree, ticker);
-  }
-
- private:
-  struct Range {
-    size_t begin, end;
-  };
+  Matcher(const TsDocument& document, std::vector<uint16_t>& words) : document_(document), words_(words) {}
 
   bool matches(const TsQuery& query, CancelTicker& ticker) {
     switch (query.kind) {
@@ -43,6 +32,11 @@ class Matcher {
     }
     return false;
   }
+
+ private:
+  struct Range {
+    size_t begin, end;
+  };
 
   bool contains_phrase(const TsQuery& phrase, CancelTicker& ticker) {
     if (document_.position_overflow())
@@ -74,20 +68,24 @@ class Matcher {
       ticker.tick();
       const int wanted = position_of(words_[left.begin]) + distance;
       const int found = position_of(words_[right.begin]);
-      if (found < wanted) {
-        ++right.begin;
-      } else if (found > wanted) {
-        ++left.begin;
-      } else {
-        words_[kept++] = words_[right.begin++];
-      }
+      // Without branches: no processor can foresee them.
+      words_[kept] = words_[right.begin];
+      kept += static_cast<size_t>(found == wanted);
+      left.begin += static_cast<size_t>(found > wanted);
+      right.begin += static_cast<size_t>(found <= wanted);
     }
     return {begin, kept};
   }
 
-  LastTsQuery query_;
-  TsDocument document_;
-  std::vector<uint16_t> words_;
+  const TsDocument& document_;
+  std::vector<uint16_t>& words_;
+};
+
+// Kept from one document to the next.
+struct MatchBuffers {
+  LastTsQuery query;
+  TsDocument document;
+  std::vector<uint16_t> words;
 };
 
 }  // namespace
@@ -101,7 +99,17 @@ const TsQuery& LastTsQuery::decode(const Value& query) {
 }
 
 bool tsquery_matches(const Value& document, const Value& query, const CancelFlag* cancel) {
-  return Scratch<Matcher>()->match(document, query, cancel);
+  Scratch<MatchBuffers> buffers;
+  CancelTicker ticker(cancel);
+  ticker.poll();
+  const TsQuery& tree = buffers->query.decode(query);
+  buffers->document.read(document.as_bytes(), ticker);
+  return tsquery_matches(buffers->document, tree, buffers->words, ticker);
+}
+
+bool tsquery_matches(const TsDocument& document, const TsQuery& query, std::vector<uint16_t>& words,
+                     CancelTicker& ticker) {
+  return Matcher(document, words).matches(query, ticker);
 }
 
 }  // namespace vorlane

@@ -34,13 +34,7 @@ struct CoverItem {
 class Ranker {
  public:
   double frequency_score(const Value& document, const Value& query, CancelTicker& ticker) {
-    double score = 0;
-    for_each_wanted_lexeme(read(document, query, ticker), [&](const TsQuery& lexeme) {
-      words_.clear();
-      document_.append_positions(lexeme, words_, ticker);
-      score += lexeme_score(words_);
-    });
-    return score;
+    return ts_rank(document_, read(document, query, ticker), words_, ticker);
   }
 
   double cover_score(const Value& document, const Value& query, CancelTicker& ticker) {
@@ -136,6 +130,17 @@ double ts_rank(const Value& document, const Value& query, int64_t normalization,
   Scratch<Ranker> ranker;
   const double score = ranker->frequency_score(document, query, ticker);
   return ranker->normalize(score, normalization, ticker);
+}
+
+double ts_rank(const TsDocument& document, const TsQuery& query, std::vector<uint16_t>& words,
+               CancelTicker& ticker) {
+  double score = 0;
+  for_each_wanted_lexeme(query, [&](const TsQuery& lexeme) {
+    words.clear();
+    document.append_positions(lexeme, words, ticker);
+    score += lexeme_score(words);
+  });
+  return score;
 }
 
 double ts_rank_cd(const Value& document, const Value& query, int64_t normalization,

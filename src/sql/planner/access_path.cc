@@ -245,6 +245,7 @@ class AccessPlanner {
       path.kind = AccessPath::InvertedScan;
       path.index = lookup->index;
       path.terms = std::move(lookup->terms);
+      path.positional_query = std::move(lookup->positional_query);
       path.answers_where = lookup->is_exact && conjuncts_.size() == 1;
       return;
     }

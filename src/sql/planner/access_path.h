@@ -43,9 +43,10 @@ struct AccessPath {
   // would have without it, which is that of the primary key.
   bool keeps_key_order = false;
 
-  std::vector<std::string> terms;     // of an InvertedScan
+  std::vector<std::string> terms;  // of an InvertedScan
+  Value positional_query;          // there: a TSQUERY that the positions of the terms must satisfy, or NULL
   std::vector<std::string> row_keys;  // of ListedRows, in the order in which the rows come
-  bool is_covering = false;           // the entries of the B-tree index hold all columns that are read
+  bool is_covering = false;           // the entries of the index hold all columns that are read
   bool answers_where = false;         // every row on the path satisfies the WHERE
 };
 

@@ -36,6 +36,17 @@ bool asks_for_lexemes_only(const TsQuery& query) {
   return is_exact_lexeme(query) && query.weights == 0;
 }
 
+bool is_plain_phrase(const TsQuery& query) {
+  if (query.kind == TsQuery::Phrase) return std::ranges::all_of(query.operands, is_plain_phrase);
+  return is_exact_lexeme(query);
+}
+
+// Whether the positions of the required lexemes tell which documents match.
+bool asks_for_positions_only(const TsQuery& query) {
+  if (query.kind == TsQuery::And) return std::ranges::all_of(query.operands, asks_for_positions_only);
+  return is_plain_phrase(query);
+}
+
 // The column in which a condition searches.
 struct SearchedColumn {
   const TableColumn& column;
@@ -43,17 +54,16 @@ struct SearchedColumn {
 };
 
 // `body`, or `to_tsvector('simple', body)` over a TEXT. Fails on a configuration that there is not.
-std::optional<SearchedColumn> find_searched_column(const BinaryExpr& condition, const TableSchema& table,
+std::optional<SearchedColumn> find_searched_column(const Expr& document, const TableSchema& table,
                                                    const StatementContext& context) {
   const auto column_of = [&](const Expr& expr) {
     const uint32_t position = named_position(expr, table_scope(table), SuppliedRows::of(context));
     return position < table.columns.size() ? &table.columns[position] : nullptr;
   };
-  if (const TableColumn* column = column_of(*condition.left)) return SearchedColumn{*column};
+  if (const TableColumn* column = column_of(document)) return SearchedColumn{*column};
 
-  const auto* function = condition.left->as<FunctionExpr>();
-  if (condition.op != BinOp::JsonPathMatch || function == nullptr || function->call->name != "TO_TSVECTOR")
-    return std::nullopt;
+  const auto* function = document.as<FunctionExpr>();
+  if (function == nullptr || function->call->name != "TO_TSVECTOR") return std::nullopt;
   const std::vector<Expr>& args = function->call->args;
   const TableColumn* column = args.size() == 1 || args.size() == 2 ? column_of(args.back()) : nullptr;
   if (column == nullptr || column->data_type.tag != ValueTag::Text) return std::nullopt;
@@ -73,7 +83,9 @@ std::optional<InvertedLookup> look_up_query(const IndexDef& index, const Value& 
   const TsQuery query = TsQuery::decode(value.as_bytes());
   std::set<std::string> lexemes;
   if (!add_required_lexemes(query, lexemes)) return std::nullopt;
-  return InvertedLookup{&index, {lexemes.begin(), lexemes.end()}, asks_for_lexemes_only(query)};
+  InvertedLookup lookup{&index, {lexemes.begin(), lexemes.end()}, asks_for_positions_only(query)};
+  if (lookup.is_exact && !asks_for_lexemes_only(query)) lookup.positional_query = value;
+  return lookup;
 }
 
 // Whether the document has a number that JSON texts write in several ways: any but an integer other than 0.
@@ -107,8 +119,9 @@ bool is_over_column(const IndexDef& index, ColumnPosition column) {
 
 std::optional<InvertedLookup> look_up(const BinaryExpr& condition, const TableSchema& table,
                                       const StatementContext& context) {
-  const auto searched = find_searched_column(condition, table, context);
-  if (!searched) return std::nullopt;
+  const auto searched = find_searched_column(*condition.left, table, context);
+  if (!searched || (condition.op == BinOp::JsonContains && condition.left->as<FunctionExpr>()))
+    return std::nullopt;
   for (const IndexDef& index : table.indexes) {
     if (!is_over_column(index, searched->column.position)) continue;
     const auto* fts = std::get_if<FtsKind>(&index.kind);
@@ -124,6 +137,24 @@ std::optional<InvertedLookup> look_up(const BinaryExpr& condition, const TableSc
   return std::nullopt;
 }
 
+// Whether the expression gives the TSVECTOR whose lexemes are in the index.
+bool is_indexed_document(const Expr& document, const TableSchema& table, const IndexDef& index,
+                         const StatementContext& context) {
+  const auto* fts = std::get_if<FtsKind>(&index.kind);
+  const auto searched = find_searched_column(document, table, context);
+  return fts != nullptr && searched && is_over_column(index, searched->column.position) &&
+         holds_matched_lexemes(*fts, *searched) &&
+         (document.as<FunctionExpr>() || searched->column.data_type.tag == ValueTag::TsVector);
+}
+
+bool scores_terms_only(const TsQuery& query, const std::vector<std::string>& terms) {
+  bool are_terms = true;
+  for_each_wanted_lexeme(query, [&](const TsQuery& lexeme) {
+    are_terms &= !lexeme.prefix && std::ranges::binary_search(terms, lexeme.text);
+  });
+  return are_terms;
+}
+
 }  // namespace
 
 std::optional<InvertedLookup> find_inverted_lookup(const Expr& condition, const TableSchema& table,
@@ -134,6 +165,24 @@ std::optional<InvertedLookup> find_inverted_lookup(const Expr& condition, const 
   try {
     return look_up(*binary, table, context);
   } catch (const SqlError&) {  // the condition itself fails on these values, or gives no row
+    return std::nullopt;
+  }
+}
+
+std::optional<TsQuery> find_ranked_query(const Expr& rank, const TableSchema& table, const IndexDef& index,
+                                         const std::vector<std::string>& terms,
+                                         const StatementContext& context) {
+  const auto* function = rank.as<FunctionExpr>();
+  if (function == nullptr || function->call->name != "TS_RANK" || function->call->args.size() != 2)
+    return std::nullopt;
+  try {
+    if (!is_indexed_document(function->call->args.front(), table, index, context)) return std::nullopt;
+    const auto value = constant_value(function->call->args.back(), context);
+    if (!value || value->tag() != ValueTag::TsQuery) return std::nullopt;
+    TsQuery query = TsQuery::decode(value->as_bytes());
+    if (!scores_terms_only(query, terms)) return std::nullopt;
+    return query;
+  } catch (const SqlError&) {  // so does the call itself, for the first row
     return std::nullopt;
   }
 }

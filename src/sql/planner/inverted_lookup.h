@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "sql/fts/tsquery.h"
 #include "sql/schema/table_schema.h"
 #include "sql/tree/expr.h"
 #include "sql/value/statement_context.h"
@@ -14,12 +15,18 @@ namespace vorlane {
 struct InvertedLookup {
   const IndexDef* index;
   std::vector<std::string> terms;  // at least one
-  bool is_exact;                   // and no other row has them
+  bool is_exact;                   // and no other row has them,
+  Value positional_query = {};     // at positions that satisfy this TSQUERY, unless it is NULL
 };
 
 // For `column @> document`, `column @@ query` and `to_tsvector(config, column) @@ query`. Nothing when no
 // index of the table answers it.
 std::optional<InvertedLookup> find_inverted_lookup(const Expr& condition, const TableSchema& table,
                                                    const StatementContext& context);
+
+// The query of `ts_rank(document, query)`, where the postings of these terms in a text index give its score.
+std::optional<TsQuery> find_ranked_query(const Expr& rank, const TableSchema& table, const IndexDef& index,
+                                         const std::vector<std::string>& terms,
+                                         const StatementContext& context);
 
 }  // namespace vorlane

@@ -63,9 +63,12 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
   if (wanted.where != nullptr)
     key_ = find_key_constants(where_.emplace(*wanted.where, table, supplied), table);
   if (table.indexes.empty()) return;
-  read_columns_ = where_ ? expr_column_positions(where_->where, table) : std::vector<ColumnPosition>();
+  read_columns_ = std::move(wanted.decoded_apart);
   std::ranges::copy(decoded_->columns(), std::back_inserter(read_columns_));
-  std::ranges::copy(wanted.decoded_apart, std::back_inserter(read_columns_));
+  wants_keys_only_ =
+      std::ranges::all_of(read_columns_, [&](ColumnPosition column) { return table.is_key_column(column); });
+  if (where_)
+    std::ranges::copy(expr_column_positions(where_->where, table), std::back_inserter(read_columns_));
 }
 
 BoundRead TableRead::bind(const StatementContext& context) const {
@@ -115,6 +118,11 @@ void TableRead::add_other_paths(BoundRead& bound, const StatementContext& contex
 }
 
 void TableRead::fit_to_reader(AccessPath& path) const {
+  if (path.kind == AccessPath::InvertedScan) {
+    path.is_covering = path.answers_where && wants_keys_only_;
+    // Only the row knows whether its text is too long for phrases, and who reads it is told so.
+    if (!path.is_covering && !path.positional_query.is_null()) path.answers_where = false;
+  }
   if (path.kind != AccessPath::IndexScan) return;
   path.is_covering = std::ranges::all_of(read_columns_, [&](ColumnPosition column) {
     return table_.is_key_column(column) || holds_column(*path.index, table_.columns[column]);

@@ -71,6 +71,7 @@ class TableRead {
   std::optional<DecodePlan> some_columns_;
   const DecodePlan* decoded_;                 // these, or the whole row
   std::vector<ColumnPosition> read_columns_;  // all that anybody looks at, where an index might have them
+  bool wants_keys_only_ = false;              // of the rows that satisfy the WHERE
   const RowOrder order_;
   const ColumnOrder first_by_;
 };

@@ -15,12 +15,11 @@
 #include "sql/encoding/index_entry.h"
 #include "sql/eval/operators.h"
 #include "sql/executor/row_evaluator.h"
-#include "sql/executor/scan/posting_lists.h"
+#include "sql/executor/scan/posting_cursor.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/inverted_lookup.h"
 #include "sql/schema/table_scope.h"
-#include "sql/schema/tree_names.h"
 #include "sql/value/sql_error.h"
 #include "vector/column_index.h"
 #include "vector/column_vectors.h"
@@ -146,10 +145,16 @@ class ExactSearch {
   // The keys of the only rows that can satisfy the WHERE, in order. Nothing: no such index knows.
   std::optional<std::vector<std::string>> ask_inverted_index() const {
     if (!where_) return std::nullopt;
-    for (const Expr* conjunct : split_conjuncts(*where_))
-      if (const auto lookup = find_inverted_lookup(*conjunct, table(), context_))
-        return find_common_rows(txn_, txn_.open_tree(index_tree_name(table().name, lookup->index->name)),
-                                lookup->terms);
+    for (const Expr* conjunct : split_conjuncts(*where_)) {
+      auto lookup = find_inverted_lookup(*conjunct, table(), context_);
+      if (!lookup) continue;
+      const AccessPath path{
+          .kind = AccessPath::InvertedScan, .index = lookup->index, .terms = std::move(lookup->terms)};
+      CommonPostings postings(txn_, open_path_tree(txn_, table(), path).root, path, ScanDirection::Forward);
+      std::vector<std::string> keys;
+      while (postings.next()) keys.emplace_back(postings.row_key());
+      return keys;
+    }
     return std::nullopt;
   }
 

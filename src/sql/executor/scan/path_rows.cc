@@ -4,8 +4,9 @@
 
 #include "sql/encoding/index_entry.h"
 #include "sql/encoding/key_codec.h"
+#include "sql/encoding/postings.h"
 #include "sql/encoding/row_layout.h"
-#include "sql/executor/scan/posting_lists.h"
+#include "sql/executor/scan/posting_cursor.h"
 #include "sql/schema/tree_names.h"
 #include "txn/tree/find_leaf.h"
 
@@ -22,7 +23,8 @@ PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDire
       table_(txn.open_tree(table.name)),
       index_(path.index),
       direction_(direction),
-      answer_where_(path.answers_where) {
+      answer_where_(path.answers_where),
+      is_covering_(path.is_covering) {
   switch (path.kind) {
     case AccessPath::PkLookup:
       if (path.ranges.size() > 1 && path.ranges.size() > table_.entries / kRowsPerLookup)
@@ -32,11 +34,13 @@ PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDire
       break;
     case AccessPath::IndexScan:
       entries_.emplace(txn, open_path_tree(txn, table, path).root, std::move(path.ranges), direction);
-      source_ = path.is_covering ? Source::Covering : Source::Index;
+      source_ = Source::Index;
       if (path.keeps_key_order) sort_by_key();
       break;
     case AccessPath::InvertedScan:
-      keys_ = find_common_rows(txn, open_path_tree(txn, table, path), path.terms);
+      postings_ =
+          std::make_unique<CommonPostings>(txn, open_path_tree(txn, table, path).root, path, direction);
+      source_ = Source::Postings;
       break;
     case AccessPath::ListedRows:
       keys_ = std::move(path.row_keys);
@@ -46,6 +50,8 @@ PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDire
   }
   if (direction == ScanDirection::Backward) std::ranges::reverse(keys_);
 }
+
+PathRows::~PathRows() = default;
 
 void PathRows::read_table(std::vector<KeyRange> ranges) {
   entries_.emplace(txn_, table_.root, std::move(ranges), direction_);
@@ -65,12 +71,13 @@ void PathRows::sort_by_key() {
   }
   std::ranges::sort(keys_);
   source_ = Source::Keys;
+  is_covering_ = false;
 }
 
 bool PathRows::look_up_next() {
   buffer_.clear();
   while (next_key()) {
-    if (source_ == Source::Covering) return true;
+    if (is_covering_ && is_surely_row()) return true;
     txn_.check();
     const std::optional<LeafCell> cell = find_cell(txn_, table_.root, key_);
     if (!cell) continue;
@@ -80,8 +87,13 @@ bool PathRows::look_up_next() {
   return false;
 }
 
+// What looks like a key with the separator in it may be the end of a longer term and the key behind that.
+bool PathRows::is_surely_row() const noexcept {
+  return source_ != Source::Postings || std::ranges::find(key_, kPostingSeparator) == key_.end();
+}
+
 std::string_view PathRows::found_row() {
-  if (source_ == Source::Covering) return row_of_entry();
+  if (is_covering_) return row_of_entry();
   if (cell_.type == ValueType::Inline) {
     if (txn_.limits.budget != nullptr) txn_.limits.budget->test(cell_.value.size());
     return cell_.value;
@@ -93,6 +105,12 @@ std::string_view PathRows::found_row() {
 std::string_view PathRows::row_of_entry() {
   if (!buffer_.empty()) return buffer_;
   values_.resize(schema_.columns.size());
+  if (source_ == Source::Index) decode_entry();
+  RowLayout::of(schema_).encode(values_, buffer_);
+  return buffer_;
+}
+
+void PathRows::decode_entry() {
   std::string_view entry = entries_->key();
   for (const IndexKey& key : index_->keys) {
     const auto* column = std::get_if<KeyColumn>(&key);
@@ -101,12 +119,15 @@ std::string_view PathRows::row_of_entry() {
     else
       skip_key_value(entry);
   }
-  RowLayout::of(schema_).encode(values_, buffer_);
-  return buffer_;
 }
 
 bool PathRows::next_key() {
-  if (source_ != Source::Keys) {
+  if (source_ == Source::Postings) {
+    if (!postings_->next()) return false;
+    key_ = postings_->row_key();
+    return true;
+  }
+  if (source_ == Source::Index) {
     if (!entries_->next()) return false;
     key_ = index_entry_row_key(*index_, entries_->key(), entries_->value());
     return true;

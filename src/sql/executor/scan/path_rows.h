@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -10,6 +11,8 @@
 
 namespace vorlane {
 
+class CommonPostings;
+
 // To look a row up by its key takes as long as to read this many in order.
 inline constexpr uint64_t kRowsPerLookup = 8;
 
@@ -19,6 +22,7 @@ inline constexpr uint64_t kRowsPerLookup = 8;
 class PathRows {
  public:
   PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDirection direction);
+  ~PathRows();
 
   // Moves to the next row, first of all to the first one.
   bool next() {
@@ -43,7 +47,7 @@ class PathRows {
   enum class Source : uint8_t {
     Table,     // entries_ are the rows
     Index,     // entries_ name them
-    Covering,  // entries_ name them, and have all that is read of them
+    Postings,  // postings_ name them
     Keys,      // keys_ name them
   };
 
@@ -52,8 +56,10 @@ class PathRows {
   void sort_by_key();
   bool next_key();
   bool look_up_next();
+  bool is_surely_row() const noexcept;
   std::string_view found_row();
   std::string_view row_of_entry();
+  void decode_entry();
 
   Txn& txn_;
   const TableSchema& schema_;
@@ -61,8 +67,10 @@ class PathRows {
   const IndexDef* const index_;
   const ScanDirection direction_;
   bool answer_where_;
+  bool is_covering_;  // what names the rows has all that is read of them
   Source source_ = Source::Keys;
   std::optional<RangeCursor> entries_;
+  std::unique_ptr<CommonPostings> postings_;
   std::vector<std::string> keys_;
   size_t next_key_ = 0;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sql/executor/scan/best_ranked.h"
 #include "sql/executor/scan/nearest_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/block.h"
@@ -154,6 +155,10 @@ Relation select_rows(Txn& txn, const TableSelect& plan, const StatementContext& 
   const bool reads_few = plan.limited_by && chosen.reads_first_rows_only;
   const bool keeps_equals_in_order =
       (plan.limited_by && chosen.has_ordering_tree) || plan.row_order != RowOrder::OfPath;
+  if (const auto order = find_rank_order(plan, chosen.path, context)) {
+    const RowWindow window(plan.select.offset, plan.select.limit, context);
+    chosen.path = list_best_ranked(txn, table, chosen.path, *order, std::max<uint64_t>(window.end(), 1));
+  }
   TableScan scan(txn, plan.read, std::move(chosen), context);
 
   if (const TableColumn* column =

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "sql/fts/tsquery.h"
+#include "sql/planner/table_select.h"
+#include "txn/txn.h"
+
+namespace vorlane {
+
+// `ORDER BY ts_rank(document, query) ... LIMIT`, where the postings on a path have the scores of its rows.
+struct RankOrder {
+  TsQuery query;
+  bool descending;
+  bool has_more_keys;  // that decide between equal scores; else the keys of the rows do
+};
+
+std::optional<RankOrder> find_rank_order(const TableSelect& plan, const AccessPath& path,
+                                         const StatementContext& context);
+
+// A path to some rows of this one, in the order of their keys. The first `count` by rank are among them;
+// that is at least 1.
+AccessPath list_best_ranked(Txn& txn, const TableSchema& table, const AccessPath& path,
+                            const RankOrder& order, uint64_t count);
+
+}  // namespace vorlane
