@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstring>
 #include <string>
 
 #include "base/byte_order.h"
@@ -42,6 +43,7 @@ void append_value(std::string& bytes, const LeafCell& cell, const StoredHash& st
 MerkleHash leaf_hash(const Page& leaf, const StoredHash& stored) {
   Scratch<std::string> bytes;
   bytes->clear();
+  bytes->reserve(3 * kPageSize);  // enough for any leaf: growing would leave copies behind
   for (size_t slot = 0; slot < leaf.num_cells(); ++slot) {
     const LeafCell cell = leaf_node::cell_at(leaf, slot);
     append_le<uint16_t>(*bytes, static_cast<uint16_t>(cell.key.size()));
@@ -49,7 +51,9 @@ MerkleHash leaf_hash(const Page& leaf, const StoredHash& stored) {
     append_le<uint8_t>(*bytes, static_cast<uint8_t>(cell.type));
     append_value(*bytes, cell, stored);
   }
-  return hash_of(*bytes);
+  const MerkleHash hash = hash_of(*bytes);
+  explicit_bzero(bytes->data(), bytes->size());  // the thread keeps the buffer when the database is closed
+  return hash;
 }
 
 MerkleHash branch_hash(const Page& branch, const StoredHash& stored) {
