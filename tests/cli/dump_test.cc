@@ -86,6 +86,19 @@ TEST_F(Dump, KeepsTheBytesOfEveryValue) {
   for (const std::string& table : original.tables()) expect_restored(table);
 }
 
+TEST_F(Dump, FailsRatherThanWriteWhatCannotBeRestored) {
+  const std::string name = "m";
+  for (const char* values : {"ARRAY[1] AS v", "'one' AS v UNION ALL SELECT 2, 2"}) {
+    original.execute(fmt::format("CREATE MATERIALIZED VIEW m AS SELECT 1 AS id, {}", values));
+    Output dump;
+    EXPECT_FALSE(write_dump(original, {&name, 1}, dump));
+    EXPECT_EQ(
+        dump.text(),
+        "BEGIN TRANSACTION;\n-- Error dumping m: no table can hold the values of column 'v'\nCOMMIT;\n");
+    original.execute("DROP MATERIALIZED VIEW m");
+  }
+}
+
 TEST_F(Dump, KeepsEveryKeywordAsAName) {
   for (size_t i = 1; i < kKeywordCount; ++i) {
     const std::string name = ascii_lower(keyword_text(static_cast<Keyword>(i)));

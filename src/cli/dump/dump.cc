@@ -38,10 +38,22 @@ void write_rows(Connection& connection, const TableSchema& table, const std::str
   });
 }
 
+// Only a materialised view can hold arrays, or values of several types in one column.
+bool can_be_declared(const TableColumn& column) {
+  return column.data_type.tag != ValueTag::Array && column.data_type.tag != ValueTag::Null;
+}
+
 bool write_table(Connection& connection, const std::string& name, Output& output) {
   const TablePtr table = connection.table_schema(name);
   if (table == nullptr) {
     write_comment(fmt::format("Error: table '{}' not found", name), output);
+    return false;
+  }
+  if (const auto odd = std::ranges::find_if_not(table->columns, can_be_declared);
+      odd != table->columns.end()) {
+    write_comment(
+        fmt::format("Error dumping {}: no table can hold the values of column '{}'", name, odd->name),
+        output);
     return false;
   }
   output.append(create_table_sql(*table, name));
