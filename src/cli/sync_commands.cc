@@ -16,6 +16,12 @@ namespace {
 
 constexpr uint16_t kDefaultPort = 4248;
 
+// A key that stands in the place of the port must not be shown, nor one with a letter too many or too few.
+std::string_view hide_key(std::string_view word) {
+  constexpr size_t kHalfOfKey = 22;
+  return word.size() > kHalfOfKey ? "KEY" : word;
+}
+
 // Each of these gives nothing when it has said why.
 
 std::optional<Key32> read_key(Shell& shell, std::string_view text) {
@@ -93,8 +99,7 @@ DotOutcome listen_command(Shell& shell, CommandWords words) {
   if (words.empty()) return fail(shell, "Usage: .listen [PORT] KEY\n");
   const bool has_port = words.size() > 1;
   const std::optional<uint16_t> port = has_port ? parse_unsigned<uint16_t>(words[0]) : kDefaultPort;
-  // A key that stands in the place of the port must not be shown.
-  if (!port) return fail(shell, "Error: invalid port '{}'\n", decode_sync_key(words[0]) ? "KEY" : words[0]);
+  if (!port) return fail(shell, "Error: invalid port '{}'\n", hide_key(words[0]));
   const std::optional<Key32> key = read_key(shell, words[has_port ? 1 : 0]);
   if (!key) return DotOutcome::Failed;
 

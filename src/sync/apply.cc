@@ -7,8 +7,10 @@
 
 #include "base/utf8.h"
 #include "core/database.h"
+#include "sql/encoding/row_codec.h"
 #include "sql/schema/catalog_load.h"
 #include "sql/value/sql_error.h"
+#include "txn/tree/cursor.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {
@@ -75,6 +77,35 @@ bool continues_column(const TableSchema& before, size_t position, const TableCol
          before.find_column(now.name).value_or(position) == position;
 }
 
+// Whether a row holds a value of which the definition `now` knows nothing: in a slot that it has yet to give
+// away, or in one that was dropped here and has a column of another type there.
+bool holds_stray_value(const StoredRow& row, const TableSchema& now) {
+  for (size_t slot = 0, offset = row.first_cell(); slot < row.slots(); ++slot) {
+    if (row.is_null(slot)) continue;
+    if (slot >= now.slot_columns.size()) return true;
+    const RowCell cell = row.cell_at(offset);
+    offset = cell.next;
+    const size_t position = now.slot_columns[slot];
+    if (position != TableSchema::kNoColumn &&
+        decode_cell_value(cell.tag, cell.payload).data_type() != now.columns[position].data_type)
+      return true;
+  }
+  return false;
+}
+
+// Only a definition that lacks an ADD or a DROP COLUMN of the one before can meet such values.
+bool has_stray_values(WriteTxn& txn, const TableSchema& before, const TableSchema& now) try {
+  if (now.slot_columns.size() >= before.slot_columns.size() &&
+      std::ranges::includes(now.dropped_slots, before.dropped_slots))
+    return false;
+  Cursor cursor(txn, txn.open_tree(now.name).root);
+  for (bool more = cursor.seek(""); more; more = cursor.next())
+    if (holds_stray_value(StoredRow(cursor.value()), now)) return true;
+  return false;
+} catch (const SqlError& error) {
+  refuse("the rows of table '{}' cannot be read: {}", now.name, error.what());
+}
+
 // Whether rows that were stored under one definition mean the same under the other.
 bool reads_rows_alike(const TableSchema& before, const TableSchema& now) {
   const auto continues = [&](size_t old_position, size_t position) {
@@ -96,7 +127,8 @@ void admit_table(WriteTxn& txn, const TableSchema& table, const SchemaObjects& b
   if (!table.indexes.empty()) refuse("table '{}' has an index, and indexes are not synchronized", table.name);
   const bool has_rows = open_or_create(txn, table.name).tree.entry_count > 0;
   const auto old = before.tables.find(table.name);
-  if (has_rows && old != before.tables.end() && !reads_rows_alike(*old->second, table))
+  if (!has_rows || old == before.tables.end()) return;
+  if (!reads_rows_alike(*old->second, table) || has_stray_values(txn, *old->second, table))
     refuse_as_different(table.name);
 }
 

@@ -142,7 +142,7 @@ def test_commands_say_what_is_wrong(shell):
         (".listen", "Usage: .listen [PORT] KEY"),
         (".listen 4248", "Error: invalid sync key: expected 32 bytes, got 3"),
         (f".listen 70000 {KEY}", "Error: invalid port '70000'"),
-        (f".listen {KEY} 4248", "Error: invalid port 'KEY'"),
+        (f".listen {KEY[:-1]} 4248", "Error: invalid port 'KEY'"),
         (f".listen +{port} {KEY}", f"Error binding port {port}: Address already in use (os error 98)"),
     ]:
         assert first.run(line) == answer + "\n"

@@ -172,6 +172,30 @@ TEST(Session, KeepsTheMeaningOfTheTargetsRows) {
   }
 }
 
+// The source has not seen what ALTER TABLE did at the target.
+TEST(Session, LeavesNoValueWithoutItsColumn) {
+  const std::string same = "CREATE TABLE t (id INTEGER PRIMARY KEY); INSERT INTO t VALUES (1);";
+  const std::string add = "ALTER TABLE t ADD COLUMN x TEXT;", fill = "INSERT INTO t VALUES (2, 'x');";
+  const std::string drop = "ALTER TABLE t DROP COLUMN x;";
+  const struct {
+    std::string source, target;
+    bool passes;
+  } cases[] = {
+      {"", add + "INSERT INTO t VALUES (2, NULL)", true},
+      {"", add + fill, false},
+      {"", add + fill + drop, false},
+      {add, add + fill + drop, true},
+      {"ALTER TABLE t ADD COLUMN x INTEGER", add + fill + drop, false},
+  };
+  for (const auto& [source_script, target_script, passes] : cases) {
+    Side source(same + source_script), target(same + target_script);
+    EXPECT_EQ(
+        sync(source, target).target,
+        passes ? "synced _schema:1 t:1" : "sync error: table 't' is defined differently on the two sides")
+        << target_script;
+  }
+}
+
 // A connection that is cut in the message of this number, when so many halves of it have passed.
 class CutLine {
  public:
