@@ -87,15 +87,21 @@ TEST_F(Dump, KeepsTheBytesOfEveryValue) {
 }
 
 TEST_F(Dump, FailsRatherThanWriteWhatCannotBeRestored) {
-  const std::string name = "m";
-  for (const char* values : {"ARRAY[1] AS v", "'one' AS v UNION ALL SELECT 2, 2"}) {
-    original.execute(fmt::format("CREATE MATERIALIZED VIEW m AS SELECT 1 AS id, {}", values));
+  const char* const no_type = "no table can hold the values of column 'v'";
+  const struct {
+    std::string name, script, reason;
+  } cases[] = {
+      {"a", "CREATE MATERIALIZED VIEW a AS SELECT 1 AS id, ARRAY[1] AS v", no_type},
+      {"b", "CREATE MATERIALIZED VIEW b AS SELECT 1 AS id, 'one' AS v UNION ALL SELECT 2, 2", no_type},
+      {"c", "CREATE VIEW c AS SELECT 1; CREATE TABLE t (id INT PRIMARY KEY); ALTER TABLE t RENAME TO c",
+       "a view of the same name hides its rows"},
+  };
+  for (const auto& [name, script, reason] : cases) {
+    ASSERT_FALSE(original.execute_script(script).error);
     Output dump;
     EXPECT_FALSE(write_dump(original, {&name, 1}, dump));
-    EXPECT_EQ(
-        dump.text(),
-        "BEGIN TRANSACTION;\n-- Error dumping m: no table can hold the values of column 'v'\nCOMMIT;\n");
-    original.execute("DROP MATERIALIZED VIEW m");
+    EXPECT_EQ(dump.text(),
+              fmt::format("BEGIN TRANSACTION;\n-- Error dumping {}: {}\nCOMMIT;\n", name, reason));
   }
 }
 

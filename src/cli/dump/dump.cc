@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <optional>
+#include <set>
 
 #include "cli/dump/definitions.h"
 #include "cli/dump/dump_literal.h"
@@ -43,37 +45,52 @@ bool can_be_declared(const TableColumn& column) {
   return column.data_type.tag != ValueTag::Array && column.data_type.tag != ValueTag::Null;
 }
 
-bool write_table(Connection& connection, const std::string& name, Output& output) {
+using Names = std::set<std::string, std::less<>>;
+
+Names view_names(Connection& connection) {
+  Names names;
+  connection.for_each_row("SELECT table_name FROM information_schema.tables WHERE table_type = 'VIEW'", {},
+                          [&](Row& row) { names.emplace(row[0].as_text()); });
+  return names;
+}
+
+// Why a dump of the table would not give it back.
+std::optional<std::string> find_obstacle(const TableSchema& table, const Names& views) {
+  if (views.contains(table.name)) return "a view of the same name hides its rows";
+  for (const TableColumn& column : table.columns)
+    if (!can_be_declared(column))
+      return fmt::format("no table can hold the values of column '{}'", column.name);
+  return std::nullopt;
+}
+
+bool write_table(Connection& connection, const std::string& name, const Names& views, Output& output) {
   const TablePtr table = connection.table_schema(name);
   if (table == nullptr) {
     write_comment(fmt::format("Error: table '{}' not found", name), output);
     return false;
   }
-  if (const auto odd = std::ranges::find_if_not(table->columns, can_be_declared);
-      odd != table->columns.end()) {
-    write_comment(
-        fmt::format("Error dumping {}: no table can hold the values of column '{}'", name, odd->name),
-        output);
-    return false;
+  std::optional<std::string> failure = find_obstacle(*table, views);
+  if (!failure) {
+    output.append(create_table_sql(*table, name));
+    output.append(create_indexes_sql(*table, name));
+    try {
+      write_rows(connection, *table, name, output);
+    } catch (const SqlError& error) {
+      failure = error.what();
+    }
   }
-  output.append(create_table_sql(*table, name));
-  output.append(create_indexes_sql(*table, name));
-  try {
-    write_rows(connection, *table, name, output);
-    return true;
-  } catch (const SqlError& error) {
-    write_comment(fmt::format("Error dumping {}: {}", name, error.what()), output);
-    return false;
-  }
+  if (failure) write_comment(fmt::format("Error dumping {}: {}", name, *failure), output);
+  return !failure;
 }
 
 }  // namespace
 
 bool write_dump(Connection& connection, std::span<const std::string> table_names, Output& output) {
+  const Names views = view_names(connection);
   bool whole = true;
   output.append("BEGIN TRANSACTION;\n");
   for (const std::string& name : table_names) {
-    if (!write_table(connection, name, output)) whole = false;
+    if (!write_table(connection, name, views, output)) whole = false;
     output.flush();
     poll_interrupt();
   }
