@@ -1,7 +1,7 @@
 #include "ann/rows.h"
 
 #include "ann/error.h"
-#include "ann/huge_pages.h"
+#include "base/huge_pages.h"
 
 namespace vorlane {
 

@@ -6,7 +6,7 @@
 
 #include <cerrno>
 
-#include "ann/huge_pages.h"
+#include "base/huge_pages.h"
 #include "base/utf8.h"
 #include "cli/interrupt.h"
 #include "io/file.h"

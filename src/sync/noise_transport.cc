@@ -4,8 +4,8 @@
 
 #include <utility>
 
-#include "ann/huge_pages.h"
 #include "base/byte_order.h"
+#include "base/huge_pages.h"
 #include "base/random.h"
 #include "sync/error.h"
 #include "sync/limits.h"

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "ann/huge_pages.h"
 #include "base/bytes.h"
+#include "base/huge_pages.h"
 #include "sync/error.h"
 #include "sync/limits.h"
 

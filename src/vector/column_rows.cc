@@ -5,8 +5,8 @@
 #include <mutex>
 #include <utility>
 
-#include "ann/huge_pages.h"
 #include "ann/points.h"
+#include "base/huge_pages.h"
 #include "base/worker_pool.h"
 #include "crypto/blake3.h"
 #include "crypto/labels.h"

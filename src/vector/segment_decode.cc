@@ -3,8 +3,8 @@
 #include <new>
 
 #include "ann/error.h"
-#include "ann/huge_pages.h"
 #include "base/bytes.h"
+#include "base/huge_pages.h"
 #include "vector/segment.h"
 #include "vector/segment_format.h"
 

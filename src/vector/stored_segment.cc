@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "ann/error.h"
-#include "ann/huge_pages.h"
 #include "ann/points.h"
+#include "base/huge_pages.h"
 #include "crypto/blake3.h"
 #include "sql/value/sql_error.h"
 #include "txn/tree/cursor.h"

@@ -5,9 +5,9 @@
 #include <span>
 #include <vector>
 
-#include "ann/huge_pages.h"
 #include "ann/nearest.h"
 #include "base/cancel.h"
+#include "base/huge_pages.h"
 #include "base/secret.h"
 
 namespace vorlane {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "ann/graph/walk.h"
-#include "ann/huge_pages.h"
+#include "base/huge_pages.h"
 #include "base/scratch.h"
 #include "base/worker_pool.h"
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "ann/huge_pages.h"
 #include "base/bytes.h"
+#include "base/huge_pages.h"
 #include "cli/interrupt.h"
 
 namespace vorlane {
