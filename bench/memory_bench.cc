@@ -18,6 +18,7 @@
 #include "mem/write/remember.h"
 #include "mem/write/remember_keyed.h"
 #include "mem/write/update_payload.h"
+#include "sql/program/kept_result.h"
 #include "sqlite.h"
 
 namespace vorlane {
@@ -43,6 +44,7 @@ struct Memories {
   Memories() { attach(); }
 
   void attach() {
+    KeptResults::of(*database).switch_off();
     engine = open_memory_engine(database);
     create_region(*engine, "plain", std::make_shared<MockEmbedder>(kDim));
     create_encrypted_region(*engine, "sealed", std::make_shared<MockEmbedder>(kDim));

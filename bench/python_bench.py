@@ -12,6 +12,7 @@ import vorlanedb
 
 ROWS = 100_000
 LOOKUP = "SELECT * FROM t WHERE id = $1"
+SCAN = "SELECT * FROM t -- {}"  # another text each time, or a kept result might answer
 INSERT = "INSERT INTO t VALUES ($1, $2, 'something')"
 BATCH, DIM = 1000, 384
 
@@ -25,8 +26,8 @@ class Vorlane:
     def lookup(self, key):
         return self.db.query(LOOKUP, [key]).rows
 
-    def read_all(self):
-        return self.db.query("SELECT * FROM t").rows
+    def read_all(self, number):
+        return self.db.query(SCAN.format(number)).rows
 
 
 class Sqlite:
@@ -38,8 +39,8 @@ class Sqlite:
     def lookup(self, key):
         return self.db.execute(LOOKUP, [key]).fetchall()
 
-    def read_all(self):
-        return self.db.execute("SELECT * FROM t").fetchall()
+    def read_all(self, number):
+        return self.db.execute(SCAN.format(number)).fetchall()
 
 
 def measure(call, count=ROWS):
@@ -61,7 +62,7 @@ def run(system):
     yield "lookup in transaction", measure(system.lookup)
     system.execute("COMMIT")
     yield "lookup", measure(system.lookup)
-    yield "each row of a scan", measure(lambda _: system.read_all(), 10) / ROWS
+    yield "each row of a scan", measure(system.read_all, 10) / ROWS
 
 
 def make_atoms():

@@ -94,7 +94,8 @@ class AccessPlanner {
     const bool reads_all = leads_to_all_rows(path);
     if (comparisons.size() < conditions_.size() && (reads_all || path.kind == AccessPath::IndexScan)) {
       if (auto better = choose_index(conditions_, rank_of(path))) {
-        better->keeps_key_order = reads_all;
+        better->keeps_key_order =
+            reads_all || (follows_key_order(path, table_) && !follows_key_order(*better, table_));
         better->known_key_columns = path.known_key_columns;
         return *std::move(better);
       }
