@@ -1,5 +1,6 @@
 #include "sql/parser/lexer.h"
 
+#include <algorithm>
 #include <array>
 #include <limits>
 
@@ -68,7 +69,7 @@ class Lexer {
     return position < sql_.size() && (kClasses[static_cast<unsigned char>(sql_[position])] & classes) != 0;
   }
   bool is_text(size_t position, std::string_view text) const noexcept {
-    return sql_.compare(position, text.size(), text) == 0;
+    return at(position) == text.front() && sql_.substr(position).starts_with(text);
   }
   void skip(uint8_t classes) noexcept {
     while (is(position_, classes)) ++position_;
@@ -274,11 +275,14 @@ std::string scan_tokens(std::string_view sql, const std::function<void(const Tok
 
 std::string unquote(std::string_view quoted) {
   const char quote = quoted.front();
+  std::string_view rest = quoted.substr(1, quoted.size() - 2);
   std::string text;
-  for (size_t i = 1; i + 1 < quoted.size(); ++i) {
-    text += quoted[i];
-    if (quoted[i] == quote) ++i;
+  text.reserve(rest.size());
+  for (size_t at = rest.find(quote); at != rest.npos; at = rest.find(quote)) {
+    text += rest.substr(0, at + 1);
+    rest.remove_prefix(std::min(at + 2, rest.size()));
   }
+  text += rest;
   return text;
 }
 

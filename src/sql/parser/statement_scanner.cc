@@ -7,10 +7,9 @@ namespace vorlane {
 // What is still open is opened again in front of the line, so no line is read twice.
 std::vector<size_t> StatementScanner::read_line(std::string_view line) {
   const size_t line_begin = opening_.size();
-  std::string text = std::move(opening_);
-  text.append(line).push_back('\n');
+  opening_.append(line).push_back('\n');  // in place: its memory serves every line
   std::vector<size_t> ends;
-  opening_ = scan_tokens(text, [&](const Token& token) {
+  opening_ = scan_tokens(opening_, [&](const Token& token) {
     if (ends_statement(token)) ends.push_back(token.offset + token.length - line_begin);
   });
   return ends;
