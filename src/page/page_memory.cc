@@ -1,19 +1,172 @@
 #include "page/page_memory.h"
 
 #include <malloc.h>
+#include <pthread.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cstdint>
 #include <cstring>
+#include <mutex>
 #include <new>
+#include <numeric>
+#include <span>
+#include <utility>
+
+#include "base/huge_pages.h"
 
 namespace vorlane {
 namespace {
 
-#ifdef __SANITIZE_ADDRESS__
-constexpr size_t kMostSpares = 0;  // so that the sanitizer sees who uses a page after its end
+#ifdef __SANITIZE_ADDRESS__  // so that the sanitizer sees each page, and who uses it after its end
+constexpr size_t kMostSpares = 0;
+constexpr size_t kMostOnHeap = SIZE_MAX;
 #else
 constexpr size_t kMostSpares = 64;
+constexpr size_t kMostOnHeap = 2048;  // a process with no more pages than these never pays for a slab
 #endif
 
+struct alignas(void*) Frame {
+  std::byte memory[kPageMemorySize];
+  bool is_in_slab;
+};
+
+// One huge page of the system, cut into frames. It is provided in one fault instead of 512, which would take
+// longer than reading and decrypting what goes there.
+struct Slab {
+  static constexpr size_t kFrames = 256;
+
+  Slab() noexcept { std::iota(free.rbegin(), free.rend(), uint8_t{0}); }
+
+  // Null when the system refuses.
+  static Slab* map() noexcept {
+    void* const area =
+        mmap(nullptr, 2 * kHugePage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (area == MAP_FAILED) return nullptr;
+    const size_t before = kHugePage - reinterpret_cast<uintptr_t>(area) % kHugePage;
+    std::byte* const memory = static_cast<std::byte*>(area) + before;
+    munmap(area, before);
+    if (before < kHugePage) munmap(memory + kHugePage, kHugePage - before);
+    advise_huge_pages(memory, kHugePage);
+    return new (memory) Slab;
+  }
+
+  static void unmap(Slab* slab) noexcept {
+    if (slab != nullptr) munmap(slab, kHugePage);
+  }
+
+  static Slab& of(Frame* frame) noexcept {
+    return *reinterpret_cast<Slab*>(reinterpret_cast<uintptr_t>(frame) & ~(kHugePage - 1));
+  }
+
+  // Gives the system what lies between the frames in use.
+  void trim() noexcept {
+    madvise(this, kHugePage, MADV_NOHUGEPAGE);  // or the system would fill the holes again
+    const auto system_page = static_cast<uintptr_t>(sysconf(_SC_PAGESIZE));
+    const std::span numbers(free.data(), free_count);
+    std::ranges::sort(numbers);
+    for (auto first = numbers.begin(); first != numbers.end();) {
+      auto last = first;
+      while (last + 1 != numbers.end() && last[1] == *last + 1) ++last;
+      const auto begin =
+          (reinterpret_cast<uintptr_t>(&frames[*first]) + system_page - 1) & ~(system_page - 1);
+      const auto end = reinterpret_cast<uintptr_t>(&frames[*last] + 1) & ~(system_page - 1);
+      if (begin < end) madvise(reinterpret_cast<void*>(begin), end - begin, MADV_DONTNEED);
+      first = last + 1;
+    }
+  }
+
+  Slab* previous = nullptr;  // among those that are partly used
+  Slab* next = nullptr;
+  size_t free_count = kFrames;
+  std::array<uint8_t, kFrames> free;  // begins with the numbers of the free frames
+  alignas(kCacheLine) Frame frames[kFrames];
+};
+static_assert(sizeof(Slab) <= kHugePage);
+
+// The slabs of the process, for any thread. A full one is known only to its frames; an empty one goes back to
+// the system. Whoever has the mutex takes no other lock.
+class Slabs {
+ public:
+  // Null when the system has no further slab.
+  Frame* take() noexcept {
+    std::unique_lock lock(mutex_);
+    if (partly_used_ == nullptr) {
+      Slab* slab = std::exchange(reserve_, nullptr);
+      if (slab == nullptr) {
+        lock.unlock();
+        slab = Slab::map();
+        if (slab == nullptr) return nullptr;
+        lock.lock();
+      }
+      link(*slab);
+    }
+    Slab& slab = *partly_used_;
+    if (--slab.free_count == 0) unlink(slab);
+    return &slab.frames[slab.free[slab.free_count]];
+  }
+
+  void give(Frame* frame) noexcept {
+    Slab& slab = Slab::of(frame);
+    std::unique_lock lock(mutex_);
+    if (slab.free_count == 0) link(slab);
+    slab.free[slab.free_count++] = static_cast<uint8_t>(frame - slab.frames);
+    if (slab.free_count < Slab::kFrames) return;
+    unlink(slab);
+    Slab* const surplus = std::exchange(reserve_, &slab);
+    lock.unlock();
+    Slab::unmap(surplus);
+  }
+
+  void trim() noexcept {
+    const std::lock_guard lock(mutex_);
+    Slab::unmap(std::exchange(reserve_, nullptr));
+    for (Slab* slab = partly_used_; slab != nullptr; slab = slab->next) slab->trim();
+  }
+
+  // Held across a fork: the child frees the pages of its parent, and may open databases of its own.
+  std::mutex& mutex() noexcept { return mutex_; }
+
+ private:
+  void link(Slab& slab) noexcept {
+    slab.previous = nullptr;
+    slab.next = std::exchange(partly_used_, &slab);
+    if (slab.next != nullptr) slab.next->previous = &slab;
+  }
+
+  void unlink(Slab& slab) noexcept {
+    (slab.previous != nullptr ? slab.previous->next : partly_used_) = slab.next;
+    if (slab.next != nullptr) slab.next->previous = slab.previous;
+  }
+
+  std::mutex mutex_;
+  Slab* partly_used_ = nullptr;
+  Slab* reserve_ = nullptr;  // an empty one, so that a page that comes and goes does not map a slab each time
+};
+constinit Slabs slabs;
+
+void before_fork() { slabs.mutex().lock(); }
+void after_fork() { slabs.mutex().unlock(); }
+[[maybe_unused]] const int watched = pthread_atfork(before_fork, after_fork, after_fork);
+
+constinit std::atomic<size_t> frames_on_heap = 0;
+
+Frame* take_from_heap() {
+  Frame* const frame = new Frame;
+  frame->is_in_slab = false;
+  frames_on_heap.fetch_add(1, std::memory_order_relaxed);
+  return frame;
+}
+
+void give_to_heap(void* memory) noexcept {
+  frames_on_heap.fetch_sub(1, std::memory_order_relaxed);
+  delete static_cast<Frame*>(memory);
+}
+
+// Frames of the heap only: one of a slab would keep all of that from the system.
 // Plain data, good until the thread is gone: pages may end later than every object with a destructor.
 struct Spares {
   void* first = nullptr;  // each spare begins with a pointer to the next
@@ -32,20 +185,25 @@ void* pop_spare() noexcept {
 struct ThreadEnd {
   ~ThreadEnd() {
     spares.closed = true;
-    while (spares.count > 0) ::operator delete(pop_spare());
+    while (spares.count > 0) give_to_heap(pop_spare());
   }
 };
 
 }  // namespace
 
-void* take_page_memory() { return spares.count > 0 ? pop_spare() : ::operator new(kPageMemorySize); }
+void* take_page_memory() {
+  if (spares.count > 0) return pop_spare();
+  if (frames_on_heap.load(std::memory_order_relaxed) < kMostOnHeap) return take_from_heap();
+  Frame* const frame = slabs.take();
+  if (frame == nullptr) return take_from_heap();
+  frame->is_in_slab = true;
+  return frame;
+}
 
 void give_page_memory(void* memory) noexcept {
   explicit_bzero(memory, kPageMemorySize);
-  if (spares.closed || spares.count >= kMostSpares) {
-    ::operator delete(memory);
-    return;
-  }
+  if (Frame* const frame = static_cast<Frame*>(memory); frame->is_in_slab) return slabs.give(frame);
+  if (spares.closed || spares.count >= kMostSpares) return give_to_heap(memory);
   thread_local const ThreadEnd end;
   *static_cast<void**>(memory) = spares.first;
   spares.first = memory;
@@ -53,6 +211,7 @@ void give_page_memory(void* memory) noexcept {
 }
 
 void return_free_memory() noexcept {
+  slabs.trim();
 #ifdef __GLIBC__
   malloc_trim(0);
 #endif

@@ -4,8 +4,9 @@
 
 namespace vorlane {
 
-// Room for one Page. Each thread keeps a few that it no longer needs for the next time.
-inline constexpr size_t kPageMemorySize = 8168;
+// Room for one Page. Each thread keeps a few that it no longer needs for the next time. The first 16 MB
+// of a process come from the heap, all further ones from huge pages of the system.
+inline constexpr size_t kPageMemorySize = 8164;
 
 void* take_page_memory();
 // Overwrites it first: a page is decrypted.
