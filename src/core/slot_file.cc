@@ -17,7 +17,7 @@ constexpr uint32_t kVersion = 1;
 constexpr size_t kHeadersSize = 2 * KeyStoreHeader::kSize;
 constexpr size_t kSlotSize = 2 * SlotRecord::kSize;
 constexpr size_t kGenerationOffset = 12;
-constexpr uint32_t kSlotsInChunk = 1024;
+constexpr uint32_t kSlotsInChunk = 64;
 
 template <class... Arguments>
 StorageError corrupt(const char* pattern, const Arguments&... arguments) {

@@ -20,6 +20,7 @@
 #include "mem/read_limits.h"
 #include "mem/region/create.h"
 #include "mem/region/stored_region.h"
+#include "page/page_memory.h"
 
 namespace vorlane {
 namespace {
@@ -31,6 +32,10 @@ constexpr uint64_t kFrameLimit = 10 << 20;
 constexpr uint64_t kReplyLimit = kFrameLimit - (64 << 10);
 
 constexpr size_t kNewRegionDim = 256;
+
+// The opening reads every page of the atoms once, and a recall searches them in memory of its own. A larger
+// cache would only hold them a second time.
+constexpr uint64_t kCachedPages = 256;
 
 // Puts the name of a step before the text of its failure.
 template <class Work>
@@ -60,6 +65,7 @@ std::shared_ptr<MemoryEngine> open_engine(const McpLaunchOptions& options) {
   DatabaseBuilder builder = {.path = options.db,
                              .passphrase = read_passphrase(),
                              .region_keys = options.region_mode == RegionMode::Encrypted,
+                             .cache_size = kCachedPages,
                              .argon2_profile = Argon2Profile::Iot};
   const std::shared_ptr<DatabaseCore> database = step("open database " + options.db, [&] {
     return path_exists(options.db) ? builder.open() : create_undisturbed(builder);
@@ -111,6 +117,7 @@ void serve(MemoryEngine& engine, const McpLaunchOptions& options, const StopChec
 void mcp_launch(const McpLaunchOptions& options, const StopCheck& check) {
   const std::shared_ptr<MemoryEngine> engine = open_engine(options);
   attach_region(*engine, options);
+  return_free_memory();  // what the opening has freed lies in heaps that the serving thread does not use
   tell_operator(fmt::format("serving region '{}' ({}, embedder={}) from {} (MCP stdio)", options.region,
                             options.region_mode == RegionMode::Encrypted ? "encrypted" : "plaintext",
                             options.embedder, options.db));

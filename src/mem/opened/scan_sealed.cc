@@ -14,7 +14,7 @@ namespace vorlane {
 namespace {
 
 // Each core holds a page at a time, and its thread keeps that much memory afterwards.
-constexpr size_t kAtomsPerPage = 256;
+constexpr size_t kAtomsPerPage = 64;
 
 using AtomPage = std::vector<StoredAtom>;
 
