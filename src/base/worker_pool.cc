@@ -23,6 +23,7 @@ class Job {
     for (size_t i = next_.fetch_add(1); i < n_; i = next_.fetch_add(1)) run(i);
   }
 
+  size_t size() const { return n_; }
   bool has_work() const { return next_.load() < n_; }
 
   void enter() {
@@ -80,7 +81,7 @@ class Pool {
       const std::lock_guard lock(mutex_);
       jobs_.push_back(&job);
     }
-    wake_.notify_all();
+    wake(job.size() - 1);
     inside_job = true;
     job.work();
     inside_job = false;
@@ -92,6 +93,12 @@ class Pool {
   }
 
  private:
+  // A thread that wakes up to no work only stands in the way of the others.
+  void wake(size_t helpers) {
+    if (helpers >= worker_count() - 1) return wake_.notify_all();
+    for (size_t i = 0; i < helpers; ++i) wake_.notify_one();
+  }
+
   void serve() {
     inside_job = true;
     std::unique_lock lock(mutex_);
