@@ -6,15 +6,14 @@
 
 #include "base/random.h"
 #include "base/storage_error.h"
-#include "base/worker_pool.h"
 #include "crypto/page_cipher.h"
 #include "txn/commit/file_header.h"
+#include "txn/commit/for_each_page.h"
 
 namespace vorlane {
 namespace {
 
-constexpr size_t kBatch = 64;        // pages that go to the file in one call
-constexpr size_t kPagesPerTask = 8;  // less would not be worth waking another thread
+constexpr size_t kBatch = 64;  // pages that go to the file in one call
 
 void write_active_slot_byte(PageIo& io, size_t byte) {
   const char value = static_cast<char>(byte);
@@ -24,15 +23,12 @@ void write_active_slot_byte(PageIo& io, size_t byte) {
 void seal_pages(const TxnManager& manager, std::span<PagePtr> pages, char* buffer) {
   std::array<Nonce16, kBatch> nonces;
   fill_random({nonces[0].data(), pages.size() * sizeof(Nonce16)});
-  parallel_for((pages.size() + kPagesPerTask - 1) / kPagesPerTask, [&](size_t task) {
-    const size_t end = std::min((task + 1) * kPagesPerTask, pages.size());
-    for (size_t i = task * kPagesPerTask; i < end; ++i) {
-      Page& page = page_make_mut(pages[i]);
-      if (manager.options().secure_delete) page.wipe_free_space();
-      page.update_checksum();
-      const PageCipher::Sealed sealed(buffer + i * kSealedPageSize, kSealedPageSize);
-      manager.cipher().encrypt_page(page.page_id(), page.body(), nonces[i], sealed);
-    }
+  for_each_page(pages.size(), [&](size_t i) {
+    Page& page = page_make_mut(pages[i]);
+    if (manager.options().secure_delete) page.wipe_free_space();
+    page.update_checksum();
+    const PageCipher::Sealed sealed(buffer + i * kSealedPageSize, kSealedPageSize);
+    manager.cipher().encrypt_page(page.page_id(), page.body(), nonces[i], sealed);
   });
 }
 

@@ -5,51 +5,63 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
+#include <vector>
 
 #include "base/byte_order.h"
 #include "base/bytes.h"
 #include "base/scratch.h"
 #include "base/storage_error.h"
-#include "base/worker_pool.h"
 #include "crypto/blake3.h"
 #include "page/branch_node.h"
 #include "page/leaf_node.h"
+#include "txn/commit/for_each_page.h"
 
 namespace vorlane::merkle {
 namespace {
 
 constexpr MerkleHash kUnknown = {};
-constexpr size_t kPagesPerTask = 8;  // less would not be worth waking another thread
 
 MerkleHash hash_of(std::string_view bytes) { return Blake3().add(bytes).finish<sizeof(MerkleHash)>(); }
 
-void append_value(std::string& bytes, const LeafCell& cell, const StoredHash& stored) {
-  if (cell.type != ValueType::Overflow) {
-    append_le<uint32_t>(bytes, static_cast<uint32_t>(cell.value.size()));
-    bytes.append(cell.value);
-    return;
-  }
+// What is hashed of a cell: the key behind its length (16 bits), the type, the length of the value (32 bits),
+// and the value or the digest of its chain.
+size_t hashed_size(const LeafCell& cell) noexcept {
+  return 7 + cell.key.size() + (cell.type == ValueType::Overflow ? sizeof(MerkleHash) : cell.value.size());
+}
+
+// Each of these gives the end of what it wrote.
+template <std::integral T>
+char* put_number(char* to, size_t number) noexcept {
+  store_le<T>(to, static_cast<T>(number));
+  return to + sizeof(T);
+}
+
+char* put_bytes(char* to, std::string_view bytes) noexcept { return std::ranges::copy(bytes, to).out; }
+
+char* put_value(char* to, const LeafCell& cell, const StoredHash& stored) {
+  if (cell.type != ValueType::Overflow)
+    return put_bytes(put_number<uint32_t>(to, cell.value.size()), cell.value);
   const OverflowRef chain = OverflowRef::decode(cell.value);
   const MerkleHash digest = stored(chain.first_page);
   if (digest == kUnknown)
     throw StorageError(StorageError::CorruptOverflowChain,
                        fmt::format("overflow head page:{} has no payload digest", chain.first_page));
-  append_le<uint32_t>(bytes, chain.length);
-  bytes.append(view(digest));
+  return put_bytes(put_number<uint32_t>(to, chain.length), view(digest));
 }
 
 }  // namespace
 
 MerkleHash leaf_hash(const Page& leaf, const StoredHash& stored) {
+  size_t size = 0;
+  for (size_t slot = 0; slot < leaf.num_cells(); ++slot) size += hashed_size(leaf_node::cell_at(leaf, slot));
   Scratch<std::string> bytes;
-  bytes->clear();
-  bytes->reserve(3 * kPageSize);  // enough for any leaf: growing would leave copies behind
+  bytes->resize(size);
+  char* to = bytes->data();
   for (size_t slot = 0; slot < leaf.num_cells(); ++slot) {
     const LeafCell cell = leaf_node::cell_at(leaf, slot);
-    append_le<uint16_t>(*bytes, static_cast<uint16_t>(cell.key.size()));
-    bytes->append(cell.key);
-    append_le<uint8_t>(*bytes, static_cast<uint8_t>(cell.type));
-    append_value(*bytes, cell, stored);
+    to = put_bytes(put_number<uint16_t>(to, cell.key.size()), cell.key);
+    to = put_number<uint8_t>(to, static_cast<uint8_t>(cell.type));
+    to = put_value(to, cell, stored);
   }
   const MerkleHash hash = hash_of(*bytes);
   explicit_bzero(bytes->data(), bytes->size());  // the thread keeps the buffer when the database is closed
@@ -75,15 +87,13 @@ void renew_leaf_hashes(PageMap& pages, std::span<const PageId> written, const St
     const auto first = pages.find(chain);
     return first == pages.end() ? stored(chain) : first->second->merkle_hash();
   };
-  const auto renew = [&](PageId id) {
+  std::vector<Page*> leaves;
+  for (const PageId id : written) {
     PagePtr& page = pages.find(id).value();
-    if (page->page_type() == PageType::Leaf)
-      page_make_mut(page).set_merkle_hash(leaf_hash(*page, chain_digest));
-  };
-  parallel_for((written.size() + kPagesPerTask - 1) / kPagesPerTask, [&](size_t task) {
-    const auto rest = written.subspan(task * kPagesPerTask);
-    for (const PageId id : rest.first(std::min(kPagesPerTask, rest.size()))) renew(id);
-  });
+    if (page->page_type() == PageType::Leaf) leaves.push_back(&page_make_mut(page));
+  }
+  for_each_page(leaves.size(),
+                [&](size_t i) { leaves[i]->set_merkle_hash(leaf_hash(*leaves[i], chain_digest)); });
 }
 
 MerkleHash renew_tree_hash(PageMap& pages, PageId root, TxnId writer, const StoredHash& stored) {
