@@ -161,12 +161,12 @@ Frame* take_from_heap() {
   return frame;
 }
 
-void give_to_heap(void* memory) noexcept {
+void release(Frame* frame) noexcept {
+  if (frame->is_in_slab) return slabs.give(frame);
   frames_on_heap.fetch_sub(1, std::memory_order_relaxed);
-  delete static_cast<Frame*>(memory);
+  delete frame;
 }
 
-// Frames of the heap only: one of a slab would keep all of that from the system.
 // Plain data, good until the thread is gone: pages may end later than every object with a destructor.
 struct Spares {
   void* first = nullptr;  // each spare begins with a pointer to the next
@@ -185,7 +185,7 @@ void* pop_spare() noexcept {
 struct ThreadEnd {
   ~ThreadEnd() {
     spares.closed = true;
-    while (spares.count > 0) give_to_heap(pop_spare());
+    while (spares.count > 0) release(static_cast<Frame*>(pop_spare()));
   }
 };
 
@@ -202,8 +202,9 @@ void* take_page_memory() {
 
 void give_page_memory(void* memory) noexcept {
   explicit_bzero(memory, kPageMemorySize);
-  if (Frame* const frame = static_cast<Frame*>(memory); frame->is_in_slab) return slabs.give(frame);
-  if (spares.closed || spares.count >= kMostSpares) return give_to_heap(memory);
+  Frame* const frame = static_cast<Frame*>(memory);
+  // A spare keeps its whole slab from the system. One is enough to read page after page without the lock.
+  if (spares.closed || spares.count >= (frame->is_in_slab ? 1 : kMostSpares)) return release(frame);
   thread_local const ThreadEnd end;
   *static_cast<void**>(memory) = spares.first;
   spares.first = memory;

@@ -51,7 +51,8 @@ TEST(PageMemory, ManyPagesAreWipedAndGoBackToTheSystem) {
 
   for_most(take);
   parallel_for(kPages, give);
-  EXPECT_LT(resident_megabytes() - before, 32) << "empty slabs go unasked";
+  const auto kept_by_threads = static_cast<long>(3 * worker_count());  // a slab each, and spares
+  EXPECT_LT(resident_megabytes() - before, 32 + kept_by_threads) << "empty slabs go unasked";
 }
 
 }  // namespace
