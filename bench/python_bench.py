@@ -11,7 +11,6 @@ import numpy as np
 import vorlanedb
 
 ROWS = 100_000
-LOOKUP = "SELECT * FROM t WHERE id = $1"
 SCAN = "SELECT * FROM t -- {}"  # another text each time, or a kept result might answer
 INSERT = "INSERT INTO t VALUES ($1, $2, 'something')"
 BATCH, DIM = 1000, 384
@@ -23,9 +22,6 @@ class Vorlane:
         self.db = vorlanedb.connect(f"{folder}/vorlane.db", key="pass", options=options)
         self.execute = self.db.execute
 
-    def lookup(self, key):
-        return self.db.query(LOOKUP, [key]).rows
-
     def read_all(self, number):
         return self.db.query(SCAN.format(number)).rows
 
@@ -35,9 +31,6 @@ class Sqlite:
         self.db = sqlite3.connect(f"{folder}/sqlite.db", isolation_level=None)
         self.db.execute("PRAGMA journal_mode = WAL")
         self.execute = self.db.execute
-
-    def lookup(self, key):
-        return self.db.execute(LOOKUP, [key]).fetchall()
 
     def read_all(self, number):
         return self.db.execute(SCAN.format(number)).fetchall()
@@ -59,9 +52,7 @@ def run(system):
     system.execute("CREATE TABLE t (id INTEGER PRIMARY KEY, amount INTEGER, name TEXT)")
     system.execute("BEGIN")
     yield "insert in transaction", measure(lambda key: system.execute(INSERT, [key, 17]))
-    yield "lookup in transaction", measure(system.lookup)
     system.execute("COMMIT")
-    yield "lookup", measure(system.lookup)
     yield "each row of a scan", measure(system.read_all, 10) / ROWS
 
 

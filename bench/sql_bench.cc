@@ -1,5 +1,5 @@
-// SQL through a connection, beside SQLite in WAL mode with prepared statements: the same million rows in a
-// file, and caches that hold all of them.
+// Triggers, definitions and windows, beside SQLite in WAL mode with prepared statements: the same million
+// rows in a file, and caches that hold all of them. Ordinary queries are measured by queries_bench.py.
 
 #include <benchmark/benchmark.h>
 
@@ -128,38 +128,22 @@ Database& database() {
 
 struct Measurement {
   const char* name;
-  const char* sql;
-  int64_t step = 1;               // the parameter goes through all ids in steps
+  const char* sql;                // its parameter goes through all ids
   const char* begin = nullptr;    // null: each run is a transaction of its own
   int64_t iterations = 0;         // 0: as many as it takes
   const char* prepare = nullptr;  // runs once behind `begin`, and is not measured
   bool in_sqlite = true;
 };
 
-constexpr int64_t kScattered = 7919;
-
 constexpr Measurement kMeasurements[] = {
-    {"insert in transaction", "INSERT INTO u VALUES ($1, 17, 2.5, 'something')", 1, "BEGIN", kRows / 2},
-    {"upsert in transaction",
-     "INSERT INTO t VALUES ($1, 17, 2.5, 'something') ON CONFLICT (id) DO UPDATE SET amount = "
-     "excluded.amount",
-     kScattered, "BEGIN"},
-    {"update a tenth", "UPDATE t SET amount = amount + 1 WHERE (id + $1) % 10 = 0", 1, "BEGIN", 10},
-    {"delete a tenth", "DELETE FROM t WHERE (id + $1) % 10 = 0", 1, "BEGIN", 5},
-    {"insert with a trigger", "INSERT INTO watched SELECT id + ($1 + 1) * 100000, t_id FROM v", 1, "BEGIN",
-     5},
-    {"update with a trigger", "UPDATE watched SET amount = amount + 1", 1, "BEGIN", 5},
-    {"create index", "CREATE INDEX i ON t (amount, name)", 1, "BEGIN", 1},
-    {"reindex", "REINDEX i", 1, "BEGIN", 1, "CREATE INDEX i ON t (amount, name)"},
-    {"add column", "ALTER TABLE t ADD COLUMN added INTEGER DEFAULT 7", 1, "BEGIN", 1},
-    {"insert select", "INSERT INTO u SELECT * FROM t", 1, "BEGIN", 1},
-    {"first refresh", "REFRESH MATERIALIZED VIEW m", 1, "BEGIN", 1,
+    {"insert in transaction", "INSERT INTO u VALUES ($1, 17, 2.5, 'something')", "BEGIN", kRows / 2},
+    {"insert with a trigger", "INSERT INTO watched SELECT id + ($1 + 1) * 100000, t_id FROM v", "BEGIN", 5},
+    {"update with a trigger", "UPDATE watched SET amount = amount + 1", "BEGIN", 5},
+    {"create index", "CREATE INDEX i ON t (amount, name)", "BEGIN", 1},
+    {"reindex", "REINDEX i", "BEGIN", 1, "CREATE INDEX i ON t (amount, name)"},
+    {"add column", "ALTER TABLE t ADD COLUMN added INTEGER DEFAULT 7", "BEGIN", 1},
+    {"first refresh", "REFRESH MATERIALIZED VIEW m", "BEGIN", 1,
      "CREATE MATERIALIZED VIEW m AS SELECT * FROM t WITH NO DATA", false},
-    {"lookup in transaction", "SELECT * FROM t WHERE id = $1", kScattered, "BEGIN"},
-    {"lookup", "SELECT * FROM t WHERE id = $1", kScattered},
-    {"filter", "SELECT id, name FROM t WHERE amount > 990"},
-    {"group", "SELECT amount, count(*), sum(price) FROM t GROUP BY amount"},
-    {.name = "order", .sql = "SELECT id, name FROM t ORDER BY amount, price DESC", .iterations = 5},
     {.name = "rank", .sql = "SELECT id, rank() OVER (ORDER BY price DESC) FROM t", .iterations = 5},
     {.name = "running sum",
      .sql = "SELECT id, sum(price) OVER (PARTITION BY amount ORDER BY id) FROM t",
@@ -167,17 +151,7 @@ constexpr Measurement kMeasurements[] = {
     {.name = "moving maximum",
      .sql = "SELECT max(amount) OVER (ORDER BY id ROWS 100 PRECEDING) FROM t",
      .iterations = 5},
-    {.name = "join", .sql = "SELECT count(*), sum(v.t_id) FROM v JOIN t ON t.amount = v.id", .iterations = 5},
-    {.name = "join by key", .sql = "SELECT sum(t.price) FROM v JOIN t ON t.id = v.t_id", .iterations = 5},
     {"join a few", "SELECT v.id, t.name FROM v JOIN t ON t.id = v.t_id WHERE v.id BETWEEN $1 AND $1 + 9"},
-    {.name = "join three",
-     .sql = "SELECT count(*) FROM t, v, v w WHERE v.t_id = t.id AND w.id = t.amount AND v.id < 10000",
-     .iterations = 5},
-    {.name = "exists",
-     .sql = "SELECT count(*) FROM v WHERE EXISTS (SELECT 1 FROM t WHERE t.id = v.t_id)",
-     .iterations = 5},
-    {"recursion",
-     "WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000) SELECT sum(i) FROM n"},
 };
 
 template <class Database>
@@ -191,7 +165,7 @@ void measure(benchmark::State& state, const Measurement& measurement) {
     int64_t id = 0;
     for (auto _ : state) {
       statement.run(id);
-      id = (id + measurement.step) % kRows;
+      id = (id + 1) % kRows;
     }
   }
   if (measurement.begin != nullptr) run_once("ROLLBACK");
