@@ -44,7 +44,7 @@ void ColumnIndex::Layer::hide(std::span<const int64_t> rows) {
   add_ids(hidden, own);
 }
 
-ColumnIndex::ColumnIndex(ColumnRows all, Metric metric, const CancelFlag* cancel)
+ColumnIndex::ColumnIndex(RowVectors all, Metric metric, const CancelFlag* cancel)
     : metric_(metric), without_vector_(std::move(all.without_vector)), unfit_(std::move(all.unfit)) {
   add_layer(std::move(all.vectors), cancel);
 }
@@ -54,7 +54,7 @@ ColumnIndex::ColumnIndex(std::shared_ptr<const VectorSet> vectors, std::vector<i
       layers_{Layer(std::move(vectors))},
       without_vector_(std::move(without_vector)) {}
 
-ColumnIndex ColumnIndex::with_changes(std::span<const int64_t> changed, ColumnRows rows,
+ColumnIndex ColumnIndex::with_changes(std::span<const int64_t> changed, RowVectors rows,
                                       const CancelFlag* cancel) const {
   ColumnIndex next = *this;
   if (changed.empty()) return next;

@@ -19,11 +19,11 @@ class ColumnIndex {
   // When more rows have changed, all layers become one. So many are searched without a graph anyway.
   static constexpr size_t kMostChangedRows = 20'000;
 
-  ColumnIndex(ColumnRows all, Metric metric, const CancelFlag* cancel);
+  ColumnIndex(RowVectors all, Metric metric, const CancelFlag* cancel);
   ColumnIndex(std::shared_ptr<const VectorSet> vectors, std::vector<int64_t> without_vector);
 
   // The state in which the rows `changed`, which ascend, are as `rows` has them, or gone.
-  ColumnIndex with_changes(std::span<const int64_t> changed, ColumnRows rows, const CancelFlag* cancel) const;
+  ColumnIndex with_changes(std::span<const int64_t> changed, RowVectors rows, const CancelFlag* cancel) const;
 
   // The nearest first, and at one distance by id. Fails with `FennoxError` for a query that is unfit.
   std::vector<Neighbour> search(const ColumnSearch& search) const;

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "ann/index.h"
-#include "vector/column_rows.h"
+#include "vector/read_vectors.h"
 
 namespace vorlane {
 

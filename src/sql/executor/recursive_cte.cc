@@ -55,8 +55,8 @@ class RecursiveStep {
 
   Relation run(std::vector<Row> rows) const {
     if (!block_) return run_body(step_context(queries_, cte_, {columns_, std::move(rows)}), body_);
-    return block_->run_after_where([this, &rows](const RowSink& sink) {
-      sink(condition_ ? keep_rows(rows, *condition_, block_->evaluate) : std::span(rows));
+    return block_->run_after_where([this, &rows](const BatchSink& sink) {
+      as_row_sink(sink)(condition_ ? keep_rows(rows, *condition_, block_->evaluate) : std::span(rows));
     });
   }
 
@@ -103,20 +103,20 @@ Relation execute_recursive_cte(const QueryContext& queries, const CteDefinition&
   std::optional<RowSet> seen;
   if (!compound->all) {
     seen.emplace(collations_of(result.columns));
-    for (const Row& row : result.rows) seen->insert(row);
+    for (const Row& row : result.rows.to_rows()) seen->insert(row);
   }
 
   const RecursiveStep next(queries, cte, compound->right, result.columns);
-  std::vector<Row> last_rows = result.rows;
+  std::vector<Row> last_rows = result.rows.to_rows();
   for (uint64_t step = 1; !last_rows.empty(); ++step) {
     poll_cancel(queries.cancel());
     Relation added = next.run(std::move(last_rows));
     check_column_count(result, added.columns.size());
-    if (seen) std::erase_if(added.rows, [&](const Row& row) { return !seen->insert(row); });
-    if (step == kMaxSteps && !added.rows.empty())
+    last_rows = added.rows.to_rows();
+    if (seen) std::erase_if(last_rows, [&](const Row& row) { return !seen->insert(row); });
+    if (step == kMaxSteps && !last_rows.empty())
       throw SqlError(SqlError::RecursiveCteMaxIterations, cte.name, kMaxSteps);
-    result.rows.insert(result.rows.end(), added.rows.begin(), added.rows.end());
-    last_rows = std::move(added.rows);
+    for (Row row : last_rows) result.rows.append_row(row);
   }
   return result;
 }

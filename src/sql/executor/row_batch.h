@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "sql/value/value.h"
+#include "sql/value/column_rows.h"
 
 namespace vorlane {
 
@@ -59,6 +59,33 @@ inline RowSink append_to(std::vector<Row>& rows) {
     rows.insert(rows.end(), std::make_move_iterator(more.begin()), std::make_move_iterator(more.end()));
     return true;
   };
+}
+
+// Between rows and batches.
+
+inline RowProducer as_rows(BatchProducer produce) {
+  return [produce = std::move(produce)](const RowSink& sink) {
+    std::vector<Row> rows;
+    produce([&](Batch& batch) {
+      rows.resize(batch.rows.size());
+      for (size_t i = 0; i < rows.size(); ++i) batch.read_row(batch.rows[i], rows[i]);
+      return sink(rows);
+    });
+  };
+}
+
+// The sink outlives it.
+inline RowSink as_row_sink(const BatchSink& sink) {
+  return [&sink](std::span<Row> rows) {
+    if (rows.empty()) return true;
+    ColumnRows columns(rows.front().size());
+    for (Row& row : rows) columns.append_row(row);
+    return columns.hand_to(sink);
+  };
+}
+
+inline BatchProducer as_batches(RowProducer produce) {
+  return [produce = std::move(produce)](const BatchSink& sink) { produce(as_row_sink(sink)); };
 }
 
 }  // namespace vorlane

@@ -5,7 +5,7 @@
 #include <iterator>
 
 #include "base/cancel.h"
-#include "sql/executor/row_evaluator.h"
+#include "sql/eval/row_evaluator.h"
 #include "sql/executor/select/block.h"
 #include "sql/executor/sort/order_keys.h"
 #include "sql/executor/sort/ordered_rows.h"
@@ -89,8 +89,8 @@ Relation execute_set_operation(const CompoundSelect& compound, Relation left, Re
   if (left.columns.size() != right.columns.size())
     throw SqlError(SqlError::CompoundColumnCountMismatch, left.columns.size(), right.columns.size());
 
-  OrderedRows result{combine(compound, std::move(left.rows), std::move(right.rows),
-                             collations_of(left.columns), context.cancel),
+  OrderedRows result{combine(compound, left.rows.to_rows(), right.rows.to_rows(), collations_of(left.columns),
+                             context.cancel),
                      {}};
   const RowWindow window(compound.offset, compound.limit, context);
   if (!compound.order_by.empty())

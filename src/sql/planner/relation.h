@@ -7,14 +7,23 @@
 #include <vector>
 
 #include "sql/planner/source_column.h"
-#include "sql/value/value.h"
+#include "sql/value/column_rows.h"
 
 namespace vorlane {
 
 // Rows that were made, with what is known about their columns.
 struct Relation {
+  Relation() = default;
+  explicit Relation(std::vector<SourceColumn> columns)
+      : columns(std::move(columns)), rows(this->columns.size()) {}
+  Relation(std::vector<SourceColumn> columns, ColumnRows rows)
+      : columns(std::move(columns)), rows(std::move(rows)) {}
+  // For what is made row by row.
+  Relation(std::vector<SourceColumn> columns, std::vector<Row> rows)
+      : columns(std::move(columns)), rows(this->columns.size(), std::move(rows)) {}
+
   std::vector<SourceColumn> columns;
-  std::vector<Row> rows;
+  ColumnRows rows;  // as wide as these
 };
 
 // The relations that a query knows by name beside those of the catalog: what WITH has made, and derived

@@ -17,12 +17,13 @@ std::vector<Row> nested_loop(const Relation& left, const Relation& right, JoinTy
   const ColumnScope scope = scope_of(both.columns);
   const StatementContext context;
   std::vector<Row> rows;
+  const std::vector<Row> right_rows = right.rows.to_rows();
   std::vector<bool> matched(right.rows.size());
-  for (const Row& a : left.rows) {
+  for (const Row& a : left.rows.to_rows()) {
     bool found = false;
     for (size_t i = 0; i < right.rows.size(); ++i) {
       Row row = a;
-      row.insert(row.end(), right.rows[i].begin(), right.rows[i].end());
+      row.insert(row.end(), right_rows[i].begin(), right_rows[i].end());
       if (!is_true(eval_expr(on, {.statement = context, .scope = scope, .row = row}))) continue;
       found = matched[i] = true;
       rows.push_back(row);
@@ -35,7 +36,7 @@ std::vector<Row> nested_loop(const Relation& left, const Relation& right, JoinTy
   for (size_t i = 0; i < right.rows.size(); ++i) {
     if (matched[i]) continue;
     Row row(left.columns.size());
-    row.insert(row.end(), right.rows[i].begin(), right.rows[i].end());
+    row.insert(row.end(), right_rows[i].begin(), right_rows[i].end());
     rows.push_back(row);
   }
   return rows;
@@ -52,10 +53,10 @@ std::string shown(const std::vector<Row>& rows) {
 
 Relation relation(const char* source, Collation collation, const std::vector<Value>& keys) {
   const std::string prefix = std::string(source) + ".";
-  Relation made{{{prefix + "k", ValueTag::Null, collation}, {prefix + "n", ValueTag::Integer}}, {}};
+  std::vector<Row> rows;
   for (size_t i = 0; i < keys.size(); ++i)
-    made.rows.push_back({keys[i], Value::integer(static_cast<int64_t>(i % 3))});
-  return made;
+    rows.push_back({keys[i], Value::integer(static_cast<int64_t>(i % 3))});
+  return {{{prefix + "k", ValueTag::Null, collation}, {prefix + "n", ValueTag::Integer}}, std::move(rows)};
 }
 
 TEST(Join, AgreesWithANestedLoop) {
@@ -84,7 +85,7 @@ TEST(Join, AgreesWithANestedLoop) {
                {JoinType::Inner, JoinType::Cross, JoinType::Left, JoinType::Right, JoinType::FullOuter}) {
             const Relation left = relation("l", collation, left_keys),
                            right = relation("r", Collation::Binary, right_keys);
-            ASSERT_EQ(shown(join_relations(left, right, type, condition, context).rows),
+            ASSERT_EQ(shown(join_relations(left, right, type, condition, context).rows.to_rows()),
                       shown(nested_loop(left, right, type, condition)))
                 << on << ", join type " << static_cast<int>(type);
           }

@@ -46,7 +46,7 @@ class PlannedJoin : public testing::Test {
     return shown([&] {
       Relation source = join_sources({*txn_, catalog_, context_}, select);
       return SelectBlock(select, source.columns, scope_of(source.columns), context_)
-          .run(all_at_once(source.rows));
+          .run(batches_of(source.rows));
     });
   }
   std::string result(const SelectStmt& select) {
@@ -59,7 +59,7 @@ class PlannedJoin : public testing::Test {
     try {
       const Relation relation = run();
       for (const SourceColumn& column : relation.columns) text += column.name + " ";
-      for (const Row& row : relation.rows) {
+      for (const Row& row : relation.rows.to_rows()) {
         text += "/ ";
         for (const Value& value : row) text += value.debug_text() + " ";
       }

@@ -300,7 +300,7 @@ TEST(ScanTable, FindsTheFirstRowsInTheOrderOfTheKey) {
         const Statement statement = parse_sql(text, TextOrigin::Engine);
         const TableSelect plan(table.schema, *statement.as<SelectQuery>()->body.as<SelectStmt>(),
                                SuppliedRows::of(context));
-        return select_from_table(*table.txn, plan, context).rows;
+        return select_from_table(*table.txn, plan, context).rows.to_rows();
       };
       const size_t limit = 1 + work.below(5);
       std::vector<Row> expected = run(sql);

@@ -28,10 +28,11 @@ std::string select(const std::string& sql, const RowProducer& produce) {
   try {
     const Statement statement = parse_sql(sql, TextOrigin::User);
     const SelectStmt& block = *statement.as<SelectQuery>()->body.as<SelectStmt>();
-    const Relation result = SelectBlock(block, kColumns, scope_of(kColumns), context).run(produce);
+    const Relation result =
+        SelectBlock(block, kColumns, scope_of(kColumns), context).run(as_batches(produce));
     std::string shown;
     for (const SourceColumn& column : result.columns) shown += (shown.empty() ? "" : "|") + column.name;
-    for (const Row& row : result.rows) {
+    for (const Row& row : result.rows.to_rows()) {
       shown += " /";
       for (size_t i = 0; i < row.size(); ++i) shown += (i == 0 ? " " : "|") + value_to_display(row[i]);
     }

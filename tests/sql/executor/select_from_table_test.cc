@@ -59,7 +59,7 @@ TEST(SelectFromTable, ReadsNoMoreThanItNeeds) {
     const TableSelect plan(table.schema, *statement.as<SelectQuery>()->body.as<SelectStmt>(), {});
     const Relation found = select_from_table(*table.txn, plan, table.context);
     std::string text;
-    for (const Row& row : found.rows)
+    for (const Row& row : found.rows.to_rows())
       for (const Value& value : row) text += (text.empty() ? "" : " ") + value_to_display(value);
     EXPECT_EQ(text, result) << sql;
     EXPECT_EQ(scope.count(), visits) << sql;

@@ -37,7 +37,8 @@ Relation select(const std::string& sql, std::vector<Row> rows) {
   const StatementContext context;
   const Statement statement = parse_sql(sql, TextOrigin::User);
   const SelectStmt& block = *statement.as<SelectQuery>()->body.as<SelectStmt>();
-  return SelectBlock(block, kColumns, scope_of(kColumns), context).run(all_at_once(rows));
+  return SelectBlock(block, kColumns, scope_of(kColumns), context)
+      .run(batches_of(ColumnRows(kColumns.size(), rows)));
 }
 
 struct Window {
@@ -193,10 +194,10 @@ TEST(Windows, SeeTheRowsOfTheirFrame) {
         for (const FrameFunction& function : kFrameFunctions)
           sql += (sql.empty() ? "SELECT " : ", ") +
                  fmt::format(fmt::runtime(function.call), kColumns[column].name) + over;
-      const Relation result = select(sql + " FROM t", rows);
+      const std::vector<Row> result = select(sql + " FROM t", rows).rows.to_rows();
       for (size_t row = 0; row < rows.size(); ++row) {
         const std::vector<Row> seen = places[row].partition.frame_of(places[row].position, frame);
-        auto value = result.rows[row].begin();
+        auto value = result[row].begin();
         for (const Column column : {kWhole, kReal, kMixed})
           for (const FrameFunction& function : kFrameFunctions)
             ASSERT_TRUE(values_identical(*value++, function.compute(seen, column)))
@@ -215,7 +216,7 @@ TEST(Windows, NumberRowsAndReadNeighbours) {
     for (const char* call :
          {"ROW_NUMBER()", "RANK()", "DENSE_RANK()", "NTILE(7)", "LAG(whole)", "LEAD(whole, k, -1)"})
       sql += (sql.empty() ? "SELECT " : ", ") + (call + over);
-    const Relation result = select(sql + " FROM t", rows);
+    const std::vector<Row> result = select(sql + " FROM t", rows).rows.to_rows();
     for (size_t row = 0; row < rows.size(); ++row) {
       const auto& [partition, position] = Place(window, rows, row);
       const int size = static_cast<int>(partition.rows.size());
@@ -237,7 +238,7 @@ TEST(Windows, NumberRowsAndReadNeighbours) {
                             Value::integer(bucket),
                             lag,
                             lead};
-      EXPECT_TRUE(rows_equal(result.rows[row], expected)) << window.sql << ", row " << row;
+      EXPECT_TRUE(rows_equal(result[row], expected)) << window.sql << ", row " << row;
     }
   }
 }

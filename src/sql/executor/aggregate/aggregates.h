@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "sql/executor/row_evaluator.h"
+#include "sql/eval/row_evaluator.h"
 
 namespace vorlane {
 

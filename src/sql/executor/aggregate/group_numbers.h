@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/hash.h"
-#include "sql/executor/row_evaluator.h"
+#include "sql/eval/row_evaluator.h"
 #include "sql/executor/sort/row_set.h"
 
 namespace vorlane {

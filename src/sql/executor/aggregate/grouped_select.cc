@@ -73,9 +73,9 @@ class GroupedSelect {
     return true;
   }
 
-  Relation add_up(const RowProducer& produce) {
+  Relation add_up(const BatchProducer& produce) {
     RunningGroups running(keys_, all_calls_, evaluate_);
-    produce([&](std::span<Row> rows) {
+    as_rows(produce)([&](std::span<Row> rows) {
       running.add(rows);
       return true;
     });
@@ -192,7 +192,7 @@ Relation select_groups(const std::vector<Row>& rows, const SelectBlock& block) {
 GroupAdder prepare_group_adder(const SelectBlock& block) {
   auto grouped = std::make_shared<GroupedSelect>(block);
   if (!grouped->prepare_to_add_up()) return nullptr;
-  return [grouped = std::move(grouped)](const RowProducer& produce) { return grouped->add_up(produce); };
+  return [grouped = std::move(grouped)](const BatchProducer& produce) { return grouped->add_up(produce); };
 }
 
 }  // namespace vorlane

@@ -93,15 +93,16 @@ void set_type(TableSchema& storage, TableColumn& column, DataType type, Collatio
 
 }  // namespace
 
-Relation run_matview_query(const QueryContext& queries, const SelectQuery& query) {
+MatviewRows run_matview_query(const QueryContext& queries, const SelectQuery& query) {
   check_matview_body(query.body);
   if (modifies_data(query))
     throw SqlError(SqlError::Unsupported, "a materialized view cannot contain INSERT, UPDATE or DELETE");
   const StoredTextCatalog catalog(queries.catalog);
-  return run_query({queries.txn, catalog.get(), queries.context}, query);
+  Relation result = run_query({queries.txn, catalog.get(), queries.context}, query);
+  return {std::move(result.columns), result.rows.to_rows()};
 }
 
-bool fit_column_types(TableSchema& storage, Relation& result) {
+bool fit_column_types(TableSchema& storage, MatviewRows& result) {
   if (result.rows.empty()) return false;
   if (result.columns.size() != storage.columns.size())
     throw SqlError(SqlError::InvalidValue, "materialized view row width changed");

@@ -8,18 +8,24 @@
 
 namespace vorlane {
 
+// What the query of a materialised view gives, as rows to be stored.
+struct MatviewRows {
+  std::vector<SourceColumn> columns;
+  std::vector<Row> rows;
+};
+
 // A materialised view is a table with the rows of a query; the first column is its key. This is how the one
 // becomes the other, for CREATE as for REFRESH.
 
 // The result of the view's query. Fails with `Unsupported` when that calls a volatile function where it
 // computes.
-Relation run_matview_query(const QueryContext& queries, const SelectQuery& query);
+MatviewRows run_matview_query(const QueryContext& queries, const SelectQuery& query);
 
 // Gives each column of `storage` the type of its values in `result`, and the collation that goes with it.
 // INTEGER beside REAL makes it REAL, and the values too. With any other mixture it has no type, and can then
 // be neither the key nor in an index: `TypeMismatch`. A column of NULLs keeps the type that it has. Returns
 // whether anything has changed.
-bool fit_column_types(TableSchema& storage, Relation& result);
+bool fit_column_types(TableSchema& storage, MatviewRows& result);
 
 // Fails with `NotNullViolation` when the row has no key.
 void check_matview_key(const Row& row);

@@ -68,7 +68,7 @@ bool is_same_definition(const Matview& a, const Matview& b) {
 
 // Reading.
 
-Relation run_definition(const QueryContext& queries, const MatviewDef& view) {
+MatviewRows run_definition(const QueryContext& queries, const MatviewDef& view) {
   const Statement statement = parse_sql(view.definition, TextOrigin::Engine);
   const auto* query = statement.as<SelectQuery>();
   if (query == nullptr) throw SqlError(SqlError::Unsupported, "stored matview body is not SELECT");
@@ -108,7 +108,7 @@ std::vector<StaleRow> leave_difference(const QueryContext& queries, const TableS
 Refreshment find_refreshment(const QueryContext& queries, const Matview& matview,
                              const RefreshMatviewStmt& refresh) {
   if (refresh.concurrently) check_can_run_concurrently(matview, refresh.name);
-  Relation result = run_definition(queries, *matview.view);
+  MatviewRows result = run_definition(queries, *matview.view);
   Refreshment found;
   if (TableSchema storage = *matview.storage; fit_column_types(storage, result))
     found.retyped = std::move(storage);

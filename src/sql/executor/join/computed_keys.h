@@ -6,9 +6,9 @@
 #include <span>
 #include <vector>
 
+#include "sql/eval/row_evaluator.h"
 #include "sql/executor/join/integer_index.h"
 #include "sql/executor/join/join_index.h"
-#include "sql/executor/row_evaluator.h"
 
 namespace vorlane {
 

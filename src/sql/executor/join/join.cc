@@ -139,7 +139,7 @@ class Join {
 
 PackedRows pack(Relation relation) {
   PackedRows rows(relation.columns.size());
-  append_to(rows)(relation.rows);
+  as_rows(batches_of(relation.rows))(append_to(rows));
   return rows;
 }
 
@@ -160,9 +160,10 @@ Relation join_relations(Relation left, Relation right, JoinType type, const std:
   const ColumnScope scope = scope_of(joined.columns);
   JoinSpec spec{type, std::vector<uint32_t>(joined.columns.size())};
   std::iota(spec.columns.begin(), spec.columns.end(), 0);
+  std::vector<Row> rows;
   join_rows(pack(std::move(left)), pack(std::move(right)), spec, on, RowEvaluator{context, scope, slots},
-            append_to(joined.rows));
-  return joined;
+            append_to(rows));
+  return {std::move(joined.columns), std::move(rows)};
 }
 
 }  // namespace vorlane

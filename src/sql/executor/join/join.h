@@ -2,8 +2,8 @@
 
 #include <optional>
 
+#include "sql/eval/row_evaluator.h"
 #include "sql/executor/packed_rows.h"
-#include "sql/executor/row_evaluator.h"
 #include "sql/planner/relation.h"
 #include "sql/tree/query.h"
 

@@ -14,7 +14,7 @@
 #include "ann/points.h"
 #include "sql/encoding/index_entry.h"
 #include "sql/eval/operators.h"
-#include "sql/executor/row_evaluator.h"
+#include "sql/eval/row_evaluator.h"
 #include "sql/executor/scan/posting_cursor.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/column_condition.h"

@@ -12,8 +12,9 @@ TableScan::TableScan(Txn& txn, const TableRead& read, ChosenRead chosen, const S
       reader_(rows_.answer_where() ? read.reader() : read.filtering_reader(context)),
       left_(chosen.limit) {}
 
-void TableScan::hand_to(const RowSink& sink) {
-  RowBatch batch(sink);
+void TableScan::hand_to(const BatchSink& sink) {
+  const RowSink row_sink = as_row_sink(sink);
+  RowBatch batch(row_sink);
   while (!batch.is_closed() && next()) std::swap(decode(), batch.next());
   batch.flush();
 }

@@ -52,7 +52,7 @@ class TableScan {
   }
 
   // Decodes the rows that are left for the sink, until it wants no more.
-  void hand_to(const RowSink& sink);
+  void hand_to(const BatchSink& sink);
 
  private:
   bool passes() { return reader_.passes(key(), reader_.tests_row() ? rows_.row() : "", row_, context_); }

@@ -3,8 +3,9 @@
 #include <algorithm>
 
 #include "base/cancel.h"
+#include "sql/eval/eval_batch.h"
+#include "sql/eval/row_evaluator.h"
 #include "sql/executor/aggregate/grouped_select.h"
-#include "sql/executor/row_evaluator.h"
 #include "sql/executor/select/projection.h"
 #include "sql/executor/sort/ordered_rows.h"
 #include "sql/executor/sort/row_set.h"
@@ -194,8 +195,12 @@ std::span<Row> keep_rows(std::span<Row> rows, const Expr& condition, const RowEv
   return rows.first(kept);
 }
 
-void filter_rows(std::vector<Row>& rows, const Expr& condition, const RowEvaluator& evaluate) {
-  rows.resize(keep_rows(rows, evaluate.bind(condition), evaluate).size());
+void filter_rows(ColumnRows& rows, const Expr& condition, const RowEvaluator& evaluate) {
+  const Expr bound = evaluate.bind(condition);
+  BatchFilter filter(bound, evaluate);
+  ColumnRows passed(rows.width());
+  rows.hand_to([&](Batch& batch) { return filter.pass(batch, append_to(passed)); });
+  rows = std::move(passed);
 }
 
 bool is_grouped(const SelectStmt& select) {
@@ -233,45 +238,46 @@ SelectBlock::SelectBlock(const SelectStmt& select, const std::vector<SourceColum
 
 SelectBlock::~SelectBlock() = default;
 
-Relation SelectBlock::run(const RowProducer& produce) const { return run_after_where(filter(produce)); }
+Relation SelectBlock::run(const BatchProducer& produce) const { return run_after_where(filter(produce)); }
 
-RowProducer SelectBlock::filter(RowProducer produce) const {
+BatchProducer SelectBlock::filter(BatchProducer produce) const {
   if (!select.where_clause) return produce;
-  return [this, produce = std::move(produce)](const RowSink& sink) {
+  return [this, produce = std::move(produce)](const BatchSink& sink) {
     const Expr condition = evaluate.bind(*select.where_clause);
-    produce([&](std::span<Row> rows) { return sink(keep_rows(rows, condition, evaluate)); });
+    BatchFilter filter(condition, evaluate);
+    produce([&](Batch& batch) { return filter.pass(batch, sink); });
   };
 }
 
-RowProducer SelectBlock::project(RowProducer produce) const {
-  return [this, produce = std::move(produce)](const RowSink& sink) {
+BatchProducer SelectBlock::project(BatchProducer produce) const {
+  return [this, produce = std::move(produce)](const BatchSink& sink) {
     const Projection projection(select.columns, columns, evaluate);
     CancelTicker ticker(evaluate.cancel());
     Row projected;
-    produce([&](std::span<Row> rows) {
+    as_rows(produce)([&](std::span<Row> rows) {
       for (Row& row : rows) {
         ticker.tick();
         projection.apply(row, projected);
         std::swap(row, projected);
       }
-      return sink(rows);
+      return as_row_sink(sink)(rows);
     });
   };
 }
 
-Relation SelectBlock::run_after_where(const RowProducer& produce) const {
+Relation SelectBlock::run_after_where(const BatchProducer& produce) const {
   poll_cancel(evaluate.cancel());
   if (!steps_->has_windows && !steps_->has_groups) {
     if (!steps_->plain) steps_->plain.emplace(*this);
-    return steps_->plain->run(produce);
+    return steps_->plain->run(as_rows(produce));
   }
   if (auto added_up = add_up(produce)) return *std::move(added_up);
   std::vector<Row> rows;
-  produce(append_to(rows));
+  as_rows(produce)(append_to(rows));
   return steps_->has_windows ? select_windows(std::move(rows), *this) : select_groups(rows, *this);
 }
 
-std::optional<Relation> SelectBlock::add_up(const RowProducer& produce) const {
+std::optional<Relation> SelectBlock::add_up(const BatchProducer& produce) const {
   if (!steps_->has_groups || steps_->has_windows) return std::nullopt;
   if (!steps_->adder) steps_->adder = prepare_group_adder(*this);
   if (*steps_->adder == nullptr) return std::nullopt;

@@ -4,8 +4,8 @@
 #include <optional>
 #include <vector>
 
+#include "sql/eval/row_evaluator.h"
 #include "sql/executor/row_batch.h"
-#include "sql/executor/row_evaluator.h"
 #include "sql/executor/sort/order_keys.h"
 #include "sql/planner/relation.h"
 #include "sql/tree/query.h"
@@ -28,16 +28,16 @@ struct SelectBlock {
   ~SelectBlock();
 
   // Rows are kept only where the block needs them all at once, and no more are asked for than it needs.
-  Relation run(const RowProducer& produce) const;
+  Relation run(const BatchProducer& produce) const;
   // The same for rows that WHERE has let pass.
-  Relation run_after_where(const RowProducer& produce) const;
+  Relation run_after_where(const BatchProducer& produce) const;
   // The same where the block only adds them up. Nothing, and no row has been asked for, when it does more.
-  std::optional<Relation> add_up(const RowProducer& produce) const;
+  std::optional<Relation> add_up(const BatchProducer& produce) const;
 
   // The two steps of a block that makes a row of each row, and neither sorts nor cuts them: those that WHERE
   // lets pass, and what the select list makes of such rows. Both refer to the block.
-  RowProducer filter(RowProducer produce) const;
-  RowProducer project(RowProducer produce) const;
+  BatchProducer filter(BatchProducer produce) const;
+  BatchProducer project(BatchProducer produce) const;
 
   const SelectStmt& select;
   const std::vector<SourceColumn>& columns;
@@ -58,7 +58,7 @@ bool is_grouped(const SelectStmt& select);
 bool has_fixed_window(const SelectStmt& select);
 
 // Keeps the rows for which the condition is true.
-void filter_rows(std::vector<Row>& rows, const Expr& condition, const RowEvaluator& evaluate);
+void filter_rows(ColumnRows& rows, const Expr& condition, const RowEvaluator& evaluate);
 // The same for a condition that is bound: moves them to the front, and gives that.
 std::span<Row> keep_rows(std::span<Row> rows, const Expr& condition, const RowEvaluator& evaluate);
 

@@ -26,7 +26,7 @@ std::optional<Relation> select_merged(const QueryContext& queries, const SelectS
 }
 
 // `rows` have passed the WHERE of the inner block.
-Relation select_from_stream(const SelectStmt& outer, const SelectBlock& inner, const RowProducer& rows) {
+Relation select_from_stream(const SelectStmt& outer, const SelectBlock& inner, const BatchProducer& rows) {
   const ColumnScope scope = scope_of(inner.output);
   return SelectBlock(outer, inner.output, scope, inner.evaluate.context).run(inner.project(rows));
 }
@@ -40,7 +40,7 @@ Relation stream_table(const QueryContext& queries, const SelectStmt& outer, cons
                        supplied);
   return select_from_stream(
       outer, SelectBlock(inner, source_columns(table), table_scope(table), queries.context),
-      [&](const RowSink& sink) { TableScan(queries.txn, read, queries.context).hand_to(sink); });
+      [&](const BatchSink& sink) { TableScan(queries.txn, read, queries.context).hand_to(sink); });
 }
 
 std::optional<Relation> stream_join(const QueryContext& queries, const SelectStmt& outer, SelectStmt inner) {
@@ -48,7 +48,7 @@ std::optional<Relation> stream_join(const QueryContext& queries, const SelectStm
   if (!join) return std::nullopt;
   inner.where_clause = join->where();
   const SelectBlock block(inner, join->columns(), join->scope(), queries.context);
-  return select_from_stream(outer, block, block.filter([&](const RowSink& sink) { join->run(sink); }));
+  return select_from_stream(outer, block, block.filter([&](const BatchSink& sink) { join->run(sink); }));
 }
 
 }  // namespace

@@ -25,11 +25,11 @@ namespace {
 Relation select_from_rows(const QueryContext& queries, const SelectStmt& select, Relation source,
                           const ColumnScope& scope) {
   if (!contains_subquery(select))
-    return SelectBlock(select, source.columns, scope, queries.context).run(all_at_once(source.rows));
+    return SelectBlock(select, source.columns, scope, queries.context).run(batches_of(source.rows));
   PreparedSelect prepared(queries, select, scope);
   if (const auto condition = prepared.take_plain_conditions())
     filter_rows(source.rows, *condition, {queries.context, scope});
-  return prepared.process(all_at_once(source.rows), source.columns);
+  return prepared.process(batches_of(source.rows), source.columns);
 }
 
 Relation select_from_relation(const QueryContext& queries, const SelectStmt& select, Relation source) {
@@ -50,7 +50,7 @@ Relation select_from_table(const QueryContext& queries, const SelectStmt& select
   const TableRead read(table, {.where = condition ? &*condition : nullptr},
                        SuppliedRows::of(queries.context));
   return prepared.process(
-      [&](const RowSink& sink) { TableScan(queries.txn, read, queries.context).hand_to(sink); },
+      [&](const BatchSink& sink) { TableScan(queries.txn, read, queries.context).hand_to(sink); },
       source_columns(table));
 }
 
@@ -65,12 +65,12 @@ Relation select_from_joins(const QueryContext& queries, const SelectStmt& select
   if (!join) return select_from_relation(queries, rest, join_sources(queries, rest));
   rest.where_clause = join->where();
   if (contains_subquery(rest)) {
-    Relation joined{join->columns(), {}};
+    Relation joined(join->columns());
     join->run(append_to(joined.rows));
     return select_from_rows(queries, rest, std::move(joined), join->scope());
   }
   const SelectBlock block(rest, join->columns(), join->scope(), queries.context);
-  return block.run([&](const RowSink& sink) { join->run(sink); });
+  return block.run([&](const BatchSink& sink) { join->run(sink); });
 }
 
 }  // namespace
@@ -78,7 +78,8 @@ Relation select_from_joins(const QueryContext& queries, const SelectStmt& select
 Relation execute_select(const QueryContext& queries, const SelectStmt& select) {
   check_stack();
   // One row without columns stands for what FROM would give.
-  if (select.from.name.empty()) return select_from_relation(queries, select, {{}, {Row()}});
+  if (select.from.name.empty())
+    return select_from_relation(queries, select, {{}, ColumnRows(std::vector<ColumnBuffer>(), 1)});
   if (!select.joins.empty()) return select_from_joins(queries, select);
   if (select.from.subquery)
     if (auto result = select_through_derived_table(queries, select)) return *std::move(result);

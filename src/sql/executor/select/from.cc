@@ -28,9 +28,9 @@ namespace vorlane {
 namespace {
 
 Relation load_table(const QueryContext& queries, const TableSchema& table, const std::optional<Expr>& where) {
-  Relation relation{source_columns(table), {}};
+  Relation relation(source_columns(table));
   scan_table(queries.txn, table, {.where = where ? &*where : nullptr, .order = RowOrder::OfKey},
-             queries.context, [&](std::string_view, Row& row) { relation.rows.push_back(std::move(row)); });
+             queries.context, [&](std::string_view, Row& row) { relation.rows.append_row(row); });
   return relation;
 }
 
@@ -48,8 +48,7 @@ class NamedLoader {
     Relation relation;
     for (const std::string_view column : table->columns)
       relation.columns.push_back({std::string(column), {}});
-    relation.rows = table->make_rows(queries_.catalog, queries_.cancel());
-    return relation;
+    return {std::move(relation.columns), table->make_rows(queries_.catalog, queries_.cancel())};
   }
 
  private:
@@ -111,9 +110,9 @@ void drop_qualifiers(SelectBody& body) {
 std::optional<Relation> without_rows(const QueryContext& queries, const FromItem& item) {
   const auto names = find_column_names(queries, item.subquery->query);
   if (!names) return std::nullopt;
-  Relation relation;
-  for (const std::string& name : *names) relation.columns.push_back({name, {}});
-  return qualified({ascii_lower(item.qualifier()), std::move(relation)});
+  std::vector<SourceColumn> columns;
+  for (const std::string& name : *names) columns.push_back({name, {}});
+  return qualified({ascii_lower(item.qualifier()), Relation(std::move(columns))});
 }
 
 // Runs a LATERAL query for one row after the other: with one plan, where it is one block.
@@ -160,14 +159,15 @@ Relation join_lateral(const QueryContext& queries, const SelectStmt& select, Rel
 
   Relation joined;
   LateralRuns runs(queries, derived.query, references);
-  for (Row& left_row : left.rows) {
+  for (Row& left_row : left.rows.to_rows()) {
     poll_cancel(queries.cancel());
     Relation right = qualified({ascii_lower(item.qualifier()), runs.run_for(left_row)});
-    Relation single{left.columns, {}};
-    single.rows.push_back(std::move(left_row));
+    Relation single(left.columns);
+    single.rows.append_row(left_row);
     Relation pairs = join_next(queries, select, std::move(single), std::move(right), join);
+    if (joined.columns.empty()) joined.rows = ColumnRows(pairs.columns.size());
     joined.columns = std::move(pairs.columns);
-    std::ranges::move(pairs.rows, std::back_inserter(joined.rows));
+    joined.rows.append(pairs.rows);
   }
   return joined;
 }
@@ -179,7 +179,7 @@ Relation load_first_source(const QueryContext& queries, const SelectStmt& select
   const TablePtr table = is_narrowed ? find_source_table(queries, select.from.name) : nullptr;
   if (table == nullptr) return qualified(load_source(queries, select.from));
   const std::string qualifier = ascii_lower(select.from.qualifier());
-  const ColumnScope scope = scope_of(qualified({qualifier, {source_columns(*table), {}}}).columns);
+  const ColumnScope scope = scope_of(qualified({qualifier, Relation(source_columns(*table))}).columns);
   return qualified(
       {qualifier, load_table(queries, *table, find_early_conditions(select, 0, scope, queries.context))});
 }

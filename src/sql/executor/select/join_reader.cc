@@ -191,7 +191,7 @@ class JoinReader {
   }
 
   void take_made_rows(uint32_t source) {
-    std::vector<Row> rows = std::move(sources_[source].made_rows);
+    ColumnRows rows = std::move(sources_[source].made_rows);
     if (!plan_.sources[source].conditions.empty()) {
       Expr condition = conjoin(plan_.sources[source].conditions);
       replace_columns(condition, [&](const InputRefExpr& column) {
@@ -201,7 +201,7 @@ class JoinReader {
       filter_rows(rows, condition, {queries_.context, no_names});
     }
     const std::vector<uint32_t> columns = read_columns(source);
-    for (Row& row : rows) keep(source, row, columns);
+    for (Row& row : rows.to_rows()) keep(source, row, columns);
   }
 
   const QueryContext& queries_;

@@ -13,7 +13,7 @@ namespace vorlane {
 struct JoinSource {
   TablePtr table;             // null: `made_rows` are there
   std::optional<Expr> where;  // of the view that stands for the table
-  std::vector<Row> made_rows;
+  ColumnRows made_rows;
   std::vector<SourceColumn> columns;
   uint32_t first_column = 0;  // its position in a row of all sources
   PackedRows rows = {};       // what the join gets

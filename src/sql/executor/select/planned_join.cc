@@ -64,7 +64,7 @@ class SourceOpener {
   }
 
   void add_table(const FromItem& item, TablePtr table, std::optional<Expr> where) {
-    Relation relation = qualified({ascii_lower(item.qualifier()), {source_columns(*table), {}}});
+    Relation relation = qualified({ascii_lower(item.qualifier()), Relation(source_columns(*table))});
     add({std::move(table), std::move(where), {}, std::move(relation.columns)});
   }
 
@@ -110,7 +110,8 @@ PlannedJoin::PlannedJoin(const QueryContext& queries, std::vector<JoinSource> so
         columns_.push_back(source.columns[i]);
 }
 
-void PlannedJoin::run(const RowSink& sink) {
+void PlannedJoin::run(const BatchSink& batch_sink) {
+  const RowSink sink = as_row_sink(batch_sink);
   read_join_sources(queries_, plan_, sources_);
   PackedRows rows = std::move(sources_[plan_.steps.front().source].rows);
   const size_t last = plan_.steps.size() - 1;

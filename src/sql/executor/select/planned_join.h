@@ -3,9 +3,9 @@
 #include <optional>
 #include <vector>
 
+#include "sql/eval/row_evaluator.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/row_batch.h"
-#include "sql/executor/row_evaluator.h"
 #include "sql/executor/select/join_reader.h"
 #include "sql/planner/join_plan.h"
 #include "sql/tree/query.h"
@@ -26,7 +26,7 @@ class PlannedJoin {
   const std::optional<Expr>& where() const noexcept { return plan_.where; }
 
   // Hands on the joined rows. Only once: it consumes what it has read.
-  void run(const RowSink& sink);
+  void run(const BatchSink& sink);
 
  private:
   PlannedJoin(const QueryContext& queries, std::vector<JoinSource> sources, JoinPlan plan);

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "sql/executor/row_evaluator.h"
+#include "sql/eval/row_evaluator.h"
 #include "sql/planner/source_column.h"
 #include "sql/tree/query.h"
 

@@ -50,9 +50,10 @@ class BlockRows {
 
   Relation select(const TableSelect& plan, const StatementContext& context,
                   std::optional<SelectBlock>& kept) && {
-    if (!narrow_columns_) return block_of(plan, context, kept).run_after_where(all_at_once(rows_));
+    if (!narrow_columns_)
+      return block_of(plan, context, kept).run_after_where(as_batches(all_at_once(rows_)));
     return SelectBlock(plan.select, *narrow_columns_, scope_of(*narrow_columns_), context)
-        .run_after_where(all_at_once(rows_));
+        .run_after_where(as_batches(all_at_once(rows_)));
   }
 
  private:
@@ -80,11 +81,11 @@ class BlockRows {
 
 Relation read_plain_output(Txn& txn, const TableSelect& plan, const StatementContext& context) {
   const RowWindow window(plan.select.offset, plan.select.limit, context);
-  Relation result{plan.plain->columns, {}};
+  std::vector<Row> rows;
   for (TableScan scan(txn, plan.read, context, std::max<uint64_t>(window.end(), 1)); scan.next();)
-    scan.decode_with(plan.plain->decoder, result.rows.emplace_back(result.columns.size()));
-  window.cut(result.rows);
-  return result;
+    scan.decode_with(plan.plain->decoder, rows.emplace_back(plan.plain->columns.size()));
+  window.cut(rows);
+  return {plan.plain->columns, std::move(rows)};
 }
 
 // A tree knows how many entries it has.
@@ -92,9 +93,9 @@ Relation count_all_rows(Txn& txn, const TableSelect& plan, const StatementContex
                         std::optional<SelectBlock>& kept) {
   txn.check();
   const uint64_t count = txn.open_tree(plan.read.table().name).entries;
-  Relation result{block_of(plan, context, kept).output, {{Value::integer(static_cast<int64_t>(count))}}};
-  RowWindow(plan.select.offset, plan.select.limit, context).cut(result.rows);
-  return result;
+  std::vector<Row> rows{{Value::integer(static_cast<int64_t>(count))}};
+  RowWindow(plan.select.offset, plan.select.limit, context).cut(rows);
+  return {block_of(plan, context, kept).output, std::move(rows)};
 }
 
 // The block over those rows only that have its least and greatest values. Nothing unless trees lead to them.
@@ -111,14 +112,14 @@ std::optional<Relation> select_extremes(Txn& txn, const TableSelect& plan, const
       rows.emplace_back(read.table().columns.size())[column] = std::move(scan.decode()[column]);
     }
   }
-  return block_of(plan, context, kept).run_after_where(all_at_once(rows));
+  return block_of(plan, context, kept).run_after_where(as_batches(all_at_once(rows)));
 }
 
 // Nothing when the block needs all its rows at once.
 std::optional<Relation> add_up_rows(Txn& txn, const TableSelect& plan, const StatementContext& context,
                                     std::optional<SelectBlock>& kept) {
   if (!is_grouped(plan.select)) return std::nullopt;
-  return block_of(plan, context, kept).add_up([&](const RowSink& sink) {
+  return block_of(plan, context, kept).add_up([&](const BatchSink& sink) {
     TableScan(txn, plan.read, context).hand_to(sink);
   });
 }
@@ -133,7 +134,7 @@ Relation project_window(const SelectBlock& block, const RowWindow& window, std::
 // Of all other rows only the column is decoded that they are sorted by.
 Relation select_best_rows(TableScan& scan, const SelectBlock& block, const ColumnDecoder& sorted_by) {
   const RowWindow window(block.select.offset, block.select.limit, block.evaluate.context);
-  if (window.limit == 0) return {block.output, {}};
+  if (window.limit == 0) return Relation(block.output);
   BestRows best(block.order.keys.front(), window.end());
   Value value;
   while (scan.next()) {
@@ -167,7 +168,7 @@ Relation select_rows(Txn& txn, const TableSelect& plan, const StatementContext& 
     return select_best_rows(scan, block_of(plan, context, kept), ColumnDecoder(table, {&target, 1}));
   }
   if (!reads_few && drops_rows(plan.select))
-    return block_of(plan, context, kept).run_after_where([&](const RowSink& sink) { scan.hand_to(sink); });
+    return block_of(plan, context, kept).run_after_where([&](const BatchSink& sink) { scan.hand_to(sink); });
 
   BlockRows rows(table, plan.columns, count_window_calls(plan.select));
   while (scan.next()) rows.add(scan.decode());

@@ -24,7 +24,7 @@ void stream_plain_output(Txn& txn, const TableSelect& plan, const StatementConte
 }
 
 void stream_projected(TableScan& scan, const SelectBlock& block, const std::function<void(Row&)>& visit) {
-  const RowProducer produce = block.project([&](const RowSink& sink) { scan.hand_to(sink); });
+  const RowProducer produce = as_rows(block.project([&](const BatchSink& sink) { scan.hand_to(sink); }));
   produce([&](std::span<Row> rows) {
     for (Row& row : rows) visit(row);
     return true;

@@ -93,7 +93,7 @@ KeptSource::KeptSource(SourceRelation source, std::vector<JoinKey> keys, const C
       scope(scope_of(columns)),
       rows_(columns.size()),
       keys_(std::move(keys)) {
-  for (Row& row : source.relation.rows) rows_.add(row);
+  for (Row& row : source.relation.rows.to_rows()) rows_.add(row);
   if (!keys_.empty()) {
     index_.emplace(rows_, keys_, cancel);
     return;

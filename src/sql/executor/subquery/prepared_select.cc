@@ -65,13 +65,13 @@ std::optional<Expr> PreparedSelect::take_plain_conditions() {
   return vorlane::take_plain_conditions(select_.where_clause);
 }
 
-Relation PreparedSelect::process(const RowProducer& produce, const std::vector<SourceColumn>& columns) {
+Relation PreparedSelect::process(const BatchProducer& produce, const std::vector<SourceColumn>& columns) {
   const RowEvaluator evaluate{queries_.context, scope_, &slots_};
   if (!slots_.vary()) return SelectBlock(select_, columns, evaluate, columns.size()).run(produce);
   std::vector<Row> rows;
-  produce(append_to(rows));
+  as_rows(produce)(append_to(rows));
   const size_t row_width = slots_.number_rows(rows, columns.size());
-  return SelectBlock(select_, columns, evaluate, row_width).run(all_at_once(rows));
+  return SelectBlock(select_, columns, evaluate, row_width).run(as_batches(all_at_once(rows)));
 }
 
 }  // namespace vorlane

@@ -28,7 +28,7 @@ class PreparedSelect {
   std::optional<Expr> take_plain_conditions();
 
   // All that follows, for rows that have passed.
-  Relation process(const RowProducer& produce, const std::vector<SourceColumn>& columns);
+  Relation process(const BatchProducer& produce, const std::vector<SourceColumn>& columns);
 
  private:
   void prepare_columns();

@@ -14,17 +14,17 @@ void check_one_column(const Relation& result) {
   if (result.columns.size() != 1) throw SqlError(SqlError::SubqueryMultipleColumns);
 }
 
-struct Column {
+struct Elements {
   std::vector<Value> values;
   Collation collation;
 };
 
-Column run_column(SubqueryPlan& plan) {
+Elements run_column(SubqueryPlan& plan) {
   Relation result = plan.run();
   check_one_column(result);
-  Column column{{}, result.columns[0].collation};
+  Elements column{{}, result.columns[0].collation};
   column.values.reserve(result.rows.size());
-  for (Row& row : result.rows) column.values.push_back(std::move(row[0]));
+  for (size_t row = 0; row < result.rows.size(); ++row) column.values.push_back(result.rows.at(row, 0));
   return column;
 }
 
@@ -40,11 +40,11 @@ class SubqueryRunner {
     Relation result = plan_.run();
     check_one_column(result);
     if (result.rows.size() > 1) throw SqlError(SqlError::SubqueryMultipleRows);
-    return LiteralExpr{result.rows.empty() ? Value() : std::move(result.rows[0][0])};
+    return LiteralExpr{result.rows.empty() ? Value() : result.rows.at(0, 0)};
   }
 
   Expr operator()(const InSubqueryExpr& expr) const {
-    const Column column = run_column(plan_);
+    const Elements column = run_column(plan_);
     return make_in_set(*expr.operand, column.values, expr.negated, column.collation);
   }
 
@@ -91,7 +91,7 @@ Expr run_subquery(SubqueryPlan& plan, const Expr& expr) {
 }
 
 BoundColumnExpr run_subquery_as_array(SubqueryPlan& plan) {
-  Column column = run_column(plan);
+  Elements column = run_column(plan);
   return {Value::array(std::move(column.values)), column.collation};
 }
 

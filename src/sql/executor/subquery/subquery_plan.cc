@@ -110,8 +110,9 @@ Relation SubqueryPlan::select_from_kept_rows() {
     ticker.tick();
     if (is_true(evaluate(condition, (*kept_)[number]))) passed_.push_back(number);
   }
-  return after_where_->run_after_where([this](const RowSink& sink) {
-    RowBatch batch(sink);
+  return after_where_->run_after_where([this](const BatchSink& sink) {
+    const RowSink row_sink = as_row_sink(sink);
+    RowBatch batch(row_sink);
     for (const uint32_t number : passed_) {
       const auto row = (*kept_)[number];
       batch.next().assign(row.begin(), row.end());
@@ -122,10 +123,11 @@ Relation SubqueryPlan::select_from_kept_rows() {
 
 // The block runs as any other, over those rows of its first source that can match.
 Relation SubqueryPlan::join_kept_rows() {
-  Relation matching{kept_->columns, {}};
+  Relation matching(kept_->columns);
   for (const uint32_t number : candidates_) {
     const auto row = (*kept_)[number];
-    matching.rows.emplace_back(row.begin(), row.end());
+    Row values(row.begin(), row.end());
+    matching.rows.append_row(values);
   }
   QueryContext queries = queries_;
   queries.ctes.add(kKeptName, std::make_shared<const Relation>(std::move(matching)));

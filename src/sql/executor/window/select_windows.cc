@@ -58,7 +58,8 @@ Relation select_windows(std::vector<Row> rows, const SelectBlock& block) {
       expr = InputRefExpr{planned.result, planned.collation};
     });
   windows.run(rows);
-  return SelectBlock(rest, block.columns, block.evaluate, windows.row_width()).run(all_at_once(rows));
+  return SelectBlock(rest, block.columns, block.evaluate, windows.row_width())
+      .run(as_batches(all_at_once(rows)));
 }
 
 }  // namespace vorlane

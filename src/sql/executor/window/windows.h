@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "sql/executor/row_evaluator.h"
+#include "sql/eval/row_evaluator.h"
 #include "sql/executor/window/frame.h"
 #include "sql/executor/window/functions.h"
 #include "sql/executor/window/sorted_window.h"

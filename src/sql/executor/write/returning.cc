@@ -22,12 +22,12 @@ Returning::Returning(const TableSchema& table, std::span<const SelectColumn> ite
 }
 
 Relation Returning::apply(std::span<const ChangedRow> rows, const StatementContext& context) const {
-  Relation result{.columns = columns_};
-  result.rows.reserve(rows.size());
+  Relation result(columns_);
   CancelTicker ticker(context.cancel);
   for (const ChangedRow& row : rows) {
     ticker.tick();
-    result.rows.push_back(make_row(row, context));
+    Row values = make_row(row, context);
+    result.rows.append_row(values);
   }
   return result;
 }

@@ -4,7 +4,7 @@
 
 #include <utility>
 
-#include "sql/executor/row_evaluator.h"
+#include "sql/eval/row_evaluator.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/subquery_slots.h"

@@ -5,7 +5,7 @@
 
 #include "base/ascii.h"
 #include "base/cancel.h"
-#include "sql/executor/row_evaluator.h"
+#include "sql/eval/row_evaluator.h"
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/select/view.h"
 #include "sql/executor/subquery/subquery_slots.h"
@@ -79,7 +79,7 @@ std::vector<Row> make_new_rows(const QueryContext& queries, const Relation& old_
 
   std::vector<Row> new_rows;
   CancelTicker ticker(queries.cancel());
-  for (const Row& old_row : old_rows.rows) {
+  for (const Row& old_row : old_rows.rows.to_rows()) {
     ticker.tick();
     Row& new_row = new_rows.emplace_back(old_row);
     for (size_t i = 0; i < targets.size(); ++i) new_row[targets[i]] = evaluate(values[i], old_row);
@@ -112,9 +112,11 @@ Outcome update_through_view(const QueryContext& queries, const ViewDef& view, co
   const Relation found = read_view(queries, view, update.where_clause);
   const std::vector<Row> new_rows = make_new_rows(queries, found, update, event);
   Triggers triggers(queries, view, found.columns, event);
+  Row old_row;
   for (size_t i = 0; i < new_rows.size(); ++i) {
     poll_cancel(queries.cancel());
-    triggers.instead_of_row(&found.rows[i], &new_rows[i]);
+    found.rows.read_row(i, old_row);
+    triggers.instead_of_row(&old_row, &new_rows[i]);
   }
   return {.count = new_rows.size()};
 }
@@ -123,7 +125,7 @@ Outcome delete_through_view(const QueryContext& queries, const ViewDef& view, co
   check_writable(queries, view, TriggerEvent::Delete, deletion.table);
   const Relation found = read_view(queries, view, deletion.where_clause);
   Triggers triggers(queries, view, found.columns, {.kind = TriggerEvent::Delete});
-  for (const Row& row : found.rows) {
+  for (const Row& row : found.rows.to_rows()) {
     poll_cancel(queries.cancel());
     triggers.instead_of_row(&row, nullptr);
   }

@@ -46,8 +46,8 @@ struct CodedRows {
 };
 
 // What some rows of a table hold in an indexed column. All ids ascend.
-struct ColumnRows {
-  explicit ColumnRows(const IndexedColumn& column) : vectors(column.dim(), column.filters.size()) {}
+struct RowVectors {
+  explicit RowVectors(const IndexedColumn& column) : vectors(column.dim(), column.filters.size()) {}
 
   CodedRows vectors;
   std::vector<int64_t> without_vector;
@@ -55,10 +55,10 @@ struct ColumnRows {
 };
 
 // All rows, on all cores.
-ColumnRows read_column(Txn& txn, const IndexedColumn& column, const StatementContext& context);
+RowVectors read_column(Txn& txn, const IndexedColumn& column, const StatementContext& context);
 
 // Those of these rows, which ascend, that the table has.
-ColumnRows read_column_rows(Txn& txn, const IndexedColumn& column, std::span<const int64_t> ids,
+RowVectors read_column_rows(Txn& txn, const IndexedColumn& column, std::span<const int64_t> ids,
                             const StatementContext& context);
 
 // A digest of the column and its filters in all rows. Fails with `FennoxError` for a vector that is unfit.

@@ -1,4 +1,4 @@
-#include "vector/column_rows.h"
+#include "vector/read_vectors.h"
 
 #include <algorithm>
 #include <map>
@@ -49,7 +49,7 @@ class ColumnReader {
   }
   std::span<const Value> filter_values() const noexcept { return std::span(values_).subspan(1); }
 
-  void add_row(std::string_view key, std::string_view row, ColumnRows& rows) {
+  void add_row(std::string_view key, std::string_view row, RowVectors& rows) {
     decode(key, row);
     const int64_t id = id_of_row(key);
     if (!has_vector()) return rows.without_vector.push_back(id);
@@ -83,7 +83,7 @@ class ColumnJoiner {
   ColumnJoiner(const IndexedColumn& column, uint64_t table_rows) : all_(column), table_rows_(table_rows) {}
 
   // From any thread, in any order.
-  void add(size_t number, ColumnRows piece) {
+  void add(size_t number, RowVectors piece) {
     const size_t share = piece.vectors.rows.vectors.size() * sizeof(float) + kHugePage;
     std::unique_lock lock(mutex_);
     waiting_.emplace(number, std::move(piece));
@@ -91,10 +91,10 @@ class ColumnJoiner {
     populate_ahead(share & ~(kHugePage - 1), std::move(lock));
   }
 
-  ColumnRows take() && { return std::move(all_); }
+  RowVectors take() && { return std::move(all_); }
 
  private:
-  void append_piece(const ColumnRows& piece) {
+  void append_piece(const RowVectors& piece) {
     append(all_.without_vector, piece.without_vector);
     append(all_.unfit, piece.unfit);
     AnnRows& rows = all_.vectors.rows;
@@ -129,11 +129,11 @@ class ColumnJoiner {
   }
 
   std::mutex mutex_;
-  ColumnRows all_;
+  RowVectors all_;
   size_t populated_ = 0;  // bytes of its vectors
   const uint64_t table_rows_;
   size_t next_ = 0;
-  std::map<size_t, ColumnRows> waiting_;  // for those before them
+  std::map<size_t, RowVectors> waiting_;  // for those before them
 };
 
 // A digest of fields that say how long they are.
@@ -197,11 +197,11 @@ void CodedRows::recode(size_t first, std::span<const Dictionary> others) {
       code = dictionaries[i].code_of(others[i].values()[code]);
 }
 
-ColumnRows read_column(Txn& txn, const IndexedColumn& column, const StatementContext& context) {
+RowVectors read_column(Txn& txn, const IndexedColumn& column, const StatementContext& context) {
   const TreeInfo tree = txn.open_tree(column.table.name);
   ColumnJoiner joiner(column, tree.entries);
   TreePieces(txn, tree).read([&](size_t number, TreePieces::Entries& entries) {
-    ColumnRows piece(column);
+    RowVectors piece(column);
     for (ColumnReader reader(column, context); entries.next();)
       reader.add_row(entries.key(), entries.row(), piece);
     joiner.add(number, std::move(piece));
@@ -209,9 +209,9 @@ ColumnRows read_column(Txn& txn, const IndexedColumn& column, const StatementCon
   return std::move(joiner).take();
 }
 
-ColumnRows read_column_rows(Txn& txn, const IndexedColumn& column, std::span<const int64_t> ids,
+RowVectors read_column_rows(Txn& txn, const IndexedColumn& column, std::span<const int64_t> ids,
                             const StatementContext& context) {
-  ColumnRows rows(column);
+  RowVectors rows(column);
   ColumnReader reader(column, context);
   Cursor cursor(txn, txn.open_tree(column.table.name).root);
   for (const int64_t id : ids) {

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <atomic>
+
+namespace vorlane {
+
+// Ways to be fast that must change no result. Tests switch them off for the process, to see that.
+struct Shortcuts {
+  static inline std::atomic<bool> column_loops{true};  // else expressions are evaluated row by row
+  static inline std::atomic<bool> threads{true};       // else a query runs on the thread of its caller alone
+};
+
+}  // namespace vorlane

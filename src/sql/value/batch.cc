@@ -1,0 +1,69 @@
+#include "sql/value/batch.h"
+
+#include <numeric>
+
+namespace vorlane {
+namespace {
+
+Value number_value(ValueTag type, int64_t number) noexcept {
+  switch (type) {
+    case ValueTag::Boolean:
+      return Value::boolean(number != 0);
+    case ValueTag::Date:
+      return Value::date(static_cast<int32_t>(number));
+    case ValueTag::Time:
+      return Value::time(number);
+    case ValueTag::Timestamp:
+      return Value::timestamp(number);
+    default:
+      return Value::integer(number);
+  }
+}
+
+}  // namespace
+
+Value Column::at(size_t row) const {
+  if (form == Values) return values()[row];
+  if (is_null(row)) return Value();
+  if (form == Numbers) return number_value(type, numbers()[row]);
+  return form == Reals ? Value::real(reals()[row]) : Value::text(texts()[row]);
+}
+
+Column Column::from_row(size_t row) const noexcept {
+  static constexpr size_t kSizes[] = {sizeof(int64_t), sizeof(double), sizeof(std::string_view),
+                                      sizeof(Value), 0};
+  return {form, type, static_cast<const char*>(data) + row * kSizes[form],
+          nulls != nullptr ? nulls + row / 64 : nullptr};
+}
+
+Column::Form form_of(ValueTag type) noexcept {
+  switch (type) {
+    case ValueTag::Integer:
+    case ValueTag::Boolean:
+    case ValueTag::Date:
+    case ValueTag::Time:
+    case ValueTag::Timestamp:
+      return Column::Numbers;
+    case ValueTag::Real:
+      return Column::Reals;
+    case ValueTag::Text:
+      return Column::Texts;
+    case ValueTag::Null:
+      return Column::Nulls;
+    default:
+      return Column::Values;
+  }
+}
+
+void Batch::select_all(size_t count) {
+  size = count;
+  rows.resize(count);
+  std::iota(rows.begin(), rows.end(), uint16_t{0});
+}
+
+void Batch::read_row(size_t row, Row& values) const {
+  values.resize(columns.size());
+  for (size_t i = 0; i < columns.size(); ++i) values[i] = columns[i].at(row);
+}
+
+}  // namespace vorlane
