@@ -3,18 +3,9 @@
 #include <algorithm>
 
 #include "sql/eval/membership.h"
+#include "sql/executor/keys/key_table.h"
 
 namespace vorlane {
-
-Value collation_key_value(Collation collation, const Value& value) {
-  if (value.tag() == ValueTag::Interval) return normalize_for_collation(Collation::IntervalLength, value);
-  if (value.tag() != ValueTag::Array) return normalize_for_collation(collation, value);
-  if (!contains_interval(value)) return value;
-  std::vector<Value> elements;
-  for (const Value& element : value.as_array())
-    elements.push_back(collation_key_value(Collation::Binary, element));
-  return Value::array(std::move(elements));
-}
 
 Row collation_key_row(std::span<const Collation> collations, const Row& row) {
   Row key;

@@ -1,0 +1,102 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "sql/value/collation.h"
+#include "sql/value/column_rows.h"
+
+namespace vorlane {
+
+// The value that stands for all that are equal to it under a collation: texts are folded, and intervals of
+// the same length become one, also inside arrays.
+Value collation_key_value(Collation collation, const Value& value);
+
+// Gives keys the numbers 0, 1, 2, ... in the order in which they come first, and keeps the first of each. A
+// key is the values of a row in the first columns of a batch, one for each collation. NULL equals NULL, and 1
+// equals 1.0; nothing else is converted. While nobody adds, any number of threads may find.
+class KeyTable {
+ public:
+  enum class Nan : uint8_t {
+    EqualsNothing,  // as for DISTINCT and the set operations: each is a new key, and none is found
+    EqualsItsSign,  // as for groups
+  };
+
+  KeyTable(std::vector<Collation> collations, Nan nan);
+
+  // The number of the key for each entry of `batch.rows`. Good until the next call.
+  std::span<const uint32_t> add(const Batch& batch);
+  // The places of that batch whose keys were new, ascending like their numbers.
+  std::span<const uint16_t> new_rows() const noexcept { return new_.rows; }
+
+  // The same without adding any: kNoRow for a key that is not there.
+  void find(const Batch& batch, std::vector<uint32_t>& numbers) const;
+
+  size_t size() const noexcept { return keys_.size(); }
+  size_t bytes() const noexcept;
+  const ColumnRows& keys() const noexcept { return keys_; }  // by number
+
+  // Both leave it empty.
+  ColumnRows take_keys();
+  void clear() noexcept;
+
+ private:
+  struct Slot {
+    uint32_t hash = 0;
+    uint32_t number = kNoRow;
+  };
+  class Comparer;
+
+  bool has_room_for(const Batch& batch) const noexcept;
+  bool index_by_offset(const Batch& batch);
+  void index_by_hash(size_t count);
+  void place(Slot slot) noexcept;
+  size_t home_of(uint32_t hash) const noexcept { return uint64_t{hash} * slots_.size() >> 32; }
+  void hash_rows(const Batch& batch, std::vector<uint32_t>& hashes) const;
+
+  void add_by_offset(const Batch& batch);
+  void add_by_hash(const Batch& batch);
+  uint32_t find_by_offset(const Column& column, size_t row) const noexcept;
+  void find_by_hash(const Batch& batch, std::vector<uint32_t>& numbers) const;
+
+  std::vector<Collation> collations_;
+  Nan nan_;
+  ColumnRows keys_;
+
+  // One of two indexes is in use, and the other is empty. This one serves a single column of whole numbers
+  // that lie close together: the number of a key stands at its distance from `lowest_`, that of NULL at the
+  // end.
+  std::vector<uint32_t> by_offset_;
+  int64_t lowest_ = 0;
+  ValueTag type_ = ValueTag::Null;
+  // A key stands in the first free slot from the home of its hash on. Their count is a power of two.
+  std::vector<Slot> slots_;
+
+  // Of the batch that was added last.
+  std::vector<uint32_t> numbers_;
+  Batch new_;
+};
+
+// A step between a producer and its sink that lets the first of equal rows pass, as DISTINCT and UNION
+// understand them. Columns behind those that have a collation do not count.
+class DistinctFilter {
+ public:
+  explicit DistinctFilter(std::vector<Collation> collations)
+      : seen_(std::move(collations), KeyTable::Nan::EqualsNothing) {}
+
+  // Whether the sink wants more.
+  bool pass(Batch& batch, const BatchSink& sink) {
+    seen_.add(batch);
+    batch.rows.assign(seen_.new_rows().begin(), seen_.new_rows().end());
+    return batch.rows.empty() || sink(batch);
+  }
+
+  // Its keys are the rows that have passed: who wants them all need not keep them again.
+  KeyTable& seen() noexcept { return seen_; }
+
+ private:
+  KeyTable seen_;
+};
+
+}  // namespace vorlane
