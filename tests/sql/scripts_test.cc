@@ -8,10 +8,12 @@
 
 #include "core/builder.h"
 #include "sql/connection/connection.h"
+#include "sql/eval/shortcuts.h"
 #include "sql/executor/statement.h"
 #include "sql/parser/parse.h"
 #include "sql/script_runner.h"
 #include "sql/value/value_text.h"
+#include "support/without.h"
 
 namespace vorlane {
 namespace {
@@ -70,17 +72,26 @@ class ConnectionSession : public ScriptSession {
   Connection connection_;
 };
 
-class Scripts : public testing::TestWithParam<std::filesystem::path> {};
+class Scripts : public testing::TestWithParam<std::filesystem::path> {
+ protected:
+  static void expect_to_pass() {
+    std::ostringstream script;
+    script << std::ifstream(GetParam()).rdbuf();
+    const auto database =
+        DatabaseBuilder{.passphrase = to_secret("pass"), .argon2_profile = Argon2Profile::Iot}
+            .create_in_memory();
+    const ScriptReport report =
+        run_script(script.str(), [&] { return std::make_unique<ConnectionSession>(database); });
+    for (const std::string& failure : report.failures) ADD_FAILURE() << GetParam().native() << " " << failure;
+    EXPECT_GT(report.passed, 0);
+  }
+};
 
-TEST_P(Scripts, Pass) {
-  std::ostringstream script;
-  script << std::ifstream(GetParam()).rdbuf();
-  const auto database = DatabaseBuilder{.passphrase = to_secret("pass"), .argon2_profile = Argon2Profile::Iot}
-                            .create_in_memory();
-  const ScriptReport report =
-      run_script(script.str(), [&] { return std::make_unique<ConnectionSession>(database); });
-  for (const std::string& failure : report.failures) ADD_FAILURE() << GetParam().native() << " " << failure;
-  EXPECT_GT(report.passed, 0);
+TEST_P(Scripts, Pass) { expect_to_pass(); }
+
+TEST_P(Scripts, PassRowByRowOnOneThread) {
+  const Without loops(Shortcuts::column_loops), threads(Shortcuts::threads);
+  expect_to_pass();
 }
 
 std::filesystem::path scripts_folder() {

@@ -1,0 +1,31 @@
+import subprocess
+import sys
+
+import pytest
+
+# In a process of its own, whose peak is that of the query. A column of all pairs would take 72 MB.
+PROGRAM = """
+import pathlib, re, sys, vorlanedb
+
+db = vorlanedb.connect(key="pass", options=vorlanedb.DatabaseOptions(argon2_profile="iot"))
+db.execute("CREATE TABLE p (id INTEGER PRIMARY KEY, x INTEGER)")
+db.execute("INSERT INTO p VALUES " + ", ".join(f"({i}, {i % 100})" for i in range(3000)))
+rows = db.query(sys.argv[1]).rows
+print(len(rows), rows[-1][0], re.search(r"VmHWM:\\s*(\\d+)", pathlib.Path("/proc/self/status").read_text())[1])
+"""
+
+
+@pytest.mark.parametrize(
+    "sql, count, last",
+    [
+        ("SELECT DISTINCT a.x FROM p a, p b", 100, 99),
+        ("SELECT COUNT(DISTINCT b.x) FROM p a, p b", 1, 100),
+        ("SELECT COUNT(*) FROM (SELECT a.x, b.x AS y FROM p a, p b) q", 1, 9_000_000),
+        ("WITH q AS (SELECT a.x, b.x AS y FROM p a, p b) SELECT * FROM q LIMIT 1", 1, 0),
+    ],
+)
+def test_a_query_does_not_hold_the_pairs_of_a_join(sql, count, last):
+    output = subprocess.run([sys.executable, "-c", PROGRAM, sql], capture_output=True, check=True).stdout
+    *answer, peak_kb = map(int, output.split())
+    assert answer == [count, last]
+    assert peak_kb < 50 * 1024
