@@ -53,15 +53,12 @@ void set_encoded_row_column(std::string_view row, size_t slot, const Value& valu
   }
 }
 
-bool try_overwrite_cell(std::string& row, size_t cell_offset, const Value& value) {
-  if (value.is_null()) return false;
-  const StoredRow stored(row);
-  const RowCell cell = stored.cell_at(cell_offset);
-  const StoredTag tag = stored_tag(value.tag());
-  if (cell_payload_size(value) != cell.payload.size()) return false;
-  if (stored.compact() && is_fixed_width(tag) != is_fixed_width(cell.tag)) return false;
-  row[cell_offset] = static_cast<char>(tag);
-  write_cell_payload(value, row.data() + (cell.next - cell.payload.size()));
+bool try_overwrite_cell(std::string& row, const RowLayout& layout, size_t slot, const Value& value) {
+  const SlotContent old = SlotFinder(layout, row).find(slot);
+  if (value.is_null() || old.state != SlotContent::Present || old.tag != stored_tag(value.tag()) ||
+      old.size != cell_payload_size(value))
+    return false;
+  write_cell_payload(value, row.data() + (old.data - row.data()));
   return true;
 }
 

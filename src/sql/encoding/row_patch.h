@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "sql/encoding/row_codec.h"
+#include "sql/encoding/row_layout.h"
 
 namespace vorlane {
 
@@ -14,7 +14,7 @@ namespace vorlane {
 // behind the last slot may differ from those of a row encoded anew: rows are never compared byte by byte.
 void set_encoded_row_column(std::string_view row, size_t slot, const Value& value, std::string& changed);
 
-// Writes the value over a cell of the row, found by StoredRow::cell_at, when it takes the same room there.
-bool try_overwrite_cell(std::string& row, size_t cell_offset, const Value& value);
+// Writes the value over that of a slot, if that has the same type and size.
+bool try_overwrite_cell(std::string& row, const RowLayout& layout, size_t slot, const Value& value);
 
 }  // namespace vorlane

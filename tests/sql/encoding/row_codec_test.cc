@@ -112,15 +112,13 @@ TEST(RowCodec, OverwritesWhatTakesTheSameRoom) {
     Value old_value, new_value;
     bool fits;
   } cases[] = {
-      {Value::integer(5), Value::integer(9), true},   {Value::text("ab"), Value::text("cd"), true},
-      {Value::text("ab"), Value::text("abc"), false}, {Value::date(1), Value::text("abcd"), false},
-      {Value::integer(5), Value::timestamp(5), true}, {Value::integer(5), Value(), false},
+      {Value::integer(5), Value::integer(9), true},    {Value::text("ab"), Value::text("cd"), true},
+      {Value::text("ab"), Value::text("abc"), false},  {Value::date(1), Value::text("abcd"), false},
+      {Value::integer(5), Value::timestamp(5), false}, {Value::integer(5), Value(), false},
   };
   for (const auto& [old_value, new_value, fits] : cases) {
     std::string row = encoded({Value::boolean(true), old_value, Value::text("behind")});
-    const StoredRow stored(row);
-    const size_t second = stored.cell_at(stored.first_cell()).next;
-    EXPECT_EQ(try_overwrite_cell(row, second, new_value), fits);
+    EXPECT_EQ(try_overwrite_cell(row, RowLayout(), 1, new_value), fits);
     expect_rows_identical(decoded(row, 3),
                           {Value::boolean(true), fits ? new_value : old_value, Value::text("behind")});
   }

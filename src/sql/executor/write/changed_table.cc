@@ -49,6 +49,11 @@ void ChangedTable::remove(const TargetRow& row, Triggers& triggers) {
   rows_.remove(row.key, row.old_row);
 }
 
+bool ChangedTable::updates_unseen(const SetClause& set, const Triggers& of_update) {
+  const auto follow = [&](ReferringRows& rows) { return set.assigns_any(rows.referred().columns); };
+  return of_update.empty() && std::ranges::none_of(referring_rows(), follow);
+}
+
 uint64_t ChangedTable::clear() { return rows_.clear(); }
 
 // Before a row is written.

@@ -47,10 +47,18 @@ class ChangedTable {
     triggers.after_row(&row.old_row, row.new_row_or_null());
   }
 
-  // Removes all rows without a look at them, and returns how many there were.
+  // Whether no trigger and no other table looks at the rows that go, or that `set` changes.
+  bool removes_unseen(const Triggers& of_delete) { return of_delete.empty() && referring_rows().empty(); }
+  bool updates_unseen(const SetClause& set, const Triggers& of_update);
+
+  // Only for such rows. The first is for columns on which no key, index, CHECK or generated column depends;
+  // the second needs only those that indexes read.
+  void update_cells(std::string_view key, std::span<const ColumnPosition> columns, const Row& row) {
+    rows_.update_cells(key, columns, row);
+  }
+  void remove_unseen(std::string_view key, const Row& row) { rows_.remove(key, row); }
+  // Removes all rows, and returns how many there were.
   uint64_t clear();
-  // Whether that is the same as removing one after the other.
-  bool can_clear(const Triggers& of_delete) { return of_delete.empty() && referring_rows().empty(); }
 
   // One for each foreign key that refers to the table.
   std::span<ReferringRows> referring_rows();

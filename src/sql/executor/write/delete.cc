@@ -3,6 +3,7 @@
 #include <memory>
 #include <utility>
 
+#include "sql/executor/write/narrow_change.h"
 #include "sql/executor/write/view_changes.h"
 
 namespace vorlane {
@@ -17,11 +18,17 @@ class Deletion {
         table_(queries, *plan.table),
         triggers_(queries, *plan.table, TriggerEvent::Delete),
         mutation_(queries, table_),
-        clears_(!deletion.where_clause && table_.can_clear(triggers_)) {
+        has_where_(deletion.where_clause.has_value()) {
     if (plan_.returning) mutation_.keep_rows();
   }
 
-  Outcome run() { return make_outcome(clears_ ? clear() : remove_rows(), plan_.returning, queries_.context); }
+  Outcome run() {
+    const bool is_unseen = table_.removes_unseen(triggers_);
+    if (is_unseen && has_where_ && plan_.search.finds_narrow_rows())
+      return {remove_narrow_rows(queries_, table_, plan_.search)};
+    return make_outcome(is_unseen && !has_where_ ? clear() : remove_rows(), plan_.returning,
+                        queries_.context);
+  }
 
  private:
   MutationResult remove_rows() {
@@ -44,14 +51,15 @@ class Deletion {
   ChangedTable table_;
   Triggers triggers_;
   RowMutation mutation_;
-  const bool clears_;
+  const bool has_where_;
 };
 
 }  // namespace
 
 DeletePlan::DeletePlan(TablePtr target, const DeleteStmt& deletion, SuppliedRows supplied)
     : table(std::move(target)),
-      search(*table, deletion.table, deletion.where_clause, supplied),
+      search(*table, deletion.table, deletion.where_clause,
+             deletion.returning ? std::nullopt : columns_read_by_delete(*table), supplied),
       returning(plan_returning(*table, deletion.returning)) {}
 
 Outcome execute_delete(const QueryContext& queries, const DeleteStmt& deletion) {

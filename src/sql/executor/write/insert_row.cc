@@ -19,9 +19,12 @@ void RowBuilder::build(std::span<Value> values, std::span<Value> row) const {
   fill_in(row);
 }
 
-void RowBuilder::place(size_t i, Value value, std::span<Value> row) const {
-  const ColumnPosition target = plan_.targets[i];
-  row[target] = convert(std::move(value), table_.columns[target]);
+void RowBuilder::place(size_t i, Value&& value, std::span<Value> row) const {
+  const TableColumn& column = table_.columns[plan_.targets[i]];
+  if (value.tag() == column.data_type.tag && column.data_type.dimension == 0)
+    row[column.position] = std::move(value);
+  else
+    row[column.position] = convert(std::move(value), column);
 }
 
 void RowBuilder::fill_in(std::span<Value> row) const {

@@ -19,7 +19,7 @@ class RowBuilder {
   void build(std::span<Value> values, std::span<Value> row) const;  // which are moved away
 
  private:
-  void place(size_t i, Value value, std::span<Value> row) const;
+  void place(size_t i, Value&& value, std::span<Value> row) const;
   void fill_in(std::span<Value> row) const;
   Value convert(Value value, const TableColumn& column) const;
 

@@ -35,7 +35,7 @@ InsertSource::InsertSource(const QueryContext& queries, const InsertStmt& insert
     throw SqlError(SqlError::InvalidValue,
                    fmt::format("INSERT ... SELECT column count mismatch: expected {}, got {}", width,
                                source.columns.size()));
-  selected_ = source.rows.to_rows();
+  selected_ = std::move(source.rows);
 }
 
 void InsertSource::refuse_values(size_t count) const {

@@ -21,7 +21,11 @@ class InsertSource {
   // may move away.
   template <class Use>
   void for_each_row(Use use) {
-    for (Row& values : selected_) use(std::span(values));
+    Row selected;
+    for (size_t row = 0; row < selected_.size(); ++row) {
+      selected_.read_row(row, selected);
+      use(std::span(selected));
+    }
     for (const std::vector<Expr>& values : listed_) {
       if (values.size() != width_) refuse_values(values.size());
       use(std::span(values));
@@ -32,7 +36,7 @@ class InsertSource {
   [[noreturn]] void refuse_values(size_t count) const;
 
   const size_t width_;
-  std::vector<Row> selected_;
+  ColumnRows selected_;
   std::span<const std::vector<Expr>> listed_;
   std::vector<std::vector<Expr>> with_results_;  // of their subqueries; listed_ then refers to these
 };

@@ -37,9 +37,15 @@ void RowConstraints::check_changed_row(std::span<const Value> row, const Stateme
   for (const Check& check : checks_) evaluate(check, row, context);
 }
 
+void RowConstraints::check_not_null(std::span<const ColumnPosition> columns,
+                                    std::span<const Value> row) const {
+  for (const ColumnPosition column : columns)
+    if (!table_->columns[column].nullable && row[column].is_null())
+      throw SqlError(SqlError::NotNullViolation, table_->columns[column].name);
+}
+
 void RowConstraints::check_not_null(const ColumnConstraint& column, std::span<const Value> row) const {
-  if (!column.nullable && row[column.position].is_null())
-    throw SqlError(SqlError::NotNullViolation, table_->columns[column.position].name);
+  if (!column.nullable && row[column.position].is_null()) check_not_null({&column.position, 1}, row);
 }
 
 void RowConstraints::evaluate(const Check& check, std::span<const Value> row,

@@ -25,6 +25,8 @@ class RowConstraints {
   // says.
   void check_new_row(std::span<const Value> row, const StatementContext& context) const;
   void check_changed_row(std::span<const Value> row, const StatementContext& context) const;
+  // Of these columns alone.
+  void check_not_null(std::span<const ColumnPosition> columns, std::span<const Value> row) const;
 
  private:
   // Only 0 and FALSE break a CHECK; a NULL passes.

@@ -31,8 +31,13 @@ class SetClause {
   // The same for values that see more than the row, such as EXCLUDED.
   Row apply(const EvalContext& context) const;
 
-  // Whether it names the column, even to leave it as it is.
+  // Only the columns that it names, into a row as wide as the table.
+  void assign_values(const Row& row, const StatementContext& context, Row& changed) const;
+
+  // Those that it names, even to leave them as they are; ascending.
+  std::span<const ColumnPosition> columns() const noexcept { return columns_; }
   bool assigns(ColumnPosition column) const noexcept;
+  bool assigns_any(std::span<const ColumnPosition> columns) const noexcept;
 
  private:
   struct ColumnValue {
@@ -40,10 +45,13 @@ class SetClause {
     Expr value;
   };
 
+  void assign_values(const EvalContext& context, Row& changed) const;
+
   const TableSchema* table_;
   const ColumnScope* scope_;  // of the table
   const std::vector<GeneratedColumn>* generated_;
   std::vector<ColumnValue> values_;
+  std::vector<ColumnPosition> columns_;
   InputSlotSource* slots_ = nullptr;
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "sql/encoding/row_key.h"
+#include "sql/encoding/row_patch.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -67,6 +68,23 @@ void TableRows::update(std::string_view key, std::span<const Value> old_row, std
   if (vectors_) vectors_->updated(old_row, new_row);
 }
 
+void TableRows::update_cells(std::string_view key, std::span<const ColumnPosition> columns,
+                             std::span<const Value> row) {
+  const bool is_there = txn_.get(rows_, key, stored_row_);
+  VORLANE_CHECK(is_there, "a row that is to be updated is gone");
+  // A row from before ADD COLUMN gets its defaults.
+  if (StoredRow(stored_row_).slots() < table_.slot_columns.size())
+    layout_.encode(whole_row_.decode_row(key, stored_row_, context_), stored_row_);
+  for (const ColumnPosition column : columns) {
+    const size_t slot = table_.slot_of(column);
+    if (try_overwrite_cell(stored_row_, layout_, slot, row[column])) continue;
+    set_encoded_row_column(stored_row_, slot, row[column], patched_row_);
+    stored_row_.swap(patched_row_);
+  }
+  check_row_size();
+  txn_.insert(rows_, key, stored_row_);
+}
+
 void TableRows::remove(std::string_view key, std::span<const Value> row) {
   remove_index_entries(indexes_, row, key);
   txn_.remove(rows_, key);
@@ -92,6 +110,10 @@ void TableRows::encode_key(std::span<const Value> row) {
 void TableRows::encode(std::span<const Value> row) {
   encode_key(row);
   layout_.encode(row, stored_row_);
+  check_row_size();
+}
+
+void TableRows::check_row_size() const {
   if (stored_row_.size() > OverflowRef::kMaxLength)
     throw SqlError(SqlError::RowTooLarge, stored_row_.size(), OverflowRef::kMaxLength);
 }

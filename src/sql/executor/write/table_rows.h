@@ -44,6 +44,10 @@ class TableRows {
   void update(std::string_view key, std::span<const Value> old_row, std::span<const Value> new_row);
   void remove(std::string_view key, std::span<const Value> row);
 
+  // Gives a row that is there the values that `row` has in these columns. No index may read them.
+  void update_cells(std::string_view key, std::span<const ColumnPosition> columns,
+                    std::span<const Value> row);
+
   // Returns how many there were.
   uint64_t clear();
 
@@ -56,6 +60,7 @@ class TableRows {
 
   void encode_key(std::span<const Value> row);
   void encode(std::span<const Value> row);
+  void check_row_size() const;
   std::optional<Collision> find_collision_in(OpenIndex& index, std::span<const Value> row);
   IndexChange index_change(const OpenIndex& index, std::span<const Value> old_row,
                            std::span<const Value> new_row, bool key_changes) const;
@@ -72,6 +77,7 @@ class TableRows {
   std::vector<IndexChange> index_changes_;  // of the row at hand, one for each index
   std::string new_key_;
   std::string stored_row_;
+  std::string patched_row_;
 };
 
 }  // namespace vorlane

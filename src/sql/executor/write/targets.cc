@@ -16,11 +16,8 @@
 namespace vorlane {
 namespace {
 
-std::vector<TargetRow> scan_target_rows(const QueryContext& queries, const TableRead& read) {
-  std::vector<TargetRow> rows;
-  for (TableScan scan(queries.txn, read, queries.context); scan.next();)
-    rows.push_back({std::string(scan.key()), std::move(scan.decode()), std::nullopt});
-  return rows;
+void visit_rows(const QueryContext& queries, const TableRead& read, const TargetSearch::Visit& visit) {
+  for (TableScan scan(queries.txn, read, queries.context); scan.next();) visit(scan.key(), scan.decode());
 }
 
 WantedRows whole_rows(const std::optional<Expr>& where) { return {.where = where ? &*where : nullptr}; }
@@ -39,38 +36,56 @@ ChangeTarget find_target(const Catalog& catalog, std::string_view name) {
 }
 
 TargetSearch::TargetSearch(const TableSchema& table, std::string_view name, const std::optional<Expr>& where,
-                           SuppliedRows supplied)
-    : table_(table), name_(name), where_(where) {
-  if (!where || !expr_has_subquery(*where)) read_.emplace(table, whole_rows(where), supplied);
+                           std::optional<std::vector<ColumnPosition>> columns, SuppliedRows supplied)
+    : table_(table), name_(name), where_(where), is_narrow_(columns.has_value()) {
+  if (!where || !expr_has_subquery(*where))
+    read_.emplace(table, WantedRows{.where = where ? &*where : nullptr, .columns = std::move(columns)},
+                  supplied);
 }
 
 OuterRow TargetSearch::outer_row() const { return {table_scope(table_), name_, table_.name}; }
 
 std::vector<TargetRow> TargetSearch::find(const QueryContext& queries, ChangedTable& table) const {
-  if (!read_) return find_with_subqueries(queries);
-  std::optional<std::string> key = read_->bind_key(queries.context);
-  if (!key) return scan_target_rows(queries, *read_);
-  // The writer then stands where the row is going to change.
   std::vector<TargetRow> rows;
-  if (std::optional<Row> row = table.read(*key))
-    rows.push_back({*std::move(key), *std::move(row), std::nullopt});
+  const Visit keep = [&](std::string_view key, Row& row) {
+    rows.push_back({std::string(key), std::move(row), std::nullopt});
+  };
+  if (!read_ || !is_narrow_)
+    for_each_row(queries, table, keep);
+  else if (!visit_by_key(queries, table, keep))
+    visit_rows(queries, TableRead(table_, whole_rows(where_), SuppliedRows::of(queries.context)), keep);
   return rows;
 }
 
-std::vector<TargetRow> TargetSearch::find_with_subqueries(const QueryContext& queries) const {
-  const OuterRow row = outer_row();
-  SubquerySlots slots(queries, row);
+void TargetSearch::for_each_row(const QueryContext& queries, ChangedTable& table, const Visit& visit) const {
+  if (!read_)
+    visit_with_subqueries(queries, visit);
+  else if (!visit_by_key(queries, table, visit))
+    visit_rows(queries, *read_, visit);
+}
+
+// False when WHERE names no single row. Else the writer then stands where the row is going to change.
+bool TargetSearch::visit_by_key(const QueryContext& queries, ChangedTable& table, const Visit& visit) const {
+  const std::optional<std::string> key = read_->bind_key(queries.context);
+  if (!key) return false;
+  if (std::optional<Row> row = table.read(*key)) visit(*key, *row);
+  return true;
+}
+
+void TargetSearch::visit_with_subqueries(const QueryContext& queries, const Visit& visit) const {
+  const OuterRow outer = outer_row();
+  SubquerySlots slots(queries, outer);
   std::optional<Expr> condition = where_;
   slots.prepare(*condition);
   const auto plain = take_plain_conditions(condition);
-  std::vector<TargetRow> rows =
-      scan_target_rows(queries, TableRead(table_, whole_rows(plain), SuppliedRows::of(queries.context)));
-  if (!condition) return rows;
+  const TableRead read(table_, whole_rows(plain), SuppliedRows::of(queries.context));
+  if (!condition) return visit_rows(queries, read, visit);
 
   const RowEvaluator evaluate{queries.context, table_scope(table_), &slots};
   const Expr bound = evaluate.bind(*std::move(condition));
-  std::erase_if(rows, [&](const TargetRow& target) { return !is_true(evaluate(bound, target.old_row)); });
-  return rows;
+  visit_rows(queries, read, [&](std::string_view key, Row& row) {
+    if (is_true(evaluate(bound, row))) visit(key, row);
+  });
 }
 
 }  // namespace vorlane

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string_view>
 #include <vector>
 
@@ -23,23 +24,32 @@ ChangeTarget find_target(const Catalog& catalog, std::string_view name);
 // that it is given outlives it.
 class TargetSearch {
  public:
-  // `name` is what the statement calls the table.
+  using Visit = std::function<void(std::string_view key, Row& row)>;
+
+  // `name` is what the statement calls the table. With `columns` it can find narrow rows, too.
   TargetSearch(const TableSchema& table, std::string_view name, const std::optional<Expr>& where,
-               SuppliedRows supplied);
+               std::optional<std::vector<ColumnPosition>> columns, SuppliedRows supplied);
 
   // Those for which WHERE is true by now, all of them when there is none. They are read before anything
   // changes, so that a statement never meets what it has written itself.
   std::vector<TargetRow> find(const QueryContext& queries, ChangedTable& table) const;
 
+  // The same rows one by one, of which only these columns may have been read. `visit` may move their values
+  // away, and changes no tree.
+  bool finds_narrow_rows() const noexcept { return is_narrow_; }
+  void for_each_row(const QueryContext& queries, ChangedTable& table, const Visit& visit) const;
+
   // What subqueries see of the table.
   OuterRow outer_row() const;
 
  private:
-  std::vector<TargetRow> find_with_subqueries(const QueryContext& queries) const;
+  bool visit_by_key(const QueryContext& queries, ChangedTable& table, const Visit& visit) const;
+  void visit_with_subqueries(const QueryContext& queries, const Visit& visit) const;
 
   const TableSchema& table_;
   const std::string_view name_;
   const std::optional<Expr>& where_;
+  const bool is_narrow_;
   std::optional<TableRead> read_;  // nothing: the plan depends on what subqueries give
 };
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "sql/executor/subquery/subquery_slots.h"
+#include "sql/executor/write/narrow_change.h"
 #include "sql/executor/write/view_changes.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -26,6 +27,8 @@ class Update {
   }
 
   Outcome run() {
+    if (plan_.search.finds_narrow_rows() && table_.updates_unseen(plan_.set, triggers_))
+      return {update_narrow_rows(queries_, table_, plan_.search, plan_.set)};
     std::vector<TargetRow> rows = plan_.search.find(queries_, table_);
     // The values of SET must make sense only where there is a row.
     const MutationResult changed = plan_.set_has_subquery && !rows.empty()
@@ -61,7 +64,8 @@ UpdatePlan::UpdatePlan(TablePtr target, const UpdateStmt& update, SuppliedRows s
     : table(std::move(target)),
       set(*table, update.assignments),
       set_has_subquery(any_child(update.assignments, expr_has_subquery)),
-      search(*table, update.table, update.where_clause, supplied),
+      search(*table, update.table, update.where_clause,
+             update.returning ? std::nullopt : columns_read_by_update(*table, update, set), supplied),
       returning(plan_returning(*table, update.returning)) {}
 
 Outcome execute_update(const QueryContext& queries, const UpdateStmt& update) {
