@@ -11,6 +11,11 @@ namespace vorlane {
 // Which collation two expressions are compared under: a COLLATE in either one, the left first, else that of a
 // column. The result is NoCase or Rtrim; Binary stands for the plain comparison.
 Collation resolve_comparison_collation(const Expr& left, const Expr& right, const ColumnScope& scope);
+// The same for a node that may know it already.
+inline Collation resolve_comparison_collation(ResolvedCollation resolved, const Expr& left, const Expr& right,
+                                              const ColumnScope& scope) {
+  return resolved ? *resolved : resolve_comparison_collation(left, right, scope);
+}
 
 std::optional<Collation> explicit_collation(const Expr& expr);
 std::optional<Collation> implicit_collation(const Expr& expr, const ColumnScope& scope);

@@ -174,7 +174,7 @@ class Evaluator {
   }
 
   Collation collation_of(const ResolvedCollation& resolved, const Expr& left, const Expr& right) const {
-    return resolved ? *resolved : resolve_comparison_collation(left, right, context_.scope);
+    return resolve_comparison_collation(resolved, left, right, context_.scope);
   }
 
   bool equals(const Value& left, const Expr& left_expr, const Value& right, const Expr& right_expr) const {

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <optional>
-
 #include "base/ascii.h"
 #include "base/cancel.h"
 #include "base/utf8.h"
@@ -23,8 +21,8 @@ size_t character_length(std::string_view text, size_t at) noexcept {
 // only.
 class Matcher {
  public:
-  Matcher(std::string_view text, std::string_view pattern, std::string_view escape, const CancelFlag* cancel)
-      : text_(text), pattern_(pattern), escape_(escape), ticker_(cancel) {}
+  Matcher(std::string_view text, const LikePattern& pattern, CancelTicker& ticker)
+      : text_(text), pattern_(pattern.text), escape_(pattern.escape), ticker_(ticker) {}
 
   bool matches() {
     while (t_ < text_.size()) {
@@ -39,11 +37,10 @@ class Matcher {
   // Matches the pattern's next element at this place of the text.
   bool step() {
     if (p_ == pattern_.size()) return false;
-    if (!escape_.empty() && pattern_.substr(p_).starts_with(escape_) && p_ + escape_.size() < pattern_.size())
-      return take_character(p_ + escape_.size());
+    if (is_at_escape()) return take_character(p_ + escape_.size());
     if (pattern_[p_] == '%') {
       after_wildcard_ = ++p_;
-      swallowed_to_ = t_;
+      swallow_to(t_);
       return true;
     }
     if (pattern_[p_] == '_') {
@@ -54,10 +51,28 @@ class Matcher {
     return take_character(p_);
   }
 
+  bool is_at_escape() const {
+    return !escape_.empty() && pattern_.substr(p_).starts_with(escape_) &&
+           p_ + escape_.size() < pattern_.size();
+  }
+
+  // Lets the last '%' take the text up to this place, and on to the first where what follows it may match.
+  void swallow_to(size_t place) {
+    if (p_ == pattern_.size()) {
+      place = text_.size();
+    } else if (pattern_[p_] != '%' && pattern_[p_] != '_' && !is_at_escape()) {
+      const char lower = to_ascii_lower(pattern_[p_]), upper = to_ascii_upper(lower);
+      while (place < text_.size() && text_[place] != lower && text_[place] != upper) ++place;
+    }
+    t_ = swallowed_to_ = place;
+  }
+
   // Matches one character of the pattern as it stands.
   bool take_character(size_t at) {
     const size_t length = character_length(pattern_, at);
-    if (!equals_ignore_case(text_.substr(t_, length), pattern_.substr(at, length))) return false;
+    const bool is_same = length == 1 ? to_ascii_lower(text_[t_]) == to_ascii_lower(pattern_[at])
+                                     : text_.substr(t_, length) == pattern_.substr(at, length);
+    if (!is_same) return false;
     p_ = at + length;
     t_ += length;
     return true;
@@ -66,14 +81,13 @@ class Matcher {
   // Lets the last '%' take one more character. False when there was none.
   bool go_back() {
     if (!after_wildcard_) return false;
-    swallowed_to_ += character_length(text_, swallowed_to_);
-    t_ = swallowed_to_;
     p_ = *after_wildcard_;
+    swallow_to(swallowed_to_ + character_length(text_, swallowed_to_));
     return true;
   }
 
   const std::string_view text_, pattern_, escape_;
-  CancelTicker ticker_;
+  CancelTicker& ticker_;
   size_t t_ = 0, p_ = 0;
   std::optional<size_t> after_wildcard_;
   size_t swallowed_to_ = 0;
@@ -92,18 +106,28 @@ std::string_view checked_escape(const Value& escape) {
 
 }  // namespace
 
-Value eval_like(const Value& text, const Value& pattern, const Value* escape, bool negated,
-                const CancelFlag* cancel) {
-  if (text.is_null() || pattern.is_null()) return Value();
-  expect_text(text);
+std::optional<LikePattern> LikePattern::of(const Value& pattern, const Value* escape) {
+  if (pattern.is_null()) return std::nullopt;
   expect_text(pattern);
   if (pattern.as_text().size() > kMaxPatternLength)
     if (const size_t length = count_scalars(pattern.as_text()); length > kMaxPatternLength)
       throw SqlError(SqlError::InvalidValue,
                      fmt::format("LIKE pattern too long ({} chars, max {})", length, kMaxPatternLength));
-  if (escape != nullptr && escape->is_null()) return Value();
-  const std::string_view escape_text = escape != nullptr ? checked_escape(*escape) : "";
-  return Value::boolean(Matcher(text.as_text(), pattern.as_text(), escape_text, cancel).matches() != negated);
+  if (escape != nullptr && escape->is_null()) return std::nullopt;
+  return LikePattern{pattern.as_text(), escape != nullptr ? checked_escape(*escape) : ""};
+}
+
+[[gnu::flatten]] bool LikePattern::matches(std::string_view subject, CancelTicker& ticker) const {
+  return Matcher(subject, *this, ticker).matches();
+}
+
+Value eval_like(const Value& text, const Value& pattern, const Value* escape, bool negated,
+                const CancelFlag* cancel) {
+  if (text.is_null() || pattern.is_null()) return Value();
+  expect_text(text);
+  const std::optional<LikePattern> checked = LikePattern::of(pattern, escape);
+  CancelTicker ticker(cancel);
+  return checked ? Value::boolean(checked->matches(text.as_text(), ticker) != negated) : Value();
 }
 
 }  // namespace vorlane

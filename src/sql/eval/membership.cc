@@ -17,13 +17,6 @@ bool must_scan(const Value& value, const InSetExpr& set, Collation collation) no
          (value.tag() == ValueTag::Array && contains_interval(value));
 }
 
-// The tested expression's collation, else that of the set.
-Collation set_collation(const InSetExpr& set, const ColumnScope& scope) {
-  const Collation collation = effective_collation(*set.operand, scope).value_or(set.collation);
-  const bool counts = collation == Collation::NoCase || collation == Collation::Rtrim;
-  return counts ? collation : Collation::Binary;
-}
-
 // What IN means when no member was equal.
 Value not_found(bool has_null, bool negated) { return has_null ? Value() : Value::boolean(negated); }
 
@@ -107,12 +100,20 @@ Value eval_in_list(const InListExpr& expr, const EvalContext& context) {
   return not_found(has_null, expr.negated);
 }
 
+Collation set_collation(const InSetExpr& set, const ColumnScope& scope) {
+  const Collation collation = effective_collation(*set.operand, scope).value_or(set.collation);
+  const bool counts = collation == Collation::NoCase || collation == Collation::Rtrim;
+  return counts ? collation : Collation::Binary;
+}
+
 Value eval_in_set(const InSetExpr& expr, const EvalContext& context) {
-  const Value value = eval_expr(*expr.operand, context);
+  return look_up_in_set(eval_expr(*expr.operand, context), expr, set_collation(expr, context.scope));
+}
+
+Value look_up_in_set(const Value& value, const InSetExpr& expr, Collation collation) {
   if (expr.values->empty() && !expr.has_null) return Value::boolean(expr.negated);
   if (value.is_null()) return Value();
 
-  const Collation collation = set_collation(expr, context.scope);
   const auto equals = [&](const Value& member) { return eval_equals_collated(value, member, collation); };
   const bool found = must_scan(value, expr, collation)
                          ? std::any_of(expr.values->begin(), expr.values->end(), equals)

@@ -9,6 +9,10 @@ Value eval_in_list(const InListExpr& expr, const EvalContext& context);
 Value eval_in_set(const InSetExpr& expr, const EvalContext& context);
 Value eval_quantified(const QuantifiedExpr& expr, const EvalContext& context);
 
+// The steps of `eval_in_set`. The collation is that of the tested expression, else that of the set.
+Collation set_collation(const InSetExpr& set, const ColumnScope& scope);
+Value look_up_in_set(const Value& value, const InSetExpr& expr, Collation collation);
+
 // The set for x IN (values): NULLs are noted, not kept.
 InSetExpr make_in_set(Expr operand, std::span<const Value> values, bool negated, Collation collation);
 

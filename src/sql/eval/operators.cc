@@ -8,6 +8,7 @@
 
 #include "sql/datetime/arithmetic.h"
 #include "sql/eval/cast.h"
+#include "sql/eval/kernels.h"
 #include "sql/fts/tsvector.h"
 #include "sql/json/convert.h"
 #include "sql/json/operators.h"
@@ -29,58 +30,28 @@ bool is_temporal(const Value& value) noexcept {
                  fmt::format("{} {} {}", left.data_type().to_string(), joint, right.data_type().to_string()));
 }
 
-// A truth value: nothing is the third one.
-std::optional<bool> logic_operand(const Value& value) {
+Truth logic_operand(const Value& value) {
   if (value.is_null()) return std::nullopt;
   if (value.tag() != ValueTag::Integer && value.tag() != ValueTag::Boolean)
     throw type_mismatch("BOOLEAN", value);
   return is_true(value);
 }
 
-// AND with `decisive` false, OR with `decisive` true: one operand of that value decides.
-Value combine_logic(const Value& left, const Value& right, bool decisive) {
-  const std::optional<bool> a = logic_operand(left), b = logic_operand(right);
-  if (a == decisive || b == decisive) return Value::boolean(decisive);
-  return a && b ? Value::boolean(!decisive) : Value();
+Value combine_logic(const Value& left, BinOp op, const Value& right) {
+  const Truth a = logic_operand(left), b = logic_operand(right);
+  const Truth combined = combine_truths(a, b, op == BinOp::Or);
+  return combined ? Value::boolean(*combined) : Value();
 }
 
-// The operators of numbers. An integer result that does not fit is `IntegerOverflow`.
-struct Add {
-  static bool overflows(int64_t a, int64_t b, int64_t& result) {
-    return __builtin_add_overflow(a, b, &result);
-  }
-  static double apply(double a, double b) { return a + b; }
-};
-struct Subtract {
-  static bool overflows(int64_t a, int64_t b, int64_t& result) {
-    return __builtin_sub_overflow(a, b, &result);
-  }
-  static double apply(double a, double b) { return a - b; }
-};
-struct Multiply {
-  static bool overflows(int64_t a, int64_t b, int64_t& result) {
-    return __builtin_mul_overflow(a, b, &result);
-  }
-  static double apply(double a, double b) { return a * b; }
-};
-struct Divide {
-  static bool overflows(int64_t a, int64_t b, int64_t& result) {
-    if (b == -1) return __builtin_sub_overflow(int64_t{0}, a, &result);
-    result = a / b;
-    return false;
-  }
-  static double apply(double a, double b) { return a / b; }
-};
-struct Remainder {
-  static bool overflows(int64_t a, int64_t b, int64_t& result) {
-    result = b == -1 ? 0 : a % b;
-    return b == -1 && a == std::numeric_limits<int64_t>::min();
-  }
-  static double apply(double a, double b) { return std::fmod(a, b); }
-};
+void check_divisor(const Value& divisor) {
+  const bool is_zero = (divisor.tag() == ValueTag::Integer && divisor.as_integer() == 0) ||
+                       (divisor.tag() == ValueTag::Real && divisor.as_real() == 0);
+  if (is_zero) throw SqlError(SqlError::DivisionByZero);
+}
 
 template <class Operation>
 Value eval_arithmetic(const Value& left, const Value& right) {
+  if (Operation::kDivides) check_divisor(right);
   const bool left_integer = left.tag() == ValueTag::Integer, right_integer = right.tag() == ValueTag::Integer;
   if (left_integer && right_integer) {
     int64_t result;
@@ -93,12 +64,6 @@ Value eval_arithmetic(const Value& left, const Value& right) {
   return Value::real(
       Operation::apply(left_integer ? static_cast<double>(left.as_integer()) : left.as_real(),
                        right_integer ? static_cast<double>(right.as_integer()) : right.as_real()));
-}
-
-void check_divisor(const Value& divisor) {
-  const bool is_zero = (divisor.tag() == ValueTag::Integer && divisor.as_integer() == 0) ||
-                       (divisor.tag() == ValueTag::Real && divisor.as_real() == 0);
-  if (is_zero) throw SqlError(SqlError::DivisionByZero);
 }
 
 // What + - * / mean where a date, time or interval takes part. Nothing for pairs without a meaning: the
@@ -185,17 +150,15 @@ Value arithmetic(const Value& left, BinOp op, const Value& right, const Statemen
     if (auto result = temporal_arithmetic(left, op, right)) return *std::move(result);
   switch (op) {
     case BinOp::Add:
-      return eval_arithmetic<Add>(left, right);
+      return eval_arithmetic<Addition>(left, right);
     case BinOp::Sub:
       return holds_json(left) ? eval_json_minus(left, right, context.cancel)
-                              : eval_arithmetic<Subtract>(left, right);
+                              : eval_arithmetic<Subtraction>(left, right);
     case BinOp::Mul:
-      return eval_arithmetic<Multiply>(left, right);
+      return eval_arithmetic<Multiplication>(left, right);
     case BinOp::Div:
-      check_divisor(right);
-      return eval_arithmetic<Divide>(left, right);
+      return eval_arithmetic<Division>(left, right);
     default:
-      check_divisor(right);
       return eval_arithmetic<Remainder>(left, right);
   }
 }
@@ -234,7 +197,7 @@ Value eval_vector_distance(const Value& left, const Value& right, Metric metric)
 }
 
 Value eval_binary_op(const Value& left, BinOp op, const Value& right, const StatementContext& context) {
-  if (op == BinOp::And || op == BinOp::Or) return combine_logic(left, right, op == BinOp::Or);
+  if (op == BinOp::And || op == BinOp::Or) return combine_logic(left, op, right);
   if (left.is_null() || right.is_null()) return Value();
   if (is_comparison(op)) return compare(left, op, right);
   if (op <= BinOp::Mod) return arithmetic(left, op, right, context);

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
 
@@ -44,30 +45,6 @@ bool is_safe_condition(const Expr& expr) {
     case ExprKind::InList:
     case ExprKind::InSet:
       return !any_child(expr, complex);
-    default:
-      return false;
-  }
-}
-
-bool gives_boolean(const Expr& expr) {
-  switch (expr.kind()) {
-    case ExprKind::Binary: {
-      const BinOp op = expr.as<BinaryExpr>()->op;
-      return is_comparison(op) || op == BinOp::And || op == BinOp::Or;
-    }
-    case ExprKind::Unary:
-      return expr.as<UnaryExpr>()->op == UnOp::Not;
-    case ExprKind::IsNull:
-    case ExprKind::IsNotNull:
-    case ExprKind::IsDistinctFrom:
-    case ExprKind::Between:
-    case ExprKind::InList:
-    case ExprKind::InSet:
-    case ExprKind::InSubquery:
-    case ExprKind::Exists:
-    case ExprKind::Like:
-    case ExprKind::Quantified:
-      return true;
     default:
       return false;
   }

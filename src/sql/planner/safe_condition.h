@@ -12,9 +12,6 @@ namespace vorlane {
 // Whether a condition never fails, whatever the row: it compares columns and constants.
 bool is_safe_condition(const Expr& expr);
 
-// Whether its value is a truth value or NULL, as AND wants it.
-bool gives_boolean(const Expr& expr);
-
 // Some of the conditions that an AND joined, as one; there is at least one.
 Expr conjoin(std::vector<Expr> conjuncts);
 

@@ -66,7 +66,10 @@ Value keep_extremes(Values values, ValueTag type) {
   const Row ends = kept;
   const bool is_counted = type == ValueTag::Integer || type == ValueTag::Date;
   for (const ValueTag target : {ValueTag::Date, ValueTag::Time, ValueTag::Timestamp, ValueTag::Interval}) {
-    const auto convert = [&](const Value& value) { return coerce_to(value, target).value_or(Value()); };
+    const auto convert = [&](const Value& value) {
+      std::optional<Value> converted = coerce_to(value, target);
+      return converted ? *std::move(converted) : Value();
+    };
     const auto is_lost = [&](const Value& value) { return !value.is_null() && convert(value).is_null(); };
     // Numbers and dates keep their order, if they can all be converted.
     if (type == ValueTag::Text || (is_counted && std::ranges::any_of(ends, is_lost)))

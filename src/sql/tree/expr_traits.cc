@@ -220,6 +220,30 @@ std::optional<DataType> static_type(const Expr& expr) {
   return std::nullopt;
 }
 
+bool gives_boolean(const Expr& expr) {
+  switch (expr.kind()) {
+    case ExprKind::Binary: {
+      const BinOp op = expr.as<BinaryExpr>()->op;
+      return is_comparison(op) || op == BinOp::And || op == BinOp::Or;
+    }
+    case ExprKind::Unary:
+      return expr.as<UnaryExpr>()->op == UnOp::Not;
+    case ExprKind::IsNull:
+    case ExprKind::IsNotNull:
+    case ExprKind::IsDistinctFrom:
+    case ExprKind::Between:
+    case ExprKind::InList:
+    case ExprKind::InSet:
+    case ExprKind::InSubquery:
+    case ExprKind::Exists:
+    case ExprKind::Like:
+    case ExprKind::Quantified:
+      return true;
+    default:
+      return false;
+  }
+}
+
 std::optional<Instability> find_instability(const Expr& expr) {
   std::optional<Instability> found;
   any_expr(expr, [&](const Expr& node) {
@@ -294,9 +318,9 @@ bool expr_is_constant(const Expr& expr) {
   return !any_expr(expr, needs_row) && !expr_may_read_clock(expr) && !find_instability(expr);
 }
 
-bool expr_is_stable(const Expr& expr) {
-  return !any_expr(expr, needs_row) && !any_expr(expr, changes_with_call);
-}
+bool expr_changes_with_call(const Expr& expr) { return any_expr(expr, changes_with_call); }
+
+bool expr_is_stable(const Expr& expr) { return !any_expr(expr, needs_row) && !expr_changes_with_call(expr); }
 
 bool expr_contains_window_function(const Expr& expr) {
   switch (expr.kind()) {

@@ -33,6 +33,9 @@ bool is_volatile_call(std::string_view name, std::span<const Expr> args);
 // The name of the first such call, subqueries included.
 std::optional<Text> find_volatile_call(const Expr& expr);
 
+// Whether it may give something else each time, even for the same row.
+bool expr_changes_with_call(const Expr& expr);
+
 // Whether a call evaluates a JSON path that needs the time zone of the session.
 bool function_uses_session_time_zone(std::string_view name, std::span<const Expr> args);
 // The same for the path alone; null when the call lacks it.
@@ -40,6 +43,9 @@ bool jsonpath_arg_depends_on_time_zone(const Expr* path);
 
 // The type that an expression has whatever its row, where its outermost node tells.
 std::optional<DataType> static_type(const Expr& expr);
+
+// Whether its value is a truth value or NULL, as AND wants it.
+bool gives_boolean(const Expr& expr);
 
 // What makes a value depend on more than its row.
 struct Instability {

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+#include <limits>
+#include <optional>
+
+#include "sql/value/operators.h"
+
+namespace vorlane {
+
+// What the operators do with bare numbers and truth values, for one row as for the loops over columns. No
+// divisor is 0.
+
+// Of two NaNs the processor keeps the first, whose sign tells where it sorts, and a compiler may exchange the
+// operands of + and *.
+inline double unless_nan_before(double a, double b) { return std::isnan(a) ? a : b; }
+
+struct Addition {
+  static constexpr bool kDivides = false;
+  static bool overflows(int64_t a, int64_t b, int64_t& result) {
+    return __builtin_add_overflow(a, b, &result);
+  }
+  static double apply(double a, double b) { return a + unless_nan_before(a, b); }
+};
+
+struct Subtraction {
+  static constexpr bool kDivides = false;
+  static bool overflows(int64_t a, int64_t b, int64_t& result) {
+    return __builtin_sub_overflow(a, b, &result);
+  }
+  static double apply(double a, double b) { return a - b; }
+};
+
+struct Multiplication {
+  static constexpr bool kDivides = false;
+  static bool overflows(int64_t a, int64_t b, int64_t& result) {
+    return __builtin_mul_overflow(a, b, &result);
+  }
+  static double apply(double a, double b) { return a * unless_nan_before(a, b); }
+};
+
+struct Division {
+  static constexpr bool kDivides = true;
+  static bool overflows(int64_t a, int64_t b, int64_t& result) {
+    if (b == -1) return Subtraction::overflows(0, a, result);
+    result = a / b;
+    return false;
+  }
+  static double apply(double a, double b) { return a / b; }
+};
+
+struct Remainder {
+  static constexpr bool kDivides = true;
+  static bool overflows(int64_t a, int64_t b, int64_t& result) {
+    result = b == -1 ? 0 : a % b;
+    return b == -1 && a == std::numeric_limits<int64_t>::min();
+  }
+  static double apply(double a, double b) { return std::fmod(a, b); }
+};
+
+// `=` finds a NaN equal to nothing, but for the order it is level with every number. `>` and `>=` are these
+// with their operands exchanged.
+template <BinOp kOp, class Number>
+constexpr bool number_comparison_holds(Number a, Number b) noexcept {
+  if constexpr (kOp == BinOp::Eq) return a == b;
+  if constexpr (kOp == BinOp::NotEq) return a != b;
+  return kOp == BinOp::Lt ? a < b : !(a > b);
+}
+
+// Nothing is the third one.
+using Truth = std::optional<bool>;
+
+// AND with `decisive` false, OR with `decisive` true: one operand of that value decides.
+constexpr Truth combine_truths(Truth a, Truth b, bool decisive) noexcept {
+  if (a == decisive || b == decisive) return decisive;
+  return a && b ? Truth(!decisive) : std::nullopt;
+}
+
+}  // namespace vorlane
