@@ -239,6 +239,15 @@ MerkleHash WriterLock::page_digest(PageId id) const {
   return page->merkle_hash();
 }
 
+void WriterLock::note_written_ahead(std::span<const PagePtr> written) {
+  for (const PagePtr& page : written) {
+    const PageId id = page->page_id();
+    manager_->pages_.forget({&id, 1});
+    manager_->digests_.grow(id + 1);
+    manager_->digests_.put(id, page->merkle_hash());
+  }
+}
+
 Snapshot WriterLock::prepare(CommitSlot slot) {
   const Snapshot& replaced = manager_->snapshots_.current();
   const bool same_directory = slot.catalog_root == replaced.slot.catalog_root;

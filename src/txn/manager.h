@@ -77,8 +77,11 @@ class WriterLock {
 
   std::optional<TxnId> oldest_reader() const noexcept;
 
-  // The Merkle hash that a committed page holds. Any thread may ask on the holder's behalf.
+  // The Merkle hash that a page in the file holds. Any thread may ask on the holder's behalf.
   MerkleHash page_digest(PageId id) const;
+
+  // For pages that were written ahead of their commit: the caches forget what had their numbers before.
+  void note_written_ahead(std::span<const PagePtr> written);
 
   // The state that a sealed slot describes, with everything that publish() needs: it cannot fail any more.
   Snapshot prepare(CommitSlot slot);

@@ -84,6 +84,11 @@ void OpenTables::roll_back(const Mark& mark) {
   }
 }
 
+void OpenTables::forget_paths() noexcept {
+  default_table_.tree.path.clear();
+  for (const auto& [name, table] : tables_) table->tree.path.clear();
+}
+
 std::vector<const OpenTable*> OpenTables::all() const {
   std::vector<const OpenTable*> all;
   all.reserve(tables_.size());

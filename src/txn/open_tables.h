@@ -67,6 +67,9 @@ class OpenTables {
   Mark mark();
   void roll_back(const Mark& mark);
 
+  // The next key of each tree is looked for from its root.
+  void forget_paths() noexcept;
+
   std::vector<const OpenTable*> all() const;
 
   // What the commit must know of all trees. The directory is brought up to date unless the commit slot has

@@ -21,6 +21,13 @@ class PageIdSet {
     return is_new;
   }
 
+  // False when it was not there.
+  bool erase(PageId id) noexcept {
+    if (!contains(id)) return false;
+    words_.find(id / 64).value() &= ~(uint64_t{1} << (id % 64));
+    return true;
+  }
+
   bool contains(PageId id) const {
     const auto word = words_.find(id / 64);
     return word != words_.end() && (word->second >> (id % 64) & 1) != 0;

@@ -1,5 +1,7 @@
 #include "txn/write_pages.h"
 
+#include <algorithm>
+
 #include "page/page_memory.h"
 
 namespace vorlane {
@@ -45,9 +47,19 @@ WritePages::Mark WritePages::set_savepoint(TxnId next) {
   return allocator_.mark();
 }
 
-void WritePages::roll_back(const Mark& mark, TxnId next) {
-  for (const PageId id : allocator_.roll_back(mark)) map_.erase(id);
+std::vector<PageId> WritePages::roll_back(const Mark& mark, TxnId next) {
+  std::vector<PageId> undone = allocator_.roll_back(mark);
+  for (const PageId id : undone) map_.erase(id);
   current_txn_id_ = next;
+  return undone;
+}
+
+std::vector<PageId> WritePages::written_since(TxnId txn) const {
+  std::vector<PageId> written;
+  for (const auto& [id, page] : map_)
+    if (page->txn_id() >= txn) written.push_back(id);
+  std::sort(written.begin(), written.end());
+  return written;
 }
 
 }  // namespace vorlane

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "base/ids.h"
 #include "buffer/allocator.h"
@@ -18,7 +19,7 @@ class WritePages {
   // What a savepoint remembers.
   using Mark = PageAllocator::Mark;
 
-  // `load` gives the pages that commits have left. `map` may bring room from an earlier transaction.
+  // `load` gives the pages that lie in the file. `map` may bring room from an earlier transaction.
   WritePages(TxnId txn, PageAllocator allocator, std::function<PagePtr(PageId)> load, PageMap map = {})
       : current_txn_id_(txn),
         allocator_(std::move(allocator)),
@@ -55,7 +56,11 @@ class WritePages {
 
   // From here on the pages stay as they are, and changes bear another id.
   Mark set_savepoint(TxnId next);
-  void roll_back(const Mark& mark, TxnId next);
+  // Gives the ids that are free again.
+  std::vector<PageId> roll_back(const Mark& mark, TxnId next);
+
+  // The pages here that bear this transaction id or a later one, in order.
+  std::vector<PageId> written_since(TxnId txn) const;
 
   TxnId current_txn_id() const noexcept { return current_txn_id_; }
   PageAllocator& allocator() noexcept { return allocator_; }

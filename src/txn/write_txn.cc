@@ -13,8 +13,8 @@ WriteTxn::WriteTxn(TxnManager& manager, WriteStart start)
     : manager_(manager),
       start_(std::move(start)),
       committed_(manager.pages(), start_.base),
-      pages_(start_.txn_id, std::move(start_.allocator),
-             [this](PageId id) { return committed_.fetch_page(id); }),
+      pages_(start_.txn_id, std::move(start_.allocator), [this](PageId id) { return load_page(id); }),
+      spilled_(manager, start_, pages_),
       tables_(manager, start_.base) {}
 
 uint64_t commit(std::unique_ptr<WriteTxn> txn) { return txn->commit(); }
@@ -23,6 +23,7 @@ uint64_t WriteTxn::commit() {
   check();
   CommitRequest request = tables_.describe(pages_);
   request.force = force_commit_;
+  spilled_.leave_to_commit();
   return vorlane::commit(manager_, start_, pages_, request);
 }
 
@@ -44,7 +45,21 @@ void WriteTxn::poison(const std::exception_ptr& failure) noexcept {
   }
 }
 
+void WriteTxn::spill_beyond(size_t most_pages) {
+  if (pages_.map().size() <= most_pages) return;
+  check();
+  change([&] {
+    tables_.forget_paths();  // a leaf that changes must bring back the branches above it
+    spilled_.spill();
+  });
+}
+
 // Reads.
+
+PagePtr WriteTxn::load_page(PageId id) const {
+  PagePtr spilled = spilled_.load(id);
+  return spilled ? std::move(spilled) : committed_.fetch_page(id);
+}
 
 std::optional<TreeInfo> WriteTxn::find_tree(std::string_view name) {
   const OpenTable* const table = find_table(name);
@@ -54,6 +69,7 @@ std::optional<TreeInfo> WriteTxn::find_tree(std::string_view name) {
 }
 
 void WriteTxn::scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) {
+  if (PagePtr spilled = spilled_.load(ids.front())) return pages.push_back(std::move(spilled));
   committed_.scan_pages(
       ids, [this](PageId id) { return pages_.find(id); }, pages);
 }
@@ -61,6 +77,7 @@ void WriteTxn::scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pag
 void WriteTxn::read_overflow(OverflowRef chain, std::string& value) {
   if (limits.budget != nullptr) limits.budget->charge(chain.length);
   const auto load = [this](PageId id) {
+    if (PagePtr spilled = spilled_.load(id)) return spilled;
     const PagePtr* own = pages_.find(id);
     return own != nullptr ? *own : committed_.open_page(id);
   };
@@ -83,6 +100,7 @@ std::unique_ptr<ReadTxn> WriteTxn::reader() {
 std::shared_ptr<const WriteView> WriteTxn::make_view() {
   auto view = std::make_shared<WriteView>();
   view->pages = pages_.map();
+  spilled_.load_all(view->pages);  // the view may outlive their places in the file
   for (const OpenTable* table : tables_.all())
     view->tables[table->name] = table->exists() ? std::optional(table->record()) : std::nullopt;
   view->default_tree = default_table().record();
@@ -168,7 +186,7 @@ WriteTxn::Savepoint WriteTxn::set_savepoint() {
 }
 
 void WriteTxn::roll_back_to(const Savepoint& savepoint) {
-  change([&] { pages_.roll_back(savepoint.pages, start_.lock->take_txn_id()); });
+  change([&] { spilled_.abandon(pages_.roll_back(savepoint.pages, start_.lock->take_txn_id())); });
   tables_.roll_back(savepoint.tables);
   companions.roll_back(savepoint.companions);
   mutation_count_ = savepoint.mutation_count;

@@ -14,6 +14,7 @@
 #include "txn/open_tables.h"
 #include "txn/read_txn.h"
 #include "txn/snapshot_pages.h"
+#include "txn/spilled_pages.h"
 #include "txn/tree/btree.h"
 #include "txn/txn.h"
 #include "txn/write_pages.h"
@@ -71,6 +72,12 @@ class WriteTxn final : public Txn {
   // Returns whether there was such a key.
   bool remove(OpenTable& table, std::string_view key);
 
+  // The transaction keeps every page that it reads or writes. Who changes more than fits into memory calls
+  // this between changes: when there are more than `most_pages`, it lets go of all, and those that it wrote
+  // go to the file ahead of the commit. Like a change, it ends cursors. A reader() gets all of them back into
+  // memory.
+  void spill_beyond(size_t most_pages);
+
   // Lets the commit write the directory's records of these tables anew, in a file that older versions wrote.
   void force_rewrite(const std::vector<std::string>& names);
 
@@ -116,6 +123,7 @@ class WriteTxn final : public Txn {
     }
   }
 
+  PagePtr load_page(PageId id) const;
   std::shared_ptr<const WriteView> make_view();
   PageId add_empty_tree() { return pages_.add(PageType::Leaf).page_id(); }
 
@@ -131,6 +139,7 @@ class WriteTxn final : public Txn {
   WriteStart start_;
   const SnapshotPages committed_;
   WritePages pages_;
+  SpilledPages spilled_;
   OpenTables tables_;
   uint64_t mutation_count_ = 0;
   std::optional<StorageError::Kind> failure_;  // what poisoned the transaction

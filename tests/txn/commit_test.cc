@@ -75,14 +75,14 @@ std::string after_power_cut(std::string file, std::span<const FileEvent> unflush
 
 TEST(Commit, SurvivesALossOfPowerAtAnyTime) {
   for (const SyncMode mode : {SyncMode::Full, SyncMode::Normal})
-    for (const bool secure_delete : {false, true}) {
+    for (const auto [secure_delete, most_pages] : kWriteSettings) {
       const StorageOptions options{.sync_mode = mode, .secure_delete = secure_delete};
       RecordedFile file;
       auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, options, 1, {});
       std::string flushed = file.bytes;
       file.events.clear();
 
-      RandomChanges changes(1);
+      RandomChanges changes(1, most_pages);
       std::vector<Tables> states(1);
       std::vector<size_t> ends = {0};  // the number of events after each commit
       for (int round = 0; round < 15; ++round) {
@@ -105,8 +105,9 @@ TEST(Commit, SurvivesALossOfPowerAtAnyTime) {
         const size_t may_be_lost = (ends[begun] == cut ? 0 : 1) + (mode == SyncMode::Normal ? 1 : 0);
         const auto oldest = states.begin() + (begun - std::min(begun, may_be_lost));
         for (int attempt = 0; attempt < 4; ++attempt) {
-          SCOPED_TRACE(testing::Message() << "mode " << int(mode) << ", secure delete " << secure_delete
-                                          << ", cut at " << cut << " in commit " << begun);
+          SCOPED_TRACE(testing::Message()
+                       << "mode " << int(mode) << ", secure delete " << secure_delete << ", pages "
+                       << most_pages << ", cut at " << cut << " in commit " << begun);
           const std::string left = after_power_cut(
               flushed, std::span(file.events).subspan(flushed_events, cut - flushed_events), random);
           const auto again = TxnManager::open(std::make_unique<MemoryIo>(left), {}, options);
@@ -126,48 +127,53 @@ TEST(Commit, SurvivesALossOfPowerAtAnyTime) {
 }
 
 TEST(Commit, FailuresOfTheFileChangeNothing) {
-  for (const SyncMode mode : kModes) {
-    const StorageOptions options{.sync_mode = mode, .secure_delete = true};
-    bool failed = true;
-    for (int call = 0; failed; ++call) {
-      SCOPED_TRACE(testing::Message() << "mode " << int(mode) << ", call " << call);
-      RecordedFile file;
-      auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, options, 1, {});
-      RandomChanges changes(1);
-      Tables tables;
-      const auto write = [&] {
-        auto txn = manager->begin_write();
-        Tables changed = tables;
-        changes.make(*txn, changed, 50);
-        commit(std::move(txn));
-        tables = changed;
-      };
-      for (int i = 0; i < 4; ++i) write();
+  for (const SyncMode mode : kModes)
+    for (const size_t most_pages : {SIZE_MAX, size_t{8}}) {
+      const StorageOptions options{.sync_mode = mode, .secure_delete = true};
+      bool failed = true;
+      for (int call = 0; failed; ++call) {
+        SCOPED_TRACE(testing::Message()
+                     << "mode " << int(mode) << ", pages " << most_pages << ", call " << call);
+        RecordedFile file;
+        auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, options, 1, {});
+        RandomChanges changes(1, most_pages);
+        Tables tables;
+        const auto write = [&] {
+          auto txn = manager->begin_write();
+          Tables changed = tables;
+          changes.make(*txn, changed, 50);
+          commit(std::move(txn));
+          tables = changed;
+        };
+        for (int i = 0; i < 4; ++i) write();
 
-      file.calls_left = call;
-      failed = failure_of(write) == "I/O error: Input/output error (os error 5)";
-      file.calls_left = -1;
-      EXPECT_EQ(read_tables(*manager->begin_read()), tables);
+        file.calls_left = call;
+        const std::string failure = failure_of(write);
+        EXPECT_TRUE(failure.empty() || failure == "I/O error: Input/output error (os error 5)") << failure;
+        failed = file.calls_left < 0;
+        file.calls_left = -1;
+        EXPECT_EQ(read_tables(*manager->begin_read()), tables);
 
-      // What a failed commit left as a slot says nothing of pages that the next one has begun to write over.
-      file.calls_left = 2;
-      failure_of(write);
-      file.calls_left = -1;
-      expect_no_finding(*manager);
+        // What a failed commit left as a slot says nothing of pages that the next one has begun to write
+        // over.
+        file.calls_left = 2;
+        failure_of(write);
+        file.calls_left = -1;
+        expect_no_finding(*manager);
 
-      // In doubt whether the commit lies in the file, none may follow it.
-      const std::string refusal = failure_of(write);
-      if (!refusal.empty()) {
-        EXPECT_EQ(refusal, "an earlier commit's durability is unknown; reopen the database before writing");
-        EXPECT_EQ(mode, SyncMode::Full);
+        // In doubt whether the commit lies in the file, none may follow it.
+        const std::string refusal = failure_of(write);
+        if (!refusal.empty()) {
+          EXPECT_EQ(refusal, "an earlier commit's durability is unknown; reopen the database before writing");
+          EXPECT_EQ(mode, SyncMode::Full);
+        }
+        expect_no_finding(*manager);
+        manager = TxnManager::open(std::make_unique<RecordingIo>(file), {}, options);
+        EXPECT_EQ(read_tables(*manager->begin_read()), tables);
+        expect_no_finding(*manager);
+        if (HasFailure()) return;
       }
-      expect_no_finding(*manager);
-      manager = TxnManager::open(std::make_unique<RecordingIo>(file), {}, options);
-      EXPECT_EQ(read_tables(*manager->begin_read()), tables);
-      expect_no_finding(*manager);
-      if (HasFailure()) return;
     }
-  }
 }
 
 // Tables are named by their hashes here.

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdint>
 #include <map>
 #include <random>
 #include <string>
@@ -40,10 +41,20 @@ inline void expect_no_finding(TxnManager& manager) {
   EXPECT_EQ(report.lost_pages, 0);
 }
 
+// How the tests run their transactions.
+struct WriteSetting {
+  bool secure_delete;
+  size_t most_pages;
+};
+inline constexpr WriteSetting kWriteSettings[] = {
+    {false, SIZE_MAX}, {true, SIZE_MAX}, {false, 12}, {true, 3}};
+
 // Makes random changes to tables, the same in a transaction and in maps.
 class RandomChanges {
  public:
-  explicit RandomChanges(unsigned seed) : random_(seed) {}
+  // Now and then the transaction is told to spill when it has more than `most_pages`.
+  explicit RandomChanges(unsigned seed, size_t most_pages = SIZE_MAX)
+      : random_(seed), most_pages_(most_pages) {}
 
   unsigned pick(unsigned count) { return random_() % count; }
   bool chance(unsigned one_in) { return pick(one_in) == 0; }
@@ -55,7 +66,11 @@ class RandomChanges {
       if (chance(20)) change_tables(txn, tables);
       if (OpenTable* const table = txn.find_table(any_name())) {
         change_entry(txn, *table, tables.at(table->name));
+        if (chance(100)) {
+          EXPECT_EQ(read_entries(txn, txn.open_tree(table->name)), tables.at(table->name));
+        }
       }
+      if (chance(4)) txn.spill_beyond(most_pages_);
     }
   }
 
@@ -126,6 +141,7 @@ class RandomChanges {
   }
 
   std::mt19937 random_;
+  const size_t most_pages_;
   std::vector<std::pair<WriteTxn::Savepoint, Tables>> savepoints_;
 };
 

@@ -14,12 +14,13 @@ namespace {
 
 TEST(WriteTxn, BehavesAsMapsAndLosesNoPage) {
   for (const SyncMode mode : {SyncMode::Full, SyncMode::Normal, SyncMode::Off})
-    for (const bool secure_delete : {false, true}) {
-      SCOPED_TRACE(testing::Message() << "mode " << int(mode) << ", secure delete " << secure_delete);
+    for (const auto [secure_delete, most_pages] : kWriteSettings) {
+      SCOPED_TRACE(testing::Message() << "mode " << int(mode) << ", secure delete " << secure_delete
+                                      << ", pages " << most_pages);
       const StorageOptions options{.cache_size = 20, .sync_mode = mode, .secure_delete = secure_delete};
       RecordedFile file;
       auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, options, 1, {});
-      RandomChanges changes(1);
+      RandomChanges changes(1, most_pages);
       Tables tables;
       std::vector<std::pair<std::unique_ptr<ReadTxn>, Tables>> readers;
 
@@ -53,6 +54,56 @@ TEST(WriteTxn, BehavesAsMapsAndLosesNoPage) {
         expect_no_finding(*manager);
       }
     }
+}
+
+// Long keys make the tree deep, and every spill takes its branches too.
+TEST(WriteTxn, SpillsToTheSameTreeAndRecoversFromAFullDisk) {
+  const auto hash_after = [](size_t most_pages, int failing_call) {
+    RecordedFile file;
+    const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
+    auto txn = manager->begin_write();
+    const auto fill = [&](int count, char letter) {
+      for (int i = 0; i < count; ++i) {
+        const std::string key = std::string(1500, 'k') + std::to_string(i * 37 % 101);
+        txn->insert(txn->default_table(), key, std::string(i * 50, letter));
+        txn->spill_beyond(most_pages);
+      }
+    };
+    fill(100, 'a');
+    const auto savepoint = txn->set_savepoint();
+    file.calls_left = failing_call;
+    EXPECT_EQ(failure_of([&] { fill(100, 'b'); }).empty(), failing_call < 0);
+    EXPECT_EQ(failure_of([&] { txn->check(); }).empty(), failing_call < 0);
+    txn->roll_back_to(savepoint);
+    fill(10, 'c');
+    commit(std::move(txn));
+    expect_no_finding(*manager);
+    return manager->current_slot().merkle_root;
+  };
+  const MerkleHash expected = hash_after(SIZE_MAX, -1);
+  for (const size_t most_pages : {0, 9, 30})
+    for (const int failing_call : {-1, 0, 1, 2, 5, 11})
+      EXPECT_EQ(hash_after(most_pages, failing_call), expected);
+}
+
+TEST(WriteTxn, WipesWhatItSpilledAndTookBack) {
+  RecordedFile file;
+  const auto manager =
+      TxnManager::create(std::make_unique<RecordingIo>(file), {}, {.secure_delete = true}, 1, {});
+  const auto is_blank_from = [&](PageId id) {
+    return file.bytes.find_first_not_of('\0', page_offset(id)) == std::string::npos;
+  };
+  const std::string before = file.bytes.substr(0, page_offset(1));
+  auto txn = manager->begin_write();
+  txn->insert(txn->default_table(), "short", "in page 1");
+  const auto savepoint = txn->set_savepoint();
+  txn->insert(txn->default_table(), "long", std::string(50'000, 'x'));
+  txn->spill_beyond(0);
+  EXPECT_FALSE(is_blank_from(2));
+  txn->roll_back_to(savepoint);
+  EXPECT_TRUE(is_blank_from(2) && !is_blank_from(1));
+  txn.reset();
+  EXPECT_TRUE(is_blank_from(1) && file.bytes.starts_with(before));
 }
 
 class WriteTxnTest : public testing::Test {

@@ -12,6 +12,26 @@
 namespace vorlane {
 namespace {
 
+bool keeps_hashes(const TxnManager& manager, const CommitSlot& base) noexcept {
+  return manager.options().sync_mode != SyncMode::Off && base.merkle_scheme == MerkleScheme::Blake3;
+}
+
+// Nobody keeps the hashes up to date, and a wrong one is worse than none.
+void clear_hashes(PageMap& pages, std::span<const PageId> written) {
+  for (const PageId id : written) {
+    PagePtr& page = pages.find(id).value();
+    if (page->page_type() == PageType::Branch || page->page_type() == PageType::Leaf)
+      page_make_mut(page).set_merkle_hash({});
+  }
+}
+
+// Each page is taken for a root: a rollback to a savepoint brings back branches that no tree reaches now.
+void renew_all_hashes(const WriteStart& start, PageMap& pages, std::span<const PageId> written) {
+  const merkle::StoredHash stored = [&](PageId id) { return start.lock.page_digest(id); };
+  merkle::renew_leaf_hashes(pages, written, stored);
+  for (const PageId id : written) merkle::renew_tree_hash(pages, id, start.txn_id, stored);
+}
+
 // One commit on its way. Members are made in the order in which they are needed.
 class Commit {
  public:
@@ -30,9 +50,7 @@ class Commit {
   bool changes_anything() const;
   CommitSlot make_slot() const;
   void add_chain_pages(PendingFreeUpdate& free_pages);
-  std::vector<PageId> find_written() const;
   MerkleHash renew_hashes(const std::vector<PageId>& written);
-  void clear_hashes(const std::vector<PageId>& written);
   std::vector<PagePtr> take_out(const std::vector<PageId>& written);
 
   PageMap& map() const noexcept { return pages_.map(); }
@@ -57,13 +75,11 @@ uint64_t Commit::run() {
   slot.pending_free_head = free_pages.head();
   slot.total_pages = slot.high_water_mark = pages_.allocator().high_water_mark();
 
-  const std::vector<PageId> written = find_written();
-  const bool keeps_hashes =
-      manager_.options().sync_mode != SyncMode::Off && base_.merkle_scheme == MerkleScheme::Blake3;
-  if (keeps_hashes)
+  const std::vector<PageId> written = pages_.written_since(first_txn_id_);
+  if (keeps_hashes(manager_, base_))
     slot.merkle_root = renew_hashes(written);
   else
-    clear_hashes(written);
+    clear_hashes(map(), written);
   slot.seal(manager_.keys().mac_key);
 
   std::vector<PagePtr> pages = take_out(written);
@@ -86,7 +102,7 @@ bool Commit::changes_anything() const {
   const TableState& tree = request_.default_tree;
   return request_.force || !pages_.allocator().freed().empty() || tree.root != base_.root ||
          tree.depth != base_.depth || tree.entry_count != base_.entry_count ||
-         request_.catalog_root != base_.catalog_root || !find_written().empty();
+         request_.catalog_root != base_.catalog_root || !pages_.written_since(first_txn_id_).empty();
 }
 
 // All of the new slot that does not depend on the free pages and the hashes.
@@ -115,14 +131,6 @@ void Commit::add_chain_pages(PendingFreeUpdate& free_pages) {
   }
 }
 
-std::vector<PageId> Commit::find_written() const {
-  std::vector<PageId> written;
-  for (const auto& [id, page] : map())
-    if (page->txn_id() >= first_txn_id_) written.push_back(id);
-  std::sort(written.begin(), written.end());
-  return written;
-}
-
 // Gives the hash of the default tree.
 MerkleHash Commit::renew_hashes(const std::vector<PageId>& written) {
   const merkle::StoredHash stored = [this](PageId id) { return lock_.page_digest(id); };
@@ -134,15 +142,6 @@ MerkleHash Commit::renew_hashes(const std::vector<PageId>& written) {
   if (request_.catalog_root != base_.catalog_root && request_.catalog_root != kNoPage)
     renew(request_.catalog_root);
   return renew(request_.default_tree.root);
-}
-
-// Nobody keeps the hashes up to date, and a wrong one is worse than none.
-void Commit::clear_hashes(const std::vector<PageId>& written) {
-  for (const PageId id : written) {
-    PagePtr& page = map().find(id).value();
-    if (page->page_type() == PageType::Branch || page->page_type() == PageType::Leaf)
-      page_make_mut(page).set_merkle_hash({});
-  }
 }
 
 // The map must not hold them any longer: they would be copied before they are changed.
@@ -157,6 +156,24 @@ std::vector<PagePtr> Commit::take_out(const std::vector<PageId>& written) {
 
 uint64_t commit(TxnManager& manager, WriteStart& start, WritePages& pages, const CommitRequest& request) {
   return Commit(manager, start, pages, request).run();
+}
+
+void write_ahead(TxnManager& manager, WriteStart& start, PageMap& pages, std::span<const PageId> written) {
+  if (keeps_hashes(manager, start.base))
+    renew_all_hashes(start, pages, written);
+  else
+    clear_hashes(pages, written);
+
+  // The map keeps its pages in case this fails, so they are sealed as copies, a part at a time.
+  constexpr size_t kPart = 256;
+  std::vector<PagePtr> part;
+  for (size_t begin = 0; begin < written.size(); begin += kPart) {
+    part.clear();
+    for (const PageId id : written.subspan(begin, std::min(kPart, written.size() - begin)))
+      part.push_back(pages.at(id));
+    write_pages(manager, *start.lock, part);
+    start.lock.note_written_ahead(part);
+  }
 }
 
 }  // namespace vorlane

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "base/ids.h"
@@ -25,5 +26,9 @@ struct CommitRequest {
 // Nothing that the state in force reaches is overwritten, so a failure leaves it as it was, and so does a
 // crash. Either way the pages of the transaction are used up.
 uint64_t commit(TxnManager& manager, WriteStart& start, WritePages& pages, const CommitRequest& request);
+
+// Does ahead of the commit what it would do with the pages that the transaction has `written`: renews their
+// hashes and puts them into the file. The header stays as it is, so nobody can tell, after a crash either.
+void write_ahead(TxnManager& manager, WriteStart& start, PageMap& pages, std::span<const PageId> written);
 
 }  // namespace vorlane

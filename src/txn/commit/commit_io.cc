@@ -32,17 +32,6 @@ void seal_pages(const TxnManager& manager, std::span<PagePtr> pages, char* buffe
   });
 }
 
-// Since nobody remembers which pages were wiped before the database was opened, this looks.
-void wipe_pages(PageIo& io, uint64_t file_size, std::span<const PageId> pages) {
-  const std::string zeros(kSealedPageSize, '\0');
-  std::string found(kSealedPageSize, '\0');
-  for (const PageId id : pages) {
-    if (page_offset(id) + kSealedPageSize > file_size) continue;  // never written
-    io.read_at(page_offset(id), found);
-    if (found != zeros) io.write_at(page_offset(id), zeros);
-  }
-}
-
 // Whether the new slot is in force after a crash, nobody knows. This tries to take it back, and lets no other
 // commit build on the doubt.
 void abandon_switch(PageIo& io, WriterState& writer) noexcept {
@@ -79,6 +68,17 @@ void write_pages(TxnManager& manager, WriterState& writer, std::span<PagePtr> pa
       writes.push_back(
           {page_offset(batch[i]->page_id()), {buffer.data() + i * kSealedPageSize, kSealedPageSize}});
     manager.io().write_all(writes);
+  }
+}
+
+// Since nobody remembers which pages were wiped before the database was opened, this looks.
+void wipe_pages(PageIo& io, uint64_t file_size, std::span<const PageId> pages) {
+  const std::string zeros(kSealedPageSize, '\0');
+  std::string found(kSealedPageSize, '\0');
+  for (const PageId id : pages) {
+    if (page_offset(id) + kSealedPageSize > file_size) continue;  // never written
+    io.read_at(page_offset(id), found);
+    if (found != zeros) io.write_at(page_offset(id), zeros);
   }
 }
 

@@ -25,4 +25,7 @@ void write_pages(TxnManager& manager, WriterState& writer, std::span<PagePtr> pa
 void switch_slot(TxnManager& manager, WriterState& writer, const CommitSlot& slot,
                  std::span<const PageId> released);
 
+// Overwrites free pages with zeros.
+void wipe_pages(PageIo& io, uint64_t file_size, std::span<const PageId> pages);
+
 }  // namespace vorlane

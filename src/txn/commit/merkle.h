@@ -22,7 +22,7 @@ MerkleHash leaf_hash(const Page& leaf, const StoredHash& stored);
 // Not known when the hash of a child is not.
 MerkleHash branch_hash(const Page& branch, const StoredHash& stored);
 
-// Two steps renew the hashes of the pages that a transaction wrote, which all lie in `pages`; `stored`
+// Two steps renew the hashes of the pages that a transaction wrote and has in `pages`; `stored`
 // answers for other pages, in the first step on any thread. First come the leaves among `written`...
 void renew_leaf_hashes(PageMap& pages, std::span<const PageId> written, const StoredHash& stored);
 
