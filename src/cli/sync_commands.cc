@@ -16,10 +16,11 @@ namespace {
 
 constexpr uint16_t kDefaultPort = 4248;
 
-// A key that stands in the place of the port must not be shown, nor one with a letter too many or too few.
+// A key that stands in the place of the port or the address must not be shown, nor one with a letter too many
+// or too few. A long address soon has a dot or a colon, which no key has.
 std::string_view hide_key(std::string_view word) {
   constexpr size_t kHalfOfKey = 22;
-  return word.size() > kHalfOfKey ? "KEY" : word;
+  return word.substr(0, word.find_first_of(".:")).size() > kHalfOfKey ? "KEY" : word;
 }
 
 // Each of these gives nothing when it has said why.
@@ -91,7 +92,7 @@ DotOutcome sync_command(Shell& shell, CommandWords words) {
   if (words.size() < 2) return fail(shell, "Usage: .sync HOST:PORT KEY\n");
   const std::optional<Key32> key = read_key(shell, words[1]);
   if (!key) return DotOutcome::Failed;
-  shell.messages->say("Syncing to {}...\n", words[0]);
+  shell.messages->say("Syncing to {}...\n", hide_key(words[0]));
   return finish_session(shell, push_tables(*shell.database, words[0], *key));
 }
 

@@ -8,17 +8,23 @@
 
 #include "base/ascii.h"
 #include "base/environment.h"
+#include "cli/commands.h"
 #include "cli/input.h"
 #include "io/directory.h"
 #include "io/durable_file.h"
+#include "sync/sync_key.h"
 
 namespace vorlane {
 namespace {
 
 constexpr size_t kMaxLines = 100;
 
+bool is_key(std::string_view word) { return static_cast<bool>(decode_sync_key(word)); }
+
+// The key may be mistyped, or the command.
 bool may_hold_key(std::string_view line) {
-  return starts_with_ignore_case(line, ".sync") || starts_with_ignore_case(line, ".listen");
+  return starts_with_ignore_case(line, ".sync") || starts_with_ignore_case(line, ".listen") ||
+         std::ranges::any_of(split_command(line), is_key);
 }
 
 std::optional<std::string> find_home() {

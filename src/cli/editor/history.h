@@ -8,7 +8,7 @@
 namespace vorlane {
 
 // The last lines that somebody typed, the oldest first. Its file is not encrypted, so it keeps no line that
-// begins with a space and none of the commands that take a key.
+// begins with a space, none of the commands that take a key, and none in which a word is one.
 class History {
  public:
   void add(std::string_view line);
