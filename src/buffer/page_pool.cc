@@ -17,9 +17,18 @@ constexpr size_t kSmallestPart = 1024;  // pages
 }  // namespace
 
 PagePool::PagePool(PageIo& io, const PageCipher& cipher, size_t cache_size) : io_(io), cipher_(cipher) {
-  cache_size = std::min<size_t>(cache_size, kNoPage);  // no database has more
   const size_t parts = std::clamp<size_t>(cache_size / kSmallestPart, 1, kMostParts);
-  for (size_t i = 0; i < parts; ++i) parts_.emplace_back((cache_size + i) / parts);
+  for (size_t i = 0; i < parts; ++i) parts_.emplace_back(0);
+  resize(cache_size);
+}
+
+void PagePool::resize(size_t cache_size) noexcept {
+  cache_size = std::min<size_t>(cache_size, kNoPage);  // no database has more
+  for (size_t i = 0; i < parts_.size(); ++i) {
+    SieveCache cache((cache_size + i) / parts_.size());
+    const std::lock_guard lock(parts_[i].mutex);
+    std::swap(parts_[i].cache, cache);  // what was there is freed behind the lock
+  }
 }
 
 PagePtr PagePool::find_page(PageId id) {

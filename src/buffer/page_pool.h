@@ -45,6 +45,9 @@ class PagePool {
   // read again when it is wanted.
   void keep(std::span<const PagePtr> pages) noexcept;
 
+  // Empties the cache, which from now on keeps so many pages.
+  void resize(size_t cache_size) noexcept;
+
  private:
   // A large cache has several parts, so that threads seldom wait for each other. Neighbouring pages, which a
   // scan wants together, lie in one part.

@@ -20,15 +20,16 @@ std::vector<TableInfo> ask_for_tables(SyncTransport& peer) {
   return tables;
 }
 
-// The names of both sides, each once and in order. But the definitions of tables go first: rows must not
-// arrive in a table that the peer then finds to be another one.
+// The names of both sides, each once and in order. But the definitions go first, beginning with those of
+// tables: rows must not arrive in a table that the peer then finds to be another one, or a view.
 std::vector<std::string_view> sync_table_names(std::span<const TableInfo> local,
                                                std::span<const TableInfo> remote) {
   std::set<std::string_view> sorted;
   for (const auto tables : {local, remote})
     for (const TableInfo& table : tables) sorted.insert(table.name);
   std::vector<std::string_view> names;
-  if (sorted.erase(kSchemaTree) != 0) names.push_back(kSchemaTree);
+  for (const std::string_view tree : {kSchemaTree, kMatviewTree, kTriggerTree, kViewTree})
+    if (sorted.erase(tree) != 0) names.push_back(tree);
   names.insert(names.end(), sorted.begin(), sorted.end());
   return names;
 }

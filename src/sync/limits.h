@@ -4,7 +4,7 @@
 
 namespace vorlane {
 
-// What both ends of a synchronisation allow. All are inclusive.
+// What the ends of a synchronisation allow. All are inclusive.
 struct SyncLimits {
   static constexpr size_t kMessageHeader = 5;
   static constexpr size_t kPatchHeader = 18;
@@ -19,6 +19,14 @@ struct SyncLimits {
 
   static constexpr size_t kCount = 1'000'000;  // of any list, and of the peer's pages in one comparison
   static constexpr size_t kChildren = 1013;
+
+  // Of all definitions of the target, as they are stored. Everybody who opens it has them in memory, where
+  // they are many times as large.
+  static constexpr size_t kDefinitions = size_t{1} << 20;
+
+  // The pages that the target keeps in its cache during a session, and in a transaction: 16 MB each. Every
+  // entry of a patch may take a page, and replace another.
+  static constexpr size_t kKeptPages = 2048;
 };
 
 }  // namespace vorlane

@@ -121,6 +121,7 @@ void NoiseTransport::receive_frame() {
   const size_t total = read_length<uint32_t>(socket_);
   if (total > SyncLimits::kMessage) fail_framing(fmt::format("message too large: {} bytes", total));
   frame_.clear();
+  if (frame_.capacity() > kWriteSize) frame_.shrink_to_fit();  // the answer to this one may be as large
   while (frame_.size() < total) {
     receive_chunk(total);
     // Anybody can announce a length. Only now is it known that the peer has the key.

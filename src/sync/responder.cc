@@ -2,12 +2,14 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <map>
 #include <optional>
 
 #include "base/utf8.h"
 #include "core/database.h"
 #include "sync/apply.h"
+#include "sync/limits.h"
 #include "sync/table_source.h"
 
 namespace vorlane {
@@ -24,6 +26,20 @@ Patch decode_plain_patch(SyncTransport& peer, std::string_view bytes) {
   report_error_to_peer(peer, "patch CRDT mode differs from the negotiated session");
   throw SyncError(SyncError::Handshake, {"patch uses a different CRDT mode"});
 }
+
+// Keeps the page cache small while it lives. The peer could fill it, with pages that are wanted once.
+class SmallCache {
+ public:
+  explicit SmallCache(TxnManager& manager) noexcept : manager_(manager) {
+    manager_.pages().resize(std::min(manager_.options().cache_size, SyncLimits::kKeptPages));
+  }
+  SmallCache(const SmallCache&) = delete;
+  SmallCache& operator=(const SmallCache&) = delete;
+  ~SmallCache() { manager_.pages().resize(manager_.options().cache_size); }
+
+ private:
+  TxnManager& manager_;
+};
 
 // A request that is out of place is answered with an error, and the session goes on. What leaves the database
 // or the stream in doubt ends it.
@@ -140,6 +156,7 @@ std::vector<SyncedTable> serve_sync_session(SyncTransport& peer, DatabaseCore& d
     report_error_to_peer(peer, "peers use different CRDT modes");
     throw SyncError(SyncError::Handshake, {"peer uses a different CRDT mode"});
   }
+  const SmallCache small_cache(database.txn_manager());
   return Responder(peer, database).run();
 }
 

@@ -43,8 +43,9 @@ void check_fits_message(const Page& leaf) {
 std::vector<TableInfo> local_table_list(ReadTxn& snapshot) {
   std::vector<TableInfo> tables;
   for (std::string& name : snapshot.table_names()) {
-    const PageId root = snapshot.open_tree(name).root;
-    tables.push_back({std::move(name), root, hash_of(snapshot, snapshot.page(root))});
+    const std::unique_ptr<ReadTxn> reader = snapshot.reader();  // or the snapshot would keep every root
+    const PageId root = reader->open_tree(name).root;
+    tables.push_back({std::move(name), root, hash_of(snapshot, reader->page(root))});
   }
   return tables;
 }

@@ -19,7 +19,7 @@ from sync_peer import Line, Peer, connect, counted  # noqa: E402
 
 SECRET = bytes(range(32))
 KEY = base64.b64encode(SECRET).decode()
-DIGESTS, ENTRIES, PATCH, ACK, DONE, ERROR, ASK_FOR_TABLES, TABLES, BEGIN = 3, 5, 6, 7, 8, 9, 18, 19, 20
+DIGESTS, ENTRIES, PATCH, ACK, DONE, ERROR, ASK_FOR_TABLES, TABLES, BEGIN, END = 3, 5, 6, 7, 8, 9, 18, 19, 20, 21
 
 
 class Shell:
@@ -55,6 +55,9 @@ class Shell:
 
     def sync(self, port, key=KEY):
         return self.run(f".sync 127.0.0.1:{port} {key}").removeprefix(f"Syncing to 127.0.0.1:{port}...\n")
+
+    def peak_megabytes(self):
+        return int(re.search(r"VmHWM:\s*(\d+) kB", Path(f"/proc/{self.process.pid}/status").read_text())[1]) / 1000
 
     def close(self):
         self.process.communicate(timeout=shell_command.PATIENCE)
@@ -139,6 +142,7 @@ def test_commands_say_what_is_wrong(shell):
         (".sync 127.0.0.1:1 AAAA", "Error: invalid sync key: expected 32 bytes, got 3"),
         (f".sync localhost:1 {KEY}", "Syncing to localhost:1...\nError: I/O error: invalid socket address syntax"),
         (f".sync 127.0.0.1:1 {KEY}", "Syncing to 127.0.0.1:1...\nError: I/O error: Connection refused (os error 111)"),
+        (f".sync {KEY} {KEY}", "Syncing to KEY...\nError: I/O error: invalid socket address syntax"),
         (".listen", "Usage: .listen [PORT] KEY"),
         (".listen 4248", "Error: invalid sync key: expected 32 bytes, got 3"),
         (f".listen 70000 {KEY}", "Error: invalid port '70000'"),
@@ -196,6 +200,34 @@ def test_the_largest_messages_of_a_liar_fit_into_little_memory(shell):
     liar.send(ERROR, counted("I", b"\xff" * 60_000_000))
     assert target.outcome().startswith("Error: sync error: remote error: \ufffd")
 
-    status = Path(f"/proc/{target.process.pid}/status").read_text()
-    assert int(re.search(r"VmHWM:\s*(\d+) kB", status)[1]) < 250_000
+    assert target.peak_megabytes() < 250
+    assert "No errors found." in target.run(".verify")
+
+
+def test_the_pages_that_patches_fill_do_not_stay_in_memory(shell):
+    target = shell("target")
+    liar = Peer(target.listen(), SECRET)
+    liar.send(ASK_FOR_TABLES, b"\0")
+    liar.receive()
+
+    def push(name, keys, value):
+        entries = b"".join(struct.pack("<HIB", 4, len(value), 0) + struct.pack(">I", key) + value for key in keys)
+        liar.send(BEGIN, counted("H", name) + bytes(32))
+        liar.send(PATCH, b"CNYS\2" + bytes(9) + struct.pack("<I", len(keys)) + entries)
+        answer = liar.receive()
+        if answer[0] == ACK:
+            liar.send(END, counted("H", name))
+        return answer
+
+    for name, keys, value in [
+        (b"t", range(34_000), bytes(1921)),  # a page for each
+        (b"t", range(34_000), b""),  # each reads one and frees it
+        (b"u", [0], b"a" * 67_000_000),
+        (b"u", [0], b"b" * 67_000_000),
+    ]:
+        assert push(name, keys, value)[0] == ACK
+    refusal = b"sync error: definitions are 60000000 bytes, sync limit is 1048576"
+    assert push(b"_schema", range(1_000_000), bytes(56)) == (ERROR, counted("I", refusal))
+    target.outcome()
+    assert target.peak_megabytes() < 250
     assert "No errors found." in target.run(".verify")

@@ -140,6 +140,9 @@ TEST(Session, RefusesIndexesHiddenTablesAndBusyTargets) {
       {"", indexed, {there + reserved, here + reserved}},
       {view, table_of("t", 1), {there + different, different}},
       {table_of("t", 1), view, {there + different, different}},
+      {"CREATE MATERIALIZED VIEW t AS SELECT 7 AS id, 'a' AS v",
+       table_of("t", 1),
+       {there + different, different}},
       {table_of("t", 1), "BEGIN; CREATE TABLE u (id INTEGER PRIMARY KEY)", {there + busy, busy}},
   };
   for (const auto& [source_script, target_script, expected] : cases) {
@@ -148,6 +151,19 @@ TEST(Session, RefusesIndexesHiddenTablesAndBusyTargets) {
     EXPECT_EQ(outcomes.source, expected.source);
     EXPECT_EQ(outcomes.target, expected.target);
   }
+}
+
+// The names sort before those of the trees of definitions.
+TEST(Session, TakesViewsThatLieOverThePushersOwnTables) {
+  Side source(table_of("t", 2) + R"(
+      CREATE MATERIALIZED VIEW _a AS SELECT id FROM t;
+      CREATE VIEW _b AS SELECT 7;
+      ALTER TABLE t RENAME TO _b)");
+  Side target;
+  EXPECT_EQ(sync(source, target).target, "synced _schema:2 _matviews:1 _views:1 _a:2 _b:2");
+  source.run(table_of("u", 1));
+  EXPECT_EQ(sync(source, target).target, "synced _schema:3 u:1");
+  EXPECT_EQ(target.ask("SELECT * FROM _a") + target.ask("SELECT * FROM _b"), "0 17");
 }
 
 // The name sorts before that of the tree of definitions.
