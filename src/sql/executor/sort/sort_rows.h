@@ -6,27 +6,10 @@
 #include <vector>
 
 #include "base/cancel.h"
-#include "sql/tree/expr.h"
-#include "sql/value/collation.h"
+#include "sql/planner/sort_key.h"
 #include "sql/value/value.h"
 
 namespace vorlane {
-
-// How one key of ORDER BY sorts.
-struct SortKey {
-  bool descending = false;
-  bool nulls_first = true;  // whatever the direction
-  Collation collation = Collation::Binary;
-
-  SortKey() = default;
-  // NULL counts as the smallest value unless the item says where it goes.
-  SortKey(const OrderByItem& item, Collation collation)
-      : descending(item.descending),
-        nulls_first(item.nulls_first.value_or(!item.descending)),
-        collation(collation) {}
-
-  bool operator==(const SortKey&) const = default;
-};
 
 std::weak_ordering compare_by_key(const SortKey& key, const Value& a, const Value& b) noexcept;
 

@@ -1,0 +1,320 @@
+#include "sql/executor/sort/sort_columns.h"
+
+#include <algorithm>
+#include <bit>
+#include <memory>
+#include <numeric>
+#include <utility>
+
+#include "base/sort.h"
+#include "base/worker_pool.h"
+#include "sql/eval/shortcuts.h"
+#include "sql/executor/sort/rank.h"
+#include "sql/value/compare.h"
+
+namespace vorlane {
+namespace {
+
+// Of two values that are not NULL.
+std::weak_ordering compare_places(Collation collation, const Column& a, size_t row_a, const Column& b,
+                                  size_t row_b) noexcept {
+  if (a.form == Column::Values && b.form == Column::Values)
+    return compare_values_collated(collation, a.values()[row_a], b.values()[row_b]);
+  if (a.type != b.type) return compare_values_collated(collation, a.at(row_a), b.at(row_b));
+  if (a.form == Column::Numbers) return a.numbers()[row_a] <=> b.numbers()[row_b];
+  if (a.form == Column::Reals) return rank_of(a.reals()[row_a]) <=> rank_of(b.reals()[row_b]);
+  return compare_text_collated(collation, a.texts()[row_a], b.texts()[row_b]);
+}
+
+bool has_ranks(const SortColumn& column) noexcept {
+  if (column.values.form == Column::Texts) return column.key.collation == Collation::Binary;
+  return column.values.form != Column::Values;
+}
+
+bool is_in_order(std::span<const SortColumn> keys, size_t rows, const CancelFlag* cancel) {
+  CancelTicker ticker(cancel);
+  for (size_t row = 1; row < rows; ++row) {
+    ticker.tick();
+    if (compare_rows(keys, row - 1, keys, row) > 0) return false;
+  }
+  return true;
+}
+
+// The number of a row, and above it the leading bits of its rank. As numbers, entries sort by these and keep
+// the order of their rows.
+using Entry = uint64_t;
+constexpr int kRankBits = 32;
+
+uint32_t row_of(Entry entry) noexcept { return static_cast<uint32_t>(entry); }
+uint32_t leading_bits(Entry entry) noexcept { return static_cast<uint32_t>(entry >> kRankBits); }
+
+// Neighbouring entries that nothing has told apart yet. They are in the order of their rows.
+struct Run {
+  size_t begin = 0;
+  size_t end = 0;
+  std::span<const SortColumn> keys;  // that are left to do so
+  int depth = 0;                     // how many runs it lies in
+
+  size_t size() const noexcept { return end - begin; }
+  Run part(size_t from, size_t to) const noexcept { return {from, to, keys, depth + 1}; }
+  Run by_next_key() const noexcept { return {begin, end, keys.subspan(1), depth}; }
+};
+
+// The least and the greatest of some ranks.
+struct RankRange {
+  uint64_t least = UINT64_MAX;
+  uint64_t greatest = 0;
+
+  void add(uint64_t rank) noexcept {
+    least = std::min(least, rank);
+    greatest = std::max(greatest, rank);
+  }
+};
+
+// Sorts rows without comparing values: by the bits in which the ranks of the first key begin to differ, and
+// each run of rows that these hold equal in the same way, by further bits and then by further keys. Threads
+// share the pieces of a long run, and take short ones whole.
+class RankSort {
+ public:
+  RankSort(size_t rows, size_t limit, const CancelFlag* cancel)
+      : rows_(rows),
+        limit_(limit),
+        cancel_(cancel),
+        entries_(std::make_unique_for_overwrite<Entry[]>(rows)),
+        spare_(std::make_unique_for_overwrite<Entry[]>(rows)) {}
+
+  std::vector<uint32_t> order_by(std::span<const SortColumn> keys) {
+    const Run all{0, rows_, keys};
+    for_each_piece(all, [&](size_t, size_t begin, size_t end) { std::iota(at(begin), at(end), begin); });
+    sort(all);
+    spare_.reset();
+    std::vector<uint32_t> order;
+    order.reserve(limit_);
+    for (size_t begin = 0; begin < limit_; begin += kPiece) {
+      poll_cancel(cancel_);
+      order.insert(order.end(), at(begin), at(std::min(begin + kPiece, limit_)));  // cuts the ranks off
+    }
+    return order;
+  }
+
+ private:
+  static constexpr size_t kPiece = 1 << 15;  // a millisecond of work at most
+  static constexpr size_t kFewRows = 4;
+  static constexpr size_t kLeastForRadix = 256;
+  static constexpr int kMostDigitBits = 11;
+  static constexpr int kMaxDepth = 64;
+
+  Entry* at(size_t position) const noexcept { return entries_.get() + position; }
+  static size_t pieces_of(const Run& run) noexcept { return (run.size() + kPiece - 1) / kPiece; }
+
+  // Calls work(piece, begin, end).
+  template <class Work>
+  void for_each_piece(const Run& run, const Work& work) const {
+    const auto do_piece = [&](size_t piece) {
+      poll_cancel(cancel_);
+      const size_t begin = run.begin + piece * kPiece;
+      work(piece, begin, std::min(begin + kPiece, run.end));
+    };
+    const size_t pieces = pieces_of(run);
+    if (pieces > 1 && Shortcuts::threads) return parallel_for(pieces, do_piece);
+    for (size_t piece = 0; piece < pieces; ++piece) do_piece(piece);
+  }
+
+  void sort(const Run& run) {
+    if (run.size() < 2 || run.keys.empty() || run.begin >= limit_) return;
+    if (run.size() <= kFewRows) return sort_by_inserting(run);
+    if (!has_ranks(run.keys.front()) || run.depth > kMaxDepth) return sort_by_comparing(run);
+    const Run values = set_nulls_apart(run);
+    if (values.size() > 1) sort_by_ranks(values);
+  }
+
+  static bool less(const Run& run, Entry a, Entry b) noexcept {
+    return compare_rows(run.keys, row_of(a), run.keys, row_of(b)) < 0;
+  }
+
+  void sort_by_inserting(const Run& run) noexcept {
+    for (size_t next = run.begin + 1; next < run.end; ++next)
+      for (Entry* entry = at(next); entry != at(run.begin) && less(run, entry[0], entry[-1]); --entry)
+        std::swap(entry[0], entry[-1]);
+  }
+
+  void sort_by_comparing(const Run& run) {
+    std::vector<uint32_t> rows(at(run.begin), at(run.end));
+    stable_sort(
+        rows, [&](uint32_t a, uint32_t b) { return less(run, a, b); }, cancel_);
+    std::ranges::copy(rows, at(run.begin));
+  }
+
+  // Moves the rows whose first key is NULL to their end of the run and sorts them. Gives the others.
+  Run set_nulls_apart(const Run& run) {
+    const auto& [values, key] = run.keys.front();
+    if (values.nulls == nullptr && values.form != Column::Nulls) return run;
+    CancelTicker ticker(cancel_);
+    size_t border = run.begin, behind = run.begin;
+    for (size_t i = run.begin; i < run.end; ++i) {
+      ticker.tick();
+      const bool stays = values.is_null(row_of(entries_[i])) == key.nulls_first;
+      (stays ? entries_[border++] : spare_[behind++]) = entries_[i];
+    }
+    std::copy(spare_.get() + run.begin, spare_.get() + behind, at(border));
+    const Run front = run.part(run.begin, border), back = run.part(border, run.end);
+    sort((key.nulls_first ? front : back).by_next_key());
+    return key.nulls_first ? back : front;
+  }
+
+  void sort_by_ranks(const Run& run) {
+    const RankRange range = find_ranks(run);
+    if (range.least == range.greatest) return sort(run.part(run.begin, run.end).by_next_key());
+    const int bits = std::bit_width(range.greatest - range.least);
+    const int dropped = std::max(bits - kRankBits, 0);
+    for_each_piece(run, [&](size_t, size_t begin, size_t end) {
+      for (size_t i = begin; i < end; ++i)
+        entries_[i] = (spare_[i] - range.least) >> dropped << kRankBits | row_of(entries_[i]);
+    });
+    sort_entries(run, bits - dropped);
+    const bool is_key_spent = dropped == 0 && run.keys.front().values.form != Column::Texts;
+    sort_ties(is_key_spent ? run.by_next_key() : run);
+  }
+
+  // Puts the ranks by the first key beside the entries. They are all the same only if the values are.
+  RankRange find_ranks(const Run& run) {
+    const Column& values = run.keys.front().values;
+    if (values.form == Column::Numbers)
+      return find_ranks(run, [&](uint32_t row) { return rank_of(values.numbers()[row]); });
+    if (values.form == Column::Reals)
+      return find_ranks(run, [&](uint32_t row) { return rank_of(values.reals()[row]); });
+    const size_t common = common_beginning(run, values.texts());
+    return find_ranks(run, [&](uint32_t row) { return rank_of(values.texts()[row].substr(common)); });
+  }
+
+  template <class Rank>
+  RankRange find_ranks(const Run& run, const Rank& rank_of_row) {
+    const uint64_t turn = run.keys.front().key.descending ? UINT64_MAX : 0;
+    std::vector<RankRange> of_pieces(pieces_of(run));
+    for_each_piece(run, [&](size_t piece, size_t begin, size_t end) {
+      RankRange range;
+      for (size_t i = begin; i < end; ++i) range.add(spare_[i] = rank_of_row(row_of(entries_[i])) ^ turn);
+      of_pieces[piece] = range;
+    });
+    RankRange range;
+    for (const RankRange& of_piece : of_pieces) {
+      range.add(of_piece.least);
+      range.add(of_piece.greatest);
+    }
+    return range;
+  }
+
+  // How many bytes all texts of the run begin with.
+  size_t common_beginning(const Run& run, const std::string_view* texts) const {
+    std::vector<size_t> of_pieces(pieces_of(run));
+    for_each_piece(run, [&](size_t piece, size_t begin, size_t end) {
+      std::string_view common = texts[row_of(entries_[run.begin])];
+      CancelTicker ticker(cancel_);
+      for (size_t i = begin; i < end && !common.empty(); ++i) {
+        ticker.tick();
+        const std::string_view text = texts[row_of(entries_[i])];
+        if (!text.starts_with(common))
+          common = common.substr(0, std::ranges::mismatch(common, text).in1 - common.begin());
+      }
+      of_pieces[piece] = common.size();
+    });
+    return std::ranges::min(of_pieces);
+  }
+
+  // As numbers, whose ranks have so many bits.
+  void sort_entries(const Run& run, int bits) {
+    if (run.size() < kLeastForRadix) return std::sort(at(run.begin), at(run.end));
+    const int digits = (bits + kMostDigitBits - 1) / kMostDigitBits;
+    const int digit_bits = (bits + digits - 1) / digits;
+    Entry *from = entries_.get(), *to = spare_.get();
+    for (int digit = 0; digit < digits; ++digit, std::swap(from, to))
+      spread_by_digit(run, from, to, kRankBits + digit * digit_bits, digit_bits);
+    if (from == entries_.get()) return;
+    for_each_piece(run,
+                   [&](size_t, size_t begin, size_t end) { std::copy(from + begin, from + end, at(begin)); });
+  }
+
+  // Copies the entries in the order of some of their bits; those that have the same keep theirs.
+  void spread_by_digit(const Run& run, const Entry* from, Entry* to, int shift, int bits) const {
+    const size_t digits = size_t{1} << bits, pieces = pieces_of(run);
+    const auto digit_of = [shift, digits](Entry entry) { return entry >> shift & (digits - 1); };
+    // For each piece and digit: first how many entries there are, then where the next one goes.
+    std::vector<uint32_t> places(pieces * digits);
+    for_each_piece(run, [&](size_t piece, size_t begin, size_t end) {
+      uint32_t* const counts = &places[piece * digits];
+      for (size_t i = begin; i < end; ++i) ++counts[digit_of(from[i])];
+    });
+    auto place = static_cast<uint32_t>(run.begin);
+    for (size_t digit = 0; digit < digits; ++digit)
+      for (size_t piece = 0; piece < pieces; ++piece)
+        place += std::exchange(places[piece * digits + digit], place);
+    for_each_piece(run, [&](size_t piece, size_t begin, size_t end) {
+      uint32_t* const next = &places[piece * digits];
+      for (size_t i = begin; i < end; ++i) to[next[digit_of(from[i])]++] = from[i];
+    });
+  }
+
+  // Sorts each run of entries with the same leading bits. Those that reach from one piece into another are
+  // found before any entry changes, and sorted last.
+  void sort_ties(const Run& run) {
+    if (run.keys.empty()) return;
+    if (pieces_of(run) == 1) return sort_ties_between(run, run.begin, run.end);
+    std::vector<Run> at_borders{run.part(run.begin, run.begin)};
+    for (size_t border = run.begin + kPiece; border < run.end; border += kPiece) {
+      const auto ties = std::ranges::equal_range(at(run.begin), at(run.end), leading_bits(entries_[border]),
+                                                 {}, leading_bits);
+      at_borders.push_back(run.part(ties.begin() - at(0), ties.end() - at(0)));
+    }
+    at_borders.push_back(run.part(run.end, run.end));
+    for_each_piece(run, [&](size_t piece, size_t, size_t) {
+      sort_ties_between(run, at_borders[piece].end, at_borders[piece + 1].begin);
+    });
+    for (size_t i = 1; i < at_borders.size(); ++i)
+      if (at_borders[i].end != at_borders[i - 1].end) sort(at_borders[i]);
+  }
+
+  void sort_ties_between(const Run& run, size_t begin, size_t end) {
+    CancelTicker ticker(cancel_);
+    while (begin < std::min(end, limit_)) {
+      ticker.tick();
+      size_t next = begin + 1;
+      while (next < end && leading_bits(entries_[next]) == leading_bits(entries_[begin])) ++next;
+      if (next - begin > 1) sort(run.part(begin, next));
+      begin = next;
+    }
+  }
+
+  const size_t rows_;
+  const size_t limit_;  // what lies behind it need not be in order
+  const CancelFlag* const cancel_;
+  std::unique_ptr<Entry[]> entries_;
+  std::unique_ptr<Entry[]> spare_;  // a run may use the same places as in entries_
+};
+
+}  // namespace
+
+std::weak_ordering compare_rows(std::span<const SortColumn> a, size_t row_a, std::span<const SortColumn> b,
+                                size_t row_b) noexcept {
+  for (size_t i = 0; i < a.size(); ++i) {
+    const SortKey& key = a[i].key;
+    const bool is_null_a = a[i].values.is_null(row_a), is_null_b = b[i].values.is_null(row_b);
+    if (is_null_a != is_null_b) return key.nulls_first ? is_null_b <=> is_null_a : is_null_a <=> is_null_b;
+    if (is_null_a) continue;
+    const auto order = compare_places(key.collation, a[i].values, row_a, b[i].values, row_b);
+    if (order != 0) return key.descending ? 0 <=> order : order;
+  }
+  return std::weak_ordering::equivalent;
+}
+
+std::vector<uint32_t> sorted_rows(std::span<const SortColumn> keys, size_t rows, uint64_t limit,
+                                  const CancelFlag* cancel) {
+  // Equal rows keep their order, so a last key by which they lie already says nothing new.
+  while (!keys.empty() && is_in_order(keys.last(1), rows, cancel)) keys = keys.first(keys.size() - 1);
+  const size_t wanted = std::min<uint64_t>(limit, rows);
+  if (!keys.empty()) return RankSort(rows, wanted, cancel).order_by(keys);
+  std::vector<uint32_t> order(wanted);
+  std::iota(order.begin(), order.end(), 0U);
+  return order;
+}
+
+}  // namespace vorlane
