@@ -5,7 +5,7 @@
 #include "sql/connection/concurrently.h"
 #include "sql/connection/txn_control.h"
 #include "sql/executor/query_context.h"
-#include "sql/executor/select/stream_select.h"
+#include "sql/executor/select/select_from_table.h"
 #include "sql/executor/statement.h"
 #include "sql/program/program.h"
 #include "sql/program/repeatable.h"
@@ -17,10 +17,20 @@ namespace {
 // A query that steps over no more entries is run again as fast as its result is copied.
 constexpr uint64_t kFewEntries = 1000;
 
+// False, and nothing has happened, unless the block makes its rows while it reads.
 bool stream(const QueryContext& queries, const TableSelect& plan, const StatementRequest& request) {
+  if (plan.block.kind != BlockPlan::Rows || !plan.block.compared.empty()) return false;
   check_recovery(queries.catalog);
   queries.txn.check();
-  return stream_select(queries.txn, plan, queries.context, *request.visit);
+  Row row;
+  select_from_table(queries.txn, plan, queries.context, [&](Batch& batch) {
+    for (const uint16_t place : batch.rows) {
+      batch.read_row(place, row);
+      (*request.visit)(row);
+    }
+    return true;
+  });
+  return true;
 }
 
 // Whoever bounds or counts what is read wants it to be read.

@@ -50,14 +50,11 @@ class RecursiveStep {
         !is_simple_block(*select) || !has_fixed_window(*select))
       return;
     block_.emplace(*select, columns, scope_, queries.context);
-    if (select->where_clause) condition_ = block_->evaluate.bind(*select->where_clause);
   }
 
   Relation run(std::vector<Row> rows) const {
     if (!block_) return run_body(step_context(queries_, cte_, {columns_, std::move(rows)}), body_);
-    return block_->run_after_where([this, &rows](const BatchSink& sink) {
-      as_row_sink(sink)(condition_ ? keep_rows(rows, *condition_, block_->evaluate) : std::span(rows));
-    });
+    return block_->run(batches_of(ColumnRows(columns_.size(), std::move(rows))));
   }
 
  private:
@@ -67,7 +64,6 @@ class RecursiveStep {
   const std::vector<SourceColumn>& columns_;
   const ColumnScope scope_;
   std::optional<SelectBlock> block_;
-  std::optional<Expr> condition_;
 };
 
 void check_column_count(const Relation& result, size_t of_step) {

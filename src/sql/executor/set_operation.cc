@@ -7,9 +7,9 @@
 #include "base/cancel.h"
 #include "sql/eval/row_evaluator.h"
 #include "sql/executor/select/block.h"
-#include "sql/executor/sort/order_keys.h"
 #include "sql/executor/sort/ordered_rows.h"
 #include "sql/executor/sort/row_set.h"
+#include "sql/planner/order_keys.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {

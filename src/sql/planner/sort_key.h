@@ -21,4 +21,12 @@ struct SortKey {
   bool operator==(const SortKey&) const = default;
 };
 
+// A key whose values are a column of the rows.
+struct SortBy {
+  uint32_t column;
+  SortKey key;
+
+  bool operator==(const SortBy&) const = default;
+};
+
 }  // namespace vorlane

@@ -63,7 +63,6 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
   if (wanted.where != nullptr)
     key_ = find_key_constants(where_.emplace(*wanted.where, table, supplied), table);
   if (table.indexes.empty()) return;
-  read_columns_ = std::move(wanted.decoded_apart);
   std::ranges::copy(decoded_->columns(), std::back_inserter(read_columns_));
   wants_keys_only_ =
       std::ranges::all_of(read_columns_, [&](ColumnPosition column) { return table.is_key_column(column); });

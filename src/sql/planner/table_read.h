@@ -21,8 +21,7 @@ struct WantedRows {
   const Expr* where = nullptr;                         // null: every row
   std::optional<std::vector<ColumnPosition>> columns;  // nothing: all; any other one is NULL in the rows
   RowOrder order = RowOrder::OfPath;
-  ColumnOrder first_by = {};                       // a limit means the first rows in this order
-  std::vector<ColumnPosition> decoded_apart = {};  // what the caller reads with a decoder of his own
+  ColumnOrder first_by = {};  // a limit means the first rows in this order
 };
 
 // The way to the rows, for the values of one run.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "sql/planner/output_columns.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
@@ -10,33 +9,6 @@
 
 namespace vorlane {
 namespace {
-
-std::optional<TableSelect::PlainOutput> find_plain_output(const TableSchema& table, const SelectStmt& select,
-                                                          SuppliedRows supplied) {
-  if (!select.order_by.empty() || !keeps_rows_apart(select)) return std::nullopt;
-  const ColumnScope& scope = table_scope(table);
-  std::vector<DecodeTarget> targets;
-  std::vector<ColumnPosition> positions;
-  std::vector<bool> is_used(table.columns.size());
-  const auto append = [&](uint32_t position) {
-    if (position >= table.columns.size() || table.columns[position].is_virtual() || is_used[position])
-      return false;
-    is_used[position] = true;
-    positions.push_back(static_cast<ColumnPosition>(position));
-    targets.push_back({static_cast<ColumnPosition>(position), static_cast<uint32_t>(targets.size())});
-    return true;
-  };
-  for (const SelectColumn& item : select.columns) {
-    if (item.kind == SelectColumn::Expression) {
-      if (!append(named_position(item.expr, scope, supplied))) return std::nullopt;
-    } else {
-      for (uint32_t position = 0; position < table.columns.size(); ++position)
-        if (!append(position)) return std::nullopt;
-    }
-  }
-  return TableSelect::PlainOutput{
-      output_columns(select.columns, source_columns(table), scope), std::move(positions), {table, targets}};
-}
 
 // Nothing unless the item sorts by a column, with NULL where the keys have it.
 std::optional<ColumnPosition> find_sorted_column(const OrderByItem& item, const SelectStmt& select,
@@ -115,8 +87,7 @@ WantedRows find_wanted_rows(const TableSelect& plan) {
   return {.where = plan.select.where_clause ? &*plan.select.where_clause : nullptr,
           .columns = plan.columns,
           .order = plan.row_order,
-          .first_by = plan.limited_by.value_or(ColumnOrder()),
-          .decoded_apart = plan.plain ? plan.plain->positions : std::vector<ColumnPosition>()};
+          .first_by = plan.limited_by.value_or(ColumnOrder())};
 }
 
 }  // namespace
@@ -140,8 +111,8 @@ TableSelect::TableSelect(const TableSchema& table, const SelectStmt& select, Sup
                          RowOrder order)
     : select(select),
       row_order(ignores_row_order(select) ? RowOrder::Any : order),
-      plain(find_plain_output(table, select, supplied)),
-      columns(plain ? std::vector<ColumnPosition>() : find_block_columns(select, table, supplied)),
+      block(select, source_columns(table), table_scope(table), supplied, table.columns.size()),
+      columns(find_block_columns(select, table, supplied)),
       limited_by(find_limited_order(table, select, supplied)),
       nearest(find_nearest_order(table, select, supplied)),
       read(table, find_wanted_rows(*this), supplied),

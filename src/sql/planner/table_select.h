@@ -4,9 +4,8 @@
 #include <optional>
 #include <vector>
 
-#include "sql/encoding/column_decoder.h"
+#include "sql/planner/block_plan.h"
 #include "sql/planner/nearest_rows.h"
-#include "sql/planner/source_column.h"
 #include "sql/planner/table_read.h"
 #include "sql/tree/query.h"
 
@@ -24,19 +23,12 @@ bool ignores_row_order(const SelectStmt& select);
 // The plan of a SELECT block over one table, without subqueries. It holds no parameter and never changes: any
 // number of threads may run it, any number of times. The table and the block outlive it.
 struct TableSelect {
-  // A block that makes one row of each row that it reads, of nothing but stored columns, each once.
-  struct PlainOutput {
-    std::vector<SourceColumn> columns;
-    std::vector<ColumnPosition> positions;  // in the table
-    ColumnDecoder decoder;                  // from the stored bytes into the result
-  };
-
   TableSelect(const TableSchema& table, const SelectStmt& select, SuppliedRows supplied,
               RowOrder order = RowOrder::OfPath);
 
   const SelectStmt& select;
   const RowOrder row_order;
-  const std::optional<PlainOutput> plain;
+  const BlockPlan block;
   const std::optional<std::vector<ColumnPosition>> columns;  // that the rest of the block reads; nothing: all
   // Where OFFSET and LIMIT tell how many rows it takes: the order in which these are the first.
   const std::optional<ColumnOrder> limited_by;

@@ -38,6 +38,11 @@ class ColumnRows {
   void append(const ColumnRows& other);
   void append_row(std::span<Value> values);  // moves them away
 
+  // Behind the others; it has as many rows.
+  void add_column(ColumnBuffer column) { columns_.push_back(std::move(column)); }
+  // Lets go of all columns but the first.
+  void narrow(size_t width) { columns_.resize(width); }
+
   // Keeps the width and the memory.
   void clear() noexcept;
 

@@ -110,7 +110,7 @@ TEST(SelectRows, AsksForNoMoreRowsThanItNeeds) {
       {"SELECT a FROM t LIMIT 2", 2},
       {"SELECT a FROM t WHERE a = 1 LIMIT 1 OFFSET 1", 4},
       {"SELECT a FROM t ORDER BY a LIMIT 1", 5},
-      {"SELECT DISTINCT a FROM t LIMIT 1", 5},
+      {"SELECT DISTINCT a FROM t LIMIT 3", 3},
       {"SELECT COUNT(*) FROM t LIMIT 1", 5},
   };
   const std::vector<Row> rows = example_rows();

@@ -1,15 +1,12 @@
 #include "sql/executor/select/derived_table.h"
 
-#include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/block.h"
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/planned_join.h"
 #include "sql/executor/select/select_from_table.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/planner/safe_condition.h"
-#include "sql/planner/table_columns.h"
 #include "sql/planner/table_select.h"
-#include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
@@ -25,22 +22,17 @@ std::optional<Relation> select_merged(const QueryContext& queries, const SelectS
   return select_from_table(queries.txn, plan, queries.context);
 }
 
-// `rows` have passed the WHERE of the inner block.
-Relation select_from_stream(const SelectStmt& outer, const SelectBlock& inner, const BatchProducer& rows) {
-  const ColumnScope scope = scope_of(inner.output);
-  return SelectBlock(outer, inner.output, scope, inner.evaluate.context).run(inner.project(rows));
+Relation select_from_stream(const QueryContext& queries, const SelectStmt& outer,
+                            const std::vector<SourceColumn>& columns, const BatchProducer& rows) {
+  return SelectBlock(outer, columns, scope_of(columns), queries.context).run(rows);
 }
 
 Relation stream_table(const QueryContext& queries, const SelectStmt& outer, const SelectStmt& inner,
                       const TableSchema& table) {
-  const SuppliedRows supplied = SuppliedRows::of(queries.context);
-  const TableRead read(table,
-                       {.where = inner.where_clause ? &*inner.where_clause : nullptr,
-                        .columns = find_block_columns(inner, table, supplied)},
-                       supplied);
-  return select_from_stream(
-      outer, SelectBlock(inner, source_columns(table), table_scope(table), queries.context),
-      [&](const BatchSink& sink) { TableScan(queries.txn, read, queries.context).hand_to(sink); });
+  const TableSelect plan(table, inner, SuppliedRows::of(queries.context));
+  return select_from_stream(queries, outer, plan.block.output, [&](const BatchSink& sink) {
+    select_from_table(queries.txn, plan, queries.context, sink);
+  });
 }
 
 std::optional<Relation> stream_join(const QueryContext& queries, const SelectStmt& outer, SelectStmt inner) {
@@ -48,7 +40,9 @@ std::optional<Relation> stream_join(const QueryContext& queries, const SelectStm
   if (!join) return std::nullopt;
   inner.where_clause = join->where();
   const SelectBlock block(inner, join->columns(), join->scope(), queries.context);
-  return select_from_stream(outer, block, block.filter([&](const BatchSink& sink) { join->run(sink); }));
+  return select_from_stream(queries, outer, block.output, [&](const BatchSink& sink) {
+    block.run([&](const BatchSink& joined) { join->run(joined); }, sink);
+  });
 }
 
 }  // namespace
@@ -68,7 +62,7 @@ std::optional<FilterView> as_filter(const QueryContext& queries, const DerivedTa
 std::optional<Relation> select_through_derived_table(const QueryContext& queries, const SelectStmt& select) {
   const SelectQuery& query = select.from.subquery->query;
   const auto* const inner = query.body.as<SelectStmt>();
-  if (select.from.is_lateral() || !query.ctes.empty() || inner == nullptr || !can_run_in_pieces(*inner) ||
+  if (select.from.is_lateral() || !query.ctes.empty() || inner == nullptr ||
       any_child(*inner, expr_has_subquery) || any_child(select, expr_has_subquery))
     return std::nullopt;
   if (!inner->joins.empty()) return stream_join(queries, select, *inner);

@@ -1,35 +1,25 @@
 #pragma once
 
-#include <string>
-#include <vector>
+#include <optional>
+#include <span>
 
-#include "sql/eval/row_evaluator.h"
-#include "sql/planner/source_column.h"
-#include "sql/tree/query.h"
+#include "sql/eval/eval_batch.h"
 
 namespace vorlane {
 
-// The select list of a block, ready to be applied to its rows.
+// A BatchProjection that is set up only when there is something to compute: expressions that all name columns
+// take no memory, which a block that reads one row would notice.
 class Projection {
  public:
-  Projection(std::span<const SelectColumn> items, const std::vector<SourceColumn>& source,
-             const RowEvaluator& evaluate);
+  Projection(std::span<const Expr> exprs, const RowEvaluator& evaluate)
+      : exprs_(exprs), evaluate_(evaluate) {}
 
-  // Consumes the rows: values that are only wanted once are moved.
-  std::vector<Row> apply(std::vector<Row> rows) const;
-  // For one row, into another that may be used again.
-  void apply(const Row& row, Row& projected) const;
+  bool pass(const Batch& batch, const BatchSink& sink);
 
  private:
-  bool passes_rows_on() const noexcept;
-  bool narrows_rows() const noexcept;
-  void move_columns(std::vector<Row>& rows) const;
-
+  std::span<const Expr> exprs_;
   const RowEvaluator& evaluate_;
-  size_t source_width_;
-  std::vector<Expr> exprs_;  // one for each output column, bound
-  std::vector<uint32_t>
-      columns_;  // the source column of each, when all of them are columns and each another one
+  std::optional<BatchProjection> computed_;
 };
 
 }  // namespace vorlane

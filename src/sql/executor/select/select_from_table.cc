@@ -1,206 +1,131 @@
 #include "sql/executor/select/select_from_table.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "sql/executor/scan/best_ranked.h"
 #include "sql/executor/scan/nearest_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/block.h"
-#include "sql/executor/select/projection.h"
-#include "sql/executor/sort/best_rows.h"
-#include "sql/executor/window/select_windows.h"
+#include "sql/executor/sort/row_sorter.h"
 #include "sql/planner/select_label.h"
-#include "sql/planner/table_columns.h"
 #include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
 
 namespace vorlane {
 namespace {
 
-// How many rows the block takes at most; at least 1.
-uint64_t row_limit(const TableSelect& plan, const StatementContext& context) {
-  if (!plan.limited_by) return UINT64_MAX;
-  return std::max<uint64_t>(RowWindow(plan.select.offset, plan.select.limit, context).end(), 1);
-}
-
-const SelectBlock& block_of(const TableSelect& plan, const StatementContext& context,
-                            std::optional<SelectBlock>& kept) {
-  const TableSchema& table = plan.read.table();
-  return kept ? *kept : kept.emplace(plan.select, source_columns(table), table_scope(table), context);
-}
-
-// The rows that a block gets of its table. As soon as they are many, they lose the columns that it does not
-// read: for a few rows that would cost more than it saves.
-class BlockRows {
+// One run of a TableSelect. It finds the fewest rows that give the block its result.
+class TableRun {
  public:
-  // Behind the columns there is room for results that will be appended.
-  BlockRows(const TableSchema& table, const std::optional<std::vector<ColumnPosition>>& read_columns,
-            size_t results)
-      : table_(table), kept_(read_columns), results_(results) {}
+  TableRun(Txn& txn, const TableSelect& plan, const SelectBlock& block, const BatchSink& sink)
+      : txn_(txn), plan_(plan), block_(block), sink_(sink) {}
 
-  void add(Row& row) {
-    if (narrow_columns_)
-      rows_.push_back(narrow(row));
-    else
-      rows_.push_back(std::move(row));
-    if (rows_.size() == kMany && kept_) narrow_all();
-  }
-
-  void reverse() { std::ranges::reverse(rows_); }
-
-  Relation select(const TableSelect& plan, const StatementContext& context,
-                  std::optional<SelectBlock>& kept) && {
-    if (!narrow_columns_)
-      return block_of(plan, context, kept).run_after_where(as_batches(all_at_once(rows_)));
-    return SelectBlock(plan.select, *narrow_columns_, scope_of(*narrow_columns_), context)
-        .run_after_where(as_batches(all_at_once(rows_)));
+  void run() const {
+    if (plan_.nearest && window().limit > 0) return select_nearest();
+    if (counts_all_rows(plan_.select)) return count_all_rows();
+    if (const auto rows = read_extremes()) return block_.run_after_where(batches_of(*rows), sink_);
+    select_rows();
   }
 
  private:
-  static constexpr size_t kMany = 1000;
+  RowWindow window() const { return {plan_.select.offset, plan_.select.limit, context_}; }
+  uint64_t rows_to_read() const { return std::max<uint64_t>(window().end(), 1); }
 
-  Row narrow(Row& row) const {
-    Row kept;
-    kept.reserve(kept_->size() + results_);
-    for (const ColumnPosition position : *kept_) kept.push_back(std::move(row[position]));
-    return kept;
+  void select_nearest() const {
+    const ColumnRows rows(width_, find_nearest_rows(txn_, plan_, window().end(), context_));
+    block_.run_after_order(batches_of(rows), sink_);
   }
 
-  void narrow_all() {
-    for (Row& row : rows_) row = narrow(row);
-    narrow_columns_.emplace();
-    for (const ColumnPosition position : *kept_) narrow_columns_->push_back(source_columns(table_)[position]);
+  // A tree knows how many entries it has.
+  void count_all_rows() const {
+    txn_.check();
+    const auto count = static_cast<int64_t>(txn_.open_tree(table_.name).entries);
+    Batch row{1, {{Column::Numbers, ValueTag::Integer, &count}}, {0}};
+    window().pass(row, sink_);
   }
 
-  const TableSchema& table_;
-  const std::optional<std::vector<ColumnPosition>>& kept_;  // nothing: all columns
-  const size_t results_;
-  std::vector<Row> rows_;
-  std::optional<std::vector<SourceColumn>> narrow_columns_;  // once the rows are narrow
-};
-
-Relation read_plain_output(Txn& txn, const TableSelect& plan, const StatementContext& context) {
-  const RowWindow window(plan.select.offset, plan.select.limit, context);
-  std::vector<Row> rows;
-  for (TableScan scan(txn, plan.read, context, std::max<uint64_t>(window.end(), 1)); scan.next();)
-    scan.decode_with(plan.plain->decoder, rows.emplace_back(plan.plain->columns.size()));
-  window.cut(rows);
-  return {plan.plain->columns, std::move(rows)};
-}
-
-// A tree knows how many entries it has.
-Relation count_all_rows(Txn& txn, const TableSelect& plan, const StatementContext& context,
-                        std::optional<SelectBlock>& kept) {
-  txn.check();
-  const uint64_t count = txn.open_tree(plan.read.table().name).entries;
-  std::vector<Row> rows{{Value::integer(static_cast<int64_t>(count))}};
-  RowWindow(plan.select.offset, plan.select.limit, context).cut(rows);
-  return {block_of(plan, context, kept).output, std::move(rows)};
-}
-
-// The block over those rows only that have its least and greatest values. Nothing unless trees lead to them.
-std::optional<Relation> select_extremes(Txn& txn, const TableSelect& plan, const StatementContext& context,
-                                        std::optional<SelectBlock>& kept) {
-  if (plan.extremes.empty()) return std::nullopt;
-  std::vector<Row> rows;
-  for (const TableRead& read : plan.extremes) {
-    ChosenRead chosen = choose_read(txn, read, context, 1);
-    if (!chosen.reads_first_rows_only) return std::nullopt;
-    for (TableScan scan(txn, read, std::move(chosen), context); scan.next();) {
-      // Equal values can differ, and the first one counts: a row must not bring one along for another column.
-      const ColumnPosition column = read.first_by().columns.front();
-      rows.emplace_back(read.table().columns.size())[column] = std::move(scan.decode()[column]);
+  // The rows that have the least and greatest values that the block asks for. Nothing unless trees lead to
+  // them.
+  std::optional<ColumnRows> read_extremes() const {
+    if (plan_.extremes.empty()) return std::nullopt;
+    ColumnRows rows(width_);
+    for (const TableRead& read : plan_.extremes) {
+      ChosenRead chosen = choose_read(txn_, read, context_, 1);
+      if (!chosen.reads_first_rows_only) return std::nullopt;
+      for (TableScan scan(txn_, read, std::move(chosen), context_); scan.next();) {
+        // Equal values can differ, and the first one counts: a row must not bring one along for another
+        // column.
+        const ColumnPosition column = read.first_by().columns.front();
+        Row row(width_);
+        row[column] = std::move(scan.decode()[column]);
+        rows.append_row(row);
+      }
     }
+    return rows;
   }
-  return block_of(plan, context, kept).run_after_where(as_batches(all_at_once(rows)));
-}
 
-// Nothing when the block needs all its rows at once.
-std::optional<Relation> add_up_rows(Txn& txn, const TableSelect& plan, const StatementContext& context,
-                                    std::optional<SelectBlock>& kept) {
-  if (!is_grouped(plan.select)) return std::nullopt;
-  return block_of(plan, context, kept).add_up([&](const BatchSink& sink) {
-    TableScan(txn, plan.read, context).hand_to(sink);
-  });
-}
-
-// The result of a block whose first rows are there, in order.
-Relation project_window(const SelectBlock& block, const RowWindow& window, std::vector<Row> rows) {
-  window.cut(rows);
-  return {block.output,
-          Projection(block.select.columns, block.columns, block.evaluate).apply(std::move(rows))};
-}
-
-// Of all other rows only the column is decoded that they are sorted by.
-Relation select_best_rows(TableScan& scan, const SelectBlock& block, const ColumnDecoder& sorted_by) {
-  const RowWindow window(block.select.offset, block.select.limit, block.evaluate.context);
-  if (window.limit == 0) return Relation(block.output);
-  BestRows best(block.order.keys.front(), window.end());
-  Value value;
-  while (scan.next()) {
-    scan.decode_with(sorted_by, {&value, 1});
-    if (best.wants(value)) best.add(std::move(value), std::move(scan.decode()));
+  void select_rows() const {
+    ChosenRead chosen =
+        choose_read(txn_, plan_.read, context_, plan_.limited_by ? rows_to_read() : UINT64_MAX);
+    const TableColumn* const top_column = find_heap_column(chosen);
+    if (const auto order = find_rank_order(plan_, chosen.path, context_))
+      chosen.path = list_best_ranked(txn_, table_, chosen.path, *order, rows_to_read());
+    TableScan scan(txn_, plan_.read, std::move(chosen), context_);
+    if (top_column != nullptr) return select_best(scan, *top_column);
+    if (scan.is_backward()) return select_turned_round(scan);
+    block_.run_after_where([&scan](const BatchSink& sink) { scan.hand_to(sink); }, sink_);
   }
-  return project_window(block, window, std::move(best).take(block.evaluate.cancel()));
-}
 
-// Whether the block lets go of rows while they come.
-bool drops_rows(const SelectStmt& select) {
-  return (select.distinct || select.limit) && !is_grouped(select) && count_window_calls(select) == 0;
-}
-
-Relation select_rows(Txn& txn, const TableSelect& plan, const StatementContext& context,
-                     std::optional<SelectBlock>& kept) {
-  const TableSchema& table = plan.read.table();
-  ChosenRead chosen = choose_read(txn, plan.read, context, row_limit(plan, context));
-  const bool reads_few = plan.limited_by && chosen.reads_first_rows_only;
-  const bool keeps_equals_in_order =
-      (plan.limited_by && chosen.has_ordering_tree) || plan.row_order != RowOrder::OfPath;
-  if (const auto order = find_rank_order(plan, chosen.path, context)) {
-    const RowWindow window(plan.select.offset, plan.select.limit, context);
-    chosen.path = list_best_ranked(txn, table, chosen.path, *order, std::max<uint64_t>(window.end(), 1));
+  // The column by which a heap keeps the best rows. Null: equal rows stay in their order.
+  const TableColumn* find_heap_column(const ChosenRead& chosen) const {
+    if (plan_.select.order_by.empty() || plan_.row_order != RowOrder::OfPath) return nullptr;
+    if (plan_.limited_by && chosen.has_ordering_tree) return nullptr;
+    return find_top_column(plan_.select, table_, context_);
   }
-  TableScan scan(txn, plan.read, std::move(chosen), context);
 
-  if (const TableColumn* column =
-          keeps_equals_in_order ? nullptr : find_top_column(plan.select, table, context)) {
-    const DecodeTarget target{column->position, 0};
-    return select_best_rows(scan, block_of(plan, context, kept), ColumnDecoder(table, {&target, 1}));
+  void select_best(TableScan& scan, const TableColumn& column) const {
+    const RowWindow wanted = window();
+    if (wanted.limit == 0) return;
+    const SortBy sort_by{column.position, block_.order.keys.front()};
+    RowSorter best(width_, {&sort_by, 1}, wanted.end(), Ties::AsHeap, context_.cancel);
+    scan.hand_to(best.sink());
+    block_.run_after_order([&](const BatchSink& sink) { best.hand_to(sink, width_); }, sink_);
   }
-  if (!reads_few && drops_rows(plan.select))
-    return block_of(plan, context, kept).run_after_where([&](const BatchSink& sink) { scan.hand_to(sink); });
 
-  BlockRows rows(table, plan.columns, count_window_calls(plan.select));
-  while (scan.next()) rows.add(scan.decode());
-  if (scan.is_backward()) rows.reverse();
-  return std::move(rows).select(plan, context, kept);
-}
+  // So that the sort finds equal rows in the order of their keys.
+  void select_turned_round(TableScan& scan) const {
+    ColumnRows rows(width_);
+    scan.hand_to(append_to(rows));
+    std::vector<uint32_t> turned(rows.size());
+    std::iota(turned.rbegin(), turned.rend(), 0U);
+    block_.run_after_where([&](const BatchSink& sink) { rows.hand_to(sink, turned); }, sink_);
+  }
 
-// Nothing unless the block wants some rows by their distance.
-std::optional<Relation> select_nearest(Txn& txn, const TableSelect& plan, const StatementContext& context,
-                                       std::optional<SelectBlock>& kept) {
-  if (!plan.nearest) return std::nullopt;
-  const RowWindow window(plan.select.offset, plan.select.limit, context);
-  if (window.limit == 0) return std::nullopt;
-  const SelectBlock& block = block_of(plan, context, kept);
-  return project_window(block, window, find_nearest_rows(txn, plan, window.end(), context));
-}
+  Txn& txn_;
+  const TableSelect& plan_;
+  const SelectBlock& block_;
+  const BatchSink& sink_;
+  const StatementContext& context_ = block_.evaluate.context;
+  const TableSchema& table_ = plan_.read.table();
+  const size_t width_ = table_.columns.size();
+};
 
 }  // namespace
 
 Relation select_from_table(Txn& txn, const TableSelect& plan, const StatementContext& context) {
-  std::optional<SelectBlock> block;
-  return select_from_table(txn, plan, context, block);
+  Relation result(plan.block.output);
+  select_from_table(txn, plan, context, append_to(result.rows));
+  return result;
 }
 
-Relation select_from_table(Txn& txn, const TableSelect& plan, const StatementContext& context,
-                           std::optional<SelectBlock>& kept) {
-  if (plan.plain) return read_plain_output(txn, plan, context);
-  if (auto nearest = select_nearest(txn, plan, context, kept)) return *std::move(nearest);
-  if (counts_all_rows(plan.select)) return count_all_rows(txn, plan, context, kept);
-  if (auto extremes = select_extremes(txn, plan, context, kept)) return *std::move(extremes);
-  if (auto added_up = add_up_rows(txn, plan, context, kept)) return *std::move(added_up);
-  return select_rows(txn, plan, context, kept);
+void select_from_table(Txn& txn, const TableSelect& plan, const StatementContext& context,
+                       const BatchSink& sink) {
+  select_from_table(txn, plan, SelectBlock(plan.block, {context, table_scope(plan.read.table())}), sink);
+}
+
+void select_from_table(Txn& txn, const TableSelect& plan, const SelectBlock& block, const BatchSink& sink) {
+  TableRun(txn, plan, block, sink).run();
 }
 
 }  // namespace vorlane

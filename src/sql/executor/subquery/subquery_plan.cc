@@ -83,9 +83,9 @@ Relation SubqueryPlan::run() {
   if (!only_where_varies_) after_where_.reset();
   if (kept_ != nullptr) return is_simple_ ? select_from_kept_rows() : join_kept_rows();
   if (table_ == nullptr) return execute_select(queries_, subquery_);
-  if (select_ == nullptr)
+  if (select_ == nullptr || !only_where_varies_)
     select_ = std::make_unique<TableSelect>(*table_, subquery_, SuppliedRows::of(queries_.context));
-  return select_from_table(queries_.txn, *select_, queries_.context, after_where_);
+  return select_from_table(queries_.txn, *select_, queries_.context);
 }
 
 bool SubqueryPlan::has_row() {

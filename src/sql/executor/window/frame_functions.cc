@@ -1,7 +1,6 @@
 #include "sql/executor/window/frame_functions.h"
 
 #include "sql/executor/aggregate/accumulators.h"
-#include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/type_mismatch.h"
 
@@ -24,9 +23,7 @@ class FrameCount {
   Value result() const { return Value::integer(count_); }
 
  private:
-  bool counts(size_t position) const {
-    return partition_.arguments.empty() || !partition_.argument(position).is_null();
-  }
+  bool counts(size_t position) const { return partition_.arguments.empty() || !partition_.is_null(position); }
 
   const WindowPartition& partition_;
   int64_t count_ = 0;
@@ -39,7 +36,7 @@ class FrameTotal {
   explicit FrameTotal(const WindowPartition& partition) : partition_(partition) {}
 
   void add(size_t position) {
-    const Value& value = partition_.argument(position);
+    const Value value = partition_.argument(position);
     if (value.is_null()) return;
     if (value.tag() == ValueTag::Integer) {
       integers_ += value.as_integer();
@@ -53,7 +50,7 @@ class FrameTotal {
   }
 
   bool remove(size_t position) {
-    const Value& value = partition_.argument(position);
+    const Value value = partition_.argument(position);
     if (value.is_null()) return true;
     if (value.tag() == ValueTag::Integer) {
       integers_ -= value.as_integer();
@@ -105,10 +102,8 @@ class FrameExtreme {
   explicit FrameExtreme(const WindowPartition& partition) : partition_(partition) {}
 
   void add(size_t position) {
-    const Value& value = partition_.argument(position);
-    if (value.is_null()) return;
-    while (has_candidate() && is_better(value, partition_.argument(candidates_.back())))
-      candidates_.pop_back();
+    if (partition_.is_null(position)) return;
+    while (has_candidate() && is_better(position, candidates_.back())) candidates_.pop_back();
     candidates_.push_back(static_cast<uint32_t>(position));
   }
   bool remove(size_t position) {
@@ -119,8 +114,10 @@ class FrameExtreme {
 
  private:
   bool has_candidate() const noexcept { return first_ < candidates_.size(); }
-  bool is_better(const Value& a, const Value& b) const noexcept {
-    const auto order = compare_values_collated(partition_.collation, a, b);
+  bool is_better(size_t a, size_t b) const noexcept {
+    SortColumn argument{partition_.arguments.front()};
+    argument.key.collation = partition_.collation;
+    const auto order = compare_rows({&argument, 1}, partition_.rows[a], {&argument, 1}, partition_.rows[b]);
     return side == Side::Smallest ? order < 0 : order > 0;
   }
 
@@ -137,7 +134,7 @@ class InconsistentExtreme {
       : partition_(partition), extreme_(side, partition.collation) {}
 
   void add(size_t position) { extreme_.add(partition_.argument(position)); }
-  bool remove(size_t position) const { return partition_.argument(position).is_null(); }
+  bool remove(size_t position) const { return partition_.is_null(position); }
   Value result() const { return extreme_.result(); }
 
  private:
@@ -149,9 +146,10 @@ class InconsistentExtreme {
 // same float, but not to each other.
 bool has_consistent_order(const WindowPartition& partition) {
   constexpr int64_t kExact = int64_t{1} << 53;
+  if (partition.arguments.front().form != Column::Values) return true;
   bool has_real = false, has_large_integer = false;
   for (size_t position = 0; position < partition.size(); ++position) {
-    const Value& value = partition.argument(position);
+    const Value value = partition.argument(position);
     if (value.tag() == ValueTag::Array) return false;
     has_real |= value.tag() == ValueTag::Real;
     has_large_integer |=

@@ -48,9 +48,9 @@ void dense_rank(const WindowPartition& partition) {
 // The first argument that is not NULL says how many buckets there are; the rows before it are in none.
 void ntile(const WindowPartition& partition) {
   size_t first = 0;
-  while (first < partition.size() && partition.argument(first).is_null()) ++first;
+  while (first < partition.size() && partition.is_null(first)) ++first;
   if (first == partition.size()) return;
-  const Value& wanted = partition.argument(first);
+  const Value wanted = partition.argument(first);
   if (wanted.tag() != ValueTag::Integer || wanted.as_integer() <= 0)
     throw SqlError(SqlError::InvalidValue, "NTILE argument must be a positive integer");
 
@@ -74,7 +74,7 @@ void neighbour(const WindowPartition& partition) {
     partition.ticker.tick();
     int64_t distance = 1;
     if (arguments > 1) {
-      const Value& offset = partition.argument(position, 1);
+      const Value offset = partition.argument(position, 1);
       if (offset.is_null()) continue;
       if (offset.tag() != ValueTag::Integer) throw type_mismatch("INTEGER", offset);
       distance = std::clamp(offset.as_integer(), -Frame::kUnbounded, Frame::kUnbounded);

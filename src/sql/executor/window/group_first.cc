@@ -21,8 +21,8 @@ namespace {
 //           FROM (SELECT t.*, count(*) AS c, sum(b) AS s FROM t GROUP BY a HAVING c > 1)
 class GroupFirst {
  public:
-  GroupFirst(const std::vector<Row>& rows, const SelectBlock& block)
-      : rows_(rows), block_(block), select_(block.select), evaluate_(block.evaluate) {}
+  explicit GroupFirst(const SelectBlock& block)
+      : block_(block), select_(block.select), evaluate_(block.evaluate) {}
 
   // The calls of HAVING come first: only a group that it lets pass needs the others.
   void take_calls(SelectStmt& rest) {
@@ -40,18 +40,19 @@ class GroupFirst {
 
   bool has_groups() const { return !calls_.empty() || !select_.group_by.empty() || select_.having; }
 
-  GroupRows run() const {
+  ColumnRows run(const BatchProducer& produce) {
+    as_rows(produce)(append_to(rows_));
     for (const SelectColumn& column : select_.columns)
       if (column.kind != SelectColumn::Expression) refuse("SELECT * with GROUP BY");
     const std::vector<Expr> keys = group_by_keys(select_.group_by, select_.columns, evaluate_);
     if (std::ranges::any_of(keys, expr_contains_window_function)) refuse("window functions in GROUP BY");
 
     const Groups groups = group_rows(rows_, keys, evaluate_);
-    GroupRows result{{}, block_.row_width + calls_.size()};
+    ColumnRows result(block_.row_width + calls_.size());
     CancelTicker ticker(evaluate_.cancel());
     for (size_t i = 0; i < groups.size(); ++i) {
       ticker.tick();
-      if (auto row = group_row(groups[i])) result.rows.push_back(std::move(*row));
+      if (auto row = group_row(groups[i])) result.append_row(*row);
     }
     return result;
   }
@@ -75,7 +76,7 @@ class GroupFirst {
     return row;
   }
 
-  const std::vector<Row>& rows_;
+  std::vector<Row> rows_;
   const SelectBlock& block_;
   const SelectStmt& select_;
   const RowEvaluator& evaluate_;
@@ -86,12 +87,12 @@ class GroupFirst {
 
 }  // namespace
 
-std::optional<GroupRows> group_first(const std::vector<Row>& rows, const SelectBlock& block,
-                                     SelectStmt& rest) {
-  GroupFirst groups(rows, block);
+std::optional<ColumnRows> group_first(const BatchProducer& produce, const SelectBlock& block,
+                                      SelectStmt& rest) {
+  GroupFirst groups(block);
   groups.take_calls(rest);
   if (!groups.has_groups()) return std::nullopt;
-  return groups.run();
+  return groups.run(produce);
 }
 
 }  // namespace vorlane

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/cancel.h"
-#include "sql/executor/sort/sort_rows.h"
+#include "sql/executor/sort/sort_columns.h"
 #include "sql/executor/window/frame.h"
 
 namespace vorlane {
@@ -13,26 +13,21 @@ namespace vorlane {
 // What a window function reads and writes in one partition: columns of its rows, which are known by their
 // positions in the window's order, from 0.
 struct WindowPartition {
-  std::span<Row> all_rows;         // of the query
-  std::span<const uint32_t> rows;  // the number of the row at each position
-  const SortView& keys;
-  size_t partition_keys;                // how many keys stand before those of ORDER BY
-  std::span<const uint32_t> arguments;  // the columns that hold them
-  Collation collation;                  // of the first one
+  std::span<const uint32_t> rows;     // the number of the row at each position
+  std::span<const SortColumn> order;  // the keys of ORDER BY
+  std::span<const Column> arguments;
+  Collation collation;  // of the first one
   Frame frame;
-  uint32_t result;  // the column where the results belong
+  std::span<Value> results;  // of all rows of the query
   CancelTicker& ticker;
 
   size_t size() const noexcept { return rows.size(); }
-  const Value& argument(size_t position, size_t index = 0) const noexcept {
-    return all_rows[rows[position]][arguments[index]];
-  }
-  void set_result(size_t position, Value value) const noexcept {
-    all_rows[rows[position]][result] = std::move(value);
-  }
-  bool has_order() const noexcept { return keys.keys().size() > partition_keys; }
+  Value argument(size_t position, size_t index = 0) const { return arguments[index].at(rows[position]); }
+  bool is_null(size_t position) const noexcept { return arguments.front().is_null(rows[position]); }
+  void set_result(size_t position, Value value) const noexcept { results[rows[position]] = std::move(value); }
+  bool has_order() const noexcept { return !order.empty(); }
   bool are_peers(size_t a, size_t b) const noexcept {
-    return keys.equal(rows[a], rows[b], partition_keys, keys.keys().size());
+    return compare_rows(order, rows[a], order, rows[b]) == 0;
   }
 };
 

@@ -1,7 +1,5 @@
 #include "sql/executor/window/select_windows.h"
 
-#include <algorithm>
-
 #include "sql/executor/window/group_first.h"
 #include "sql/executor/window/windows.h"
 #include "sql/planner/output_columns.h"
@@ -12,11 +10,11 @@ namespace vorlane {
 namespace {
 
 // Calls visit(expr) for each window call that is to run before the expression can be evaluated.
-template <class Node, class Visit>
-void for_each_window_call(Node& expr, const Visit& visit) {
+template <class Visit>
+void for_each_window_call(Expr& expr, const Visit& visit) {
   if (!expr_contains_window_function(expr)) return;
   if (expr.kind() == ExprKind::WindowFunction) return visit(expr);
-  for_each_child(expr, [&](Node& child) { for_each_window_call(child, visit); });
+  for_each_child(expr, [&](Expr& child) { for_each_window_call(child, visit); });
 }
 
 // What is left of the block when its rows are ready for the window functions. The columns keep the names that
@@ -35,31 +33,27 @@ SelectStmt after_grouping(const SelectStmt& select) {
   return rest;
 }
 
-}  // namespace
-
-size_t count_window_calls(const SelectStmt& select) {
-  size_t count = 0;
-  for (const SelectColumn& column : select.columns)
-    for_each_window_call(column.expr, [&](const Expr&) { ++count; });
-  return count;
-}
-
-Relation select_windows(std::vector<Row> rows, const SelectBlock& block) {
-  SelectStmt rest = after_grouping(block.select);
-  size_t row_width = block.row_width;
-  if (auto grouped = group_first(rows, block, rest)) {
-    rows = std::move(grouped->rows);
-    row_width = grouped->row_width;
-  }
-  Windows windows(row_width, count_window_calls(rest), block.evaluate);
+// `rest` is the block for rows of this width.
+void run_windows(const BatchProducer& produce, size_t row_width, SelectStmt& rest, const SelectBlock& block,
+                 const BatchSink& sink) {
+  Windows windows(row_width, block.evaluate);
   for (SelectColumn& column : rest.columns)
     for_each_window_call(column.expr, [&](Expr& expr) {
       const PlannedWindow& planned = windows.add(*expr.as<WindowFunctionExpr>()->call);
       expr = InputRefExpr{planned.result, planned.collation};
     });
-  windows.run(rows);
-  return SelectBlock(rest, block.columns, block.evaluate, windows.row_width())
-      .run(as_batches(all_at_once(rows)));
+  const ColumnRows rows = windows.run(produce);
+  SelectBlock(rest, block.columns, block.evaluate, rows.width()).run(batches_of(rows), sink);
+}
+
+}  // namespace
+
+void select_windows(const BatchProducer& produce, const SelectBlock& block, const BatchSink& sink) {
+  SelectStmt rest = after_grouping(block.select);
+  if (const auto groups = group_first(produce, block, rest))
+    run_windows(batches_of(*groups), groups->width(), rest, block, sink);
+  else
+    run_windows(produce, block.row_width, rest, block, sink);
 }
 
 }  // namespace vorlane

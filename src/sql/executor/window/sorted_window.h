@@ -3,14 +3,14 @@
 #include <span>
 #include <vector>
 
-#include "sql/executor/sort/sort_rows.h"
+#include "sql/executor/sort/sort_columns.h"
+#include "sql/value/column_rows.h"
 
 namespace vorlane {
 
 // How a window partitions and orders rows: by columns of theirs.
 struct WindowOrder {
-  std::vector<uint32_t> columns;  // of PARTITION BY, then those of ORDER BY
-  std::vector<SortKey> keys;      // how each of them sorts
+  std::vector<SortBy> keys;  // of PARTITION BY, then those of ORDER BY
   size_t partition_keys = 0;
 
   bool operator==(const WindowOrder&) const = default;
@@ -20,9 +20,10 @@ struct WindowOrder {
 // stay.
 class SortedWindow {
  public:
-  SortedWindow(const WindowOrder& order, std::span<const Row> rows, const CancelFlag* cancel);
+  SortedWindow(const WindowOrder& order, const ColumnRows& rows, const CancelFlag* cancel);
 
-  const SortView& keys() const noexcept { return keys_; }
+  // The keys of ORDER BY.
+  std::span<const SortColumn> order() const noexcept { return std::span(keys_).subspan(partition_keys_); }
   size_t partitions() const noexcept { return ends_.size(); }
   // The numbers of its rows.
   std::span<const uint32_t> partition(size_t number) const noexcept {
@@ -31,7 +32,8 @@ class SortedWindow {
   }
 
  private:
-  SortView keys_;
+  std::vector<SortColumn> keys_;
+  size_t partition_keys_;
   std::vector<uint32_t> rows_;
   std::vector<uint32_t> ends_;  // of the partitions
 };

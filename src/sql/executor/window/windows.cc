@@ -4,6 +4,7 @@
 
 #include "base/cancel.h"
 #include "sql/eval/comparison.h"
+#include "sql/executor/select/projection.h"
 
 namespace vorlane {
 namespace {
@@ -19,7 +20,7 @@ Frame planned_frame(const WindowCall& call, const WindowFunction& function, cons
 // last.
 class SharedWindows {
  public:
-  SharedWindows(std::span<const PlannedWindow> calls, std::span<const Row> rows, const CancelFlag* cancel)
+  SharedWindows(std::span<const PlannedWindow> calls, const ColumnRows& rows, const CancelFlag* cancel)
       : rows_(rows), cancel_(cancel) {
     for (size_t call = 0; call < calls.size(); ++call) {
       const WindowOrder& order = calls[call].order;
@@ -49,27 +50,40 @@ class SharedWindows {
     std::optional<SortedWindow> window;
   };
 
-  std::span<const Row> rows_;
+  const ColumnRows& rows_;
   const CancelFlag* cancel_;
   std::vector<Slot> slots_;
   std::vector<size_t> slot_of_;  // of each call
 };
 
-void run_call(const PlannedWindow& call, const SortedWindow& window, std::span<Row> rows,
-              CancelTicker& ticker) {
+// Its results, in the order of the rows.
+ColumnBuffer run_call(const PlannedWindow& call, const SortedWindow& window, const ColumnRows& rows,
+                      CancelTicker& ticker) {
+  std::vector<Column> arguments;
+  for (const uint32_t input : call.arguments) arguments.push_back(rows.column(input));
+  std::vector<Value> results(rows.size());
   for (size_t i = 0; i < window.partitions(); ++i)
-    call.function.compute({.all_rows = rows,
-                           .rows = window.partition(i),
-                           .keys = window.keys(),
-                           .partition_keys = call.order.partition_keys,
-                           .arguments = call.arguments,
+    call.function.compute({.rows = window.partition(i),
+                           .order = window.order(),
+                           .arguments = arguments,
                            .collation = call.collation,
                            .frame = call.frame,
-                           .result = call.result,
+                           .results = results,
                            .ticker = ticker});
+  ColumnBuffer column;
+  for (Value& result : results) {
+    ticker.tick();
+    column.push_back(std::move(result));
+  }
+  return column;
 }
 
 }  // namespace
+
+Windows::Windows(size_t row_width, const RowEvaluator& evaluate)
+    : row_width_(row_width), evaluate_(evaluate) {
+  for (uint32_t position = 0; position < row_width; ++position) inputs_.push_back(InputRefExpr{position});
+}
 
 const PlannedWindow& Windows::add(const WindowCall& call) {
   const WindowFunction& function = find_window_function(call.name, call.args.size());
@@ -89,9 +103,8 @@ const PlannedWindow& Windows::add(const WindowCall& call) {
 WindowOrder Windows::order_of(const WindowSpec& spec) {
   WindowOrder order{.partition_keys = spec.partition_by.size()};
   const auto add = [&](const OrderByItem& item) {
-    order.columns.push_back(column_of(item.expr));
-    order.keys.emplace_back(item,
-                            effective_collation(item.expr, evaluate_.scope).value_or(Collation::Binary));
+    const Collation collation = effective_collation(item.expr, evaluate_.scope).value_or(Collation::Binary);
+    order.keys.push_back({column_of(item.expr), {item, collation}});
   };
   for (const Expr& expr : spec.partition_by) add({.expr = expr});
   for (const OrderByItem& item : spec.order_by) add(item);
@@ -104,28 +117,25 @@ uint32_t Windows::column_of(const Expr& expr) {
   if (const auto* collate = expr.as<CollateExpr>()) return column_of(*collate->operand);
   Expr bound = evaluate_.bind(expr);
   if (const auto column = plain_column(bound); column && *column < row_width_) return *column;
-  computed_.push_back(std::move(bound));
-  return static_cast<uint32_t>(row_width() - 1);
+  inputs_.push_back(std::move(bound));
+  return static_cast<uint32_t>(inputs_.size() - 1);
 }
 
-void Windows::compute_columns(std::vector<Row>& rows) const {
-  CancelTicker ticker(evaluate_.cancel());
-  for (Row& row : rows) {
-    ticker.tick();
-    row.resize(row_width_);
-    row.resize(row_width());
-    for (size_t i = 0; i < computed_.size(); ++i) row[first_computed_ + i] = evaluate_(computed_[i], row);
-  }
-}
+ColumnRows Windows::run(const BatchProducer& produce) const {
+  ColumnRows rows(inputs_.size());
+  Projection inputs(inputs_, evaluate_);
+  produce([&](Batch& batch) { return inputs.pass(batch, append_to(rows)); });
 
-void Windows::run(std::vector<Row>& rows) const {
-  compute_columns(rows);
   SharedWindows windows(calls_, rows, evaluate_.cancel());
   CancelTicker ticker(evaluate_.cancel());
+  std::vector<ColumnBuffer> results;
   for (size_t call = 0; call < calls_.size(); ++call) {
-    run_call(calls_[call], windows.of_call(call), rows, ticker);
+    results.push_back(run_call(calls_[call], windows.of_call(call), rows, ticker));
     windows.release(call);
   }
+  rows.narrow(row_width_);
+  for (ColumnBuffer& result : results) rows.add_column(std::move(result));
+  return rows;
 }
 
 }  // namespace vorlane

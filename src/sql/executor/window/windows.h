@@ -9,42 +9,36 @@
 
 namespace vorlane {
 
-// A call of a window function, checked. What it reads and its result are columns of the rows.
+// A call of a window function, checked. What it reads are inputs of its `Windows`.
 struct PlannedWindow {
   const WindowFunction& function;
   Frame frame;
   WindowOrder order;
   std::vector<uint32_t> arguments;
   Collation collation;  // of the first one
-  uint32_t result;
+  uint32_t result;      // its column in the rows
 };
 
 // The window calls of a block, which run over the same rows.
 class Windows {
  public:
-  // Rows come with `row_width` values; behind these will be the results of `calls` calls.
-  Windows(size_t row_width, size_t calls, const RowEvaluator& evaluate)
-      : row_width_(row_width), first_computed_(row_width + calls), evaluate_(evaluate) {}
+  // Rows come with `row_width` values; behind these will be the results of the calls.
+  Windows(size_t row_width, const RowEvaluator& evaluate);
 
   // Fails with what is wrong about the call, before any row is looked at.
   const PlannedWindow& add(const WindowCall& call);
 
-  // Puts the results into the rows, which keep their order.
-  void run(std::vector<Row>& rows) const;
-
-  // How many values the rows have then.
-  size_t row_width() const noexcept { return first_computed_ + computed_.size(); }
+  // The rows with the results, in the order in which they came.
+  ColumnRows run(const BatchProducer& produce) const;
 
  private:
   uint32_t column_of(const Expr& expr);
   WindowOrder order_of(const WindowSpec& spec);
-  void compute_columns(std::vector<Row>& rows) const;
 
   size_t row_width_;
-  size_t first_computed_;
   const RowEvaluator& evaluate_;
   std::vector<PlannedWindow> calls_;
-  std::vector<Expr> computed_;  // what the calls read that is no column of the rows yet
+  std::vector<Expr> inputs_;  // the columns of the rows, then whatever else the calls read
 };
 
 }  // namespace vorlane

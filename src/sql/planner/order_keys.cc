@@ -1,4 +1,4 @@
-#include "sql/executor/sort/order_keys.h"
+#include "sql/planner/order_keys.h"
 
 #include "sql/eval/comparison.h"
 #include "sql/planner/output_columns.h"

@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "sql/executor/sort/sort_rows.h"
+#include "sql/planner/sort_key.h"
 #include "sql/planner/source_column.h"
 
 namespace vorlane {

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "sql/executor/sort/sort_columns.h"
+#include "sql/value/column_rows.h"
+
+namespace vorlane {
+
+// Which of equal rows are among the first, and in which order.
+enum class Ties : uint8_t {
+  Stable,  // as they came
+  // As a heap leaves them that has the worst of the first rows on top. Results show it: of the values 5, 5
+  // and 3 the first two are the 3 and the second 5.
+  AsHeap,
+};
+
+// The keys with their values in these rows.
+std::vector<SortColumn> sort_columns(const ColumnRows& rows, std::span<const SortBy> sort_by);
+
+// Takes rows as they come, and then gives the first `limit` of them in order. It never keeps many more than
+// these. The keys outlive it.
+class RowSorter {
+ public:
+  RowSorter(size_t width, std::span<const SortBy> sort_by, uint64_t limit, Ties ties,
+            const CancelFlag* cancel)
+      : sort_by_(sort_by), limit_(limit), ties_(ties), cancel_(cancel), rows_(width) {}
+
+  // Takes all rows.
+  BatchSink sink();
+
+  // Once, with the first `width` columns. False when the sink wants no more.
+  bool hand_to(const BatchSink& sink, size_t width);
+
+ private:
+  void add(Batch& batch);
+  void keep_best();
+  void leave_out_worse(Batch& batch);
+
+  const std::span<const SortBy> sort_by_;
+  const uint64_t limit_;
+  const Ties ties_;
+  const CancelFlag* const cancel_;
+  ColumnRows rows_;
+  // Once rows have been dropped: the keys of one that `limit` others, itself among them, do not come behind.
+  // What does not come before it cannot get in.
+  ColumnRows worst_row_;
+  std::vector<SortColumn> worst_, offered_;
+};
+
+}  // namespace vorlane
