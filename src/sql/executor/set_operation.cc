@@ -1,84 +1,97 @@
 #include "sql/executor/set_operation.h"
 
-#include <tsl/robin_map.h>
-
-#include <iterator>
-
 #include "base/cancel.h"
-#include "sql/eval/row_evaluator.h"
-#include "sql/executor/select/block.h"
-#include "sql/executor/sort/ordered_rows.h"
-#include "sql/executor/sort/row_set.h"
+#include "sql/executor/keys/key_table.h"
+#include "sql/executor/select/projection.h"
+#include "sql/executor/select/row_window.h"
+#include "sql/executor/sort/row_sorter.h"
 #include "sql/planner/order_keys.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
 
-std::vector<Row> unite(std::vector<Row> left, std::vector<Row> right) {
-  left.insert(left.end(), std::make_move_iterator(right.begin()), std::make_move_iterator(right.end()));
-  return left;
-}
+// The rows of a set operation, before they are sorted and cut.
+class Combination {
+ public:
+  Combination(const CompoundSelect& compound, std::vector<Collation> collations, const CancelFlag* cancel)
+      : compound_(compound), cancel_(cancel), keys_(std::move(collations), KeyTable::Nan::EqualsNothing) {}
 
-// Keeps the left rows that the right side has, or those that it lacks, each once.
-void keep_distinct(std::vector<Row>& left, const std::vector<Row>& right, bool wanted,
-                   const std::vector<Collation>& collations, CancelTicker& ticker) {
-  RowSet others(collations), seen(collations);
-  for (const Row& row : right) {
-    ticker.tick();
-    others.insert(row);
+  ColumnRows of(ColumnRows left, ColumnRows right) && {
+    if (compound_.op != SetOp::Union) return compare(left, right);
+    if (compound_.all) {
+      left.append(right);
+      return left;
+    }
+    for (const ColumnRows* side : {&left, &right})
+      for_each_batch(*side, [&](Batch& batch) { keys_.add(batch); });
+    return keys_.take_keys();
   }
-  std::erase_if(left, [&](const Row& row) {
-    ticker.tick();
-    return others.contains(row) != wanted || !seen.insert(row);
-  });
-}
 
-// The same where each row counts: one on the right stands for one on the left.
-void keep_counted(std::vector<Row>& left, const std::vector<Row>& right, bool wanted,
-                  const std::vector<Collation>& collations, CancelTicker& ticker) {
-  tsl::robin_map<Row, uint64_t, RowHash, RowEqual> counts;
-  for (const Row& row : right) {
-    ticker.tick();
-    ++counts[collation_key_row(collations, row)];
+ private:
+  template <class Visit>
+  void for_each_batch(const ColumnRows& rows, Visit visit) const {
+    rows.hand_to([&](Batch& batch) {
+      poll_cancel(cancel_);
+      visit(batch);
+      return true;
+    });
   }
-  std::erase_if(left, [&](const Row& row) {
-    ticker.tick();
-    const auto found = counts.find(collation_key_row(collations, row));
-    const bool has_partner = found != counts.end() && found->second > 0;
-    if (has_partner) --found.value();
-    return has_partner != wanted;
-  });
-}
 
-std::vector<Row> combine(const CompoundSelect& compound, std::vector<Row> left, std::vector<Row> right,
-                         const std::vector<Collation>& collations, const CancelFlag* cancel) {
-  CancelTicker ticker(cancel);
-  if (compound.op == SetOp::Union) {
-    OrderedRows united{unite(std::move(left), std::move(right)), {}};
-    if (!compound.all) united.remove_repeats(collations, cancel);
-    return std::move(united.rows);
+  // INTERSECT and EXCEPT: the left rows that pass, by how often their keys are on the right.
+  ColumnRows compare(const ColumnRows& left, const ColumnRows& right) {
+    std::vector<uint32_t> counts;  // by the number of the key
+    const auto number = [&](const Batch& batch) {
+      const std::span<const uint32_t> numbers = keys_.add(batch);
+      counts.resize(keys_.size());
+      return numbers;
+    };
+    for_each_batch(right, [&](Batch& batch) {
+      for (const uint32_t key : number(batch)) ++counts[key];
+    });
+    ColumnRows passed(left.width());
+    for_each_batch(left, [&](Batch& batch) {
+      const std::span<const uint32_t> numbers = number(batch);
+      size_t kept = 0;
+      for (size_t i = 0; i < numbers.size(); ++i)
+        if (passes(counts[numbers[i]])) batch.rows[kept++] = batch.rows[i];
+      batch.rows.resize(kept);
+      passed.append(batch);
+    });
+    return passed;
   }
-  const bool wanted = compound.op == SetOp::Intersect;
-  (compound.all ? keep_counted : keep_distinct)(left, right, wanted, collations, ticker);
-  return left;
-}
 
-SortValues sort_values(const std::vector<OrderByItem>& items, const std::vector<SourceColumn>& columns,
-                       const std::vector<Row>& rows, const StatementContext& context) {
-  const ColumnScope scope = scope_of(columns);
+  // With ALL one row on the right stands for one on the left. Else the count is set so that no equal row
+  // passes after this one.
+  bool passes(uint32_t& count) const noexcept {
+    const bool has_partner = count > 0, is_intersect = compound_.op == SetOp::Intersect;
+    count = compound_.all ? count - has_partner : !is_intersect;
+    return has_partner == is_intersect;
+  }
+
+  const CompoundSelect& compound_;
+  const CancelFlag* const cancel_;
+  KeyTable keys_;
+};
+
+// Hands the first `limit` rows to the sink, in order.
+void sort(const Relation& relation, const std::vector<OrderByItem>& items, uint64_t limit,
+          const StatementContext& context, const BatchSink& sink) {
+  const ColumnScope scope = scope_of(relation.columns);
   const RowEvaluator evaluate{context, scope};
-  OrderKeys order(items, columns, scope);
-  std::vector<Expr> exprs;
-  for (size_t i = 0; i < items.size(); ++i)
-    exprs.push_back(order.outputs[i] ? InputRefExpr{*order.outputs[i]} : evaluate.bind(items[i].expr));
-  SortValues values(std::move(order.keys), rows.size());
-  CancelTicker ticker(evaluate.cancel());
-  for (const Row& row : rows) {
-    ticker.tick();
-    for (const Expr& expr : exprs) values.push_back(evaluate(expr, row));
+  const OrderKeys order(items, relation.columns, scope);
+  std::vector<Expr> compared;  // the columns, and behind them the keys that are none
+  for (uint32_t column = 0; column < relation.columns.size(); ++column)
+    compared.push_back(InputRefExpr{column});
+  std::vector<SortBy> sort_by;
+  for (size_t i = 0; i < items.size(); ++i) {
+    sort_by.push_back({order.outputs[i].value_or(compared.size()), order.keys[i]});
+    if (!order.outputs[i]) compared.push_back(evaluate.bind(items[i].expr));
   }
-  return values;
+  Projection projection(compared, evaluate);
+  RowSorter sorter(compared.size(), sort_by, limit, Ties::Stable, context.cancel);
+  relation.rows.hand_to([&](Batch& batch) { return projection.pass(batch, sorter.sink()); });
+  sorter.hand_to(sink, relation.columns.size());
 }
 
 }  // namespace
@@ -88,16 +101,20 @@ Relation execute_set_operation(const CompoundSelect& compound, Relation left, Re
   poll_cancel(context.cancel);
   if (left.columns.size() != right.columns.size())
     throw SqlError(SqlError::CompoundColumnCountMismatch, left.columns.size(), right.columns.size());
+  Relation all(std::move(left.columns));
+  all.rows = Combination(compound, collations_of(all.columns), context.cancel)
+                 .of(std::move(left.rows), std::move(right.rows));
+  if (compound.order_by.empty() && !compound.offset && !compound.limit) return all;
 
-  OrderedRows result{combine(compound, left.rows.to_rows(), right.rows.to_rows(), collations_of(left.columns),
-                             context.cancel),
-                     {}};
-  const RowWindow window(compound.offset, compound.limit, context);
-  if (!compound.order_by.empty())
-    result.keys = sort_values(compound.order_by, left.columns, result.rows, context);
-  result.sort(window.end(), context.cancel);
-  window.cut(result.rows);
-  return {std::move(left.columns), std::move(result.rows)};
+  RowWindow window(compound.offset, compound.limit, context);
+  Relation result(all.columns);
+  const BatchSink keep = append_to(result.rows);
+  const BatchSink cut = [&](Batch& batch) { return window.pass(batch, keep); };
+  if (compound.order_by.empty())
+    all.rows.hand_to(cut);
+  else
+    sort(all, compound.order_by, window.end(), context, cut);
+  return result;
 }
 
 }  // namespace vorlane

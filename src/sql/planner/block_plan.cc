@@ -50,9 +50,11 @@ BlockPlan::BlockPlan(const SelectStmt& select, const std::vector<SourceColumn>& 
       kind(kind_of(select)),
       output(output_columns(select.columns, columns, scope)),
       order(select.order_by, output, scope) {
-  if (kind == Groups && std::ranges::any_of(select.columns, is_wildcard))
-    output = columns_as_written(select.columns);
-  if (kind != Rows) return;
+  if (kind == Rows) plan_rows(scope, supplied);
+  if (kind == Groups) plan_groups(scope, supplied);
+}
+
+void BlockPlan::plan_rows(const ColumnScope& scope, SuppliedRows supplied) {
   items.reserve(output.size());
   for (const SelectColumn& item : select.columns) {
     if (is_wildcard(item))
@@ -60,10 +62,25 @@ BlockPlan::BlockPlan(const SelectStmt& select, const std::vector<SourceColumn>& 
     else
       items.push_back(bound(item.expr, scope, supplied));
   }
-  if (select.distinct || !select.order_by.empty()) plan_comparing(scope, supplied);
+  std::vector<Expr> order_by;
+  for (size_t i = 0; i < order.keys.size(); ++i)
+    order_by.push_back(order.outputs[i] ? Expr() : bound(select.order_by[i].expr, scope, supplied));
+  plan_comparing(std::move(order_by));
 }
 
-void BlockPlan::plan_comparing(const ColumnScope& scope, SuppliedRows supplied) {
+void BlockPlan::plan_groups(const ColumnScope& scope, SuppliedRows supplied) {
+  GroupedBlock block = plan_grouped_block(select, output, {scope, supplied, row_width});
+  groups = std::move(block.groups);
+  items = std::move(block.items);
+  if (groups->has_wildcard)
+    output = columns_as_written(select.columns);
+  else
+    plan_comparing(std::move(block.order_by));
+}
+
+// `order_by` has what each key reads, unless it names an output column.
+void BlockPlan::plan_comparing(std::vector<Expr> order_by) {
+  if (!select.distinct && order_by.empty()) return;
   // Items that only name columns cost nothing, and spare the sort the others.
   projects_first =
       select.distinct ||
@@ -74,9 +91,7 @@ void BlockPlan::plan_comparing(const ColumnScope& scope, SuppliedRows supplied) 
   else
     append_columns(compared, row_width);
   for (size_t i = 0; i < order.keys.size(); ++i) {
-    const uint32_t column = order.outputs[i]
-                                ? *order.outputs[i]
-                                : compared_column(bound(select.order_by[i].expr, scope, supplied));
+    const uint32_t column = order.outputs[i] ? *order.outputs[i] : compared_column(std::move(order_by[i]));
     sort_by.push_back({column, order.keys[i]});
   }
 }

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "sql/eval/bind_names.h"
+#include "sql/planner/group_plan.h"
 #include "sql/planner/order_keys.h"
 #include "sql/tree/query.h"
 
@@ -29,7 +31,9 @@ struct BlockPlan {
   std::vector<SourceColumn> output;
   const OrderKeys order;
 
-  // The rest is for the kind Rows. All expressions are bound, and read a row of the source.
+  std::optional<GroupPlan> groups;  // of that kind
+
+  // The rest is not for the kind Windows. All expressions are bound, and read a row of the source or a group.
 
   std::vector<Expr> items;  // one for each output column
   // Whether these are worked out before DISTINCT and ORDER BY. If not, what OFFSET and LIMIT cut away is
@@ -41,7 +45,9 @@ struct BlockPlan {
   std::vector<SortBy> sort_by;  // in these
 
  private:
-  void plan_comparing(const ColumnScope& scope, SuppliedRows supplied);
+  void plan_rows(const ColumnScope& scope, SuppliedRows supplied);
+  void plan_groups(const ColumnScope& scope, SuppliedRows supplied);
+  void plan_comparing(std::vector<Expr> order_by);
   uint32_t compared_column(Expr bound);
 };
 

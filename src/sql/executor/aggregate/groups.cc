@@ -1,67 +1,102 @@
 #include "sql/executor/aggregate/groups.h"
 
-#include <fmt/format.h>
+#include <algorithm>
+#include <array>
 
 #include "base/cancel.h"
-#include "sql/executor/aggregate/group_numbers.h"
-#include "sql/planner/output_columns.h"
-#include "sql/value/sql_error.h"
+#include "sql/executor/sort/sort_columns.h"
 
 namespace vorlane {
 namespace {
 
-const Expr& select_item(std::span<const SelectColumn> columns, int64_t position) {
-  if (position < 1 || position > static_cast<int64_t>(columns.size()))
-    throw SqlError(SqlError::InvalidValue, fmt::format("GROUP BY position {} out of range", position));
-  const SelectColumn& column = columns[position - 1];
-  if (column.kind != SelectColumn::Expression)
-    throw SqlError(SqlError::Unsupported, "GROUP BY position references SELECT *");
-  return column.expr;
-}
-
-const Expr& resolve_key(const Expr& item, std::span<const SelectColumn> columns, const ColumnScope& scope) {
-  const auto* literal = item.as<LiteralExpr>();
-  if (literal != nullptr && literal->value.tag() == ValueTag::Integer)
-    return select_item(columns, literal->value.as_integer());
-  const auto* name = item.as<ColumnExpr>();
-  if (name == nullptr || scope.find(name->name) < ColumnScope::kAmbiguous) return item;
-  const Expr* named = find_by_alias(columns, name->name);
-  return named != nullptr ? *named : item;
-}
+constexpr std::array<uint32_t, kBatchSize> kOnlyGroup = {};
 
 }  // namespace
 
-Groups::Groups(std::span<const uint32_t> group_of, size_t count)
-    : rows_(group_of.size()), begins_(count + 1) {
-  for (const uint32_t group : group_of) ++begins_[group + 1];
-  for (size_t group = 0; group < count; ++group) begins_[group + 1] += begins_[group];
-  std::vector<uint32_t> next(begins_.begin(), begins_.end() - 1);
-  for (uint32_t row = 0; row < group_of.size(); ++row) rows_[next[group_of[row]]++] = row;
-}
-
-std::vector<Expr> group_by_keys(std::span<const Expr> items, std::span<const SelectColumn> columns,
-                                const RowEvaluator& evaluate) {
-  std::vector<Expr> keys;
-  for (const Expr& item : items) keys.push_back(evaluate.bind(resolve_key(item, columns, evaluate.scope)));
-  return keys;
-}
-
-Groups group_rows(const std::vector<Row>& rows, std::span<const Expr> keys, const RowEvaluator& evaluate) {
-  std::vector<uint32_t> group_of(rows.size());
-  if (keys.empty()) return Groups(group_of, 1);
-
-  CancelTicker ticker(evaluate.cancel());
-  ticker.poll();
-  GroupNumbers numbers(keys, evaluate);
-  for (size_t row = 0; row < rows.size(); ++row) {
-    ticker.tick();
-    group_of[row] = numbers.of(rows[row]);
+Groups::Groups(const GroupPlan& plan, const RowEvaluator& evaluate)
+    : plan_(plan),
+      evaluate_(evaluate),
+      keys_(plan.keys, evaluate),
+      numbers_(plan.collations, KeyTable::Nan::EqualsItsSign) {
+  for (const uint32_t column : plan.read_columns) {
+    const auto key = std::ranges::find(plan.keys, column, plain_column);
+    first_values_.push_back({column, {}});
+    if (key != plan.keys.end()) first_values_.back().key = key - plan.keys.begin();
   }
-  const std::vector<uint32_t> order = numbers.in_order();
-  std::vector<uint32_t> place(order.size());
-  for (uint32_t i = 0; i < order.size(); ++i) place[order[i]] = i;
-  for (uint32_t& group : group_of) group = place[group];
-  return Groups(group_of, order.size());
+  const auto count = plan.keys.empty() ? RunningCall::GroupCount::One : RunningCall::GroupCount::Any;
+  calls_.reserve(plan.calls.size());
+  for (const Expr& call : plan.calls) calls_.emplace_back(call, count, evaluate);
+}
+
+void Groups::add(const Batch& batch) {
+  poll_cancel(evaluate_.cancel());
+  if (plan_.keys.empty()) {
+    if (size_ == 0) open_groups(batch, std::span(batch.rows).first(1));
+    return add_to_calls(batch, kOnlyGroup.data());
+  }
+  keys_.pass(batch, [this, &batch](Batch& keys) {
+    if (keys.rows.size() == batch.rows.size())
+      add_keyed(batch, keys);
+    else
+      add_keyed({batch.size, batch.columns, keys.rows}, keys);  // the key of the next row has failed
+    return true;
+  });
+}
+
+std::span<const uint32_t> Groups::finish() {
+  if (plan_.keys.empty()) {
+    if (size_ > 0) return std::span(kOnlyGroup).first(1);
+    for (FirstValues& first : first_values_) first.values.append_nulls(1);
+    for (RunningCall& call : calls_) call.resize(1);
+    return std::span(kOnlyGroup).first(1);
+  }
+  finished_keys_ = numbers_.take_keys();
+  std::vector<SortColumn> keys(plan_.keys.size());
+  for (size_t i = 0; i < keys.size(); ++i) {
+    keys[i].values = finished_keys_.column(i);
+    keys[i].key.collation = plan_.collations[i];
+  }
+  order_ = sorted_rows(keys, size_, UINT64_MAX, evaluate_.cancel());
+  return order_;
+}
+
+Column Groups::first_values(size_t index) const noexcept {
+  const FirstValues& first = first_values_[index];
+  return first.key ? finished_keys_.column(*first.key) : first.values.view();
+}
+
+void Groups::clear() {
+  size_ = 0;
+  numbers_.clear();
+  finished_keys_.clear();
+  for (FirstValues& first : first_values_) first.values.clear();
+  for (RunningCall& call : calls_) call.clear();
+}
+
+void Groups::add_keyed(const Batch& batch, const Batch& keys) {
+  const std::span<const uint32_t> numbers = numbers_.add(keys);
+  if (!numbers_.new_rows().empty()) open_groups(batch, numbers_.new_rows());
+  if (batch.rows.size() == batch.size) return add_to_calls(batch, numbers.data());
+  group_at_.resize(batch.size);
+  for (size_t i = 0; i < numbers.size(); ++i) group_at_[batch.rows[i]] = numbers[i];
+  add_to_calls(batch, group_at_.data());
+}
+
+void Groups::open_groups(const Batch& batch, std::span<const uint16_t> first_rows) {
+  size_ += first_rows.size();
+  for (FirstValues& first : first_values_)
+    if (!first.key) first.values.append(batch.columns[first.column], first_rows);
+  for (RunningCall& call : calls_) call.resize(size_);
+}
+
+void Groups::add_to_calls(const Batch& batch, const uint32_t* group_at) {
+  std::optional<RunningCall::Failure> first;
+  for (size_t i = 0; i < calls_.size(); ++i) {
+    auto failure = calls_[i].add(batch, group_at);
+    if (failure && i < plan_.calls_for_all && (!first || failure->place < first->place))
+      first = std::move(failure);
+  }
+  if (first) std::rethrow_exception(first->error);
 }
 
 }  // namespace vorlane

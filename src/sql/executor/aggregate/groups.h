@@ -1,37 +1,56 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
-#include "sql/eval/row_evaluator.h"
-#include "sql/tree/query.h"
+#include "sql/executor/aggregate/running_call.h"
+#include "sql/planner/group_plan.h"
 
 namespace vorlane {
 
-// The rows of a query in groups: their numbers, in input order within a group.
+// The groups of rows that come some at a time and are not kept: for each its key, what is read of its first
+// row, and the running results of the calls. It refers to the plan and to the evaluator.
 class Groups {
  public:
-  // `group_of` has for each row the number of its group.
-  Groups(std::span<const uint32_t> group_of, size_t count);
+  Groups(const GroupPlan& plan, const RowEvaluator& evaluate);
 
-  size_t size() const noexcept { return begins_.size() - 1; }
-  std::span<const uint32_t> operator[](size_t group) const noexcept {
-    return {rows_.data() + begins_[group], begins_[group + 1] - begins_[group]};
-  }
+  // Fails as its first row does that fails in a key, or in a call that counts for all groups.
+  void add(const Batch& batch);
+
+  // Ends the adding. The numbers of the groups, ascending by their keys.
+  std::span<const uint32_t> finish();
+
+  // Of the first rows, by number; `index` counts the plan's `read_columns`.
+  Column first_values(size_t index) const noexcept;
+  const RunningCall& call(size_t index) const noexcept { return calls_[index]; }
+
+  // For other rows. Keeps memory.
+  void clear();
 
  private:
-  std::vector<uint32_t> rows_;    // group after group
-  std::vector<uint32_t> begins_;  // of each group, and the end of the last one
+  // A column of the first rows. Where it is a key, the table of keys has it already.
+  struct FirstValues {
+    uint32_t column;
+    std::optional<uint32_t> key;
+    ColumnBuffer values = {};
+  };
+
+  void add_keyed(const Batch& batch, const Batch& keys);
+  void open_groups(const Batch& batch, std::span<const uint16_t> first_rows);
+  void add_to_calls(const Batch& batch, const uint32_t* group_at);
+
+  const GroupPlan& plan_;
+  const RowEvaluator& evaluate_;
+  Projection keys_;
+  KeyTable numbers_;
+  std::vector<FirstValues> first_values_;
+  std::vector<RunningCall> calls_;
+  size_t size_ = 0;
+  std::vector<uint32_t> group_at_;  // scratch: by place
+  ColumnRows finished_keys_;
+  std::vector<uint32_t> order_;
 };
-
-// What each item of GROUP BY stands for: itself, or an item of the select list that it names by alias or by
-// position. Bound to the evaluator's scope.
-std::vector<Expr> group_by_keys(std::span<const Expr> items, std::span<const SelectColumn> columns,
-                                const RowEvaluator& evaluate);
-
-// Groups the rows by the values of the keys, in ascending order of these. Without keys there is one group,
-// even when there is no row.
-Groups group_rows(const std::vector<Row>& rows, std::span<const Expr> keys, const RowEvaluator& evaluate);
 
 }  // namespace vorlane

@@ -1,7 +1,7 @@
 #include "sql/executor/select/block.h"
 
 #include "base/cancel.h"
-#include "sql/executor/aggregate/grouped_select.h"
+#include "sql/executor/aggregate/group_rows.h"
 #include "sql/executor/keys/key_table.h"
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/executor/window/select_windows.h"
@@ -26,10 +26,6 @@ struct SelectBlock::Where {
   BatchFilter filter;
 };
 
-struct SelectBlock::Grouping {
-  GroupAdder adder;
-};
-
 SelectBlock::SelectBlock(const BlockPlan& plan, const RowEvaluator& evaluate)
     : plan(plan), evaluate(evaluate) {}
 
@@ -52,10 +48,10 @@ void SelectBlock::run_after_where(const BatchProducer& produce, const BatchSink&
   poll_cancel(evaluate.cancel());
   switch (plan.kind) {
     case BlockPlan::Rows:
-      return plan.compared.empty() ? run_after_order(produce, sink) : select_rows(produce, sink);
+      return select_from(produce, sink);
     case BlockPlan::Groups:
-      select_grouped(produce).rows.hand_to(sink);
-      return;
+      if (groups_ == nullptr) groups_ = std::make_unique<GroupRows>(*plan.groups, evaluate);
+      return select_from([&](const BatchSink& groups) { groups_->run(produce, groups); }, sink);
     case BlockPlan::Windows:
       return select_windows(produce, *this, sink);
   }
@@ -78,6 +74,11 @@ Relation SelectBlock::run_after_where(const BatchProducer& produce) const {
   return result;
 }
 
+// Of the rows that the select list reads.
+void SelectBlock::select_from(const BatchProducer& produce, const BatchSink& sink) const {
+  plan.compared.empty() ? run_after_order(produce, sink) : select_rows(produce, sink);
+}
+
 // With DISTINCT or ORDER BY.
 void SelectBlock::select_rows(const BatchProducer& produce, const BatchSink& sink) const {
   RowWindow window(select.offset, select.limit, evaluate.context);
@@ -94,14 +95,6 @@ void SelectBlock::read_compared(const BatchProducer& produce, const BatchSink& s
   if (!select.distinct) return produce(through(compared_, sink));
   DistinctFilter distinct(collations_of(output));
   produce(through(compared_, through(distinct, sink)));
-}
-
-Relation SelectBlock::select_grouped(const BatchProducer& produce) const {
-  if (grouping_ == nullptr) grouping_.reset(new Grouping{prepare_group_adder(*this)});
-  if (grouping_->adder != nullptr) return grouping_->adder(produce);
-  std::vector<Row> rows;
-  as_rows(produce)(append_to(rows));
-  return select_groups(rows, *this);
 }
 
 bool has_fixed_window(const SelectStmt& select) {

@@ -13,6 +13,8 @@
 
 namespace vorlane {
 
+class GroupRows;
+
 // Runs all that follows FROM in one SELECT block: WHERE, groups, windows, DISTINCT, ORDER BY, OFFSET and
 // LIMIT, and the select list. Rows are kept only where the block needs them all at once, and no more are
 // asked for than it needs. It refers to what its maker keeps, and serves any number of runs on one thread.
@@ -57,17 +59,16 @@ class SelectBlock {
 
  private:
   struct Where;
-  struct Grouping;
 
+  void select_from(const BatchProducer& produce, const BatchSink& sink) const;
   void select_rows(const BatchProducer& produce, const BatchSink& sink) const;
   void read_compared(const BatchProducer& produce, const BatchSink& sink) const;
-  Relation select_grouped(const BatchProducer& produce) const;
 
   mutable Projection items_{plan.items, evaluate};
   mutable Projection compared_{plan.compared, evaluate};
   // Each is made when a run comes to it first.
   mutable std::unique_ptr<Where> where_;
-  mutable std::unique_ptr<Grouping> grouping_;
+  mutable std::unique_ptr<GroupRows> groups_;
 };
 
 // Whether OFFSET and LIMIT are the same in every run of one statement.

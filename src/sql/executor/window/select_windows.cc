@@ -1,6 +1,6 @@
 #include "sql/executor/window/select_windows.h"
 
-#include "sql/executor/window/group_first.h"
+#include "sql/executor/aggregate/group_rows.h"
 #include "sql/executor/window/windows.h"
 #include "sql/planner/output_columns.h"
 #include "sql/tree/expr_traits.h"
@@ -50,10 +50,12 @@ void run_windows(const BatchProducer& produce, size_t row_width, SelectStmt& res
 
 void select_windows(const BatchProducer& produce, const SelectBlock& block, const BatchSink& sink) {
   SelectStmt rest = after_grouping(block.select);
-  if (const auto groups = group_first(produce, block, rest))
-    run_windows(batches_of(*groups), groups->width(), rest, block, sink);
-  else
-    run_windows(produce, block.row_width, rest, block, sink);
+  const RowEvaluator& evaluate = block.evaluate;
+  const auto groups = plan_groups_before_windows(
+      block.select, rest, {evaluate.scope, SuppliedRows::of(evaluate.context), block.row_width});
+  if (!groups) return run_windows(produce, block.row_width, rest, block, sink);
+  const auto group_rows = [&](const BatchSink& rows) { GroupRows(*groups, evaluate).run(produce, rows); };
+  run_windows(group_rows, groups->width(), rest, block, sink);
 }
 
 }  // namespace vorlane

@@ -1,0 +1,133 @@
+#include "sql/executor/aggregate/group_rows.h"
+
+#include <algorithm>
+#include <exception>
+
+#include "base/cancel.h"
+#include "sql/executor/aggregate/groups.h"
+#include "sql/value/refuse.h"
+
+namespace vorlane {
+
+// The steps from the groups to the sink, in the order in which a group can fail: the calls for all groups,
+// the items, HAVING, the other calls. Each fills its columns of one batch.
+class GroupRows::Run {
+ public:
+  Run(const GroupPlan& plan, const RowEvaluator& evaluate)
+      : plan_(plan),
+        over_having_{evaluate.context, plan.having_scope ? *plan.having_scope : evaluate.scope,
+                     evaluate.slots},
+        groups_(plan, evaluate),
+        items_(plan.items, evaluate),
+        first_values_(plan.read_columns.size()),
+        results_(plan.calls.size()) {
+    if (plan.having) having_.emplace(*plan.having, over_having_);
+  }
+
+  // Gives how many rows there were.
+  size_t read(const BatchProducer& produce) {
+    size_t count = 0;
+    groups_.clear();
+    produce([this, &count](Batch& batch) {
+      count += batch.rows.size();
+      groups_.add(batch);
+      return true;
+    });
+    return count;
+  }
+
+  void hand_to(const BatchSink& sink) {
+    const std::span<const uint32_t> order = groups_.finish();
+    if (plan_.has_wildcard && !order.empty()) refuse("SELECT * with GROUP BY");
+    sink_ = &sink;
+    for (size_t first = 0; first < order.size(); first += kBatchSize) {
+      poll_cancel(over_having_.cancel());
+      numbers_ = order.subspan(first, std::min(kBatchSize, order.size() - first));
+      add_first_rows();
+      add_results(0, plan_.calls_for_all, &Run::add_items);
+    }
+  }
+
+ private:
+  void add_first_rows() {
+    batch_.select_all(numbers_.size());
+    batch_.columns.assign(plan_.width(), Column());
+    for (size_t i = 0; i < first_values_.size(); ++i) {
+      first_values_[i].gather(groups_.first_values(i), numbers_);
+      batch_.columns[plan_.read_columns[i]] = first_values_[i].view();
+    }
+  }
+
+  // Of these calls. The groups before one that fails go on to the next step first.
+  void add_results(size_t begin, size_t end, void (Run::*next)()) {
+    std::exception_ptr failure;
+    for (size_t call = begin; call < end; ++call) {
+      ColumnBuffer& results = results_[call];
+      results.clear();
+      size_t done = 0;
+      try {
+        for (; done < batch_.rows.size(); ++done) {
+          const uint16_t place = batch_.rows[done];
+          if (results.size() < place) results.append_nulls(place - results.size());
+          results.push_back(groups_.call(call).result(numbers_[place]));
+        }
+      } catch (const SqlError&) {
+        failure = std::current_exception();
+        batch_.rows.resize(done);
+      }
+      results.append_nulls(batch_.size - results.size());
+      batch_.columns[plan_.source_width + call] = results.view();
+    }
+    if (!batch_.rows.empty()) (this->*next)();
+    if (failure) std::rethrow_exception(failure);
+  }
+
+  void add_items() {
+    if (plan_.items.empty()) return filter(batch_);
+    items_.pass(batch_, [this](Batch& items) {
+      std::ranges::copy_backward(items.columns, batch_.columns.end());
+      batch_.rows.resize(items.rows.size());
+      filter(plan_.having_scope ? items : batch_);
+      return true;
+    });
+  }
+
+  // `read` has the places of the batch, and what HAVING reads.
+  void filter(Batch& read) {
+    if (!having_) return hand_on();
+    having_->pass(read, [this](Batch& passed) {
+      batch_.rows = passed.rows;
+      add_results(plan_.calls_for_all, plan_.calls.size(), &Run::hand_on);
+      return true;
+    });
+  }
+
+  void hand_on() {
+    if (sink_ != nullptr && !(*sink_)(batch_)) sink_ = nullptr;
+  }
+
+  const GroupPlan& plan_;
+  const RowEvaluator over_having_;
+  Groups groups_;
+  Projection items_;
+  std::optional<BatchFilter> having_;
+  const BatchSink* sink_ = nullptr;  // null: it wants no more
+
+  Batch batch_;
+  std::span<const uint32_t> numbers_;  // of the groups at its places
+  std::vector<ColumnBuffer> first_values_, results_;
+};
+
+GroupRows::GroupRows(const GroupPlan& plan, const RowEvaluator& evaluate)
+    : plan_(plan), evaluate_(evaluate) {}
+
+GroupRows::~GroupRows() = default;
+
+void GroupRows::run(const BatchProducer& produce, const BatchSink& sink) {
+  std::unique_ptr<Run> run = spare_ != nullptr ? std::move(spare_) : std::make_unique<Run>(plan_, evaluate_);
+  const size_t rows = run->read(produce);
+  run->hand_to(sink);
+  if (rows <= kBatchSize) spare_ = std::move(run);
+}
+
+}  // namespace vorlane

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <memory>
+
+#include "sql/eval/row_evaluator.h"
+#include "sql/planner/group_plan.h"
+#include "sql/value/batch.h"
+
+namespace vorlane {
+
+// Makes the rows of a plan's groups. It refers to the plan and to the evaluator, and serves any number of
+// runs on one thread.
+class GroupRows {
+ public:
+  GroupRows(const GroupPlan& plan, const RowEvaluator& evaluate);
+  ~GroupRows();
+
+  // Reads all that `produce` gives, and hands the groups that HAVING lets pass to the sink, ascending by
+  // their keys. A group that fails does so even when the sink wants no more.
+  void run(const BatchProducer& produce, const BatchSink& sink);
+
+ private:
+  class Run;
+
+  const GroupPlan& plan_;
+  const RowEvaluator& evaluate_;
+  std::unique_ptr<Run> spare_;  // what a small run has left for the next one
+};
+
+}  // namespace vorlane
