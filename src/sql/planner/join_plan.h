@@ -1,64 +1,105 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <span>
 #include <vector>
 
 #include "sql/planner/source_column.h"
+#include "sql/schema/table_schema.h"
 #include "sql/tree/query.h"
 #include "sql/value/statement_context.h"
 
 namespace vorlane {
 
-// How the items of FROM are read and joined, so that no more is read and joined than the block needs. A
-// column is known by its position in a row of all sources as FROM has them. Where the plan joins them in
-// another order, and that could be seen, the position behind the last column and source k's number is the
-// number of the row of source k: by these the joined rows return to the order of the text.
-struct JoinPlan {
-  struct Source {
-    std::vector<Expr> conditions;   // its rows must meet all of them; they never fail
-    std::vector<uint32_t> columns;  // what is read of it later, ascending
-  };
-  // One more source joins the rows of those before it.
-  struct Step {
-    uint32_t source = 0;
-    JoinType type = JoinType::Inner;
-    std::optional<Expr> condition;
-    std::vector<uint32_t> columns;  // what is read later of the rows that it makes, ascending
+// What an item of FROM has turned out to be.
+struct JoinItem {
+  enum Kind : uint8_t {
+    Table,
+    Made,     // rows that each run makes before it joins
+    Lateral,  // rows that are made for each row of the items before it
   };
 
-  // A row of `column`'s source is of no use unless the value there equals that of `key` for some row of
-  // another source.
+  Kind kind;
+  std::vector<SourceColumn> columns;  // with its qualifier in front
+  TablePtr table = nullptr;
+  std::optional<Expr> where = {};  // of the view that stands for the table
+};
+
+// A part of an ON or of WHERE, which a join tests.
+struct JoinCondition {
+  Expr expr;
+  std::vector<uint32_t> sources = {};  // those that it reads, ascending
+  std::vector<uint32_t> columns = {};  // the same
+  bool is_safe = false;                // it never fails
+};
+
+// How the items of FROM are read and joined, so that no more is read and joined than the block needs. A
+// column is known by its position in a row of all sources as FROM has them. The plan depends on no count of
+// rows and never changes; each run chooses its order of work within what `order` allows.
+struct JoinPlan {
+  // In `where` and `read_columns`, positions count from the source's first column. The `where` of a table
+  // has names, by which indexes are recognised.
+  struct Source : JoinItem {
+    uint32_t first_column = 0;
+    std::vector<uint32_t> read_columns = {};  // what anybody reads behind `where`, ascending
+    bool ends_join_if_empty = false;          // without a row of it there is neither a result nor an error
+
+    // The join that adds it to those before it, as the text has them.
+    JoinType type = JoinType::Inner;
+    std::vector<JoinCondition> on = {};
+    ColumnScope scope = {};                    // of it and those before it, where `on` has names left
+    std::vector<uint32_t> outer_columns = {};  // what a LATERAL query may read of those
+  };
+
+  // A row of table `to` is of no use unless its `column` equals `key` for some row of source `from`.
+  // Positions count from the first column of each.
   struct Link {
-    uint32_t column;
-    uint32_t key_source;
+    uint32_t to, column;
+    uint32_t from;
     Expr key;
   };
 
-  std::vector<Source> sources;
-  std::vector<Step> steps;  // the first one only names the source to begin with
-  bool has_row_numbers = false;
-  std::vector<Link> links;
+  enum class Order : uint8_t {
+    Written,   // the sources are joined as the text has them
+    Any,       // nobody can tell in which order they are
+    Restored,  // the text multiplies sources that only a later one connects: the rows are sorted back
+  };
 
-  // For the rest of the block: what is left of WHERE, and the names of the columns that the last step keeps.
-  std::optional<Expr> where;
+  std::vector<Source> sources;
+  uint32_t width = 0;  // of a row of all sources
+  std::vector<Link> links;
+  Order order = Order::Written;
+  bool serves_other_runs = true;  // it holds no value that a parameter, the clock or an outer row gave
+
+  // For the rest of the block: the columns that it reads, what its names mean there, what is left of WHERE.
+  std::vector<uint32_t> output;
+  std::vector<SourceColumn> columns;
   ColumnScope scope;
+  std::optional<Expr> where;
 };
 
-// About how many rows of a source meet these conditions.
-using ExpectRows = std::function<uint64_t(uint32_t source, const std::vector<Expr>& conditions)>;
+// A condition that may fail is evaluated for no row that would not meet it if each join were made as it is
+// written, and for the same rows whichever order and links a run chooses.
+JoinPlan plan_join(const SelectStmt& select, std::vector<JoinItem> items, const StatementContext& context);
 
-// `sources` has the columns of each item of FROM, with its qualifier in front. A condition that may fail is
-// evaluated for no row that would not meet it if each join were made as it is written. Nothing: an ON has a
-// subquery, or a name that it does not know.
-std::optional<JoinPlan> plan_join(const SelectStmt& select,
-                                  std::span<const std::vector<SourceColumn>> sources,
-                                  const ExpectRows& expect_rows, const StatementContext& context);
+inline const FromItem& from_item(const SelectStmt& select, size_t source) noexcept {
+  return source == 0 ? select.from : select.joins[source - 1].source;
+}
 
-// For joins that are made as they are written: the parts of WHERE that can be tested when so many of them are
-// done, over rows with these names. They never fail, and WHERE still has them. Nothing: there are none.
-std::optional<Expr> find_early_conditions(const SelectStmt& select, size_t joins_done,
-                                          const ColumnScope& scope, const StatementContext& context);
+// The names of the columns of some items, one behind the other.
+template <class Items>
+ColumnScope scope_of_items(const Items& items) {
+  std::vector<ScopeColumn> columns;
+  for (const JoinItem& item : items)
+    for (const SourceColumn& column : item.columns) columns.push_back({column.name, column.collation});
+  return ColumnScope(columns);
+}
+
+inline bool keeps_lonely_left_rows(JoinType type) noexcept {
+  return type == JoinType::Left || type == JoinType::FullOuter;
+}
+inline bool keeps_lonely_right_rows(JoinType type) noexcept {
+  return type == JoinType::Right || type == JoinType::FullOuter;
+}
 
 }  // namespace vorlane

@@ -1,65 +1,199 @@
-#include "sql/executor/join/join.h"
-
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include "sql/eval/eval.h"
+#include <cmath>
+
+#include "io/memory_io.h"
+#include "sql/executor/select/block.h"
+#include "sql/executor/select/execute_select.h"
+#include "sql/executor/select/from.h"
+#include "sql/executor/select/planned_join.h"
+#include "sql/executor/statement.h"
 #include "sql/parser/parse.h"
 #include "sql/value/compare.h"
+#include "sql/value/sql_error.h"
 #include "sql/value/value_text.h"
+#include "txn/manager.h"
+#include "txn/visit_scope.h"
+#include "txn/write_txn.h"
 
 namespace vorlane {
 namespace {
 
 // The rows that a nested loop over the evaluator gives, in the order that a join promises.
-std::vector<Row> nested_loop(const Relation& left, const Relation& right, JoinType type, const Expr& on) {
-  Relation both = left;
-  both.columns.insert(both.columns.end(), right.columns.begin(), right.columns.end());
-  const ColumnScope scope = scope_of(both.columns);
+Relation nested_loop(const Relation& left, const Relation& right, const JoinClause& join) {
+  std::vector<SourceColumn> columns = left.columns;
+  columns.insert(columns.end(), right.columns.begin(), right.columns.end());
+  const ColumnScope scope = scope_of(columns);
   const StatementContext context;
-  std::vector<Row> rows;
+  const auto pair = [](Row row, const Row& behind) {
+    row.insert(row.end(), behind.begin(), behind.end());
+    return row;
+  };
   const std::vector<Row> right_rows = right.rows.to_rows();
-  std::vector<bool> matched(right.rows.size());
-  for (const Row& a : left.rows.to_rows()) {
-    bool found = false;
-    for (size_t i = 0; i < right.rows.size(); ++i) {
-      Row row = a;
-      row.insert(row.end(), right_rows[i].begin(), right_rows[i].end());
-      if (!is_true(eval_expr(on, {.statement = context, .scope = scope, .row = row}))) continue;
-      found = matched[i] = true;
-      rows.push_back(row);
-    }
-    if (found || (type != JoinType::Left && type != JoinType::FullOuter)) continue;
-    rows.push_back(a);
-    rows.back().resize(both.columns.size());
-  }
-  if (type != JoinType::Right && type != JoinType::FullOuter) return rows;
-  for (size_t i = 0; i < right.rows.size(); ++i) {
-    if (matched[i]) continue;
-    Row row(left.columns.size());
-    row.insert(row.end(), right_rows[i].begin(), right_rows[i].end());
-    rows.push_back(row);
-  }
-  return rows;
-}
-
-std::string shown(const std::vector<Row>& rows) {
-  std::string text;
-  for (const Row& row : rows) {
-    for (const Value& value : row) text += value.debug_text() + " ";
-    text += "/ ";
-  }
-  return text;
-}
-
-Relation relation(const char* source, Collation collation, const std::vector<Value>& keys) {
-  const std::string prefix = std::string(source) + ".";
   std::vector<Row> rows;
-  for (size_t i = 0; i < keys.size(); ++i)
-    rows.push_back({keys[i], Value::integer(static_cast<int64_t>(i % 3))});
-  return {{{prefix + "k", ValueTag::Null, collation}, {prefix + "n", ValueTag::Integer}}, std::move(rows)};
+  std::vector<bool> matched(right_rows.size());
+  for (const Row& a : left.rows.to_rows()) {
+    const size_t before = rows.size();
+    for (size_t i = 0; i < right_rows.size(); ++i) {
+      Row row = pair(a, right_rows[i]);
+      if (join.on_clause && !is_true(RowEvaluator{context, scope}(*join.on_clause, row))) continue;
+      matched[i] = true;
+      rows.push_back(std::move(row));
+    }
+    if (rows.size() == before && keeps_lonely_left_rows(join.join_type))
+      rows.push_back(pair(a, Row(right.columns.size())));
+  }
+  for (size_t i = 0; i < right_rows.size() && keeps_lonely_right_rows(join.join_type); ++i)
+    if (!matched[i]) rows.push_back(pair(Row(left.columns.size()), right_rows[i]));
+  return {std::move(columns), std::move(rows)};
 }
 
-TEST(Join, AgreesWithANestedLoop) {
+// Three tables of different widths, with equal names, NULLs, repeated and missing keys.
+class Join : public testing::Test {
+ protected:
+  Join() {
+    run("CREATE TABLE a (id INTEGER PRIMARY KEY, x INTEGER, name TEXT COLLATE NOCASE)");
+    run("CREATE TABLE b (id INTEGER PRIMARY KEY, a_id INTEGER, x INTEGER, y REAL, name TEXT)");
+    run("CREATE TABLE c (k INTEGER, n INTEGER, b_id INTEGER, PRIMARY KEY (k, n))");
+    run("CREATE VIEW some_b AS SELECT * FROM b big WHERE big.id / 2 > 1 AND x IS NOT NULL");
+    run("CREATE INDEX b_x ON b (x)");
+    run("CREATE INDEX b_a ON b (a_id)");
+    for (int i = 1; i <= 6; ++i)
+      run(fmt::format("INSERT INTO a VALUES ({0}, nullif({0} % 3, 0), upper('n' || {0} % 3))", i));
+    for (int i = 1; i <= 24; ++i) {
+      run(fmt::format(
+          "INSERT INTO b VALUES ({0}, nullif({0} * 5 % 7, 0), {0} * 5 % 4, {0} / 4.0, 'n' || {0} % 3)", i));
+      run(fmt::format("INSERT INTO c VALUES ({0} % 2, {0}, {0} * 5 % 24 + 1)", i));
+    }
+  }
+
+  ExecutionResult run(const std::string& sql) {
+    return execute_statement(*txn_, catalog_, parse_sql(sql, TextOrigin::User), context_);
+  }
+
+  static SelectStmt parse(const std::string& sql) {
+    return *parse_sql(sql, TextOrigin::User).as<SelectQuery>()->body.as<SelectStmt>();
+  }
+
+  Relation load(const FromItem& item) const {
+    auto [qualifier, relation] = load_source(queries_, item);
+    for (SourceColumn& column : relation.columns) column.name = qualifier + "." + column.name;
+    return relation;
+  }
+
+  // The block over all rows of its joins, which are made as they are written.
+  std::string result_of_written_joins(const SelectStmt& select) {
+    return shown([&] {
+      Relation source = load(select.from);
+      for (const JoinClause& join : select.joins) source = nested_loop(source, load(join.source), join);
+      return SelectBlock(select, source.columns, scope_of(source.columns), context_)
+          .run(batches_of(source.rows));
+    });
+  }
+  std::string result(const SelectStmt& select) {
+    return shown([&] { return execute_select(queries_, select); });
+  }
+
+  template <class Run>
+  static std::string shown(Run run) {
+    std::string text;
+    try {
+      const Relation relation = run();
+      for (const SourceColumn& column : relation.columns) text += column.name + " ";
+      for (const Row& row : relation.rows.to_rows()) {
+        text += "/ ";
+        for (const Value& value : row) text += value.debug_text() + " ";
+      }
+    } catch (const SqlError& error) {
+      text = error.what();
+    }
+    return text;
+  }
+
+  std::unique_ptr<TxnManager> manager_ = TxnManager::create(std::make_unique<MemoryIo>(), {}, {}, 1, {});
+  std::unique_ptr<WriteTxn> txn_ = manager_->begin_write();
+  Catalog catalog_;
+  StatementContext context_;
+  QueryContext queries_{*txn_, catalog_, context_};
+};
+
+// Every FROM with every condition, so that each meets joins that let it pass and joins that do not.
+TEST_F(Join, GivesTheRowsOfTheWrittenJoinsInTheirOrder) {
+  const char* const sources[] = {
+      "a, b, c",
+      "a JOIN b ON a.id = b.a_id JOIN c ON c.b_id = b.id",
+      "a JOIN b ON a.id = b.a_id AND b.x > 2 AND a.x = 1, c",
+      "a LEFT JOIN b ON a.id = b.a_id AND b.x = 2 AND a.x > 0 JOIN c ON c.n >= a.id",
+      "a JOIN c ON a.id < c.n LEFT JOIN b ON b.id = c.b_id AND c.k = 1",
+      "a RIGHT JOIN b ON a.id = b.a_id AND a.x = 2 AND b.y < 5 JOIN c ON c.b_id = b.id",
+      "a JOIN c ON c.n > a.id FULL JOIN b ON b.a_id = a.id AND b.x = 2",
+      "a, some_b b LEFT JOIN c ON b.id = c.b_id AND c.n > 3",
+      "c, b, (SELECT id, x, name FROM a WHERE id > 2) a",
+      "a JOIN b ON a.name = b.name AND 24 / b.id < 9 JOIN c ON c.n >= b.id",
+  };
+  const char* const conditions[] = {
+      "a.id = b.a_id",
+      "b.id = c.b_id AND c.n > 4",
+      "b.id = c.b_id AND a.id = b.a_id AND b.x BETWEEN 1 AND 2",
+      "a.id > 2 AND c.n < 20 AND b.name = a.name",
+      "a.x IS NULL AND (b.x IN (1, 2) OR b.id IS NULL)",
+      "b.x = 2 AND c.n / a.id < 4 AND c.n > a.id",
+      "b.id IS NULL OR a.id IS NULL OR k = 1",
+      "b.y + a.x > 3 AND (a.x = 1 OR b.x = 2) AND 1 + 1 = 2",
+  };
+  const char* const lists[] = {
+      "a.id, b.id, c.n",         "*", "count(*), sum(b.y), min(c.n)", "count(b.x), sum(c.n), max(b.name)",
+      "DISTINCT b.name, a.name",
+  };
+  int count = 0, with_rows = 0;
+  for (const char* source : sources)
+    for (const char* condition : conditions)
+      for (const char* list : lists) {
+        ++count;
+        const std::string sql = std::string("SELECT ") + list + " FROM " + source + " WHERE " + condition;
+        const SelectStmt select = parse(sql);
+        ASSERT_EQ(result(select), result_of_written_joins(select)) << sql;
+        with_rows += result(select).find('/') != std::string::npos;
+      }
+  EXPECT_GT(with_rows, count * 3 / 4);
+}
+
+TEST_F(Join, LooksUpTheRowsOfALargeTableByTheKeysOfASmallOne) {
+  run("CREATE TABLE large (id INTEGER PRIMARY KEY, a_id INTEGER, name TEXT)");
+  run("CREATE VIEW part AS SELECT * FROM large WHERE a_id <> 7");
+  run("CREATE INDEX large_a ON large (a_id)");
+  run("CREATE INDEX large_name ON large (name)");
+  for (int i = 1; i <= 1000; ++i)
+    run(fmt::format("INSERT INTO large VALUES ({0}, nullif({0} * 7 % 200, 0), 'N' || {0} % 300)", i));
+  const struct {
+    const char* from;
+    bool looks_up;
+  } cases[] = {
+      {"a JOIN large l ON l.id = a.id * 1 AND l.id = a.id", true},
+      {"large l JOIN a ON l.a_id = a.id AND a.id > 2", true},
+      {"a LEFT JOIN large l ON a.id = l.a_id", true},
+      {"large l RIGHT JOIN a ON a.id = l.a_id", true},
+      {"a JOIN part l ON l.id = a.id", true},
+      {"large l, b, a WHERE a.x = 2 AND b.a_id = a.id AND l.id = b.id", true},
+      {"(SELECT id FROM a UNION ALL SELECT NULL) a JOIN large l ON l.id = a.id", true},
+      {"(SELECT 2.0 AS id) a JOIN large l ON l.id = a.id", false},  // an INTEGER can equal it
+      {"a JOIN large l ON a.name = l.name", false},                 // letter case does not count
+      {"a LEFT JOIN b ON b.id = a.id + 20 JOIN large l ON l.id = coalesce(b.id, 7)", false},  // no row has 7
+      {"large l JOIN b ON 1 / (l.id - 900) < b.id JOIN a ON a.id = l.id", false},             // must fail
+      {"large l LEFT JOIN a ON a.id = l.a_id", false},
+      {"a FULL JOIN large l ON a.id = l.a_id", false},
+  };
+  for (const auto& [from, looks_up] : cases) {
+    const SelectStmt select = parse(std::string("SELECT a.id, l.id FROM ") + from);
+    const std::string expected = result_of_written_joins(select);
+    const VisitScope scope(*txn_);
+    EXPECT_EQ(result(select), expected) << from;
+    EXPECT_EQ(scope.count() < 900, looks_up) << from;
+  }
+}
+
+TEST_F(Join, FindsKeysOfAnyTypes) {
   const auto integer = Value::integer;
   const auto date = [](const char* text) { return Value::text(text); };
   const Value noon = Value::timestamp(kMicrosPerDay / 2), midnight = Value::timestamp(kMicrosPerDay);
@@ -73,22 +207,58 @@ TEST(Join, AgreesWithANestedLoop) {
       {date("1970-01-02"), date("1970-01-01"), date("no date"), date("1970-01-02 00:00")},
       {noon, midnight, integer(1), Value::date(1)},
       {Value::interval({1, 0, 0}), Value::interval({0, 30, 0}), integer(30)},
+      {integer(int64_t{1} << 53), integer((int64_t{1} << 53) + 1)},
+      {Value::real(0x1p53), Value::real(NAN), Value::real(NAN)},
   };
-  const StatementContext context;
+  const auto add = [&](const char* name, Collation collation, const std::vector<Value>& keys) {
+    std::vector<Row> rows;
+    for (const Value& key : keys) rows.push_back({key, integer(std::ssize(rows) % 3)});
+    const std::vector<SourceColumn> columns = {{"k", ValueTag::Null, collation}, {"n", ValueTag::Integer}};
+    queries_.ctes.add(name, std::make_shared<const Relation>(columns, std::move(rows)));
+  };
   for (const char* on : {"l.k = r.k", "r.k = l.k", "l.k = r.k AND l.n = r.n", "l.k = r.k AND l.n < r.n",
-                         "l.n = 1", "l.k < r.k", "TRUE"}) {
-    const Expr condition = parse_stored_expression(on);
-    for (const Collation collation : {Collation::Binary, Collation::NoCase})
-      for (const auto& left_keys : sides)
-        for (const auto& right_keys : sides)
-          for (const JoinType type :
-               {JoinType::Inner, JoinType::Cross, JoinType::Left, JoinType::Right, JoinType::FullOuter}) {
-            const Relation left = relation("l", collation, left_keys),
-                           right = relation("r", Collation::Binary, right_keys);
-            ASSERT_EQ(shown(join_relations(left, right, type, condition, context).rows.to_rows()),
-                      shown(nested_loop(left, right, type, condition)))
-                << on << ", join type " << static_cast<int>(type);
+                         "l.k = r.k OR l.n = r.n + 1", "l.k = r.k AND l.n + 1 = r.n", "2 / (l.n - 2) = -r.n",
+                         "l.n = 2 / r.n", "l.n = 1", "l.k < r.k", "l.n", "TRUE"})
+    for (const char* type : {"INNER", "LEFT", "RIGHT", "FULL"}) {
+      const SelectStmt select = parse(fmt::format("SELECT * FROM l {} JOIN r ON {}", type, on));
+      for (const Collation collation : {Collation::Binary, Collation::NoCase})
+        for (const auto& left : sides)
+          for (const auto& right : sides) {
+            queries_.ctes = {};
+            add("l", collation, left);
+            add("r", Collation::Binary, right);
+            ASSERT_EQ(result(select), result_of_written_joins(select)) << type << " " << on;
           }
+    }
+}
+
+// The pairs of one row fill several batches.
+TEST_F(Join, HandsOnWhatComesBeforeAFailure) {
+  const std::string from = " FROM a LEFT JOIN generate ON a.id > 2 AND 1 / (a.id * 10000 + n - 42500) = 7";
+  std::vector<Row> numbers;
+  for (int64_t n = 0; n < 3000; ++n) numbers.push_back({Value::integer(n)});
+  queries_.ctes.add("generate",
+                    std::make_shared<const Relation>(std::vector<SourceColumn>{{"n", {}}}, numbers));
+  EXPECT_EQ(result(parse("SELECT a.id, n" + from + " LIMIT 3")),
+            result(parse("SELECT a.id, NULL AS n FROM a LIMIT 3")));
+  EXPECT_EQ(result(parse("SELECT a.id, n" + from + " LIMIT 4")), "division by zero");
+}
+
+TEST_F(Join, APlanServesOtherParametersUnlessItHoldsThem) {
+  for (const auto& [condition, serves] : {std::pair("a.id = $1", true), std::pair("a.id = $1 + 0", false)}) {
+    const SelectStmt select =
+        parse(std::string("SELECT b.id FROM a JOIN b ON b.a_id = a.id WHERE ") + condition);
+    std::shared_ptr<const JoinPlan> plan;
+    for (const auto& [id, first_partner] : {std::pair(5, 1), std::pair(3, 2)}) {
+      const Row parameters = {Value::integer(id)};
+      context_.parameters = parameters;
+      const PlannedJoin join(queries_, select, plan);
+      EXPECT_TRUE(plan == nullptr || (join.plan() == plan) == serves);
+      plan = join.plan();
+      ColumnRows rows(1);
+      join.run(append_to(rows));
+      EXPECT_EQ(rows.at(0, 0).as_integer(), first_partner);
+    }
   }
 }
 

@@ -1,169 +1,115 @@
 #include "sql/executor/join/join.h"
 
 #include <algorithm>
+#include <iterator>
 #include <numeric>
+#include <optional>
+#include <utility>
 
-#include "base/cancel.h"
-#include "sql/eval/comparison.h"
-#include "sql/executor/join/computed_keys.h"
-#include "sql/executor/join/integer_index.h"
-#include "sql/executor/join/join_condition.h"
-#include "sql/executor/join/join_index.h"
-#include "sql/value/compare.h"
+#include "sql/executor/join/join_keys.h"
+#include "sql/executor/join/row_pairs.h"
+#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
 
-bool keeps_left(JoinType type) noexcept { return type == JoinType::Left || type == JoinType::FullOuter; }
-bool keeps_right(JoinType type) noexcept { return type == JoinType::Right || type == JoinType::FullOuter; }
-
-bool keys_equal(const JoinKey& key, const Value& left, const Value& right) {
-  if (left.tag() == ValueTag::Integer && right.tag() == ValueTag::Integer)
-    return left.as_integer() == right.as_integer();
-  return key.left_first ? eval_equals_collated(left, right, key.collation)
-                        : eval_equals_collated(right, left, key.collation);
-}
-
+// Finds the candidates of left rows, and gives them to the pairs.
 class Join {
  public:
-  Join(const PackedRows& left, const PackedRows& right, const JoinSpec& spec, const JoinCondition& condition,
-       const RowEvaluator& evaluate, const RowSink& sink)
-      : left_(left),
-        right_(right),
-        spec_(spec),
-        condition_(condition),
-        evaluate_(evaluate),
-        ticker_(evaluate.cancel()),
-        joined_(sink) {}
+  Join(const ColumnRows& right, const JoinStep& step, const RowEvaluator& evaluate, const BatchSink& sink)
+      : right_(right), step_(step), evaluate_(evaluate), pairs_(step, right, evaluate, sink) {}
 
-  void run() {
-    ticker_.poll();
-    if (keeps_right(spec_.type)) has_partner_.resize(right_.size());
-    if (!condition_.keys.empty())
-      join_by_keys();
-    else if (!join_by_computed_keys())
-      join_with_all();
-    if (keeps_right(spec_.type)) add_lonely_right_rows();
-    joined_.flush();
+  void run(const BatchProducer& left) {
+    bool wants_more = true;
+    left([&](Batch& batch) { return wants_more = pass(batch); });
+    if (wants_more) pairs_.add_lonely_right_rows();
   }
 
  private:
-  void join_with_all() {
-    std::vector<uint32_t> all(right_.size());
-    std::iota(all.begin(), all.end(), 0);
-    for (size_t i = 0; i < left_.size() && !joined_.is_closed(); ++i) join_row(left_[i], all, false);
-  }
-
-  // False when the condition has none.
-  bool join_by_computed_keys() {
-    auto keys =
-        condition_.rest ? ComputedKeys::make(*condition_.rest, left_, right_, evaluate_) : std::nullopt;
-    if (!keys) return false;
-    for (size_t i = 0; i < left_.size() && !joined_.is_closed(); ++i)
-      join_row(left_[i], keys->find(i), false);
-    return true;
-  }
-
-  void join_by_keys() {
-    if (condition_.keys.size() == 1) {
-      if (const auto index = IntegerIndex::make(left_, right_, condition_.keys[0], evaluate_.cancel())) {
-        for (size_t i = 0; i < left_.size() && !joined_.is_closed(); ++i)
-          join_row(left_[i], index->find(left_[i]), false);
-        return;
-      }
+  // Where a computed key fails, the join goes on without such keys: testing the pairs reports the failure, if
+  // it comes so far.
+  bool pass(Batch& left) {
+    size_t done = 0;
+    bool is_pairing = false;
+    try {
+      if (!keys_) index_by(JoinKeys::find(step_));
+      if (left_keys_)
+        return left_keys_->pass(left, [&](Batch& keys) {
+          is_pairing = true;
+          const bool wants_more = pair_by_keys(left, keys);
+          is_pairing = false;
+          done = keys.rows.size();
+          return wants_more;
+        });
+    } catch (const SqlError&) {
+      if (is_pairing) throw;
+      index_by(JoinKeys::find_columns(step_));
+      left.rows.erase(left.rows.begin(), left.rows.begin() + static_cast<ptrdiff_t>(done));
+      return pass(left);
     }
-    JoinIndex index(right_, condition_.keys, evaluate_.cancel());
-    for (size_t i = 0; i < left_.size() && !joined_.is_closed(); ++i)
-      join_row(left_[i], index.find(left_[i]), true);
+    return pair_with_all(left);
   }
 
-  // The candidates' keys are equal, unless they are to be compared.
-  void join_row(std::span<const Value> left, std::span<const uint32_t> candidates, bool compare_keys) {
-    ticker_.tick();
-    bool found = false;
-    for (const uint32_t candidate : candidates) {
-      if (joined_.is_closed()) return;
-      ticker_.tick();
-      std::span<const Value> right = right_[candidate];
-      if ((compare_keys && !has_equal_keys(left, right)) || !meets_rest(left, right)) continue;
-      found = true;
-      if (keeps_right(spec_.type)) has_partner_[candidate] = true;
-      add_row(left, right);
+  void index_by(JoinKeys keys) {
+    left_keys_.reset();
+    indexes_.clear();
+    keys_ = std::move(keys);
+    pairs_.test_by(keys_->rest);
+    if (keys_->look_ups.empty()) {
+      candidates_.resize(right_.size());
+      std::iota(candidates_.begin(), candidates_.end(), 0);
+      return;
     }
-    if (!found && keeps_left(spec_.type)) add_row(left, {});
+    BatchProjection right_keys(keys_->right, evaluate_);
+    const BatchProducer produce = [&](const BatchSink& sink) {
+      right_.hand_to([&](Batch& batch) { return right_keys.pass(batch, sink); });
+    };
+    for (std::vector<JoinKey>& look_up : keys_->look_ups)
+      indexes_.emplace_back(produce, std::move(look_up), evaluate_.cancel());
+    left_keys_.emplace(keys_->left, evaluate_);
   }
 
-  bool has_equal_keys(std::span<const Value> left, std::span<const Value> right) const {
-    return std::ranges::all_of(condition_.keys, [&](const JoinKey& key) {
-      return keys_equal(key, left[key.left], right[key.right]);
-    });
+  bool pair_with_all(const Batch& left) {
+    for (const uint16_t place : left.rows)
+      if (!pairs_.add(left, place, candidates_)) return false;
+    return pairs_.flush(left);
   }
 
-  bool meets_rest(std::span<const Value> left, std::span<const Value> right) {
-    if (!condition_.rest) return true;
-    pair_.assign(left.begin(), left.end());
-    pair_.insert(pair_.end(), right.begin(), right.end());
-    return is_true(evaluate_(*condition_.rest, pair_));
+  bool pair_by_keys(const Batch& left, const Batch& keys) {
+    for (JoinIndex& index : indexes_) index.look_up(keys);
+    JoinIndex* const only = indexes_.size() == 1 ? &indexes_.front() : nullptr;
+    for (size_t nth = 0; nth < keys.rows.size(); ++nth)
+      if (!pairs_.add(left, keys.rows[nth], only != nullptr ? only->partners(nth) : unite_partners(nth)))
+        return false;
+    return pairs_.flush(left);
   }
 
-  // A side without a row is empty, and its columns are NULL.
-  void add_row(std::span<const Value> left, std::span<const Value> right) {
-    Row& row = joined_.next();
-    row.reserve(spec_.columns.size());
-    for (const uint32_t column : spec_.columns) {
-      const bool is_left = column < left_.width();
-      const std::span<const Value> side = is_left ? left : right;
-      if (side.empty())
-        row.emplace_back();
-      else
-        row.push_back(side[is_left ? column : column - left_.width()]);
+  std::span<const uint32_t> unite_partners(size_t nth) {
+    candidates_.clear();
+    for (JoinIndex& index : indexes_) {
+      united_.clear();
+      std::ranges::set_union(candidates_, index.partners(nth), std::back_inserter(united_));
+      candidates_.swap(united_);
     }
+    return candidates_;
   }
 
-  void add_lonely_right_rows() {
-    for (size_t i = 0; i < right_.size(); ++i) {
-      ticker_.tick();
-      if (!has_partner_[i]) add_row({}, right_[i]);
-    }
-  }
-
-  const PackedRows &left_, &right_;
-  const JoinSpec& spec_;
-  const JoinCondition& condition_;
+  const ColumnRows& right_;
+  const JoinStep& step_;
   const RowEvaluator& evaluate_;
-  CancelTicker ticker_;
-  std::vector<bool> has_partner_;  // of the right rows, where the type keeps those without
-  RowBatch joined_;
-  Row pair_;  // scratch: what the condition is evaluated over
+  RowPairs pairs_;
+  std::optional<JoinKeys> keys_;              // nothing before the first left row
+  std::optional<BatchProjection> left_keys_;  // nothing: there is no look-up
+  std::vector<JoinIndex> indexes_;            // for each look-up
+  std::vector<uint32_t> candidates_;          // without one, all rows; with several, those of one left row
+  std::vector<uint32_t> united_;              // scratch
 };
-
-PackedRows pack(Relation relation) {
-  PackedRows rows(relation.columns.size());
-  as_rows(batches_of(relation.rows))(append_to(rows));
-  return rows;
-}
 
 }  // namespace
 
-void join_rows(const PackedRows& left, const PackedRows& right, const JoinSpec& spec,
-               const std::optional<Expr>& on, const RowEvaluator& evaluate, const RowSink& sink) {
-  const JoinCondition condition(on ? std::optional(evaluate.bind(*on)) : std::nullopt, left.width(),
-                                right.width());
-  Join(left, right, spec, condition, evaluate, sink).run();
-}
-
-Relation join_relations(Relation left, Relation right, JoinType type, const std::optional<Expr>& on,
-                        const StatementContext& context, InputSlotSource* slots) {
-  Relation joined;
-  joined.columns = left.columns;
-  joined.columns.insert(joined.columns.end(), right.columns.begin(), right.columns.end());
-  const ColumnScope scope = scope_of(joined.columns);
-  JoinSpec spec{type, std::vector<uint32_t>(joined.columns.size())};
-  std::iota(spec.columns.begin(), spec.columns.end(), 0);
-  std::vector<Row> rows;
-  join_rows(pack(std::move(left)), pack(std::move(right)), spec, on, RowEvaluator{context, scope, slots},
-            append_to(rows));
-  return {std::move(joined.columns), std::move(rows)};
+void join_rows(const BatchProducer& left, const ColumnRows& right, const JoinStep& step,
+               const RowEvaluator& evaluate, const BatchSink& sink) {
+  Join(right, step, evaluate, sink).run(left);
 }
 
 }  // namespace vorlane

@@ -1,125 +1,197 @@
 #include "sql/executor/join/join_index.h"
 
 #include <algorithm>
+#include <numeric>
+#include <utility>
 
 #include "sql/eval/cast.h"
+#include "sql/eval/comparison.h"
 #include "sql/eval/membership.h"
-#include "sql/executor/sort/row_set.h"
-#include "sql/value/compare.h"
 
 namespace vorlane {
 namespace {
 
-constexpr ValueTag kTemporalTypes[] = {ValueTag::Date, ValueTag::Time, ValueTag::Timestamp,
-                                       ValueTag::Interval};
+// Kinds of values are the ConversionFamilies, and these.
+constexpr uint16_t kReal = 1 << 8;
+constexpr uint16_t kHugeInteger = 1 << 9;  // several of them equal one REAL
+constexpr uint16_t kArray = 1 << 10;       // `=` has its own rules for the elements
 
-uint64_t hash_of(const Value& value, Collation collation) {
-  const bool is_plain = collation == Collation::Binary && !contains_interval(value);
-  return is_plain ? hash_value(value) : hash_value(collation_key_value(collation, value));
+constexpr int64_t kLargestExactReal = (int64_t{1} << 53) - 1;
+
+bool is_huge(int64_t number) noexcept { return number > kLargestExactReal || number < -kLargestExactReal; }
+
+uint16_t kind_of(ValueTag type) noexcept {
+  if (type == ValueTag::Real) return kReal;
+  return type == ValueTag::Array ? kArray : family_of(type);
 }
 
-bool is_temporal(ValueTag tag) noexcept { return tag >= ValueTag::Time && tag <= ValueTag::Interval; }
-
-// Whether a comparison with a value of type `to` converts this one.
-bool converts_to(ValueTag from, ValueTag to) noexcept {
-  return from == ValueTag::Integer || from == ValueTag::Text ||
-         (from == ValueTag::Date && to == ValueTag::Timestamp);
-}
-
-// The hash of a row's keys; nothing when one of them is NULL, which equals nothing.
-template <class KeyOf>
-std::optional<uint64_t> hash_keys(std::span<const Value> row, std::span<const JoinKey> keys, KeyOf position) {
-  uint64_t hash = 0;
-  for (const JoinKey& key : keys) {
-    const Value& value = row[key.*position];
-    if (value.is_null()) return std::nullopt;
-    hash = combine_hash(hash, hash_of(value, key.collation));
+uint16_t find_kinds(const Column& column, size_t size) {
+  uint16_t kinds = kind_of(column.type);
+  if (column.type == ValueTag::Integer && std::any_of(column.numbers(), column.numbers() + size, is_huge))
+    kinds |= kHugeInteger;
+  if (column.form != Column::Values) return kinds;
+  for (const Value& value : std::span(column.values(), size)) {
+    kinds |= kind_of(value.tag());
+    if (value.tag() == ValueTag::Integer && is_huge(value.as_integer())) kinds |= kHugeInteger;
   }
-  return hash;
+  return kinds;
+}
+
+// The kinds among which a KeyTable does not find what equals a value of this type.
+uint16_t kinds_missed_by(ValueTag type) noexcept {
+  if (type == ValueTag::Real) return kHugeInteger;
+  return type == ValueTag::Array ? kArray : convertible_families(type);
+}
+
+uint16_t kinds_missed_by(const Column& column, std::span<const uint16_t> rows) {
+  if (column.form != Column::Values) return kinds_missed_by(column.type);
+  uint16_t kinds = 0;
+  for (const uint16_t place : rows) kinds |= kinds_missed_by(column.values()[place].tag());
+  return kinds;
+}
+
+// Of two values that are equal, one form is the same key.
+void append_forms(const Value& value, ColumnBuffer& forms) {
+  const ValueTag type = value.tag();
+  if (type == ValueTag::Null) return;
+  forms.push_back(type == ValueTag::Integer ? Value::real(static_cast<double>(value.as_integer())) : value);
+  for (const ValueTag to : {ValueTag::Date, ValueTag::Time, ValueTag::Timestamp, ValueTag::Interval})
+    if (type == ValueTag::Integer || type == ValueTag::Text ||
+        (type == ValueTag::Date && to == ValueTag::Timestamp))
+      if (auto converted = coerce_to(value, to)) forms.push_back(*std::move(converted));
+}
+
+Batch batch_of(const ColumnBuffer& column) {
+  Batch batch{.columns = {column.view()}};
+  batch.select_all(column.size());
+  return batch;
+}
+
+std::vector<Collation> collations_of(std::span<const JoinKey> keys) {
+  std::vector<Collation> collations;
+  for (const JoinKey& key : keys) collations.push_back(key.collation);
+  return collations;
 }
 
 }  // namespace
 
-HashedRows::HashedRows(std::span<const Entry> entries) : rows_(entries.size()) {
-  places_.reserve(entries.size());
-  for (const Entry& entry : entries) ++places_[entry.hash].count;
-  uint32_t begin = 0;
-  for (auto place = places_.begin(); place != places_.end(); ++place) {
-    place.value().begin = begin;
-    begin += place->second.count;
-    place.value().count = 0;
+EntriesByKey::EntriesByKey(std::span<const uint32_t> key_of_entry, size_t keys, const CancelFlag* cancel) {
+  if (keys == key_of_entry.size()) return;
+  CancelTicker ticker(cancel);
+  begins_.resize(keys + 1);
+  for (const uint32_t key : key_of_entry) {
+    ticker.tick();
+    ++begins_[key];
   }
-  for (const Entry& entry : entries) {
-    Place& place = places_.find(entry.hash).value();
-    rows_[place.begin + place.count++] = entry.row;
+  // Each begins at its end, and is filled backward.
+  std::partial_sum(begins_.begin(), begins_.end(), begins_.begin());
+  entries_.resize(key_of_entry.size());
+  for (auto entry = static_cast<uint32_t>(entries_.size()); entry-- > 0;) {
+    ticker.tick();
+    entries_[--begins_[key_of_entry[entry]]] = entry;
   }
 }
 
-JoinIndex::JoinIndex(const PackedRows& right, std::span<const JoinKey> keys, const CancelFlag* cancel)
-    : right_(right), keys_(keys), cancel_(cancel), families_(keys.size()) {
-  std::vector<HashedRows::Entry> entries;
-  entries.reserve(right.size());
-  CancelTicker ticker(cancel);
-  for (uint32_t row = 0; row < right.size(); ++row) {
-    ticker.tick();
-    const auto hash = hash_keys(right[row], keys, &JoinKey::right);
-    if (!hash) continue;
-    entries.push_back({*hash, row});
-    for (size_t i = 0; i < keys.size(); ++i) families_[i] |= family_of(right[row][keys[i].right].tag());
-  }
-  by_key_ = HashedRows(entries);
+JoinIndex::JoinIndex(const BatchProducer& right, std::vector<JoinKey> keys, const CancelFlag* cancel)
+    : keys_(std::move(keys)), cancel_(cancel), table_(collations_of(keys_), KeyTable::Nan::EqualsNothing) {
+  std::vector<uint32_t> key_of_row;
+  size_t rows = 0;
+  right([&](Batch& batch) {
+    poll_cancel(cancel);
+    take_keys(batch, &JoinKey::right);
+    const std::span<const uint32_t> numbers = table_.add(left_);
+    // Until a key comes again, each has the number of its row.
+    if (table_.size() < rows + numbers.size()) {
+      while (key_of_row.size() < rows) key_of_row.push_back(static_cast<uint32_t>(key_of_row.size()));
+      key_of_row.insert(key_of_row.end(), numbers.begin(), numbers.end());
+    }
+    rows += numbers.size();
+    return true;
+  });
+  if (!key_of_row.empty()) rows_ = EntriesByKey(key_of_row, table_.size(), cancel);
+  for (size_t i = 0; i < keys_.size(); ++i)
+    kinds_.push_back(find_kinds(table_.keys().column(i), table_.size()));
+}
+
+void JoinIndex::take_keys(const Batch& batch, uint32_t JoinKey::*side) {
+  left_.size = batch.size;
+  left_.rows = batch.rows;
+  left_.columns.clear();
+  for (const JoinKey& key : keys_) left_.columns.push_back(batch.columns[key.*side]);
+}
+
+void JoinIndex::look_up(const Batch& left) {
+  take_keys(left, &JoinKey::left);
+  look_up_keys();
 }
 
 std::span<const uint32_t> JoinIndex::find(std::span<const Value> left) {
-  const auto hash = hash_keys(left, keys_, &JoinKey::left);
-  if (!hash) return {};
-  return can_convert(left) ? find_converted(left[keys_[0].left]) : by_key_.find(*hash);
+  left_.select_all(1);
+  left_.columns.clear();
+  for (const JoinKey& key : keys_) left_.columns.push_back({Column::Values, ValueTag::Null, &left[key.left]});
+  look_up_keys();
+  return partners(0);
 }
 
-bool JoinIndex::can_convert(std::span<const Value> left) const noexcept {
+void JoinIndex::look_up_keys() {
+  converts_ = false;
   for (size_t i = 0; i < keys_.size(); ++i)
-    if ((convertible_families(left[keys_[i].left].tag()) & families_[i]) != 0) return true;
-  return false;
+    converts_ |= (kinds_missed_by(left_.columns[i], left_.rows) & kinds_[i]) != 0;
+  if (converts_) return;
+  table_.find(left_, found_);
+  // To the table NULL is a key like others.
+  for (const Column& column : left_.columns) {
+    if (column.form < Column::Values && column.nulls == nullptr) continue;
+    for (size_t nth = 0; nth < left_.rows.size(); ++nth)
+      if (column.is_null(left_.rows[nth])) found_[nth] = kNoRow;
+  }
 }
 
-// Converted values are kept apart from plain ones: a TEXT that is a date does not equal an INTEGER that is
-// one.
 void JoinIndex::index_conversions() {
-  std::vector<HashedRows::Entry> plain, converted;
+  Conversions made{KeyTable({keys_.front().collation}, KeyTable::Nan::EqualsNothing)};
+  std::vector<uint32_t> form_of_entry;
+  ColumnBuffer forms;
   CancelTicker ticker(cancel_);
-  const JoinKey& key = keys_[0];
-  for (uint32_t row = 0; row < right_.size(); ++row) {
+  for (uint32_t key = 0; key < table_.size(); ++key) {
     ticker.tick();
-    const Value& value = right_[row][key.right];
-    if (value.is_null()) continue;
-    plain.push_back({hash_of(value, key.collation), row});
-    for (const ValueTag type : kTemporalTypes) {
-      if (!converts_to(value.tag(), type)) continue;
-      if (const auto as_type = coerce_to(value, type))
-        converted.push_back({hash_of(*as_type, Collation::Binary), row});
+    forms.clear();
+    append_forms(table_.keys().at(key, 0), forms);
+    if (forms.size() == 0) continue;
+    for (const uint32_t form : made.forms.add(batch_of(forms))) {
+      form_of_entry.push_back(form);
+      made.key_of_entry.push_back(key);
     }
   }
-  as_they_are_ = HashedRows(plain);
-  converted_ = HashedRows(converted);
-  has_conversions_ = true;
+  made.entries = EntriesByKey(form_of_entry, made.forms.size(), cancel_);
+  conversions_.emplace(std::move(made));
 }
 
-std::span<const uint32_t> JoinIndex::find_converted(const Value& value) {
-  if (!has_conversions_) index_conversions();
-  merged_.clear();
-  const auto add = [&](std::span<const uint32_t> rows) {
-    merged_.insert(merged_.end(), rows.begin(), rows.end());
-  };
-  add(as_they_are_.find(hash_of(value, keys_[0].collation)));
-  if (is_temporal(value.tag())) add(converted_.find(hash_of(value, Collation::Binary)));
-  for (const ValueTag type : kTemporalTypes) {
-    if (!converts_to(value.tag(), type)) continue;
-    if (const auto as_type = coerce_to(value, type))
-      add(as_they_are_.find(hash_of(*as_type, Collation::Binary)));
-  }
-  std::sort(merged_.begin(), merged_.end());
-  merged_.erase(std::unique(merged_.begin(), merged_.end()), merged_.end());
-  return merged_;
+std::span<const uint32_t> JoinIndex::find_converted(size_t nth) {
+  if (!conversions_) index_conversions();
+  const size_t place = left_.rows[nth];
+  ColumnBuffer forms;
+  append_forms(left_.columns.front().at(place), forms);
+  std::vector<uint32_t> numbers;
+  if (forms.size() > 0) conversions_->forms.find(batch_of(forms), numbers);
+
+  found_.clear();
+  CancelTicker ticker(cancel_);
+  for (const uint32_t& form : numbers)
+    for (const uint32_t entry : conversions_->entries[form]) {
+      ticker.tick();
+      const uint32_t& key = conversions_->key_of_entry[entry];
+      if (equals(key, place)) found_.insert(found_.end(), rows_[key].begin(), rows_[key].end());
+    }
+  std::ranges::sort(found_);
+  found_.erase(std::unique(found_.begin(), found_.end()), found_.end());
+  return found_;
+}
+
+bool JoinIndex::equals(uint32_t key, size_t place) const {
+  for (size_t i = 0; i < keys_.size(); ++i)
+    if (!eval_equals_collated(left_.columns[i].at(place), table_.keys().at(key, i), keys_[i].collation))
+      return false;
+  return true;
 }
 
 }  // namespace vorlane

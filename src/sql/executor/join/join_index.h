@@ -1,73 +1,88 @@
 #pragma once
 
-#include <tsl/robin_map.h>
-
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "base/cancel.h"
-#include "base/hash.h"
-#include "sql/executor/join/join_condition.h"
-#include "sql/executor/packed_rows.h"
-#include "sql/value/value.h"
+#include "sql/executor/keys/key_table.h"
 
 namespace vorlane {
 
-// Numbers of rows by a hash of 64 bits: one flat list, and for each hash its place in it.
-class HashedRows {
- public:
-  struct Entry {
-    uint64_t hash;
-    uint32_t row;
-  };
-
-  HashedRows() = default;
-  explicit HashedRows(std::span<const Entry> entries);
-
-  // In the order in which they were given.
-  std::span<const uint32_t> find(uint64_t hash) const noexcept {
-    const auto found = places_.find(hash);
-    if (found == places_.end()) return {};
-    return {rows_.data() + found->second.begin, found->second.count};
-  }
-
- private:
-  struct Place {
-    uint32_t begin = 0;
-    uint32_t count = 0;
-  };
-
-  tsl::robin_map<uint64_t, Place, NumberHash> places_;
-  std::vector<uint32_t> rows_;
+// A column of the left side and one of the right side that must be equal.
+struct JoinKey {
+  uint32_t left;
+  uint32_t right;
+  Collation collation;
 };
 
-// Finds the rows of the right side whose keys may equal those of a left row. It never misses one; whoever
-// asks compares the values. Values of different types can be equal: a TEXT may be a date, a DATE is a
-// TIMESTAMP. Where that can happen the index is extended by what the values become.
-class JoinIndex {
+// For each number of a key, the numbers of the entries that have it, ascending.
+class EntriesByKey {
  public:
-  JoinIndex(const PackedRows& right, std::span<const JoinKey> keys, const CancelFlag* cancel);
+  EntriesByKey() = default;
+  EntriesByKey(std::span<const uint32_t> key_of_entry, size_t keys, const CancelFlag* cancel);
 
-  // The numbers ascend. They are good until the next call.
-  std::span<const uint32_t> find(std::span<const Value> left);
+  // `key` may be kNoRow. The answer may refer to it.
+  std::span<const uint32_t> operator[](const uint32_t& key) const noexcept {
+    if (key == kNoRow) return {};
+    if (begins_.empty()) return {&key, 1};
+    return {entries_.data() + begins_[key], begins_[key + 1] - begins_[key]};
+  }
+
+  size_t bytes() const noexcept { return (begins_.size() + entries_.size()) * sizeof(uint32_t); }
 
  private:
-  bool can_convert(std::span<const Value> left) const noexcept;
-  std::span<const uint32_t> find_converted(const Value& value);
+  // Both are empty where each entry has a key of its own, and so its number.
+  std::vector<uint32_t> begins_;  // of each key, and the end of the last one
+  std::vector<uint32_t> entries_;
+};
+
+// Finds the partners of left rows: the rows of the right side for whose keys `=` is true. Their numbers
+// ascend, and are good until the next call. Values of different types can be equal: a TEXT may be a date, a
+// DATE is a TIMESTAMP. Where that can happen, the index is extended by what the values become. It serves one
+// thread at a time.
+class JoinIndex {
+ public:
+  // There is at least one key. The right rows are not needed afterwards.
+  JoinIndex(const BatchProducer& right, std::vector<JoinKey> keys, const CancelFlag* cancel);
+
+  // Looks up all rows of a batch, which stays as it is while `partners` is asked about the nth of its `rows`.
+  void look_up(const Batch& left);
+  std::span<const uint32_t> partners(size_t nth) {
+    return converts_ ? find_converted(nth) : rows_[found_[nth]];
+  }
+
+  // Both for a single row.
+  std::span<const uint32_t> find(std::span<const Value> left);
+
+  size_t bytes() const noexcept { return table_.bytes() + rows_.bytes(); }
+
+ private:
+  // The first keys of the table, each as it is and as all that it can become.
+  struct Conversions {
+    KeyTable forms;
+    EntriesByKey entries = {};
+    std::vector<uint32_t> key_of_entry = {};
+  };
+
+  void take_keys(const Batch& batch, uint32_t JoinKey::*side);
+  void look_up_keys();
+  std::span<const uint32_t> find_converted(size_t nth);
   void index_conversions();
+  bool equals(uint32_t key, size_t place) const;
 
-  const PackedRows& right_;
-  const std::span<const JoinKey> keys_;
+  std::vector<JoinKey> keys_;
   const CancelFlag* cancel_;
-  HashedRows by_key_;
-  std::vector<uint8_t>
-      families_;  // for each key, the kinds of values that the right side has; of ConversionFamilies
+  KeyTable table_;
+  EntriesByKey rows_;
+  std::vector<uint16_t> kinds_;  // for each key, the kinds of values that the right side has
+  std::optional<Conversions> conversions_;
 
-  // Of the first key alone, made when a left row can be equal by conversion only.
-  bool has_conversions_ = false;
-  HashedRows as_they_are_, converted_;
-  std::vector<uint32_t> merged_;  // the last answer
+  // Of the last look-up.
+  Batch left_;  // its keys
+  bool converts_ = false;
+  std::vector<uint32_t> found_;  // the numbers of the keys; where it converts, the last answer
 };
 
 }  // namespace vorlane

@@ -35,13 +35,12 @@ Relation stream_table(const QueryContext& queries, const SelectStmt& outer, cons
   });
 }
 
-std::optional<Relation> stream_join(const QueryContext& queries, const SelectStmt& outer, SelectStmt inner) {
-  auto join = PlannedJoin::make(queries, inner);
-  if (!join) return std::nullopt;
-  inner.where_clause = join->where();
-  const SelectBlock block(inner, join->columns(), join->scope(), queries.context);
+Relation stream_join(const QueryContext& queries, const SelectStmt& outer, SelectStmt inner) {
+  const PlannedJoin join(queries, inner);
+  inner.where_clause = join.where();
+  const SelectBlock block(inner, join.columns(), join.scope(), queries.context);
   return select_from_stream(queries, outer, block.output, [&](const BatchSink& sink) {
-    block.run([&](const BatchSink& joined) { join->run(joined); }, sink);
+    block.run([&](const BatchSink& joined) { join.run(joined); }, sink);
   });
 }
 

@@ -61,16 +61,15 @@ bool is_named_source(const FromItem& item) {
 Relation select_from_joins(const QueryContext& queries, const SelectStmt& select) {
   SelectStmt rest = select;
   if (any_child(select, expr_has_subquery)) run_constant_subqueries(queries, rest);
-  auto join = PlannedJoin::make(queries, rest);
-  if (!join) return select_from_relation(queries, rest, join_sources(queries, rest));
-  rest.where_clause = join->where();
+  const PlannedJoin join(queries, rest);
+  rest.where_clause = join.where();
   if (contains_subquery(rest)) {
-    Relation joined(join->columns());
-    join->run(append_to(joined.rows));
-    return select_from_rows(queries, rest, std::move(joined), join->scope());
+    Relation joined(join.columns());
+    join.run(append_to(joined.rows));
+    return select_from_rows(queries, rest, std::move(joined), join.scope());
   }
-  const SelectBlock block(rest, join->columns(), join->scope(), queries.context);
-  return block.run([&](const BatchSink& sink) { join->run(sink); });
+  const SelectBlock block(rest, join.columns(), join.scope(), queries.context);
+  return block.run([&](const BatchSink& sink) { join.run(sink); });
 }
 
 }  // namespace

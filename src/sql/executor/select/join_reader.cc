@@ -4,229 +4,188 @@
 #include <utility>
 
 #include "base/ascii.h"
-#include "sql/eval/comparison.h"
+#include "sql/eval/eval_batch.h"
 #include "sql/eval/membership.h"
 #include "sql/executor/scan/scan_table.h"
-#include "sql/executor/select/block.h"
-#include "sql/planner/constant_values.h"
-#include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
 
-// A table with so few rows is read at once, whatever the conditions.
+// For a table with so few rows no tree is asked.
 constexpr uint64_t kFewRows = 100;
 
 // Conditions of which no tree tells anything are taken to leave one of so many rows.
 constexpr uint64_t kRowsPerPassingRow = 4;
 
-Expr table_column(const JoinSource& source, uint32_t position) {
-  return ColumnExpr{ascii_lower(source.table->columns[position - source.first_column].name)};
-}
+// The keys of one source are worth a condition on a table that has so many rows for each of them.
+constexpr uint64_t kRowsPerKey = 8;
 
-// Indexes are recognised by the names of their columns.
-std::vector<Expr> conditions_on_table(const JoinSource& source, std::vector<Expr> conditions) {
-  for (Expr& condition : conditions)
-    replace_columns(condition,
-                    [&](const InputRefExpr& column) { return table_column(source, column.index); });
-  if (source.where) conditions.push_back(*source.where);
-  return conditions;
-}
-
-// Whether rows with a known value in the column can be found without reading the table.
-bool leads_to_rows(const TableSchema& table, ColumnPosition column) {
-  if (table.columns[column].comparison_collation() != Collation::Binary) return false;
-  const auto is_led = [&](const IndexDef& index) {
-    return index.is_plain() && index.keys.front() == IndexKey(KeyColumn{column, Collation::Binary});
-  };
-  return table.primary_key.front() == column || std::ranges::any_of(table.indexes, is_led);
-}
-
-bool keeps_lonely_rows(const JoinPlan::Step& step) {
-  return step.type != JoinType::Inner && step.type != JoinType::Cross;
-}
-
-class JoinReader {
- public:
-  JoinReader(const QueryContext& queries, const JoinPlan& plan, std::vector<JoinSource>& sources)
-      : queries_(queries),
-        plan_(plan),
-        sources_(sources),
-        joins_all_pairs_(std::ranges::none_of(plan.steps, keeps_lonely_rows)),
-        states_(sources.size()) {
-    for (const JoinPlan::Link& link : plan.links) {
-      const uint32_t to = source_of(link.column);
-      const TablePtr& table = sources_[to].table;
-      const Collation collation = effective_collation(link.key, {}).value_or(Collation::Binary);
-      if (table != nullptr && collation == Collation::Binary &&
-          leads_to_rows(*table, static_cast<ColumnPosition>(link.column - sources_[to].first_column)))
-        links_.push_back({to, link.key_source, &link});
-    }
-  }
-
-  void run() {
-    if (!links_.empty()) count_rows();
-    for (size_t i = 0; i < sources_.size(); ++i) {
-      const uint32_t next = choose_next();
-      read(next);
-      if (sources_[next].rows.size() == 0 && joins_all_pairs_) return;
-      states_[next].is_read = true;
-      states_[next].expected_rows = sources_[next].rows.size();
-    }
-  }
-
- private:
-  struct State {
-    bool is_read = false;
-    uint64_t expected_rows = 0;  // those that there are, once it is read
-    uint64_t all_rows = 0;       // of a table
-  };
-  struct UsableLink {
-    uint32_t to, from;  // the sources
-    const JoinPlan::Link* values;
-  };
-
-  uint32_t source_of(uint32_t position) const {
-    const auto next = std::ranges::upper_bound(sources_, position, {}, &JoinSource::first_column);
-    return static_cast<uint32_t>(next - sources_.begin() - 1);
-  }
-
-  void count_rows() {
-    for (uint32_t source = 0; source < sources_.size(); ++source) {
-      if (const TablePtr& table = sources_[source].table)
-        states_[source].all_rows = queries_.txn.open_tree(table->name).entries;
-      states_[source].expected_rows =
-          expect_source_rows(queries_, sources_[source], plan_.sources[source].conditions);
-    }
-  }
-
-  // Whether the link's rows are there, and few enough to look up their partners.
-  bool is_good(const UsableLink& link) const {
-    return states_[link.from].is_read &&
-           states_[link.from].expected_rows <= states_[link.to].all_rows / kRowsPerLookup;
-  }
-
-  // Of equals the first one.
-  uint32_t choose_next() const {
-    uint32_t best = 0;
-    uint64_t fewest = UINT64_MAX;
-    for (uint32_t source = 0; source < sources_.size(); ++source) {
-      if (states_[source].is_read) continue;
-      uint64_t rows = states_[source].expected_rows;
-      for (const UsableLink& link : links_)
-        if (link.to == source && is_good(link)) rows = std::min(rows, states_[link.from].expected_rows);
-      if (rows < fewest) best = source;
-      fewest = std::min(fewest, rows);
-    }
-    return best;
-  }
-
-  void read(uint32_t source) {
-    sources_[source].rows = PackedRows(plan_.sources[source].columns.size());
-    if (sources_[source].table != nullptr)
-      scan(source);
-    else
-      take_made_rows(source);
-  }
-
-  void scan(uint32_t source) {
-    std::vector<Expr> conditions = conditions_on_table(sources_[source], plan_.sources[source].conditions);
-    for (const UsableLink& link : links_)
-      if (link.to == source && is_good(link))
-        if (auto condition = find_keys(link)) conditions.push_back(*std::move(condition));
-    std::optional<Expr> where;
-    if (!conditions.empty()) where = conjoin(std::move(conditions));
-
-    const std::vector<uint32_t> columns = read_columns(source);
-    scan_table(queries_.txn, *sources_[source].table,
-               {.where = where ? &*where : nullptr,
-                .columns = std::vector<ColumnPosition>(columns.begin(), columns.end()),
-                .order = RowOrder::OfKey},
-               queries_.context, [&](std::string_view, Row& row) { keep(source, row, columns); });
-  }
-
-  // The columns that the plan reads of a source, by their positions there.
-  std::vector<uint32_t> read_columns(uint32_t source) const {
-    std::vector<uint32_t> columns;
-    const uint32_t first = sources_[source].first_column;
-    for (const uint32_t position : plan_.sources[source].columns)
-      if (position < first + sources_[source].columns.size()) columns.push_back(position - first);
-    return columns;
-  }
-
-  void keep(uint32_t source, Row& row, const std::vector<uint32_t>& columns) {
-    PackedRows& rows = sources_[source].rows;
-    const auto number = static_cast<int64_t>(rows.size());
-    PackedRows::NewRow kept = rows.add();
-    for (const uint32_t column : columns) kept.push_back(std::move(row[column]));
-    if (plan_.has_row_numbers) kept.push_back(Value::integer(number));
-  }
-
-  // The condition that the column has one of the values that the other source gives. Nothing when these are
-  // of other types and may equal other keys, or one of them fails.
-  std::optional<Expr> find_keys(const UsableLink& link) const {
-    const JoinSource& source = sources_[link.to];
-    const ValueTag type = source.table->columns[link.values->column - source.first_column].data_type.tag;
-    const std::vector<uint32_t>& layout = plan_.sources[link.from].columns;
-    Expr key = link.values->key;
-    replace_columns(key, [&](const InputRefExpr& column) {
-      const auto place = std::ranges::lower_bound(layout, column.index) - layout.begin();
-      return InputRefExpr{static_cast<uint32_t>(place), column.collation};
-    });
-
-    const ColumnScope no_names;
-    const RowEvaluator evaluate{queries_.context, no_names};
-    const PackedRows& rows = sources_[link.from].rows;
-    std::vector<Value> keys;
-    keys.reserve(rows.size());
-    CancelTicker ticker(queries_.cancel());
-    for (size_t row = 0; row < rows.size(); ++row) {
-      ticker.tick();
-      auto value = try_constant([&] { return evaluate(key, rows[row]); });
-      if (!value || (!value->is_null() && value->tag() != type)) return std::nullopt;
-      if (!value->is_null()) keys.push_back(*std::move(value));
-    }
-    return make_in_set(table_column(source, link.values->column), keys, false, Collation::Binary);
-  }
-
-  void take_made_rows(uint32_t source) {
-    ColumnRows rows = std::move(sources_[source].made_rows);
-    if (!plan_.sources[source].conditions.empty()) {
-      Expr condition = conjoin(plan_.sources[source].conditions);
-      replace_columns(condition, [&](const InputRefExpr& column) {
-        return InputRefExpr{column.index - sources_[source].first_column, column.collation};
-      });
-      const ColumnScope no_names;
-      filter_rows(rows, condition, {queries_.context, no_names});
-    }
-    const std::vector<uint32_t> columns = read_columns(source);
-    for (Row& row : rows.to_rows()) keep(source, row, columns);
-  }
-
-  const QueryContext& queries_;
-  const JoinPlan& plan_;
-  std::vector<JoinSource>& sources_;
-  const bool joins_all_pairs_;  // a source without rows leaves none of the others a partner
-  std::vector<State> states_;
-  std::vector<UsableLink> links_;
-};
-
-}  // namespace
-
-uint64_t expect_source_rows(const QueryContext& queries, const JoinSource& source,
-                            const std::vector<Expr>& conditions) {
-  if (source.table == nullptr) return source.made_rows.size() / (conditions.empty() ? 1 : kRowsPerPassingRow);
-  const uint64_t rows = queries.txn.open_tree(source.table->name).entries;
-  if (rows <= kFewRows || (conditions.empty() && !source.where)) return rows;
-  const Expr where = conjoin(conditions_on_table(source, conditions));
-  const AccessPath path = plan_table_access(*source.table, &where, queries.context);
-  return leads_to_all_rows(path) ? rows / kRowsPerPassingRow
+uint64_t expect_rows(const QueryContext& queries, const JoinPlan::Source& source, uint64_t all_rows) {
+  if (!source.where) return all_rows;
+  if (source.table == nullptr || all_rows <= kFewRows) return all_rows / kRowsPerPassingRow;
+  const AccessPath path = plan_table_access(*source.table, &*source.where, queries.context);
+  return leads_to_all_rows(path) ? all_rows / kRowsPerPassingRow
                                  : estimate_rows(queries.txn, *source.table, path);
 }
 
-void read_join_sources(const QueryContext& queries, const JoinPlan& plan, std::vector<JoinSource>& sources) {
-  JoinReader(queries, plan, sources).run();
+}  // namespace
+
+JoinReader::JoinReader(const QueryContext& queries, const JoinPlan& plan, std::span<const RelationPtr> made)
+    : queries_(queries), plan_(plan), made_(made), states_(made.size()), counts_(made.size()) {}
+
+bool JoinReader::keep_sources() {
+  if (!plan_.links.empty() || plan_.order != JoinPlan::Order::Written) estimate();
+  while (const auto next = choose_next()) {
+    keep(*next);
+    if (counts_[*next] == 0 && plan_.sources[*next].ends_join_if_empty) return false;
+  }
+  if (plan_.order != JoinPlan::Order::Written)
+    first_ = static_cast<uint32_t>(std::ranges::find(states_, false, &State::is_kept) - states_.begin());
+  return true;
+}
+
+void JoinReader::estimate() {
+  for (size_t number = 0; number < states_.size(); ++number) {
+    const JoinPlan::Source& source = plan_.sources[number];
+    if (source.kind == JoinItem::Lateral) continue;
+    states_[number].all_rows = source.table != nullptr ? queries_.txn.open_tree(source.table->name).entries
+                                                       : made_[number]->rows.size();
+    counts_[number] = expect_rows(queries_, source, states_[number].all_rows);
+  }
+}
+
+bool JoinReader::narrows(const JoinPlan::Link& link) const {
+  return !states_[link.to].is_kept && counts_[link.from] <= states_[link.to].all_rows / kRowsPerKey;
+}
+
+// Whether rows with a known value in the column can be found without reading the table.
+bool JoinReader::leads_to_rows(const JoinPlan::Link& link) const {
+  const TableSchema& table = *plan_.sources[link.to].table;
+  const IndexKey key = KeyColumn{static_cast<ColumnPosition>(link.column), Collation::Binary};
+  const auto is_led = [&](const IndexDef& index) { return index.is_plain() && index.keys.front() == key; };
+  return table.primary_key.front() == link.column || std::ranges::any_of(table.indexes, is_led);
+}
+
+// Where the order is free, the one that is left over streams. Else the first one does, unless its keys help.
+bool JoinReader::should_keep(uint32_t source) const {
+  if (states_[source].is_kept || plan_.sources[source].kind == JoinItem::Lateral) return false;
+  if (plan_.order != JoinPlan::Order::Written) return std::ranges::count(states_, false, &State::is_kept) > 1;
+  return source > 0 || std::ranges::any_of(plan_.links, [&](const JoinPlan::Link& link) {
+           return link.from == 0 && narrows(link);
+         });
+}
+
+// That with the fewest expected rows; of equals the last one.
+std::optional<uint32_t> JoinReader::choose_next() const {
+  std::optional<uint32_t> best;
+  uint64_t fewest = UINT64_MAX;
+  for (uint32_t source = 0; source < states_.size(); ++source) {
+    if (!should_keep(source)) continue;
+    uint64_t rows = counts_[source];
+    for (const JoinPlan::Link& link : plan_.links)
+      if (link.to == source && states_[link.from].is_kept && narrows(link) && leads_to_rows(link))
+        rows = std::min(rows, expect_partners(link));
+    if (rows <= fewest) best = source;
+    fewest = std::min(fewest, rows);
+  }
+  return best;
+}
+
+// A key has one row. Else the table is taken to lose the same share of its rows as the other source has.
+uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
+  const auto& key = plan_.sources[link.to].table->primary_key;
+  if (key.size() == 1 && key.front() == link.column) return counts_[link.from];
+  return counts_[link.to] / std::max<uint64_t>(states_[link.from].all_rows, 1) * counts_[link.from];
+}
+
+void JoinReader::keep(uint32_t number) {
+  const JoinPlan::Source& source = plan_.sources[number];
+  if (source.table != nullptr || source.where) {
+    std::vector<ColumnBuffer> columns(source.columns.size());
+    size_t size = 0;
+    read(number, [&](Batch& batch) {
+      for (const uint32_t column : source.read_columns)
+        columns[column].append(batch.columns[column], batch.rows);
+      size += batch.rows.size();
+      return true;
+    });
+    for (ColumnBuffer& column : columns) column.append_nulls(size - column.size());
+    states_[number].rows.emplace(std::move(columns), size);
+  }
+  states_[number].is_kept = true;
+  counts_[number] = rows(number).size();
+}
+
+const ColumnRows& JoinReader::rows(uint32_t source) const noexcept {
+  return states_[source].rows ? *states_[source].rows : made_[source]->rows;
+}
+
+void JoinReader::hand_first_to(const BatchSink& sink) const {
+  if (states_[first_].is_kept)
+    rows(first_).hand_to(sink);
+  else
+    read(first_, sink);
+}
+
+void JoinReader::read(uint32_t number, const BatchSink& sink) const {
+  const JoinPlan::Source& source = plan_.sources[number];
+  if (source.table != nullptr) return scan(number, sink);
+  if (!source.where) {
+    made_[number]->rows.hand_to(sink);
+    return;
+  }
+  const RowEvaluator evaluate{queries_.context, source.scope};
+  BatchFilter filter(*source.where, evaluate);
+  made_[number]->rows.hand_to([&](Batch& batch) { return filter.pass(batch, sink); });
+}
+
+void JoinReader::scan(uint32_t number, const BatchSink& sink) const {
+  const JoinPlan::Source& source = plan_.sources[number];
+  std::vector<Expr> conditions;
+  for (const JoinPlan::Link& link : plan_.links)
+    if (link.to == number && states_[link.from].is_kept && narrows(link))
+      if (auto condition = find_keys(link)) conditions.push_back(*std::move(condition));
+  std::optional<Expr> narrowed;
+  if (!conditions.empty()) {
+    if (source.where) conditions.insert(conditions.begin(), *source.where);
+    narrowed = conjoin(std::move(conditions));
+  }
+  const std::optional<Expr>& where = narrowed ? narrowed : source.where;
+
+  const TableRead read(
+      *source.table,
+      {.where = where ? &*where : nullptr,
+       .columns = std::vector<ColumnPosition>(source.read_columns.begin(), source.read_columns.end()),
+       .order = plan_.order == JoinPlan::Order::Any ? RowOrder::Any : RowOrder::OfKey},
+      SuppliedRows::of(queries_.context));
+  TableScan(queries_.txn, read, queries_.context).hand_to(sink);
+}
+
+// The condition that the column has one of the values that the other source gives. Nothing when these are of
+// other types and may equal other keys, or one of them fails.
+std::optional<Expr> JoinReader::find_keys(const JoinPlan::Link& link) const {
+  const TableColumn& column = plan_.sources[link.to].table->columns[link.column];
+  const RowEvaluator evaluate{queries_.context, plan_.sources[link.from].scope};
+  BatchProjection project({&link.key, 1}, evaluate);
+  std::vector<Value> keys;
+  const BatchSink collect = [&](Batch& batch) {
+    for (const uint16_t place : batch.rows) {
+      Value key = batch.columns.front().at(place);
+      if (key.is_null()) continue;
+      if (key.tag() != column.data_type.tag) return false;
+      keys.push_back(std::move(key));
+    }
+    return true;
+  };
+  try {
+    if (!rows(link.from).hand_to([&](Batch& batch) { return project.pass(batch, collect); }))
+      return std::nullopt;
+  } catch (const SqlError&) {
+    return std::nullopt;
+  }
+  return make_in_set(ColumnExpr{ascii_lower(column.name)}, keys, false, Collation::Binary);
 }
 
 }  // namespace vorlane

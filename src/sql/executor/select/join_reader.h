@@ -1,31 +1,58 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <vector>
 
-#include "sql/executor/packed_rows.h"
 #include "sql/executor/query_context.h"
+#include "sql/executor/select/source_name.h"
 #include "sql/planner/join_plan.h"
 
 namespace vorlane {
 
-// An item of FROM: a table that is still to be read, or rows that were made.
-struct JoinSource {
-  TablePtr table;             // null: `made_rows` are there
-  std::optional<Expr> where;  // of the view that stands for the table
-  ColumnRows made_rows;
-  std::vector<SourceColumn> columns;
-  uint32_t first_column = 0;  // its position in a row of all sources
-  PackedRows rows = {};       // what the join gets
+// Reads the sources for one run of a JoinPlan. All but the one to begin with are kept, and the small ones are
+// read first: of a large table that is joined with one of them, only the rows with its keys are wanted. Rows
+// are as wide as their source, and in its order wherever that can be seen. It refers to what it is given.
+class JoinReader {
+ public:
+  // `made` has the rows of the sources that are made, and null for the others.
+  JoinReader(const QueryContext& queries, const JoinPlan& plan, std::span<const RelationPtr> made);
+
+  // False when that shows that the join has no rows.
+  bool keep_sources();
+
+  // After that: the source to begin with, which is the largest where the plan leaves a choice, and its rows.
+  uint32_t first() const noexcept { return first_; }
+  void hand_first_to(const BatchSink& sink) const;
+
+  // And those of the others.
+  const ColumnRows& rows(uint32_t source) const noexcept;
+  std::span<const uint64_t> row_counts() const noexcept { return counts_; }
+
+ private:
+  struct State {
+    bool is_kept = false;
+    uint64_t all_rows = 0;           // whether they meet its conditions or not
+    std::optional<ColumnRows> rows;  // nothing: the made ones serve as they are
+  };
+
+  void estimate();
+  bool narrows(const JoinPlan::Link& link) const;
+  bool leads_to_rows(const JoinPlan::Link& link) const;
+  uint64_t expect_partners(const JoinPlan::Link& link) const;
+  bool should_keep(uint32_t source) const;
+  std::optional<uint32_t> choose_next() const;
+  void keep(uint32_t source);
+  void read(uint32_t source, const BatchSink& sink) const;
+  void scan(uint32_t source, const BatchSink& sink) const;
+  std::optional<Expr> find_keys(const JoinPlan::Link& link) const;
+
+  const QueryContext& queries_;
+  const JoinPlan& plan_;
+  const std::span<const RelationPtr> made_;
+  std::vector<State> states_;
+  std::vector<uint64_t> counts_;  // of the rows that are kept; until then, of those that are expected
+  uint32_t first_ = 0;
 };
-
-// About how many rows of the source meet conditions of a JoinPlan.
-uint64_t expect_source_rows(const QueryContext& queries, const JoinSource& source,
-                            const std::vector<Expr>& conditions);
-
-// Gives each source the `rows` that the plan wants of it, in the order in which they lie in the table, and
-// with the columns that the plan reads. What is small is read first: where a large table is joined with it on
-// a key, only the rows with these keys are looked up.
-void read_join_sources(const QueryContext& queries, const JoinPlan& plan, std::vector<JoinSource>& sources);
 
 }  // namespace vorlane

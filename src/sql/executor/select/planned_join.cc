@@ -1,6 +1,9 @@
 #include "sql/executor/select/planned_join.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <numeric>
 #include <utility>
 
 #include "base/ascii.h"
@@ -8,163 +11,218 @@
 #include "sql/executor/join/join.h"
 #include "sql/executor/select/derived_table.h"
 #include "sql/executor/select/from.h"
+#include "sql/executor/select/join_reader.h"
+#include "sql/executor/select/lateral_query.h"
 #include "sql/executor/select/view.h"
-#include "sql/planner/replace_columns.h"
+#include "sql/executor/subquery/subquery_slots.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/value/check_stack.h"
+#include "sql/value/refuse.h"
 
 namespace vorlane {
 namespace {
 
-// Whether the item, or its condition, is made anew for each row of those before it.
-bool reads_joined_row(const JoinClause& join) {
-  return join.source.args || join.source.is_lateral() ||
-         (join.on_clause && expr_has_subquery(*join.on_clause));
+std::vector<SourceColumn> qualified(const FromItem& item, std::vector<SourceColumn> columns) {
+  for (SourceColumn& column : columns) column.name = ascii_lower(item.qualifier() + "." + column.name);
+  return columns;
 }
 
-// Finds out what the items of FROM are. Tables are not read yet.
-class SourceOpener {
- public:
-  SourceOpener(const QueryContext& queries, const SelectStmt& select) : queries_(queries) {
-    open(select.from);
-    for (const JoinClause& join : select.joins) open(join.source);
-  }
+bool is_same_column(const SourceColumn& a, const SourceColumn& b) {
+  return a.name == b.name && a.data_type == b.data_type && a.collation == b.collation;
+}
 
-  std::vector<JoinSource> take() && { return std::move(sources_); }
+// Whether it leaves out nothing but rows, and these by a condition that can stand beside others.
+bool only_leaves_out_rows(const SelectStmt& filter) {
+  return filter.columns[0].kind == SelectColumn::AllColumns &&
+         (!filter.where_clause || gives_boolean(*filter.where_clause));
+}
 
- private:
-  void open(const FromItem& item) {
-    const bool is_table = item.subquery ? add_filter(item, as_filter(queries_, *item.subquery))
-                                        : item.is_named() && add_named(item);
-    if (!is_table) add_rows(qualified(load_source(queries_, item)));
-  }
+// Nothing when the item is neither a table nor a view or a query that is like one.
+std::optional<JoinItem> as_table(const QueryContext& queries, const FromItem& item) {
+  const auto make = [&](const TablePtr& table, std::optional<Expr> where) {
+    return JoinItem{JoinItem::Table, qualified(item, source_columns(*table)), table, std::move(where)};
+  };
+  const auto make_filtered = [&](const std::optional<FilterView>& plain) -> std::optional<JoinItem> {
+    if (!plain || !only_leaves_out_rows(plain->filter)) return std::nullopt;
+    return make(plain->table, plain->filter.where_clause);
+  };
+  if (item.subquery) return make_filtered(as_filter(queries, *item.subquery));
+  if (!item.is_named()) return std::nullopt;
+  const NamedSource source = find_source(queries, item.name);
+  if (const auto* table = std::get_if<TablePtr>(&source)) return make(*table, std::nullopt);
+  const auto* view = std::get_if<ViewPtr>(&source);
+  return view != nullptr ? make_filtered(as_filter(queries, **view)) : std::nullopt;
+}
 
-  // False when the name means neither a table nor a view that is like one.
-  bool add_named(const FromItem& item) {
-    const NamedSource source = find_source(queries_, item.name);
-    if (const auto* table = std::get_if<TablePtr>(&source)) {
-      add_table(item, *table, std::nullopt);
-      return true;
-    }
-    const auto* view = std::get_if<ViewPtr>(&source);
-    return view != nullptr && add_filter(item, as_filter(queries_, **view));
-  }
-
-  bool add_filter(const FromItem& item, const std::optional<FilterView>& plain) {
-    if (!plain || !only_leaves_out_rows(plain->filter)) return false;
-    add_table(item, plain->table, plain->filter.where_clause);
-    return true;
-  }
-
-  // And by a condition that can stand beside others.
-  static bool only_leaves_out_rows(const SelectStmt& filter) {
-    return filter.columns[0].kind == SelectColumn::AllColumns &&
-           (!filter.where_clause || gives_boolean(*filter.where_clause));
-  }
-
-  void add_table(const FromItem& item, TablePtr table, std::optional<Expr> where) {
-    Relation relation = qualified({ascii_lower(item.qualifier()), Relation(source_columns(*table))});
-    add({std::move(table), std::move(where), {}, std::move(relation.columns)});
-  }
-
-  void add_rows(Relation relation) {
-    add({nullptr, std::nullopt, std::move(relation.rows), std::move(relation.columns)});
-  }
-
-  void add(JoinSource source) {
-    source.first_column = width_;
-    width_ += static_cast<uint32_t>(source.columns.size());
-    sources_.push_back(std::move(source));
-  }
-
-  const QueryContext& queries_;
-  std::vector<JoinSource> sources_;
-  uint32_t width_ = 0;
-};
-
-size_t place_in(const std::vector<uint32_t>& layout, uint32_t position) {
-  return std::ranges::lower_bound(layout, position) - layout.begin();
+// An entry of WITH is not copied.
+RelationPtr make_rows(const QueryContext& queries, const FromItem& item) {
+  if (item.is_named())
+    if (RelationPtr entry = queries.ctes.find(ascii_lower(item.name))) return entry;
+  return std::make_shared<const Relation>(load_source(queries, item).relation);
 }
 
 }  // namespace
 
-std::optional<PlannedJoin> PlannedJoin::make(const QueryContext& queries, const SelectStmt& select) {
-  if (std::ranges::any_of(select.joins, reads_joined_row)) return std::nullopt;
-  std::vector<JoinSource> sources = SourceOpener(queries, select).take();
-  std::vector<std::vector<SourceColumn>> columns;
-  for (const JoinSource& source : sources) columns.push_back(source.columns);
-  const auto expect_rows = [&](uint32_t source, const std::vector<Expr>& conditions) {
-    return expect_source_rows(queries, sources[source], conditions);
-  };
-  auto plan = plan_join(select, columns, expect_rows, queries.context);
-  if (!plan) return std::nullopt;
-  return PlannedJoin(queries, std::move(sources), *std::move(plan));
-}
+// The pipeline of one run: the rows of the first source stream through all steps.
+class PlannedJoin::Run {
+ public:
+  Run(const PlannedJoin& join, const JoinReader& reader)
+      : join_(join),
+        plan_(*join.plan_),
+        reader_(reader),
+        steps_(arrange_steps(plan_, reader.first(), reader.row_counts())) {}
 
-PlannedJoin::PlannedJoin(const QueryContext& queries, std::vector<JoinSource> sources, JoinPlan plan)
-    : queries_(queries), sources_(std::move(sources)), plan_(std::move(plan)) {
-  for (const JoinSource& source : sources_)
-    for (uint32_t i = 0; i < source.columns.size(); ++i)
-      if (std::ranges::binary_search(plan_.steps.back().columns, source.first_column + i))
-        columns_.push_back(source.columns[i]);
-}
-
-void PlannedJoin::run(const BatchSink& batch_sink) {
-  const RowSink sink = as_row_sink(batch_sink);
-  read_join_sources(queries_, plan_, sources_);
-  PackedRows rows = std::move(sources_[plan_.steps.front().source].rows);
-  const size_t last = plan_.steps.size() - 1;
-  for (size_t step = 1; step < last; ++step) {
-    PackedRows joined(plan_.steps[step].columns.size());
-    run_step(step, rows, append_to(joined));
-    rows = std::move(joined);
+  void hand_to(const BatchSink& sink) {
+    if (plan_.order == JoinPlan::Order::Restored) return restore_order(sink);
+    run_steps(steps_.size() - 1, [&](Batch& batch) { return sink(output_of(batch)); });
   }
-  if (!plan_.has_row_numbers) return run_step(last, rows, sink);
 
-  std::vector<Row> joined;
-  run_step(last, rows, append_to(joined));
-  restore_order(joined);
-  sink(joined);
-}
+ private:
+  // Hands on the rows that a step makes.
+  void run_steps(size_t last, const BatchSink& sink) const {
+    check_stack();
+    if (last == 0) return read_first(sink);
+    const BatchProducer left = [&](const BatchSink& next) { run_steps(last - 1, next); };
+    const JoinStep& step = steps_[last];
+    const auto has_subquery = [](const JoinCondition* part) { return expr_has_subquery(part->expr); };
+    if (std::ranges::any_of(step.conditions, has_subquery))
+      run_with_subqueries(left, step, sink);
+    else
+      run_step(left, step, {join_.queries_.context, plan_.sources[step.source].scope}, sink);
+  }
 
-const std::vector<uint32_t>& PlannedJoin::layout_before(size_t step) const {
-  // The first source comes as it was read.
-  return step == 1 ? plan_.sources[plan_.steps.front().source].columns : plan_.steps[step - 1].columns;
-}
-
-void PlannedJoin::run_step(size_t number, const PackedRows& left, const RowSink& sink) {
-  const JoinPlan::Step& step = plan_.steps[number];
-  const std::vector<uint32_t>&left_layout = layout_before(number),
-        &right_layout = plan_.sources[step.source].columns;
-  // The place of a column in a left row with a right row behind it.
-  const auto place_of = [&](uint32_t position) {
-    const bool is_left = std::ranges::binary_search(left_layout, position);
-    return static_cast<uint32_t>(is_left ? place_in(left_layout, position)
-                                         : left_layout.size() + place_in(right_layout, position));
-  };
-  JoinSpec spec{step.type, {}};
-  for (const uint32_t position : step.columns) spec.columns.push_back(place_of(position));
-  std::optional<Expr> condition = step.condition;
-  if (condition)
-    replace_columns(*condition, [&](const InputRefExpr& column) {
-      return InputRefExpr{place_of(column.index), column.collation};
+  void read_first(const BatchSink& sink) const {
+    const JoinStep& step = steps_.front();
+    Batch wide{.columns = std::vector<Column>(step.width)};
+    ColumnBuffer numbers;
+    int64_t next_number = 0;
+    reader_.hand_first_to([&](Batch& batch) {
+      wide.size = batch.size;
+      wide.rows = batch.rows;
+      std::copy_n(batch.columns.begin(), step.end_column - step.first_column,
+                  wide.columns.begin() + step.first_column);
+      if (step.number_column < step.width) {
+        int64_t* const first = numbers.make_numbers(ValueTag::Integer, batch.size);
+        std::iota(first, first + batch.size, next_number);
+        next_number += static_cast<int64_t>(batch.size);
+        wide.columns[step.number_column] = numbers.view();
+      }
+      return sink(wide);
     });
-  const ColumnScope no_names;
-  join_rows(left, sources_[step.source].rows, spec, condition, {queries_.context, no_names}, sink);
-  sources_[step.source].rows = PackedRows();
+  }
+
+  void run_step(const BatchProducer& left, const JoinStep& step, const RowEvaluator& evaluate,
+                const BatchSink& sink) const {
+    if (plan_.sources[step.source].kind == JoinItem::Lateral)
+      join_.laterals_[step.source]->join(left, step, evaluate, sink);
+    else
+      join_rows(left, reader_.rows(step.source), step, evaluate, sink);
+  }
+
+  // A subquery in the condition of a join runs before it, or when a pair of rows first asks for it.
+  void run_with_subqueries(const BatchProducer& left, JoinStep step, const BatchSink& sink) const {
+    const ColumnScope& scope = plan_.sources[step.source].scope;
+    const OuterRow row(scope, join_.select_);
+    SubquerySlots slots(join_.queries_, row);
+    const RowEvaluator evaluate{join_.queries_.context, scope, &slots};
+    std::vector<JoinCondition> prepared;
+    prepared.reserve(step.conditions.size());
+    for (const JoinCondition*& condition : step.conditions) {
+      Expr& expr = prepared.emplace_back(*condition).expr;
+      slots.prepare(expr);
+      expr = evaluate.bind(std::move(expr));
+      condition = &prepared.back();
+    }
+    if (slots.read_row()) refuse("a subquery in a JOIN condition that reads a joined row");
+    run_step(left, step, evaluate, sink);
+  }
+
+  Batch& output_of(const Batch& joined) {
+    output_.size = joined.size;
+    output_.rows = joined.rows;
+    output_.columns.clear();
+    for (const uint32_t column : plan_.output) output_.columns.push_back(joined.columns[column]);
+    return output_;
+  }
+
+  // Sorts by the numbers of the rows that each row was made of.
+  void restore_order(const BatchSink& sink) {
+    const size_t count = steps_.size();
+    ColumnRows rows(plan_.output.size());
+    std::vector<int64_t> numbers;
+    run_steps(count - 1, [&](Batch& batch) {
+      rows.append(output_of(batch));
+      for (const uint16_t place : batch.rows)
+        for (const Column& column : std::span(batch.columns).last(count))
+          numbers.push_back(column.numbers()[place]);
+      return true;
+    });
+    const auto numbers_of = [&](uint32_t row) { return std::span(numbers).subspan(row * count, count); };
+    const auto comes_first = [&](uint32_t a, uint32_t b) {
+      return std::ranges::lexicographical_compare(numbers_of(a), numbers_of(b));
+    };
+    rows.hand_to(sink, sorted_order(rows.size(), comes_first, join_.queries_.cancel()));
+  }
+
+  const PlannedJoin& join_;
+  const JoinPlan& plan_;
+  const JoinReader& reader_;
+  const std::vector<JoinStep> steps_;
+  Batch output_;
+};
+
+PlannedJoin::PlannedJoin(const QueryContext& queries, const SelectStmt& select,
+                         std::shared_ptr<const JoinPlan> earlier)
+    : queries_(queries), select_(select), made_(select.joins.size() + 1), plan_(std::move(earlier)) {
+  if (plan_ != nullptr && plan_->serves_other_runs && make_rows_for(*plan_)) return;
+  for (const JoinClause& join : select.joins)
+    if (join.source.args)
+      refuse(fmt::format("table function on the right side of JOIN: {}", join.source.name));
+  std::vector<JoinItem> items;
+  for (size_t source = 0; source < made_.size(); ++source) items.push_back(open(source, items));
+  plan_ = std::make_shared<const JoinPlan>(plan_join(select, std::move(items), queries.context));
 }
 
-// The last columns are the numbers of the rows from which each row was made.
-void PlannedJoin::restore_order(std::vector<Row>& rows) const {
-  const size_t count = sources_.size();
-  const auto comes_first = [count](const Row& a, const Row& b) {
-    for (size_t i = a.size() - count; i < a.size(); ++i)
-      if (a[i].as_integer() != b[i].as_integer()) return a[i].as_integer() < b[i].as_integer();
-    return false;
-  };
-  stable_sort_by_moving(rows, comes_first, queries_.cancel());
-  for (Row& row : rows) row.resize(row.size() - count);
+PlannedJoin::~PlannedJoin() = default;
+
+// False when they have other columns than the plan knows.
+bool PlannedJoin::make_rows_for(const JoinPlan& plan) {
+  for (size_t source = 0; source < made_.size(); ++source) {
+    if (plan.sources[source].kind != JoinItem::Made) continue;
+    made_[source] = make_rows(queries_, from_item(select_, source));
+    if (!std::ranges::equal(qualified(from_item(select_, source), made_[source]->columns),
+                            plan.sources[source].columns, is_same_column))
+      return false;
+  }
+  return true;
+}
+
+JoinItem PlannedJoin::open(size_t source, std::span<const JoinItem> before) {
+  const FromItem& item = from_item(select_, source);
+  if (source > 0 && item.is_lateral()) return open_lateral(source, before);
+  if (made_[source] == nullptr) {
+    if (auto table = as_table(queries_, item)) return *std::move(table);
+    made_[source] = make_rows(queries_, item);
+  }
+  return {JoinItem::Made, qualified(item, made_[source]->columns)};
+}
+
+JoinItem PlannedJoin::open_lateral(size_t source, std::span<const JoinItem> before) {
+  const FromItem& item = from_item(select_, source);
+  laterals_.resize(made_.size());
+  laterals_[source] =
+      std::make_unique<LateralQuery>(queries_, select_, item.subquery->query, scope_of_items(before));
+  auto rows = laterals_[source]->run_once();
+  if (!rows) return {JoinItem::Lateral, qualified(item, laterals_[source]->find_columns())};
+  made_[source] = std::make_shared<const Relation>(*std::move(rows));
+  return {JoinItem::Made, qualified(item, made_[source]->columns)};
+}
+
+void PlannedJoin::run(const BatchSink& sink) const {
+  JoinReader reader(queries_, *plan_, made_);
+  if (reader.keep_sources()) Run(*this, reader).hand_to(sink);
 }
 
 }  // namespace vorlane

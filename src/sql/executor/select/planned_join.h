@@ -1,45 +1,53 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <vector>
 
-#include "sql/eval/row_evaluator.h"
 #include "sql/executor/query_context.h"
-#include "sql/executor/row_batch.h"
-#include "sql/executor/select/join_reader.h"
+#include "sql/executor/select/source_name.h"
 #include "sql/planner/join_plan.h"
-#include "sql/tree/query.h"
 
 namespace vorlane {
 
-// The items of a block's FROM, joined as a JoinPlan says. The rows have only the columns that the rest of the
-// block reads; apart from that, the block gives what it would give over `join_sources`, in the same order.
+class LateralQuery;
+
+// The items of a block's FROM for one run, joined as a JoinPlan says. The rows have only the columns that the
+// rest of the block reads, and may lack those that WHERE would not let pass; apart from that, the block gives
+// what it would give if each join were made as it is written. The context and the block outlive it.
 class PlannedJoin {
  public:
-  // Nothing: no plan serves the block.
-  static std::optional<PlannedJoin> make(const QueryContext& queries, const SelectStmt& select);
+  // Finds out what the items are, and makes the rows of those that are no tables. `earlier` is the plan of
+  // another run of the very same block under the same catalog: it serves again if it can.
+  PlannedJoin(const QueryContext& queries, const SelectStmt& select,
+              std::shared_ptr<const JoinPlan> earlier = nullptr);
+  PlannedJoin(const PlannedJoin&) = delete;
+  PlannedJoin& operator=(const PlannedJoin&) = delete;
+  ~PlannedJoin();
 
-  const std::vector<SourceColumn>& columns() const noexcept { return columns_; }
+  // Any number of threads may share it. The next three belong to it.
+  const std::shared_ptr<const JoinPlan>& plan() const noexcept { return plan_; }
+  const std::vector<SourceColumn>& columns() const noexcept { return plan_->columns; }
   // Finds in them what the block's names mean.
-  const ColumnScope& scope() const noexcept { return plan_.scope; }
+  const ColumnScope& scope() const noexcept { return plan_->scope; }
   // What is left of the block's WHERE.
-  const std::optional<Expr>& where() const noexcept { return plan_.where; }
+  const std::optional<Expr>& where() const noexcept { return plan_->where; }
 
-  // Hands on the joined rows. Only once: it consumes what it has read.
-  void run(const BatchSink& sink);
+  // Hands on the joined rows, as a BatchProducer does.
+  void run(const BatchSink& sink) const;
 
  private:
-  PlannedJoin(const QueryContext& queries, std::vector<JoinSource> sources, JoinPlan plan);
+  class Run;
 
-  void run_step(size_t step, const PackedRows& left, const RowSink& sink);
-  void restore_order(std::vector<Row>& rows) const;
-  // The columns of the rows that a step has on its left.
-  const std::vector<uint32_t>& layout_before(size_t step) const;
+  bool make_rows_for(const JoinPlan& plan);
+  JoinItem open(size_t source, std::span<const JoinItem> before);
+  JoinItem open_lateral(size_t source, std::span<const JoinItem> before);
 
   const QueryContext& queries_;
-  std::vector<JoinSource> sources_;
-  JoinPlan plan_;
-  std::vector<SourceColumn> columns_;
+  const SelectStmt& select_;
+  std::vector<RelationPtr> made_;                        // by source; null for other kinds
+  std::vector<std::unique_ptr<LateralQuery>> laterals_;  // the same; empty where there is none
+  std::shared_ptr<const JoinPlan> plan_;
 };
 
 }  // namespace vorlane

@@ -71,7 +71,7 @@ std::vector<JoinKey> find_keys(const SelectStmt& subquery, const SourceRelation&
     const auto value = references.find(is_value_first ? left : right);
     const uint32_t column = find_column(is_value_first ? right : left);
     if (value && column < scope.size())
-      keys.push_back({*value, column, is_value_first, resolve_comparison_collation(left, right, scope)});
+      keys.push_back({*value, column, resolve_comparison_collation(left, right, scope)});
   }
   return keys;
 }
@@ -95,7 +95,7 @@ KeptSource::KeptSource(SourceRelation source, std::vector<JoinKey> keys, const C
       keys_(std::move(keys)) {
   for (Row& row : source.relation.rows.to_rows()) rows_.add(row);
   if (!keys_.empty()) {
-    index_.emplace(rows_, keys_, cancel);
+    index_.emplace(batches_of(source.relation.rows), keys_, cancel);
     return;
   }
   all_.resize(rows_.size());

@@ -1,0 +1,102 @@
+#include "sql/executor/join/join_keys.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "sql/eval/eval.h"
+#include "sql/planner/column_condition.h"
+#include "sql/planner/replace_columns.h"
+#include "sql/tree/expr_traits.h"
+
+namespace vorlane {
+namespace {
+
+enum class Side : uint8_t { Neither, Left, Right };
+
+// The side of which the value depends on a row, and on nothing else.
+Side side_of(const Expr& expr, const JoinStep& step) {
+  bool reads_left = false, reads_right = false;
+  const bool reads_slot = any_expr(expr, [&](const Expr& node) {
+    const auto* column = node.as<InputRefExpr>();
+    if (column == nullptr) return false;
+    (step.adds(column->index) ? reads_right : reads_left) = true;
+    return column->index >= kFirstInputSlot;
+  });
+  if (reads_slot || reads_left == reads_right || find_volatile_call(expr)) return Side::Neither;
+  return reads_left ? Side::Left : Side::Right;
+}
+
+struct Equality {
+  const Expr &left, &right;
+  Collation collation;
+
+  bool has_columns() const { return left.as<InputRefExpr>() && right.as<InputRefExpr>(); }
+};
+
+std::optional<Equality> find_equality(const Expr& condition, const JoinStep& step) {
+  const auto* binary = condition.as<BinaryExpr>();
+  if (binary == nullptr || binary->op != BinOp::Eq) return std::nullopt;
+  const Side first = side_of(*binary->left, step), second = side_of(*binary->right, step);
+  if (first == Side::Neither || second == Side::Neither || first == second) return std::nullopt;
+  const Collation collation = binary->collation.value_or(Collation::Binary);
+  if (first == Side::Left) return Equality{*binary->left, *binary->right, collation};
+  return Equality{*binary->right, *binary->left, collation};
+}
+
+// To the last look-up.
+void add_key(const Equality& equality, const JoinStep& step, JoinKeys& keys) {
+  const auto number = static_cast<uint32_t>(keys.left.size());
+  keys.left.push_back(equality.left);
+  keys.right.push_back(counted_from(step.first_column, equality.right));
+  keys.look_ups.back().push_back({number, number, equality.collation});
+}
+
+// One look-up, by the equalities that are wanted.
+template <class IsWanted>
+JoinKeys find_equalities(const JoinStep& step, IsWanted is_wanted) {
+  JoinKeys keys;
+  for (const JoinCondition* condition : step.conditions) {
+    const auto equality = find_equality(condition->expr, step);
+    if (!equality || !is_wanted(*equality)) {
+      keys.rest.push_back(condition);
+      continue;
+    }
+    keys.look_ups.resize(1);
+    add_key(*equality, step, keys);
+  }
+  return keys;
+}
+
+// A look-up for each part of an OR. Nothing when one of them has no equality.
+std::optional<JoinKeys> find_alternatives(const Expr& condition, const JoinStep& step) {
+  JoinKeys keys{.rest = step.conditions};
+  for (const Expr* part : split_disjuncts(condition)) {
+    keys.look_ups.emplace_back();
+    for (const Expr* conjunct : split_conjuncts(*part))
+      if (const auto equality = find_equality(*conjunct, step)) add_key(*equality, step, keys);
+    if (keys.look_ups.back().empty()) return std::nullopt;
+  }
+  return keys;
+}
+
+}  // namespace
+
+JoinKeys JoinKeys::find_columns(const JoinStep& step) {
+  return find_equalities(step, [](const Equality& equality) { return equality.has_columns(); });
+}
+
+JoinKeys JoinKeys::find(const JoinStep& step) {
+  bool has_columns = false;
+  JoinKeys keys = find_equalities(step, [&](const Equality& equality) {
+    has_columns |= equality.has_columns();
+    return true;
+  });
+  if (has_columns && !std::ranges::all_of(keys.rest, &JoinCondition::is_safe)) return find_columns(step);
+  if (!keys.look_ups.empty()) return keys;
+  for (const JoinCondition* condition : step.conditions)
+    if (auto alternatives = find_alternatives(condition->expr, step)) return *std::move(alternatives);
+  return keys;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <vector>
+
+#include "sql/executor/join/join_index.h"
+#include "sql/planner/join_order.h"
+
+namespace vorlane {
+
+// The conditions of a step, as what can be looked up and what is tested on the pairs that this finds. What
+// may fail is tested on all pairs whose columns are equal where ON says so; without such columns, on those
+// whose computed keys are.
+//
+//   ON b.id = a.id + 1 AND b.n > a.n     one look-up, by the sum; the second part is tested
+//   ON a.id = b.x OR a.id = b.y          what either of two look-ups finds; the whole is tested
+struct JoinKeys {
+  // By any expressions over one side.
+  static JoinKeys find(const JoinStep& step);
+  // By columns alone, which never fail.
+  static JoinKeys find_columns(const JoinStep& step);
+
+  // The values of the keys: over a left row, and over a row of the source alone. A JoinKey has their numbers.
+  std::vector<Expr> left = {}, right = {};
+  std::vector<std::vector<JoinKey>> look_ups = {};  // none: every right row may be a partner
+  std::vector<const JoinCondition*> rest = {};
+};
+
+}  // namespace vorlane

@@ -1,0 +1,158 @@
+#include "sql/executor/join/row_pairs.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/cancel.h"
+#include "sql/planner/safe_condition.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+// A left batch of which fewer than one of so many places count is copied, so that later steps have less to
+// do.
+constexpr size_t kPlacesPerRow = 4;
+
+// Whether the pairs can stand at the places of their left rows.
+bool fit_in_place(const Batch& left, std::span<const uint32_t> places) {
+  return left.size > 0 && places.size() * kPlacesPerRow >= left.size &&
+         std::ranges::adjacent_find(places) == places.end();
+}
+
+}  // namespace
+
+RowPairs::RowPairs(const JoinStep& step, const ColumnRows& right, const RowEvaluator& evaluate,
+                   const BatchSink& sink)
+    : step_(step), right_(right), evaluate_(evaluate), sink_(sink) {
+  if (keeps_lonely_right_rows(step.type)) has_partner_.resize(right.size());
+}
+
+void RowPairs::test_by(std::span<const JoinCondition* const> conditions) {
+  filter_.reset();
+  if (conditions.empty()) return;
+  std::vector<Expr> conjuncts;
+  tested_columns_.clear();
+  for (const JoinCondition* condition : conditions) {
+    conjuncts.push_back(condition->expr);
+    for (const uint32_t column : condition->columns)
+      if (std::ranges::count(tested_columns_, column) == 0) tested_columns_.push_back(column);
+  }
+  condition_ = conjoin(std::move(conjuncts));
+  filter_.emplace(condition_, evaluate_);
+}
+
+bool RowPairs::add_many(const Batch& left, uint16_t place, std::span<const uint32_t> candidates) {
+  while (!candidates.empty()) {
+    const size_t count = std::min(candidates.size(), kBatchSize - waiting_.size());
+    waiting_.left.insert(waiting_.left.end(), count, place);
+    waiting_.right.insert(waiting_.right.end(), candidates.begin(), candidates.begin() + count);
+    candidates = candidates.subspan(count);
+    row_goes_on_ = !candidates.empty();
+    if (waiting_.size() == kBatchSize && !flush(left)) return false;
+  }
+  return true;
+}
+
+bool RowPairs::flush(const Batch& left) {
+  poll_cancel(evaluate_.cancel());
+  if (waiting_.size() == 0) return true;
+  const bool wants_more = filter_ ? test_and_hand_on(left, 0, waiting_.size()) : hand_on(left, waiting_);
+  waiting_.clear();
+  return wants_more;
+}
+
+bool RowPairs::test_and_hand_on(const Batch& left, size_t begin, size_t end) {
+  try {
+    test(left, begin, end);
+  } catch (const SqlError&) {
+    // What comes before the pair that fails is handed on first, rows without a partner too.
+    if (end - begin == 1) throw;
+    const size_t middle = (begin + end) / 2;
+    return test_and_hand_on(left, begin, middle) && test_and_hand_on(left, middle, end);
+  }
+  passed_.clear();
+  const bool keeps_lonely_rows = keeps_lonely_left_rows(step_.type);
+  for (size_t pair = begin; pair < end; ++pair) {
+    const uint32_t place = waiting_.left[pair];
+    if (passes_[pair - begin] != 0) passed_.add(place, waiting_.right[pair]);
+    if (!keeps_lonely_rows) continue;
+    row_has_partner_ |= passes_[pair - begin] != 0;
+    const bool ends_row = pair + 1 < waiting_.size() ? waiting_.left[pair + 1] != place : !row_goes_on_;
+    if (ends_row && !std::exchange(row_has_partner_, false)) passed_.add(place, kNoRow);
+  }
+  return passed_.size() == 0 || hand_on(left, passed_);
+}
+
+void RowPairs::test(const Batch& left, size_t begin, size_t end) {
+  const auto places = std::span(waiting_.left).subspan(begin, end - begin);
+  const auto rows = std::span(waiting_.right).subspan(begin, end - begin);
+  gather(left, places, rows, tested_columns_);
+  spread_.resize(batch_.size);  // from now on the pair at each place
+  size_t real_pairs = 0;
+  for (uint32_t pair = 0; pair < rows.size(); ++pair) {
+    spread_[batch_.rows[pair]] = pair;
+    batch_.rows[real_pairs] = batch_.rows[pair];
+    real_pairs += rows[pair] != kNoRow;
+  }
+  batch_.rows.resize(real_pairs);
+  passes_.assign(rows.size(), 0);
+  if (real_pairs == 0) return;
+  filter_->pass(batch_, [this](Batch& passed) {
+    for (const uint16_t place : passed.rows) passes_[spread_[place]] = 1;
+    return true;
+  });
+}
+
+bool RowPairs::hand_on(const Batch& left, const Pairs& pairs) {
+  if (!has_partner_.empty())
+    for (const uint32_t row : pairs.right)
+      if (row != kNoRow) has_partner_[row] = true;
+  gather(left, pairs.left, pairs.right, step_.columns);
+  return sink_(batch_);
+}
+
+// Makes a batch of these columns of the pairs, with an entry in its `rows` for each.
+void RowPairs::gather(const Batch& left, std::span<const uint32_t> places, std::span<const uint32_t> rows,
+                      std::span<const uint32_t> columns) {
+  const bool is_in_place = fit_in_place(left, places);
+  batch_.select_all(places.size());
+  if (is_in_place && places.size() < left.size) {
+    batch_.size = left.size;
+    // Some row for the places that do not count, so that the columns need no bits for NULL.
+    spread_.assign(left.size, rows.front());
+    for (size_t pair = 0; pair < places.size(); ++pair) {
+      batch_.rows[pair] = static_cast<uint16_t>(places[pair]);
+      spread_[places[pair]] = rows[pair];
+    }
+    rows = spread_;
+  }
+
+  batch_.columns.assign(step_.width, {});
+  if (buffers_.size() < columns.size()) buffers_.resize(columns.size());
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const uint32_t column = columns[i];
+    if (step_.adds(column)) {
+      buffers_[i].gather(right_.column(column - step_.first_column), rows);
+    } else if (column == step_.number_column) {
+      std::ranges::copy(rows, buffers_[i].make_numbers(ValueTag::Integer, rows.size()));
+    } else if (is_in_place) {
+      batch_.columns[column] = left.columns[column];
+      continue;
+    } else {
+      buffers_[i].gather(left.columns[column], places);
+    }
+    batch_.columns[column] = buffers_[i].view();
+  }
+}
+
+bool RowPairs::add_lonely_right_rows() {
+  if (has_partner_.empty()) return true;
+  filter_.reset();
+  const Batch no_left{.columns = std::vector<Column>(step_.width)};
+  for (uint32_t row = 0; row < has_partner_.size(); ++row)
+    if (!has_partner_[row] && !add(no_left, 0, {&row, 1})) return false;
+  return flush(no_left);
+}
+
+}  // namespace vorlane

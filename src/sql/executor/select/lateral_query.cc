@@ -1,0 +1,185 @@
+#include "sql/executor/select/lateral_query.h"
+
+#include <tsl/robin_map.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/error.h"
+#include "sql/executor/join/row_pairs.h"
+#include "sql/executor/query.h"
+#include "sql/executor/select/source_name.h"
+#include "sql/planner/output_columns.h"
+#include "sql/planner/table_columns.h"
+#include "sql/schema/table_scope.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
+#include "sql/value/compare.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+// So many rows of results, or results, are kept for later left rows.
+constexpr size_t kMostKept = 1 << 16;
+
+// Columns of a LATERAL query go by their own names, without the source that they come from.
+void drop_qualifiers(SelectBody& body) {
+  check_stack();
+  if (auto* compound = body.as<CompoundSelect>()) return drop_qualifiers(compound->left);
+  auto* block = body.as<SelectStmt>();
+  if (block == nullptr) return;
+  for (SelectColumn& column : block->columns)
+    if (const auto* name = column.expr.as<QualifiedColumnExpr>(); name != nullptr && !column.alias)
+      column.alias = name->column.str();
+}
+
+void ask_for_no_rows(SelectBody& body) {
+  check_stack();
+  if (auto* compound = body.as<CompoundSelect>()) {
+    ask_for_no_rows(compound->left);
+    ask_for_no_rows(compound->right);
+  } else if (auto* block = body.as<SelectStmt>()) {
+    block->limit = LiteralExpr{Value::integer(0)};
+    block->offset.reset();
+  }
+}
+
+bool may_vary(const SelectQuery& query) {
+  return any_expr(query, [](const Expr& expr) {
+    const auto* function = expr.as<FunctionExpr>();
+    return function != nullptr && is_volatile_call(function->call->name, function->call->args);
+  });
+}
+
+}  // namespace
+
+// The results of some runs, one behind the other.
+class LateralQuery::Results {
+ public:
+  Results(LateralQuery& query, size_t width) : query_(query), varies_(may_vary(query.query_)), rows_(width) {}
+
+  const ColumnRows& rows() const noexcept { return rows_; }
+
+  // The numbers of the rows that belong to a left row. Good until the next call.
+  std::span<const uint32_t> find(const Batch& left, size_t place) {
+    left.read_row(place, row_);
+    query_.references_.read(row_, values_);
+    const auto known = ranges_.find(values_);
+    const Range range = known != ranges_.end() ? known->second : run();
+    while (numbers_.size() < range.end) numbers_.push_back(static_cast<uint32_t>(numbers_.size()));
+    return std::span(numbers_).subspan(range.begin, range.end - range.begin);
+  }
+
+  bool is_full() const noexcept { return std::max(rows_.size(), ranges_.size()) > kMostKept; }
+  void clear() {
+    rows_.clear();
+    ranges_.clear();
+  }
+
+ private:
+  struct Range {
+    size_t begin, end;
+  };
+  struct HashValues {
+    uint64_t operator()(const Row& values) const noexcept { return hash_row(values); }
+  };
+  // A query may treat 1 and 1.0 differently.
+  struct SameValues {
+    bool operator()(const Row& a, const Row& b) const noexcept {
+      return std::ranges::equal(a, b, values_identical);
+    }
+  };
+
+  Range run() {
+    poll_cancel(query_.queries_.cancel());
+    const Relation result = query_.run_for(row_);
+    VORLANE_CHECK(result.rows.width() == rows_.width(), "a LATERAL query changes its columns");
+    const Range range{rows_.size(), rows_.size() + result.rows.size()};
+    rows_.append(result.rows);
+    if (!varies_) ranges_.emplace(values_, range);
+    return range;
+  }
+
+  LateralQuery& query_;
+  const bool varies_;
+  ColumnRows rows_;
+  tsl::robin_map<Row, Range, HashValues, SameValues> ranges_;  // by what the query read
+  std::vector<uint32_t> numbers_;                              // 0, 1, 2, ...
+  Row row_, values_;                                           // scratch
+};
+
+LateralQuery::LateralQuery(const QueryContext& queries, const SelectStmt& select, SelectQuery query,
+                           const ColumnScope& before)
+    : queries_(queries), query_(std::move(query)) {
+  drop_qualifiers(query_.body);
+  references_ = bind_outer_references(queries, OuterRow(before, select), query_);
+  if (auto* block = query_.body.as<SelectStmt>(); block != nullptr && query_.ctes.empty())
+    plan_.emplace(queries, *block, references_);
+}
+
+std::optional<Relation> LateralQuery::run_once() const {
+  if (!references_.empty()) return std::nullopt;
+  try {
+    return run_query(queries_, query_);
+  } catch (const SqlError&) {
+    return std::nullopt;
+  }
+}
+
+std::vector<SourceColumn> LateralQuery::find_columns() const {
+  if (const auto* block = query_.body.as<SelectStmt>();
+      block != nullptr && query_.ctes.empty() && block->joins.empty() && block->from.is_named())
+    if (const TablePtr table = find_source_table(queries_, block->from.name))
+      return output_columns(block->columns, source_columns(*table), table_scope(*table));
+
+  // Only a run tells types and collations. This one reads a row of NULLs, so its failure says nothing.
+  SelectQuery query = query_;
+  ask_for_no_rows(query.body);
+  try {
+    return run_query(queries_, query).columns;
+  } catch (const SqlError&) {
+    const auto names = find_column_names(queries_, query_);
+    if (!names) throw;
+    std::vector<SourceColumn> columns;
+    for (const std::string& name : *names) columns.push_back({name, {}});
+    return columns;
+  }
+}
+
+Relation LateralQuery::run_for(std::span<const Value> row) {
+  if (plan_) {
+    plan_->set_row(row);
+    return plan_->run();
+  }
+  references_.run_constants(queries_);
+  references_.assign(row);
+  return run_query(queries_, query_);
+}
+
+void LateralQuery::join(const BatchProducer& left, const JoinStep& step, const RowEvaluator& evaluate,
+                        const BatchSink& sink) {
+  Results results(*this, step.end_column - step.first_column);
+  RowPairs pairs(step, results.rows(), evaluate, sink);
+  pairs.test_by(step.conditions);
+  left([&](Batch& batch) {
+    for (const uint16_t place : batch.rows) {
+      if (results.is_full()) {
+        if (!pairs.flush(batch)) return false;
+        results.clear();
+      }
+      std::span<const uint32_t> candidates;
+      try {
+        candidates = results.find(batch, place);
+      } catch (const SqlError&) {
+        if (!pairs.flush(batch)) return false;
+        throw;
+      }
+      if (!pairs.add(batch, place, candidates)) return false;
+    }
+    return pairs.flush(batch);
+  });
+}
+
+}  // namespace vorlane

@@ -1,0 +1,208 @@
+#include "sql/planner/join_order.h"
+
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+#include "base/ascii.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+#include "sql/value/batch.h"
+
+namespace vorlane {
+namespace {
+
+using Order = std::vector<uint32_t>;
+
+// What holds a source together with those that are there, the best first.
+enum class Bond : uint8_t { PrimaryKey, Equality, Condition, None };
+
+Bond find_bond(const JoinPlan& plan, uint32_t next, const std::vector<bool>& is_there) {
+  const TablePtr& table = plan.sources[next].table;
+  const auto is_given = [&](ColumnPosition column) {
+    return std::ranges::any_of(plan.links, [&](const JoinPlan::Link& link) {
+      return link.to == next && link.column == column && is_there[link.from];
+    });
+  };
+  if (table != nullptr && std::ranges::all_of(table->primary_key, is_given)) return Bond::PrimaryKey;
+
+  Bond bond = Bond::None;
+  const auto is_missing = [&](uint32_t source) { return source != next && !is_there[source]; };
+  for (const JoinPlan::Source& source : plan.sources)
+    for (const JoinCondition& condition : source.on) {
+      if (!std::ranges::binary_search(condition.sources, next) ||
+          std::ranges::any_of(condition.sources, is_missing))
+        continue;
+      const auto* binary = condition.expr.as<BinaryExpr>();
+      bond = std::min(bond, binary != nullptr && binary->op == BinOp::Eq ? Bond::Equality : Bond::Condition);
+    }
+  return bond;
+}
+
+Order written_order(const JoinPlan& plan) {
+  Order order(plan.sources.size());
+  std::iota(order.begin(), order.end(), 0);
+  return order;
+}
+
+// Each time the source with the best bond; of equals, that with the fewest rows.
+Order linked_order(const JoinPlan& plan, uint32_t first, std::span<const uint64_t> rows) {
+  Order order = written_order(plan);
+  std::swap(order.front(), order[first]);
+  std::vector<bool> is_there(order.size());
+  for (auto next = order.begin() + 1; next + 1 < order.end(); ++next) {
+    is_there[next[-1]] = true;
+    const auto rank = [&](uint32_t source) {
+      return std::pair(find_bond(plan, source, is_there), rows[source]);
+    };
+    std::iter_swap(next, std::ranges::min_element(next, order.end(), {}, rank));
+  }
+  return order;
+}
+
+size_t count_unlinked(const JoinPlan& plan, const Order& order) {
+  std::vector<bool> is_there(order.size());
+  size_t count = 0;
+  for (const uint32_t source : order) {
+    count += find_bond(plan, source, is_there) == Bond::None;
+    is_there[source] = true;
+  }
+  return count;
+}
+
+JoinType mirrored(JoinType type) noexcept {
+  if (type == JoinType::Left) return JoinType::Right;
+  return type == JoinType::Right ? JoinType::Left : type;
+}
+
+// In another order than the written one, each goes to the first step that has all its sources.
+void place_conditions(const JoinPlan& plan, const Order& order, std::vector<JoinStep>& steps) {
+  const bool is_as_written = std::ranges::is_sorted(order);
+  for (size_t join = 1; join < order.size(); ++join) {
+    steps[join].type = is_as_written ? plan.sources[join].type : mirrored(plan.sources[join].type);
+    for (const JoinCondition& condition : plan.sources[join].on) {
+      size_t step = is_as_written ? join : order.size() - 1;
+      while (!is_as_written && step > 1 && !std::ranges::binary_search(condition.sources, order[step]))
+        --step;
+      steps[step].conditions.push_back(&condition);
+    }
+  }
+}
+
+// From the last step to the first: a step hands on what the next one reads or hands on, but does not add.
+void choose_columns(const JoinPlan& plan, std::vector<JoinStep>& steps) {
+  std::vector<uint32_t> columns = plan.output;
+  for (uint32_t number = plan.width; number < steps.front().width; ++number) columns.push_back(number);
+  for (auto step = steps.rbegin(); step != steps.rend(); ++step) {
+    step->columns = columns;
+    const std::vector<uint32_t>& outer = plan.sources[step->source].outer_columns;
+    columns.insert(columns.end(), outer.begin(), outer.end());
+    for (const JoinCondition* condition : step->conditions)
+      columns.insert(columns.end(), condition->columns.begin(), condition->columns.end());
+    std::erase_if(columns,
+                  [&](uint32_t column) { return step->adds(column) || column == step->number_column; });
+    std::ranges::sort(columns);
+    columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+  }
+}
+
+// Finds what in a block that makes groups depends on the order of their rows.
+class OrderWatch {
+ public:
+  OrderWatch(const SelectStmt& select, const ColumnScope& scope, std::span<const ValueTag> types,
+             SuppliedRows supplied)
+      : select_(select), scope_(scope), types_(types), supplied_(supplied) {}
+
+  bool sees_order() const {
+    const auto is_wildcard = [](const SelectColumn& item) { return item.kind != SelectColumn::Expression; };
+    const auto sees = [this](const Expr& expr) { return this->sees(expr); };
+    const bool has_groups = !select_.group_by.empty() || any_child(select_.columns, expr_contains_aggregate);
+    return !has_groups || std::ranges::any_of(select_.columns, is_wildcard) ||
+           !std::ranges::all_of(select_.group_by, [this](const Expr& key) { return is_exact_key(key); }) ||
+           any_child(select_.columns, sees) || any_child(select_.having, sees) ||
+           any_child(select_.order_by, sees);
+  }
+
+ private:
+  uint32_t position_of(const Expr& expr) const { return named_position(expr, scope_, supplied_); }
+
+  // Whether it is a column of which equal values cannot be told apart, so that any of them may be the first.
+  bool is_exact(const Expr& expr) const {
+    const uint32_t position = position_of(expr);
+    if (position >= types_.size()) return false;
+    const Column::Form form = form_of(types_[position]);
+    return form == Column::Numbers ||
+           (form == Column::Texts && scope_.collation_of(position) == Collation::Binary);
+  }
+
+  bool is_exact_key(const Expr& key) const {
+    const auto* name = key.as<ColumnExpr>();
+    const auto hides_name = [&](const SelectColumn& item) {
+      return item.alias && equals_ignore_case(*item.alias, name->name);
+    };
+    return is_exact(key) && (name == nullptr || std::ranges::none_of(select_.columns, hides_name));
+  }
+
+  bool ignores_order(const FunctionCall& aggregate) const {
+    if (aggregate.filter || aggregate.args.size() != 1) return false;
+    const Expr& argument = aggregate.args.front();
+    const uint32_t position = position_of(argument);
+    if (position >= types_.size()) return false;
+    const std::string_view name = aggregate.name.view();
+    if (name == "COUNT") return !aggregate.distinct || is_exact(argument);
+    if (name == "SUM") return types_[position] == ValueTag::Integer;
+    return (name == "MIN" || name == "MAX") && is_exact(argument);
+  }
+
+  // A column that is no key has the value of the group's first row.
+  bool sees(const Expr& expr) const {
+    if (is_subquery(expr) || expr.as<WindowFunctionExpr>()) return true;
+    if (const auto* function = expr.as<FunctionExpr>())
+      if (is_aggregate_function(function->call->name, function->call->args.size()))
+        return !ignores_order(*function->call);
+    if (const uint32_t position = position_of(expr); position < types_.size())
+      return std::ranges::none_of(select_.group_by,
+                                  [&](const Expr& key) { return position_of(key) == position; });
+    return any_child(expr, [this](const Expr& child) { return sees(child); });
+  }
+
+  const SelectStmt& select_;
+  const ColumnScope& scope_;
+  const std::span<const ValueTag> types_;
+  const SuppliedRows supplied_;
+};
+
+}  // namespace
+
+std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const uint64_t> rows) {
+  const Order order =
+      plan.order == JoinPlan::Order::Written ? written_order(plan) : linked_order(plan, first, rows);
+  const auto numbers = static_cast<uint32_t>(plan.order == JoinPlan::Order::Restored ? order.size() : 0);
+  std::vector<JoinStep> steps;
+  steps.reserve(order.size());
+  for (const uint32_t number : order) {
+    const JoinPlan::Source& source = plan.sources[number];
+    steps.push_back({.source = number,
+                     .first_column = source.first_column,
+                     .end_column = source.first_column + static_cast<uint32_t>(source.columns.size()),
+                     .number_column = plan.width + number,
+                     .width = plan.width + numbers});
+  }
+  place_conditions(plan, order, steps);
+  choose_columns(plan, steps);
+  return steps;
+}
+
+bool multiplies_needlessly(const JoinPlan& plan) {
+  if (plan.sources.size() == 2) return false;
+  const size_t unlinked = count_unlinked(plan, written_order(plan));
+  const std::vector<uint64_t> rows(plan.sources.size());
+  return unlinked > 1 && count_unlinked(plan, linked_order(plan, 0, rows)) < unlinked;
+}
+
+bool sees_row_order(const SelectStmt& select, const ColumnScope& scope, std::span<const ValueTag> types,
+                    SuppliedRows supplied) {
+  return OrderWatch(select, scope, types, supplied).sees_order();
+}
+
+}  // namespace vorlane

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "sql/eval/bind_names.h"
+#include "sql/planner/join_plan.h"
+
+namespace vorlane {
+
+// One more source joins the rows of those before it. On their way through the steps, rows are as wide as all
+// sources, with NULL for what has not come yet or is read no more. Where their order is to be restored, the
+// number of the row of each source follows.
+struct JoinStep {
+  uint32_t source = 0;
+  JoinType type = JoinType::Inner;
+  std::vector<const JoinCondition*> conditions = {};
+  std::vector<uint32_t> columns = {};  // what is read later of the rows that it makes, ascending
+
+  uint32_t first_column = 0, end_column = 0;  // where the source's columns stand
+  uint32_t number_column = 0;                 // and the number of its row, if the rows are so wide
+  uint32_t width = 0;
+
+  bool adds(uint32_t column) const noexcept { return column >= first_column && column < end_column; }
+};
+
+// The steps of one run, which refer to the plan. The first one only names the source to begin with: `first`,
+// which is 0 where the plan's order is the written one. `rows` tells how many each other source has.
+std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const uint64_t> rows);
+
+// Whether the written order joins a source to others that nothing links it with, and another order would not.
+bool multiplies_needlessly(const JoinPlan& plan);
+
+// False where a block gives the same rows and errors in whichever order they pass its WHERE: it only counts,
+// sums up INTEGERs and the like. `types` has those of the scope's columns, ValueTag::Null for any.
+bool sees_row_order(const SelectStmt& select, const ColumnScope& scope, std::span<const ValueTag> types,
+                    SuppliedRows supplied);
+
+}  // namespace vorlane
