@@ -6,11 +6,6 @@
 #include "sql/encoding/missing_column.h"
 
 namespace vorlane {
-namespace {
-
-constexpr uint32_t kNowhere = UINT32_MAX;
-
-}  // namespace
 
 ColumnDecoder::ColumnDecoder(const TableSchema& table, std::span<const DecodeTarget> targets)
     : table_(&table), layout_(&RowLayout::of(table)) {

@@ -29,14 +29,23 @@ class ColumnDecoder {
   // False: the key has all that it decodes.
   bool reads_row() const noexcept { return !slots_.empty(); }
 
+  // The places of the parts of the key, up to the last one that is wanted.
+  static constexpr uint32_t kNowhere = UINT32_MAX;
+  std::span<const uint32_t> key_places() const noexcept { return key_places_; }
+
+  // The slots that are wanted, ascending, and the place of each.
+  std::span<const uint32_t> slots() const noexcept { return slots_; }
+  std::span<const uint32_t> slot_places() const noexcept { return slot_places_; }
+  const RowLayout& layout() const noexcept { return *layout_; }
+
  private:
   void decode_key(std::string_view key, std::span<Value> values) const;
   void decode_row(std::string_view row, std::span<Value> values, const StatementContext& context) const;
 
   const TableSchema* table_;
   const RowLayout* layout_;
-  std::vector<uint32_t> key_places_;  // of the parts of the key, up to the last one that is wanted
-  std::vector<uint32_t> slots_;       // ascending
+  std::vector<uint32_t> key_places_;
+  std::vector<uint32_t> slots_;
   std::vector<uint32_t> slot_places_;
 };
 

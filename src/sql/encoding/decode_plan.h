@@ -24,11 +24,17 @@ class DecodePlan {
   // Leaves out columns, in ascending order, that an earlier plan has decoded into the same row.
   void remove_columns(std::span<const ColumnPosition> decoded);
 
+  const TableSchema& table() const noexcept { return *table_; }
+
   // What it decodes, ascending.
   const std::vector<ColumnPosition>& columns() const noexcept { return columns_; }
 
   // False: the key has all that it takes.
   bool reads_row() const noexcept { return stored_.reads_row(); }
+
+  // What decodes the columns that are stored, and whether there are others.
+  const ColumnDecoder& stored() const noexcept { return stored_; }
+  bool computes_columns() const noexcept { return !virtual_.empty(); }
 
   // Writes these columns and no other position.
   void decode_row(std::string_view key, std::string_view row, std::span<Value> values,

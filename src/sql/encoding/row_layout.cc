@@ -25,12 +25,14 @@ RowLayout::RowLayout(const TableSchema& table) {
   }
 
   head_ = slots | kCompactRow;
+  const size_t told = std::min(slots, kSlotsAtOneLook + 1);
+  for (size_t slot = 0; slot < told; ++slot)
+    if (is_empty(slot)) head_ |= uint64_t{1} << (kHeaderBits + slot);
+
   auto offset = static_cast<uint32_t>(2 + (slots + 7) / 8);
-  for (size_t slot = 0; slot < std::min(slots, 64 - kHeaderBits); ++slot) {
+  for (size_t slot = 0; slot < told; ++slot) {
     head_offsets_.push_back(offset);
-    const bool is_empty = columns_[slot] == kEmptySlot;
-    if (is_empty) head_ |= uint64_t{1} << (kHeaderBits + slot);
-    if (!is_empty && cell_sizes_[slot] == 0) break;
+    if (!is_empty(slot) && cell_sizes_[slot] == 0) break;
     offset += cell_sizes_[slot];
   }
 }

@@ -26,10 +26,17 @@ class RowLayout {
   // The size of a slot's cell in a compact row; 0 where only the cell itself tells.
   size_t cell_size(size_t slot) const noexcept { return slot < cell_sizes_.size() ? cell_sizes_[slot] : 0; }
 
-  // The first slots have cells of fixed size. Where none of those before a slot is NULL, as the start of the
-  // row tells at one look, the place of the slot's cell is known.
+  // Whether no row that is written now has anything in the slot.
+  bool is_empty(size_t slot) const noexcept { return columns_[slot] == kEmptySlot; }
+
+  // The first slots have cells of fixed size. Where none of those before a slot is NULL, the place of the
+  // slot's cell is known.
   size_t head_slots() const noexcept { return head_offsets_.size(); }
   uint32_t head_offset(size_t slot) const noexcept { return head_offsets_[slot]; }
+
+  // Whether the row has the slots of today, and before this one, which is at most kSlotsAtOneLook, no NULL but
+  // in those that are empty.
+  static constexpr size_t kSlotsAtOneLook = 47;
   bool head_fits(std::string_view row, size_t slot) const noexcept {
     if (row.size() < sizeof head_) return false;
     const uint64_t before = ~(~uint64_t{0} << (kHeaderBits + slot));

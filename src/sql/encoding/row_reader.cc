@@ -1,32 +1,25 @@
 #include "sql/encoding/row_reader.h"
 
 #include <algorithm>
+#include <iterator>
 
-#include "sql/eval/bind_names.h"
 #include "sql/eval/eval.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
 
-RowReader::RowReader(const TableSchema& table, ScanCondition condition, const DecodePlan& wanted)
-    : width_(table.columns.size()),
-      wanted_(&wanted),
-      condition_(std::move(condition)),
-      tests_row_(std::ranges::any_of(condition_.filters,
-                                     [](const ScanFilter& filter) { return !filter.column.in_key(); })) {
-  if (!condition_.expr) return;
-  scope_ = &table_scope(table);
-  before_.emplace(table, expr_column_positions(*condition_.expr, table));
-  tests_row_ |= before_->reads_row();
-  after_.emplace(wanted).remove_columns(before_->columns());
-  bind_names(*condition_.expr, *scope_, condition_.supplied);
+SplitDecodePlan::SplitDecodePlan(const TableSchema& table, const Expr& condition, const DecodePlan& wanted)
+    : tested(table, expr_column_positions(condition, table)), rest(wanted) {
+  rest.remove_columns(tested.columns());
+  std::ranges::set_difference(tested.columns(), wanted.columns(), std::back_inserter(only_tested));
 }
 
-bool RowReader::makes_expr_true(std::string_view key, std::string_view row, Row& values,
+bool RowReader::meets_condition(std::string_view key, std::string_view row, Row& values,
                                 const StatementContext& context) const {
-  values.resize(width_);
-  before_->decode_row(key, row, values, context);
-  return is_true(eval_expr(*condition_.expr, {.statement = context, .scope = *scope_, .row = values}));
+  const TableSchema& table = rest_->table();
+  values.resize(table.columns.size());
+  split_->tested.decode_row(key, row, values, context);
+  return is_true(eval_expr(*condition_, {.statement = context, .scope = table_scope(table), .row = values}));
 }
 
 }  // namespace vorlane

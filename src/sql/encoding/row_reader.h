@@ -5,24 +5,27 @@
 #include <vector>
 
 #include "sql/encoding/decode_plan.h"
-#include "sql/encoding/scan_filter.h"
 #include "sql/eval/bind_names.h"
 
 namespace vorlane {
 
-// The WHERE of a scan: filters that all must pass, or else an expression that must be true, or nothing.
-struct ScanCondition {
-  std::vector<ScanFilter> filters;
-  std::optional<Expr> expr;  // without subqueries
-  SuppliedRows supplied = SuppliedRows::any();
+// What is decoded for a condition, and what is left for the rows that meet it. The table outlives it.
+struct SplitDecodePlan {
+  SplitDecodePlan(const TableSchema& table, const Expr& condition, const DecodePlan& wanted);
+
+  DecodePlan tested;
+  DecodePlan rest;
+  std::vector<ColumnPosition> only_tested;  // and not wanted
 };
 
-// Reads the rows of a table that meet a condition, and decodes no more of the others than that takes: nothing
-// for filters, the columns that it reads for an expression. Made once, before a loop over rows; any number of
-// threads may read it. The table and `wanted` outlive it.
+// Reads the rows of a table that meet a condition, and decodes of the others only the columns that it reads.
+// Made once, before a loop over rows; any number of threads may read it. The plans outlive it.
 class RowReader {
  public:
-  RowReader(const TableSchema& table, ScanCondition condition, const DecodePlan& wanted);
+  explicit RowReader(const DecodePlan& wanted) noexcept : rest_(&wanted) {}
+  // The condition is bound to the table, and has no subqueries.
+  RowReader(const SplitDecodePlan& plans, Expr condition) noexcept
+      : rest_(&plans.rest), split_(&plans), condition_(std::move(condition)) {}
 
   // False: the row does not meet the condition. Else `values`, a row as wide as the table, has the columns
   // that were asked for; what else it holds is left over.
@@ -35,34 +38,30 @@ class RowReader {
   // The same in two steps, over the same `values`.
   bool passes(std::string_view key, std::string_view row, Row& values,
               const StatementContext& context) const {
-    for (const ScanFilter& filter : condition_.filters)
-      if (!filter.passes(key, row, context)) return false;
-    return !condition_.expr || makes_expr_true(key, row, values, context);
+    return !condition_ || meets_condition(key, row, values, context);
   }
   void decode(std::string_view key, std::string_view row, Row& values,
               const StatementContext& context) const {
-    values.resize(width_);
-    rest().decode_row(key, row, values, context);
+    values.resize(rest_->table().columns.size());
+    rest_->decode_row(key, row, values, context);
   }
 
   // Whether these steps look at more than the key.
-  bool tests_row() const noexcept { return tests_row_; }
-  bool decodes_row() const noexcept { return rest().reads_row(); }
+  bool tests_row() const noexcept { return split_ != nullptr && split_->tested.reads_row(); }
+  bool decodes_row() const noexcept { return rest_->reads_row(); }
+
+  // For those who take the steps with many rows at once. Without a condition the first two are null.
+  const Expr* condition() const noexcept { return condition_ ? &*condition_ : nullptr; }
+  const SplitDecodePlan* split() const noexcept { return split_; }
+  const DecodePlan& rest() const noexcept { return *rest_; }
 
  private:
-  bool makes_expr_true(std::string_view key, std::string_view row, Row& values,
+  bool meets_condition(std::string_view key, std::string_view row, Row& values,
                        const StatementContext& context) const;
-  const DecodePlan& rest() const noexcept { return after_ ? *after_ : *wanted_; }
 
-  size_t width_;  // of the table
-  const DecodePlan* wanted_;
-  ScanCondition condition_;
-  bool tests_row_;
-
-  // With an expression: the table's names, what it reads, and what is left for a row that passes.
-  const ColumnScope* scope_ = nullptr;
-  std::optional<DecodePlan> before_;
-  std::optional<DecodePlan> after_;
+  const DecodePlan* rest_;
+  const SplitDecodePlan* split_ = nullptr;
+  std::optional<Expr> condition_;
 };
 
 }  // namespace vorlane

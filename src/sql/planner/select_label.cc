@@ -5,10 +5,10 @@
 #include "sql/encoding/missing_column.h"
 #include "sql/eval/bind_names.h"
 #include "sql/planner/access_path.h"
-#include "sql/planner/compile_filter.h"
 #include "sql/planner/constant_values.h"
 #include "sql/planner/nearest_rows.h"
 #include "sql/planner/output_columns.h"
+#include "sql/planner/simple_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
@@ -113,7 +113,7 @@ class Labeller {
   bool streams_groups() const {
     const TableColumn* const key = integer_group_key();
     if (key == nullptr || select_.limit || select_.offset || select_.distinct) return false;
-    if (select_.where_clause && !compile_comparison_filter(*select_.where_clause, table_, context_))
+    if (select_.where_clause && !is_simple_comparison(*select_.where_clause, table_, context_))
       return false;
     bool gives_key = false;
     for (const SelectColumn& item : select_.columns) {
@@ -134,7 +134,7 @@ class Labeller {
   }
 
   bool filters_all_rows(const Expr& where) const {
-    return compile_where_scan_filter(where, table_, context_) &&
+    return is_simple_condition(where, table_, context_) &&
            plan_described_access(table_, &where, context_).kind == AccessPath::FullScan;
   }
 

@@ -5,7 +5,8 @@
 #include <utility>
 
 #include "sql/encoding/key_codec.h"
-#include "sql/planner/compile_filter.h"
+#include "sql/planner/fold_constants.h"
+#include "sql/planner/simple_condition.h"
 #include "sql/schema/table_scope.h"
 
 namespace vorlane {
@@ -59,13 +60,14 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
       decoded_(wanted.columns ? &some_columns_.emplace(table, *std::move(wanted.columns))
                               : &DecodePlan::of_whole_row(table)),
       order_(wanted.order),
-      first_by_(std::move(wanted.first_by)) {
+      first_by_(std::move(wanted.first_by)),
+      wants_stored_bytes_(wanted.stored_bytes) {
   if (wanted.where != nullptr)
     key_ = find_key_constants(where_.emplace(*wanted.where, table, supplied), table);
+  const auto is_in_key = [&](ColumnPosition column) { return table.is_key_column(column); };
+  wants_keys_only_ = !wants_stored_bytes_ && !decoded_->reads_row() && std::ranges::all_of(wanted.decoded_apart, is_in_key);
   if (table.indexes.empty()) return;
   std::ranges::copy(decoded_->columns(), std::back_inserter(read_columns_));
-  wants_keys_only_ =
-      std::ranges::all_of(read_columns_, [&](ColumnPosition column) { return table.is_key_column(column); });
   if (where_)
     std::ranges::copy(expr_column_positions(where_->where, table), std::back_inserter(read_columns_));
 }
@@ -122,7 +124,7 @@ void TableRead::fit_to_reader(AccessPath& path) const {
     // Only the row knows whether its text is too long for phrases, and who reads it is told so.
     if (!path.is_covering && !path.positional_query.is_null()) path.answers_where = false;
   }
-  if (path.kind != AccessPath::IndexScan) return;
+  if (path.kind != AccessPath::IndexScan || wants_stored_bytes_) return;
   path.is_covering = std::ranges::all_of(read_columns_, [&](ColumnPosition column) {
     return table_.is_key_column(column) || holds_column(*path.index, table_.columns[column]);
   });
@@ -131,7 +133,12 @@ void TableRead::fit_to_reader(AccessPath& path) const {
 
 RowReader TableRead::filtering_reader(const StatementContext& context) const {
   if (!where_) return reader();
-  return {table_, compile_scan_condition(where_->where, table_, context), *decoded_};
+  std::call_once(is_split_, [&] { split_.emplace(table_, where_->where, *decoded_); });
+  Expr condition = where_->where;
+  fold_constants(condition, context);
+  bind_names(condition, table_scope(table_), SuppliedRows::of(context));
+  convert_constants(condition, table_, context);
+  return {*split_, std::move(condition)};
 }
 
 }  // namespace vorlane

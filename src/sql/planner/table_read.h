@@ -1,5 +1,6 @@
 #pragma once
 
+#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -22,6 +23,7 @@ struct WantedRows {
   std::optional<std::vector<ColumnPosition>> columns;  // nothing: all; any other one is NULL in the rows
   RowOrder order = RowOrder::OfPath;
   ColumnOrder first_by = {};  // a limit means the first rows in this order
+  bool stored_bytes = false;  // batches have two more columns, of the form Texts: the key and the stored row
 };
 
 // The way to the rows, for the values of one run.
@@ -49,6 +51,10 @@ class TableRead {
 
   const ColumnOrder& first_by() const noexcept { return first_by_; }
 
+  // Of the rows that satisfy the WHERE.
+  bool wants_keys_only() const noexcept { return wants_keys_only_; }
+  bool wants_stored_bytes() const noexcept { return wants_stored_bytes_; }
+
   // The tree and its keys, for the parameters of the context.
   BoundRead bind(const StatementContext& context) const;
   // The key of the one row for which the WHERE is true, if that is there. Nothing when the WHERE names no
@@ -56,7 +62,7 @@ class TableRead {
   std::optional<std::string> bind_key(const StatementContext& context) const;
 
   // For rows of which it is known that they satisfy the WHERE, and for others. Both refer to this plan.
-  RowReader reader() const { return {table_, {}, *decoded_}; }
+  RowReader reader() const { return RowReader(*decoded_); }
   RowReader filtering_reader(const StatementContext& context) const;
 
  private:
@@ -70,9 +76,14 @@ class TableRead {
   std::optional<DecodePlan> some_columns_;
   const DecodePlan* decoded_;                 // these, or the whole row
   std::vector<ColumnPosition> read_columns_;  // all that anybody looks at, where an index might have them
-  bool wants_keys_only_ = false;              // of the rows that satisfy the WHERE
   const RowOrder order_;
   const ColumnOrder first_by_;
+  const bool wants_stored_bytes_;
+  bool wants_keys_only_;
+
+  // Made when it is first wanted: most lookups never test their WHERE.
+  mutable std::once_flag is_split_;
+  mutable std::optional<SplitDecodePlan> split_;
 };
 
 }  // namespace vorlane

@@ -70,6 +70,28 @@ bool Cursor::previous() {
   return false;
 }
 
+size_t Cursor::take_following(std::span<LeafCell> cells, std::string_view end) {
+  const Page& leaf = *leaf_;
+  const size_t first = slot_ + 1;
+  size_t last = std::min(num_cells_, first + cells.size());
+  if (last > first && !end.empty() && leaf_node::cell_at(leaf, last - 1).key >= end)
+    last = leaf_node::search(leaf, end).slot;
+
+  // The next leaf is hardly in the processor's cache, and its cells lie about where those of this one do.
+  const Page& next = ahead_.empty() ? leaf : *ahead_.back();
+  size_t count = 0;
+  for (; first + count < last; ++count) {
+    const LeafCell cell = leaf_node::cell_at(leaf, first + count);
+    if (cell.type == ValueType::Tombstone) break;
+    __builtin_prefetch(next.body().data() + leaf.cell_offset(first + count));
+    cells[count] = cell;
+  }
+  if (count > 0) cell_ = cells[count - 1];
+  slot_ += count;
+  visited_ += count;
+  return count;
+}
+
 bool Cursor::enter_next_leaf() {
   while (!path_.empty() && path_.back().child == path_.back().branch->num_cells()) path_.pop_back();
   if (path_.empty()) {

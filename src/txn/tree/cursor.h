@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -34,6 +35,16 @@ class Cursor {
   bool seek_last();
   bool seek_before(std::string_view key);
   bool previous();
+
+  // For those who read many entries at once. Moves on over as many as there are `cells`, or fewer: it stays in
+  // its leaf, and before `end` unless that is empty. Gives their number. They are good while the leaf is held.
+  size_t take_following(std::span<LeafCell> cells, std::string_view end);
+  const PagePtr& leaf() const noexcept { return leaf_; }
+  const LeafCell& cell() const noexcept { return cell_; }
+
+  // How many entries it has stepped over. Who has read ahead in vain sets that back.
+  uint64_t visited() const noexcept { return visited_; }
+  void set_visited(uint64_t entries) noexcept { visited_ = entries; }
 
   std::string_view key() const noexcept { return cell_.key; }
 

@@ -51,7 +51,7 @@ PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDire
   if (direction == ScanDirection::Backward) std::ranges::reverse(keys_);
 }
 
-PathRows::~PathRows() = default;
+PathRows::~PathRows() { release_row(); }
 
 void PathRows::read_table(std::vector<KeyRange> ranges) {
   entries_.emplace(txn_, table_.root, std::move(ranges), direction_);
@@ -94,12 +94,65 @@ bool PathRows::is_surely_row() const noexcept {
 
 std::string_view PathRows::found_row() {
   if (is_covering_) return row_of_entry();
-  if (cell_.type == ValueType::Inline) {
-    if (txn_.limits.budget != nullptr) txn_.limits.budget->test(cell_.value.size());
-    return cell_.value;
+  return buffer_.empty() ? fetch_row(cell_) : buffer_;
+}
+
+uint64_t PathRows::longest_row_at_hand() const noexcept {
+  const ReadBudget* budget = txn_.limits.budget.get();
+  return budget == nullptr || is_covering_ ? UINT64_MAX : std::min(budget->remaining(), budget->max_value());
+}
+
+// As with a cursor, a row that is read in order is charged only while it is held.
+std::string_view PathRows::fetch_row(const LeafCell& cell) {
+  if (cell.type == ValueType::Inline) {
+    if (txn_.limits.budget != nullptr) txn_.limits.budget->test(cell.value.size());
+    return cell.value;
   }
-  if (buffer_.empty()) txn_.read_overflow(OverflowRef::decode(cell_.value), buffer_);
+  txn_.read_overflow(OverflowRef::decode(cell.value), buffer_);
+  if (source_ == Source::Table) charged_ = buffer_.size();
   return buffer_;
+}
+
+void PathRows::release_row() noexcept {
+  if (charged_ != 0 && txn_.limits.budget != nullptr) txn_.limits.budget->give_back(charged_);
+  charged_ = 0;
+}
+
+void PathRows::read_run(RowRun& run, size_t wanted) {
+  const size_t count = std::min(std::max(wanted, count_rows_ahead()), kBatchSize);
+  if (source_ == Source::Table)
+    read_table_run(run, count);
+  else
+    look_up_run(run, count);
+  rows_read_ += run.size();
+}
+
+// What is read in vain stays in proportion to what was not. The visits of postings cannot be taken back.
+size_t PathRows::count_rows_ahead() const noexcept {
+  if (source_ == Source::Postings || rows_read_ == 0) return 0;
+  return source_ == Source::Table ? std::max(rows_read_, kRowsPerLookup) : rows_read_ / 2;
+}
+
+void PathRows::read_table_run(RowRun& run, size_t count) {
+  const Cursor& cursor = entries_->cursor();
+  while (run.size() < count && entries_->next()) {
+    run.hold(cursor.leaf());
+    run.add(cursor.cell(), cursor.visited());
+    const size_t most = std::min(count - run.size(), cursor.leaf()->num_cells());
+    run.add_following(entries_->take_following(run.room(most)));
+  }
+}
+
+// The transaction keeps the pages in which it has looked something up.
+void PathRows::look_up_run(RowRun& run, size_t count) {
+  while (run.size() < count && look_up_next()) {
+    if (is_covering_) cell_ = {run.keep(key_), ValueType::Inline, makes_rows_ ? run.keep(row_of_entry()) : ""};
+    run.add(cell_, entries_ ? entries_->cursor().visited() : 0);
+  }
+}
+
+void PathRows::forget_visits_behind(const RowRun& run, size_t row) noexcept {
+  if (entries_) entries_->cursor().set_visited(run.visited_up_to(row));
 }
 
 std::string_view PathRows::row_of_entry() {

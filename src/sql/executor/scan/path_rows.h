@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "sql/executor/scan/range_cursor.h"
+#include "sql/executor/scan/row_run.h"
 #include "sql/planner/access_path.h"
 
 namespace vorlane {
@@ -43,6 +44,20 @@ class PathRows {
   // On a path through a B-tree index in its own order: the key of the entry that led to the row.
   std::string_view entry_key() const noexcept { return entries_->key(); }
 
+  // The other way to move: many rows at a time, into an empty run. These are the `wanted` ones, or as many as
+  // are left, and more when it has been asked for many before. If it fails, the run has the rows before that.
+  void read_run(RowRun& run, size_t wanted);
+  // Says that nobody is going to look at more than their keys.
+  void leave_out_rows() noexcept { makes_rows_ = false; }
+  // Entries that were read behind this row of the last run no longer count as visited.
+  void forget_visits_behind(const RowRun& run, size_t row) noexcept;
+
+  // The value of a cell in a run is its row unless that lies in a chain or is longer than the read budget
+  // allows. Such a row is fetched, and good until it is released.
+  uint64_t longest_row_at_hand() const noexcept;
+  std::string_view fetch_row(const LeafCell& cell);
+  void release_row() noexcept;
+
  private:
   enum class Source : uint8_t {
     Table,     // entries_ are the rows
@@ -54,6 +69,9 @@ class PathRows {
   void read_table(std::vector<KeyRange> ranges);
   void read_whole_table();
   void sort_by_key();
+  size_t count_rows_ahead() const noexcept;
+  void read_table_run(RowRun& run, size_t count);
+  void look_up_run(RowRun& run, size_t count);
   bool next_key();
   bool look_up_next();
   bool is_surely_row() const noexcept;
@@ -77,6 +95,9 @@ class PathRows {
   std::string_view key_;
   LeafCell cell_;       // of a row that was found by its key
   std::string buffer_;  // holds such a row once it was fetched from a chain, or made of an entry
+  uint64_t charged_ = 0;  // what the budget gets back for it
+  bool makes_rows_ = true;
+  uint64_t rows_read_ = 0;  // in runs
   Row values_;          // scratch: of an entry
 };
 

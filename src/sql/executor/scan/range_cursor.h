@@ -1,6 +1,8 @@
 #pragma once
 
 #include <algorithm>
+#include <optional>
+#include <span>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -30,6 +32,19 @@ class RangeCursor {
   // Both are good until the cursor moves.
   std::string_view key() const noexcept { return cursor_.key(); }
   std::string_view value() { return cursor_.value(); }
+
+  // Goes on over the entries that follow in the same leaf and range, as Cursor does. Backward there are none.
+  size_t take_following(std::span<LeafCell> cells) {
+    return backward_ ? 0 : cursor_.take_following(cells, ranges_[range_].end);
+  }
+
+  // What lies behind the entry on which it stands, going forward, if that is one range.
+  std::optional<KeyRange> rest() const {
+    if (backward_ || !inside_ || range_ + 1 != ranges_.size()) return std::nullopt;
+    return KeyRange{std::string(key()) + '\0', ranges_.back().end};
+  }
+
+  Cursor& cursor() noexcept { return cursor_; }
 
  private:
   bool seek(const KeyRange& range) {

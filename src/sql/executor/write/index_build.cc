@@ -28,9 +28,8 @@ class EntryCollector {
       : table_(table),
         context_(context),
         encoder_(table, checked(table, index)),
-        predicate_(index.predicate ? std::optional(index.predicate->expr) : std::nullopt),
         key_columns_(table, encoder_.key_columns()),
-        reader_(table, {.expr = predicate_}, key_columns_),
+        reader_(index.predicate ? filtering_reader(index.predicate->expr) : RowReader(key_columns_)),
         is_done_(!has_entries(index.kind)) {}
 
   bool is_done() const noexcept { return is_done_; }
@@ -54,11 +53,17 @@ class EntryCollector {
   }
 
  private:
+  RowReader filtering_reader(Expr predicate) {
+    split_.emplace(table_, predicate, key_columns_);
+    bind_names(predicate, table_scope(table_));
+    return {*split_, std::move(predicate)};
+  }
+
   const TableSchema& table_;
   const StatementContext& context_;
   const IndexEncoder encoder_;
-  const std::optional<Expr> predicate_;
   const DecodePlan key_columns_;
+  std::optional<SplitDecodePlan> split_;  // of a partial index
   const RowReader reader_;
   std::string next_key_;
   bool is_done_;

@@ -1,0 +1,172 @@
+#include "sql/executor/scan/passing_rows.h"
+
+#include <algorithm>
+
+#include "base/storage_error.h"
+#include "sql/encoding/key_codec.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+// A sink may have enough long before the end: the first batches are smaller.
+constexpr size_t kFirstBatchSize = 256;
+
+// Empty when the key has no more parts than these.
+std::string_view leading_parts(std::string_view key, size_t count) {
+  std::string_view rest = key;
+  for (size_t part = 0; part < count; ++part) skip_key_value(rest);
+  return rest.empty() ? rest : key.substr(0, key.size() - rest.size());
+}
+
+}  // namespace
+
+PassingRows::PassingRows(PathRows& path, const TableRead& read, const RowReader& reader, RowLimit limit,
+                         const StatementContext& context)
+    : path_(path),
+      read_(read),
+      reader_(reader),
+      evaluate_{context, table_scope(read.table())},
+      reads_rows_(reader.tests_row() || !read.wants_keys_only()),
+      left_(limit) {
+  if (const Expr* condition = reader.condition()) filter_.emplace(*condition, evaluate_);
+  if (!reads_rows_) path.leave_out_rows();
+}
+
+PassingRows::~PassingRows() {
+  if (taken_) path_.forget_visits_behind(run(), *taken_);
+  run().clear();
+  memory_->columns.clear();
+}
+
+void PassingRows::restart() noexcept {
+  run().clear();
+  first_cell_ = next_cell_ = 0;
+  taken_.reset();
+}
+
+bool PassingRows::next_tested(size_t wanted) {
+  Batch& batch = memory_->batch;
+  do {
+    if (failure_) std::rethrow_exception(failure_);
+    if (!next_cells(wanted)) return false;
+    batch.columns.assign(read_.table().columns.size(), Column());
+    batch.select_all(cells_.size());
+    take_up_to(cells_.size() - 1);
+    if (filter_) test();
+    if (left_.rows != 0) apply_limit();
+  } while (batch.rows.empty());
+  return true;
+}
+
+bool PassingRows::next_decoded() {
+  Batch& batch = memory_->batch;
+  do {
+    if (!next_tested(kFirstBatchSize)) return false;
+    decode(reader_.rest());
+  } while (batch.rows.empty());
+  if (filter_)
+    for (const ColumnPosition column : reader_.split()->only_tested) batch.columns[column] = {};
+  if (read_.wants_stored_bytes()) add_stored_bytes();
+  return true;
+}
+
+// A row that is not at hand makes a batch of its own, so that only one is held at a time, and none is fetched
+// before its turn.
+bool PassingRows::next_cells(size_t wanted) {
+  if (left_.rows == 0 && equal_prefix_.empty()) return false;
+  path_.release_row();
+  if (next_cell_ == run().size() && !read_run(std::min<uint64_t>(wanted, std::max<uint64_t>(left_.rows, 1))))
+    return false;
+  first_cell_ = next_cell_;
+  const size_t at_hand = reads_rows_ ? count_cells_at_hand() : run().size() - first_cell_;
+  are_rows_at_hand_ = reads_rows_ && at_hand > 0;
+  cells_ = run().cells().subspan(first_cell_, std::max<size_t>(at_hand, 1));
+  if (left_.rows == 0 && !keep_equal_cells()) return false;
+  next_cell_ += cells_.size();
+  return true;
+}
+
+bool PassingRows::read_run(size_t wanted) {
+  restart();
+  if (!path_failure_) {
+    try {
+      path_.read_run(run(), wanted);
+    } catch (const StorageError&) {
+      path_failure_ = std::current_exception();
+    } catch (const SqlError&) {
+      path_failure_ = std::current_exception();
+    }
+  }
+  if (run().size() == 0 && path_failure_) std::rethrow_exception(path_failure_);
+  return run().size() != 0;
+}
+
+size_t PassingRows::count_cells_at_hand() noexcept {
+  const std::span<const LeafCell> cells = run().cells().subspan(next_cell_);
+  const uint64_t longest = path_.longest_row_at_hand();
+  const auto end = std::ranges::find_if(
+      cells, [&](const LeafCell& cell) { return cell.type != ValueType::Inline || cell.value.size() > longest; });
+  return end - cells.begin();
+}
+
+// False when there is none.
+bool PassingRows::keep_equal_cells() {
+  const auto end =
+      std::ranges::find_if(cells_, [&](const LeafCell& cell) { return !cell.key.starts_with(equal_prefix_); });
+  cells_ = {cells_.begin(), end};
+  if (!cells_.empty()) return true;
+  take_up_to(0);
+  equal_prefix_.clear();
+  return false;
+}
+
+void PassingRows::fetch_row() {
+  VORLANE_CHECK(reads_rows_, "a row is read of which the plan wants only the key");
+  cells_.front().value = path_.fetch_row(cells_.front());
+  are_rows_at_hand_ = true;
+}
+
+void PassingRows::decode(const DecodePlan& plan) {
+  if (plan.reads_row() && !are_rows_at_hand_) fetch_row();
+  if (auto failure = memory_->columns.decode(plan, cells_, batch(), evaluate_.context))
+    failure_ = std::move(failure);
+}
+
+void PassingRows::test() {
+  decode(reader_.split()->tested);
+  if (batch().rows.empty()) return;
+  bool has_passed = false;
+  try {
+    filter_->pass(batch(), [&](Batch&) { return has_passed = true; });
+  } catch (const SqlError&) {
+    failure_ = std::current_exception();
+  }
+  if (!has_passed) batch().rows.clear();
+}
+
+void PassingRows::apply_limit() {
+  std::vector<uint16_t>& rows = batch().rows;
+  if (rows.size() < left_.rows) {
+    left_.rows -= rows.size();
+    return;
+  }
+  rows.resize(std::exchange(left_.rows, 0));
+  failure_ = nullptr;
+  take_up_to(rows.back());
+  next_cell_ = *taken_ + 1;
+  equal_prefix_ = left_.equal_key_columns ? leading_parts(key(rows.back()), *left_.equal_key_columns) : "";
+}
+
+void PassingRows::add_stored_bytes() {
+  std::string_view* const keys = memory_->stored_keys.make_texts(cells_.size());
+  std::string_view* const rows = memory_->stored_rows.make_texts(cells_.size());
+  for (const uint16_t place : batch().rows) {
+    keys[place] = key(place);
+    rows[place] = row(place);
+  }
+  batch().columns.push_back(memory_->stored_keys.view());
+  batch().columns.push_back(memory_->stored_rows.view());
+}
+
+}  // namespace vorlane

@@ -1,0 +1,97 @@
+#pragma once
+
+#include <cstdint>
+#include <exception>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/scratch.h"
+#include "sql/encoding/leaf_columns.h"
+#include "sql/eval/eval_batch.h"
+#include "sql/executor/scan/path_rows.h"
+#include "sql/planner/table_read.h"
+
+namespace vorlane {
+
+// Where a read ends before its path does.
+struct RowLimit {
+  uint64_t rows = UINT64_MAX;
+  // The rows that agree with the last one in so many leading columns of the key still come.
+  std::optional<size_t> equal_key_columns = std::nullopt;
+};
+
+// Those rows on a path that meet the condition of a reader, a batch at a time. It reads ahead, but nobody can
+// tell: a failure waits until the rows before it have been taken and more are wanted, and entries count as
+// visited only up to the last row that was taken. It serves one thread at a time; all that it is given outlives
+// it.
+class PassingRows {
+ public:
+  PassingRows(PathRows& path, const TableRead& read, const RowReader& reader, RowLimit limit,
+              const StatementContext& context);
+  ~PassingRows();
+
+  // Moves to the next batch, which has rows, and the columns that the condition reads. So many rows are going to
+  // be `wanted`, as far as the caller knows.
+  bool next_tested(size_t wanted);
+  // The same with the columns that are wanted.
+  bool next_decoded();
+
+  Batch& batch() noexcept { return memory_->batch; }
+
+  // Of a place in the batch. A long row is fetched only here.
+  std::string_view key(size_t place) const noexcept { return cells_[place].key; }
+  std::string_view row(size_t place) {
+    if (!are_rows_at_hand_) fetch_row();
+    return cells_[place].value;
+  }
+
+  // Says that the rows of the batch behind this place have not been looked at.
+  void take_up_to(size_t place) noexcept { taken_ = first_cell_ + place; }
+
+  // Whether all that has been read from the path has come, and nothing has failed.
+  bool has_nothing_waiting() noexcept { return next_cell_ == run().size() && !failure_ && !path_failure_; }
+  // Forgets the rows that it has, for a path that begins anew.
+  void restart() noexcept;
+
+ private:
+  struct Memory {
+    RowRun run;
+    LeafColumns columns;
+    Batch batch;
+    ColumnBuffer stored_keys, stored_rows;
+  };
+
+  RowRun& run() noexcept { return memory_->run; }
+  bool next_cells(size_t wanted);
+  bool read_run(size_t wanted);
+  size_t count_cells_at_hand() noexcept;
+  bool keep_equal_cells();
+  void fetch_row();
+  void test();
+  void decode(const DecodePlan& plan);
+  void apply_limit();
+  void add_stored_bytes();
+
+  PathRows& path_;
+  const TableRead& read_;
+  const RowReader& reader_;
+  const RowEvaluator evaluate_;
+  const bool reads_rows_;  // and not only their keys
+  std::optional<BatchFilter> filter_;
+  Scratch<Memory> memory_;
+
+  RowLimit left_;
+  std::string equal_prefix_;  // of the keys of rows that still come when it is reached; empty: there are none
+
+  // The cells of the batch are a stretch of the run.
+  std::span<LeafCell> cells_;
+  size_t first_cell_ = 0, next_cell_ = 0;
+  bool are_rows_at_hand_ = false;
+  std::optional<size_t> taken_;  // the last cell of the run that counts as visited; nothing: all that were read
+
+  std::exception_ptr failure_;       // behind the rows of the batch
+  std::exception_ptr path_failure_;  // behind the cells of the run
+};
+
+}  // namespace vorlane

@@ -1,0 +1,142 @@
+#include "sql/planner/simple_condition.h"
+
+#include <optional>
+
+#include "sql/encoding/missing_column.h"
+#include "sql/eval/cast.h"
+#include "sql/json/convert.h"
+#include "sql/planner/constant_values.h"
+#include "sql/schema/table_scope.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/value/check_stack.h"
+
+namespace vorlane {
+namespace {
+
+constexpr bool is_number(ValueTag type) noexcept {
+  return type == ValueTag::Integer || type == ValueTag::Real;
+}
+constexpr bool is_temporal(ValueTag type) noexcept {
+  return type >= ValueTag::Time && type <= ValueTag::Interval;
+}
+
+// The column that an expression is, when its values are stored and compare bytewise; else null. Its name may
+// already be a position.
+const TableColumn* find_column(const Expr& expr, const TableSchema& table) {
+  uint32_t position = ColumnScope::kMissing;
+  if (const auto* column = expr.as<ColumnExpr>()) position = table_scope(table).find(column->name);
+  if (const auto* input = expr.as<InputRefExpr>()) position = input->index;
+  if (position >= table.columns.size()) return nullptr;
+  const TableColumn& column = table.columns[position];
+  return column.is_virtual() || column.collation != Collation::Binary ? nullptr : &column;
+}
+
+// A constant that brings no collation into the comparison.
+std::optional<Value> written_value(const Expr& expr, const StatementContext& context) {
+  if (const auto* literal = expr.as<LiteralExpr>()) return literal->value;
+  if (const auto* bound = expr.as<BoundColumnExpr>();
+      bound != nullptr && bound->collation == Collation::Binary)
+    return bound->value;
+  const auto* parameter = expr.as<ParameterExpr>();
+  if (parameter == nullptr || parameter->number == 0 || parameter->number > context.parameters.size())
+    return std::nullopt;
+  return context.parameters[parameter->number - 1];
+}
+
+// A constant in the form in which the column's values are compared with it.
+std::optional<Value> comparable_constant(const TableColumn& column, Value constant) {
+  const ValueTag type = column.data_type.tag;
+  if (is_temporal(type) && (constant.tag() == ValueTag::Integer || constant.tag() == ValueTag::Text)) {
+    auto converted = coerce_to(std::move(constant), column.data_type);
+    if (!converted) return std::nullopt;
+    constant = *std::move(converted);
+  }
+  const bool alike = constant.tag() == type || (is_number(constant.tag()) && is_number(type));
+  if (!alike || constant.is_null() || type == ValueTag::Interval || type == ValueTag::Vector)
+    return std::nullopt;
+  return constant;
+}
+
+// Whether the column is the same in all rows that were written before it was added.
+bool has_one_default(const TableColumn& column, const TableSchema& table, const StatementContext& context) {
+  if (!column.default_value || table.is_key_column(column.position)) return true;
+  return expr_is_constant(column.default_value->expr) &&
+         try_constant([&] { return missing_column_value(column, table.strict, context); });
+}
+
+// Of `column + literal` and `column - literal`; else null.
+const TableColumn* find_moved_column(const BinaryExpr& moved, const TableSchema& table) {
+  const TableColumn* column = find_column(*moved.left, table);
+  if (column == nullptr || !moved.right->as<LiteralExpr>() || (moved.op != BinOp::Add && moved.op != BinOp::Sub))
+    return nullptr;
+  const ValueTag type = column->data_type.tag;
+  return is_number(type) || (is_temporal(type) && type != ValueTag::Interval) ? column : nullptr;
+}
+
+bool is_simple_between(const Expr& where, const TableSchema& table, const StatementContext& context) {
+  const auto* between = where.as<BetweenExpr>();
+  if (between == nullptr) return false;
+  const TableColumn* column = find_column(*between->operand, table);
+  const auto *low = between->low->as<LiteralExpr>(), *high = between->high->as<LiteralExpr>();
+  return column != nullptr && low != nullptr && high != nullptr && comparable_constant(*column, low->value) &&
+         comparable_constant(*column, high->value) && has_one_default(*column, table, context);
+}
+
+void convert_compared(const Expr& operand, Expr& constant, const TableSchema& table,
+                      const StatementContext& context) {
+  const TableColumn* column = find_column(operand, table);
+  if (column == nullptr || !is_temporal(column->data_type.tag)) return;
+  auto value = written_value(constant, context);
+  if (value) value = comparable_constant(*column, *std::move(value));
+  if (value) constant = LiteralExpr{*std::move(value)};
+}
+
+void convert_contained(const Expr& operand, Expr& constant, const TableSchema& table,
+                       const StatementContext& context) {
+  const TableColumn* column = find_column(operand, table);
+  if (column == nullptr || column->data_type.tag != ValueTag::Jsonb) return;
+  auto value = written_value(constant, context);
+  if (value) value = try_as_jsonb(*value, context.cancel);
+  if (value) constant = LiteralExpr{*std::move(value)};
+}
+
+}  // namespace
+
+bool is_simple_comparison(const Expr& where, const TableSchema& table, const StatementContext& context) {
+  const auto* comparison = where.as<BinaryExpr>();
+  if (comparison == nullptr || !is_comparison(comparison->op)) return false;
+  auto constant = written_value(*comparison->right, context);
+  const Expr& other = constant ? *comparison->left : *comparison->right;
+  if (!constant) constant = written_value(*comparison->left, context);
+  if (!constant) return false;
+
+  const auto* moved = other.as<BinaryExpr>();
+  const TableColumn* column = moved != nullptr ? find_moved_column(*moved, table) : find_column(other, table);
+  return column != nullptr && (moved != nullptr || comparable_constant(*column, *std::move(constant))) &&
+         has_one_default(*column, table, context);
+}
+
+bool is_simple_condition(const Expr& where, const TableSchema& table, const StatementContext& context) {
+  return is_simple_comparison(where, table, context) || is_simple_between(where, table, context);
+}
+
+void convert_constants(Expr& where, const TableSchema& table, const StatementContext& context) {
+  check_stack();
+  if (auto* between = where.as<BetweenExpr>()) {
+    convert_compared(*between->operand, *between->low, table, context);
+    convert_compared(*between->operand, *between->high, table, context);
+  }
+  auto* binary = where.as<BinaryExpr>();
+  if (binary == nullptr) return;
+  if (binary->op == BinOp::And || binary->op == BinOp::Or) {
+    convert_constants(*binary->left, table, context);
+    convert_constants(*binary->right, table, context);
+  } else if (is_comparison(binary->op)) {
+    convert_compared(*binary->left, *binary->right, table, context);
+    convert_compared(*binary->right, *binary->left, table, context);
+  } else if (binary->op == BinOp::JsonContains) {
+    convert_contained(*binary->left, *binary->right, table, context);
+  }
+}
+
+}  // namespace vorlane

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "sql/schema/table_schema.h"
+#include "sql/tree/expr.h"
+#include "sql/value/statement_context.h"
+
+namespace vorlane {
+
+// Conditions that compare one stored column of a table with constants of its kind. EXPLAIN names some blocks
+// by them.
+
+// The column, or the column plus or minus a literal, is compared with a literal or a parameter.
+bool is_simple_comparison(const Expr& where, const TableSchema& table, const StatementContext& context);
+
+// That, or the column is BETWEEN two literals, or NOT.
+bool is_simple_condition(const Expr& where, const TableSchema& table, const StatementContext& context);
+
+// Gives the constants in such parts of a bound WHERE the type of their column, which every row would do anew:
+// a text becomes a date, JSON becomes JSONB.
+void convert_constants(Expr& where, const TableSchema& table, const StatementContext& context);
+
+}  // namespace vorlane
