@@ -4,8 +4,8 @@
 
 #include "sql/encoding/decode_plan.h"
 #include "sql/encoding/key_codec.h"
+#include "sql/encoding/leaf_columns.h"
 #include "sql/encoding/row_codec.h"
-#include "sql/encoding/scan_filter.h"
 
 namespace vorlane {
 namespace {
@@ -88,15 +88,18 @@ void decode_integer_column(benchmark::State& state) {
 }
 BENCHMARK(decode_integer_column)->Arg(1)->Arg(8);
 
-void filter_integer_column(benchmark::State& state) {
+void decode_column_of_batch(benchmark::State& state) {
   const TableSchema table = mixed_table();
-  const ScanFilter filter{StoredColumn(table, static_cast<ColumnPosition>(state.range(0))), Value(),
-                          ColumnComparison{BinOp::Gt, Value::integer(5)}};
+  const DecodePlan plan(table, {static_cast<ColumnPosition>(state.range(0))});
   const StoredEntry entry = mixed_entry();
-  for (auto _ : state) benchmark::DoNotOptimize(filter.passes(entry.key, entry.row, kNoStatement));
-  state.SetItemsProcessed(state.iterations());
+  const std::vector<LeafCell> cells(kBatchSize, {.key = entry.key, .value = entry.row});
+  Batch batch{.columns = std::vector<Column>(table.columns.size())};
+  batch.select_all(cells.size());
+  LeafColumns columns;
+  for (auto _ : state) benchmark::DoNotOptimize(columns.decode(plan, cells, batch, kNoStatement));
+  state.SetItemsProcessed(state.iterations() * kBatchSize);
 }
-BENCHMARK(filter_integer_column)->Arg(1)->Arg(8);
+BENCHMARK(decode_column_of_batch)->Arg(0)->Arg(1)->Arg(2)->Arg(8);
 
 void encode_integer_key(benchmark::State& state) {
   std::string key;

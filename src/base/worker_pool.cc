@@ -10,21 +10,38 @@
 #include <memory>
 #include <mutex>
 #include <thread>
+#include <utility>
+#include <vector>
 
 namespace vorlane {
 namespace {
 
-// One call of parallel_for. Whoever works on it takes the next index until none is left.
+// Calls of one function. Whoever works on it takes the next index until none is left that may begin.
 class Job {
  public:
   Job(size_t n, const std::function<void(size_t)>& f) : n_(n), f_(f) {}
 
-  void work() {
-    for (size_t i = next_.fetch_add(1); i < n_; i = next_.fetch_add(1)) run(i);
+  // False when there was none to make.
+  bool make_one_call() {
+    size_t i = next_.load();
+    do {
+      if (i >= n_.load()) return false;
+    } while (!next_.compare_exchange_weak(i, i + 1));
+    run(i);
+    return true;
   }
 
-  size_t size() const { return n_; }
-  bool has_work() const { return next_.load() < n_; }
+  void work() {
+    while (make_one_call()) continue;
+  }
+
+  // From now on the indexes below this one may begin.
+  void set_end(size_t n) { n_.store(n); }
+
+  size_t calls_left() const {
+    const size_t next = next_.load();
+    return std::max(n_.load(), next) - next;
+  }
 
   void enter() {
     const std::lock_guard lock(mutex_);
@@ -52,11 +69,11 @@ class Job {
         failed_ = i;
         error_ = std::current_exception();
       }
-      next_.store(n_);
+      set_end(0);
     }
   }
 
-  const size_t n_;
+  std::atomic<size_t> n_;
   const std::function<void(size_t)>& f_;
   std::atomic<size_t> next_{0};
   std::mutex mutex_;
@@ -76,15 +93,16 @@ class Pool {
     for (size_t i = 1; i < worker_count(); ++i) std::thread([this] { serve(); }).detach();
   }
 
-  void run(Job& job) {
+  void offer(Job& job, size_t helpers) {
     {
       const std::lock_guard lock(mutex_);
-      jobs_.push_back(&job);
+      if (std::ranges::find(jobs_, &job) == jobs_.end()) jobs_.push_back(&job);
     }
-    wake(job.size() - 1);
-    inside_job = true;
-    job.work();
-    inside_job = false;
+    wake(helpers);
+  }
+
+  // Returns when no worker has it any more.
+  void withdraw(Job& job) {
     {
       const std::lock_guard lock(mutex_);
       std::erase(jobs_, &job);
@@ -103,7 +121,7 @@ class Pool {
     inside_job = true;
     std::unique_lock lock(mutex_);
     for (;;) {
-      std::erase_if(jobs_, [](const Job* job) { return !job->has_work(); });
+      std::erase_if(jobs_, [](const Job* job) { return job->calls_left() == 0; });
       if (jobs_.empty()) {
         wake_.wait(lock);
         continue;
@@ -153,13 +171,68 @@ void parallel_for(size_t n, const std::function<void(size_t)>& f) {
     return;
   }
   Job job(n, f);
-  pool().run(job);
+  pool().offer(job, n - 1);
+  inside_job = true;
+  job.work();
+  inside_job = false;
+  pool().withdraw(job);
 }
 
 bool is_inside_parallel_for() noexcept { return inside_job; }
 
 void parallel_for_ranges(size_t n, size_t length, const std::function<void(size_t, size_t)>& f) {
   parallel_for((n + length - 1) / length, [&](size_t i) { f(i * length, std::min(n, (i + 1) * length)); });
+}
+
+struct WorkAhead::State {
+  State(size_t n, size_t ahead, std::function<void(size_t)> f)
+      : n(n), f(std::move(f)), ended(ahead, SIZE_MAX) {}
+
+  void call(size_t i) {
+    f(i);
+    {
+      const std::lock_guard lock(mutex);
+      ended[i % ended.size()] = i;
+    }
+    one_ended.notify_one();
+  }
+
+  const size_t n;
+  const std::function<void(size_t)> f;
+  const std::function<void(size_t)> call_and_tell = [this](size_t i) { call(i); };
+  Job job{0, call_and_tell};
+
+  std::mutex mutex;
+  std::condition_variable one_ended;
+  std::vector<size_t> ended;  // under mutex: at i % ahead, the last such i
+};
+
+WorkAhead::WorkAhead(size_t n, size_t ahead, std::function<void(size_t)> f)
+    : state_(std::make_unique<State>(n, ahead, std::move(f))) {}
+
+WorkAhead::~WorkAhead() {
+  state_->job.set_end(0);
+  pool().withdraw(state_->job);
+}
+
+void WorkAhead::wait_for(size_t i) {
+  State& state = *state_;
+  const size_t ahead = state.ended.size();
+  state.job.set_end(std::min(state.n, i + ahead));
+  // It costs this thread time to wake a worker, so each gets several calls to make.
+  const size_t left = state.job.calls_left();
+  if (left > 0 && (left >= ahead / 3 || i + ahead == state.n)) pool().offer(state.job, (left + 2) / 3);
+
+  const auto has_ended = [&] { return state.ended[i % ahead] == i; };
+  std::unique_lock lock(state.mutex);
+  while (!has_ended()) {
+    lock.unlock();
+    const bool was_inside = std::exchange(inside_job, true);
+    const bool has_worked = state.job.make_one_call();
+    inside_job = was_inside;
+    lock.lock();
+    if (!has_worked) state.one_ended.wait(lock, has_ended);
+  }
 }
 
 }  // namespace vorlane

@@ -4,8 +4,8 @@
 #include <memory>
 
 #include "base/worker_pool.h"
-#include "page/branch_node.h"
 #include "txn/read_txn.h"
+#include "txn/tree/leaf_borders.h"
 
 namespace vorlane {
 namespace {
@@ -31,23 +31,9 @@ void read_pieces(Txn& txn, size_t count, const std::function<void(size_t, Txn&)>
 
 }  // namespace
 
-TreePieces::TreePieces(Txn& txn, const TreeInfo& tree) : txn_(txn), root_(tree.root), borders_(1) {
-  add_borders(root_, count_pieces(txn, tree.entries / kFewestEntriesInPiece));
-  borders_.emplace_back();
-}
-
-// Cuts what lies below a page into about so many pieces.
-void TreePieces::add_borders(PageId branch, size_t pieces) {
-  if (pieces <= 1) return;
-  const Page& page = txn_.page(branch);
-  if (page.page_type() != PageType::Branch || page.num_cells() == 0) return;
-  const size_t children = page.num_cells() + size_t{1};
-  const size_t groups = std::min(pieces, children);
-  for (size_t group = 0; group < groups; ++group) {
-    const size_t first = group * children / groups;
-    if (first != 0) borders_.emplace_back(branch_node::cell_at(page, first - 1).key);
-    add_borders(branch_node::child_at(page, first), (pieces + groups - 1) / groups);
-  }
+TreePieces::TreePieces(Txn& txn, const TreeInfo& tree) : txn_(txn), root_(tree.root), borders_(2) {
+  const size_t pieces = count_pieces(txn, tree.entries / kFewestEntriesInPiece);
+  if (pieces > 1) borders_ = LeafBorders(txn, root_, "", "").cut(pieces);
 }
 
 void TreePieces::read(const std::function<void(size_t, Entries&)>& visit) const {

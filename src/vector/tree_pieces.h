@@ -46,8 +46,6 @@ class TreePieces {
   void read(const std::function<void(size_t piece, Entries& entries)>& visit) const;
 
  private:
-  void add_borders(PageId branch, size_t pieces);
-
   Txn& txn_;
   const PageId root_;
   std::vector<std::string> borders_;  // the first and the last one are empty

@@ -17,10 +17,6 @@
 namespace vorlane {
 namespace {
 
-// The first byte of an integer: this, plus the number of bytes of a positive one, less those of a negative
-// one.
-constexpr int kZeroMarker = 0x80;
-
 constexpr uint32_t kSign32 = 0x8000'0000;
 constexpr uint64_t kSign64 = 0x8000'0000'0000'0000;
 

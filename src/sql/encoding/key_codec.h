@@ -28,6 +28,23 @@ int64_t decode_key_integer(std::string_view& key);    // behind the tag
 std::string decode_key_bytes(std::string_view& key);  // behind the tag
 void skip_key_value(std::string_view& key);
 
+// The first byte of an integer: this, plus the number of bytes of a positive one, less those of a negative
+// one.
+inline constexpr int kZeroMarker = 0x80;
+
+// For inner loops: takes an INTEGER from 0 to 2^56 - 1, tag included. False, and nothing is taken, for all
+// else.
+inline bool try_decode_natural_key(std::string_view& key, int64_t& value) noexcept {
+  if (key.size() < 2 || StoredTag(key[0]) != StoredTag::Integer) return false;
+  const size_t size = static_cast<uint8_t>(key[1] - kZeroMarker);
+  if (size > 7 || key.size() < 2 + size) return false;
+  int64_t natural = 0;
+  for (size_t i = 0; i < size; ++i) natural = natural << 8 | static_cast<uint8_t>(key[2 + i]);
+  value = natural;
+  key.remove_prefix(2 + size);
+  return true;
+}
+
 // Whether the first parts of a key are the values of which `parts` is the encoding. That `key` starts with
 // these bytes says less: the encoded 'a' also begins the encoded 'a' NUL 'b'.
 inline bool has_key_parts(std::string_view key, std::string_view parts) noexcept {

@@ -136,13 +136,14 @@ struct RowRest {
   uint32_t place;
 };
 
-// The loops over rows in which the next cell lies at the same offset. False when one of them has something else
-// there.
+// The loops over rows in which the next cell lies at the same offset. False when one of them has something
+// else there.
 
 template <class Stored, class Take>
 bool read_fixed_cells(std::span<const RowRest> rows, size_t offset, StoredTag tag, Take take) {
   for (const RowRest& row : rows) {
-    if (row.size < offset + kFixedCellHead + sizeof(Stored) || StoredTag(row.bytes[offset]) != tag) return false;
+    if (row.size < offset + kFixedCellHead + sizeof(Stored) || StoredTag(row.bytes[offset]) != tag)
+      return false;
     take(row.place, load_le<Stored>(row.bytes + offset + kFixedCellHead));
   }
   return true;
@@ -164,7 +165,9 @@ bool read_variable_cells(std::span<RowRest> rows, size_t offset, StoredTag tag, 
 
 bool read_fixed_column(std::span<const RowRest> rows, size_t offset, TypedColumn& column) {
   const StoredTag tag = stored_tag(column.type());
-  const auto take_number = [numbers = column.numbers()](size_t place, auto number) { numbers[place] = number; };
+  const auto take_number = [numbers = column.numbers()](size_t place, auto number) {
+    numbers[place] = number;
+  };
   switch (column.type()) {
     case ValueTag::Integer:
     case ValueTag::Time:
@@ -176,9 +179,10 @@ bool read_fixed_column(std::span<const RowRest> rows, size_t offset, TypedColumn
       return read_fixed_cells<uint8_t>(rows, offset, tag,
                                        [&](size_t place, uint8_t byte) { take_number(place, byte != 0); });
     case ValueTag::Real:
-      return read_fixed_cells<uint64_t>(rows, offset, tag, [reals = column.reals()](size_t place, uint64_t bits) {
-        reals[place] = std::bit_cast<double>(bits);
-      });
+      return read_fixed_cells<uint64_t>(rows, offset, tag,
+                                        [reals = column.reals()](size_t place, uint64_t bits) {
+                                          reals[place] = std::bit_cast<double>(bits);
+                                        });
     default:
       return std::ranges::all_of(rows, [&](const RowRest& row) {
         const size_t begin = offset + kFixedCellHead, size = fixed_payload_size(tag);
@@ -194,10 +198,11 @@ bool read_variable_column(std::span<RowRest> rows, size_t offset, TypedColumn& c
     return read_variable_cells(rows, offset, tag, [&](size_t place, std::string_view payload) {
       return column.put_cell(place, tag, payload);
     });
-  return read_variable_cells(rows, offset, tag, [texts = column.texts()](size_t place, std::string_view text) {
-    texts[place] = text;
-    return is_valid_text(text);
-  });
+  return read_variable_cells(rows, offset, tag,
+                             [texts = column.texts()](size_t place, std::string_view text) {
+                               texts[place] = text;
+                               return is_valid_text(text);
+                             });
 }
 
 // Takes the part from the front of the key.
@@ -215,11 +220,13 @@ struct LeafColumns::Memory {
   Row row;
 };
 
-// Decodes one batch into typed arrays. Rows that have a cell in each slot up to the last one wanted are read a
-// column at a time, the others each by itself. It gives up at whatever is unusual, with false or an SqlError.
+// Decodes one batch into typed arrays. Rows that have a cell in each slot up to the last one wanted are read
+// a column at a time, the others each by itself. It gives up at whatever is unusual, with false or an
+// SqlError.
 class LeafColumns::Decoder {
  public:
-  Decoder(Memory& memory, const DecodePlan& plan, std::span<const LeafCell> cells, const StatementContext& context)
+  Decoder(Memory& memory, const DecodePlan& plan, std::span<const LeafCell> cells,
+          const StatementContext& context)
       : memory_(memory), table_(plan.table()), stored_(plan.stored()), cells_(cells), context_(context) {}
 
   bool decode(std::span<const uint16_t> places) { return read_keys(places) && read_rows(places); }
@@ -268,11 +275,13 @@ class LeafColumns::Decoder {
       const size_t size = layout.cell_size(slot);
       if (slot == stored_.slots()[wanted]) {
         TypedColumn& column = memory_.columns[stored_.slot_places()[wanted++]];
-        if (!(size != 0 ? read_fixed_column(rows, offset, column) : read_variable_column(rows, offset, column)))
+        if (!(size != 0 ? read_fixed_column(rows, offset, column)
+                        : read_variable_column(rows, offset, column)))
           return false;
       } else if (size == 0) {
         const StoredTag tag = stored_tag(table_.columns[table_.slot_columns[slot]].data_type.tag);
-        if (!read_variable_cells(rows, offset, tag, [](size_t, std::string_view) { return true; })) return false;
+        if (!read_variable_cells(rows, offset, tag, [](size_t, std::string_view) { return true; }))
+          return false;
       }
       offset = size != 0 ? offset + size : 0;
     }
@@ -312,7 +321,8 @@ std::exception_ptr LeafColumns::decode(const DecodePlan& plan, std::span<const L
   memory_->used = std::max<size_t>(memory_->used, plan.columns().back() + 1);
   if (plan.computes_columns()) return decode_one_by_one(plan, cells, batch, context);
 
-  for (const ColumnPosition position : plan.columns()) columns[position].begin(table.columns[position], batch.size);
+  for (const ColumnPosition position : plan.columns())
+    columns[position].begin(table.columns[position], batch.size);
   bool is_decoded = false;
   try {
     is_decoded = Decoder(*memory_, plan, cells, context).decode(batch.rows);
@@ -358,7 +368,8 @@ std::exception_ptr LeafColumns::decode_one_by_one(const DecodePlan& plan, std::s
 }
 
 void LeafColumns::clear() noexcept {
-  for (TypedColumn& column : std::span(memory_->columns).first(std::exchange(memory_->used, 0))) column.clear();
+  for (TypedColumn& column : std::span(memory_->columns).first(std::exchange(memory_->used, 0)))
+    column.clear();
   memory_->row.clear();
 }
 

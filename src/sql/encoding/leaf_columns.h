@@ -18,8 +18,8 @@ class LeafColumns {
   ~LeafColumns();
 
   // Gives a batch that is as wide as the table the columns of the plan, at the places that count. There is a
-  // cell for each place; where the plan reads rows, it has one as its value. If a row fails, it and those behind
-  // it no longer count, and its failure is returned.
+  // cell for each place; where the plan reads rows, it has one as its value. If a row fails, it and those
+  // behind it no longer count, and its failure is returned.
   std::exception_ptr decode(const DecodePlan& plan, std::span<const LeafCell> cells, Batch& batch,
                             const StatementContext& context);
 

@@ -34,8 +34,8 @@ class RowLayout {
   size_t head_slots() const noexcept { return head_offsets_.size(); }
   uint32_t head_offset(size_t slot) const noexcept { return head_offsets_[slot]; }
 
-  // Whether the row has the slots of today, and before this one, which is at most kSlotsAtOneLook, no NULL but
-  // in those that are empty.
+  // Whether the row has the slots of today, and before this one, which is at most kSlotsAtOneLook, no NULL
+  // but in those that are empty.
   static constexpr size_t kSlotsAtOneLook = 47;
   bool head_fits(std::string_view row, size_t slot) const noexcept {
     if (row.size() < sizeof head_) return false;

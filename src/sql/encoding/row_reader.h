@@ -15,7 +15,7 @@ struct SplitDecodePlan {
 
   DecodePlan tested;
   DecodePlan rest;
-  std::vector<ColumnPosition> only_tested;  // and not wanted
+  std::vector<ColumnPosition> tested_and_wanted, only_tested;
 };
 
 // Reads the rows of a table that meet a condition, and decodes of the others only the columns that it reads.

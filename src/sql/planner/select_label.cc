@@ -113,8 +113,7 @@ class Labeller {
   bool streams_groups() const {
     const TableColumn* const key = integer_group_key();
     if (key == nullptr || select_.limit || select_.offset || select_.distinct) return false;
-    if (select_.where_clause && !is_simple_comparison(*select_.where_clause, table_, context_))
-      return false;
+    if (select_.where_clause && !is_simple_comparison(*select_.where_clause, table_, context_)) return false;
     bool gives_key = false;
     for (const SelectColumn& item : select_.columns) {
       const bool is_key = item.kind == SelectColumn::Expression && stored_column(item.expr) == key;

@@ -67,7 +67,8 @@ bool has_one_default(const TableColumn& column, const TableSchema& table, const 
 // Of `column + literal` and `column - literal`; else null.
 const TableColumn* find_moved_column(const BinaryExpr& moved, const TableSchema& table) {
   const TableColumn* column = find_column(*moved.left, table);
-  if (column == nullptr || !moved.right->as<LiteralExpr>() || (moved.op != BinOp::Add && moved.op != BinOp::Sub))
+  if (column == nullptr || !moved.right->as<LiteralExpr>() ||
+      (moved.op != BinOp::Add && moved.op != BinOp::Sub))
     return nullptr;
   const ValueTag type = column->data_type.tag;
   return is_number(type) || (is_temporal(type) && type != ValueTag::Interval) ? column : nullptr;

@@ -64,8 +64,7 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
       wants_stored_bytes_(wanted.stored_bytes) {
   if (wanted.where != nullptr)
     key_ = find_key_constants(where_.emplace(*wanted.where, table, supplied), table);
-  const auto is_in_key = [&](ColumnPosition column) { return table.is_key_column(column); };
-  wants_keys_only_ = !wants_stored_bytes_ && !decoded_->reads_row() && std::ranges::all_of(wanted.decoded_apart, is_in_key);
+  wants_keys_only_ = !wants_stored_bytes_ && !decoded_->reads_row();
   if (table.indexes.empty()) return;
   std::ranges::copy(decoded_->columns(), std::back_inserter(read_columns_));
   if (where_)

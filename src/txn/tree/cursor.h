@@ -36,8 +36,9 @@ class Cursor {
   bool seek_before(std::string_view key);
   bool previous();
 
-  // For those who read many entries at once. Moves on over as many as there are `cells`, or fewer: it stays in
-  // its leaf, and before `end` unless that is empty. Gives their number. They are good while the leaf is held.
+  // For those who read many entries at once. Moves on over as many as there are `cells`, or fewer: it stays
+  // in its leaf, and before `end` unless that is empty. Gives their number. They are good while the leaf is
+  // held.
   size_t take_following(std::span<LeafCell> cells, std::string_view end);
   const PagePtr& leaf() const noexcept { return leaf_; }
   const LeafCell& cell() const noexcept { return cell_; }

@@ -5,8 +5,8 @@
 #include "base/cancel.h"
 #include "base/storage_error.h"
 #include "sql/encoding/decode_plan.h"
+#include "sql/encoding/leaf_columns.h"
 #include "sql/encoding/missing_column.h"
-#include "sql/encoding/scan_filter.h"
 #include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
 #include "support/changing_table.h"
@@ -34,12 +34,34 @@ std::vector<ColumnPosition> some_columns(RandomValues& random, const TableSchema
   return columns;
 }
 
-Value read_alone(const TableSchema& table, const TableColumn& column, const ChangingTable::Entry& entry) {
-  const StoredColumn stored(table, column.position);
-  if (stored.in_key()) return stored.read_key(entry.key);
-  const SlotContent content = stored.find_in_row(entry.row);
-  return content.state != SlotContent::Missing ? content.decode()
-                                               : missing_column_value(column, table.strict, kStatement);
+// Some of the rows, decoded at once, are what each is by itself, up to the first that fails.
+void check_leaf_columns(RandomValues& random, LeafColumns& columns, const TableSchema& table,
+                        std::span<const LeafCell> cells) {
+  const DecodePlan plan(table, some_columns(random, table));
+  Batch batch{.size = cells.size(), .columns = std::vector<Column>(table.columns.size())};
+  for (uint16_t place = 0; place < cells.size(); ++place)
+    if (random.below(4) != 0) batch.rows.push_back(place);
+  const std::vector<uint16_t> places = batch.rows;
+  const std::exception_ptr failure = columns.decode(plan, cells, batch, kStatement);
+  ASSERT_EQ(failure != nullptr, batch.rows.size() < places.size());
+  const auto decode_alone = [&](size_t place) {
+    return plan.decode_row(cells[place].key, cells[place].value, kStatement);
+  };
+  Row row;
+  for (const uint16_t place : batch.rows) {
+    batch.read_row(place, row);
+    expect_identical(row, decode_alone(place));
+  }
+  if (failure) {
+    EXPECT_THROW(decode_alone(places[batch.rows.size()]), SqlError);
+  }
+}
+
+std::vector<LeafCell> cells_of(const ChangingTable& table) {
+  std::vector<LeafCell> cells;
+  for (const ChangingTable::Entry& entry : table.entries())
+    cells.push_back({.key = entry.key, .value = entry.row});
+  return cells;
 }
 
 // Every way to read a row, whatever the columns were when it was written.
@@ -47,9 +69,6 @@ void check_readers(RandomValues& random, const ChangingTable& table, const Chang
   const TableSchema& schema = table.schema();
   const Row expected = table.expected(entry);
   expect_identical(DecodePlan::of_whole_row(schema).decode_row(entry.key, entry.row, kStatement), expected);
-  for (const TableColumn& column : schema.columns)
-    if (!column.is_virtual())
-      expect_identical({read_alone(schema, column, entry)}, {expected[column.position]});
 
   // Some columns first, with everything else untouched, and then the others.
   const Value mark = Value::text("untouched");
@@ -81,6 +100,7 @@ void check_readers(RandomValues& random, const ChangingTable& table, const Chang
 
 TEST(StoredRows, ReadAlikeWhateverTheColumnsWere) {
   RandomValues random(21);
+  LeafColumns columns;
   for (int round = 0; round < 60; ++round) {
     ChangingTable table(random);
     for (int step = 0; step < 40; ++step) {
@@ -96,30 +116,28 @@ TEST(StoredRows, ReadAlikeWhateverTheColumnsWere) {
       check_readers(random, table, entry);
       if (HasFatalFailure()) return;
     }
+    for (int row = 0; row < 100; ++row) table.insert_row();
+    for (int plan = 0; plan < 20; ++plan)
+      check_leaf_columns(random, columns, table.schema(), cells_of(table));
   }
 }
 
 // Bytes from a peer may be anything: they are refused or read as something, never past their end.
 TEST(StoredRows, SurviveDamage) {
   RandomValues random(22);
-  for (int round = 0; round < 300; ++round) {
+  LeafColumns columns;
+  for (int round = 0; round < 1000; ++round) {
     ChangingTable table(random);
-    for (int step = 0; step < 10; ++step) random.below(2) == 0 ? table.add_column() : table.insert_row();
-    for (const ChangingTable::Entry& entry : table.entries()) {
-      std::vector<char> row(entry.row.begin(), entry.row.end());
-      row.resize(random.below(2) == 0 ? row.size() : random.below(row.size()));
+    for (int step = 0; step < 6; ++step) random.below(2) == 0 ? table.add_column() : table.insert_row();
+    for (int row = 0; row < 4; ++row) table.insert_row();
+    for (int plan = 0; plan < 20; ++plan) {
+      std::vector<LeafCell> cells = cells_of(table);
+      std::string_view& value = cells[random.below(cells.size())].value;
+      std::vector<char> row(value.begin(),
+                            random.below(2) == 0 ? value.end() : value.begin() + random.below(value.size()));
       if (!row.empty()) row[random.below(row.size())] = static_cast<char>(random.below(256));
-      const std::string_view damaged(row.data(), row.size());
-      for (const TableColumn& column : table.schema().columns) {
-        const ScanFilter filter{column.is_virtual() ? StoredColumn(table.schema(), 0)
-                                                    : StoredColumn(table.schema(), column.position),
-                                Value(), ColumnComparison{BinOp::Lt, random.value(column.data_type.tag), {}}};
-        try {
-          filter.passes(entry.key, damaged, kStatement);
-          DecodePlan(table.schema(), {column.position}).decode_row(entry.key, damaged, kStatement);
-        } catch (const SqlError&) {
-        }
-      }
+      value = {row.data(), row.size()};
+      check_leaf_columns(random, columns, table.schema(), cells);
     }
   }
 }

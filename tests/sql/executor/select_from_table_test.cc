@@ -47,7 +47,7 @@ TEST(SelectFromTable, ReadsNoMoreThanItNeeds) {
       {"SELECT id FROM t WHERE a < 3 ORDER BY id LIMIT 1", "98", 4},
       {"SELECT id FROM t WHERE a BETWEEN 0 AND 2", "98 99 100", 4},
       {"SELECT count(*), max(a) FROM t WHERE id > 90 LIMIT 1", "10 9", 10},
-      {"SELECT DISTINCT b FROM t WHERE id < 13 LIMIT 2", "1 2", 13},
+      {"SELECT DISTINCT b FROM t WHERE id < 13 LIMIT 2", "1 2", 12},
       {"SELECT a + b FROM t WHERE id IN (2, 1, 200, 1)", "100 100", 0},
       {"SELECT a FROM t WHERE id IN ()", "", 0},
       {"SELECT id FROM t WHERE id IN (1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13) AND b = 3", "3 13", 100},

@@ -1,7 +1,8 @@
-#include "sql/planner/compile_filter.h"
+#include "sql/planner/simple_condition.h"
 
 #include <gtest/gtest.h>
 
+#include "sql/eval/bind_names.h"
 #include "sql/eval/eval.h"
 #include "sql/parser/parse.h"
 #include "sql/schema/table_scope.h"
@@ -69,11 +70,10 @@ class RandomConditions {
   const ChangingTable& table_;
 };
 
-TEST(ScanFilter, SaysWhatTheEvaluatorSays) {
+TEST(SimpleCondition, SaysTheSameWithConvertedConstants) {
   RandomValues random(33);
   const std::vector<Value> parameters = {Value::integer(500)};
   const StatementContext context{.parameters = parameters};
-  int compiled = 0;
   for (int round = 0; round < 300; ++round) {
     ChangingTable table(random);
     for (int step = 0; step < 20; ++step) random.below(4) == 0 ? table.add_column() : table.insert_row();
@@ -81,30 +81,20 @@ TEST(ScanFilter, SaysWhatTheEvaluatorSays) {
     const TableSchema& schema = table.schema();
     for (int condition = 0; condition < 30; ++condition) {
       const Expr where = RandomConditions(random, table).any();
-      const auto filter = compile_where_scan_filter(where, schema, context);
-      compiled += filter.has_value();
-      const auto wanted = static_cast<ColumnPosition>(random.below(schema.columns.size()));
-      const DecodePlan decoded(schema, {wanted});
-      const RowReader reader(schema, compile_scan_condition(where, schema, context), decoded);
+      Expr converted = where;
+      bind_names(converted, table_scope(schema));
+      convert_constants(converted, schema, context);
       for (const ChangingTable::Entry& entry : table.entries()) {
         const Row row = table.expected(entry);
-        const std::string expected = outcome([&] {
-          return is_true(eval_expr(where, {.statement = context, .scope = table_scope(schema), .row = row}));
-        });
-        if (filter) {
-          ASSERT_EQ(outcome([&] { return filter->passes(entry.key, entry.row, context); }), expected)
-              << expr_to_sql(where);
-        }
-        Row read;
-        ASSERT_EQ(outcome([&] { return reader.read(entry.key, entry.row, read, context); }), expected)
-            << expr_to_sql(where);
-        if (expected == "true") {
-          ASSERT_TRUE(values_identical(read[wanted], row[wanted])) << expr_to_sql(where);
-        }
+        const auto outcome_of = [&](const Expr& expr) {
+          return outcome([&] {
+            return is_true(eval_expr(expr, {.statement = context, .scope = table_scope(schema), .row = row}));
+          });
+        };
+        ASSERT_EQ(outcome_of(converted), outcome_of(where)) << expr_to_sql(where);
       }
     }
   }
-  EXPECT_GT(compiled, 2000);
 }
 
 TableSchema typed_table() {
@@ -123,32 +113,20 @@ TableSchema typed_table() {
   return table;
 }
 
-TEST(ScanFilter, TakesOnlyWhatTheBytesCanTell) {
+TEST(SimpleCondition, ComparesAStoredColumnWithConstantsOfItsKind) {
   const TableSchema table = typed_table();
   const std::vector<Value> parameters = {Value::integer(5)};
   const StatementContext context{.parameters = parameters};
-  const auto compiles = [&](const char* where) {
-    return compile_where_scan_filter(parse_stored_expression(where), table, context).has_value();
+  const auto is_simple = [&](const char* where) {
+    return is_simple_condition(parse_stored_expression(where), table, context);
   };
   for (const char* where : {"x = 5", "5 > id", "x + 1 > 5", "$1 <= x - 2", "name <> 'a'", "d >= '2024-01-01'",
                             "d - 1 = '2024-01-01'", "x BETWEEN 1 AND 5", "x NOT BETWEEN 1.5 AND 5"})
-    EXPECT_TRUE(compiles(where)) << where;
+    EXPECT_TRUE(is_simple(where)) << where;
   for (const char* where : {"x = NULL", "x = $2", "x = id", "t.x = 1", "x = 1 AND id = 1", "name = 5",
                             "name + 1 > 5", "loose = 'a'", "d = 'someday'", "i = 1", "v = '[1,2]'",
                             "late = 7", "1 + x = 5", "x BETWEEN 1 AND id", "doc @> '{}'"})
-    EXPECT_FALSE(compiles(where)) << where;
-
-  // A whole WHERE may say more: here constants are worked out and names qualified.
-  for (const auto& [where, filters] : {std::pair{"t.x = 1 + 1 AND id > -$1 AND name = 'a'", 3u},
-                                       {"doc @> CAST('{}' AS JSONB) AND x = 1", 2u},
-                                       {"d < CURRENT_DATE AND x = 1", 2u},
-                                       {"x + 1 = 5", 1u},
-                                       {"x + 1 = 5 AND id = 1", 0u},
-                                       {"x = 1 AND loose = 'a'", 0u}}) {
-    const ScanCondition condition = compile_scan_condition(parse_stored_expression(where), table, context);
-    EXPECT_EQ(condition.filters.size(), filters) << where;
-    EXPECT_EQ(condition.expr.has_value(), filters == 0) << where;
-  }
+    EXPECT_FALSE(is_simple(where)) << where;
 }
 
 }  // namespace

@@ -39,7 +39,7 @@ PassingRows::~PassingRows() {
   memory_->columns.clear();
 }
 
-void PassingRows::restart() noexcept {
+void PassingRows::forget_run() noexcept {
   run().clear();
   first_cell_ = next_cell_ = 0;
   taken_.reset();
@@ -71,6 +71,12 @@ bool PassingRows::next_decoded() {
   return true;
 }
 
+bool PassingRows::hand_to(const BatchSink& sink) {
+  while (next_decoded())
+    if (!sink(batch())) return false;
+  return true;
+}
+
 // A row that is not at hand makes a batch of its own, so that only one is held at a time, and none is fetched
 // before its turn.
 bool PassingRows::next_cells(size_t wanted) {
@@ -88,8 +94,9 @@ bool PassingRows::next_cells(size_t wanted) {
 }
 
 bool PassingRows::read_run(size_t wanted) {
-  restart();
-  if (!path_failure_) {
+  forget_run();
+  if (left_.abandoned != nullptr && left_.abandoned->tripped()) return false;
+  if (!path_failure_ && path_.rows_read() < pause_after_) {
     try {
       path_.read_run(run(), wanted);
     } catch (const StorageError&) {
@@ -105,15 +112,16 @@ bool PassingRows::read_run(size_t wanted) {
 size_t PassingRows::count_cells_at_hand() noexcept {
   const std::span<const LeafCell> cells = run().cells().subspan(next_cell_);
   const uint64_t longest = path_.longest_row_at_hand();
-  const auto end = std::ranges::find_if(
-      cells, [&](const LeafCell& cell) { return cell.type != ValueType::Inline || cell.value.size() > longest; });
+  const auto end = std::ranges::find_if(cells, [&](const LeafCell& cell) {
+    return cell.type != ValueType::Inline || cell.value.size() > longest;
+  });
   return end - cells.begin();
 }
 
 // False when there is none.
 bool PassingRows::keep_equal_cells() {
-  const auto end =
-      std::ranges::find_if(cells_, [&](const LeafCell& cell) { return !cell.key.starts_with(equal_prefix_); });
+  const auto end = std::ranges::find_if(
+      cells_, [&](const LeafCell& cell) { return !cell.key.starts_with(equal_prefix_); });
   cells_ = {cells_.begin(), end};
   if (!cells_.empty()) return true;
   take_up_to(0);

@@ -19,23 +19,27 @@ struct RowLimit {
   uint64_t rows = UINT64_MAX;
   // The rows that agree with the last one in so many leading columns of the key still come.
   std::optional<size_t> equal_key_columns = std::nullopt;
+  const CancelFlag* abandoned = nullptr;  // by another thread: nobody wants the rows any more
 };
 
 // Those rows on a path that meet the condition of a reader, a batch at a time. It reads ahead, but nobody can
 // tell: a failure waits until the rows before it have been taken and more are wanted, and entries count as
-// visited only up to the last row that was taken. It serves one thread at a time; all that it is given outlives
-// it.
+// visited only up to the last row that was taken. It serves one thread at a time; all that it is given
+// outlives it.
 class PassingRows {
  public:
   PassingRows(PathRows& path, const TableRead& read, const RowReader& reader, RowLimit limit,
               const StatementContext& context);
   ~PassingRows();
 
-  // Moves to the next batch, which has rows, and the columns that the condition reads. So many rows are going to
-  // be `wanted`, as far as the caller knows.
+  // Moves to the next batch, which has rows, and the columns that the condition reads. So many rows are going
+  // to be `wanted`, as far as the caller knows.
   bool next_tested(size_t wanted);
   // The same with the columns that are wanted.
   bool next_decoded();
+
+  // All batches that are left, decoded. False when the sink wants no more.
+  bool hand_to(const BatchSink& sink);
 
   Batch& batch() noexcept { return memory_->batch; }
 
@@ -49,10 +53,10 @@ class PassingRows {
   // Says that the rows of the batch behind this place have not been looked at.
   void take_up_to(size_t place) noexcept { taken_ = first_cell_ + place; }
 
-  // Whether all that has been read from the path has come, and nothing has failed.
-  bool has_nothing_waiting() noexcept { return next_cell_ == run().size() && !failure_ && !path_failure_; }
-  // Forgets the rows that it has, for a path that begins anew.
-  void restart() noexcept;
+  // It seems to be at its end when the path has read so many rows and all of them have come.
+  void pause_after(uint64_t rows) noexcept { pause_after_ = rows; }
+  // For a path that begins anew.
+  void forget_run() noexcept;
 
  private:
   struct Memory {
@@ -82,13 +86,15 @@ class PassingRows {
   Scratch<Memory> memory_;
 
   RowLimit left_;
+  uint64_t pause_after_ = UINT64_MAX;
   std::string equal_prefix_;  // of the keys of rows that still come when it is reached; empty: there are none
 
   // The cells of the batch are a stretch of the run.
   std::span<LeafCell> cells_;
   size_t first_cell_ = 0, next_cell_ = 0;
   bool are_rows_at_hand_ = false;
-  std::optional<size_t> taken_;  // the last cell of the run that counts as visited; nothing: all that were read
+  std::optional<size_t>
+      taken_;  // the last cell of the run that counts as visited; nothing: all that were read
 
   std::exception_ptr failure_;       // behind the rows of the batch
   std::exception_ptr path_failure_;  // behind the cells of the run

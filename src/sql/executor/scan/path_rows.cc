@@ -146,8 +146,9 @@ void PathRows::read_table_run(RowRun& run, size_t count) {
 // The transaction keeps the pages in which it has looked something up.
 void PathRows::look_up_run(RowRun& run, size_t count) {
   while (run.size() < count && look_up_next()) {
-    if (is_covering_) cell_ = {run.keep(key_), ValueType::Inline, makes_rows_ ? run.keep(row_of_entry()) : ""};
-    run.add(cell_, entries_ ? entries_->cursor().visited() : 0);
+    if (is_covering_)
+      cell_ = {run.keep(key_), ValueType::Inline, makes_rows_ ? run.keep(row_of_entry()) : ""};
+    run.add(cell_, visited());
   }
 }
 

@@ -52,11 +52,23 @@ class PathRows {
   // Entries that were read behind this row of the last run no longer count as visited.
   void forget_visits_behind(const RowRun& run, size_t row) noexcept;
 
+  uint64_t rows_read() const noexcept { return rows_read_; }  // in runs
+  uint64_t visited() noexcept { return entries_ ? entries_->cursor().visited() : 0; }
+
+  // The keys that are left, where they are one range of the table's tree, to be read forward.
+  std::optional<KeyRange> rest_of_table() const {
+    return source_ == Source::Table ? entries_->rest() : std::nullopt;
+  }
+  // Begins anew, with these keys of the table's tree.
+  void read_table(std::vector<KeyRange> ranges);
+
   // The value of a cell in a run is its row unless that lies in a chain or is longer than the read budget
   // allows. Such a row is fetched, and good until it is released.
   uint64_t longest_row_at_hand() const noexcept;
   std::string_view fetch_row(const LeafCell& cell);
   void release_row() noexcept;
+  // The length of the one that was last fetched from a chain on the way through the table, while it is held.
+  size_t fetched_bytes() const noexcept { return charged_; }
 
  private:
   enum class Source : uint8_t {
@@ -66,7 +78,6 @@ class PathRows {
     Keys,      // keys_ name them
   };
 
-  void read_table(std::vector<KeyRange> ranges);
   void read_whole_table();
   void sort_by_key();
   size_t count_rows_ahead() const noexcept;
@@ -93,12 +104,12 @@ class PathRows {
   size_t next_key_ = 0;
 
   std::string_view key_;
-  LeafCell cell_;       // of a row that was found by its key
-  std::string buffer_;  // holds such a row once it was fetched from a chain, or made of an entry
+  LeafCell cell_;         // of a row that was found by its key
+  std::string buffer_;    // holds such a row once it was fetched from a chain, or made of an entry
   uint64_t charged_ = 0;  // what the budget gets back for it
   bool makes_rows_ = true;
-  uint64_t rows_read_ = 0;  // in runs
-  Row values_;          // scratch: of an entry
+  uint64_t rows_read_ = 0;
+  Row values_;  // scratch: of an entry
 };
 
 // The tree in which the ranges of a path lie.

@@ -1,37 +1,60 @@
 #include "sql/executor/scan/scan_table.h"
 
-#include "sql/encoding/key_codec.h"
+#include <algorithm>
+
+#include "sql/executor/scan/parallel_scan.h"
 
 namespace vorlane {
+namespace {
 
-TableScan::TableScan(Txn& txn, const TableRead& read, ChosenRead chosen, const StatementContext& context)
-    : context_(context),
-      direction_(chosen.direction),
-      ordering_key_columns_(chosen.ordering_key_columns),
-      rows_(txn, read.table(), std::move(chosen.path), chosen.direction),
-      reader_(rows_.answer_where() ? read.reader() : read.filtering_reader(context)),
-      left_(chosen.limit) {}
-
-void TableScan::hand_to(const BatchSink& sink) {
-  const RowSink row_sink = as_row_sink(sink);
-  RowBatch batch(row_sink);
-  while (!batch.is_closed() && next()) std::swap(decode(), batch.next());
-  batch.flush();
-}
+// Before so many rows have been read, it is not worth asking how many are left.
+constexpr uint64_t kRowsReadAlone = 1024;
 
 // Of rows that are equal in the order, those with the smallest keys are the first, and going backward they
 // come last.
-void TableScan::remember_last() {
-  std::string_view rest = key();
-  for (size_t part = 0; part < ordering_key_columns_; ++part) skip_key_value(rest);
-  if (!rest.empty()) equal_prefix_ = key().substr(0, key().size() - rest.size());
+RowLimit limit_of(const ChosenRead& chosen) {
+  if (chosen.direction == ScanDirection::Forward) return {.rows = chosen.limit};
+  return {.rows = chosen.limit, .equal_key_columns = chosen.ordering_key_columns};
 }
 
-bool TableScan::next_equal() {
-  while (!equal_prefix_.empty() && rows_.next() && key().starts_with(equal_prefix_))
-    if (passes()) return true;
-  equal_prefix_.clear();
-  return false;
+}  // namespace
+
+TableScan::TableScan(Txn& txn, const TableRead& read, ChosenRead chosen, const StatementContext& context)
+    : txn_(txn),
+      read_(read),
+      context_(context),
+      direction_(chosen.direction),
+      has_limit_(chosen.limit != UINT64_MAX),
+      path_(txn, read.table(), std::move(chosen.path), chosen.direction),
+      reader_(path_.answer_where() ? read.reader() : read.filtering_reader(context)),
+      rows_(path_, read, reader_, limit_of(chosen), context) {}
+
+void TableScan::hand_to(const BatchSink& sink) {
+  if (!has_limit_) {
+    rows_.pause_after(kRowsReadAlone);
+    if (!rows_.hand_to(sink)) return;
+    const std::optional<KeyRange> rest = path_.rest_of_table();
+    if (rest && try_parallel_scan({txn_, read_, reader_, context_}, *rest, sink)) return;
+    rows_.pause_after(UINT64_MAX);
+  }
+  rows_.hand_to(sink);
+}
+
+bool TableScan::next_batch() {
+  if (!rows_.next_tested(has_limit_ ? kBatchSize : 1)) return false;
+  next_places_ = rows_.batch().rows;
+  return true;
+}
+
+// What the WHERE has seen is not worked out again: a DEFAULT may give another value each time.
+Row& TableScan::decode() {
+  if (const SplitDecodePlan* split = reader_.split()) {
+    row_.resize(read_.table().columns.size());
+    for (const ColumnPosition column : split->tested_and_wanted)
+      row_[column] = rows_.batch().columns[column].at(place_);
+  }
+  reader_.decode(key(), reader_.decodes_row() ? rows_.row(place_) : "", row_, context_);
+  return row_;
 }
 
 }  // namespace vorlane

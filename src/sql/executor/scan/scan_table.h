@@ -1,20 +1,18 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 #include <string_view>
 #include <utility>
 
-#include "sql/executor/row_batch.h"
 #include "sql/executor/scan/choose_read.h"
-#include "sql/executor/scan/path_rows.h"
-#include "sql/planner/table_read.h"
+#include "sql/executor/scan/passing_rows.h"
 
 namespace vorlane {
 
-// One run of a TableRead: the rows that satisfy its WHERE, one after the other. The plan and the context
-// outlive it, and the table's trees must not change meanwhile.
+// One run of a TableRead: the rows that satisfy its WHERE, in batches or one after the other, but not both.
+// The plan and the context outlive it, and the transaction must change no tree meanwhile.
 //
+//   TableScan(txn, read, context).hand_to(sink);
 //   for (TableScan scan(txn, read, context); scan.next();) use(scan.key(), scan.decode());
 class TableScan {
  public:
@@ -24,48 +22,42 @@ class TableScan {
       : TableScan(txn, read, choose_read(txn, read, context, limit), context) {}
   TableScan(Txn& txn, const TableRead& read, ChosenRead chosen, const StatementContext& context);
 
-  // Moves to the next row, first of all to the first one.
-  bool next() {
-    if (left_ == 0) return next_equal();
-    while (rows_.next()) {
-      if (!passes()) continue;
-      if (--left_ == 0 && is_backward()) remember_last();
-      return true;
-    }
-    return false;
-  }
-
   // Whether the rows come against the order of their keys. Who sorts them turns them round first.
   bool is_backward() const noexcept { return direction_ == ScanDirection::Backward; }
 
-  // The row's key in the tree of its table; good until the next move.
-  std::string_view key() const noexcept { return rows_.key(); }
-
-  // A Row as wide as the table, which may be moved away.
-  Row& decode() {
-    reader_.decode(key(), reader_.decodes_row() ? rows_.row() : "", row_, context_);
-    return row_;
-  }
-  // Columns that the plan knows of, to the places that the decoder has for them.
-  void decode_with(const ColumnDecoder& decoder, std::span<Value> values) {
-    decoder.decode(key(), decoder.reads_row() ? rows_.row() : "", values, context_);
-  }
-
-  // Decodes the rows that are left for the sink, until it wants no more.
+  // As a BatchProducer does. The batches are as wide as the table. A long read spreads over all cores.
   void hand_to(const BatchSink& sink);
 
- private:
-  bool passes() { return reader_.passes(key(), reader_.tests_row() ? rows_.row() : "", row_, context_); }
-  void remember_last();
-  bool next_equal();
+  // Moves to the next row, first of all to the first one.
+  bool next() {
+    if (next_places_.empty() && !next_batch()) return false;
+    place_ = next_places_.front();
+    next_places_ = next_places_.subspan(1);
+    rows_.take_up_to(place_);
+    return true;
+  }
 
+  // The row's key in the tree of its table; good until the next move.
+  std::string_view key() const noexcept { return rows_.key(place_); }
+
+  // A Row as wide as the table, which may be moved away.
+  Row& decode();
+
+ private:
+  bool next_batch();
+
+  Txn& txn_;
+  const TableRead& read_;
   const StatementContext& context_;
   const ScanDirection direction_;
-  const size_t ordering_key_columns_;
-  PathRows rows_;
+  const bool has_limit_;
+  PathRows path_;
   const RowReader reader_;
-  uint64_t left_;             // of the limit
-  std::string equal_prefix_;  // of the keys of rows that still come when it is reached; empty: there are none
+  PassingRows rows_;
+
+  // For those who take one row after the other.
+  uint16_t place_ = 0;
+  std::span<const uint16_t> next_places_;
   Row row_;
 };
 
