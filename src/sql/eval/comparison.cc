@@ -1,6 +1,7 @@
 #include "sql/eval/comparison.h"
 
 #include "sql/eval/operators.h"
+#include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
@@ -15,7 +16,7 @@ const Expr& without_casts(const Expr& expr) {
 // Whether an expression brings a column's collation along, outside of the scope.
 bool carries_collation(const Expr& expr) {
   const Expr& inner = without_casts(expr);
-  if (inner.as<BoundColumnExpr>()) return true;
+  if (inner.as<BoundColumnExpr>() || is_outer_value(inner)) return true;
   const auto* input = inner.as<InputRefExpr>();
   return input != nullptr && input->collation.has_value();
 }
@@ -47,6 +48,7 @@ std::optional<Collation> explicit_collation(const Expr& expr) {
 
 std::optional<Collation> implicit_collation(const Expr& expr, const ColumnScope& scope) {
   if (const auto* bound = expr.as<BoundColumnExpr>()) return bound->collation;
+  if (const auto* parameter = expr.as<ParameterExpr>()) return parameter->collation;
   if (const auto* input = expr.as<InputRefExpr>()) return input->collation;
   if (const auto* column = expr.as<ColumnExpr>()) return collation_at(scope.find(column->name), scope);
   if (const auto* column = expr.as<QualifiedColumnExpr>())

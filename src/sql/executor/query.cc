@@ -12,53 +12,58 @@
 namespace vorlane {
 namespace {
 
-// Runs a body of any kind.
-class BodyRunner {
- public:
-  explicit BodyRunner(const QueryContext& queries) : queries_(queries) {}
-
-  Outcome operator()(const Box<SelectStmt>& select) const {
-    return {.relation = execute_select(queries_, *select)};
-  }
-
-  Outcome operator()(const Box<CompoundSelect>& compound) const {
-    Relation left = run_body(queries_, compound->left);
-    return {.relation = execute_set_operation(*compound, std::move(left), run_body(queries_, compound->right),
-                                              queries_.context)};
-  }
-
-  Outcome operator()(const Box<InsertStmt>& insert) const { return execute_insert(queries_, *insert); }
-  Outcome operator()(const Box<UpdateStmt>& update) const { return execute_update(queries_, *update); }
-  Outcome operator()(const Box<DeleteStmt>& deletion) const { return execute_delete(queries_, *deletion); }
-
- private:
-  const QueryContext& queries_;
-};
-
-Outcome execute_body(const QueryContext& queries, const SelectBody& body) {
-  check_stack();
-  return std::visit(BodyRunner(queries), body.node);
+Outcome execute_change(const QueryContext& queries, const SelectBody& body) {
+  if (const auto* insert = body.as<InsertStmt>()) return execute_insert(queries, *insert);
+  if (const auto* update = body.as<UpdateStmt>()) return execute_update(queries, *update);
+  return execute_delete(queries, *body.as<DeleteStmt>());
 }
 
-// Without RETURNING a change has neither columns nor rows.
-Relation relation_of(Outcome outcome) { return std::move(outcome.relation).value_or(Relation()); }
+Relation run_compound(const QueryContext& queries, const CompoundSelect& compound) {
+  Relation left = run_body(queries, compound.left);
+  return execute_set_operation(compound, std::move(left), run_body(queries, compound.right), queries.context);
+}
+
+StreamPtr open_behind_ctes(const QueryContext& queries, const SelectQuery& query) {
+  const auto with_entries = std::make_shared<const QueryContext>(execute_ctes(queries, query));
+  StreamPtr stream = open_body(*with_entries, query.body);
+  stream->keep_alive(with_entries);
+  if (!query.ctes.empty()) stream->limit_to_one_run();
+  return stream;
+}
 
 }  // namespace
 
-Outcome execute_query(const QueryContext& queries, const SelectQuery& query) {
-  if (query.ctes.empty()) return execute_body(queries, query.body);
-  if (const auto merged = inline_single_cte(query)) return {.relation = execute_select(queries, *merged)};
-  if (const auto derived = derive_last_cte(query))
-    return execute_body(execute_ctes(queries, *derived), derived->body);
-  return execute_body(execute_ctes(queries, query), query.body);
+StreamPtr open_query(const QueryContext& queries, const SelectQuery& query) {
+  if (query.ctes.empty()) return open_body(queries, query.body);
+  if (auto merged = inline_single_cte(query)) return open_rewritten_select(queries, *std::move(merged));
+  auto derived = derive_last_cte(query);
+  if (!derived) return open_behind_ctes(queries, query);
+  const auto kept = std::make_shared<const SelectQuery>(*std::move(derived));
+  StreamPtr stream = open_behind_ctes(queries, *kept);
+  stream->keep_alive(kept);
+  return stream;
+}
+
+StreamPtr open_body(const QueryContext& queries, const SelectBody& body) {
+  check_stack();
+  if (const auto* select = body.as<SelectStmt>()) return open_select(queries, *select);
+  if (const auto* compound = body.as<CompoundSelect>())
+    return open_made_rows(run_compound(queries, *compound));
+  // Without RETURNING a change has neither columns nor rows.
+  return open_made_rows(execute_change(queries, body).relation.value_or(Relation()));
 }
 
 Relation run_query(const QueryContext& queries, const SelectQuery& query) {
-  return relation_of(execute_query(queries, query));
+  return read_all(open_query(queries, query));
 }
 
 Relation run_body(const QueryContext& queries, const SelectBody& body) {
-  return relation_of(execute_body(queries, body));
+  return read_all(open_body(queries, body));
+}
+
+Outcome execute_query(const QueryContext& queries, const SelectQuery& query) {
+  if (query.body.is_dml()) return execute_change(execute_ctes(queries, query), query.body);
+  return {.relation = run_query(queries, query)};
 }
 
 }  // namespace vorlane

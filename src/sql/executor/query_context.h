@@ -7,6 +7,9 @@
 
 namespace vorlane {
 
+class KeptParts;
+class SelectPlans;
+
 // Where a query runs: the same for its SELECT blocks, its subqueries and its views, but for the relations
 // that each of them adds for those inside it. It refers to what its maker keeps.
 struct QueryContext {
@@ -16,15 +19,23 @@ struct QueryContext {
   CteMap ctes = {};
   int view_depth = 0;     // how many views the query is inside of
   int trigger_depth = 0;  // and how many bodies of triggers
+  // What the statement keeps from run to run; both may be null.
+  SelectPlans* plans = nullptr;
+  KeptParts* parts = nullptr;
 
   const CancelFlag* cancel() const noexcept { return context.cancel; }
 
   // For whoever changes rows. Fails with `Unsupported` in a transaction that only reads.
   WriteTxn& writer() const;
 
+  // The same names with other parameters.
+  QueryContext with_context(const StatementContext& other) const {
+    return {txn, catalog, other, ctes, view_depth, trigger_depth, plans, parts};
+  }
+
   // The same names over another state of the database.
   QueryContext with_txn(Txn& other) const {
-    return {other, catalog, context, ctes, view_depth, trigger_depth};
+    return {other, catalog, context, ctes, view_depth, trigger_depth, plans};
   }
 };
 

@@ -1,17 +1,16 @@
 #include "sql/executor/recursive_cte.h"
 
 #include <algorithm>
-#include <iterator>
 #include <optional>
+#include <utility>
 
 #include "base/ascii.h"
 #include "base/cancel.h"
+#include "sql/executor/keys/key_table.h"
 #include "sql/executor/query.h"
-#include "sql/executor/select/block.h"
-#include "sql/executor/sort/row_set.h"
 #include "sql/executor/subquery/outer_references.h"
-#include "sql/executor/subquery/prepared_select.h"
-#include "sql/value/check_stack.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -19,57 +18,94 @@ namespace {
 
 constexpr uint64_t kMaxSteps = 10'000;  // the last of them may add no rows
 
+bool has_source(const SelectStmt& block, std::string_view name) {
+  return equals_ignore_case(block.from.name, name) ||
+         std::ranges::any_of(
+             block.joins, [&](const JoinClause& join) { return equals_ignore_case(join.source.name, name); });
+}
+
 bool reads_source(const SelectBody& body, std::string_view name) {
   check_stack();
   if (const auto* compound = body.as<CompoundSelect>())
     return reads_source(compound->left, name) || reads_source(compound->right, name);
-  const auto* select = body.as<SelectStmt>();
-  if (select == nullptr) return false;
-  return equals_ignore_case(select->from.name, name) ||
-         std::ranges::any_of(select->joins, [&](const JoinClause& join) {
-           return equals_ignore_case(join.source.name, name);
-         });
+  const auto* block = body.as<SelectStmt>();
+  return block != nullptr && has_source(*block, name);
 }
 
-// Where a step runs: the entry's name means the rows that the step before has added.
-QueryContext step_context(const QueryContext& queries, const CteDefinition& cte, Relation added) {
-  QueryContext inner = queries;
-  inner.ctes.add(ascii_lower(cte.name), std::make_shared<const Relation>(std::move(added)));
-  return inner;
+// Whether a block at any depth below the node has such a source.
+template <class Node>
+bool is_read_below(const Node& node, std::string_view name) {
+  return any_child(node, [&]<class Child>(const Child& child) {
+    if constexpr (std::is_same_v<Child, SelectStmt>)
+      if (has_source(child, name)) return true;
+    return is_read_below(child, name);
+  });
 }
 
-// The second half of a recursive entry, for the rows that the step before has added. A block that reads
-// nothing but these is bound once for all steps. All that it is given outlives it.
-class RecursiveStep {
+// The steps of a recursive entry, which add their rows to its result. All that it is given outlives it.
+class Recursion {
  public:
-  RecursiveStep(const QueryContext& queries, const CteDefinition& cte, const SelectBody& body,
-                const std::vector<SourceColumn>& columns)
-      : queries_(queries), cte_(cte), body_(body), columns_(columns), scope_(scope_of(columns)) {
-    const auto* select = body.as<SelectStmt>();
-    if (select == nullptr || !select->from.is_named() || !equals_ignore_case(select->from.name, cte.name) ||
-        !is_simple_block(*select) || !has_fixed_window(*select))
-      return;
-    block_.emplace(*select, columns, scope_, queries.context);
+  Recursion(const QueryContext& queries, const CteDefinition& cte, Relation& result)
+      : cte_(cte),
+        step_(cte.body.as<CompoundSelect>()->right),
+        result_(result),
+        last_(std::make_shared<Relation>(result)),
+        added_(result.columns.size()),
+        queries_(queries),
+        query_([this] { return open_step(); }) {
+    queries_.ctes.add(ascii_lower(cte.name), last_);
+    if (!cte.body.as<CompoundSelect>()->all) distinct_.emplace(collations_of(result.columns));
   }
 
-  Relation run(std::vector<Row> rows) const {
-    if (!block_) return run_body(step_context(queries_, cte_, {columns_, std::move(rows)}), body_);
-    return block_->run(batches_of(ColumnRows(columns_.size(), std::move(rows))));
+  void run() {
+    if (result_.rows.empty()) return check_without_running();
+    if (distinct_) result_.rows.hand_to([&](Batch& batch) { return !distinct_->seen().add(batch).empty(); });
+    for (uint64_t step = 1; !last_->rows.empty(); ++step) {
+      poll_cancel(queries_.cancel());
+      run_step();
+      if (step == kMaxSteps && !added_.empty())
+        throw SqlError(SqlError::RecursiveCteMaxIterations, cte_.name, kMaxSteps);
+      result_.rows.append(added_);
+      std::swap(last_->rows, added_);
+      added_.clear();
+    }
   }
 
  private:
-  const QueryContext& queries_;
-  const CteDefinition& cte_;
-  const SelectBody& body_;
-  const std::vector<SourceColumn>& columns_;
-  const ColumnScope scope_;
-  std::optional<SelectBlock> block_;
-};
+  StreamPtr open_step() const {
+    StreamPtr stream = open_body(queries_, step_);
+    check_column_count(stream->columns.size());
+    if (any_expr(step_,
+                 [&](const Expr& expr) { return is_subquery(expr) && is_read_below(expr, cte_.name); }))
+      stream->limit_to_one_run();
+    return stream;
+  }
 
-void check_column_count(const Relation& result, size_t of_step) {
-  if (of_step != result.columns.size())
-    throw SqlError(SqlError::CompoundColumnCountMismatch, result.columns.size(), of_step);
-}
+  void run_step() {
+    RowStream& step = query_.open_next();
+    if (!distinct_) return step.hand_to(append_to(added_));
+    step.hand_to([this](Batch& batch) { return distinct_->pass(batch, append_to(added_)); });
+  }
+
+  // No step runs, but it must fit all the same.
+  void check_without_running() const {
+    if (const auto names = find_column_names(queries_, {.body = step_})) check_column_count(names->size());
+  }
+
+  void check_column_count(size_t of_step) const {
+    if (of_step != result_.columns.size())
+      throw SqlError(SqlError::CompoundColumnCountMismatch, result_.columns.size(), of_step);
+  }
+
+  const CteDefinition& cte_;
+  const SelectBody& step_;
+  Relation& result_;
+  const std::shared_ptr<Relation> last_;  // what the step before has added
+  ColumnRows added_;
+  QueryContext queries_;  // the entry's name means last_
+  RepeatedQuery query_;
+  std::optional<DistinctFilter> distinct_;
+};
 
 }  // namespace
 
@@ -90,30 +126,7 @@ Relation execute_recursive_cte(const QueryContext& queries, const CteDefinition&
 
   Relation result = run_body(queries, compound->left);
   rename_columns(result, cte);
-  if (result.rows.empty()) {
-    // No step runs, but it must fit all the same.
-    if (const auto names = find_column_names(step_context(queries, cte, result), {.body = compound->right}))
-      check_column_count(result, names->size());
-    return result;
-  }
-  std::optional<RowSet> seen;
-  if (!compound->all) {
-    seen.emplace(collations_of(result.columns));
-    for (const Row& row : result.rows.to_rows()) seen->insert(row);
-  }
-
-  const RecursiveStep next(queries, cte, compound->right, result.columns);
-  std::vector<Row> last_rows = result.rows.to_rows();
-  for (uint64_t step = 1; !last_rows.empty(); ++step) {
-    poll_cancel(queries.cancel());
-    Relation added = next.run(std::move(last_rows));
-    check_column_count(result, added.columns.size());
-    last_rows = added.rows.to_rows();
-    if (seen) std::erase_if(last_rows, [&](const Row& row) { return !seen->insert(row); });
-    if (step == kMaxSteps && !last_rows.empty())
-      throw SqlError(SqlError::RecursiveCteMaxIterations, cte.name, kMaxSteps);
-    for (Row row : last_rows) result.rows.append_row(row);
-  }
+  Recursion(queries, cte, result).run();
   return result;
 }
 

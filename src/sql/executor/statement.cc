@@ -41,8 +41,7 @@ ExecutionResult to_result(Outcome outcome) {
 // Hands a statement to its executor. Those that change something are only asked with a write transaction.
 class Dispatcher {
  public:
-  Dispatcher(Txn& txn, Catalog& catalog, const StatementContext& context)
-      : txn_(txn), catalog_(catalog), context_(context) {}
+  Dispatcher(const QueryContext& queries, Catalog& catalog) : queries_(queries), catalog_(catalog) {}
 
   ExecutionResult operator()(const SelectQuery& query) const { return run(execute_query, query); }
   ExecutionResult operator()(const InsertStmt& insert) const { return run(execute_insert, insert); }
@@ -74,8 +73,7 @@ class Dispatcher {
   ExecutionResult operator()(const DropTriggerStmt& drop) const { return run(execute_drop_trigger, drop); }
   ExecutionResult operator()(const AlterTableStmt& alter) const { return run(execute_alter_table, alter); }
   ExecutionResult operator()(const ExplainStmt& explain) const {
-    return execute_explain({txn_, catalog_, context_}, explain,
-                           [&] { return std::visit(*this, explain.inner->node); });
+    return execute_explain(queries_, explain, [&] { return std::visit(*this, explain.inner->node); });
   }
   ExecutionResult operator()(const SessionStatement auto&) const { refuse("nested transaction control"); }
 
@@ -83,17 +81,16 @@ class Dispatcher {
   // The two forms of an executor: for rows and for definitions.
   template <class Kind>
   ExecutionResult run(Outcome (*execute)(const QueryContext&, const Kind&), const Kind& statement) const {
-    return to_result(execute({txn_, catalog_, context_}, statement));
+    return to_result(execute(queries_, statement));
   }
   template <class Kind>
   ExecutionResult run(void (*execute)(const DdlContext&, const Kind&), const Kind& statement) const {
-    execute({*txn_.writer(), catalog_, context_}, statement);
+    execute({*queries_.txn.writer(), catalog_, queries_.context}, statement);
     return {};
   }
 
-  Txn& txn_;
-  Catalog& catalog_;
-  const StatementContext& context_;
+  const QueryContext& queries_;
+  Catalog& catalog_;  // theirs, to be changed
 };
 
 }  // namespace
@@ -109,7 +106,8 @@ void check_recovery(const Catalog& catalog) {
 }
 
 ExecutionResult execute_statement(Txn& txn, Catalog& catalog, const Statement& statement,
-                                  const StatementContext& context, const StatementPlan* plan) {
+                                  const StatementContext& context, const StatementPlan* plan,
+                                  KeptParts* parts) {
   const StatementTraits traits = traits_of(statement);
   if (!traits.helps_recovery) check_recovery(catalog);
   txn.check();
@@ -120,12 +118,18 @@ ExecutionResult execute_statement(Txn& txn, Catalog& catalog, const Statement& s
                : "cannot execute mutating statement inside a read-only transaction");
   const SchemaObjects* const planned_for = &catalog.objects();
   if (writer != nullptr && !traits.helps_recovery) ensure_constraint_indexes(*writer, catalog, context);
-  const bool is_planned = plan != nullptr && !plan->empty() && &catalog.objects() == planned_for;
+  if (&catalog.objects() != planned_for) plan = nullptr;
+  const QueryContext queries{.txn = txn,
+                             .catalog = catalog,
+                             .context = context,
+                             .plans = plan != nullptr ? &plan->blocks() : nullptr,
+                             .parts = parts};
 
   const uint64_t changes = writer != nullptr ? writer->mutation_count() : 0;
   try {
-    ExecutionResult result = is_planned ? to_result(plan->run({txn, catalog, context}))
-                                        : std::visit(Dispatcher(txn, catalog, context), statement.node);
+    ExecutionResult result = plan != nullptr && !plan->empty()
+                                 ? to_result(plan->run(queries))
+                                 : std::visit(Dispatcher(queries, catalog), statement.node);
     if (!catalog.stamp().trees) confirm_catalog(catalog, txn);
     txn.check();
     return result;

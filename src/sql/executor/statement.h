@@ -8,6 +8,7 @@
 
 namespace vorlane {
 
+class KeptParts;
 class StatementPlan;
 
 // Older versions let stored values depend on volatile functions. While the catalog has such a definition,
@@ -18,6 +19,7 @@ void check_recovery(const Catalog& catalog);  // fails with `Unsupported` when t
 // changes is poisoned; when nothing was changed yet, a failure leaves it as it was. `plan` was kept for
 // this statement and catalog; without one the statement is planned as it runs.
 ExecutionResult execute_statement(Txn& txn, Catalog& catalog, const Statement& statement,
-                                  const StatementContext& context, const StatementPlan* plan = nullptr);
+                                  const StatementContext& context, const StatementPlan* plan = nullptr,
+                                  KeptParts* parts = nullptr);
 
 }  // namespace vorlane

@@ -11,7 +11,8 @@
 
 namespace vorlane {
 
-StatementPlan::StatementPlan(const Statement& statement, const Catalog& catalog) : statement_(statement) {
+StatementPlan::StatementPlan(const Statement& statement, const Catalog& catalog)
+    : statement_(statement), blocks_(statement) {
   try {
     if (const auto* query = statement.as<SelectQuery>())
       plan_query(*query, catalog);

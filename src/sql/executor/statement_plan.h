@@ -2,6 +2,7 @@
 
 #include <variant>
 
+#include "sql/executor/select/select_plan.h"
 #include "sql/executor/write/delete.h"
 #include "sql/executor/write/insert_plan.h"
 #include "sql/executor/write/update.h"
@@ -12,8 +13,8 @@ namespace vorlane {
 struct Statement;
 
 // What can be worked out of a statement before it has its parameters: of a query that is one block over one
-// table, and of a change of a table. It never changes, and any number of threads may run it. The statement
-// and the objects of the catalog outlive it.
+// table, and of a change of a table. Any other block leaves its plan here when it first runs. Any number
+// of threads may run it. The statement and the objects of the catalog outlive it.
 class StatementPlan {
  public:
   // Empty for any other statement, and for one that is wrong: it says so when it runs.
@@ -24,6 +25,8 @@ class StatementPlan {
   // Null unless it is the plan of a query.
   const TableSelect* select() const noexcept { return std::get_if<TableSelect>(&plan_); }
 
+  SelectPlans& blocks() const noexcept { return blocks_; }
+
   // Not for an empty one.
   Outcome run(const QueryContext& queries) const;
 
@@ -33,6 +36,7 @@ class StatementPlan {
 
   const Statement& statement_;
   std::variant<std::monostate, TableSelect, InsertPlan, UpdatePlan, DeletePlan> plan_;
+  mutable SelectPlans blocks_;
 };
 
 }  // namespace vorlane

@@ -33,7 +33,7 @@ void fold_constants(Expr& expr, const StatementContext& context) {
   shorten_quantified(expr);
   // These mean more than their value: a collation, a type.
   const bool says_more = expr.kind() == ExprKind::Collate || expr.kind() == ExprKind::BoundColumn ||
-                         expr.kind() == ExprKind::TypedNullRecord;
+                         expr.kind() == ExprKind::TypedNullRecord || is_outer_value(expr);
   if (says_more || any_child(expr, is_no_literal) || !expr_is_stable(expr)) return;
   if (auto value = try_constant(expr, context)) expr = LiteralExpr{*std::move(value)};
 }

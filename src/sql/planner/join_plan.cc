@@ -103,10 +103,7 @@ class JoinPlanner {
         types_.push_back(column.is_virtual() ? ValueTag::Null : column.data_type.tag);
     types_.resize(plan_.width, ValueTag::Null);
 
-    const auto is_outer_value = [](const Expr& expr) { return expr.as<BoundColumnExpr>() != nullptr; };
-    const auto varies = [&](const Expr& expr) { return is_outer_value(expr) || expr.as<ParameterExpr>(); };
-    if (from_item(select_, number).is_lateral() || any_expr(source.where, varies) ||
-        any_expr(number > 0 ? select_.joins[number - 1].on_clause : select_.where_clause, is_outer_value))
+    if (from_item(select_, number).is_lateral() || any_child(source.where, expr_has_parameter))
       plan_.serves_other_runs = false;
   }
 

@@ -38,7 +38,8 @@ std::optional<Value> written_value(const Expr& expr, const StatementContext& con
       bound != nullptr && bound->collation == Collation::Binary)
     return bound->value;
   const auto* parameter = expr.as<ParameterExpr>();
-  if (parameter == nullptr || parameter->number == 0 || parameter->number > context.parameters.size())
+  if (parameter == nullptr || parameter->number == 0 || parameter->number > context.parameters.size() ||
+      parameter->collation.value_or(Collation::Binary) != Collation::Binary)
     return std::nullopt;
   return context.parameters[parameter->number - 1];
 }

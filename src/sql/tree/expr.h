@@ -36,7 +36,7 @@ struct LiteralExpr {
   bool operator==(const LiteralExpr& other) const noexcept { return values_identical(value, other.value); }
 };
 
-// A column replaced by its value in the current outer row. It compares as the column would.
+// What a subquery has given, where a literal would mean something else. It compares as its column would.
 struct BoundColumnExpr {
   Value value;
   Collation collation = Collation::Binary;
@@ -189,8 +189,11 @@ struct CastExpr {
   bool operator==(const CastExpr&) const = default;
 };
 
+// A value that each run supplies. Behind those of the statement, a subquery has one for each column that it
+// reads of a row around it.
 struct ParameterExpr {
-  uint32_t number = 1;  // $1 is 1
+  uint32_t number = 1;                      // $1 is 1
+  std::optional<Collation> collation = {};  // of such a column: it compares as that would
   bool operator==(const ParameterExpr&) const = default;
 };
 

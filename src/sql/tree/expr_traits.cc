@@ -150,6 +150,11 @@ bool is_subquery(const Expr& expr) {
 
 bool expr_has_subquery(const Expr& expr) { return any_expr(expr, is_subquery); }
 
+bool is_outer_value(const Expr& expr) noexcept {
+  const auto* parameter = expr.as<ParameterExpr>();
+  return parameter != nullptr && parameter->collation.has_value();
+}
+
 bool expr_has_parameter(const Expr& expr) {
   return any_expr(expr, [](const Expr& node) { return node.kind() == ExprKind::Parameter; });
 }

@@ -24,6 +24,8 @@ bool is_subquery(const Expr& expr);
 // Whether there is a subquery at any depth.
 bool expr_has_subquery(const Expr& expr);
 bool expr_has_parameter(const Expr& expr);
+// Whether the node is a parameter that stands for a column of a row around its query.
+bool is_outer_value(const Expr& expr) noexcept;
 
 // Whether DATE, TIME or DATETIME gets a text that is not known yet, and so may be 'now'.
 bool expr_may_read_clock(const Expr& expr);

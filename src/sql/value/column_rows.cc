@@ -43,6 +43,11 @@ void ColumnRows::append(const ColumnRows& other) {
   size_ += other.size_;
 }
 
+void ColumnRows::append(const ColumnRows& other, std::span<const uint32_t> rows) {
+  for (size_t i = 0; i < width(); ++i) columns_[i].append(other.column(i), rows);
+  size_ += rows.size();
+}
+
 void ColumnRows::append_row(std::span<Value> values) {
   for (size_t i = 0; i < width(); ++i) columns_[i].push_back(std::move(values[i]));
   ++size_;

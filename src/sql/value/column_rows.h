@@ -36,6 +36,7 @@ class ColumnRows {
   // What has more columns than these rows loses the last ones.
   void append(const Batch& batch);
   void append(const ColumnRows& other);
+  void append(const ColumnRows& other, std::span<const uint32_t> rows);
   void append_row(std::span<Value> values);  // moves them away
 
   // Behind the others; it has as many rows.

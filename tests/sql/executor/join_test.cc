@@ -77,7 +77,8 @@ class Join : public testing::Test {
   }
 
   Relation load(const FromItem& item) const {
-    auto [qualifier, relation] = load_source(queries_, item);
+    Relation relation = read_all(open_source(queries_, item));
+    const std::string& qualifier = item.qualifier();
     for (SourceColumn& column : relation.columns) column.name = qualifier + "." + column.name;
     return relation;
   }

@@ -97,17 +97,4 @@ void SelectBlock::read_compared(const BatchProducer& produce, const BatchSink& s
   produce(through(compared_, through(distinct, sink)));
 }
 
-bool has_fixed_window(const SelectStmt& select) {
-  return (!select.offset || expr_is_stable(*select.offset)) &&
-         (!select.limit || expr_is_stable(*select.limit));
-}
-
-void filter_rows(ColumnRows& rows, const Expr& condition, const RowEvaluator& evaluate) {
-  const Expr bound = evaluate.bind(condition);
-  BatchFilter filter(bound, evaluate);
-  ColumnRows passed(rows.width());
-  rows.hand_to(through(filter, append_to(passed)));
-  rows = std::move(passed);
-}
-
 }  // namespace vorlane

@@ -71,10 +71,4 @@ class SelectBlock {
   mutable std::unique_ptr<GroupRows> groups_;
 };
 
-// Whether OFFSET and LIMIT are the same in every run of one statement.
-bool has_fixed_window(const SelectStmt& select);
-
-// Keeps the rows for which the condition is true.
-void filter_rows(ColumnRows& rows, const Expr& condition, const RowEvaluator& evaluate);
-
 }  // namespace vorlane

@@ -12,9 +12,8 @@ namespace vorlane {
 // gives the others in the order of their keys.
 std::optional<FilterView> as_filter(const QueryContext& queries, const DerivedTable& derived);
 
-// Runs a block whose only source is a derived table without making that table: as one block where it only
-// leaves out rows and columns of a stored one, else while its rows come. Nothing: they must be there all at
-// once.
-std::optional<Relation> select_through_derived_table(const QueryContext& queries, const SelectStmt& select);
+// A block whose only source is such a derived table, as one over the stored table. Null: it is no such one,
+// or somebody could tell.
+StreamPtr select_through_derived_table(const QueryContext& queries, const SelectStmt& select);
 
 }  // namespace vorlane

@@ -1,38 +1,33 @@
 #include "sql/executor/select/from.h"
 
-#include "base/ascii.h"
 #include "sql/executor/query.h"
-#include "sql/executor/scan/scan_table.h"
+#include "sql/executor/select/block_streams.h"
 #include "sql/executor/select/json_table.h"
 #include "sql/executor/select/table_functions.h"
 #include "sql/executor/select/view.h"
-#include "sql/planner/table_columns.h"
 #include "sql/schema/system_tables.h"
 #include "sql/value/refuse.h"
 
 namespace vorlane {
 namespace {
 
-// All rows of what a name means.
-class NamedLoader {
+// The rows of what a name means.
+class NamedOpener {
  public:
-  explicit NamedLoader(const QueryContext& queries) : queries_(queries) {}
+  explicit NamedOpener(const QueryContext& queries) : queries_(queries) {}
 
-  Relation operator()(const RelationPtr& entry) const { return *entry; }
-  Relation operator()(const ViewPtr& view) const { return expand_view(queries_, *view); }
+  StreamPtr operator()(const RelationPtr& entry) const { return open_shared_rows(entry); }
+  StreamPtr operator()(const ViewPtr& view) const { return open_view(queries_, *view); }
 
-  Relation operator()(const TablePtr& table) const {
-    Relation relation(source_columns(*table));
-    const TableRead read(*table, {.order = RowOrder::OfKey}, SuppliedRows::of(queries_.context));
-    TableScan(queries_.txn, read, queries_.context).hand_to(append_to(relation.rows));
-    return relation;
+  StreamPtr operator()(const TablePtr& table) const {
+    static const SelectStmt all_rows{.columns = {SelectColumn()}};
+    return select_over_table(queries_, all_rows, *table);
   }
 
-  Relation operator()(const SystemTable* table) const {
-    Relation relation;
-    for (const std::string_view column : table->columns)
-      relation.columns.push_back({std::string(column), {}});
-    return {std::move(relation.columns), table->make_rows(queries_.catalog, queries_.cancel())};
+  StreamPtr operator()(const SystemTable* table) const {
+    std::vector<SourceColumn> columns;
+    for (const std::string_view column : table->columns) columns.push_back({std::string(column), {}});
+    return open_made_rows({std::move(columns), table->make_rows(queries_.catalog, queries_.cancel())});
   }
 
  private:
@@ -44,18 +39,15 @@ Relation load_json_table(const QueryContext& queries, const JsonTableSpec& spec)
   return {json_table_columns(spec.columns), json_table_rows(spec, document, queries.cancel())};
 }
 
-Relation load_rows(const QueryContext& queries, const FromItem& item) {
-  if (item.subquery) return run_query(queries, item.subquery->query);
-  if (item.json_table) return load_json_table(queries, *item.json_table);
-  if (is_table_function(item.name, item.args)) return call_table_function(queries, item.name, *item.args);
-  return std::visit(NamedLoader(queries), find_source(queries, item.name));
-}
-
 }  // namespace
 
-SourceRelation load_source(const QueryContext& queries, const FromItem& item) {
+StreamPtr open_source(const QueryContext& queries, const FromItem& item) {
   if (item.is_lateral()) refuse("LATERAL is not allowed as the first FROM item");
-  return {ascii_lower(item.qualifier()), load_rows(queries, item)};
+  if (item.subquery) return open_query(queries, item.subquery->query);
+  if (item.json_table) return open_made_rows(load_json_table(queries, *item.json_table));
+  if (is_table_function(item.name, item.args))
+    return open_made_rows(call_table_function(queries, item.name, *item.args));
+  return std::visit(NamedOpener(queries), find_source(queries, item.name));
 }
 
 }  // namespace vorlane

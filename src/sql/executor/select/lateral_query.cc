@@ -46,11 +46,9 @@ void ask_for_no_rows(SelectBody& body) {
   }
 }
 
-bool may_vary(const SelectQuery& query) {
-  return any_expr(query, [](const Expr& expr) {
-    const auto* function = expr.as<FunctionExpr>();
-    return function != nullptr && is_volatile_call(function->call->name, function->call->args);
-  });
+SelectQuery without_qualifiers(SelectQuery query) {
+  drop_qualifiers(query.body);
+  return query;
 }
 
 }  // namespace
@@ -58,14 +56,15 @@ bool may_vary(const SelectQuery& query) {
 // The results of some runs, one behind the other.
 class LateralQuery::Results {
  public:
-  Results(LateralQuery& query, size_t width) : query_(query), varies_(may_vary(query.query_)), rows_(width) {}
+  Results(LateralQuery& query, size_t width)
+      : query_(query), varies_(any_expr(query.query_, is_volatile)), rows_(width) {}
 
   const ColumnRows& rows() const noexcept { return rows_; }
 
   // The numbers of the rows that belong to a left row. Good until the next call.
   std::span<const uint32_t> find(const Batch& left, size_t place) {
     left.read_row(place, row_);
-    query_.references_.read(row_, values_);
+    query_.references_.read(row_, query_.queries_.context, values_);
     const auto known = ranges_.find(values_);
     const Range range = known != ranges_.end() ? known->second : run();
     while (numbers_.size() < range.end) numbers_.push_back(static_cast<uint32_t>(numbers_.size()));
@@ -94,10 +93,12 @@ class LateralQuery::Results {
 
   Range run() {
     poll_cancel(query_.queries_.cancel());
-    const Relation result = query_.run_for(row_);
-    VORLANE_CHECK(result.rows.width() == rows_.width(), "a LATERAL query changes its columns");
-    const Range range{rows_.size(), rows_.size() + result.rows.size()};
-    rows_.append(result.rows);
+    query_.plan_.set_values(values_);
+    RowStream& result = query_.plan_.open();
+    VORLANE_CHECK(result.columns.size() == rows_.width(), "a LATERAL query changes its columns");
+    const size_t begin = rows_.size();
+    result.hand_to(append_to(rows_));
+    const Range range{begin, rows_.size()};
     if (!varies_) ranges_.emplace(values_, range);
     return range;
   }
@@ -112,12 +113,10 @@ class LateralQuery::Results {
 
 LateralQuery::LateralQuery(const QueryContext& queries, const SelectStmt& select, SelectQuery query,
                            const ColumnScope& before)
-    : queries_(queries), query_(std::move(query)) {
-  drop_qualifiers(query_.body);
-  references_ = bind_outer_references(queries, OuterRow(before, select), query_);
-  if (auto* block = query_.body.as<SelectStmt>(); block != nullptr && query_.ctes.empty())
-    plan_.emplace(queries, *block, references_);
-}
+    : queries_(queries),
+      query_(without_qualifiers(std::move(query))),
+      references_(bind_outer_references(queries, OuterRow(before, select), query_)),
+      plan_(queries, query_, references_) {}
 
 std::optional<Relation> LateralQuery::run_once() const {
   if (!references_.empty()) return std::nullopt;
@@ -137,8 +136,9 @@ std::vector<SourceColumn> LateralQuery::find_columns() const {
   // Only a run tells types and collations. This one reads a row of NULLs, so its failure says nothing.
   SelectQuery query = query_;
   ask_for_no_rows(query.body);
+  OuterReferences references = references_;
   try {
-    return run_query(queries_, query).columns;
+    return SubqueryPlan(queries_, query, references).open().columns;
   } catch (const SqlError&) {
     const auto names = find_column_names(queries_, query_);
     if (!names) throw;
@@ -146,16 +146,6 @@ std::vector<SourceColumn> LateralQuery::find_columns() const {
     for (const std::string& name : *names) columns.push_back({name, {}});
     return columns;
   }
-}
-
-Relation LateralQuery::run_for(std::span<const Value> row) {
-  if (plan_) {
-    plan_->set_row(row);
-    return plan_->run();
-  }
-  references_.run_constants(queries_);
-  references_.assign(row);
-  return run_query(queries_, query_);
 }
 
 void LateralQuery::join(const BatchProducer& left, const JoinStep& step, const RowEvaluator& evaluate,

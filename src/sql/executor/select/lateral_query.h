@@ -33,12 +33,10 @@ class LateralQuery {
  private:
   class Results;
 
-  Relation run_for(std::span<const Value> row);
-
   const QueryContext& queries_;
   SelectQuery query_;
   OuterReferences references_;
-  std::optional<SubqueryPlan> plan_;  // where it is one block
+  SubqueryPlan plan_;
 };
 
 }  // namespace vorlane

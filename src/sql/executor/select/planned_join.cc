@@ -60,7 +60,7 @@ std::optional<JoinItem> as_table(const QueryContext& queries, const FromItem& it
 RelationPtr make_rows(const QueryContext& queries, const FromItem& item) {
   if (item.is_named())
     if (RelationPtr entry = queries.ctes.find(ascii_lower(item.name))) return entry;
-  return std::make_shared<const Relation>(load_source(queries, item).relation);
+  return std::make_shared<const Relation>(read_all(open_source(queries, item)));
 }
 
 }  // namespace

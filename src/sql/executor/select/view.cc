@@ -43,19 +43,21 @@ const SelectQuery& parsed_query(const ViewDef& view) {
 ViewContext::ViewContext(const QueryContext& outside)
     : catalog_(outside.catalog),
       context_(outside.context),
-      queries_{outside.txn, catalog_.get(), context_, {}, outside.view_depth + 1, outside.trigger_depth} {
+      queries_{outside.txn,           catalog_.get(), context_,     {}, outside.view_depth + 1,
+               outside.trigger_depth, nullptr,        outside.parts} {
   context_.trigger_rows = nullptr;
 }
 
 bool ViewContext::is_too_deep() const noexcept { return queries_.view_depth > kMaxViewDepth; }
 
-Relation expand_view(const QueryContext& queries, const ViewDef& view) {
-  const ViewContext inside(queries);
-  if (inside.is_too_deep()) throw SqlError(SqlError::CircularViewReference, view.name);
-  Relation relation = run_query(inside.queries(), parsed_query(view));
-  const size_t named = std::min(view.columns.size(), relation.columns.size());
-  for (size_t i = 0; i < named; ++i) relation.columns[i].name = view.columns[i];
-  return relation;
+StreamPtr open_view(const QueryContext& queries, const ViewDef& view) {
+  const auto inside = std::make_shared<const ViewContext>(queries);
+  if (inside->is_too_deep()) throw SqlError(SqlError::CircularViewReference, view.name);
+  StreamPtr stream = open_query(inside->queries(), parsed_query(view));
+  stream->keep_alive(inside);
+  const size_t named = std::min(view.columns.size(), stream->columns.size());
+  for (size_t i = 0; i < named; ++i) stream->columns[i].name = view.columns[i];
+  return stream;
 }
 
 std::optional<FilterView> as_filter(const QueryContext& queries, const ViewDef& view) {

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "sql/executor/query_context.h"
+#include "sql/executor/row_stream.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/tree/query.h"
 
@@ -30,7 +31,7 @@ class ViewContext {
 };
 
 // The rows of a view, with the names that it gives to its columns. Views may read views, up to 32 deep.
-Relation expand_view(const QueryContext& queries, const ViewDef& view);
+StreamPtr open_view(const QueryContext& queries, const ViewDef& view);
 
 // A view that only leaves out rows and columns of one table.
 struct FilterView {

@@ -2,46 +2,50 @@
 
 #include <memory>
 #include <optional>
-#include <span>
-#include <string>
 #include <vector>
 
 #include "sql/executor/join/join_index.h"
-#include "sql/executor/packed_rows.h"
 #include "sql/executor/query_context.h"
-#include "sql/executor/select/from.h"
-#include "sql/executor/subquery/outer_references.h"
+#include "sql/executor/row_stream.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 
-// The rows of a subquery's first source, read once for all its runs. They are hashed by what WHERE compares
-// with the row around the subquery.
+// The rows of a subquery's first source, read once for all its runs and hashed by what WHERE compares with
+// the rows around it. The block then runs as any other, over those of them that can match.
 class KeptSource {
  public:
-  // Null where that gains nothing: keys or indexes serve each run, or the source is another one each time.
-  // The references have the values of some row.
-  static std::unique_ptr<KeptSource> make(const QueryContext& queries, const SelectStmt& subquery,
-                                          const OuterReferences& references);
+  // Nothing is read yet. Null where keeping gains nothing, or the source is another one each time. The
+  // context has the parameters of some run; it and the block outlive this.
+  static std::unique_ptr<KeptSource> plan(const QueryContext& queries, const SelectStmt& subquery);
 
-  KeptSource(SourceRelation source, std::vector<JoinKey> keys, const CancelFlag* cancel);
-  KeptSource(const KeptSource&) = delete;
-  KeptSource& operator=(const KeptSource&) = delete;
+  // What a run does without kept rows.
+  enum class Spares { WholeSource, Search };
+  KeptSource(const QueryContext& queries, const SelectStmt& subquery, Spares spares);
 
-  // The numbers of the rows that can match what the references read, ascending. Good until the next call.
-  std::span<const uint32_t> find(std::span<const Value> values) {
-    return index_ ? index_->find(values) : all_;
-  }
-  std::span<const Value> operator[](uint32_t number) const noexcept { return rows_[number]; }
+  // After so many runs these have cost as much as reading will.
+  uint64_t runs_to_pay() const;
+  void read();
 
-  const std::string qualifier;
-  const std::vector<SourceColumn> columns;
-  const ColumnScope scope;
+  // Chooses the rows for the present parameters. False: the run is better off without them.
+  bool find_rows();
+  RowStream& open() { return query_.open_next(); }
 
  private:
-  PackedRows rows_;
-  const std::vector<JoinKey> keys_;  // the left side is what the references read
-  std::optional<JoinIndex> index_;   // nothing when there are no keys,
-  std::vector<uint32_t> all_;        // and then the numbers of all rows
+  Relation read_source() const;
+
+  const QueryContext& around_;
+  const SelectStmt& subquery_;
+  const Spares spares_;
+  const TablePtr table_;  // null: the source is no table
+
+  ColumnRows rows_;
+  std::optional<JoinIndex> index_;  // nothing when there are no keys, and all rows match
+
+  std::shared_ptr<Relation> matching_;  // null until the source is read
+  QueryContext queries_;                // has a name for them,
+  SelectStmt over_matching_;            // which stands in the place of the source
+  RepeatedQuery query_;
 };
 
 }  // namespace vorlane

@@ -49,14 +49,18 @@ const SelectBody& first_block(const SelectBody& body) {
 
 // Walks through the blocks of a query and knows, at each name, what the blocks around it have by that name.
 // Every function that passes a block or a query gives the names of its columns. Around a row of t, where
-// <...> is a place for the row's value and [...] a constant that one run will give:
+// <...> is a parameter for the row's value and [...] a constant that one run will give:
 //
 //   before  SELECT t.a FROM u WHERE u.b = t.b AND c > (SELECT avg(c) FROM u)
 //   after   SELECT <t.a> AS "t.a" FROM u WHERE u.b = <t.b> AND c > [SELECT avg(c) FROM u]
 class OuterBinder {
  public:
+  // For one run the values of rows further out are constants.
+  enum class Runs { One, Many };
+
   // Without a row it only finds out names.
-  OuterBinder(const QueryContext& queries, const OuterRow* row) : queries_(queries), row_(row) {}
+  OuterBinder(const QueryContext& queries, const OuterRow* row, Runs runs = Runs::Many)
+      : queries_(queries), row_(row), runs_(runs), references_(queries.context) {}
 
   OuterReferences take_references() {
     references_.set_constants(std::move(constants_));
@@ -140,17 +144,22 @@ class OuterBinder {
 
   void bind_expr(Expr& expr) {
     if (const auto position = find_outer(expr)) {
-      expr = BoundColumnExpr{Value(), row_->columns().collation_of(*position)};
-      references_.add(expr.as<BoundColumnExpr>()->value, *position);
+      expr = ParameterExpr{references_.add_column(*position), row_->columns().collation_of(*position)};
+      ++outer_reads_;
       return;
     }
-    const size_t known_references = references_.size(), known_constants = constants_.size();
+    if (is_outer_value(expr)) {
+      references_.add_inherited(expr.as<ParameterExpr>()->number);
+      outer_reads_ += runs_ == Runs::Many;
+      return;
+    }
+    const size_t known_reads = outer_reads_, known_constants = constants_.size();
     const bool is_conditional = expr.as<CaseExpr>() || expr.as<CoalesceExpr>();
     conditions_ += is_conditional;
     bind_exprs(expr);
     conditions_ -= is_conditional;
-    if (conditions_ == 0 && is_subquery(expr) && is_self_contained_ &&
-        references_.size() == known_references && !find_volatile_call(expr)) {
+    if (conditions_ == 0 && is_subquery(expr) && is_self_contained_ && outer_reads_ == known_reads &&
+        !find_volatile_call(expr)) {
       constants_.resize(known_constants);  // those inside are part of it
       constants_.push_back(&expr);
     }
@@ -256,9 +265,9 @@ class OuterBinder {
         continue;
       }
       const std::string name = output_name(column);
-      const size_t known_changes = references_.size() + constants_.size();
+      const size_t known_changes = outer_reads_ + constants_.size();
       bind_expr(column.expr);
-      if (references_.size() + constants_.size() > known_changes) column.alias = name;
+      if (outer_reads_ + constants_.size() > known_changes) column.alias = name;
       if (names) names->push_back(name);
     }
     return names;
@@ -328,7 +337,9 @@ class OuterBinder {
 
   const QueryContext& queries_;
   const OuterRow* row_;
+  const Runs runs_;
   OuterReferences references_;
+  size_t outer_reads_ = 0;     // how many nodes so far have a value that changes from run to run
   std::vector<Block> blocks_;  // those around the place that the walk has come to, from the outside in
   std::vector<std::vector<Cte>> ctes_;
 
@@ -341,34 +352,43 @@ class OuterBinder {
 
 }  // namespace
 
-void OuterReferences::run_constants(const QueryContext& queries) {
+bool is_volatile(const Expr& expr) {
+  const auto* function = expr.as<FunctionExpr>();
+  return function != nullptr && is_volatile_call(function->call->name, function->call->args);
+}
+
+bool OuterReferences::run_constants(const QueryContext& queries) {
+  bool are_lasting = true;
   for (Expr* constant : std::exchange(constants_, {})) {
+    are_lasting &= !any_expr(subquery_of(*constant), is_outer_value);
     limit_rows(*constant);
     *constant = run_subquery(queries, *constant);
   }
+  return are_lasting;
 }
 
-std::optional<uint32_t> OuterReferences::find(const Expr& node) const {
-  const auto* bound = node.as<BoundColumnExpr>();
-  if (bound == nullptr) return std::nullopt;
-  const auto found = std::ranges::find(places_, &bound->value, &Place::value);
-  if (found == places_.end()) return std::nullopt;
-  return static_cast<uint32_t>(found - places_.begin());
+uint32_t OuterReferences::add_column(uint32_t position) {
+  const size_t index = std::ranges::find(positions_, position) - positions_.begin();
+  if (index == positions_.size()) positions_.push_back(position);
+  return static_cast<uint32_t>(known_parameters_ + index + 1);
 }
 
-void OuterReferences::read(std::span<const Value> row, Row& values) const {
+void OuterReferences::add_inherited(uint32_t number) {
+  if (std::ranges::count(inherited_, number - 1) == 0) inherited_.push_back(number - 1);
+}
+
+void OuterReferences::read(std::span<const Value> row, const StatementContext& around, Row& values) const {
   values.clear();
-  for (const Place& place : places_) {
-    VORLANE_CHECK(place.position < row.size(), "the row around a subquery is too short");
-    values.push_back(row[place.position]);
+  for (const uint32_t position : positions_) {
+    VORLANE_CHECK(position < row.size(), "the row around a subquery is too short");
+    values.push_back(row[position]);
   }
+  for (const uint32_t index : inherited_) values.push_back(around.parameters[index]);
 }
 
-void OuterReferences::assign(std::span<const Value> row) const {
-  for (const Place& place : places_) {
-    VORLANE_CHECK(place.position < row.size(), "the row around a subquery is too short");
-    *place.value = row[place.position];
-  }
+void OuterReferences::assign(std::span<const Value> values, Row& parameters) const {
+  for (size_t i = 0; i < positions_.size(); ++i) parameters[known_parameters_ + i] = values[i];
+  for (size_t i = 0; i < inherited_.size(); ++i) parameters[inherited_[i]] = values[positions_.size() + i];
 }
 
 OuterReferences bind_outer_references(const QueryContext& queries, const OuterRow& row,
@@ -382,10 +402,12 @@ Names find_column_names(const QueryContext& queries, SelectQuery query) {
   return OuterBinder(queries, nullptr).bind(query);
 }
 
-void run_constant_subqueries(const QueryContext& queries, SelectStmt& block) {
+bool run_constant_subqueries(const QueryContext& queries, SelectStmt& block) {
   const ColumnScope no_columns;
   const OuterRow no_row(no_columns, "", "");
-  bind_outer_references(queries, no_row, block).run_constants(queries);
+  OuterBinder binder(queries, &no_row, OuterBinder::Runs::One);
+  binder.bind(block);
+  return binder.take_references().run_constants(queries);
 }
 
 OuterReferences bind_outer_references(const QueryContext& queries, const OuterRow& row, SelectQuery& query) {

@@ -14,51 +14,58 @@
 
 namespace vorlane {
 
-// The places in a query that read the row around it. The query may be moved while this is in use, but neither
-// changed nor destroyed.
+// What a query reads of the rows around it: a parameter for each column. Those of the nearest row come behind
+// the parameters of its context, among which are those of rows further out. The query may be moved while this
+// is in use, but neither changed nor destroyed.
 class OuterReferences {
  public:
-  bool empty() const noexcept { return places_.empty(); }
+  explicit OuterReferences(const StatementContext& around) : known_parameters_(around.parameters.size()) {}
 
-  size_t size() const noexcept { return places_.size(); }
-  void add(Value& place, uint32_t position) { places_.push_back({&place, position}); }
+  // Whether it reads nothing of the nearest row.
+  bool empty() const noexcept { return positions_.empty(); }
+  // What it does read there.
+  std::span<const uint32_t> positions() const noexcept { return positions_; }
+  bool reads_further_out() const noexcept { return !inherited_.empty(); }
 
-  // Which of the values that `read` gives this node stands for, if any.
-  std::optional<uint32_t> find(const Expr& node) const;
+  // Gives the number of the column's parameter.
+  uint32_t add_column(uint32_t position);
+  void add_inherited(uint32_t number);
 
-  // What the query reads of a row, in the order in which it does.
-  void read(std::span<const Value> row, Row& values) const;
-
-  // Makes the query one for this row.
-  void assign(std::span<const Value> row) const;
+  // All that the query reads of a row and of those around that.
+  void read(std::span<const Value> row, const StatementContext& around, Row& values) const;
+  // Makes of such values the parameters of a run; they began as those around, with room behind them.
+  void assign(std::span<const Value> values, Row& parameters) const;
 
   // Some subqueries inside the query read nothing around themselves, so that one run is enough for all rows.
-  // This runs them, if they have not, and leaves their results in their place.
+  // This runs them, if they have not, and leaves their results in their place. False: a result holds only for
+  // the present rows further out.
   void set_constants(std::vector<Expr*> constants) { constants_ = std::move(constants); }
-  void run_constants(const QueryContext& queries);
+  bool run_constants(const QueryContext& queries);
 
  private:
-  struct Place {
-    Value* value;
-    uint32_t position;  // in the row
-  };
-  std::vector<Place> places_;
+  size_t known_parameters_ = 0;
+  std::vector<uint32_t> positions_;  // in the row
+  std::vector<uint32_t> inherited_;  // among the parameters around
   std::vector<Expr*> constants_;
 };
 
-// Finds every name in a subquery, at any depth, that means a column of the row around it, and puts a value in
-// its place: NULL until `assign`. What the subquery's own sources have comes first. A name that nobody knows
-// stays, and fails when it is evaluated.
+// Finds every name in a subquery, at any depth, that means a column of the row around it, and puts a
+// parameter in its place. What the subquery's own sources have comes first. A name that nobody knows stays,
+// and fails when it is evaluated.
 OuterReferences bind_outer_references(const QueryContext& queries, const OuterRow& row, SelectStmt& subquery);
 
 // The same for a LATERAL query.
 OuterReferences bind_outer_references(const QueryContext& queries, const OuterRow& row, SelectQuery& query);
+
+// Whether the node itself is a call that may give another value each time.
+bool is_volatile(const Expr& expr);
 
 // The names of a query's columns, without running it. Nothing: it calls a table function that does not tell.
 std::optional<std::vector<std::string>> find_column_names(const QueryContext& queries, SelectQuery query);
 
 // Runs those subqueries of a block that read nothing around themselves, and leaves their results in their
 // place, so that the plan for the block can use them. Those that CASE or COALESCE may not ask for stay.
-void run_constant_subqueries(const QueryContext& queries, SelectStmt& block);
+// False: a result holds only for the present rows around the block.
+bool run_constant_subqueries(const QueryContext& queries, SelectStmt& block);
 
 }  // namespace vorlane

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "sql/executor/select/block.h"
 #include "sql/planner/output_columns.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -27,14 +26,20 @@ bool contains_subquery(const SelectStmt& select) {
 
 bool is_simple_block(const SelectStmt& select) { return select.joins.empty() && !contains_subquery(select); }
 
-PreparedSelect::PreparedSelect(const QueryContext& queries, const SelectStmt& select,
-                               const ColumnScope& scope)
-    : queries_(queries), scope_(scope), row_(scope, select), slots_(queries, row_), select_(select) {
+PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt select,
+                               const std::vector<SourceColumn>& columns, const ColumnScope& scope)
+    : columns_(columns),
+      select_(std::move(select)),
+      row_(scope, select_),
+      slots_(queries, row_),
+      evaluate_{queries.context, scope},
+      serves_again_(!any_expr(select_, is_volatile)) {
   if (select_.where_clause) slots_.prepare(*select_.where_clause);
   prepare_columns();
   for (Expr& key : select_.group_by) prepare_group_key(key, slots_);
   prepare_having();
   prepare_order();
+  serves_again_ &= !slots_.have_passing_constant();
 }
 
 void PreparedSelect::prepare_columns() {
@@ -49,7 +54,7 @@ void PreparedSelect::prepare_having() {
   if (!select_.having || !expr_has_subquery(*select_.having)) return;
   slots_.prepare(*select_.having);
   // With slots it can only be evaluated over the rows of the source.
-  expand_aliases(*select_.having, select_.columns, scope_);
+  expand_aliases(*select_.having, select_.columns, evaluate_.scope);
 }
 
 // What names a column of the output is never evaluated.
@@ -65,13 +70,24 @@ std::optional<Expr> PreparedSelect::take_plain_conditions() {
   return vorlane::take_plain_conditions(select_.where_clause);
 }
 
-Relation PreparedSelect::process(const BatchProducer& produce, const std::vector<SourceColumn>& columns) {
-  const RowEvaluator evaluate{queries_.context, scope_, &slots_};
-  if (!slots_.vary()) return SelectBlock(select_, columns, evaluate, columns.size()).run(produce);
-  std::vector<Row> rows;
-  as_rows(produce)(append_to(rows));
-  const size_t row_width = slots_.number_rows(rows, columns.size());
-  return SelectBlock(select_, columns, evaluate, row_width).run(as_batches(all_at_once(rows)));
+const std::vector<SourceColumn>& PreparedSelect::bind() {
+  if (auto plain = take_plain_conditions())
+    plain_filter_.emplace(plain_condition_.emplace(evaluate_.bind(*std::move(plain))), evaluate_);
+  const RowEvaluator with_slots{evaluate_.context, evaluate_.scope, has_slots() ? &slots_ : nullptr};
+  return block_.emplace(select_, columns_, with_slots, columns_.size() + slots_.vary()).output;
+}
+
+void PreparedSelect::run(const BatchProducer& produce, const BatchSink& sink) {
+  if (!plain_filter_) return run_numbered(produce, sink);
+  const BatchProducer passing = [this, &produce](const BatchSink& next) {
+    produce([this, &next](Batch& batch) { return plain_filter_->pass(batch, next); });
+  };
+  run_numbered(passing, sink);
+}
+
+void PreparedSelect::run_numbered(const BatchProducer& produce, const BatchSink& sink) {
+  if (!slots_.vary()) return block_->run(produce, sink);
+  block_->run(slots_.number_rows(produce, columns_.size()), sink);
 }
 
 }  // namespace vorlane

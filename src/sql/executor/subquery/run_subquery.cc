@@ -10,8 +10,17 @@
 namespace vorlane {
 namespace {
 
-void check_one_column(const Relation& result) {
-  if (result.columns.size() != 1) throw SqlError(SqlError::SubqueryMultipleColumns);
+// Calls `visit` with each value of the subquery's only column, and gives the collation of that.
+template <class Visit>
+Collation read_column(SubqueryPlan& plan, Visit visit) {
+  RowStream& rows = plan.open();
+  rows.hand_to([&visit](Batch& batch) {
+    if (batch.columns.empty()) return true;
+    for (const uint16_t place : batch.rows) visit(batch.columns.front().at(place));
+    return true;
+  });
+  if (rows.columns.size() != 1) throw SqlError(SqlError::SubqueryMultipleColumns);
+  return rows.columns.front().collation;
 }
 
 struct Elements {
@@ -20,12 +29,9 @@ struct Elements {
 };
 
 Elements run_column(SubqueryPlan& plan) {
-  Relation result = plan.run();
-  check_one_column(result);
-  Elements column{{}, result.columns[0].collation};
-  column.values.reserve(result.rows.size());
-  for (size_t row = 0; row < result.rows.size(); ++row) column.values.push_back(result.rows.at(row, 0));
-  return column;
+  std::vector<Value> values;
+  const Collation collation = read_column(plan, [&](Value value) { values.push_back(std::move(value)); });
+  return {std::move(values), collation};
 }
 
 class SubqueryRunner {
@@ -37,10 +43,14 @@ class SubqueryRunner {
   }
 
   Expr operator()(const ScalarSubqueryExpr&) const {
-    Relation result = plan_.run();
-    check_one_column(result);
-    if (result.rows.size() > 1) throw SqlError(SqlError::SubqueryMultipleRows);
-    return LiteralExpr{result.rows.empty() ? Value() : result.rows.at(0, 0)};
+    LiteralExpr result;
+    size_t count = 0;
+    read_column(plan_, [&](Value value) {
+      result.value = std::move(value);
+      ++count;
+    });
+    if (count > 1) throw SqlError(SqlError::SubqueryMultipleRows);
+    return result;
   }
 
   Expr operator()(const InSubqueryExpr& expr) const {
@@ -81,7 +91,7 @@ void limit_rows(Expr& expr) {
 }
 
 Expr run_subquery(const QueryContext& queries, Expr& expr) {
-  OuterReferences none;
+  OuterReferences none(queries.context);
   SubqueryPlan plan(queries, subquery_of(expr), none);
   return run_subquery(plan, expr);
 }

@@ -3,23 +3,17 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/cancel.h"
+#include "sql/executor/query.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/execute_select.h"
-#include "sql/executor/select/select_from_table.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/kept_source.h"
 #include "sql/executor/subquery/prepared_select.h"
-#include "sql/planner/table_select.h"
-#include "sql/tree/walk.h"
-#include "sql/value/compare.h"
 
 namespace vorlane {
 namespace {
 
-constexpr int kFewRuns = 8;  // for these, reading and keeping all rows does not pay
-
-constexpr const char* kKeptName = "__vorlane_kept";  // no name in a statement is like it
+constexpr uint64_t kFewRuns = 8;  // for these, reading and keeping all rows never pays
 
 bool is_wildcard_or_literal(const SelectColumn& column) {
   return column.kind != SelectColumn::Expression || column.expr.as<LiteralExpr>();
@@ -34,104 +28,67 @@ bool only_filters(const SelectStmt& block) {
          std::ranges::all_of(block.columns, is_wildcard_or_literal);
 }
 
-size_t count_references(const std::optional<Expr>& condition, const OuterReferences& references) {
-  size_t count = 0;
-  any_expr(condition, [&](const Expr& node) {
-    count += references.find(node).has_value();
-    return false;
-  });
-  return count;
+// The read that finds a row just when the block has one. Null: there is none.
+std::unique_ptr<TableRead> plan_search(const QueryContext& queries, const SelectStmt& block) {
+  if (!block.from.is_named() || !is_simple_block(block) || !only_filters(block)) return nullptr;
+  const TablePtr table = find_source_table(queries, block.from.name);
+  if (table == nullptr) return nullptr;
+  WantedRows wanted{.where = block.where_clause ? &*block.where_clause : nullptr,
+                    .columns = std::vector<ColumnPosition>()};
+  return std::make_unique<TableRead>(*table, std::move(wanted), SuppliedRows::of(queries.context));
 }
 
 }  // namespace
 
-SubqueryPlan::SubqueryPlan(const QueryContext& queries, SelectStmt& subquery, OuterReferences& references)
-    : queries_(queries), subquery_(subquery), references_(references) {}
+SubqueryPlan::SubqueryPlan(const QueryContext& around, OuterReferences& references,
+                           std::function<StreamPtr()> open)
+    : references_(references),
+      parameters_(around.context.parameters.begin(), around.context.parameters.end()),
+      context_(around.context),
+      queries_(around.with_context(context_)),
+      query_(std::move(open)) {
+  parameters_.resize(parameters_.size() + references.positions().size());
+  context_.parameters = parameters_;
+}
+
+SubqueryPlan::SubqueryPlan(const QueryContext& around, const SelectStmt& subquery,
+                           OuterReferences& references)
+    : SubqueryPlan(around, references, [this, &subquery] { return open_select(queries_, subquery); }) {
+  block_ = &subquery;
+}
+
+SubqueryPlan::SubqueryPlan(const QueryContext& around, const SelectQuery& lateral,
+                           OuterReferences& references)
+    : SubqueryPlan(around, references, [this, &lateral] { return open_query(queries_, lateral); }) {
+  if (lateral.ctes.empty()) block_ = lateral.body.as<SelectStmt>();
+}
 
 SubqueryPlan::~SubqueryPlan() = default;
 
-void SubqueryPlan::set_row(std::span<const Value> row) {
+void SubqueryPlan::set_values(std::span<const Value> values) {
   references_.run_constants(queries_);
-  references_.assign(row);
-  references_.read(row, values_);
+  references_.assign(values, parameters_);
   // A NULL says nothing about how the others would be found.
-  if (runs_ < kFewRuns && std::ranges::none_of(values_, &Value::is_null) && ++runs_ == kFewRuns)
-    keep_source();
-  if (kept_ != nullptr) candidates_ = kept_->find(values_);
+  if (block_ != nullptr && std::ranges::none_of(values, &Value::is_null)) count_run();
+  reads_kept_rows_ = kept_ != nullptr && kept_->find_rows();
 }
 
-// Not before the first run: by then the subqueries that are the same for all rows have become constants.
-void SubqueryPlan::plan() {
-  if (std::exchange(is_planned_, true)) return;
-  is_simple_ = is_simple_block(subquery_);
-  only_where_varies_ = count_references(subquery_.where_clause, references_) == references_.size() &&
-                       has_fixed_window(subquery_);
-  if (is_simple_ && subquery_.from.is_named()) table_ = find_source_table(queries_, subquery_.from.name);
+void SubqueryPlan::count_run() {
+  if (++runs_ == kFewRuns) {
+    kept_ = KeptSource::plan(queries_, *block_);
+    if (kept_ != nullptr) runs_to_keep_ = std::max(kFewRuns, kept_->runs_to_pay());
+  }
+  if (runs_ == runs_to_keep_) kept_->read();
 }
 
-void SubqueryPlan::keep_source() {
-  kept_ = KeptSource::make(queries_, subquery_, references_);
-  if (kept_ == nullptr) return;
-  after_where_.reset();
-  table_ = nullptr;
-  subquery_.from = {.name = kKeptName, .alias = kept_->qualifier};
-}
-
-Relation SubqueryPlan::run() {
-  check_stack();
-  plan();
-  if (!only_where_varies_) after_where_.reset();
-  if (kept_ != nullptr) return is_simple_ ? select_from_kept_rows() : join_kept_rows();
-  if (table_ == nullptr) return execute_select(queries_, subquery_);
-  if (select_ == nullptr || !only_where_varies_)
-    select_ = std::make_unique<TableSelect>(*table_, subquery_, SuppliedRows::of(queries_.context));
-  return select_from_table(queries_.txn, *select_, queries_.context);
-}
+RowStream& SubqueryPlan::open() { return reads_kept_rows_ ? kept_->open() : query_.open_next(); }
 
 bool SubqueryPlan::has_row() {
-  plan();
-  if (table_ == nullptr || !only_filters(subquery_)) return !run().rows.empty();
-  if (search_ == nullptr) {
-    WantedRows wanted{.where = subquery_.where_clause ? &*subquery_.where_clause : nullptr,
-                      .columns = std::vector<ColumnPosition>()};
-    search_ = std::make_unique<TableRead>(*table_, std::move(wanted), SuppliedRows::of(queries_.context));
-  }
-  return TableScan(queries_.txn, *search_, queries_.context).next();
-}
-
-// WHERE is tested where the rows lie, and only those that pass are copied.
-Relation SubqueryPlan::select_from_kept_rows() {
-  if (!after_where_) after_where_.emplace(subquery_, kept_->columns, kept_->scope, queries_.context);
-  const RowEvaluator& evaluate = after_where_->evaluate;
-  const Expr condition = evaluate.bind(*subquery_.where_clause);
-  CancelTicker ticker(queries_.cancel());
-  passed_.clear();
-  for (const uint32_t number : candidates_) {
-    ticker.tick();
-    if (is_true(evaluate(condition, (*kept_)[number]))) passed_.push_back(number);
-  }
-  return after_where_->run_after_where([this](const BatchSink& sink) {
-    const RowSink row_sink = as_row_sink(sink);
-    RowBatch batch(row_sink);
-    for (const uint32_t number : passed_) {
-      const auto row = (*kept_)[number];
-      batch.next().assign(row.begin(), row.end());
-    }
-    batch.flush();
-  });
-}
-
-// The block runs as any other, over those rows of its first source that can match.
-Relation SubqueryPlan::join_kept_rows() {
-  Relation matching(kept_->columns);
-  for (const uint32_t number : candidates_) {
-    const auto row = (*kept_)[number];
-    Row values(row.begin(), row.end());
-    matching.rows.append_row(values);
-  }
-  QueryContext queries = queries_;
-  queries.ctes.add(kKeptName, std::make_shared<const Relation>(std::move(matching)));
-  return execute_select(queries, subquery_);
+  if (!search_) search_ = plan_search(queries_, *block_);
+  if (*search_ != nullptr && !reads_kept_rows_) return TableScan(queries_.txn, **search_, context_).next();
+  bool has_row = false;
+  open().hand_to([&has_row](Batch&) { return has_row = true; });
+  return has_row;
 }
 
 }  // namespace vorlane

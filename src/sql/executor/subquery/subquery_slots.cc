@@ -1,6 +1,7 @@
 #include "sql/executor/subquery/subquery_slots.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "base/cancel.h"
@@ -35,16 +36,17 @@ std::pair<BinOp, Quantifier> comparison_of(const Expr& expr) {
 
 const Expr* SubquerySlots::Results::find(const Row& values, uint64_t hash) const {
   const auto found = numbers_.find(hash);
-  if (found == numbers_.end() || !std::ranges::equal(values_[found->second], values, values_identical))
-    return nullptr;
+  if (found == numbers_.end()) return nullptr;
+  for (size_t i = 0; i < values.size(); ++i)
+    if (!values_identical(values_.at(found->second, i), values[i])) return nullptr;
   return &results_[found->second];
 }
 
 const Expr& SubquerySlots::Results::add(Row& values, uint64_t hash, Expr result) {
   if (results_.size() == kMaxResults) *this = {};
-  if (results_.empty()) values_ = PackedRows(values.size());
+  if (results_.empty()) values_ = ColumnRows(values.size());
   numbers_[hash] = static_cast<uint32_t>(results_.size());
-  values_.add(values);
+  values_.append_row(values);
   return results_.emplace_back(std::move(result));
 }
 
@@ -56,6 +58,7 @@ void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
   limit_rows(expr);
   OuterReferences references = bind_outer_references(queries_, row_, subquery_of(expr));
   if (references.empty() && !is_conditional) {
+    has_passing_constant_ |= references.reads_further_out();
     expr = run_subquery(queries_, expr);
     return;
   }
@@ -90,22 +93,43 @@ bool SubquerySlots::read_row() const noexcept {
   return std::ranges::any_of(slots_, [](const Slot& slot) { return !slot.references.empty(); });
 }
 
-size_t SubquerySlots::number_rows(std::vector<Row>& rows, size_t width) {
-  if (!vary()) return width;
-  number_position_ = width;
-  for (size_t i = 0; i < rows.size(); ++i) rows[i].push_back(Value::integer(static_cast<int64_t>(i)));
-  for (Slot& slot : slots_)
-    if (slot.varies) slot.row_values.resize(rows.size() + 1);
-  return width + 1;
+std::vector<uint32_t> SubquerySlots::read_columns() const {
+  std::vector<uint32_t> columns;
+  for (const Slot& slot : slots_) {
+    std::ranges::copy(slot.references.positions(), std::back_inserter(columns));
+    any_expr(slot.subquery, [&](const Expr& node) {
+      if (const auto column = plain_column(node)) columns.push_back(*column);  // of the operand
+      return false;
+    });
+  }
+  return columns;
 }
 
-// Where the value for a row is kept. Null when the rows have no numbers; a row of NULLs stands for an empty
-// group.
+BatchProducer SubquerySlots::number_rows(const BatchProducer& produce, size_t width) {
+  number_position_ = width;
+  return [&produce](const BatchSink& sink) {
+    int64_t count = 0;
+    ColumnBuffer numbers;
+    Batch numbered;
+    produce([&](Batch& batch) {
+      int64_t* const of_place = numbers.make_numbers(ValueTag::Integer, batch.size);
+      for (const uint16_t place : batch.rows) of_place[place] = ++count;
+      numbered = batch;
+      numbered.columns.push_back(numbers.view());
+      return sink(numbered);
+    });
+  };
+}
+
+// Where the value for a row is kept. Null when there is no need, or the rows have no numbers; a row of NULLs
+// stands for an empty group.
 std::optional<Value>* SubquerySlots::find_row_value(Slot& slot, std::span<const Value> row) const {
-  if (slot.row_values.empty()) return nullptr;
-  VORLANE_CHECK(number_position_ < row.size(), "missing subquery row identity");
-  const Value& number = row[number_position_];
-  return &slot.row_values.at(number.is_null() ? slot.row_values.size() - 1 : number.as_integer());
+  if (!slot.varies || !number_position_) return nullptr;
+  VORLANE_CHECK(*number_position_ < row.size(), "missing subquery row identity");
+  const Value& identity = row[*number_position_];
+  const size_t number = identity.is_null() ? 0 : identity.as_integer();
+  if (number >= slot.row_values.size()) slot.row_values.resize(number + 1);
+  return &slot.row_values[number];
 }
 
 Value SubquerySlots::input_slot(uint32_t index, const EvalContext& queries) {
@@ -118,18 +142,18 @@ Value SubquerySlots::input_slot(uint32_t index, const EvalContext& queries) {
 }
 
 Value SubquerySlots::evaluate(Slot& slot, const EvalContext& queries) const {
-  if (!slot.is_repeatable) return eval_expr(run(slot, queries.row), queries);
-  slot.references.read(queries.row, slot.values);
+  slot.references.read(queries.row, queries_.context, slot.values);
+  if (!slot.is_repeatable) return eval_expr(run(slot), queries);
   const uint64_t hash = hash_row(slot.values);
   const Expr* const known = slot.results.find(slot.values, hash);
-  return eval_expr(known != nullptr ? *known : slot.results.add(slot.values, hash, run(slot, queries.row)),
-                   queries);
+  return eval_expr(known != nullptr ? *known : slot.results.add(slot.values, hash, run(slot)), queries);
 }
 
-Expr SubquerySlots::run(Slot& slot, std::span<const Value> row) const {
+// For the values that it has read last.
+Expr SubquerySlots::run(Slot& slot) const {
   if (slot.plan == nullptr)
     slot.plan = std::make_unique<SubqueryPlan>(queries_, subquery_of(slot.subquery), slot.references);
-  slot.plan->set_row(row);
+  slot.plan->set_values(slot.values);
   if (slot.is_array) return run_subquery_as_array(*slot.plan);
   return run_subquery(*slot.plan, slot.subquery);
 }

@@ -12,11 +12,11 @@
 
 #include "base/hash.h"
 #include "sql/eval/eval.h"
-#include "sql/executor/packed_rows.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/subquery/outer_references.h"
 #include "sql/executor/subquery/outer_row.h"
 #include "sql/executor/subquery/subquery_plan.h"
+#include "sql/value/column_rows.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -40,12 +40,18 @@ class SubquerySlots final : public InputSlotSource {
   // Whether a slot depends on the row.
   bool read_row() const noexcept;
 
+  // The positions in the row that slots read; some may come twice.
+  std::vector<uint32_t> read_columns() const;
+
+  // Whether a subquery that has run at once gave what holds only for the present rows further out.
+  bool have_passing_constant() const noexcept { return has_passing_constant_; }
+
   // Whether the result of a slot may differ from call to call.
   bool vary() const noexcept { return std::ranges::any_of(slots_, &Slot::varies); }
 
-  // Such a result stays the same within a row if the rows have numbers. Where there is such a slot, this puts
-  // them behind the `width` values of each row. Returns how wide the rows are then.
-  size_t number_rows(std::vector<Row>& rows, size_t width);
+  // Such a result stays the same within a row if the rows have numbers. This gives them theirs, as one more
+  // column. It serves one run, and the producer outlives what it gives.
+  BatchProducer number_rows(const BatchProducer& produce, size_t width);
 
   Value input_slot(uint32_t slot, const EvalContext& queries) override;
 
@@ -61,7 +67,7 @@ class SubquerySlots final : public InputSlotSource {
 
    private:
     tsl::robin_map<uint64_t, uint32_t, NumberHash> numbers_;
-    PackedRows values_;  // by number, as the next
+    ColumnRows values_;  // by number, as the next
     std::deque<Expr> results_;
   };
 
@@ -74,7 +80,7 @@ class SubquerySlots final : public InputSlotSource {
     Results results = {};
     Row values = {};  // scratch: what the references read
     std::unique_ptr<SubqueryPlan> plan = {};
-    std::vector<std::optional<Value>> row_values = {};  // by the number of the row; the last is for no row
+    std::vector<std::optional<Value>> row_values = {};  // by the number of the row; 0 is for no row
   };
 
   void prepare(Expr& expr, bool is_conditional);
@@ -82,12 +88,13 @@ class SubquerySlots final : public InputSlotSource {
   InputRefExpr add_slot(Expr subquery, OuterReferences references, bool is_array);
   std::optional<Value>* find_row_value(Slot& slot, std::span<const Value> row) const;
   Value evaluate(Slot& slot, const EvalContext& queries) const;
-  Expr run(Slot& slot, std::span<const Value> row) const;
+  Expr run(Slot& slot) const;
 
   const QueryContext& queries_;
   const OuterRow& row_;
-  std::deque<Slot> slots_;      // never moved: their references are pointers
-  size_t number_position_ = 0;  // in the rows, where they have numbers
+  std::deque<Slot> slots_;                 // never moved: their plans refer to them
+  std::optional<size_t> number_position_;  // in the rows, where they have numbers
+  bool has_passing_constant_ = false;
 };
 
 // An expression outside of all rows, with the results of its subqueries.

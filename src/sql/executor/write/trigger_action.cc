@@ -5,6 +5,7 @@
 #include "base/ascii.h"
 #include "sql/eval/eval.h"
 #include "sql/executor/query.h"
+#include "sql/executor/select/select_plan.h"
 #include "sql/executor/write/delete.h"
 #include "sql/executor/write/insert.h"
 #include "sql/executor/write/update.h"
@@ -48,14 +49,30 @@ void refuse_changed_transition_tables(const CteMap& tables, const Statement& sta
       throw SqlError(SqlError::Unsupported, fmt::format("cannot modify transition table '{}'", name));
 }
 
-PreparedChange prepare(const QueryContext& inside, const Statement& statement) {
-  refuse_changed_transition_tables(inside.ctes, statement);
+PreparedChange prepare_in(const QueryContext& inside, const Statement& statement) {
   if (const auto* insert = statement.as<InsertStmt>()) return prepare_insert(inside, *insert);
   if (const auto* update = statement.as<UpdateStmt>()) return prepare_update(inside, *update);
   if (const auto* deletion = statement.as<DeleteStmt>()) return prepare_delete(inside, *deletion);
   if (const auto* query = statement.as<SelectQuery>())
     return [&inside, query] { return execute_query(inside, *query); };
   throw SqlError(SqlError::Unsupported, fmt::format("trigger body cannot execute {}", debug_text(statement)));
+}
+
+// A statement of a body, whose blocks are planned by the first row that comes to them.
+struct BodyStatement {
+  BodyStatement(const QueryContext& inside, const Statement& statement) : plans(statement), queries(inside) {
+    queries.plans = &plans;
+    run = prepare_in(queries, statement);
+  }
+
+  SelectPlans plans;
+  QueryContext queries;
+  PreparedChange run;
+};
+
+PreparedChange prepare(const QueryContext& inside, const Statement& statement) {
+  refuse_changed_transition_tables(inside.ctes, statement);
+  return [prepared = std::make_shared<BodyStatement>(inside, statement)] { return prepared->run(); };
 }
 
 }  // namespace

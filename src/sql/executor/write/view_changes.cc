@@ -26,14 +26,14 @@ Relation read_view(const QueryContext& queries, const ViewDef& view, const std::
   QueryContext reading = queries;
   // WITH has no say in what a change means by its name.
   if (queries.ctes.find(view.name) != nullptr)
-    reading.ctes.add(view.name, std::make_shared<const Relation>(expand_view(queries, view)));
+    reading.ctes.add(view.name, std::make_shared<const Relation>(read_all(open_view(queries, view))));
   return execute_select(reading, select);
 }
 
 // The view runs only where nothing else tells.
 std::vector<SourceColumn> find_columns(const QueryContext& queries, const ViewDef& view) {
   const auto names = find_column_names(ViewContext(queries).queries(), parsed_query(view));
-  if (!names) return expand_view(queries, view).columns;
+  if (!names) return open_view(queries, view)->columns;
   std::vector<SourceColumn> columns;
   for (size_t i = 0; i < names->size(); ++i)
     columns.push_back({i < view.columns.size() ? view.columns[i] : (*names)[i], {}});

@@ -1,0 +1,59 @@
+#include "sql/executor/row_stream.h"
+
+#include "sql/value/check_stack.h"
+
+namespace vorlane {
+namespace {
+
+class SharedRows final : public RowStream {
+ public:
+  explicit SharedRows(std::shared_ptr<const Relation> relation)
+      : RowStream(relation->columns), relation_(std::move(relation)) {}
+
+  void hand_to(const BatchSink& sink) override { relation_->rows.hand_to(sink); }
+
+ private:
+  const std::shared_ptr<const Relation> relation_;
+};
+
+class MadeRows final : public RowStream {
+ public:
+  explicit MadeRows(Relation relation)
+      : RowStream(std::move(relation.columns)), rows_(std::move(relation.rows)) {
+    limit_to_one_run();
+  }
+
+  void hand_to(const BatchSink& sink) override { rows_.hand_to(sink); }
+  ColumnRows take_rows() override { return std::move(rows_); }
+
+ private:
+  ColumnRows rows_;
+};
+
+}  // namespace
+
+ColumnRows RowStream::take_rows() {
+  ColumnRows rows(columns.size());
+  hand_to(append_to(rows));
+  return rows;
+}
+
+StreamPtr open_shared_rows(std::shared_ptr<const Relation> relation) {
+  return std::make_unique<SharedRows>(std::move(relation));
+}
+
+StreamPtr open_made_rows(Relation relation) { return std::make_unique<MadeRows>(std::move(relation)); }
+
+Relation read_all(StreamPtr stream) {
+  ColumnRows rows = stream->take_rows();
+  return {std::move(stream->columns), std::move(rows)};
+}
+
+RowStream& RepeatedQuery::open_next() {
+  check_stack();
+  if (stream_ != nullptr && !stream_->reopen()) stream_ = nullptr;
+  if (stream_ == nullptr) stream_ = open_();
+  return *stream_;
+}
+
+}  // namespace vorlane

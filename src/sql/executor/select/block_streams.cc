@@ -1,0 +1,189 @@
+#include "sql/executor/select/block_streams.h"
+
+#include <algorithm>
+#include <iterator>
+#include <optional>
+#include <utility>
+
+#include "sql/executor/scan/scan_table.h"
+#include "sql/executor/select/block.h"
+#include "sql/executor/select/planned_join.h"
+#include "sql/executor/select/select_from_table.h"
+#include "sql/executor/select/select_plan.h"
+#include "sql/executor/subquery/prepared_select.h"
+#include "sql/planner/table_columns.h"
+#include "sql/planner/table_select.h"
+#include "sql/schema/table_scope.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+
+namespace vorlane {
+namespace {
+
+SelectPlan find_plan(const QueryContext& queries, const SelectStmt& select) {
+  return queries.plans != nullptr ? queries.plans->find(select) : SelectPlan();
+}
+
+void keep_plan(const QueryContext& queries, const SelectStmt& select, SelectPlan plan) {
+  if (queries.plans != nullptr) queries.plans->keep(select, std::move(plan));
+}
+
+// A block without subqueries over one table.
+class TableBlock final : public RowStream {
+ public:
+  TableBlock(const QueryContext& queries, std::shared_ptr<const TableSelect> plan)
+      : RowStream(plan->block.output),
+        txn_(queries.txn),
+        plan_(std::move(plan)),
+        block_(plan_->block, {queries.context, table_scope(plan_->read.table())}) {}
+
+  void hand_to(const BatchSink& sink) override { select_from_table(txn_, *plan_, block_, sink); }
+
+ private:
+  Txn& txn_;
+  const std::shared_ptr<const TableSelect> plan_;
+  const SelectBlock block_;
+};
+
+StreamPtr open_table_block(const QueryContext& queries, const SelectStmt& select, const TableSchema& table,
+                           RowOrder order) {
+  std::shared_ptr<const TableSelect> plan = find_plan(queries, select).table;
+  if (plan == nullptr) {
+    plan = std::make_shared<const TableSelect>(table, select, SuppliedRows::of(queries.context), order);
+    keep_plan(queries, select, {.table = plan});
+  }
+  return std::make_unique<TableBlock>(queries, std::move(plan));
+}
+
+// A block with slots over one table. The scan tests the conditions that read none.
+class TableBlockWithSlots final : public RowStream {
+ public:
+  TableBlockWithSlots(const QueryContext& queries, std::shared_ptr<PreparedSelect> rest,
+                      const TableSchema& table)
+      : queries_(queries),
+        rest_(std::move(rest)),
+        condition_(rest_->take_plain_conditions()),
+        read_(table, {.where = condition_ ? &*condition_ : nullptr, .columns = find_columns(table)},
+              SuppliedRows::of(queries.context)) {
+    columns = rest_->bind();
+  }
+
+  void hand_to(const BatchSink& sink) override {
+    rest_->run(
+        [this](const BatchSink& rows) { TableScan(queries_.txn, read_, queries_.context).hand_to(rows); },
+        sink);
+  }
+
+ private:
+  std::optional<std::vector<ColumnPosition>> find_columns(const TableSchema& table) const {
+    const SelectStmt& select = rest_->select();
+    auto read = find_block_columns(select, table, SuppliedRows::of(queries_.context));
+    if (!read) return read;
+    std::ranges::copy(rest_->slot_columns(), std::back_inserter(*read));
+    if (select.where_clause)
+      std::ranges::copy(expr_column_positions(*select.where_clause, table), std::back_inserter(*read));
+    std::ranges::sort(*read);
+    read->erase(std::unique(read->begin(), read->end()), read->end());
+    return read;
+  }
+
+  const QueryContext& queries_;
+  const std::shared_ptr<PreparedSelect> rest_;
+  const std::optional<Expr> condition_;
+  const TableRead read_;
+};
+
+// A block over joins. These are opened for each run, with the plan of the last one if that serves.
+class JoinBlock final : public RowStream {
+ public:
+  JoinBlock(const QueryContext& queries, const SelectStmt& select) : queries_(queries), select_(select) {
+    plan_ = find_plan(queries, select).join;
+    const auto& join = join_.emplace(queries, select, plan_ != nullptr ? plan_->join : nullptr).plan();
+    join_plan_ = join;
+    if (contains_subquery(select)) {
+      columns = prepared_.emplace(queries, behind_join(select, *join), join->columns, join->scope).bind();
+      if (!prepared_->serves_again()) limit_to_one_run();
+      return;
+    }
+    if (plan_ == nullptr || plan_->join != join) {
+      plan_ = std::make_shared<const JoinSelect>(select, join, SuppliedRows::of(queries.context));
+      if (join->serves_other_runs) keep_plan(queries, select, {.join = plan_});
+    }
+    columns = block_.emplace(plan_->block, RowEvaluator{queries.context, join->scope}).output;
+  }
+
+  void hand_to(const BatchSink& sink) override {
+    const BatchProducer joined = [this](const BatchSink& rows) { join_->run(rows); };
+    block_ ? block_->run(joined, sink) : prepared_->run(joined, sink);
+  }
+
+ private:
+  bool reopen_sources() override {
+    return join_plan_->serves_other_runs && join_.emplace(queries_, select_, join_plan_).plan() == join_plan_;
+  }
+
+  const QueryContext& queries_;
+  const SelectStmt& select_;
+  std::shared_ptr<const JoinPlan> join_plan_;
+  std::optional<PlannedJoin> join_;
+  std::shared_ptr<const JoinSelect> plan_;  // these two without subqueries,
+  std::optional<SelectBlock> block_;
+  std::optional<PreparedSelect> prepared_;  // this with them
+};
+
+class StreamBlock final : public RowStream {
+ public:
+  StreamBlock(const QueryContext& queries, const SelectStmt& select, StreamPtr source)
+      : source_(std::move(source)), scope_(scope_of(source_->columns)) {
+    if (!contains_subquery(select)) {
+      columns = block_.emplace(select, source_->columns, scope_, queries.context).output;
+      return;
+    }
+    columns = prepared_.emplace(queries, select, source_->columns, scope_).bind();
+    if (!prepared_->serves_again()) limit_to_one_run();
+  }
+
+  void hand_to(const BatchSink& sink) override {
+    check_stack();
+    const BatchProducer produce = [this](const BatchSink& rows) { source_->hand_to(rows); };
+    block_ ? block_->run(produce, sink) : prepared_->run(produce, sink);
+  }
+
+ private:
+  bool reopen_sources() override { return source_->reopen(); }
+
+  const StreamPtr source_;
+  const ColumnScope scope_;
+  std::optional<SelectBlock> block_;        // without subqueries,
+  std::optional<PreparedSelect> prepared_;  // or with them
+};
+
+}  // namespace
+
+StreamPtr select_over_table(const QueryContext& queries, const SelectStmt& select, const TableSchema& table,
+                            RowOrder order) {
+  if (!contains_subquery(select)) return open_table_block(queries, select, table, order);
+  const auto rest =
+      std::make_shared<PreparedSelect>(queries, select, source_columns(table), table_scope(table));
+  StreamPtr stream = rest->has_slots() ? std::make_unique<TableBlockWithSlots>(queries, rest, table)
+                                       : open_table_block(queries, rest->select(), table, order);
+  stream->keep_alive(rest);
+  if (!rest->serves_again()) stream->limit_to_one_run();
+  return stream;
+}
+
+StreamPtr select_over_joins(const QueryContext& queries, const SelectStmt& select) {
+  if (!any_child(select, expr_has_subquery)) return std::make_unique<JoinBlock>(queries, select);
+  const auto with_results = std::make_shared<SelectStmt>(select);
+  const bool results_last = run_constant_subqueries(queries, *with_results);
+  StreamPtr stream = std::make_unique<JoinBlock>(queries, *with_results);
+  stream->keep_alive(with_results);
+  if (!results_last) stream->limit_to_one_run();
+  return stream;
+}
+
+StreamPtr select_over_stream(const QueryContext& queries, const SelectStmt& select, StreamPtr source) {
+  return std::make_unique<StreamBlock>(queries, select, std::move(source));
+}
+
+}  // namespace vorlane
