@@ -4,18 +4,16 @@
 
 #include "sql/connection/concurrently.h"
 #include "sql/connection/txn_control.h"
+#include "sql/executor/kept_parts.h"
 #include "sql/executor/query_context.h"
+#include "sql/executor/repeatable.h"
 #include "sql/executor/select/select_from_table.h"
 #include "sql/executor/statement.h"
 #include "sql/program/program.h"
-#include "sql/program/repeatable.h"
 #include "txn/visit_scope.h"
 
 namespace vorlane {
 namespace {
-
-// A query that steps over no more entries is run again as fast as its result is copied.
-constexpr uint64_t kFewEntries = 1000;
 
 // False, and nothing has happened, unless the block makes its rows while it reads.
 bool stream(const QueryContext& queries, const TableSelect& plan, const StatementRequest& request) {
@@ -39,6 +37,22 @@ bool may_keep_result(Txn& txn, const StatementRequest& request) {
          txn.limits.visits.empty();
 }
 
+// Without parameters the whole result is kept. With TEMP tables a name may mean another thing in a view.
+ExecutionResult run_with_parts(KeptResults& kept, Txn& txn, Catalog& catalog, const Statement& statement,
+                               const StatementContext& context, Program& program) {
+  const uint64_t generation = txn.generation();
+  if (context.parameters.empty() || !program.plan.empty() || !catalog.temp_names().empty() ||
+      !kept.takes(generation))
+    return execute_statement(txn, catalog, statement, context, &program.plan);
+  const auto known = program.parts.find<KeptParts>(generation);
+  KeptParts parts = known != nullptr ? *known : KeptParts();
+  const size_t known_count = parts.count();
+  ExecutionResult result = execute_statement(txn, catalog, statement, context, &program.plan, &parts);
+  if (parts.count() > known_count)
+    kept.keep(program.parts, generation, std::make_shared<const KeptParts>(parts), parts.bytes());
+  return result;
+}
+
 ExecutionResult recall_or_run(const Session& session, Txn& txn, Catalog& catalog, const Statement& statement,
                               const StatementContext& context, Program& program) {
   const ResultKey key{txn.generation(), context.parameters};
@@ -47,9 +61,9 @@ ExecutionResult recall_or_run(const Session& session, Txn& txn, Catalog& catalog
     return *std::move(known);
   }
   const VisitScope visits(txn);
-  ExecutionResult result = execute_statement(txn, catalog, statement, context, &program.plan);
+  ExecutionResult result = run_with_parts(session.kept_results, txn, catalog, statement, context, program);
   if (visits.count() > kFewEntries && is_repeatable(*statement.as<SelectQuery>(), catalog))
-    session.kept_results.keep(program.result, key, std::get<QueryResult>(result));
+    program.result.keep(session.kept_results, key, std::get<QueryResult>(result));
   return result;
 }
 

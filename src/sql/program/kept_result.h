@@ -13,7 +13,33 @@
 
 namespace vorlane {
 
-struct StoredResult;
+class KeptResults;
+
+// The place of one thing that was worked out of a committed state. Any thread may call it.
+class SnapshotPlace {
+ public:
+  // Null unless it is there, and of this state.
+  template <class T>
+  std::shared_ptr<const T> find(uint64_t generation) const {
+    return std::static_pointer_cast<const T>(find_any(generation));
+  }
+
+ private:
+  friend class KeptResults;
+
+  struct Stored {
+    uint64_t generation;
+    std::shared_ptr<const void> thing;
+  };
+  using Place = Kept<const Stored>;
+
+  static constexpr uint64_t kNever = UINT64_MAX;
+
+  std::shared_ptr<const void> find_any(uint64_t generation) const;
+
+  std::shared_ptr<Place> place_;              // made before generation_ is set for the first time
+  std::atomic<uint64_t> generation_{kNever};  // for which it was filled last: most queries take no lock
+};
 
 // What a query's result depends on, where it reads nothing but tables.
 struct ResultKey {
@@ -26,19 +52,15 @@ class KeptResult {
  public:
   // Parameters must have the same types and bits: a query may treat 1 and 1.0 differently.
   std::optional<QueryResult> find(const ResultKey& key) const;
+  // Unless it is too large.
+  void keep(KeptResults& all, const ResultKey& key, const QueryResult& result);
 
  private:
-  friend class KeptResults;
-  using Place = Kept<const StoredResult>;
-
-  static constexpr uint64_t kNever = UINT64_MAX;
-
-  std::shared_ptr<Place> place_;              // made before generation_ is set for the first time
-  std::atomic<uint64_t> generation_{kNever};  // for which it was filled last: most queries take no lock
+  SnapshotPlace place_;
 };
 
-// All results that an open database keeps. They belong to the newest state that a statement has seen, so none
-// holds rows that were deleted since. Any thread may call it.
+// All results, and parts of them, that an open database keeps. They belong to the newest state that a
+// statement has seen, so none holds rows that were deleted since. Any thread may call it.
 class KeptResults {
  public:
   static KeptResults& of(DatabaseCore& database);
@@ -49,8 +71,10 @@ class KeptResults {
     if (generation > generation_.load(std::memory_order_relaxed)) wipe(generation);
   }
 
-  // Replaces what `kept` has, unless the result is too large or of an older state.
-  void keep(KeptResult& kept, const ResultKey& key, const QueryResult& result);
+  // Whether anything of this state is kept.
+  bool takes(uint64_t generation) const noexcept { return generation == generation_; }
+  // Replaces what the place has, if so.
+  void keep(SnapshotPlace& kept, uint64_t generation, std::shared_ptr<const void> thing, uint64_t bytes);
 
   // For whoever measures: from now on every query runs.
   void switch_off() { wipe(UINT64_MAX); }
@@ -61,7 +85,7 @@ class KeptResults {
   const std::shared_ptr<KeptMemory> memory_;
   std::mutex mutex_;  // comes before that of the memory
   std::atomic<uint64_t> generation_{0};
-  std::vector<std::weak_ptr<KeptResult::Place>> filled_;
+  std::vector<std::weak_ptr<SnapshotPlace::Place>> filled_;
 };
 
 }  // namespace vorlane

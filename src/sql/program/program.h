@@ -9,6 +9,7 @@ namespace vorlane {
 struct Program {
   const StatementPlan plan;
   KeptResult result = {};
+  SnapshotPlace parts = {};  // its KeptParts
 };
 
 }  // namespace vorlane

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "sql/executor/kept_parts.h"
 #include "sql/executor/select/block_streams.h"
 #include "sql/executor/select/derived_table.h"
 #include "sql/executor/select/from.h"
@@ -32,14 +33,19 @@ StreamPtr select_over_stored_rows(const QueryContext& queries, const SelectStmt&
   return merged ? open_rewritten_select(queries, *std::move(merged)) : nullptr;
 }
 
-}  // namespace
-
-StreamPtr open_select(const QueryContext& queries, const SelectStmt& select) {
-  check_stack();
+StreamPtr open_anew(const QueryContext& queries, const SelectStmt& select) {
   if (select.from.name.empty()) return select_over_stream(queries, select, open_no_source());
   if (!select.joins.empty()) return select_over_joins(queries, select);
   if (StreamPtr stream = select_over_stored_rows(queries, select)) return stream;
   return select_over_stream(queries, select, open_source(queries, select.from));
+}
+
+}  // namespace
+
+StreamPtr open_select(const QueryContext& queries, const SelectStmt& select) {
+  check_stack();
+  if (may_be_kept_part(queries, select)) return recall_or_open(queries, select, open_anew);
+  return open_anew(queries, select);
 }
 
 StreamPtr open_rewritten_select(const QueryContext& queries, SelectStmt select) {

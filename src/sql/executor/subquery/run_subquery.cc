@@ -3,9 +3,13 @@
 #include <utility>
 
 #include "sql/eval/membership.h"
+#include "sql/executor/kept_parts.h"
+#include "sql/executor/repeatable.h"
 #include "sql/executor/subquery/subquery_plan.h"
 #include "sql/planner/shorten_quantified.h"
 #include "sql/value/sql_error.h"
+#include "sql/value/value_set.h"
+#include "txn/visit_scope.h"
 
 namespace vorlane {
 namespace {
@@ -74,6 +78,45 @@ class SubqueryRunner {
   SubqueryPlan& plan_;
 };
 
+// The node that has taken the place of an IN, ANY or ALL.
+struct KeptComparison final : KeptPart {
+  KeptComparison(Expr asked, Expr result) : asked(std::move(asked)), result(std::move(result)) {}
+
+  const Expr asked;
+  const Expr result;
+};
+
+KeptSize measure_comparison(const Expr& result) {
+  KeptSize size;
+  if (const auto* set = result.as<InSetExpr>()) {
+    for (const Value& member : *set->values) size.add(member);
+    size.bytes += set->values->bucket_count() * sizeof(Value);
+  } else {
+    const Expr& array = *std::get<Box<Expr>>(result.as<QuantifiedExpr>()->right);
+    for (const Value& element : array.as<BoundColumnExpr>()->value.as_array()) size.add(element);
+  }
+  return size;
+}
+
+Expr run_anew(const QueryContext& queries, Expr& expr) {
+  OuterReferences none(queries.context);
+  SubqueryPlan plan(queries, subquery_of(expr), none);
+  return run_subquery(plan, expr);
+}
+
+// Making a set takes about as long as reading its rows, so the set is kept and not these.
+Expr recall_or_compare(const QueryContext& queries, Expr& expr) {
+  const auto is_asked = [&](const KeptComparison& part) { return part.asked == expr; };
+  if (const auto kept = queries.parts->find<KeptComparison>(is_asked)) return kept->result;
+  QueryContext without_parts = queries;
+  without_parts.parts = nullptr;
+  const VisitScope visits(queries.txn);
+  Expr result = run_anew(without_parts, expr);
+  if (visits.count() > kFewEntries && is_repeatable(subquery_of(expr), queries.catalog))
+    queries.parts->keep(std::make_shared<KeptComparison>(expr, result), measure_comparison(result));
+  return result;
+}
+
 }  // namespace
 
 SelectStmt& subquery_of(Expr& expr) {
@@ -91,9 +134,9 @@ void limit_rows(Expr& expr) {
 }
 
 Expr run_subquery(const QueryContext& queries, Expr& expr) {
-  OuterReferences none(queries.context);
-  SubqueryPlan plan(queries, subquery_of(expr), none);
-  return run_subquery(plan, expr);
+  const bool compares = expr.as<InSubqueryExpr>() || expr.as<QuantifiedExpr>();
+  if (compares && may_be_kept_part(queries, subquery_of(expr))) return recall_or_compare(queries, expr);
+  return run_anew(queries, expr);
 }
 
 Expr run_subquery(SubqueryPlan& plan, const Expr& expr) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "sql/executor/kept_parts.h"
 #include "sql/executor/query.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/execute_select.h"
@@ -84,7 +85,7 @@ void SubqueryPlan::count_run() {
 RowStream& SubqueryPlan::open() { return reads_kept_rows_ ? kept_->open() : query_.open_next(); }
 
 bool SubqueryPlan::has_row() {
-  if (!search_) search_ = plan_search(queries_, *block_);
+  if (!search_) search_ = may_be_kept_part(queries_, *block_) ? nullptr : plan_search(queries_, *block_);
   if (*search_ != nullptr && !reads_kept_rows_) return TableScan(queries_.txn, **search_, context_).next();
   bool has_row = false;
   open().hand_to([&has_row](Batch&) { return has_row = true; });

@@ -1,4 +1,4 @@
-#include "sql/program/repeatable.h"
+#include "sql/executor/repeatable.h"
 
 #include <algorithm>
 #include <vector>
@@ -71,9 +71,8 @@ class VariationFinder {
   std::vector<const ViewDef*>& seen_views_;
 };
 
-}  // namespace
-
-bool is_repeatable(const SelectQuery& query, const Catalog& catalog) {
+template <class Query>
+bool never_varies(const Query& query, const Catalog& catalog) {
   std::vector<const ViewDef*> seen_views;
   try {
     return !VariationFinder(catalog, seen_views)(query);
@@ -81,5 +80,10 @@ bool is_repeatable(const SelectQuery& query, const Catalog& catalog) {
     return false;
   }
 }
+
+}  // namespace
+
+bool is_repeatable(const SelectQuery& query, const Catalog& catalog) { return never_varies(query, catalog); }
+bool is_repeatable(const SelectStmt& block, const Catalog& catalog) { return never_varies(block, catalog); }
 
 }  // namespace vorlane

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "sql/executor/query_context.h"
+#include "sql/executor/row_stream.h"
+
+namespace vorlane {
+
+struct SelectStmt;
+
+// What took no more steps over entries is made again as fast as it is copied.
+inline constexpr uint64_t kFewEntries = 1000;
+
+// How much is kept of a statement's run: of its result, or of all its parts.
+struct KeptSize {
+  static constexpr uint64_t kMostValues = 262'144;
+  static constexpr uint64_t kMostBytes = 16 << 20;
+
+  uint64_t values = 0;
+  uint64_t bytes = 0;  // about
+
+  void add(const Value& value);
+  void add(const ColumnRows& rows);
+  bool is_allowed() const noexcept { return values <= kMostValues && bytes <= kMostBytes; }
+};
+
+// Something that a query has worked out of tables alone. Any number of threads may have it.
+struct KeptPart {
+  virtual ~KeptPart() = default;
+};
+
+// What runs of one query with other parameters have worked out of the same committed state: the rows of a
+// block, the set of a subquery, a side of a join. A run has a copy of its own, which shares the parts.
+class KeptParts {
+ public:
+  // Null when there is none of the kind that passes the test.
+  template <class Part, class Test>
+  std::shared_ptr<Part> find(Test test) const {
+    for (const auto& part : parts_)
+      if (auto* found = dynamic_cast<Part*>(part.get()); found != nullptr && test(*found))
+        return {part, found};
+    return nullptr;
+  }
+
+  // Unless all would be too much then.
+  void keep(std::shared_ptr<KeptPart> part, KeptSize size);
+
+  size_t count() const noexcept { return parts_.size(); }
+  uint64_t bytes() const noexcept { return size_.bytes; }
+
+ private:
+  std::vector<std::shared_ptr<KeptPart>> parts_;
+  KeptSize size_;
+};
+
+// Whether the run keeps parts, and the block reads neither a parameter nor an entry of WITH.
+bool may_be_kept_part(const QueryContext& queries, const SelectStmt& block);
+
+// The rows that an earlier run has kept of such a block. Else those of `open`, which are kept if they all
+// come, were worth it and will be the same next time.
+StreamPtr recall_or_open(const QueryContext& queries, const SelectStmt& block,
+                         StreamPtr (*open)(const QueryContext&, const SelectStmt&));
+
+}  // namespace vorlane
