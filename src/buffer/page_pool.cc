@@ -27,7 +27,7 @@ void PagePool::resize(size_t cache_size) noexcept {
   for (size_t i = 0; i < parts_.size(); ++i) {
     SieveCache cache((cache_size + i) / parts_.size());
     const std::lock_guard lock(parts_[i].mutex);
-    std::swap(parts_[i].cache, cache);  // what was there is freed behind the lock
+    std::swap(parts_[i].cache, cache);  // the old pages are freed when the lock is given up
   }
 }
 

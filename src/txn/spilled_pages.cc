@@ -22,7 +22,9 @@ void SpilledPages::spill() {
 PagePtr SpilledPages::load(PageId id) const {
   if (!ids_ || !ids_->contains(id) || pages_.find(id) != nullptr) return {};
   PagePtr page = manager_.pages().load_page(id);
-  if (page->txn_id() < start_.txn_id) throw StorageError(StorageError::DatabaseCorrupted);
+  // An earlier version has a good seal too. It would get new hashes above it, and pass every later check.
+  if (page->txn_id() < start_.txn_id || page->merkle_hash() != start_.lock.page_digest(id))
+    throw StorageError(StorageError::DatabaseCorrupted);
   return page;
 }
 

@@ -86,6 +86,22 @@ TEST(WriteTxn, SpillsToTheSameTreeAndRecoversFromAFullDisk) {
       EXPECT_EQ(hash_after(most_pages, failing_call), expected);
 }
 
+// All versions of the page are sealed for its place, and bear the id of this transaction.
+TEST(WriteTxn, NoticesAnEarlierVersionOfASpilledPage) {
+  RecordedFile file;
+  const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
+  const auto txn = manager->begin_write();
+  const auto spill = [&](std::string_view key, std::string_view value) {
+    txn->insert(txn->default_table(), key, value);
+    txn->spill_beyond(0);
+  };
+  spill("a", "old");
+  const std::string earlier = file.bytes;
+  spill("a", "new");
+  file.bytes = earlier;
+  EXPECT_EQ(failure_of([&] { spill("b", ""); }), StorageError(StorageError::DatabaseCorrupted).what());
+}
+
 TEST(WriteTxn, WipesWhatItSpilledAndTookBack) {
   RecordedFile file;
   const auto manager =
