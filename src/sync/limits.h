@@ -24,6 +24,10 @@ struct SyncLimits {
   // they are many times as large.
   static constexpr size_t kDefinitions = size_t{1} << 20;
 
+  // Of the rows of the target's summary. It has one for each patch, and the peer could send them without end.
+  // There is room for all the tables that `kDefinitions` allows.
+  static constexpr size_t kSummary = size_t{2} << 20;
+
   // The pages that the target keeps in its cache during a session, and in a transaction: 16 MB each. Every
   // entry of a patch may take a page, and replace another.
   static constexpr size_t kKeptPages = 2048;

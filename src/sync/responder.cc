@@ -94,6 +94,8 @@ class Responder {
   void handle(const message::PatchData& data) {
     if (!active_) return answer("patch outside a table sync");
     const Patch patch = decode_plain_patch(peer_, data.patch);
+    summary_size_ += sizeof(SyncedTable) + active_->size();
+    if (summary_size_ > SyncLimits::kSummary) refuse_session(peer_, "too many patches in one session");
     const std::optional<ApplyOutcome> outcome =
         report_failure_to_peer(peer_, [&] { return apply_patch(database_, *active_, patch, generation_); });
     if (!outcome) refuse_session(peer_, "sync target changed after its table list was advertised");
@@ -141,6 +143,7 @@ class Responder {
   uint64_t generation_;                // that the database has unless somebody else writes
   std::optional<std::string> active_;  // the table between its TableSyncBegin and TableSyncEnd
   std::vector<SyncedTable> synced_;
+  size_t summary_size_ = 0;  // the bytes that synced_ takes
   bool done_ = false;
 };
 

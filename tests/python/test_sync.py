@@ -204,6 +204,20 @@ def test_the_largest_messages_of_a_liar_fit_into_little_memory(shell):
     assert "No errors found." in target.run(".verify")
 
 
+def test_patches_without_end_are_refused(shell):
+    target = shell("target")
+    liar = Peer(target.listen(), SECRET)
+    liar.send(ASK_FOR_TABLES, b"\0")
+    liar.receive()
+    liar.send(BEGIN, counted("H", b"n" * 2048) + bytes(32))
+    for _ in range(2000):  # the summary would keep the name for each
+        liar.send(PATCH, b"CNYS\2" + bytes(13))
+        if (answer := liar.receive())[0] != ACK:
+            break
+    assert answer == (ERROR, counted("I", b"too many patches in one session"))
+    assert target.outcome() == "Error: sync error: too many patches in one session\n"
+
+
 def test_the_pages_that_patches_fill_do_not_stay_in_memory(shell):
     target = shell("target")
     liar = Peer(target.listen(), SECRET)
