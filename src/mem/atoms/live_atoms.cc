@@ -32,9 +32,10 @@ std::vector<Row> unexpired_atom_rows(const RegionView& view, std::span<const int
   if (ids.empty()) return {};
   const Region& region = view.region();
   std::vector<Value> parameters{Value::integer(region.id), Value::timestamp(now)};
-  const std::string sql = fmt::format(
-      "SELECT {} FROM {} WHERE region_id = $1 AND id IN ({}) AND (expires_at IS NULL OR expires_at > $2)",
-      region.encrypted() ? "id, key_slot, key_gen" : "id", region.atom_table, bind_id_list(ids, parameters));
+  const std::string sql =
+      fmt::format("SELECT {} FROM {} WHERE {} AND (expires_at IS NULL OR expires_at > $2)",
+                  region.encrypted() ? "id, key_slot, key_gen" : "id", region.atom_table,
+                  atoms_of_region("$1", bind_id_list(ids, parameters)));
   return view.connection().query(sql, parameters).rows;
 }
 

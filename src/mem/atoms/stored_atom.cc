@@ -137,11 +137,9 @@ std::vector<StoredAtom> read_atoms(const RegionView& view, std::span<const int64
     view.check_cancelled();
     std::vector<Value> parameters{Value::integer(region.id), Value::timestamp(now)};
     const std::string sql =
-        fmt::format("{} WHERE region_id = $1 AND id IN ({}) AND (expires_at IS NULL OR expires_at > $2)",
-                    select_atoms(region, detail), bind_id_list(chunk, parameters));
-    // Without ORDER BY, stored rows are decoded straight into the result.
+        fmt::format("{} WHERE {} AND (expires_at IS NULL OR expires_at > $2)", select_atoms(region, detail),
+                    atoms_of_region("$1", bind_id_list(chunk, parameters)));
     std::vector<Row> rows = view.connection().query(sql, parameters).rows;
-    std::ranges::sort(rows, {}, [](const Row& row) { return expect_integer_value(row[kId]); });
     for (StoredAtom& atom : stored_atoms(view, std::move(rows)))
       if (!atom.is_erased()) atoms.push_back(std::move(atom));
   });

@@ -45,9 +45,8 @@ ErasureReceipt make_receipt(const Region& region, Erased erased, std::vector<int
 std::vector<int64_t> protected_ids_among(const RegionView& view, std::span<const int64_t> ids, Force force) {
   if (force == Force::Yes || ids.empty()) return {};
   return query_ids(view.connection(),
-                   fmt::format("SELECT id FROM {} WHERE region_id = {} AND id IN ({}) AND immutable = 1 "
-                               "ORDER BY id",
-                               view.region().atom_table, view.region().id, id_list(ids)));
+                   fmt::format("SELECT id FROM {} WHERE {} AND immutable = 1", view.region().atom_table,
+                               atoms_of_region(std::to_string(view.region().id), id_list(ids))));
 }
 
 // `before_erasing(const RegionView&)` may refuse a call that has something to erase.

@@ -21,10 +21,9 @@ using AtomPage = std::vector<StoredAtom>;
 AtomPage open_page(const RegionView& view, std::span<const int64_t> ids) {
   const ReadLimitScope unbounded(UINT64_MAX);
   Row parameters{Value::integer(view.region().id)};
-  const std::string sql =
-      fmt::format("{} WHERE region_id = $1 AND id IN ({})", select_atoms(view.region(), AtomDetail::Vector),
-                  bind_id_list(ids, parameters));
-  AtomPage page = stored_atoms(view, view.connection().query(sql + " ORDER BY id", parameters).rows);
+  const std::string sql = fmt::format("{} WHERE {}", select_atoms(view.region(), AtomDetail::Vector),
+                                      atoms_of_region("$1", bind_id_list(ids, parameters)));
+  AtomPage page = stored_atoms(view, view.connection().query(sql, parameters).rows);
   for (StoredAtom& atom : page) {
     view.check_cancelled();
     if (!atom.is_erased()) atom.opened();

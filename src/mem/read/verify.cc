@@ -73,8 +73,8 @@ void attest_with_keys(const RegionView& view, std::span<const SealedRow> rows, A
 
 Attestations attest_sealed(const RegionView& view, std::span<const int64_t> ids) {
   const QueryResult result = view.connection().query(
-      fmt::format("SELECT id, key_slot, key_gen, sealed FROM {} WHERE region_id = {} AND id IN ({})",
-                  view.region().atom_table, view.region().id, id_list(ids)));
+      fmt::format("SELECT id, key_slot, key_gen, sealed FROM {} WHERE {}", view.region().atom_table,
+                  atoms_of_region(std::to_string(view.region().id), id_list(ids))));
   Attestations found;
   std::vector<SealedRow> rows;
   for (const Row& row : result.rows) {

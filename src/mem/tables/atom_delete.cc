@@ -23,7 +23,8 @@ std::string from_region(RegionAtoms atoms) {
 }
 
 std::string from_region(RegionAtoms atoms, std::span<const int64_t> ids) {
-  return fmt::format("{} AND id IN ({})", from_region(atoms), id_list(ids));
+  return fmt::format("FROM {} WHERE {}", atoms.table,
+                     atoms_of_region(std::to_string(atoms.region_id), id_list(ids)));
 }
 
 std::vector<KeyRef> read_key_refs(Connection& connection, const std::string& from) {

@@ -19,6 +19,11 @@ std::string bind_id_list(std::span<const int64_t> ids, std::vector<Value>& param
   return list;
 }
 
+// With `=` they would be given the order of the index on (region_id, kind), for which each is read twice.
+std::string atoms_of_region(std::string_view region_id, std::string_view id_list) {
+  return fmt::format("region_id IN ({}) AND id IN ({})", region_id, id_list);
+}
+
 std::vector<int64_t> query_ids(Connection& connection, std::string_view sql,
                                std::span<const Value> parameters) {
   std::vector<int64_t> ids;

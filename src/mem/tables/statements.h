@@ -17,6 +17,9 @@ std::string id_list(std::span<const int64_t> ids);
 // The same, but a few ids are added to the parameters instead, so that their statement is parsed only once.
 std::string bind_id_list(std::span<const int64_t> ids, std::vector<Value>& parameters);
 
+// The condition for some atoms of a region; both are pieces of SQL. The rows come in the order of their ids.
+std::string atoms_of_region(std::string_view region_id, std::string_view id_list);
+
 // The first column of a query, which must hold integers.
 std::vector<int64_t> query_ids(Connection& connection, std::string_view sql,
                                std::span<const Value> parameters = {});

@@ -54,14 +54,30 @@ void TsDocument::append_positions(const TsQuery& lexeme, std::vector<uint16_t>& 
   std::unique_copy(all.begin(), all.end(), std::back_inserter(words));
 }
 
+PositionWords TsDocument::positions(const TsQuery& lexeme, std::string& room, CancelTicker& ticker) const {
+  if (const auto found = find(lexeme); found.size() == 1 && lexeme.weights == 0)
+    return found.front().positions;
+  std::vector<uint16_t> words;
+  append_positions(lexeme, words, ticker);
+  for (const uint16_t word : words) append_le<uint16_t>(room, word);
+  return PositionWords(room);
+}
+
 std::span<const DocEntry> TsDocument::find(const TsQuery& lexeme) const {
   const std::string_view text = lexeme.text;
-  const auto begin = std::ranges::partition_point(
-      entries_, [&](const DocEntry& entry) { return compare_short(entry.lexeme, text) < 0; });
-  const auto end = std::find_if_not(begin, entries_.end(), [&](const DocEntry& entry) {
-    return lexeme.prefix ? starts_with_short(entry.lexeme, text) : compare_short(entry.lexeme, text) == 0;
-  });
-  return {begin, end};
+  size_t begin = 0;
+  for (size_t end = entries_.size(); begin < end;) {
+    const size_t middle = (begin + end - 1) / 2;
+    const int order = compare_short(entries_[middle].lexeme, text);
+    if (order == 0 && !lexeme.prefix) return {&entries_[middle], 1};
+    if (order < 0)
+      begin = middle + 1;
+    else
+      end = middle;
+  }
+  size_t end = begin;
+  while (lexeme.prefix && end < entries_.size() && starts_with_short(entries_[end].lexeme, text)) ++end;
+  return std::span(entries_).subspan(begin, end - begin);
 }
 
 }  // namespace vorlane

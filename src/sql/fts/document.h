@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -32,6 +33,8 @@ class TsDocument {
 
   // Appends the words of the positions where the lexeme of a query occurs, in order and without repetition.
   void append_positions(const TsQuery& lexeme, std::vector<uint16_t>& words, CancelTicker& ticker) const;
+  // The same where they lie in the document, or else in `room`, which must be empty.
+  PositionWords positions(const TsQuery& lexeme, std::string& room, CancelTicker& ticker) const;
 
  private:
   std::span<const DocEntry> find(const TsQuery& lexeme) const;

@@ -2,7 +2,8 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <vector>
+#include <optional>
+#include <string>
 
 #include "base/scratch.h"
 #include "sql/fts/document.h"
@@ -12,10 +13,34 @@
 namespace vorlane {
 namespace {
 
+// Goes through those of the right positions that lie `distance` behind a left one.
+class Followers {
+ public:
+  Followers(PositionWords left, PositionWords right, uint16_t distance) noexcept
+      : left_(left), right_(right), distance_(distance) {}
+
+  std::optional<uint16_t> next(CancelTicker& ticker) {
+    while (in_left_ < left_.size() && in_right_ < right_.size()) {
+      ticker.tick();
+      const int gap = position_of(right_[in_right_]) - position_of(left_[in_left_]) - distance_;
+      if (gap == 0) return right_[in_right_++];
+      // Without a branch: no processor can foresee it.
+      in_left_ += static_cast<size_t>(gap > 0);
+      in_right_ += static_cast<size_t>(gap < 0);
+    }
+    return std::nullopt;
+  }
+
+ private:
+  const PositionWords left_, right_;
+  const uint16_t distance_;
+  size_t in_left_ = 0, in_right_ = 0;
+};
+
 // Evaluates a query against one document.
 class Matcher {
  public:
-  Matcher(const TsDocument& document, std::vector<uint16_t>& words) : document_(document), words_(words) {}
+  explicit Matcher(const TsDocument& document) : document_(document) {}
 
   bool matches(const TsQuery& query, CancelTicker& ticker) {
     switch (query.kind) {
@@ -34,58 +59,41 @@ class Matcher {
   }
 
  private:
-  struct Range {
-    size_t begin, end;
+  // For positions that do not lie in the document as they are wanted.
+  struct Rooms {
+    std::string left, right;
   };
 
   bool contains_phrase(const TsQuery& phrase, CancelTicker& ticker) {
     if (document_.position_overflow())
       throw SqlError(SqlError::Unsupported, "tsvector position overflow; phrase queries unreliable");
-    words_.clear();
-    const Range ends = find_ends(phrase, ticker);
-    return ends.begin < ends.end;
+    Rooms rooms;
+    return find_followers(phrase, rooms, ticker).next(ticker).has_value();
   }
 
-  // Appends to `words_` the positions where a lexeme or phrase ends.
-  Range find_ends(const TsQuery& query, CancelTicker& ticker) {
-    if (query.kind == TsQuery::Lexeme) {
-      const size_t begin = words_.size();
-      document_.append_positions(query, words_, ticker);
-      return {begin, words_.size()};
-    }
+  Followers find_followers(const TsQuery& phrase, Rooms& rooms, CancelTicker& ticker) {
+    return {find_ends(phrase.operands[0], rooms.left, ticker),
+            find_ends(phrase.operands[1], rooms.right, ticker), phrase.distance};
+  }
+
+  // The positions where a lexeme or phrase ends.
+  PositionWords find_ends(const TsQuery& query, std::string& room, CancelTicker& ticker) {
+    if (query.kind == TsQuery::Lexeme) return document_.positions(query, room, ticker);
     if (query.kind != TsQuery::Phrase)
       throw SqlError(SqlError::Unsupported, "tsquery: AND/OR/NOT inside phrase operator not supported");
-    const Range left = find_ends(query.operands[0], ticker);
-    const Range right = find_ends(query.operands[1], ticker);
-    return keep_followers(left, right, query.distance, ticker);
-  }
-
-  // Of the right positions, moves those to the front that lie `distance` behind a left one.
-  Range keep_followers(Range left, Range right, uint16_t distance, CancelTicker& ticker) {
-    const size_t begin = right.begin;
-    size_t kept = begin;
-    while (left.begin < left.end && right.begin < right.end) {
-      ticker.tick();
-      const int wanted = position_of(words_[left.begin]) + distance;
-      const int found = position_of(words_[right.begin]);
-      // Without branches: no processor can foresee them.
-      words_[kept] = words_[right.begin];
-      kept += static_cast<size_t>(found == wanted);
-      left.begin += static_cast<size_t>(found > wanted);
-      right.begin += static_cast<size_t>(found <= wanted);
-    }
-    return {begin, kept};
+    Rooms rooms;
+    Followers followers = find_followers(query, rooms, ticker);
+    while (const auto word = followers.next(ticker)) append_le<uint16_t>(room, *word);
+    return PositionWords(room);
   }
 
   const TsDocument& document_;
-  std::vector<uint16_t>& words_;
 };
 
 // Kept from one document to the next.
 struct MatchBuffers {
   LastTsQuery query;
   TsDocument document;
-  std::vector<uint16_t> words;
 };
 
 }  // namespace
@@ -104,12 +112,11 @@ bool tsquery_matches(const Value& document, const Value& query, const CancelFlag
   ticker.poll();
   const TsQuery& tree = buffers->query.decode(query);
   buffers->document.read(document.as_bytes(), ticker);
-  return tsquery_matches(buffers->document, tree, buffers->words, ticker);
+  return tsquery_matches(buffers->document, tree, ticker);
 }
 
-bool tsquery_matches(const TsDocument& document, const TsQuery& query, std::vector<uint16_t>& words,
-                     CancelTicker& ticker) {
-  return Matcher(document, words).matches(query, ticker);
+bool tsquery_matches(const TsDocument& document, const TsQuery& query, CancelTicker& ticker) {
+  return Matcher(document).matches(query, ticker);
 }
 
 }  // namespace vorlane

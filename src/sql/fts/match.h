@@ -1,8 +1,5 @@
 #pragma once
 
-#include <cstdint>
-#include <vector>
-
 #include "base/cancel.h"
 #include "sql/fts/tsquery.h"
 #include "sql/value/value.h"
@@ -23,8 +20,7 @@ class LastTsQuery {
 
 // Whether a TSVECTOR satisfies a TSQUERY. Fails with `Unsupported` where a phrase cannot be answered.
 bool tsquery_matches(const Value& document, const Value& query, const CancelFlag* cancel);
-// The same for what is spread out already. `words` is room to work in.
-bool tsquery_matches(const TsDocument& document, const TsQuery& query, std::vector<uint16_t>& words,
-                     CancelTicker& ticker);
+// The same for what is spread out already.
+bool tsquery_matches(const TsDocument& document, const TsQuery& query, CancelTicker& ticker);
 
 }  // namespace vorlane

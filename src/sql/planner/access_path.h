@@ -11,8 +11,6 @@
 
 namespace vorlane {
 
-struct WhereParts;
-
 // How the rows of one table are found that may satisfy a WHERE: which tree is read, and which of its keys.
 // All rows for which the WHERE is true are on the path, and others may be. It holds the parameters of one
 // statement.
@@ -42,6 +40,8 @@ struct AccessPath {
   // The index serves conditions that EXPLAIN does not credit to it: the rows come in the order that they
   // would have without it, which is that of the primary key.
   bool keeps_key_order = false;
+  // The same where EXPLAIN names another index, which lies otherwise: the rows must be given its order.
+  const IndexDef* ordering_index = nullptr;
 
   std::vector<std::string> terms;  // of an InvertedScan
   Value positional_query;          // there: a TSQUERY that the positions of the terms must satisfy, or NULL
@@ -52,13 +52,6 @@ struct AccessPath {
 
 // The WHERE must be as it was parsed: an index is recognised by the names in it.
 AccessPath plan_table_access(const TableSchema& table, const Expr* where, const StatementContext& context);
-AccessPath plan_table_access(const TableSchema& table, const WhereParts& where,
-                             const StatementContext& context);
-
-// A path through the table, and one through each index over plain columns that has all rows which satisfy the
-// WHERE, be it the whole index. `where` may be null.
-std::vector<AccessPath> plan_all_paths(const TableSchema& table, const WhereParts* where,
-                                       const StatementContext& context);
 
 // Whether the path leads to all rows of the table.
 bool leads_to_all_rows(const AccessPath& path);

@@ -4,6 +4,7 @@
 
 #include "sql/eval/comparison.h"
 #include "sql/planner/constant_values.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/value/check_stack.h"
@@ -134,22 +135,22 @@ std::optional<std::vector<Value>> member_values(const QuantifiedExpr& any, const
 
 void append_conditions(const ColumnTest& test, const StatementContext& context,
                        std::vector<ColumnCondition>& conditions) {
-  const auto append = [&](BinOp op, std::vector<Value> values) {
-    conditions.push_back({test.form, test.column, op, std::move(values)});
+  const auto append = [&](BinOp op, auto constant) {
+    conditions.push_back({test.form, test.column, op, std::move(constant)});
   };
   if (const auto* between = test.conjunct->as<BetweenExpr>()) {
     auto low = constant_value(*between->low, context), high = constant_value(*between->high, context);
     if (!low || !high) return;
-    append(BinOp::GtEq, {*std::move(low)});
-    append(BinOp::LtEq, {*std::move(high)});
+    append(BinOp::GtEq, *std::move(low));
+    append(BinOp::LtEq, *std::move(high));
   } else if (const auto* list = test.conjunct->as<InListExpr>()) {
     if (auto values = member_values(*list, context)) append(BinOp::Eq, *std::move(values));
   } else if (const auto* any = test.conjunct->as<QuantifiedExpr>()) {
     if (auto values = member_values(*any, context)) append(BinOp::Eq, *std::move(values));
   } else if (const auto* set = test.conjunct->as<InSetExpr>()) {
-    append(BinOp::Eq, {set->values->begin(), set->values->end()});
+    append(BinOp::Eq, std::vector<Value>(set->values->begin(), set->values->end()));
   } else if (auto value = constant_value(*test.constant, context)) {
-    append(test.op, {*std::move(value)});
+    append(test.op, *std::move(value));
   }
 }
 
@@ -179,7 +180,7 @@ std::optional<Value> constant_value(const Expr& expr, const StatementContext& co
 }
 
 WhereParts::WhereParts(const Expr& where, const TableSchema& table, SuppliedRows supplied)
-    : where(where), conjuncts(split_conjuncts(where)) {
+    : where(where), conjuncts(split_conjuncts(where)), may_fail(!is_safe_condition(where)) {
   const TestFinder finder(table, supplied);
   for (const Expr* conjunct : conjuncts) {
     auto test = finder.find(*conjunct);
@@ -192,6 +193,7 @@ WhereParts::WhereParts(const Expr& where, const TableSchema& table, SuppliedRows
 std::vector<ColumnCondition> find_column_conditions(const WhereParts& parts,
                                                     const StatementContext& context) {
   std::vector<ColumnCondition> conditions;
+  conditions.reserve(parts.tests.size());
   for (const ColumnTest& test : parts.tests) append_conditions(test, context, conditions);
   return conditions;
 }

@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <span>
+#include <variant>
 #include <vector>
 
 #include "sql/eval/bind_names.h"
@@ -30,8 +31,13 @@ struct ColumnCondition {
 
   Form form = Comparison;
   ColumnPosition column = 0;
-  BinOp op = BinOp::Eq;       // Eq, Lt, Gt, LtEq or GtEq
-  std::vector<Value> values;  // one; for Eq any number, and the column equals one of them
+  BinOp op = BinOp::Eq;                              // Eq, Lt, Gt, LtEq or GtEq
+  std::variant<Value, std::vector<Value>> constant;  // with Eq also a list: the column equals a member
+
+  std::span<const Value> values() const noexcept {
+    if (const auto* one = std::get_if<Value>(&constant)) return {one, 1};
+    return *std::get_if<std::vector<Value>>(&constant);
+  }
 };
 
 // The same before the values of its constants are known. It refers to the WHERE.
@@ -51,6 +57,7 @@ struct WhereParts {
   std::vector<const Expr*> conjuncts;
   // In the order of their forms. A comparison of texts is left out unless it follows the column's collation.
   std::vector<ColumnTest> tests;
+  bool may_fail;  // for some row
 };
 
 // What these tests say in one statement, in the same order. The conditions are true wherever the WHERE is.

@@ -19,6 +19,7 @@ struct ColumnOrder {
   std::vector<ColumnPosition> columns;  // none: any order will do
   ScanDirection direction = ScanDirection::Forward;
   Use use = Whole;
+  bool is_rest_computed = false;  // what decides behind a Beginning: so it may fail
 };
 
 // Whether the keys of a column's values, made under this collation, lie in the order in which ORDER BY puts

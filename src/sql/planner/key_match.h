@@ -10,13 +10,17 @@ namespace vorlane {
 
 // What conditions say about the keys of one tree.
 struct KeyMatch {
-  size_t columns = 0;            // the leading ones of which the values are known,
-  std::vector<Value> equal;      // as many of them as have a single one,
-  std::vector<KeyBound> bounds;  // and the bounds of the column behind them
-  std::vector<KeyRange> ranges = {{}};
-  size_t conditions = 0;  // so many are true for all keys in the ranges
+  std::vector<Value> equal;               // the leading columns have these values,
+  std::vector<std::vector<Value>> lists;  // those behind them one of these each,
+  std::vector<KeyBound> bounds;           // and the next one lies within bounds
+  ValueTag bounded_type = ValueTag::Null;
+  size_t conditions = 0;  // so many are true for all such keys
 
-  bool narrows() const noexcept { return columns > 0 || !bounds.empty(); }
+  size_t columns() const noexcept { return equal.size() + lists.size(); }
+  bool narrows() const noexcept { return columns() > 0 || !bounds.empty(); }
+
+  // Where such keys lie, ascending.
+  std::vector<KeyRange> ranges() const;
 };
 
 // `key` are the columns of which the tree's keys consist, and the collations under which they lie there. Only

@@ -131,7 +131,7 @@ std::vector<ColumnFilter> find_column_filters(const IndexedColumn& column, const
   for (const ColumnCondition& condition : find_column_conditions(parts, context)) {
     const size_t place = std::ranges::find(column.filters, condition.column) - column.filters.begin();
     if (condition.op != BinOp::Eq || place == column.filters.size()) continue;
-    if (auto values = encode_values(column.table.columns[condition.column], condition.values))
+    if (auto values = encode_values(column.table.columns[condition.column], condition.values()))
       filters.push_back({place, *std::move(values)});
   }
   return filters;

@@ -6,33 +6,68 @@
 #include <utility>
 
 #include "sql/encoding/key_codec.h"
-#include "sql/planner/column_condition.h"
+#include "sql/planner/access_planner.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/value/check_stack.h"
 
 namespace vorlane {
 namespace {
 
 bool narrows(const AccessPath& path) {
-  return path.kind != AccessPath::InvertedScan && path.ranges != std::vector<KeyRange>(1);
+  return path.kind != AccessPath::InvertedScan &&
+         (path.ranges.size() != 1 || path.ranges.front() != KeyRange());
 }
 
 // Whether the WHERE meets no row on the path that could make it fail where the first path would not.
-bool adds_no_failure(const AccessPath& path, const AccessPath& first, const WhereParts* where) {
+bool adds_no_failure(const AccessPath& path, const AccessPath& first, const AccessPlanner* planner) {
   if (leads_to_all_rows(first) || path.index == first.index) return true;
   const bool goes_on_with_key =
       path.index != nullptr && !path.index->unique && path.equal.size() >= path.index->keys.size();
-  return (first.index == nullptr && goes_on_with_key) || is_safe_condition(where->where);
+  return (first.index == nullptr && goes_on_with_key) || !planner->where().may_fail;
 }
 
-// Nothing unless the condition is an OR of parts that each have a path.
-std::optional<PathUnion> find_union(const TableSchema& table, const Expr& condition,
-                                    const StatementContext& context) {
+// Where the WHERE can fail, an estimate may only choose among paths that `find_key_condition` describes.
+bool may_be_chosen(const AccessPath& path, const WhereParts& where) {
+  return narrows(path) && (!where.may_fail || path.index == nullptr || path.index->is_plain());
+}
+
+bool is_disjunction(const Expr& condition) {
   const auto* either = condition.as<BinaryExpr>();
-  if (either == nullptr || either->op != BinOp::Or) return std::nullopt;
+  return either != nullptr && either->op == BinOp::Or;
+}
+
+// Nothing unless each part of the OR has a path.
+std::optional<PathUnion> find_union(const AccessPlanner& planner, const Expr& disjunction) {
   PathUnion parts;
-  for (const Expr* part : split_disjuncts(condition))
-    if (!narrows(parts.emplace_back(plan_table_access(table, part, context)))) return std::nullopt;
+  for (const Expr* part : split_disjuncts(disjunction))
+    if (!may_be_chosen(parts.emplace_back(planner.plan_part(*part)), planner.where())) return std::nullopt;
   return parts;
+}
+
+bool is_in_tree_key(const TableSchema& table, ColumnPosition column) {
+  const auto has_column = [&](const TreeKeys::OfIndex& index) {
+    return std::ranges::count(index.entry_columns(), column, &KeyColumn::position) > 0;
+  };
+  return table.is_key_column(column) || std::ranges::any_of(TreeKeys::of(table).indexes, has_column);
+}
+
+std::optional<Expr> find_key_disjunction(const TableSchema& table, const Expr& disjunction,
+                                         SuppliedRows supplied) {
+  check_stack();
+  std::optional<Expr> either;
+  for (const Expr* part : split_disjuncts(disjunction)) {
+    std::optional<Expr> keys = find_key_condition(table, WhereParts(*part, table, supplied), supplied);
+    if (!keys) return std::nullopt;
+    either = either ? binary(*std::move(either), BinOp::Or, *std::move(keys)) : *std::move(keys);
+  }
+  return either;
+}
+
+// The path through an index that has all rows which satisfy the WHERE, if there is one.
+std::optional<AccessPath> through_entries(const IndexDef& index, const AccessPlanner* planner) {
+  if (planner != nullptr) return planner->through_entries(index);
+  if (!index.is_plain()) return std::nullopt;
+  return AccessPath{.kind = AccessPath::IndexScan, .index = &index, .answers_where = true};
 }
 
 // The columns by which the entries of an index lie.
@@ -106,34 +141,50 @@ bool is_better(const OrderedPath& a, const OrderedPath& b) {
 
 }  // namespace
 
-std::vector<PathUnion> find_other_paths(const TableSchema& table, const WhereParts& where,
-                                        const AccessPath& first, const StatementContext& context) {
+std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const AccessPath& first) {
+  const TableSchema& table = planner.table();
+  const WhereParts& where = planner.where();
   std::vector<PathUnion> others;
-  if (!follows_key_order(first, table)) return others;
-  if (where.tests.size() > 1 && !table.indexes.empty()) {
-    for (AccessPath& path : plan_all_paths(table, &where, context)) {
-      const bool is_first = path.index == first.index && path.ranges == first.ranges;
-      if (is_first || !narrows(path) || !adds_no_failure(path, first, &where)) continue;
-      path.keeps_key_order = !follows_key_order(path, table);
-      others.emplace_back().push_back(std::move(path));
-    }
+  if (!follows_key_order(first, table) || (narrows(first) && !may_be_chosen(first, where))) return others;
+  const auto offer = [&](AccessPath path) {
+    const bool is_first = path.index == first.index && path.ranges == first.ranges;
+    if (is_first || !may_be_chosen(path, where) || !adds_no_failure(path, first, &planner)) return;
+    path.keeps_key_order = !follows_key_order(path, table);
+    others.emplace_back().push_back(std::move(path));
+  };
+  if (where.tests.size() > 1) {
+    if (first.index != nullptr) offer(planner.through_table());
+    for (const IndexDef& index : table.indexes)
+      if (auto path = planner.through_entries(index)) offer(*std::move(path));
   }
+  if (!leads_to_all_rows(first) && where.may_fail) return others;
   for (const Expr* conjunct : where.conjuncts)
-    if (auto parts = find_union(table, *conjunct, context))
-      if (leads_to_all_rows(first) || is_safe_condition(where.where)) others.push_back(*std::move(parts));
+    if (is_disjunction(*conjunct))
+      if (auto parts = find_union(planner, *conjunct)) others.push_back(*std::move(parts));
   return others;
 }
 
-std::optional<OrderedPath> find_ordered_path(const TableSchema& table, const WhereParts* where,
-                                             const AccessPath& first, const ColumnOrder& order,
-                                             const StatementContext& context) {
+std::optional<Expr> find_key_condition(const TableSchema& table, const WhereParts& where,
+                                       SuppliedRows supplied) {
+  std::vector<Expr> parts;
+  for (const ColumnTest& test : where.tests)
+    if (is_in_tree_key(table, test.column)) parts.push_back(*test.conjunct);
+  for (const Expr* conjunct : where.conjuncts)
+    if (is_disjunction(*conjunct))
+      if (auto either = find_key_disjunction(table, *conjunct, supplied)) parts.push_back(*std::move(either));
+  if (parts.empty()) return std::nullopt;
+  return conjoin(std::move(parts));
+}
+
+std::optional<OrderedPath> find_ordered_path(const TableSchema& table, const AccessPlanner* planner,
+                                             const AccessPath& first, const ColumnOrder& order) {
   const bool ties_by_key = follows_key_order(first, table);
   std::optional<OrderedPath> best;
-  for (AccessPath& path : plan_all_paths(table, where, context)) {
-    if (path.index == nullptr || (!ties_by_key && path.index != first.index) ||
-        !adds_no_failure(path, first, where))
-      continue;
-    auto ordered = order_by_index(table, std::move(path), first, order);
+  for (const IndexDef& index : table.indexes) {
+    if (!ties_by_key && &index != first.index) continue;
+    std::optional<AccessPath> path = through_entries(index, planner);
+    if (!path || !adds_no_failure(*path, first, planner)) continue;
+    auto ordered = order_by_index(table, *std::move(path), first, order);
     if (ordered && (!best || is_better(*ordered, *best))) best = std::move(ordered);
   }
   return best;

@@ -4,9 +4,12 @@
 #include <vector>
 
 #include "sql/planner/access_path.h"
+#include "sql/planner/column_condition.h"
 #include "sql/planner/column_order.h"
 
 namespace vorlane {
+
+class AccessPlanner;
 
 // `plan_table_access` goes by the form of a WHERE, and its path says in which order the rows come. These are
 // the paths that may be shorter than that `first` one, and whose rows can be given its order. Only counting
@@ -16,8 +19,12 @@ namespace vorlane {
 using PathUnion = std::vector<AccessPath>;
 
 // Other trees that the conditions narrow, and for an OR the paths of its parts.
-std::vector<PathUnion> find_other_paths(const TableSchema& table, const WhereParts& where,
-                                        const AccessPath& first, const StatementContext& context);
+std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const AccessPath& first);
+
+// What a WHERE says that can serve as keys: a row for which it is true is on all these paths. Nothing when it
+// says no such thing.
+std::optional<Expr> find_key_condition(const TableSchema& table, const WhereParts& where,
+                                       SuppliedRows supplied);
 
 // An index whose entries lie in the order that is wanted, or in that of its beginning.
 struct OrderedPath {
@@ -29,9 +36,8 @@ struct OrderedPath {
   Ties ties = Mixed;
 };
 
-// `where` may be null.
-std::optional<OrderedPath> find_ordered_path(const TableSchema& table, const WhereParts* where,
-                                             const AccessPath& first, const ColumnOrder& order,
-                                             const StatementContext& context);
+// `planner` is null where there is no WHERE.
+std::optional<OrderedPath> find_ordered_path(const TableSchema& table, const AccessPlanner* planner,
+                                             const AccessPath& first, const ColumnOrder& order);
 
 }  // namespace vorlane

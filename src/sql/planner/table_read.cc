@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "sql/encoding/key_codec.h"
+#include "sql/planner/access_planner.h"
 #include "sql/planner/fold_constants.h"
 #include "sql/planner/simple_condition.h"
 #include "sql/schema/table_scope.h"
@@ -53,6 +54,21 @@ std::optional<size_t> count_ordering_columns(const ColumnOrder& order, const Tab
   return count;
 }
 
+// Whether a count may put the whole table or another path in the place of the first.
+bool may_take_other_rows(const BoundRead& bound) {
+  const AccessPath& first = bound.path;
+  return !bound.other_paths.empty() || (first.kind == AccessPath::IndexScan && first.keeps_key_order) ||
+         (first.kind == AccessPath::PkLookup && first.ranges.size() > 1);
+}
+
+Expr with_keys_first(const TableSchema& table, const WhereParts& where, SuppliedRows supplied) {
+  std::optional<Expr> keys = find_key_condition(table, where, supplied);
+  if (!keys) return where.where;
+  CaseExpr guarded;
+  guarded.branches.push_back({*std::move(keys), where.where});
+  return guarded;
+}
+
 }  // namespace
 
 TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows supplied)
@@ -62,8 +78,10 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
       order_(wanted.order),
       first_by_(std::move(wanted.first_by)),
       wants_stored_bytes_(wanted.stored_bytes) {
-  if (wanted.where != nullptr)
+  if (wanted.where != nullptr) {
     key_ = find_key_constants(where_.emplace(*wanted.where, table, supplied), table);
+    tree_keys_ = &TreeKeys::of(table);
+  }
   wants_keys_only_ = !wants_stored_bytes_ && !decoded_->reads_row();
   if (table.indexes.empty()) return;
   std::ranges::copy(decoded_->columns(), std::back_inserter(read_columns_));
@@ -77,12 +95,17 @@ BoundRead TableRead::bind(const StatementContext& context) const {
     lookup.path.ranges.front() = KeyRange::starting_with(*std::move(key));
     return lookup;
   }
-  BoundRead bound{where_ ? plan_table_access(table_, *where_, context) : AccessPath()};
-  bound.path.keeps_key_order |= order_ == RowOrder::OfKey;
+  std::optional<AccessPlanner> planner;
+  if (where_) planner.emplace(table_, *tree_keys_, *where_, context);
+  BoundRead bound{planner ? planner->plan() : AccessPath()};
+  settle_order(bound.path);
   if (!first_by_.columns.empty()) follow_order(bound);
-  if (bound.path.kind != AccessPath::PkLookup && bound.path.kind != AccessPath::InvertedScan)
-    add_other_paths(bound, context);
+  add_other_paths(bound, planner ? &*planner : nullptr);
   fit_to_reader(bound.path);
+
+  const bool where_may_fail = where_ && where_->may_fail;
+  bound.may_fail = where_may_fail || first_by_.is_rest_computed;
+  if (where_may_fail && may_take_other_rows(bound)) bound.test = RowTest::KeysFirst;
   return bound;
 }
 
@@ -99,6 +122,16 @@ std::optional<std::string> TableRead::bind_key(const StatementContext& context) 
   return key;
 }
 
+// The order of an index is not restored where nobody can see it.
+void TableRead::settle_order(AccessPath& path) const {
+  if (path.ordering_index != nullptr) {
+    const bool sorts_by_key =
+        count_ordering_columns(first_by_, table_, path.known_key_columns) == table_.primary_key.size();
+    if (order_ != RowOrder::OfPath || sorts_by_key) path.ordering_index = nullptr;
+  }
+  path.keeps_key_order |= order_ == RowOrder::OfKey;
+}
+
 void TableRead::follow_order(BoundRead& bound) const {
   const auto count = count_ordering_columns(first_by_, table_, bound.path.known_key_columns);
   bound.comes_in_order = count && follows_key_order(bound.path, table_);
@@ -107,13 +140,22 @@ void TableRead::follow_order(BoundRead& bound) const {
   if (*count > bound.path.known_key_columns) bound.direction = first_by_.direction;
 }
 
-void TableRead::add_other_paths(BoundRead& bound, const StatementContext& context) const {
-  if (where_ && !bound.path.answers_where)
-    bound.other_paths = find_other_paths(table_, *where_, bound.path, context);
+void TableRead::add_other_paths(BoundRead& bound, const AccessPlanner* planner) const {
+  AccessPath& first = bound.path;
+  if (first.ordering_index != nullptr) {
+    if (where_->may_fail) return;
+    // To read that index may be less work than to give other rows its order.
+    AccessPath described = planner->through_index(*first.ordering_index);
+    bound.other_paths.emplace_back().push_back(std::exchange(first, std::move(described)));
+  } else if (first.kind == AccessPath::PkLookup || first.kind == AccessPath::InvertedScan) {
+    return;
+  } else if (planner != nullptr && !first.answers_where) {
+    bound.other_paths = find_other_paths(*planner, first);
+  }
   for (PathUnion& parts : bound.other_paths)
     if (parts.size() == 1) fit_to_reader(parts.front());
   if (bound.comes_in_order || table_.indexes.empty()) return;
-  bound.ordered_path = find_ordered_path(table_, where_ ? &*where_ : nullptr, bound.path, first_by_, context);
+  bound.ordered_path = find_ordered_path(table_, planner, first, first_by_);
   if (bound.ordered_path) fit_to_reader(bound.ordered_path->path);
 }
 
@@ -123,19 +165,20 @@ void TableRead::fit_to_reader(AccessPath& path) const {
     // Only the row knows whether its text is too long for phrases, and who reads it is told so.
     if (!path.is_covering && !path.positional_query.is_null()) path.answers_where = false;
   }
-  if (path.kind != AccessPath::IndexScan || wants_stored_bytes_) return;
+  if (path.kind != AccessPath::IndexScan || wants_stored_bytes_ || path.ordering_index != nullptr) return;
   path.is_covering = std::ranges::all_of(read_columns_, [&](ColumnPosition column) {
     return table_.is_key_column(column) || holds_column(*path.index, table_.columns[column]);
   });
   if (path.is_covering && order_ == RowOrder::Any) path.keeps_key_order = false;
 }
 
-RowReader TableRead::filtering_reader(const StatementContext& context) const {
+RowReader TableRead::filtering_reader(const StatementContext& context, RowTest test) const {
   if (!where_) return reader();
   std::call_once(is_split_, [&] { split_.emplace(table_, where_->where, *decoded_); });
-  Expr condition = where_->where;
+  const SuppliedRows supplied = SuppliedRows::of(context);
+  Expr condition = test == RowTest::KeysFirst ? with_keys_first(table_, *where_, supplied) : where_->where;
   fold_constants(condition, context);
-  bind_names(condition, table_scope(table_), SuppliedRows::of(context));
+  bind_names(condition, table_scope(table_), supplied);
   convert_constants(condition, table_, context);
   return {*split_, std::move(condition)};
 }

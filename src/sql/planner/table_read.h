@@ -10,6 +10,8 @@
 
 namespace vorlane {
 
+struct TreeKeys;
+
 // In which order rows are wanted.
 enum class RowOrder : uint8_t {
   OfPath,  // by key, or as the index lies that the WHERE names
@@ -26,6 +28,14 @@ struct WantedRows {
   bool stored_bytes = false;  // batches have two more columns, of the form Texts: the key and the stored row
 };
 
+// How the WHERE is tested on the rows of a path.
+enum class RowTest : uint8_t {
+  AsWritten,
+  // What can serve as keys comes first, and the rest only where that is true. So a WHERE fails for the same
+  // rows on all paths among which counting chooses.
+  KeysFirst,
+};
+
 // The way to the rows, for the values of one run.
 struct BoundRead {
   AccessPath path;
@@ -36,6 +46,9 @@ struct BoundRead {
   // What may take less work than `path`.
   std::vector<PathUnion> other_paths = {};
   std::optional<OrderedPath> ordered_path = {};  // where the rows do not come in order
+
+  RowTest test = RowTest::AsWritten;
+  bool may_fail = false;  // the WHERE or the order, for some row
 };
 
 // How the rows of one table are read, as far as schema and statement tell: what is decoded, which conditions
@@ -63,15 +76,17 @@ class TableRead {
 
   // For rows of which it is known that they satisfy the WHERE, and for others. Both refer to this plan.
   RowReader reader() const { return RowReader(*decoded_); }
-  RowReader filtering_reader(const StatementContext& context) const;
+  RowReader filtering_reader(const StatementContext& context, RowTest test = RowTest::AsWritten) const;
 
  private:
   void follow_order(BoundRead& bound) const;
-  void add_other_paths(BoundRead& bound, const StatementContext& context) const;
+  void settle_order(AccessPath& path) const;
+  void add_other_paths(BoundRead& bound, const AccessPlanner* planner) const;
   void fit_to_reader(AccessPath& path) const;
 
   const TableSchema& table_;
   std::optional<WhereParts> where_;
+  const TreeKeys* tree_keys_ = nullptr;  // where there is a WHERE
   std::vector<const Expr*> key_;  // where all that the WHERE says is one constant for each column of the key
   std::optional<DecodePlan> some_columns_;
   const DecodePlan* decoded_;                 // these, or the whole row

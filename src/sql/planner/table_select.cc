@@ -33,6 +33,10 @@ std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const Se
     if (!column || item.descending != select.order_by.front().descending) {
       if (order.columns.empty()) return std::nullopt;
       order.use = ColumnOrder::Beginning;
+      order.is_rest_computed = std::ranges::any_of(select.order_by, [&](const OrderByItem& key) {
+        const Expr sorted = find_sorted_expr(key, select, table);
+        return named_position(sorted, table_scope(table), supplied) >= table.columns.size();
+      });
       break;
     }
     order.columns.push_back(*column);

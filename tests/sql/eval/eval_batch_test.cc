@@ -79,6 +79,9 @@ const Forms kConditionForms = {"N = N",
                                "T like '%a%'",
                                "T not like 'a!%%' escape '!'",
                                "X is distinct from X",
+                               "N >= all (array[1, $1, 0.5])",
+                               "X < any (array[$2, $3])",
+                               "N = any ($3)",
                                "cast(X as boolean)"};
 
 class Cases {

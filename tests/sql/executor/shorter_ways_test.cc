@@ -74,6 +74,36 @@ TEST_F(ShorterWays, ThroughTreesGiveTheSameRowsInTheSameOrder) {
   }
 }
 
+TEST_F(ShorterWays, ThroughListsKeepTheOrderOfTheIndexThatExplainNames) {
+  for (const char* named : {"a > 20", "b = 2", "r <= 0", "n > 'a3'", "a > 98", "a > 20 AND 1 / (id + 1) = 0"})
+    for (const char* other :
+         {"id IN (900, 5, 1400, 44, 2, 9, 317)", "id = ANY (SELECT id * 31 FROM t LIMIT 40)", "id > 1440 + 1",
+          "u IN (11, 55, 99, 484)", "b IN (1, 2) AND a BETWEEN 25 AND 27"})
+      for (const char* query : {"SELECT id FROM t WHERE {} AND {}", "SELECT * FROM t WHERE {} AND {} LIMIT 3",
+                                "SELECT id FROM t WHERE {} AND {} ORDER BY b, d LIMIT 4",
+                                "SELECT id FROM t WHERE {} AND {} ORDER BY id DESC LIMIT 2"})
+        expect_same(fmt::format(fmt::runtime(query), named, other),
+                    fmt::format(fmt::runtime(query), named, fmt::format("NOT NOT ({})", other)));
+}
+
+// With the first bound an index is less work, with the second the table. The row that would fail is on the
+// table's path.
+TEST_F(ShorterWays, MeetTheSameFailingRowsWhateverIsCounted) {
+  const std::tuple<const char*, int, int> cases[] = {{"a = 7 AND id > {}", 0, 1490},
+                                                     {"(id = 5 OR u BETWEEN 1 AND {})", 3, 1400},
+                                                     {"u BETWEEN 1 AND {}", 3, 1400}};
+  for (const auto& [form, first, second] : cases)
+    for (const int bound : {first, second}) {
+      const std::string query = "SELECT id FROM t WHERE " + fmt::format(fmt::runtime(form), bound);
+      expect_same(query + " AND 9 / (id - 1499) < 9", query);
+    }
+  for (const int bound : {3, 1400}) {  // few entries of the index are read, and most
+    const std::string query = fmt::format("SELECT id FROM t WHERE u + 0 > {}", bound);
+    expect_same(query + " AND 9 / (u - 1489) IS DISTINCT FROM 99 ORDER BY u, id LIMIT 2",
+                query + " ORDER BY u, id LIMIT 2");
+  }
+}
+
 TEST_F(ShorterWays, ThroughComputedKeysFindTheSamePairs) {
   for (const char* on : {"y.id = x.id + 1", "lower(x.n) = y.n", "x.a * -1 = y.r AND x.b < y.b",
                          "x.id = y.a OR (x.u = y.id AND y.b > 1)"})

@@ -18,6 +18,11 @@ namespace {
 using Node = std::unique_ptr<BatchExpr>;
 using PlaceList = std::vector<uint16_t>;
 
+Operand truth(bool value) {
+  static constexpr int64_t kTruths[] = {0, 1};
+  return {{Column::Numbers, ValueTag::Boolean, &kTruths[value]}, 0};
+}
+
 // An expression that has one value for all rows of a batch.
 class Constant final : public BatchExpr {
  public:
@@ -40,8 +45,8 @@ class Constant final : public BatchExpr {
 // An expression that has no loop.
 class EachRow : public BatchExpr {
  public:
-  EachRow(const Expr& expr, ColumnsRead read, const RowEvaluator& evaluate)
-      : expr_(expr), read_(read), evaluate_(evaluate) {}
+  EachRow(const Expr& expr, const RowEvaluator& evaluate)
+      : expr_(expr), evaluate_(evaluate), read_(expr, evaluate.context) {}
 
  protected:
   Operand compute(const Places& places) override {
@@ -51,10 +56,10 @@ class EachRow : public BatchExpr {
   }
 
   const Expr& expr_;
+  const RowEvaluator& evaluate_;
 
  private:
   const ColumnsRead read_;
-  const RowEvaluator& evaluate_;
   OperandBuffer result_;
 };
 
@@ -263,6 +268,43 @@ class InSet final : public BatchExpr {
   SetLoop set_;
 };
 
+// ANY or ALL over a constant array: an OR or an AND of comparisons.
+class Quantified final : public EachRow {
+ public:
+  Quantified(const Expr& expr, const Expr& array, const RowEvaluator& evaluate)
+      : EachRow(expr, evaluate),
+        node_(*expr.as<QuantifiedExpr>()),
+        left_(make_batch_expr(*node_.left, evaluate)),
+        array_(array, evaluate),
+        collation_(resolve_comparison_collation(*node_.left, array, evaluate.scope)),
+        comparison_(evaluate.context),
+        combination_(evaluate.context) {}
+
+ private:
+  Operand compute(const Places& places) override {
+    const Value array = array_.value();
+    if (array.tag() != ValueTag::Array || !is_comparison(node_.op)) return EachRow::compute(places);
+    const Operand left = left_->evaluate(places);
+    const bool is_all = node_.quantifier == Quantifier::All;
+    Operand result = truth(is_all);
+    for (const Value& element : array.as_array()) {
+      const Operand holds = comparison_.binary(left, node_.op, element_.scalar(element), collation_, places);
+      const OperandPiece all{
+          combination_.binary(result, is_all ? BinOp::And : BinOp::Or, holds, collation_, places),
+          places.list};
+      result = so_far_.join({&all, 1}, places);
+    }
+    return result;
+  }
+
+  const QuantifiedExpr& node_;
+  const Node left_;
+  const Constant array_;
+  const Collation collation_;
+  OperatorLoops comparison_, combination_;
+  OperandBuffer element_, so_far_;
+};
+
 // Puts a result together of pieces, for nodes that evaluate their operands only for the rows that are still
 // open.
 class Pieces {
@@ -364,11 +406,6 @@ class InList final : public OverOperand {
     return pieces_.join(places);
   }
 
-  static Operand truth(bool value) {
-    static constexpr int64_t kTruths[] = {0, 1};
-    return {{Column::Numbers, ValueTag::Boolean, &kTruths[value]}, 0};
-  }
-
   std::vector<Candidate> members_;
   const bool negated_;
   std::vector<uint8_t> met_null_;  // by places
@@ -439,6 +476,10 @@ class Coalesce final : public BatchExpr {
   Pieces pieces_;
 };
 
+bool is_constant(const Expr& expr, const RowEvaluator& evaluate) {
+  return ColumnsRead(expr, evaluate.context).is_empty() && !expr_changes_with_call(expr);
+}
+
 // Null for a kind of node that has no loop.
 Node make_loop(const Expr& expr, const RowEvaluator& evaluate) {
   if (const auto* node = expr.as<BinaryExpr>()) return std::make_unique<Binary>(*node, evaluate);
@@ -453,6 +494,9 @@ Node make_loop(const Expr& expr, const RowEvaluator& evaluate) {
   if (const auto* node = expr.as<CaseExpr>()) return std::make_unique<Case>(*node, evaluate);
   if (const auto* node = expr.as<CoalesceExpr>()) return std::make_unique<Coalesce>(*node, evaluate);
   if (const auto* node = expr.as<CollateExpr>()) return make_batch_expr(*node->operand, evaluate);
+  if (const auto* node = expr.as<QuantifiedExpr>())
+    if (const auto* array = std::get_if<Box<Expr>>(&node->right); array && is_constant(**array, evaluate))
+      return std::make_unique<Quantified>(expr, **array, evaluate);
   return nullptr;
 }
 
@@ -469,11 +513,10 @@ size_t BatchExpr::keep_true(const Batch& batch, std::span<uint16_t> places) {
 
 std::unique_ptr<BatchExpr> make_batch_expr(const Expr& expr, const RowEvaluator& evaluate) {
   check_stack();
-  const ColumnsRead read(expr, evaluate.context);
-  if (plain_column(expr)) return std::make_unique<Input>(expr, read, evaluate);
-  if (read.is_empty() && !expr_changes_with_call(expr)) return std::make_unique<Constant>(expr, evaluate);
+  if (plain_column(expr)) return std::make_unique<Input>(expr, evaluate);
+  if (is_constant(expr, evaluate)) return std::make_unique<Constant>(expr, evaluate);
   if (Node loop = make_loop(expr, evaluate)) return loop;
-  return std::make_unique<EachRow>(expr, read, evaluate);
+  return std::make_unique<EachRow>(expr, evaluate);
 }
 
 }  // namespace vorlane

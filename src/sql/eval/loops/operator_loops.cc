@@ -183,6 +183,7 @@ size_t keep_places(std::span<uint16_t> places, Test test) {
 
 Operand OperatorLoops::binary(const Operand& left, BinOp op, const Operand& right, Collation collation,
                               const Places& places) {
+  poll_cancel(context_.cancel);
   if (is_comparison(op)) {
     if (left.is_scalar() && !right.is_scalar()) return binary(right, mirrored(op), left, collation, places);
     if (const std::optional<int64_t> time = as_time_like(right, left))

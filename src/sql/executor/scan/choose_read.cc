@@ -19,6 +19,7 @@ constexpr uint64_t kLittleWork = 100;
 constexpr size_t kSampledRanges = 8;
 
 uint64_t work_per_row(const AccessPath& path) {
+  if (path.ordering_index != nullptr) return 2 * kRowsPerLookup;
   const bool reads_one_tree =
       path.index == nullptr ? path.kind != AccessPath::PkLookup : path.is_covering && !path.keeps_key_order;
   return reads_one_tree ? 1 : kRowsPerLookup;
@@ -58,14 +59,25 @@ class ReadChooser {
   };
 
   ChosenRead choose_cheapest() {
-    if (PathUnion* parts = bound_.other_paths.empty() ? nullptr : cheapest().parts)
+    if (PathUnion* parts = find_better_path())
       bound_.path = parts->size() == 1 ? std::move(parts->front()) : unite(std::move(*parts));
+    if (bound_.path.ordering_index != nullptr) bound_.path = list_in_index_order(std::move(bound_.path));
     return {.path = std::move(bound_.path),
             .direction = bound_.direction,
             .limit = bound_.comes_in_order ? limit_ : UINT64_MAX,
             .ordering_key_columns = bound_.ordering_key_columns,
             .reads_first_rows_only = bound_.comes_in_order,
-            .has_ordering_tree = bound_.comes_in_order || bound_.ordered_path};
+            .has_ordering_tree = bound_.comes_in_order || bound_.ordered_path,
+            .test = bound_.test};
+  }
+
+  // Null: the first one is the best.
+  PathUnion* find_better_path() {
+    if (bound_.other_paths.empty()) return nullptr;
+    // Nothing is less work than to read only the rows that are wanted, one beside the other.
+    for (PathUnion& parts : bound_.other_paths)
+      if (parts.size() == 1 && parts.front().answers_where && work_per_row(parts.front()) == 1) return &parts;
+    return cheapest().parts;
   }
 
   Candidate cheapest() {
@@ -77,7 +89,8 @@ class ReadChooser {
       for (const AccessPath& part : parts) rows += estimate_rows(txn_, table_, part);
       const uint64_t work = rows * (parts.size() == 1 ? work_per_row(parts.front()) : kRowsPerLookup);
       // Keys that must be sorted are all read, where the first path ends with the limit.
-      const bool is_sorted = parts.size() > 1 || parts.front().keeps_key_order;
+      const bool is_sorted =
+          parts.size() > 1 || parts.front().keeps_key_order || parts.front().ordering_index;
       if (is_sorted && bound_.comes_in_order && limit_ < rows && first_work / rows * limit_ < rows) continue;
       if (work < best.work) best = {&parts, work};
     }
@@ -98,6 +111,30 @@ class ReadChooser {
     return list_rows(std::move(keys));
   }
 
+  // The rows are read once for the entries that they have in the index.
+  AccessPath list_in_index_order(AccessPath path) const {
+    const IndexEncoder& encoder = *std::ranges::find(index_encoders(table_), path.ordering_index,
+                                                     [](const IndexEncoder& one) { return &one.index(); });
+    std::vector<ColumnPosition> columns = encoder.key_columns();
+    columns.insert(columns.end(), encoder.predicate_columns().begin(), encoder.predicate_columns().end());
+    const DecodePlan decoded(table_, std::move(columns));
+    const StatementContext context = index_context(context_);
+
+    std::vector<std::pair<std::string, std::string>> entries;  // each with the key of its row
+    PathRows rows(txn_, table_, std::move(path), ScanDirection::Forward);
+    for (IndexEntry entry; rows.next();) {
+      const Row row = decoded.decode_row(rows.key(), rows.row(), context);
+      if (!encoder.predicate_matches(row, context)) continue;
+      encoder.encode_entry(row, rows.key(), context, entry);
+      entries.emplace_back(entry.key, rows.key());
+    }
+    stable_sort_by_moving(entries, std::less(), context_.cancel);
+    AccessPath listed = list_rows({});
+    for (auto& [entry, key] : entries) listed.row_keys.push_back(std::move(key));
+    listed.answers_where = rows.answer_where();
+    return listed;
+  }
+
   // Whether no other path can come to its end sooner.
   bool reads_only_first_rows(const OrderedPath& ordered) const {
     return ordered.ties == OrderedPath::InOrder &&
@@ -114,13 +151,25 @@ class ReadChooser {
             .has_ordering_tree = true};
   }
 
-  // Nobody knows how many rows of the ordered path fail the WHERE, or are equal to the last one. So it is
-  // tried, for half the work that doing without it takes.
-  std::optional<ChosenRead> find_first_rows() {
+  // How many entries of the ordered path are worth a try. Nobody knows how many of its rows fail the WHERE,
+  // or are equal to the last one, so it gets half the work that doing without it takes. Where a row can end
+  // the statement, no estimate may say whether it is read: all entries, or none.
+  uint64_t count_entries_to_try() {
+    const AccessPath& ordered = bound_.ordered_path->path;
+    if (bound_.may_fail) {
+      const bool is_shortest = ordered.index == bound_.path.index ||
+                               (leads_to_all_rows(bound_.path) && bound_.other_paths.empty());
+      const bool wants_few = limit_ < txn_.open_tree(table_.name).entries / kRowsPerLookup;
+      return is_shortest && wants_few ? UINT64_MAX : 0;
+    }
     const uint64_t work = cheapest().work;
-    if (limit_ >= work / kRowsPerLookup) return std::nullopt;
-    auto keys = find_first_keys(txn_, read_, *bound_.ordered_path,
-                                {limit_, work / 2 / work_per_row(bound_.ordered_path->path)}, context_);
+    return limit_ < work / kRowsPerLookup ? work / 2 / work_per_row(ordered) : 0;
+  }
+
+  std::optional<ChosenRead> find_first_rows() {
+    const uint64_t entries = count_entries_to_try();
+    if (entries == 0) return std::nullopt;
+    auto keys = find_first_keys(txn_, read_, *bound_.ordered_path, {limit_, entries}, context_);
     if (!keys) return std::nullopt;
     if (follows_key_order(bound_.path, table_))
       stable_sort_by_moving(*keys, std::less(), context_.cancel);

@@ -18,11 +18,12 @@ struct ChosenRead {
   bool reads_first_rows_only = false;
   // Some tree has the order of `first_by`, whether it is read or not.
   bool has_ordering_tree = false;
+  RowTest test = RowTest::AsWritten;
 };
 
 // Binds the plan, and takes that of its paths which counting shows to be the least work. All of them give the
-// same rows in the same order; of those that are not among the first `limit` in the plan's order, any may be
-// left out.
+// same rows in the same order, or the same error; of those that are not among the first `limit` in the plan's
+// order, any may be left out.
 ChosenRead choose_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit);
 
 // About how many rows lie on a path.

@@ -34,12 +34,14 @@ class PostingCursor {
   // Moves on to this row, or to the first one behind it. Stays if it is there already.
   Stop advance_to(std::string_view row) {
     if (!has_begun_ && !settle(seek(row))) return Stop::AtEnd;
-    for (int steps = 0;; ++steps) {
-      const int order = compare_short(row_key(), row);
-      if (order == 0) return Stop::AtRow;
-      if ((order < 0) == backward_) return Stop::BehindRow;
-      if (!settle(steps < kStepsPerSeek ? step() : seek(row))) return Stop::AtEnd;
+    int order = compare_short(row_key(), row);
+    if (!is_before(order)) return order == 0 ? Stop::AtRow : Stop::BehindRow;
+    for (int steps = 0; is_before(order); ++steps) {
+      if (!is_posting(steps < kStepsPerSeek ? step() : seek(row))) return Stop::AtEnd;
+      order = compare_short(row_key(), row);
     }
+    if (counts()) return order == 0 ? Stop::AtRow : Stop::BehindRow;
+    return next() ? Stop::BehindRow : Stop::AtEnd;
   }
 
   std::string_view row_key() const noexcept { return cursor_.key().substr(prefix_.size()); }
@@ -49,7 +51,10 @@ class PostingCursor {
     std::string_view words = words_;
     if (words.starts_with(kBehindDocument)) words.remove_prefix(kBehindDocument.size());
     words = words.substr(0, kMaxPositions * sizeof(uint16_t));
-    return {std::string_view(prefix_).substr(0, prefix_.size() - 1), sort_by_position(PositionWords(words))};
+    const PositionWords stored(words);
+    const bool has_one_weight =
+        stored.empty() || weight_of(stored[0]) == weight_of(stored[stored.size() - 1]);
+    return {{prefix_.data(), prefix_.size() - 1}, has_one_weight ? stored : sort_by_position(stored)};
   }
 
  private:
@@ -67,19 +72,26 @@ class PostingCursor {
     return backward_ ? cursor_.seek_before(buffer_ += '\0') : cursor_.seek(buffer_);
   }
 
-  // Whether the cursor, if it found an entry, comes to a posting of the term that counts.
+  bool is_before(int order) const noexcept { return backward_ ? order > 0 : order < 0; }
+
+  // Whether the cursor, if it found an entry, is at a posting of the term.
+  bool is_posting(bool found) const noexcept { return found && starts_with_short(cursor_.key(), prefix_); }
+
+  bool counts() {
+    words_ = cursor_.value();
+    return words_ != kBehindDocument;
+  }
+
+  // Goes on to a posting that counts, unless it is at one. False when there is none.
   bool settle(bool found) {
     has_begun_ = true;
-    for (; found && starts_with_short(cursor_.key(), prefix_); found = step()) {
-      words_ = cursor_.value();
-      if (words_ != kBehindDocument) return true;
-    }
+    for (; is_posting(found); found = step())
+      if (counts()) return true;
     return false;
   }
 
   // A posting has its words in the order of their weights first.
   PositionWords sort_by_position(PositionWords words) {
-    if (words.empty() || weight_of(words[0]) == weight_of(words[words.size() - 1])) return words;
     sorted_.clear();
     for (size_t i = 0; i < words.size(); ++i) sorted_.push_back(words[i]);
     std::ranges::sort(sorted_, position_word_less);
@@ -108,7 +120,7 @@ CommonPostings::~CommonPostings() = default;
 
 bool CommonPostings::next() {
   while (!is_at_end_ && next_with_all_terms())
-    if (!positional_query_ || tsquery_matches(document(), *positional_query_, words_, ticker_)) return true;
+    if (!positional_query_ || tsquery_matches(document(), *positional_query_, ticker_)) return true;
   is_at_end_ = true;
   return false;
 }

@@ -39,7 +39,6 @@ class CommonPostings {
   bool is_at_end_ = false;
   std::string_view row_key_;
   TsDocument document_;
-  std::vector<uint16_t> words_;  // scratch
 };
 
 }  // namespace vorlane

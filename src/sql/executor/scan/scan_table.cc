@@ -26,7 +26,7 @@ TableScan::TableScan(Txn& txn, const TableRead& read, ChosenRead chosen, const S
       direction_(chosen.direction),
       has_limit_(chosen.limit != UINT64_MAX),
       path_(txn, read.table(), std::move(chosen.path), chosen.direction),
-      reader_(path_.answer_where() ? read.reader() : read.filtering_reader(context)),
+      reader_(path_.answer_where() ? read.reader() : read.filtering_reader(context, chosen.test)),
       rows_(path_, read, reader_, limit_of(chosen), context) {}
 
 void TableScan::hand_to(const BatchSink& sink) {

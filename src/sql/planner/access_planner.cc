@@ -1,0 +1,243 @@
+#include "sql/planner/access_planner.h"
+
+#include <algorithm>
+#include <compare>
+
+#include "sql/planner/expression_key.h"
+#include "sql/planner/inverted_lookup.h"
+#include "sql/value/compare.h"
+
+namespace vorlane {
+namespace {
+
+// How many conditions say all that a WHERE says. Nothing: one of its parts is more than that.
+std::optional<size_t> count_all_conditions(const WhereParts& parts) {
+  if (parts.tests.size() != parts.conjuncts.size()) return std::nullopt;
+  const auto has_two = [](const ColumnTest& test) { return test.conjunct->as<BetweenExpr>() != nullptr; };
+  return parts.tests.size() + std::ranges::count_if(parts.tests, has_two);
+}
+
+bool equal_bounds(const std::vector<KeyBound>& a, const std::vector<KeyBound>& b) {
+  return std::ranges::equal(a, b, [](const KeyBound& x, const KeyBound& y) {
+    return x.op == y.op && values_equal(x.value, y.value);
+  });
+}
+
+// A comparison is only true where no operand is NULL.
+bool implies_not_null(const Expr& conjunct, const Expr& predicate) {
+  const auto* not_null = predicate.as<IsNotNullExpr>();
+  const auto* column = not_null != nullptr ? not_null->operand->as<ColumnExpr>() : nullptr;
+  if (column == nullptr) return false;
+  const auto is_column = [&](const Expr& expr) { return expr == *not_null->operand; };
+  if (const auto* same = conjunct.as<IsNotNullExpr>()) return is_column(*same->operand);
+  const auto* comparison = conjunct.as<BinaryExpr>();
+  return comparison != nullptr && is_comparison(comparison->op) &&
+         (is_column(*comparison->left) || is_column(*comparison->right));
+}
+
+}  // namespace
+
+TreeKeys::TreeKeys(const TableSchema& table) {
+  for (const ColumnPosition position : table.primary_key) {
+    const TableColumn& column = table.columns[position];
+    const bool is_bytewise = column.comparison_collation() == Collation::Binary;
+    primary.push_back({position, is_bytewise ? column.collation : Collation::Binary});
+  }
+  for (const IndexDef& index : table.indexes) {
+    OfIndex& keys = indexes.emplace_back();
+    const auto is_computed = [](const IndexKey& key) { return std::holds_alternative<StoredExpr>(key); };
+    if (std::ranges::any_of(index.keys, is_computed)) continue;
+    for (const IndexKey& key : index.keys) keys.columns.push_back(std::get<KeyColumn>(key));
+    keys.own = keys.columns.size();
+    keys.columns.insert(keys.columns.end(), primary.begin(), primary.end());
+    if (!is_inverted(index.kind) && has_entries(index.kind))
+      keys.in_entry = index.unique ? keys.own : keys.columns.size();
+  }
+}
+
+const TreeKeys& TreeKeys::of(const TableSchema& table) { return table.attachments.get<TreeKeys>(table); }
+
+// How much an index narrows the search. Of equals, the first one stays.
+struct AccessPlanner::IndexRank {
+  size_t columns = 0;
+  bool has_bounds = false;
+  bool unique = false;
+  auto operator<=>(const IndexRank&) const = default;
+};
+
+// A path whose keys are not yet encoded.
+struct AccessPlanner::Choice {
+  const IndexDef* index;  // null: the table
+  KeyMatch match;
+};
+
+AccessPlanner::AccessPlanner(const TableSchema& table, const TreeKeys& keys, const WhereParts& where,
+                             const StatementContext& context)
+    : table_(table),
+      keys_(keys),
+      where_(where),
+      context_(context),
+      conditions_(find_column_conditions(where, context)) {}
+
+AccessPath AccessPlanner::plan() const {
+  AccessPath path = choose_by_form();
+  if (leads_to_all_rows(path)) look_for_inverted_index(path);
+  if (path.kind == AccessPath::IndexScan) look_for_narrower_index(path);
+  const bool is_described = conditions_.empty() || conditions_.back().form == ColumnCondition::Comparison;
+  if (!is_described && !table_.indexes.empty()) take_described_order(path);
+  return path;
+}
+
+AccessPath AccessPlanner::plan_described() const {
+  return choose(conditions_up_to(ColumnCondition::Between), conditions_up_to(ColumnCondition::Comparison));
+}
+
+AccessPath AccessPlanner::plan_part(const Expr& part) const {
+  const WhereParts parts(part, table_, SuppliedRows::of(context_));
+  return AccessPlanner(table_, keys_, parts, context_).plan();
+}
+
+AccessPath AccessPlanner::through_table() const {
+  return make_path({nullptr, match_key(table_, keys_.primary, conditions_)});
+}
+
+AccessPath AccessPlanner::through_index(const IndexDef& index) const {
+  return make_path({&index, match_index(index, conditions_)});
+}
+
+std::optional<AccessPath> AccessPlanner::through_entries(const IndexDef& index) const {
+  const std::span<const KeyColumn> columns = keys_of(index).entry_columns();
+  if (columns.empty() || !covers_all_rows(index)) return std::nullopt;
+  return make_path({&index, match_key(table_, columns, conditions_)});
+}
+
+const TreeKeys::OfIndex& AccessPlanner::keys_of(const IndexDef& index) const noexcept {
+  return keys_.indexes[&index - table_.indexes.data()];
+}
+
+AccessPlanner::Conditions AccessPlanner::conditions_up_to(ColumnCondition::Form form) const {
+  return {conditions_.begin(), std::ranges::upper_bound(conditions_, form, {}, &ColumnCondition::form)};
+}
+
+AccessPath AccessPlanner::make_path(Choice choice) const {
+  KeyMatch& match = choice.match;
+  AccessPath::Kind kind = match.columns() > 0 ? AccessPath::PkPrefix : AccessPath::FullScan;
+  if (keys_.primary.size() == 1 && !match.bounds.empty()) kind = AccessPath::PkRange;
+  if (match.columns() == keys_.primary.size()) kind = AccessPath::PkLookup;
+  std::vector<KeyRange> ranges = match.ranges();
+  return {.kind = choice.index != nullptr ? AccessPath::IndexScan : kind,
+          .index = choice.index,
+          .equal = std::move(match.equal),
+          .bounds = std::move(match.bounds),
+          .ranges = std::move(ranges),
+          .answers_where = match.conditions == count_all_conditions(where_)};
+}
+
+AccessPath AccessPlanner::choose(Conditions for_table, Conditions for_indexes) const {
+  KeyMatch key = match_key(table_, keys_.primary, for_table);
+  const size_t columns = key.columns(), known_key_columns = key.equal.size();
+  std::optional<Choice> index;
+  if (keys_.primary.size() == 1 && !key.bounds.empty())
+    index = choose_index(for_indexes, {}, &key.bounds);
+  else if (columns == 0 || (columns != keys_.primary.size() && columns != where_.conjuncts.size()))
+    index = choose_index(for_indexes, {});
+  AccessPath path = make_path(index ? *std::move(index) : Choice{nullptr, std::move(key)});
+  path.known_key_columns = known_key_columns;
+  return path;
+}
+
+// An index is chosen by its comparisons, and gives way to one that other conditions narrow more.
+AccessPath AccessPlanner::choose_by_form() const {
+  const Conditions comparisons = conditions_up_to(ColumnCondition::Comparison);
+  AccessPath path = choose(conditions_, comparisons);
+  if (comparisons.size() == conditions_.size() || (path.index == nullptr && !leads_to_all_rows(path)))
+    return path;
+  const IndexRank rank{path.equal.size(), !path.bounds.empty(), path.index != nullptr && path.index->unique};
+  std::optional<Choice> better = choose_index(conditions_, rank);
+  if (!better) return path;
+  AccessPath narrower = make_path(*std::move(better));
+  narrower.known_key_columns = path.known_key_columns;
+  return narrower;
+}
+
+// The index that narrows the search most, if it does so more than `least`. `key_bounds` are those of the
+// primary key's only column: then it must narrow the search by them as well, behind other columns.
+std::optional<AccessPlanner::Choice> AccessPlanner::choose_index(
+    Conditions conditions, IndexRank least, const std::vector<KeyBound>* key_bounds) const {
+  std::optional<Choice> best;
+  for (const IndexDef& index : table_.indexes) {
+    if (is_inverted(index.kind) || (key_bounds != nullptr && index.keys.size() < 2) ||
+        !covers_all_rows(index))
+      continue;
+    KeyMatch match = match_index(index, conditions);
+    const IndexRank rank{match.columns(), !match.bounds.empty(), index.unique};
+    if (!match.narrows() || rank <= least) continue;
+    if (key_bounds != nullptr && !orders_by_key(index, match, *key_bounds)) continue;
+    least = rank;
+    best = Choice{&index, std::move(match)};
+  }
+  return best;
+}
+
+KeyMatch AccessPlanner::match_index(const IndexDef& index, Conditions conditions) const {
+  const auto* computed = std::get_if<StoredExpr>(&index.keys.front());
+  if (computed == nullptr) return match_key(table_, keys_of(index).own_columns(), conditions);
+  KeyMatch match;
+  if (auto value = find_expression_key(computed->expr, where_.conjuncts, table_, context_))
+    match.equal.push_back(*std::move(value));
+  return match;
+}
+
+bool AccessPlanner::orders_by_key(const IndexDef& index, const KeyMatch& match,
+                                  const std::vector<KeyBound>& bounds) const {
+  if (match.columns() == 0 || match.columns() >= index.keys.size()) return false;
+  const auto* next = std::get_if<KeyColumn>(&index.keys[match.columns()]);
+  return next != nullptr && next->position == table_.primary_key.front() &&
+         equal_bounds(match.bounds, bounds);
+}
+
+// Whether all rows that satisfy the WHERE are in a partial index.
+bool AccessPlanner::covers_all_rows(const IndexDef& index) const {
+  if (!index.predicate) return true;
+  const Expr& predicate = index.predicate->expr;
+  const auto implies = [&](const Expr* conjunct) {
+    return *conjunct == predicate || implies_not_null(*conjunct, predicate);
+  };
+  return where_.where == predicate || std::ranges::any_of(where_.conjuncts, implies);
+}
+
+// For a path between bounds of the primary key. The entries of an index that is not unique end with that key,
+// so one whose columns are all known serves the same bounds, in the same order.
+void AccessPlanner::look_for_narrower_index(AccessPath& path) const {
+  if (keys_.primary.size() != 1 || path.bounds.empty() || !follows_key_order(path, table_)) return;
+  for (const IndexDef& index : table_.indexes) {
+    if (index.unique || index.keys.size() <= path.equal.size()) continue;
+    std::optional<AccessPath> narrower = through_entries(index);
+    if (narrower && narrower->equal.size() == index.keys.size() && !narrower->bounds.empty())
+      path = *std::move(narrower);
+  }
+}
+
+void AccessPlanner::look_for_inverted_index(AccessPath& path) const {
+  for (const Expr* conjunct : where_.conjuncts) {
+    auto lookup = find_inverted_lookup(*conjunct, table_, context_);
+    if (!lookup) continue;
+    path.kind = AccessPath::InvertedScan;
+    path.index = lookup->index;
+    path.terms = std::move(lookup->terms);
+    path.positional_query = std::move(lookup->positional_query);
+    path.answers_where = lookup->is_exact && where_.conjuncts.size() == 1;
+    return;
+  }
+}
+
+void AccessPlanner::take_described_order(AccessPath& path) const {
+  const AccessPath described = plan_described();
+  const bool has_one_row = path.kind == AccessPath::PkLookup && path.ranges.size() <= 1;
+  if (follows_key_order(described, table_))
+    path.keeps_key_order = path.kind == AccessPath::IndexScan && !follows_key_order(path, table_);
+  else if (path.index != described.index && !has_one_row)
+    path.ordering_index = described.index;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,88 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "sql/planner/access_path.h"
+#include "sql/planner/key_match.h"
+
+namespace vorlane {
+
+// The columns by which the trees of a table lie. Made once and kept with the schema.
+struct TreeKeys {
+  struct OfIndex {
+    // Those of the index, and behind them those of the primary key. None when one of its keys is computed.
+    std::vector<KeyColumn> columns;
+    size_t own = 0;       // so many are the index's
+    size_t in_entry = 0;  // so many stand in the key of each entry: none but in a B-tree
+
+    std::span<const KeyColumn> own_columns() const noexcept { return {columns.data(), own}; }
+    std::span<const KeyColumn> entry_columns() const noexcept { return {columns.data(), in_entry}; }
+  };
+
+  explicit TreeKeys(const TableSchema& table);
+  static const TreeKeys& of(const TableSchema& table);
+
+  // A column whose equal values can have different bytes there has another collation than the key, which is
+  // as good as no condition on it.
+  std::vector<KeyColumn> primary;
+  std::vector<OfIndex> indexes;  // in the order of the table's
+};
+
+// Makes ranges of keys of what a WHERE says about columns in one run. With the key (id) and an index on
+// (a, b):
+//
+//   before  WHERE a IN (1, 2) AND b > 5 AND c LIKE 'x%'
+//   after   of the index, what lies behind (1, 5) and begins with 1, and behind (2, 5) and begins with 2
+//
+// Unless the ranges say all of it, the whole WHERE is still tested on the rows that they lead to. What it is
+// given outlives it.
+class AccessPlanner {
+ public:
+  AccessPlanner(const TableSchema& table, const TreeKeys& keys, const WhereParts& where,
+                const StatementContext& context);
+
+  const TableSchema& table() const noexcept { return table_; }
+  const WhereParts& where() const noexcept { return where_; }
+
+  // These two are `plan_table_access` and `plan_described_access`.
+  AccessPath plan() const;
+  AccessPath plan_described() const;
+
+  // The path of a part of an OR.
+  AccessPath plan_part(const Expr& part) const;
+
+  AccessPath through_table() const;
+  AccessPath through_index(const IndexDef& index) const;
+  // By the whole keys of its entries, be it all of them. Nothing unless it is a B-tree over plain columns
+  // that has all rows which satisfy the WHERE.
+  std::optional<AccessPath> through_entries(const IndexDef& index) const;
+
+ private:
+  using Conditions = std::span<const ColumnCondition>;
+  struct IndexRank;
+  struct Choice;
+
+  const TreeKeys::OfIndex& keys_of(const IndexDef& index) const noexcept;
+  Conditions conditions_up_to(ColumnCondition::Form form) const;
+  AccessPath make_path(Choice choice) const;
+  AccessPath choose(Conditions for_table, Conditions for_indexes) const;
+  AccessPath choose_by_form() const;
+  std::optional<Choice> choose_index(Conditions conditions, IndexRank least,
+                                     const std::vector<KeyBound>* key_bounds = nullptr) const;
+  KeyMatch match_index(const IndexDef& index, Conditions conditions) const;
+  bool orders_by_key(const IndexDef& index, const KeyMatch& match, const std::vector<KeyBound>& bounds) const;
+  bool covers_all_rows(const IndexDef& index) const;
+  void look_for_narrower_index(AccessPath& path) const;
+  void look_for_inverted_index(AccessPath& path) const;
+  void take_described_order(AccessPath& path) const;
+
+  const TableSchema& table_;
+  const TreeKeys& keys_;
+  const WhereParts& where_;
+  const StatementContext& context_;
+  const std::vector<ColumnCondition> conditions_;
+};
+
+}  // namespace vorlane
