@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <new>
 #include <type_traits>
 #include <utility>
 
@@ -42,19 +41,17 @@ void set_bit(uint64_t* bits, size_t row) noexcept { bits[row / 64] |= uint64_t{1
 std::string_view TextBlocks::keep(std::string_view text) {
   if (text.empty()) return {};
   if (text.size() > room_ - used_) add_block(text.size());
-  char* const copy = blocks_.back().get() + used_;
+  char* const copy = static_cast<char*>(blocks_.back().data()) + used_;
   std::memcpy(copy, text.data(), text.size());
   used_ += text.size();
   return {copy, text.size()};
 }
 
 void TextBlocks::add_block(size_t least) {
-  constexpr size_t kSmallest = 256, kLargest = 1 << 20;
-  const size_t size = std::max(least, std::clamp(bytes_, kSmallest, kLargest));
-  blocks_.push_back(std::make_unique_for_overwrite<char[]>(size));
+  constexpr size_t kSmallest = 256, kLargest = 4 << 20;
+  room_ = blocks_.emplace_back(std::max(least, std::clamp(bytes_, kSmallest, kLargest))).size();
   used_ = 0;
-  room_ = size;
-  bytes_ += size;
+  bytes_ += room_;
 }
 
 void TextBlocks::clear() noexcept {
@@ -66,7 +63,8 @@ void TextBlocks::clear() noexcept {
 ColumnBuffer::ColumnBuffer(const ColumnBuffer& other) { append(other.view(), other.size_); }
 
 size_t ColumnBuffer::bytes() const noexcept {
-  return capacity_ + nulls_.size() * sizeof(uint64_t) + texts_.bytes() + values_.capacity() * sizeof(Value);
+  return array_.size() + nulls_.size() * sizeof(uint64_t) + texts_.bytes() +
+         values_.capacity() * sizeof(Value);
 }
 
 void ColumnBuffer::clear() noexcept {
@@ -81,7 +79,7 @@ void ColumnBuffer::clear() noexcept {
 
 void ColumnBuffer::push_back(Value value) {
   if (value.is_null()) return append_nulls(1);
-  if (size_ == 0 && capacity_ == 0) {
+  if (size_ == 0 && array_.size() == 0) {
     form_ = Column::Values;
     single_ = std::move(value);
     size_ = 1;
@@ -136,18 +134,10 @@ void* ColumnBuffer::make(ValueTag type, size_t count) {
 // Gives the first of the new elements.
 void* ColumnBuffer::grow(size_t count) {
   const size_t used = size_ * element_size(), wanted = used + count * element_size();
-  if (wanted > capacity_) {
-    // The system moves a large array without copying it.
-    const size_t capacity = std::max({wanted, 2 * capacity_, size_t{64}});
-    void* const larger = std::realloc(array_.get(), capacity);
-    if (larger == nullptr) throw std::bad_alloc();
-    static_cast<void>(array_.release());
-    array_.reset(larger);
-    capacity_ = capacity;
-  }
+  if (wanted > array_.size()) array_.grow(std::max({wanted, 2 * array_.size(), size_t{64}}));
   if (!nulls_.empty()) nulls_.resize(words_for(size_ + count));
   size_ += count;
-  return static_cast<char*>(array_.get()) + used;
+  return static_cast<char*>(array_.data()) + used;
 }
 
 // Prepares for values of the type. True: they go into the array. False: into values_.
@@ -201,7 +191,7 @@ void ColumnBuffer::append_rows(const Column& from, const Rows& rows) {
   }
   copy_elements(from, rows);
   if (form_ != Column::Texts) return;
-  for (auto& text : std::span(static_cast<std::string_view*>(array_.get()), size_).last(rows.size()))
+  for (auto& text : std::span(static_cast<std::string_view*>(array_.data()), size_).last(rows.size()))
     text = texts_.keep(text);
 }
 

@@ -1,12 +1,11 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdlib>
-#include <memory>
 #include <span>
 #include <string_view>
 #include <vector>
 
+#include "base/growing_memory.h"
 #include "sql/value/batch.h"
 
 namespace vorlane {
@@ -24,7 +23,7 @@ class TextBlocks {
  private:
   void add_block(size_t least);
 
-  std::vector<std::unique_ptr<char[]>> blocks_;
+  std::vector<GrowingMemory> blocks_;
   size_t used_ = 0, room_ = 0;  // of the last block
   size_t bytes_ = 0;            // of all
 };
@@ -45,7 +44,7 @@ class ColumnBuffer {
   // Good until the buffer changes or moves.
   Column view() const noexcept {
     if (form_ == Column::Values) return {form_, ValueTag::Null, values_.empty() ? &single_ : values_.data()};
-    return {form_, type_, array_.get(), nulls_.empty() ? nullptr : nulls_.data()};
+    return {form_, type_, array_.data(), nulls_.empty() ? nullptr : nulls_.data()};
   }
 
   // Keeps the memory.
@@ -74,10 +73,6 @@ class ColumnBuffer {
   std::string_view keep_text(std::string_view text) { return texts_.keep(text); }
 
  private:
-  struct Free {
-    void operator()(void* memory) const noexcept { std::free(memory); }
-  };
-
   size_t element_size() const noexcept;
   void* make(ValueTag type, size_t count);
   void* grow(size_t count);
@@ -92,9 +87,8 @@ class ColumnBuffer {
   Column::Form form_ = Column::Nulls;
   ValueTag type_ = ValueTag::Null;
   size_t size_ = 0;
-  std::unique_ptr<void, Free> array_;  // of the first three forms
-  size_t capacity_ = 0;                // in bytes
-  std::vector<uint64_t> nulls_;        // empty, or a bit for each row
+  GrowingMemory array_;          // of the first three forms
+  std::vector<uint64_t> nulls_;  // empty, or a bit for each row
   TextBlocks texts_;
   std::vector<Value> values_;
   Value single_;  // in the place of values_, while these are empty

@@ -28,8 +28,11 @@ std::vector<Row> ColumnRows::to_rows() const {
 }
 
 void ColumnRows::append(const Batch& batch) {
+  const bool is_single = size_ == 0 && batch.rows.size() == 1;  // and so needs no arrays
   for (size_t i = 0; i < width(); ++i) {
-    if (batch.rows.size() == batch.size)
+    if (is_single)
+      columns_[i].push_back(batch.columns[i].at(batch.rows.front()));
+    else if (batch.rows.size() == batch.size)
       columns_[i].append(batch.columns[i], batch.size);
     else
       columns_[i].append(batch.columns[i], batch.rows);

@@ -30,7 +30,7 @@ const std::map<std::string, std::function<Value(uint64_t)>> kKinds = {
     {"text",
      [](uint64_t n) { return n % 11 == 0 ? Value() : Value::text("name " + std::to_string(n % 99'991)); }},
     {"long text", [](uint64_t n) { return Value::text(std::string(n % 600, n % 7 == 0 ? '\0' : '\xe4')); }},
-    {"nocase", [](uint64_t n) { return Value::text(std::string(1, "aAbB"[n % 4])); }},
+    {"nocase", [](uint64_t n) { return Value::text(std::string(1, "aAbB_"[n % 5])); }},
     {"mixed", [](uint64_t n) { return n % 2 == 0 ? integer(n % 50) : Value::real(n % 100 / 2.0); }},
 };
 
@@ -47,7 +47,7 @@ TEST(SortColumns, GivesTheStableOrderOfTheValues) {
     std::vector<std::string> kinds;
     size_t rows;
   } cases[] = {
-      {{"few", "many"}, 120'000},
+      {{"few", "many"}, 140'000},
       {{"text", "few"}, 70'000},
       {{"real", "few"}, 70'000},
       {{"far apart", "text"}, 40'000},

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "sql/encoding/row_key.h"
 #include "sql/executor/scan/best_ranked.h"
 #include "sql/executor/scan/nearest_rows.h"
 #include "sql/executor/scan/scan_table.h"
@@ -71,8 +72,8 @@ class TableRun {
     const TableColumn* const top_column = find_heap_column(chosen);
     if (const auto order = find_rank_order(plan_, chosen.path, context_))
       chosen.path = list_best_ranked(txn_, table_, chosen.path, *order, rows_to_read());
+    if (top_column != nullptr) return select_best(std::move(chosen), *top_column);
     TableScan scan(txn_, plan_.read, std::move(chosen), context_);
-    if (top_column != nullptr) return select_best(scan, *top_column);
     if (scan.is_backward()) return select_turned_round(scan);
     block_.run_after_where([&scan](const BatchSink& sink) { scan.hand_to(sink); }, sink_);
   }
@@ -84,13 +85,34 @@ class TableRun {
     return find_top_column(plan_.select, table_, context_);
   }
 
-  void select_best(TableScan& scan, const TableColumn& column) const {
-    const RowWindow wanted = window();
-    if (wanted.limit == 0) return;
-    const SortBy sort_by{column.position, block_.order.keys.front()};
-    RowSorter best(width_, {&sort_by, 1}, wanted.end(), Ties::AsHeap, context_.cancel);
-    scan.hand_to(best.sink());
-    block_.run_after_order([&](const BatchSink& sink) { best.hand_to(sink, width_); }, sink_);
+  void select_best(ChosenRead chosen, const TableColumn& column) const {
+    if (window().limit == 0) return;
+    TableScan scan(txn_, plan_.read, {list_best(std::move(chosen), column.position)}, context_);
+    block_.run_after_order([&scan](const BatchSink& sink) { scan.hand_to(sink); }, sink_);
+  }
+
+  // A path to the first rows, in order. Of all others only their keys and the one column are decoded.
+  AccessPath list_best(ChosenRead chosen, ColumnPosition column) const {
+    std::vector<ColumnPosition> columns = table_.primary_key;
+    columns.push_back(column);
+    const std::optional<Expr>& where = plan_.select.where_clause;
+    const TableRead read(table_, {.where = where ? &*where : nullptr, .columns = std::move(columns)},
+                         SuppliedRows::of(context_));
+    const SortBy sort_by{column, block_.order.keys.front()};
+    RowSorter best(width_, {&sort_by, 1}, window().end(), Ties::AsHeap, context_.cancel);
+    TableScan(txn_, read, std::move(chosen), context_).hand_to(best.sink());
+
+    AccessPath path{.kind = AccessPath::ListedRows, .answers_where = true};
+    Row row;
+    const auto list_keys = [&](Batch& batch) {
+      for (const uint16_t place : batch.rows) {
+        batch.read_row(place, row);
+        encode_row_key(row, table_.primary_key, path.row_keys.emplace_back());
+      }
+      return true;
+    };
+    best.hand_to(list_keys, width_);
+    return path;
   }
 
   // So that the sort finds equal rows in the order of their keys.

@@ -2,14 +2,16 @@
 
 #include <algorithm>
 #include <bit>
-#include <memory>
 #include <numeric>
 #include <utility>
 
+#include "base/growing_memory.h"
+#include "base/huge_pages.h"
 #include "base/sort.h"
 #include "base/worker_pool.h"
 #include "sql/eval/shortcuts.h"
 #include "sql/executor/sort/rank.h"
+#include "sql/value/column_buffer.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -26,9 +28,17 @@ std::weak_ordering compare_places(Collation collation, const Column& a, size_t r
   return compare_text_collated(collation, a.texts()[row_a], b.texts()[row_b]);
 }
 
-bool has_ranks(const SortColumn& column) noexcept {
-  if (column.values.form == Column::Texts) return column.key.collation == Collation::Binary;
-  return column.values.form != Column::Values;
+// The key over copies of its texts, in `folded`, whose bytes sort as they do under its collation.
+SortColumn without_collation(SortColumn column, size_t rows, ColumnBuffer& folded, const CancelFlag* cancel) {
+  if (column.values.form != Column::Texts || column.key.collation == Collation::Binary) return column;
+  CancelTicker ticker(cancel);
+  for (size_t row = 0; row < rows; ++row) {
+    ticker.tick();
+    folded.push_back(normalize_for_collation(column.key.collation, column.values.at(row)));
+  }
+  column.values = folded.view();
+  column.key.collation = Collation::Binary;
+  return column;
 }
 
 bool is_in_order(std::span<const SortColumn> keys, size_t rows, const CancelFlag* cancel) {
@@ -73,23 +83,23 @@ struct RankRange {
 
 // Sorts rows without comparing values: by the bits in which the ranks of the first key begin to differ, and
 // each run of rows that these hold equal in the same way, by further bits and then by further keys. Threads
-// share the pieces of a long run, and take short ones whole.
+// share the pieces of a long run, and take short ones whole. Columns of Texts are sorted by their bytes.
 class RankSort {
  public:
   RankSort(size_t rows, size_t limit, const CancelFlag* cancel)
       : rows_(rows),
         limit_(limit),
         cancel_(cancel),
-        entries_(std::make_unique_for_overwrite<Entry[]>(rows)),
-        spare_(std::make_unique_for_overwrite<Entry[]>(rows)) {}
+        memory_(2 * rows * sizeof(Entry)),
+        entries_(static_cast<Entry*>(memory_.data())),
+        spare_(entries_ + rows) {}
 
   std::vector<uint32_t> order_by(std::span<const SortColumn> keys) {
     const Run all{0, rows_, keys};
     for_each_piece(all, [&](size_t, size_t begin, size_t end) { std::iota(at(begin), at(end), begin); });
     sort(all);
-    spare_.reset();
     std::vector<uint32_t> order;
-    order.reserve(limit_);
+    reserve_huge_pages(order, limit_);
     for (size_t begin = 0; begin < limit_; begin += kPiece) {
       poll_cancel(cancel_);
       order.insert(order.end(), at(begin), at(std::min(begin + kPiece, limit_)));  // cuts the ranks off
@@ -104,7 +114,7 @@ class RankSort {
   static constexpr int kMostDigitBits = 11;
   static constexpr int kMaxDepth = 64;
 
-  Entry* at(size_t position) const noexcept { return entries_.get() + position; }
+  Entry* at(size_t position) const noexcept { return entries_ + position; }
   static size_t pieces_of(const Run& run) noexcept { return (run.size() + kPiece - 1) / kPiece; }
 
   // Calls work(piece, begin, end).
@@ -123,7 +133,8 @@ class RankSort {
   void sort(const Run& run) {
     if (run.size() < 2 || run.keys.empty() || run.begin >= limit_) return;
     if (run.size() <= kFewRows) return sort_by_inserting(run);
-    if (!has_ranks(run.keys.front()) || run.depth > kMaxDepth) return sort_by_comparing(run);
+    if (run.keys.front().values.form == Column::Values || run.depth > kMaxDepth)
+      return sort_by_comparing(run);
     const Run values = set_nulls_apart(run);
     if (values.size() > 1) sort_by_ranks(values);
   }
@@ -156,7 +167,7 @@ class RankSort {
       const bool stays = values.is_null(row_of(entries_[i])) == key.nulls_first;
       (stays ? entries_[border++] : spare_[behind++]) = entries_[i];
     }
-    std::copy(spare_.get() + run.begin, spare_.get() + behind, at(border));
+    std::copy(spare_ + run.begin, spare_ + behind, at(border));
     const Run front = run.part(run.begin, border), back = run.part(border, run.end);
     sort((key.nulls_first ? front : back).by_next_key());
     return key.nulls_first ? back : front;
@@ -226,10 +237,10 @@ class RankSort {
     if (run.size() < kLeastForRadix) return std::sort(at(run.begin), at(run.end));
     const int digits = (bits + kMostDigitBits - 1) / kMostDigitBits;
     const int digit_bits = (bits + digits - 1) / digits;
-    Entry *from = entries_.get(), *to = spare_.get();
+    Entry *from = entries_, *to = spare_;
     for (int digit = 0; digit < digits; ++digit, std::swap(from, to))
       spread_by_digit(run, from, to, kRankBits + digit * digit_bits, digit_bits);
-    if (from == entries_.get()) return;
+    if (from == entries_) return;
     for_each_piece(run,
                    [&](size_t, size_t begin, size_t end) { std::copy(from + begin, from + end, at(begin)); });
   }
@@ -287,8 +298,9 @@ class RankSort {
   const size_t rows_;
   const size_t limit_;  // what lies behind it need not be in order
   const CancelFlag* const cancel_;
-  std::unique_ptr<Entry[]> entries_;
-  std::unique_ptr<Entry[]> spare_;  // a run may use the same places as in entries_
+  const GrowingMemory memory_;
+  Entry* const entries_;
+  Entry* const spare_;  // a run may use the same places as in entries_
 };
 
 }  // namespace
@@ -311,10 +323,16 @@ std::vector<uint32_t> sorted_rows(std::span<const SortColumn> keys, size_t rows,
   // Equal rows keep their order, so a last key by which they lie already says nothing new.
   while (!keys.empty() && is_in_order(keys.last(1), rows, cancel)) keys = keys.first(keys.size() - 1);
   const size_t wanted = std::min<uint64_t>(limit, rows);
-  if (!keys.empty()) return RankSort(rows, wanted, cancel).order_by(keys);
-  std::vector<uint32_t> order(wanted);
-  std::iota(order.begin(), order.end(), 0U);
-  return order;
+  if (keys.empty()) {
+    std::vector<uint32_t> order(wanted);
+    std::iota(order.begin(), order.end(), 0U);
+    return order;
+  }
+  std::vector<ColumnBuffer> folded(keys.size());
+  std::vector<SortColumn> bytewise;
+  for (size_t i = 0; i < keys.size(); ++i)
+    bytewise.push_back(without_collation(keys[i], rows, folded[i], cancel));
+  return RankSort(rows, wanted, cancel).order_by(bytewise);
 }
 
 }  // namespace vorlane

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "base/cancel.h"
+#include "base/huge_pages.h"
 #include "sql/eval/comparison.h"
 #include "sql/executor/select/projection.h"
 
@@ -61,7 +62,9 @@ ColumnBuffer run_call(const PlannedWindow& call, const SortedWindow& window, con
                       CancelTicker& ticker) {
   std::vector<Column> arguments;
   for (const uint32_t input : call.arguments) arguments.push_back(rows.column(input));
-  std::vector<Value> results(rows.size());
+  std::vector<Value> results;
+  reserve_huge_pages(results, rows.size());
+  results.resize(rows.size());
   for (size_t i = 0; i < window.partitions(); ++i)
     call.function.compute({.rows = window.partition(i),
                            .order = window.order(),
