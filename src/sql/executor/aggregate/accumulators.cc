@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <functional>
+#include <optional>
 #include <vector>
 
 #include "base/ascii.h"
@@ -9,8 +11,8 @@
 #include "json/value.h"
 #include "sql/datetime/arithmetic.h"
 #include "sql/eval/comparison.h"
+#include "sql/executor/aggregate/state_array.h"
 #include "sql/json/convert.h"
-#include "sql/value/column_buffer.h"
 #include "sql/value/compare.h"
 #include "sql/value/refuse.h"
 #include "sql/value/type_mismatch.h"
@@ -19,6 +21,18 @@
 namespace vorlane {
 namespace {
 
+// Writes what result_of(state) gives for each group. False as soon as that is nothing.
+template <class State, class Number, class ResultOf>
+bool gather(const StateArray<State>& states, std::span<const uint32_t> groups, Number* results,
+            ResultOf result_of) {
+  for (const uint32_t group : groups) {
+    const std::optional<Number> result = result_of(states[group]);
+    if (!result) return false;
+    *results++ = *result;
+  }
+  return true;
+}
+
 // The rows of a batch in which a column is not NULL, with their groups.
 struct PresentRows {
   const Column& column;
@@ -26,17 +40,17 @@ struct PresentRows {
   const uint32_t* group_at;
 
   // Calls add(state, place) for each of them, in order, with the state of its group.
-  template <class State, class Add>
-  void fold(std::vector<State>& states, Add add) const {
+  template <class States, class Add>
+  void fold(States& states, Add add) const {
     if (column.nulls != nullptr || column.form >= Column::Values) {
       for (const uint16_t place : places)
         if (!column.is_null(place)) add(states[group_at[place]], place);
     } else if (states.size() == 1) {
-      State only = std::move(states[0]);  // stays in registers
+      auto only = std::move(states[0]);  // stays in registers
       for (const uint16_t place : places) add(only, place);
       states[0] = std::move(only);
     } else {
-      State* const all = states.data();
+      auto* const all = states.data();
       const uint32_t* const groups = group_at;
       for (const uint16_t place : places) add(all[groups[place]], place);
     }
@@ -59,9 +73,12 @@ class Counts : public Accumulators {
  public:
   void resize(size_t groups) override { counts_.resize(groups); }
   Value result(uint32_t group) const override { return Value::integer(counts_[group]); }
+  bool gather_results(std::span<const uint32_t> groups, ColumnBuffer& results) const override {
+    return gather(counts_, groups, results.make_numbers(ValueTag::Integer, groups.size()), std::identity());
+  }
 
  protected:
-  std::vector<int64_t> counts_;
+  StateArray<int64_t> counts_;
 };
 
 class RowCounts : public Counts {
@@ -94,9 +111,9 @@ class Sums : public Accumulators {
   void resize(size_t groups) override {
     groups_ = groups;
     if (groups > 0) return;
-    integers_.clear();
-    reals_.clear();
-    intervals_.clear();
+    integers_.resize(0);
+    reals_.resize(0);
+    intervals_.resize(0);
   }
 
   bool add_all(const Batch& batch, const uint32_t* group_at) override {
@@ -131,6 +148,19 @@ class Sums : public Accumulators {
     return integers != nullptr ? Value::integer(static_cast<int64_t>(whole)) : Value();
   }
 
+  bool gather_results(std::span<const uint32_t> groups, ColumnBuffer& results) const override {
+    if (integers_.empty() && reals_.size() == groups_)
+      return gather(reals_, groups, results.make_reals(groups.size()), [](const Total<double>& sum) {
+        return sum.has_any ? std::optional(sum.value) : std::nullopt;
+      });
+    if (!reals_.empty() || integers_.size() != groups_) return false;
+    return gather(integers_, groups, results.make_numbers(ValueTag::Integer, groups.size()),
+                  [](const auto& sum) {
+                    const auto whole = static_cast<int64_t>(sum.value);
+                    return sum.has_any && whole == sum.value ? std::optional(whole) : std::nullopt;
+                  });
+  }
+
  private:
   template <class T>
   struct Total {
@@ -141,21 +171,21 @@ class Sums : public Accumulators {
   };
 
   template <class T>
-  std::vector<Total<T>>& in_use(std::vector<Total<T>>& totals) const {
+  StateArray<Total<T>>& in_use(StateArray<Total<T>>& totals) const {
     totals.resize(groups_);
     return totals;
   }
   // Null when the group has had no value of the type.
   template <class T>
-  static const Total<T>* find(const std::vector<Total<T>>& totals, uint32_t group) noexcept {
+  static const Total<T>* find(const StateArray<Total<T>>& totals, uint32_t group) noexcept {
     return group < totals.size() && totals[group].has_any ? &totals[group] : nullptr;
   }
 
   size_t groups_ = 0;
   // By group. Each grows only when a value of its type comes.
-  std::vector<Total<__int128>> integers_;
-  std::vector<Total<double>> reals_;
-  std::vector<Total<Interval>> intervals_;
+  StateArray<Total<__int128>> integers_;
+  StateArray<Total<double>> reals_;
+  StateArray<Total<Interval>> intervals_;
 };
 
 // Whole numbers are added as floats, one by one.
@@ -189,8 +219,12 @@ class Averages : public Accumulators {
 
   Value result(uint32_t group) const override {
     if (has_intervals(group)) return Value::interval(intervals_[group].average());
-    const Numbers& numbers = numbers_[group];
-    return numbers.count > 0 ? Value::real(numbers.total / static_cast<double>(numbers.count)) : Value();
+    const std::optional<double> average = numbers_[group].average();
+    return average ? Value::real(*average) : Value();
+  }
+
+  bool gather_results(std::span<const uint32_t> groups, ColumnBuffer& results) const override {
+    return gather(numbers_, groups, results.make_reals(groups.size()), std::mem_fn(&Numbers::average));
   }
 
  private:
@@ -199,6 +233,9 @@ class Averages : public Accumulators {
     int64_t count = 0;
 
     void add(double number) noexcept { *this = {total + number, count + 1}; }
+    std::optional<double> average() const noexcept {
+      return count > 0 ? std::optional(total / static_cast<double>(count)) : std::nullopt;
+    }
   };
 
   struct Intervals {
@@ -220,8 +257,8 @@ class Averages : public Accumulators {
     return !intervals_.empty() && intervals_[group].count > 0;
   }
 
-  std::vector<Numbers> numbers_;      // by group
-  std::vector<Intervals> intervals_;  // the same, from the first interval on
+  StateArray<Numbers> numbers_;      // by group
+  StateArray<Intervals> intervals_;  // the same, from the first interval on
 };
 
 class Extremes : public Accumulators {
@@ -326,7 +363,7 @@ class JsonCollections : public Accumulators {
 
   std::vector<ColumnBuffer> columns_;  // the arguments of all rows
   std::vector<uint32_t> next_;         // for each of these rows the next one of its group
-  std::vector<List> lists_;            // by group
+  StateArray<List> lists_;             // by group
   const ValueTag type_;
   const RowEvaluator& evaluate_;
 };

@@ -5,8 +5,8 @@
 #include <span>
 
 #include "sql/eval/row_evaluator.h"
-#include "sql/value/batch.h"
 #include "sql/value/collation.h"
+#include "sql/value/column_buffer.h"
 
 namespace vorlane {
 
@@ -43,6 +43,8 @@ class Accumulators {
 
   // Fails with `IntegerOverflow`, or for what cannot become JSON.
   virtual Value result(uint32_t group) const = 0;
+  // Those of many groups, in one loop that cannot fail. False where they must be asked for one by one.
+  virtual bool gather_results(std::span<const uint32_t> /*groups*/, ColumnBuffer&) const { return false; }
 };
 
 // For COUNT(*).

@@ -63,23 +63,30 @@ class GroupRows::Run {
     std::exception_ptr failure;
     for (size_t call = begin; call < end; ++call) {
       ColumnBuffer& results = results_[call];
-      results.clear();
-      size_t done = 0;
-      try {
-        for (; done < batch_.rows.size(); ++done) {
-          const uint16_t place = batch_.rows[done];
-          if (results.size() < place) results.append_nulls(place - results.size());
-          results.push_back(groups_.call(call).result(numbers_[place]));
-        }
-      } catch (const SqlError&) {
-        failure = std::current_exception();
-        batch_.rows.resize(done);
-      }
-      results.append_nulls(batch_.size - results.size());
+      if (!groups_.call(call).gather_results(numbers_, results))
+        if (auto earlier = ask_one_by_one(groups_.call(call), results)) failure = std::move(earlier);
       batch_.columns[plan_.source_width + call] = results.view();
     }
     if (!batch_.rows.empty()) (this->*next)();
     if (failure) std::rethrow_exception(failure);
+  }
+
+  // Gives the failure of the first group that has one, and takes the groups from there on out of the batch.
+  std::exception_ptr ask_one_by_one(const RunningCall& call, ColumnBuffer& results) {
+    std::exception_ptr failure;
+    results.clear();
+    for (size_t i = 0; i < batch_.rows.size(); ++i) {
+      const uint16_t place = batch_.rows[i];
+      if (results.size() < place) results.append_nulls(place - results.size());
+      try {
+        results.push_back(call.result(numbers_[place]));
+      } catch (const SqlError&) {
+        failure = std::current_exception();
+        batch_.rows.resize(i);
+      }
+    }
+    results.append_nulls(batch_.size - results.size());
+    return failure;
   }
 
   void add_items() {

@@ -36,6 +36,10 @@ class RunningCall {
 
   // Fails as the first row of the group did that failed.
   Value result(uint32_t group) const;
+  // Those of many groups. False where they must be asked for one by one.
+  bool gather_results(std::span<const uint32_t> groups, ColumnBuffer& results) const {
+    return accumulators_ && errors_.empty() && accumulators_->gather_results(groups, results);
+  }
 
  private:
   template <class Use>

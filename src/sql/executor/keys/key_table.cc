@@ -10,6 +10,7 @@
 
 #include "base/ascii.h"
 #include "base/hash.h"
+#include "base/huge_pages.h"
 #include "base/scratch.h"
 #include "sql/eval/membership.h"
 #include "sql/value/compare.h"
@@ -31,7 +32,7 @@ uint64_t word_of_real(double number) noexcept {
 }
 
 // All bytes of a text of up to 8, in a word that no other text of its length has.
-uint64_t short_text_bits(std::string_view text) noexcept {
+inline uint64_t short_text_bits(std::string_view text) noexcept {
   const size_t size = text.size();
   if (size >= 4) {
     uint32_t front, back;
@@ -289,7 +290,9 @@ bool KeyTable::index_by_offset(const Batch& batch) {
 
 // For so many keys.
 void KeyTable::index_by_hash(size_t count) {
-  const std::vector<Slot> old = std::exchange(slots_, std::vector<Slot>(std::bit_ceil(slots_for(count))));
+  const std::vector<Slot> old = std::exchange(slots_, {});
+  reserve_huge_pages(slots_, std::bit_ceil(slots_for(count)));
+  slots_.resize(std::bit_ceil(slots_for(count)));
   for (const Slot slot : old)
     if (slot.number != kNoRow) place(slot);
   if (by_offset_.empty()) return;
