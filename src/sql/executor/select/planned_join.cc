@@ -7,13 +7,13 @@
 #include <utility>
 
 #include "base/ascii.h"
-#include "base/sort.h"
 #include "sql/executor/join/join.h"
 #include "sql/executor/select/derived_table.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/join_reader.h"
 #include "sql/executor/select/lateral_query.h"
 #include "sql/executor/select/view.h"
+#include "sql/executor/sort/sort_columns.h"
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
@@ -149,21 +149,17 @@ class PlannedJoin::Run {
 
   // Sorts by the numbers of the rows that each row was made of.
   void restore_order(const BatchSink& sink) {
-    const size_t count = steps_.size();
     ColumnRows rows(plan_.output.size());
-    std::vector<int64_t> numbers;
-    run_steps(count - 1, [&](Batch& batch) {
+    std::vector<ColumnBuffer> numbers(steps_.size());
+    run_steps(steps_.size() - 1, [&](Batch& batch) {
       rows.append(output_of(batch));
-      for (const uint16_t place : batch.rows)
-        for (const Column& column : std::span(batch.columns).last(count))
-          numbers.push_back(column.numbers()[place]);
+      for (size_t source = 0; source < numbers.size(); ++source)
+        numbers[source].append(batch.columns[plan_.width + source], batch.rows);
       return true;
     });
-    const auto numbers_of = [&](uint32_t row) { return std::span(numbers).subspan(row * count, count); };
-    const auto comes_first = [&](uint32_t a, uint32_t b) {
-      return std::ranges::lexicographical_compare(numbers_of(a), numbers_of(b));
-    };
-    rows.hand_to(sink, sorted_order(rows.size(), comes_first, join_.queries_.cancel()));
+    std::vector<SortColumn> keys;
+    for (const ColumnBuffer& column : numbers) keys.push_back({column.view()});
+    rows.hand_to(sink, sorted_rows(keys, rows.size(), UINT64_MAX, join_.queries_.cancel()));
   }
 
   const PlannedJoin& join_;
