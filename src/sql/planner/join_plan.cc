@@ -12,6 +12,7 @@
 #include "sql/planner/join_order.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/planner/table_select.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/compare.h"
@@ -81,6 +82,7 @@ class JoinPlanner {
     for (uint32_t join = 1; join < count(); ++join)
       for (const JoinCondition& condition : plan_.sources[join].on) add_links(condition, join);
     choose_order();
+    if (plan_.order == JoinPlan::Order::Written) plan_.limited_by = find_limited_order();
     choose_columns();
     for (uint32_t source = 0; source < count(); ++source) finish_source(source);
     return std::move(plan_);
@@ -318,6 +320,27 @@ class JoinPlanner {
       plan_.order = JoinPlan::Order::Any;
     else if (multiplies_needlessly(plan_))
       plan_.order = JoinPlan::Order::Restored;
+  }
+
+  // With ORDER BY, no more rows are made than LIMIT wants, so none of them may be left out later.
+  std::optional<ColumnOrder> find_limited_order() const {
+    if (!select_.limit || !keeps_rows_apart(select_)) return std::nullopt;
+    if (select_.order_by.empty()) return ColumnOrder();
+    const TablePtr& table = plan_.sources.front().table;
+    if (table == nullptr || plan_.where || !passes_down(count() - 1, 0) || !expr_is_stable(*select_.limit) ||
+        (select_.offset && !expr_is_stable(*select_.offset)))
+      return std::nullopt;
+    ColumnOrder order{{},
+                      select_.order_by.front().descending ? ScanDirection::Backward : ScanDirection::Forward};
+    for (const OrderByItem& item : select_.order_by) {
+      const uint32_t position = named_position(item.expr, scope_, supplied_);
+      if (item.output_name || item.output_ordinal || position >= table->columns.size() ||
+          item.descending != select_.order_by.front().descending)
+        return std::nullopt;
+      order.columns.push_back(static_cast<ColumnPosition>(position));
+    }
+    if (!std::ranges::equal(order.columns, table->primary_key)) return std::nullopt;
+    return order;
   }
 
   void choose_columns() {

@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "sql/planner/column_order.h"
 #include "sql/planner/source_column.h"
 #include "sql/schema/table_schema.h"
 #include "sql/tree/query.h"
@@ -69,6 +70,9 @@ struct JoinPlan {
   uint32_t width = 0;  // of a row of all sources
   std::vector<Link> links;
   Order order = Order::Written;
+  // Where LIMIT can end the join: the order in which the first table is read for that. It has no columns
+  // without ORDER BY.
+  std::optional<ColumnOrder> limited_by;
   bool serves_other_runs = true;  // it holds no value that a parameter, the clock or an outer row gave
 
   // For the rest of the block: the columns that it reads, what its names mean there, what is left of WHERE.

@@ -182,6 +182,9 @@ TEST_F(Join, LooksUpTheRowsOfALargeTableByTheKeysOfASmallOne) {
       {"a JOIN large l ON a.name = l.name", false},                 // letter case does not count
       {"a LEFT JOIN b ON b.id = a.id + 20 JOIN large l ON l.id = coalesce(b.id, 7)", false},  // no row has 7
       {"large l JOIN b ON 1 / (l.id - 900) < b.id JOIN a ON a.id = l.id", false},             // must fail
+      {"large l JOIN large a ON a.a_id = l.id AND a.id > l.a_id LIMIT 70", true},
+      {"large l LEFT JOIN large a ON a.id = l.a_id AND a.id > 9 ORDER BY l.id DESC LIMIT 3 OFFSET 2", true},
+      {"large l JOIN large a ON a.a_id = l.id LIMIT 900", false},  // the table is read after all
       {"large l LEFT JOIN a ON a.id = l.a_id", false},
       {"a FULL JOIN large l ON a.id = l.a_id", false},
   };

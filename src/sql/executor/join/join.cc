@@ -3,113 +3,84 @@
 #include <algorithm>
 #include <iterator>
 #include <numeric>
-#include <optional>
 #include <utility>
 
-#include "sql/executor/join/join_keys.h"
-#include "sql/executor/join/row_pairs.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
-namespace {
 
-// Finds the candidates of left rows, and gives them to the pairs.
-class Join {
- public:
-  Join(const ColumnRows& right, const JoinStep& step, const RowEvaluator& evaluate, const BatchSink& sink)
-      : right_(right), step_(step), evaluate_(evaluate), pairs_(step, right, evaluate, sink) {}
+void Join::run(const BatchProducer& left) {
+  bool wants_more = true;
+  left([&](Batch& batch) { return wants_more = pass(batch); });
+  if (wants_more) pairs_.add_lonely_right_rows();
+}
 
-  void run(const BatchProducer& left) {
-    bool wants_more = true;
-    left([&](Batch& batch) { return wants_more = pass(batch); });
-    if (wants_more) pairs_.add_lonely_right_rows();
+// Where a computed key fails, the join goes on without such keys: testing the pairs reports the failure, if
+// it comes so far.
+bool Join::pass(Batch& left) {
+  size_t done = 0;
+  bool is_pairing = false;
+  try {
+    if (!keys_) index_by(JoinKeys::find(step_));
+    if (left_keys_)
+      return left_keys_->pass(left, [&](Batch& keys) {
+        is_pairing = true;
+        const bool wants_more = pair_by_keys(left, keys);
+        is_pairing = false;
+        done = keys.rows.size();
+        return wants_more;
+      });
+  } catch (const SqlError&) {
+    if (is_pairing) throw;
+    index_by(JoinKeys::find_columns(step_));
+    left.rows.erase(left.rows.begin(), left.rows.begin() + static_cast<ptrdiff_t>(done));
+    return pass(left);
   }
+  return pair_with_all(left);
+}
 
- private:
-  // Where a computed key fails, the join goes on without such keys: testing the pairs reports the failure, if
-  // it comes so far.
-  bool pass(Batch& left) {
-    size_t done = 0;
-    bool is_pairing = false;
-    try {
-      if (!keys_) index_by(JoinKeys::find(step_));
-      if (left_keys_)
-        return left_keys_->pass(left, [&](Batch& keys) {
-          is_pairing = true;
-          const bool wants_more = pair_by_keys(left, keys);
-          is_pairing = false;
-          done = keys.rows.size();
-          return wants_more;
-        });
-    } catch (const SqlError&) {
-      if (is_pairing) throw;
-      index_by(JoinKeys::find_columns(step_));
-      left.rows.erase(left.rows.begin(), left.rows.begin() + static_cast<ptrdiff_t>(done));
-      return pass(left);
-    }
-    return pair_with_all(left);
+void Join::index_by(JoinKeys keys) {
+  left_keys_.reset();
+  indexes_.clear();
+  keys_ = std::move(keys);
+  pairs_.test_by(keys_->rest);
+  if (keys_->look_ups.empty()) {
+    candidates_.resize(right_.size());
+    std::iota(candidates_.begin(), candidates_.end(), 0);
+    return;
   }
+  BatchProjection right_keys(keys_->right, evaluate_);
+  const BatchProducer produce = [&](const BatchSink& sink) {
+    right_.hand_to([&](Batch& batch) { return right_keys.pass(batch, sink); });
+  };
+  for (std::vector<JoinKey>& look_up : keys_->look_ups)
+    indexes_.emplace_back(produce, std::move(look_up), evaluate_.cancel());
+  left_keys_.emplace(keys_->left, evaluate_);
+}
 
-  void index_by(JoinKeys keys) {
-    left_keys_.reset();
-    indexes_.clear();
-    keys_ = std::move(keys);
-    pairs_.test_by(keys_->rest);
-    if (keys_->look_ups.empty()) {
-      candidates_.resize(right_.size());
-      std::iota(candidates_.begin(), candidates_.end(), 0);
-      return;
-    }
-    BatchProjection right_keys(keys_->right, evaluate_);
-    const BatchProducer produce = [&](const BatchSink& sink) {
-      right_.hand_to([&](Batch& batch) { return right_keys.pass(batch, sink); });
-    };
-    for (std::vector<JoinKey>& look_up : keys_->look_ups)
-      indexes_.emplace_back(produce, std::move(look_up), evaluate_.cancel());
-    left_keys_.emplace(keys_->left, evaluate_);
+bool Join::pair_with_all(const Batch& left) {
+  for (const uint16_t place : left.rows)
+    if (!pairs_.add(left, place, candidates_)) return false;
+  return pairs_.flush(left);
+}
+
+bool Join::pair_by_keys(const Batch& left, const Batch& keys) {
+  for (JoinIndex& index : indexes_) index.look_up(keys);
+  JoinIndex* const only = indexes_.size() == 1 ? &indexes_.front() : nullptr;
+  for (size_t nth = 0; nth < keys.rows.size(); ++nth)
+    if (!pairs_.add(left, keys.rows[nth], only != nullptr ? only->partners(nth) : unite_partners(nth)))
+      return false;
+  return pairs_.flush(left);
+}
+
+std::span<const uint32_t> Join::unite_partners(size_t nth) {
+  candidates_.clear();
+  for (JoinIndex& index : indexes_) {
+    united_.clear();
+    std::ranges::set_union(candidates_, index.partners(nth), std::back_inserter(united_));
+    candidates_.swap(united_);
   }
-
-  bool pair_with_all(const Batch& left) {
-    for (const uint16_t place : left.rows)
-      if (!pairs_.add(left, place, candidates_)) return false;
-    return pairs_.flush(left);
-  }
-
-  bool pair_by_keys(const Batch& left, const Batch& keys) {
-    for (JoinIndex& index : indexes_) index.look_up(keys);
-    JoinIndex* const only = indexes_.size() == 1 ? &indexes_.front() : nullptr;
-    for (size_t nth = 0; nth < keys.rows.size(); ++nth)
-      if (!pairs_.add(left, keys.rows[nth], only != nullptr ? only->partners(nth) : unite_partners(nth)))
-        return false;
-    return pairs_.flush(left);
-  }
-
-  std::span<const uint32_t> unite_partners(size_t nth) {
-    candidates_.clear();
-    for (JoinIndex& index : indexes_) {
-      united_.clear();
-      std::ranges::set_union(candidates_, index.partners(nth), std::back_inserter(united_));
-      candidates_.swap(united_);
-    }
-    return candidates_;
-  }
-
-  const ColumnRows& right_;
-  const JoinStep& step_;
-  const RowEvaluator& evaluate_;
-  RowPairs pairs_;
-  std::optional<JoinKeys> keys_;              // nothing before the first left row
-  std::optional<BatchProjection> left_keys_;  // nothing: there is no look-up
-  std::vector<JoinIndex> indexes_;            // for each look-up
-  std::vector<uint32_t> candidates_;          // without one, all rows; with several, those of one left row
-  std::vector<uint32_t> united_;              // scratch
-};
-
-}  // namespace
-
-void join_rows(const BatchProducer& left, const ColumnRows& right, const JoinStep& step,
-               const RowEvaluator& evaluate, const BatchSink& sink) {
-  Join(right, step, evaluate, sink).run(left);
+  return candidates_;
 }
 
 }  // namespace vorlane

@@ -1,15 +1,43 @@
 #pragma once
 
-#include "sql/eval/row_evaluator.h"
-#include "sql/planner/join_order.h"
-#include "sql/value/column_rows.h"
+#include <optional>
+#include <vector>
+
+#include "sql/executor/join/join_keys.h"
+#include "sql/executor/join/row_pairs.h"
 
 namespace vorlane {
 
-// Runs one step of a join: the left rows stream through it, and those of its source are kept. The joined rows
-// come in the order of the left side, for each of its rows in the order of the right side; right rows without
-// a partner, where the type keeps them, come last. It fails as a BatchProducer does.
-void join_rows(const BatchProducer& left, const ColumnRows& right, const JoinStep& step,
-               const RowEvaluator& evaluate, const BatchSink& sink);
+// One step of a join: the left rows stream through it, and those of its source are kept. The joined rows come
+// in the order of the left side, for each of its rows in the order of the right side; right rows without a
+// partner, where the type keeps them, come last. It refers to all that it is given, and fails as a
+// BatchProducer does.
+class Join {
+ public:
+  Join(const ColumnRows& right, const JoinStep& step, const RowEvaluator& evaluate, const BatchSink& sink)
+      : right_(right), step_(step), evaluate_(evaluate), pairs_(step, right, evaluate, sink) {}
+
+  void run(const BatchProducer& left);
+
+  // For some of the left rows, where the type keeps no right rows without a partner. Whether the sink wants
+  // more.
+  bool pass(Batch& left);
+
+ private:
+  void index_by(JoinKeys keys);
+  bool pair_with_all(const Batch& left);
+  bool pair_by_keys(const Batch& left, const Batch& keys);
+  std::span<const uint32_t> unite_partners(size_t nth);
+
+  const ColumnRows& right_;
+  const JoinStep& step_;
+  const RowEvaluator& evaluate_;
+  RowPairs pairs_;
+  std::optional<JoinKeys> keys_;              // nothing before the first left row
+  std::optional<BatchProjection> left_keys_;  // nothing: there is no look-up
+  std::vector<JoinIndex> indexes_;            // for each look-up
+  std::vector<uint32_t> candidates_;          // without one, all rows; with several, those of one left row
+  std::vector<uint32_t> united_;              // scratch
+};
 
 }  // namespace vorlane

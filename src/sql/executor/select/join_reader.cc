@@ -22,12 +22,29 @@ constexpr uint64_t kRowsPerPassingRow = 4;
 // The keys of one source are worth a condition on a table that has so many rows for each of them.
 constexpr uint64_t kRowsPerKey = 8;
 
+// A table that waits is read when there was a look-up for so many of its rows.
+constexpr uint64_t kRowsPerWaitingLookUp = 32;
+
 uint64_t expect_rows(const QueryContext& queries, const JoinPlan::Source& source, uint64_t all_rows) {
   if (!source.where) return all_rows;
   if (source.table == nullptr || all_rows <= kFewRows) return all_rows / kRowsPerPassingRow;
   const AccessPath path = plan_table_access(*source.table, &*source.where, queries.context);
   return leads_to_all_rows(path) ? all_rows / kRowsPerPassingRow
                                  : estimate_rows(queries.txn, *source.table, path);
+}
+
+// The columns that are read of a source; the others stay NULL.
+ColumnRows keep_rows(const JoinPlan::Source& source, const BatchProducer& produce) {
+  std::vector<ColumnBuffer> columns(source.columns.size());
+  size_t size = 0;
+  produce([&](Batch& batch) {
+    for (const uint32_t column : source.read_columns)
+      columns[column].append(batch.columns[column], batch.rows);
+    size += batch.rows.size();
+    return true;
+  });
+  for (ColumnBuffer& column : columns) column.append_nulls(size - column.size());
+  return {std::move(columns), size};
 }
 
 }  // namespace
@@ -37,6 +54,7 @@ JoinReader::JoinReader(const QueryContext& queries, const JoinPlan& plan, std::s
 
 bool JoinReader::keep_sources() {
   if (!plan_.links.empty() || plan_.order != JoinPlan::Order::Written) estimate();
+  if (plan_.limited_by) let_tables_wait();
   while (const auto next = choose_next()) {
     keep(*next);
     if (counts_[*next] == 0 && plan_.sources[*next].ends_join_if_empty) return false;
@@ -56,6 +74,31 @@ void JoinReader::estimate() {
   }
 }
 
+// Conditions of its own in an inner join may leave so few rows that its keys serve the others better.
+void JoinReader::let_tables_wait() {
+  for (const JoinPlan::Link& link : plan_.links) {
+    const JoinPlan::Source& source = plan_.sources[link.to];
+    if (link.from < link.to && states_[link.to].all_rows > kFewRows && leads_to_rows(link) &&
+        !keeps_lonely_right_rows(source.type) && (!source.where || source.type == JoinType::Left))
+      states_[link.to].waits_for = &link;
+  }
+}
+
+std::optional<ColumnRows> JoinReader::look_up(uint32_t number, const Batch& left) {
+  State& state = states_[number];
+  state.look_ups += left.rows.size();
+  if (state.look_ups > state.all_rows / kRowsPerWaitingLookUp) return std::nullopt;
+  const JoinPlan::Source& from = plan_.sources[state.waits_for->from];
+  const auto columns = std::span(left.columns).subspan(from.first_column, from.columns.size());
+  Batch batch{left.size, {columns.begin(), columns.end()}, left.rows};
+  auto keys = find_keys(*state.waits_for, [&](const BatchSink& sink) { sink(batch); });
+  if (!keys) return std::nullopt;
+  ColumnRows rows =
+      keep_rows(plan_.sources[number], [&](const BatchSink& sink) { scan(number, {*keys}, sink); });
+  state.look_ups += rows.size();
+  return rows;
+}
+
 bool JoinReader::narrows(const JoinPlan::Link& link) const {
   return !states_[link.to].is_kept && counts_[link.from] <= states_[link.to].all_rows / kRowsPerKey;
 }
@@ -70,10 +113,11 @@ bool JoinReader::leads_to_rows(const JoinPlan::Link& link) const {
 
 // Where the order is free, the one that is left over streams. Else the first one does, unless its keys help.
 bool JoinReader::should_keep(uint32_t source) const {
-  if (states_[source].is_kept || plan_.sources[source].kind == JoinItem::Lateral) return false;
+  if (states_[source].is_kept || waits(source) || plan_.sources[source].kind == JoinItem::Lateral)
+    return false;
   if (plan_.order != JoinPlan::Order::Written) return std::ranges::count(states_, false, &State::is_kept) > 1;
   return source > 0 || std::ranges::any_of(plan_.links, [&](const JoinPlan::Link& link) {
-           return link.from == 0 && narrows(link);
+           return link.from == 0 && !waits(link.to) && narrows(link);
          });
 }
 
@@ -102,89 +146,82 @@ uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
 
 void JoinReader::keep(uint32_t number) {
   const JoinPlan::Source& source = plan_.sources[number];
-  if (source.table != nullptr || source.where) {
-    std::vector<ColumnBuffer> columns(source.columns.size());
-    size_t size = 0;
-    read(number, [&](Batch& batch) {
-      for (const uint32_t column : source.read_columns)
-        columns[column].append(batch.columns[column], batch.rows);
-      size += batch.rows.size();
-      return true;
-    });
-    for (ColumnBuffer& column : columns) column.append_nulls(size - column.size());
-    states_[number].rows.emplace(std::move(columns), size);
-  }
+  if (source.table != nullptr || source.where)
+    states_[number].rows = keep_rows(source, [&](const BatchSink& sink) { read(number, sink); });
   states_[number].is_kept = true;
   counts_[number] = rows(number).size();
 }
 
-const ColumnRows& JoinReader::rows(uint32_t source) const noexcept {
+const ColumnRows& JoinReader::rows(uint32_t source) {
+  if (!states_[source].is_kept) keep(source);
   return states_[source].rows ? *states_[source].rows : made_[source]->rows;
 }
 
-void JoinReader::hand_first_to(const BatchSink& sink) const {
+void JoinReader::hand_first_to(const BatchSink& sink) {
   if (states_[first_].is_kept)
     rows(first_).hand_to(sink);
   else
     read(first_, sink);
 }
 
-void JoinReader::read(uint32_t number, const BatchSink& sink) const {
+void JoinReader::read(uint32_t number, const BatchSink& sink) {
   const JoinPlan::Source& source = plan_.sources[number];
-  if (source.table != nullptr) return scan(number, sink);
-  if (!source.where) {
+  if (source.table != nullptr) {
+    std::vector<Expr> conditions;
+    for (const JoinPlan::Link& link : plan_.links)
+      if (link.to == number && states_[link.from].is_kept && narrows(link))
+        if (auto keys = find_keys(link, batches_of(rows(link.from)))) conditions.push_back(*std::move(keys));
+    scan(number, std::move(conditions), sink);
+  } else if (source.where) {
+    const RowEvaluator evaluate{queries_.context, source.scope};
+    BatchFilter filter(*source.where, evaluate);
+    made_[number]->rows.hand_to([&](Batch& batch) { return filter.pass(batch, sink); });
+  } else {
     made_[number]->rows.hand_to(sink);
-    return;
   }
-  const RowEvaluator evaluate{queries_.context, source.scope};
-  BatchFilter filter(*source.where, evaluate);
-  made_[number]->rows.hand_to([&](Batch& batch) { return filter.pass(batch, sink); });
 }
 
-void JoinReader::scan(uint32_t number, const BatchSink& sink) const {
+// The rows that meet these conditions beside the table's own.
+void JoinReader::scan(uint32_t number, std::vector<Expr> conditions, const BatchSink& sink) {
   const JoinPlan::Source& source = plan_.sources[number];
-  std::vector<Expr> conditions;
-  for (const JoinPlan::Link& link : plan_.links)
-    if (link.to == number && states_[link.from].is_kept && narrows(link))
-      if (auto condition = find_keys(link)) conditions.push_back(*std::move(condition));
   std::optional<Expr> narrowed;
   if (!conditions.empty()) {
     if (source.where) conditions.insert(conditions.begin(), *source.where);
     narrowed = conjoin(std::move(conditions));
   }
   const std::optional<Expr>& where = narrowed ? narrowed : source.where;
-
+  const bool wants_order = number == 0 && plan_.limited_by && !plan_.limited_by->columns.empty();
   const TableRead read(
       *source.table,
       {.where = where ? &*where : nullptr,
        .columns = std::vector<ColumnPosition>(source.read_columns.begin(), source.read_columns.end()),
-       .order = plan_.order == JoinPlan::Order::Any ? RowOrder::Any : RowOrder::OfKey},
+       .order = plan_.order == JoinPlan::Order::Any ? RowOrder::Any : RowOrder::OfKey,
+       .first_by = wants_order ? *plan_.limited_by : ColumnOrder()},
       SuppliedRows::of(queries_.context));
-  TableScan(queries_.txn, read, queries_.context).hand_to(sink);
+  ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, UINT64_MAX);
+  if (wants_order) first_is_ordered_ = chosen.reads_first_rows_only;
+  TableScan(queries_.txn, read, std::move(chosen), queries_.context).hand_to(sink);
 }
 
-// The condition that the column has one of the values that the other source gives. Nothing when these are of
-// other types and may equal other keys, or one of them fails.
-std::optional<Expr> JoinReader::find_keys(const JoinPlan::Link& link) const {
+// The condition that the column has one of the values that rows of the other source give. Nothing when these
+// are of other types and may equal other keys, or one of them fails.
+std::optional<Expr> JoinReader::find_keys(const JoinPlan::Link& link, const BatchProducer& from) const {
   const TableColumn& column = plan_.sources[link.to].table->columns[link.column];
   const RowEvaluator evaluate{queries_.context, plan_.sources[link.from].scope};
   BatchProjection project({&link.key, 1}, evaluate);
   std::vector<Value> keys;
   const BatchSink collect = [&](Batch& batch) {
-    for (const uint16_t place : batch.rows) {
-      Value key = batch.columns.front().at(place);
-      if (key.is_null()) continue;
-      if (key.tag() != column.data_type.tag) return false;
-      keys.push_back(std::move(key));
-    }
+    for (const uint16_t place : batch.rows)
+      if (!batch.columns.front().is_null(place)) keys.push_back(batch.columns.front().at(place));
     return true;
   };
   try {
-    if (!rows(link.from).hand_to([&](Batch& batch) { return project.pass(batch, collect); }))
-      return std::nullopt;
+    from([&](Batch& batch) { return project.pass(batch, collect); });
   } catch (const SqlError&) {
     return std::nullopt;
   }
+  if (std::ranges::any_of(keys, [&](const Value& key) { return key.tag() != column.data_type.tag; }))
+    return std::nullopt;
   return make_in_set(ColumnExpr{ascii_lower(column.name)}, keys, false, Collation::Binary);
 }
 

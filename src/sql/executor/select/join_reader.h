@@ -23,19 +23,29 @@ class JoinReader {
 
   // After that: the source to begin with, which is the largest where the plan leaves a choice, and its rows.
   uint32_t first() const noexcept { return first_; }
-  void hand_first_to(const BatchSink& sink) const;
+  void hand_first_to(const BatchSink& sink);
+  // Whether these come in the order of the plan's `limited_by`. It is known before the first of them comes.
+  bool first_is_ordered() const noexcept { return first_is_ordered_; }
 
-  // And those of the others.
-  const ColumnRows& rows(uint32_t source) const noexcept;
+  // And those of the others. One that waits is read now.
+  const ColumnRows& rows(uint32_t source);
   std::span<const uint64_t> row_counts() const noexcept { return counts_; }
+
+  // Where LIMIT may end the join soon, a table waits if its rows can be found by the keys of left rows.
+  bool waits(uint32_t source) const noexcept { return states_[source].waits_for != nullptr; }
+  // Those that the rows of a step's left batch may want. Nothing: by now it pays to read all.
+  std::optional<ColumnRows> look_up(uint32_t source, const Batch& left);
 
  private:
   struct State {
     bool is_kept = false;
     uint64_t all_rows = 0;           // whether they meet its conditions or not
     std::optional<ColumnRows> rows;  // nothing: the made ones serve as they are
+    const JoinPlan::Link* waits_for = nullptr;
+    uint64_t look_ups = 0;  // while it waits: keys and rows so far
   };
 
+  void let_tables_wait();
   void estimate();
   bool narrows(const JoinPlan::Link& link) const;
   bool leads_to_rows(const JoinPlan::Link& link) const;
@@ -43,9 +53,9 @@ class JoinReader {
   bool should_keep(uint32_t source) const;
   std::optional<uint32_t> choose_next() const;
   void keep(uint32_t source);
-  void read(uint32_t source, const BatchSink& sink) const;
-  void scan(uint32_t source, const BatchSink& sink) const;
-  std::optional<Expr> find_keys(const JoinPlan::Link& link) const;
+  void read(uint32_t source, const BatchSink& sink);
+  void scan(uint32_t source, std::vector<Expr> conditions, const BatchSink& sink);
+  std::optional<Expr> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
 
   const QueryContext& queries_;
   const JoinPlan& plan_;
@@ -53,6 +63,7 @@ class JoinReader {
   std::vector<State> states_;
   std::vector<uint64_t> counts_;  // of the rows that are kept; until then, of those that are expected
   uint32_t first_ = 0;
+  bool first_is_ordered_ = false;
 };
 
 }  // namespace vorlane

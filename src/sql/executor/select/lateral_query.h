@@ -25,7 +25,7 @@ class LateralQuery {
 
   std::vector<SourceColumn> find_columns() const;
 
-  // As `join_rows`, with what the query gives for each left row as its right side. It runs once for the same
+  // As a `Join`, with what the query gives for each left row as its right side. It runs once for the same
   // values, unless it may give another result each time.
   void join(const BatchProducer& left, const JoinStep& step, const RowEvaluator& evaluate,
             const BatchSink& sink);

@@ -12,6 +12,7 @@
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/join_reader.h"
 #include "sql/executor/select/lateral_query.h"
+#include "sql/executor/select/row_window.h"
 #include "sql/executor/select/view.h"
 #include "sql/executor/sort/sort_columns.h"
 #include "sql/executor/subquery/subquery_slots.h"
@@ -23,6 +24,8 @@
 
 namespace vorlane {
 namespace {
+
+constexpr size_t kFirstLookUps = 16;
 
 std::vector<SourceColumn> qualified(const FromItem& item, std::vector<SourceColumn> columns) {
   for (SourceColumn& column : columns) column.name = ascii_lower(item.qualifier() + "." + column.name);
@@ -68,7 +71,7 @@ RelationPtr make_rows(const QueryContext& queries, const FromItem& item) {
 // The pipeline of one run: the rows of the first source stream through all steps.
 class PlannedJoin::Run {
  public:
-  Run(const PlannedJoin& join, const JoinReader& reader)
+  Run(const PlannedJoin& join, JoinReader& reader)
       : join_(join),
         plan_(*join.plan_),
         reader_(reader),
@@ -76,10 +79,23 @@ class PlannedJoin::Run {
 
   void hand_to(const BatchSink& sink) {
     if (plan_.order == JoinPlan::Order::Restored) return restore_order(sink);
-    run_steps(steps_.size() - 1, [&](Batch& batch) { return sink(output_of(batch)); });
+    std::optional<RowWindow> wanted;
+    run_steps(steps_.size() - 1, [&](Batch& batch) {
+      if (!reader_.first_is_ordered()) return sink(output_of(batch));
+      if (!wanted) wanted = rows_up_to_limit();
+      return wanted->pass(output_of(batch), sink);
+    });
   }
 
  private:
+  // A block that sorts does not say when it has enough.
+  RowWindow rows_up_to_limit() const {
+    RowWindow window(join_.select_.offset, join_.select_.limit, join_.queries_.context);
+    window.limit = window.end();
+    window.offset = 0;
+    return window;
+  }
+
   // Hands on the rows that a step makes.
   void run_steps(size_t last, const BatchSink& sink) const {
     check_stack();
@@ -117,8 +133,32 @@ class PlannedJoin::Run {
                 const BatchSink& sink) const {
     if (plan_.sources[step.source].kind == JoinItem::Lateral)
       join_.laterals_[step.source]->join(left, step, evaluate, sink);
+    else if (reader_.waits(step.source))
+      look_up_and_join(left, step, evaluate, sink);
     else
-      join_rows(left, reader_.rows(step.source), step, evaluate, sink);
+      Join(reader_.rows(step.source), step, evaluate, sink).run(left);
+  }
+
+  // The left rows go in growing pieces, each with the right rows that it wants, until all of these are read.
+  void look_up_and_join(const BatchProducer& left, const JoinStep& step, const RowEvaluator& evaluate,
+                        const BatchSink& sink) const {
+    size_t piece_size = kFirstLookUps;
+    std::optional<Join> with_all;
+    left([&](Batch& batch) {
+      Batch piece = batch;
+      while (!with_all && !batch.rows.empty()) {
+        const auto end = batch.rows.begin() + std::min<ptrdiff_t>(piece_size, std::ssize(batch.rows));
+        piece.rows.assign(batch.rows.begin(), end);
+        piece_size = std::min(2 * piece_size, kBatchSize);
+        if (const auto right = reader_.look_up(step.source, piece)) {
+          if (!Join(*right, step, evaluate, sink).pass(piece)) return false;
+          batch.rows.erase(batch.rows.begin(), end);
+        } else {
+          with_all.emplace(reader_.rows(step.source), step, evaluate, sink);
+        }
+      }
+      return !with_all || with_all->pass(batch);
+    });
   }
 
   // A subquery in the condition of a join runs before it, or when a pair of rows first asks for it.
@@ -164,7 +204,7 @@ class PlannedJoin::Run {
 
   const PlannedJoin& join_;
   const JoinPlan& plan_;
-  const JoinReader& reader_;
+  JoinReader& reader_;
   const std::vector<JoinStep> steps_;
   Batch output_;
 };
