@@ -205,7 +205,7 @@ TEST_F(Join, FindsKeysOfAnyTypes) {
       {},
       {integer(1), Value(), integer(2), integer(2), integer(3)},
       {integer(2), integer(2), Value(), integer(5), integer(1)},
-      {Value::real(2), Value::real(1.5), integer(1), Value()},
+      {Value::real(2), Value::real(1.5), integer(1), Value(), Value::real(1)},
       {Value::text("a"), Value::text("B"), Value::text("A"), Value(), Value::text("b ")},
       {Value::date(0), Value::date(1), Value(), Value::date(1)},
       {date("1970-01-02"), date("1970-01-01"), date("no date"), date("1970-01-02 00:00")},

@@ -49,8 +49,8 @@ void Join::index_by(JoinKeys keys) {
     std::iota(candidates_.begin(), candidates_.end(), 0);
     return;
   }
-  BatchProjection right_keys(keys_->right, evaluate_);
-  const BatchProducer produce = [&](const BatchSink& sink) {
+  const BatchProducer produce = [this](const BatchSink& sink) {
+    BatchProjection right_keys(keys_->right, evaluate_);
     right_.hand_to([&](Batch& batch) { return right_keys.pass(batch, sink); });
   };
   for (std::vector<JoinKey>& look_up : keys_->look_ups)

@@ -25,14 +25,18 @@ uint16_t kind_of(ValueTag type) noexcept {
   return type == ValueTag::Array ? kArray : family_of(type);
 }
 
-uint16_t find_kinds(const Column& column, size_t size) {
+uint16_t find_kinds(const Column& column, std::span<const uint16_t> rows) {
   uint16_t kinds = kind_of(column.type);
-  if (column.type == ValueTag::Integer && std::any_of(column.numbers(), column.numbers() + size, is_huge))
-    kinds |= kHugeInteger;
-  if (column.form != Column::Values) return kinds;
-  for (const Value& value : std::span(column.values(), size)) {
-    kinds |= kind_of(value.tag());
-    if (value.tag() == ValueTag::Integer && is_huge(value.as_integer())) kinds |= kHugeInteger;
+  if (column.type == ValueTag::Integer) {
+    bool has_huge = false;
+    for (const uint16_t place : rows) has_huge |= is_huge(column.numbers()[place]);
+    if (has_huge) kinds |= kHugeInteger;
+  } else if (column.form == Column::Values) {
+    for (const uint16_t place : rows) {
+      const Value& value = column.values()[place];
+      kinds |= kind_of(value.tag());
+      if (value.tag() == ValueTag::Integer && is_huge(value.as_integer())) kinds |= kHugeInteger;
+    }
   }
   return kinds;
 }
@@ -92,14 +96,20 @@ EntriesByKey::EntriesByKey(std::span<const uint32_t> key_of_entry, size_t keys, 
   }
 }
 
-JoinIndex::JoinIndex(const BatchProducer& right, std::vector<JoinKey> keys, const CancelFlag* cancel)
-    : keys_(std::move(keys)), cancel_(cancel), table_(collations_of(keys_), KeyTable::Nan::EqualsNothing) {
+JoinIndex::JoinIndex(BatchProducer right, std::vector<JoinKey> keys, const CancelFlag* cancel)
+    : right_(std::move(right)),
+      keys_(std::move(keys)),
+      cancel_(cancel),
+      table_(collations_of(keys_), KeyTable::Nan::EqualsNothing),
+      kinds_(keys_.size()) {
   std::vector<uint32_t> key_of_row;
   size_t rows = 0;
-  right([&](Batch& batch) {
+  Batch& right_keys = left_;
+  right_([&](Batch& batch) {
     poll_cancel(cancel);
-    take_keys(batch, &JoinKey::right);
-    const std::span<const uint32_t> numbers = table_.add(left_);
+    take_keys(batch, &JoinKey::right, right_keys);
+    for (size_t i = 0; i < keys_.size(); ++i) kinds_[i] |= find_kinds(right_keys.columns[i], batch.rows);
+    const std::span<const uint32_t> numbers = table_.add(right_keys);
     // Until a key comes again, each has the number of its row.
     if (table_.size() < rows + numbers.size()) {
       while (key_of_row.size() < rows) key_of_row.push_back(static_cast<uint32_t>(key_of_row.size()));
@@ -109,19 +119,17 @@ JoinIndex::JoinIndex(const BatchProducer& right, std::vector<JoinKey> keys, cons
     return true;
   });
   if (!key_of_row.empty()) rows_ = EntriesByKey(key_of_row, table_.size(), cancel);
-  for (size_t i = 0; i < keys_.size(); ++i)
-    kinds_.push_back(find_kinds(table_.keys().column(i), table_.size()));
 }
 
-void JoinIndex::take_keys(const Batch& batch, uint32_t JoinKey::*side) {
-  left_.size = batch.size;
-  left_.rows = batch.rows;
-  left_.columns.clear();
-  for (const JoinKey& key : keys_) left_.columns.push_back(batch.columns[key.*side]);
+void JoinIndex::take_keys(const Batch& batch, uint32_t JoinKey::*side, Batch& keys) const {
+  keys.size = batch.size;
+  keys.rows = batch.rows;
+  keys.columns.clear();
+  for (const JoinKey& key : keys_) keys.columns.push_back(batch.columns[key.*side]);
 }
 
 void JoinIndex::look_up(const Batch& left) {
-  take_keys(left, &JoinKey::left);
+  take_keys(left, &JoinKey::left, left_);
   look_up_keys();
 }
 
@@ -136,7 +144,8 @@ std::span<const uint32_t> JoinIndex::find(std::span<const Value> left) {
 void JoinIndex::look_up_keys() {
   converts_ = false;
   for (size_t i = 0; i < keys_.size(); ++i)
-    converts_ |= (kinds_missed_by(left_.columns[i], left_.rows) & kinds_[i]) != 0;
+    converts_ |= (kinds_missed_by(left_.columns[i], left_.rows) & kinds_[i]) != 0 ||
+                 ((kinds_[i] & kReal) != 0 && (kinds_[i] & kHugeInteger) != 0);
   if (converts_) return;
   table_.find(left_, found_);
   // To the table NULL is a key like others.
@@ -148,18 +157,25 @@ void JoinIndex::look_up_keys() {
 }
 
 void JoinIndex::index_conversions() {
-  Conversions made{KeyTable({keys_.front().collation}, KeyTable::Nan::EqualsNothing)};
+  Conversions made{ColumnRows(keys_.size()),
+                   KeyTable({keys_.front().collation}, KeyTable::Nan::EqualsNothing)};
+  Batch keys;
+  right_([&](Batch& batch) {
+    take_keys(batch, &JoinKey::right, keys);
+    made.keys.append(keys);
+    return true;
+  });
   std::vector<uint32_t> form_of_entry;
   ColumnBuffer forms;
   CancelTicker ticker(cancel_);
-  for (uint32_t key = 0; key < table_.size(); ++key) {
+  for (uint32_t row = 0; row < made.keys.size(); ++row) {
     ticker.tick();
     forms.clear();
-    append_forms(table_.keys().at(key, 0), forms);
+    append_forms(made.keys.at(row, 0), forms);
     if (forms.size() == 0) continue;
     for (const uint32_t form : made.forms.add(batch_of(forms))) {
       form_of_entry.push_back(form);
-      made.key_of_entry.push_back(key);
+      made.row_of_entry.push_back(row);
     }
   }
   made.entries = EntriesByKey(form_of_entry, made.forms.size(), cancel_);
@@ -179,17 +195,17 @@ std::span<const uint32_t> JoinIndex::find_converted(size_t nth) {
   for (const uint32_t& form : numbers)
     for (const uint32_t entry : conversions_->entries[form]) {
       ticker.tick();
-      const uint32_t& key = conversions_->key_of_entry[entry];
-      if (equals(key, place)) found_.insert(found_.end(), rows_[key].begin(), rows_[key].end());
+      const uint32_t row = conversions_->row_of_entry[entry];
+      if (equals(row, place)) found_.push_back(row);
     }
   std::ranges::sort(found_);
   found_.erase(std::unique(found_.begin(), found_.end()), found_.end());
   return found_;
 }
 
-bool JoinIndex::equals(uint32_t key, size_t place) const {
+bool JoinIndex::equals(uint32_t row, size_t place) const {
   for (size_t i = 0; i < keys_.size(); ++i)
-    if (!eval_equals_collated(left_.columns[i].at(place), table_.keys().at(key, i), keys_[i].collation))
+    if (!eval_equals_collated(left_.columns[i].at(place), conversions_->keys.at(row, i), keys_[i].collation))
       return false;
   return true;
 }

@@ -44,8 +44,8 @@ class EntriesByKey {
 // thread at a time.
 class JoinIndex {
  public:
-  // There is at least one key. The right rows are not needed afterwards.
-  JoinIndex(const BatchProducer& right, std::vector<JoinKey> keys, const CancelFlag* cancel);
+  // There is at least one key. `right` is asked again for the same rows when values must be converted.
+  JoinIndex(BatchProducer right, std::vector<JoinKey> keys, const CancelFlag* cancel);
 
   // Looks up all rows of a batch, which stays as it is while `partners` is asked about the nth of its `rows`.
   void look_up(const Batch& left);
@@ -59,19 +59,21 @@ class JoinIndex {
   size_t bytes() const noexcept { return table_.bytes() + rows_.bytes(); }
 
  private:
-  // The first keys of the table, each as it is and as all that it can become.
+  // The first key of each right row, as it is and as all that it can become.
   struct Conversions {
+    ColumnRows keys;  // of the rows: the table has one for 1 and 1.0, of which only the first is a date
     KeyTable forms;
     EntriesByKey entries = {};
-    std::vector<uint32_t> key_of_entry = {};
+    std::vector<uint32_t> row_of_entry = {};
   };
 
-  void take_keys(const Batch& batch, uint32_t JoinKey::*side);
+  void take_keys(const Batch& batch, uint32_t JoinKey::*side, Batch& keys) const;
   void look_up_keys();
   std::span<const uint32_t> find_converted(size_t nth);
   void index_conversions();
-  bool equals(uint32_t key, size_t place) const;
+  bool equals(uint32_t row, size_t place) const;
 
+  BatchProducer right_;
   std::vector<JoinKey> keys_;
   const CancelFlag* cancel_;
   KeyTable table_;
