@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <ranges>
 #include <utility>
 
 #include "sql/eval/cast.h"
@@ -80,7 +81,6 @@ std::vector<Collation> collations_of(std::span<const JoinKey> keys) {
 }  // namespace
 
 EntriesByKey::EntriesByKey(std::span<const uint32_t> key_of_entry, size_t keys, const CancelFlag* cancel) {
-  if (keys == key_of_entry.size()) return;
   CancelTicker ticker(cancel);
   begins_.resize(keys + 1);
   for (const uint32_t key : key_of_entry) {
@@ -102,23 +102,30 @@ JoinIndex::JoinIndex(BatchProducer right, std::vector<JoinKey> keys, const Cance
       cancel_(cancel),
       table_(collations_of(keys_), KeyTable::Nan::EqualsNothing),
       kinds_(keys_.size()) {
-  std::vector<uint32_t> key_of_row;
-  size_t rows = 0;
+  if (keys_.size() == 1) dense_ = DenseKeys::find(right_, keys_.front().right, cancel);
+  std::vector<uint32_t> key_of_row;  // empty while each key has the number of its row
+  uint32_t rows = 0;
   Batch& right_keys = left_;
   right_([&](Batch& batch) {
     poll_cancel(cancel);
     take_keys(batch, &JoinKey::right, right_keys);
     for (size_t i = 0; i < keys_.size(); ++i) kinds_[i] |= find_kinds(right_keys.columns[i], batch.rows);
-    const std::span<const uint32_t> numbers = table_.add(right_keys);
-    // Until a key comes again, each has the number of its row.
-    if (table_.size() < rows + numbers.size()) {
-      while (key_of_row.size() < rows) key_of_row.push_back(static_cast<uint32_t>(key_of_row.size()));
-      key_of_row.insert(key_of_row.end(), numbers.begin(), numbers.end());
-    }
-    rows += numbers.size();
+    const std::span<const uint32_t> numbers = number_right_keys(right_keys);
+    const uint32_t first = std::exchange(rows, rows + static_cast<uint32_t>(numbers.size()));
+    if (key_of_row.empty() && std::ranges::equal(numbers, std::views::iota(first, rows))) return true;
+    while (key_of_row.size() < first) key_of_row.push_back(static_cast<uint32_t>(key_of_row.size()));
+    key_of_row.insert(key_of_row.end(), numbers.begin(), numbers.end());
     return true;
   });
-  if (!key_of_row.empty()) rows_ = EntriesByKey(key_of_row, table_.size(), cancel);
+  if (!key_of_row.empty())
+    rows_ = EntriesByKey(key_of_row, dense_ ? dense_->count() + 1 : table_.size(), cancel);
+}
+
+// NULL gets a number too, which no left row will.
+std::span<const uint32_t> JoinIndex::number_right_keys(const Batch& keys) {
+  if (!dense_) return table_.add(keys);
+  dense_->number(keys.columns.front(), keys.rows, dense_->count(), found_);
+  return found_;
 }
 
 void JoinIndex::take_keys(const Batch& batch, uint32_t JoinKey::*side, Batch& keys) const {
@@ -147,8 +154,8 @@ void JoinIndex::look_up_keys() {
     converts_ |= (kinds_missed_by(left_.columns[i], left_.rows) & kinds_[i]) != 0 ||
                  ((kinds_[i] & kReal) != 0 && (kinds_[i] & kHugeInteger) != 0);
   if (converts_) return;
+  if (dense_) return dense_->number(left_.columns.front(), left_.rows, kNoRow, found_);
   table_.find(left_, found_);
-  // To the table NULL is a key like others.
   for (const Column& column : left_.columns) {
     if (column.form < Column::Values && column.nulls == nullptr) continue;
     for (size_t nth = 0; nth < left_.rows.size(); ++nth)

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/cancel.h"
+#include "sql/executor/join/dense_keys.h"
 #include "sql/executor/keys/key_table.h"
 
 namespace vorlane {
@@ -20,7 +21,7 @@ struct JoinKey {
 // For each number of a key, the numbers of the entries that have it, ascending.
 class EntriesByKey {
  public:
-  EntriesByKey() = default;
+  EntriesByKey() = default;  // each entry has the number of its key
   EntriesByKey(std::span<const uint32_t> key_of_entry, size_t keys, const CancelFlag* cancel);
 
   // `key` may be kNoRow. The answer may refer to it.
@@ -33,7 +34,6 @@ class EntriesByKey {
   size_t bytes() const noexcept { return (begins_.size() + entries_.size()) * sizeof(uint32_t); }
 
  private:
-  // Both are empty where each entry has a key of its own, and so its number.
   std::vector<uint32_t> begins_;  // of each key, and the end of the last one
   std::vector<uint32_t> entries_;
 };
@@ -68,6 +68,7 @@ class JoinIndex {
   };
 
   void take_keys(const Batch& batch, uint32_t JoinKey::*side, Batch& keys) const;
+  std::span<const uint32_t> number_right_keys(const Batch& keys);
   void look_up_keys();
   std::span<const uint32_t> find_converted(size_t nth);
   void index_conversions();
@@ -76,7 +77,8 @@ class JoinIndex {
   BatchProducer right_;
   std::vector<JoinKey> keys_;
   const CancelFlag* cancel_;
-  KeyTable table_;
+  std::optional<DenseKeys> dense_;  // gives the keys their numbers,
+  KeyTable table_;                  // or else this does
   EntriesByKey rows_;
   std::vector<uint16_t> kinds_;  // for each key, the kinds of values that the right side has
   std::optional<Conversions> conversions_;
