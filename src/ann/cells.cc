@@ -4,7 +4,7 @@
 #include <functional>
 #include <numeric>
 
-#include "ann/ordered_set.h"
+#include "base/ordered_set.h"
 
 namespace vorlane {
 

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "ann/error.h"
-#include "ann/ordered_set.h"
+#include "base/ordered_set.h"
 
 namespace vorlane {
 

@@ -11,20 +11,27 @@ namespace vorlane {
 // bytes are at hand as a number, which settles most comparisons.
 class SearchKey {
  public:
-  explicit SearchKey(std::string_view key) noexcept
-      : key_(key), head_(key.size() >= kHead ? load_be<uint64_t>(key.data()) : 0) {}
+  explicit SearchKey(std::string_view key) noexcept : key_(key), head_(head_of(key)) {}
 
   // Below 0, 0 or above 0: as the key sorts before, with or after `other`.
   int compare(std::string_view other) const noexcept {
-    if (key_.size() >= kHead && other.size() >= kHead) {
-      const auto head = load_be<uint64_t>(other.data());
-      if (head_ != head) return head_ < head ? -1 : 1;
-    }
-    return key_.compare(other);
+    if (const uint64_t head = head_of(other); head_ != head) return head_ < head ? -1 : 1;
+    if (key_.size() > kHead && other.size() > kHead) return key_.substr(kHead).compare(other.substr(kHead));
+    return (key_.size() > other.size()) - (key_.size() < other.size());
   }
 
  private:
   static constexpr size_t kHead = 8;
+
+  // Zeros follow a short key. Its bytes are read in pieces that may overlap.
+  static uint64_t head_of(std::string_view key) noexcept {
+    const size_t size = key.size();
+    if (size >= kHead) return load_be<uint64_t>(key.data());
+    const auto four_at = [&](size_t i) { return uint64_t{load_be<uint32_t>(&key[i])} << (32 - 8 * i); };
+    if (size >= 4) return four_at(0) | four_at(size - 4);
+    const auto one_at = [&](size_t i) { return uint64_t{static_cast<uint8_t>(key[i])} << (56 - 8 * i); };
+    return size > 0 ? one_at(0) | one_at(size / 2) | one_at(size - 1) : 0;
+  }
 
   std::string_view key_;
   uint64_t head_;

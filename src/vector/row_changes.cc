@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "ann/ordered_set.h"
+#include "base/ordered_set.h"
 #include "sql/value/compare.h"
 #include "txn/tree_state.h"
 #include "txn/write_txn.h"

@@ -1,7 +1,7 @@
 #include "ann/graph/graph.h"
 
 #include "ann/error.h"
-#include "ann/ordered_set.h"
+#include "base/ordered_set.h"
 
 namespace vorlane {
 namespace {

@@ -44,8 +44,7 @@ void StatementPlan::plan_change(const Catalog& catalog) {
 }
 
 Outcome StatementPlan::run(const QueryContext& queries) const {
-  if (const auto* insert = std::get_if<InsertPlan>(&plan_))
-    return run_insert(queries, *statement_.as<InsertStmt>(), *insert);
+  if (const auto* insert = std::get_if<InsertPlan>(&plan_)) return run_insert(queries, *insert);
   if (const auto* update = std::get_if<UpdatePlan>(&plan_))
     return run_update(queries, *statement_.as<UpdateStmt>(), *update);
   if (const auto* deletion = std::get_if<DeletePlan>(&plan_))

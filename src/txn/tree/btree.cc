@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -11,27 +12,39 @@
 #include "txn/tree/find_leaf.h"
 
 namespace vorlane {
+namespace {
+
+// Where a key is or would be, if that is at `slot` or right behind it: who has looked for a key writes it
+// next, and then goes on to the following one. The key does not lie behind the leaf's last one.
+std::optional<leaf_node::Place> find_near(const Page& leaf, size_t slot, const SearchKey& wanted) {
+  const auto order_at = [&](size_t at) { return wanted.compare(leaf_node::cell_at(leaf, at).key); };
+  slot = std::min(slot, leaf.num_cells() - 1);
+  int order = order_at(slot);
+  if (order > 0)
+    order = order_at(++slot);
+  else if (order < 0 && (slot == 0 || order_at(slot - 1) <= 0))
+    return std::nullopt;
+  if (order > 0) return std::nullopt;
+  return leaf_node::Place{slot, order == 0};
+}
+
+}  // namespace
 
 bool BTree::find(std::string_view key) {
-  if (!tree_.path.empty()) {
-    const Page& leaf = pages_.page(place().page);
-    if (const size_t count = leaf.num_cells(); count > 0) {
-      const SearchKey wanted(key);
-      const bool is_behind = wanted.compare(leaf_node::cell_at(leaf, count - 1).key) > 0;
-      if (is_behind && tree_.path_is_last) {  // ascending keys need no search at all
-        place().slot = count;
-        return false;
-      }
-      if (!is_behind) {
-        // Who has read an entry writes it next, and then goes on to the one behind it.
-        size_t& slot = place().slot;
-        for (const size_t end = std::min(slot + 2, count); slot < end; ++slot)
-          if (wanted.compare(leaf_node::cell_at(leaf, slot).key) == 0) return true;
-        if (wanted.compare(leaf_node::cell_at(leaf, 0).key) >= 0) return find_in(leaf, key);
-      }
-    }
+  if (tree_.path.empty()) return find_in(descend(key), key);
+  const Page& leaf = pages_.page(place().page);
+  const size_t count = leaf.num_cells();
+  const SearchKey wanted(key);
+  if (count == 0 || wanted.compare(leaf_node::cell_at(leaf, count - 1).key) > 0) {
+    if (count == 0 || !tree_.path_is_last) return find_in(descend(key), key);
+    place().slot = count;  // ascending keys need no search at all
+    return false;
   }
-  return find_in(descend(key), key);
+  if (const auto near = find_near(leaf, place().slot, wanted)) {
+    place().slot = near->slot;
+    return near->found;
+  }
+  return find_in(wanted.compare(leaf_node::cell_at(leaf, 0).key) >= 0 ? leaf : descend(key), key);
 }
 
 bool BTree::find_in(const Page& leaf, std::string_view key) {

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "sql/executor/write/insert_row.h"
-#include "sql/executor/write/insert_source.h"
 #include "sql/executor/write/on_conflict.h"
 #include "sql/executor/write/targets.h"
 #include "sql/executor/write/view_changes.h"
@@ -14,11 +13,10 @@ namespace vorlane {
 namespace {
 
 // An INSERT into one table, which may run any number of times. All that it is given outlives it.
-class Insertion {
+class Insertion final : private InsertTarget {
  public:
-  Insertion(const QueryContext& queries, const InsertStmt& insert, const InsertPlan& plan)
+  Insertion(const QueryContext& queries, const InsertPlan& plan)
       : queries_(queries),
-        insert_(insert),
         plan_(plan),
         builder_(plan, queries.context),
         table_(queries, *plan.table),
@@ -30,10 +28,7 @@ class Insertion {
   }
 
   Outcome run() {
-    InsertSource source(queries_, insert_, plan_.targets.size());
-    triggers_.before_statement();
-    if (conflicts_) conflicts_->update_triggers().before_statement();
-    source.for_each_row([this](auto values) { insert(values); });
+    plan_.source.hand_to(queries_, *this);
     if (conflicts_) conflicts_->update_triggers().after_statement();
     triggers_.after_statement();
     if (conflicts_) conflicts_->finish();
@@ -41,10 +36,26 @@ class Insertion {
   }
 
  private:
-  template <class Source>
-  void insert(std::span<Source> values) {
+  void begin() override {
+    triggers_.before_statement();
+    if (conflicts_) conflicts_->update_triggers().before_statement();
+  }
+
+  void insert(std::span<const Expr> values) override {
     poll_cancel(queries_.cancel());
     builder_.build(values, row_);
+    insert_row();
+  }
+
+  void insert(const Batch& rows) override {
+    for (const uint16_t place : rows.rows) {
+      poll_cancel(queries_.cancel());
+      builder_.build(rows, place, row_);
+      insert_row();
+    }
+  }
+
+  void insert_row() {
     if (!conflicts_)
       table_.insert(row_, triggers_);
     else if (std::optional<MutationResult> instead = conflicts_->insert(row_, triggers_))
@@ -59,7 +70,6 @@ class Insertion {
   }
 
   const QueryContext& queries_;
-  const InsertStmt& insert_;
   const InsertPlan& plan_;
   const RowBuilder builder_;
   ChangedTable table_;
@@ -75,18 +85,18 @@ class Insertion {
 Outcome execute_insert(const QueryContext& queries, const InsertStmt& insert) {
   ChangeTarget target = find_target(queries.catalog, insert.table);
   if (target.view != nullptr) return insert_through_view(queries, *target.view, insert);
-  return run_insert(queries, insert, plan_insert(std::move(target.table), insert));
+  return run_insert(queries, plan_insert(std::move(target.table), insert));
 }
 
-Outcome run_insert(const QueryContext& queries, const InsertStmt& insert, const InsertPlan& plan) {
-  return Insertion(queries, insert, plan).run();
+Outcome run_insert(const QueryContext& queries, const InsertPlan& plan) {
+  return Insertion(queries, plan).run();
 }
 
 PreparedChange prepare_insert(const QueryContext& queries, const InsertStmt& insert) {
   const ChangeTarget target = find_target(queries.catalog, insert.table);
   if (target.view != nullptr) return [&] { return execute_insert(queries, insert); };
   const auto plan = std::make_shared<const InsertPlan>(plan_insert(target.table, insert));
-  return [plan, insertion = std::make_shared<Insertion>(queries, insert, *plan)] { return insertion->run(); };
+  return [plan, insertion = std::make_shared<Insertion>(queries, *plan)] { return insertion->run(); };
 }
 
 }  // namespace vorlane

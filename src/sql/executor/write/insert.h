@@ -13,7 +13,7 @@ struct InsertPlan;
 Outcome execute_insert(const QueryContext& queries, const InsertStmt& insert);
 PreparedChange prepare_insert(const QueryContext& queries, const InsertStmt& insert);
 
-// The same with a plan that was made for this statement and the objects of this catalog.
-Outcome run_insert(const QueryContext& queries, const InsertStmt& insert, const InsertPlan& plan);
+// The same with a plan that was made for the objects of this catalog.
+Outcome run_insert(const QueryContext& queries, const InsertPlan& plan);
 
 }  // namespace vorlane

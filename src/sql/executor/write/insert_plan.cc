@@ -30,7 +30,9 @@ std::vector<ColumnPosition> find_targets(const TableSchema& table, const std::ve
 }  // namespace
 
 InsertPlan plan_insert(TablePtr table, const InsertStmt& insert) {
-  InsertPlan plan{.targets = find_targets(*table, insert.columns)};
+  std::vector<ColumnPosition> targets = find_targets(*table, insert.columns);
+  const InsertSource source(insert, targets.size());
+  InsertPlan plan{.targets = std::move(targets), .source = source};
   for (const TableColumn& column : table->columns)
     if (column.default_value && std::ranges::find(plan.targets, column.position) == plan.targets.end())
       plan.defaults.push_back(&column);

@@ -1,25 +1,21 @@
 #include "sql/executor/write/insert_row.h"
 
-#include <algorithm>
-
 #include "sql/eval/cast.h"
 #include "sql/eval/eval.h"
 
 namespace vorlane {
 
 void RowBuilder::build(std::span<const Expr> values, std::span<Value> row) const {
-  std::ranges::fill(row, Value());
-  for (size_t i = 0; i < values.size(); ++i) place(i, eval_constant(values[i], context_), row);
+  for (size_t i = 0; i < values.size(); ++i) assign(i, eval_constant(values[i], context_), row);
   fill_in(row);
 }
 
-void RowBuilder::build(std::span<Value> values, std::span<Value> row) const {
-  std::ranges::fill(row, Value());
-  for (size_t i = 0; i < values.size(); ++i) place(i, std::move(values[i]), row);
+void RowBuilder::build(const Batch& rows, size_t place, std::span<Value> row) const {
+  for (size_t i = 0; i < plan_.targets.size(); ++i) assign(i, rows.columns[i].at(place), row);
   fill_in(row);
 }
 
-void RowBuilder::place(size_t i, Value&& value, std::span<Value> row) const {
+inline void RowBuilder::assign(size_t i, Value&& value, std::span<Value> row) const {
   const TableColumn& column = table_.columns[plan_.targets[i]];
   if (value.tag() == column.data_type.tag && column.data_type.dimension == 0)
     row[column.position] = std::move(value);
@@ -30,6 +26,8 @@ void RowBuilder::place(size_t i, Value&& value, std::span<Value> row) const {
 void RowBuilder::fill_in(std::span<Value> row) const {
   for (const TableColumn* column : plan_.defaults)
     row[column->position] = convert(eval_constant(column->default_value->expr, context_), *column);
+  // One that reads another behind it finds NULL, never the row before.
+  for (const GeneratedColumn& column : generated_) row[column.column().position] = Value();
   for (const GeneratedColumn& column : generated_)
     row[column.column().position] = column.compute(row, context_);
 }

@@ -12,14 +12,15 @@ class RowBuilder {
   RowBuilder(const InsertPlan& plan, const StatementContext& context)
       : table_(*plan.table), plan_(plan), generated_(generated_columns(table_)), context_(context) {}
 
-  // Replace `row`, which is as wide as the table, by a new one: with values that fit the columns, every
-  // DEFAULT and the generated columns. The VIRTUAL ones are among them, since a row for which one fails could
-  // be neither read nor deleted. Constraints are not looked at. There is one value for each target.
+  // Make a new row in `row`, which is as wide as the table and has NULLs or the last one: with values that
+  // fit the columns, every DEFAULT and the generated columns. The VIRTUAL ones are among them, since a row
+  // for which one fails could be neither read nor deleted. Constraints are not looked at. There is one value
+  // for each target.
   void build(std::span<const Expr> values, std::span<Value> row) const;
-  void build(std::span<Value> values, std::span<Value> row) const;  // which are moved away
+  void build(const Batch& rows, size_t place, std::span<Value> row) const;
 
  private:
-  void place(size_t i, Value&& value, std::span<Value> row) const;
+  void assign(size_t i, Value&& value, std::span<Value> row) const;
   void fill_in(std::span<Value> row) const;
   Value convert(Value value, const TableColumn& column) const;
 

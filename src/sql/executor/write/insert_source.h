@@ -1,44 +1,46 @@
 #pragma once
 
 #include <span>
-#include <vector>
 
 #include "sql/executor/query_context.h"
 #include "sql/tree/query.h"
+#include "sql/value/batch.h"
 
 namespace vorlane {
 
-// The rows that one run of an INSERT gives. All that must be read for them is read here, before the first one
-// is inserted: it may come from the table itself. The statement outlives it.
+// Where the rows of an INSERT go: a table or a view.
+class InsertTarget {
+ public:
+  // Before the first row, also when there is none.
+  virtual void begin() {}
+
+  // One row of VALUES, and some rows of a query.
+  virtual void insert(std::span<const Expr> values) = 0;
+  virtual void insert(const Batch& rows) = 0;
+
+ protected:
+  ~InsertTarget() = default;
+};
+
+// The rows that an INSERT gives. It never changes, and serves any number of runs. The statement outlives it.
 class InsertSource {
  public:
   // Where a row has another number of values than `width`, that is an `InvalidValue`.
-  InsertSource(const QueryContext& queries, const InsertStmt& insert, size_t width);
-  InsertSource(const InsertSource&) = delete;
-  InsertSource& operator=(const InsertSource&) = delete;
+  InsertSource(const InsertStmt& insert, size_t width);
 
-  // Calls `use` with each row as a span: of the expressions of VALUES, or of the values of a query, which it
-  // may move away.
-  template <class Use>
-  void for_each_row(Use use) {
-    Row selected;
-    for (size_t row = 0; row < selected_.size(); ++row) {
-      selected_.read_row(row, selected);
-      use(std::span(selected));
-    }
-    for (const std::vector<Expr>& values : listed_) {
-      if (values.size() != width_) refuse_values(values.size());
-      use(std::span(values));
-    }
-  }
+  // It is as if all that must be read for them were read first: queries see nothing of what the target does,
+  // and when one fails, that is the failure, and nothing has changed. But few rows are held at a time.
+  void hand_to(const QueryContext& queries, InsertTarget& target) const;
 
  private:
-  [[noreturn]] void refuse_values(size_t count) const;
+  using ListedRows = std::vector<std::vector<Expr>>;
 
-  const size_t width_;
-  ColumnRows selected_;
-  std::span<const std::vector<Expr>> listed_;
-  std::vector<std::vector<Expr>> with_results_;  // of their subqueries; listed_ then refers to these
+  void hand_listed(const ListedRows& rows, InsertTarget& target) const;
+  void hand_selected(const QueryContext& queries, const SelectQuery& query, InsertTarget& target) const;
+
+  const InsertStmt* insert_;
+  size_t width_;
+  bool lists_subqueries_ = false;
 };
 
 }  // namespace vorlane

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/cancel.h"
-#include "base/scratch.h"
+#include "sql/encoding/row_key.h"
 #include "sql/executor/write/row_constraints.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/value/column_rows.h"
@@ -11,37 +11,39 @@
 namespace vorlane {
 namespace {
 
-// Rows as wide as the table, each with its key in the table's tree.
-class KeyedRows {
+// Reads some columns of kept rows, one row at a time, into a row as wide as the table.
+class CellReader {
  public:
-  explicit KeyedRows(size_t width) : rows_(width) {}
-
-  void add(std::string_view key, Row& values) {
-    keys_ += key;
-    key_ends_.push_back(keys_.size());
-    rows_.append_row(values);
+  CellReader(const ColumnRows& rows, std::span<const ColumnPosition> columns) : values_(rows.width()) {
+    for (const ColumnPosition position : columns) columns_.push_back({position, rows.column(position)});
   }
 
-  size_t size() const noexcept { return rows_.size(); }
-
-  // Calls `visit(key, row)`.
-  template <class Visit>
-  void for_each(const CancelFlag* cancel, Visit visit) const {
-    CancelTicker ticker(cancel);
-    Scratch<Row> row;
-    for (size_t i = 0, begin = 0; i < size(); begin = key_ends_[i++]) {
-      ticker.tick();
-      rows_.read_row(i, *row);
-      visit(std::string_view(keys_).substr(begin, key_ends_[i] - begin), *row);
-    }
-    row->clear();
+  const Row& read(size_t row) {
+    for (const auto& [position, column] : columns_) values_[position] = column.at(row);
+    return values_;
   }
 
  private:
-  std::string keys_;
-  std::vector<size_t> key_ends_;
-  ColumnRows rows_;
+  struct PlacedColumn {
+    ColumnPosition position;
+    Column column;
+  };
+
+  std::vector<PlacedColumn> columns_;
+  Row values_;
 };
+
+// Calls `visit(key, number of the row)`.
+template <class Visit>
+void for_each_key(const TableSchema& table, const ColumnRows& rows, Visit visit) {
+  CellReader parts(rows, table.primary_key);
+  std::string key;
+  for (size_t row = 0; row < rows.size(); ++row) {
+    key.clear();
+    encode_row_key(parts.read(row), table.primary_key, key);
+    visit(key, row);
+  }
+}
 
 // An index of vectors is told of each changed row, and has no entries that say what it reads.
 bool has_vector_index(const TableSchema& table) {
@@ -63,16 +65,32 @@ bool has_checks(const TableSchema& table) {
                              [](const TableColumn& column) { return column.check.has_value(); });
 }
 
+void check_not_null(const TableSchema& table, const SetClause& set, const ColumnRows& values,
+                    const CancelFlag* cancel) {
+  const auto is_nullable = [&](ColumnPosition column) { return table.columns[column].nullable; };
+  if (std::ranges::all_of(set.columns(), is_nullable)) return;
+  const RowConstraints& constraints = RowConstraints::of(table);
+  CellReader cells(values, set.columns());
+  CancelTicker ticker(cancel);
+  for (size_t row = 0; row < values.size(); ++row) {
+    ticker.tick();
+    constraints.check_not_null(set.columns(), cells.read(row));
+  }
+}
+
 }  // namespace
+
+bool changes_cells_only(const TableSchema& table, const SetClause& set) {
+  const auto changes = [&](const TableForeignKey& key) { return set.assigns_any(key.columns); };
+  return generated_columns(table).empty() && !has_checks(table) && !has_vector_index(table) &&
+         !set.assigns_any(table.primary_key) && !set.assigns_any(indexed_columns(table)) &&
+         std::ranges::none_of(table.foreign_keys, changes);
+}
 
 std::optional<std::vector<ColumnPosition>> columns_read_by_update(const TableSchema& table,
                                                                   const UpdateStmt& update,
                                                                   const SetClause& set) {
-  const auto changes = [&](const TableForeignKey& key) { return set.assigns_any(key.columns); };
-  if (!generated_columns(table).empty() || has_checks(table) || has_vector_index(table) ||
-      set.assigns_any(table.primary_key) || set.assigns_any(indexed_columns(table)) ||
-      std::ranges::any_of(table.foreign_keys, changes))
-    return std::nullopt;
+  if (!changes_cells_only(table, set)) return std::nullopt;
   std::vector<ColumnPosition> columns;
   for (const Assignment& assignment : update.assignments) {
     if (expr_has_subquery(assignment.value)) return std::nullopt;
@@ -87,27 +105,44 @@ std::optional<std::vector<ColumnPosition>> columns_read_by_delete(const TableSch
   return indexed_columns(table);
 }
 
+void update_narrow_row(ChangedTable& table, std::string_view key, const SetClause& set,
+                       const EvalContext& context) {
+  Row values(context.row.size());
+  set.assign_values(context, values);
+  RowConstraints::of(table.schema()).check_not_null(set.columns(), values);
+  table.update_cells(key, set.columns(), values);
+}
+
 uint64_t update_narrow_rows(const QueryContext& queries, ChangedTable& table, const TargetSearch& search,
                             const SetClause& set) {
-  const RowConstraints& constraints = RowConstraints::of(table.schema());
-  KeyedRows changes(table.schema().columns.size());
-  Row values(table.schema().columns.size());
-  search.for_each_row(queries, table, [&](std::string_view key, Row& row) {
-    set.assign_values(row, queries.context, values);
-    constraints.check_not_null(set.columns(), values);
-    changes.add(key, values);
+  const TableSchema& schema = table.schema();
+  if (const std::optional<std::string> key = search.named_key(queries.context)) {
+    const std::optional<Row> row = table.read(*key);
+    if (row)
+      update_narrow_row(table, *key, set,
+                        {.statement = queries.context, .scope = table_scope(schema), .row = *row});
+    return row ? 1 : 0;
+  }
+  const ColumnRows found = search.find_narrow(queries);
+  const ColumnRows values = set.new_values(found, queries.context);
+  check_not_null(schema, set, values, queries.cancel());
+  CellReader cells(values, set.columns());
+  for_each_key(schema, found, [&](std::string_view key, size_t row) {
+    table.update_cells(key, set.columns(), cells.read(row));
   });
-  changes.for_each(queries.cancel(), [&](std::string_view key, const Row& row) {
-    table.update_cells(key, set.columns(), row);
-  });
-  return changes.size();
+  return found.size();
 }
 
 uint64_t remove_narrow_rows(const QueryContext& queries, ChangedTable& table, const TargetSearch& search) {
-  KeyedRows found(table.schema().columns.size());
-  search.for_each_row(queries, table, [&](std::string_view key, Row& row) { found.add(key, row); });
-  found.for_each(queries.cancel(),
-                 [&](std::string_view key, const Row& row) { table.remove_unseen(key, row); });
+  if (const std::optional<std::string> key = search.named_key(queries.context)) {
+    const std::optional<Row> row = table.read(*key);
+    if (row) table.remove_unseen(*key, *row);
+    return row ? 1 : 0;
+  }
+  const ColumnRows found = search.find_narrow(queries);
+  CellReader cells(found, indexed_columns(table.schema()));
+  for_each_key(table.schema(), found,
+               [&](std::string_view key, size_t row) { table.remove_unseen(key, cells.read(row)); });
   return found.size();
 }
 

@@ -7,6 +7,7 @@
 
 #include "base/ascii.h"
 #include "sql/eval/bind_names.h"
+#include "sql/executor/write/narrow_change.h"
 #include "sql/schema/foreign_key.h"
 #include "sql/value/compare.h"
 
@@ -67,6 +68,7 @@ OnConflictPlan plan_on_conflict(const TableSchema& table, const OnConflictClause
   if (!clause.update) return plan;
   if (plan.any) fail("ON CONFLICT without target requires DO NOTHING");
   plan.set.emplace(table, clause.update->assignments);
+  plan.changes_cells_only = changes_cells_only(table, *plan.set);
   plan.where = clause.update->where_clause;
   if (plan.where) bind_names(*plan.where, table_scope(table));
   return plan;
@@ -92,6 +94,10 @@ MutationResult ConflictHandler::update(std::string key, std::span<const Value> e
                             .excluded_scope = &scope,
                             .excluded_row = excluded};
   if (plan_.where && !is_true(eval_expr(*plan_.where, context))) return {};
+  if (updates_unseen_) {
+    update_narrow_row(table_, key, *plan_.set, context);
+    return {.count = 1};
+  }
   Row new_row = plan_.set->apply(context);
   return mutation_.replace(*plan_.set, {std::move(key), *std::move(old_row), std::move(new_row)},
                            update_triggers_);

@@ -16,6 +16,7 @@ struct OnConflictPlan {
 
   std::optional<SetClause> set;  // DO NOTHING when there is none
   std::optional<Expr> where;     // of DO UPDATE
+  bool changes_cells_only = false;
 
   bool handles(const Collision& collision) const noexcept {
     return any || (collision.index == nullptr ? primary_key : collision.index == index);
@@ -31,13 +32,17 @@ class ConflictHandler {
   ConflictHandler(const QueryContext& queries, ChangedTable& table, const OnConflictPlan& plan)
       : table_(table), context_(queries.context), plan_(plan), mutation_(queries, table) {
     if (plan.set) update_triggers_ = Triggers(queries, table.schema(), *plan.set);
+    updates_unseen_ = plan.changes_cells_only && table.updates_unseen(*plan.set, update_triggers_);
   }
 
   // Those of DO UPDATE. The statement triggers among them are for the INSERT to fire.
   Triggers& update_triggers() noexcept { return update_triggers_; }
 
   // From now on the results have the rows, too.
-  void keep_rows() noexcept { mutation_.keep_rows(); }
+  void keep_rows() noexcept {
+    mutation_.keep_rows();
+    updates_unseen_ = false;
+  }
 
   // Stores a row that collides with none. For any other the result is what was done instead, be it nothing.
   // Fails with `DuplicateKey` and `UniqueViolation` for a collision that the clause is not about.
@@ -54,6 +59,7 @@ class ConflictHandler {
   const OnConflictPlan& plan_;
   RowMutation mutation_;
   Triggers update_triggers_;
+  bool updates_unseen_;  // nobody wants the whole row that DO UPDATE makes
 };
 
 }  // namespace vorlane

@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/cancel.h"
 #include "sql/eval/bind_names.h"
 #include "sql/eval/cast.h"
+#include "sql/eval/eval_batch.h"
+#include "sql/value/column_rows.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -24,7 +27,8 @@ void SetClause::assign(ColumnPosition column, Expr value) {
   if (table_->columns[column].generated_kind)
     throw SqlError(SqlError::CannotUpdateGeneratedColumn, table_->columns[column].name);
   bind_names(value, *scope_);
-  values_.push_back({column, std::move(value)});
+  values_.push_back(std::move(value));
+  targets_.push_back(column);
   if (!assigns(column)) columns_.insert(std::ranges::lower_bound(columns_, column), column);
 }
 
@@ -40,14 +44,53 @@ Row SetClause::apply(const EvalContext& context) const {
   return changed;
 }
 
-void SetClause::assign_values(const Row& row, const StatementContext& context, Row& changed) const {
-  assign_values({.statement = context, .scope = *scope_, .row = row, .slots = slots_}, changed);
+void SetClause::assign_values(const EvalContext& context, Row& changed) const {
+  for (size_t i = 0; i < values_.size(); ++i)
+    changed[targets_[i]] = convert(eval_expr(values_[i], context), targets_[i]);
 }
 
-void SetClause::assign_values(const EvalContext& context, Row& changed) const {
-  for (const auto& [column, value] : values_)
-    changed[column] =
-        coerce_for_column(eval_expr(value, context), table_->columns[column].data_type, table_->strict);
+ColumnRows SetClause::new_values(const ColumnRows& rows, const StatementContext& context) const {
+  const RowEvaluator evaluate{context, *scope_, slots_};
+  BatchProjection projection(values_, evaluate);
+  std::vector<ColumnBuffer> columns(rows.width());
+  const BatchSink append = [&](Batch& values) {
+    append_values(values, columns);
+    return true;
+  };
+  rows.hand_to([&](Batch& batch) {
+    poll_cancel(context.cancel);
+    try {
+      return projection.pass(batch, append);
+    } catch (const SqlError&) {
+      // Values and conversions have not failed in their turns. Row by row, the first one does.
+      Row row;
+      for (const uint16_t place : batch.rows) {
+        batch.read_row(place, row);
+        apply(row, context);
+      }
+      throw;
+    }
+  });
+  for (ColumnBuffer& column : columns) column.append_nulls(rows.size() - column.size());
+  return {std::move(columns), rows.size()};
+}
+
+void SetClause::append_values(const Batch& values, std::span<ColumnBuffer> columns) const {
+  for (size_t i = 0; i < targets_.size(); ++i) {
+    const ColumnPosition target = targets_[i];
+    const Column& from = values.columns[i];
+    ColumnBuffer overruled;  // by a later value for the same column
+    ColumnBuffer& to =
+        std::count(targets_.begin() + i, targets_.end(), target) > 1 ? overruled : columns[target];
+    if (from.form != Column::Values && from.type == table_->columns[target].data_type.tag)
+      to.append(from, values.rows);
+    else
+      for (const uint16_t place : values.rows) to.push_back(convert(from.at(place), target));
+  }
+}
+
+Value SetClause::convert(Value value, ColumnPosition column) const {
+  return coerce_for_column(std::move(value), table_->columns[column].data_type, table_->strict);
 }
 
 bool SetClause::assigns(ColumnPosition column) const noexcept {

@@ -11,6 +11,10 @@
 
 namespace vorlane {
 
+class ColumnBuffer;
+class ColumnRows;
+struct Batch;
+
 // The SET list of an UPDATE, with its names as positions. The table outlives it.
 class SetClause {
  public:
@@ -32,7 +36,9 @@ class SetClause {
   Row apply(const EvalContext& context) const;
 
   // Only the columns that it names, into a row as wide as the table.
-  void assign_values(const Row& row, const StatementContext& context, Row& changed) const;
+  void assign_values(const EvalContext& context, Row& changed) const;
+  // The same for many rows, and NULL in all other columns.
+  ColumnRows new_values(const ColumnRows& rows, const StatementContext& context) const;
 
   // Those that it names, even to leave them as they are; ascending.
   std::span<const ColumnPosition> columns() const noexcept { return columns_; }
@@ -40,17 +46,14 @@ class SetClause {
   bool assigns_any(std::span<const ColumnPosition> columns) const noexcept;
 
  private:
-  struct ColumnValue {
-    ColumnPosition column;
-    Expr value;
-  };
-
-  void assign_values(const EvalContext& context, Row& changed) const;
+  Value convert(Value value, ColumnPosition column) const;
+  void append_values(const Batch& values, std::span<ColumnBuffer> columns) const;
 
   const TableSchema* table_;
   const ColumnScope* scope_;  // of the table
   const std::vector<GeneratedColumn>* generated_;
-  std::vector<ColumnValue> values_;
+  std::vector<Expr> values_;
+  std::vector<ColumnPosition> targets_;  // of each value
   std::vector<ColumnPosition> columns_;
   InputSlotSource* slots_ = nullptr;
 };

@@ -4,23 +4,32 @@
 
 #include <utility>
 
-#include "sql/eval/row_evaluator.h"
+#include "base/ordered_set.h"
+#include "sql/encoding/row_key.h"
+#include "sql/eval/eval_batch.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
-#include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
 
-void visit_rows(const QueryContext& queries, const TableRead& read, const TargetSearch::Visit& visit) {
-  for (TableScan scan(queries.txn, read, queries.context); scan.next();) visit(scan.key(), scan.decode());
+void scan_whole_rows(const QueryContext& queries, const TableSchema& table, const std::optional<Expr>& where,
+                     const BatchSink& sink) {
+  const TableRead read(table, {.where = where ? &*where : nullptr}, SuppliedRows::of(queries.context));
+  TableScan(queries.txn, read, queries.context).hand_to(sink);
 }
 
-WantedRows whole_rows(const std::optional<Expr>& where) { return {.where = where ? &*where : nullptr}; }
+std::optional<std::vector<ColumnPosition>> with_primary_key(
+    const TableSchema& table, std::optional<std::vector<ColumnPosition>> columns) {
+  if (!columns) return std::nullopt;
+  columns->insert(columns->end(), table.primary_key.begin(), table.primary_key.end());
+  make_ordered_set(*columns);
+  return columns;
+}
 
 }  // namespace
 
@@ -37,9 +46,12 @@ ChangeTarget find_target(const Catalog& catalog, std::string_view name) {
 
 TargetSearch::TargetSearch(const TableSchema& table, std::string_view name, const std::optional<Expr>& where,
                            std::optional<std::vector<ColumnPosition>> columns, SuppliedRows supplied)
-    : table_(table), name_(name), where_(where), is_narrow_(columns.has_value()) {
+    : table_(table),
+      name_(name),
+      where_(where),
+      narrow_columns_(with_primary_key(table, std::move(columns))) {
   if (!where || !expr_has_subquery(*where))
-    read_.emplace(table, WantedRows{.where = where ? &*where : nullptr, .columns = std::move(columns)},
+    read_.emplace(table, WantedRows{.where = where ? &*where : nullptr, .columns = narrow_columns_},
                   supplied);
 }
 
@@ -47,45 +59,56 @@ OuterRow TargetSearch::outer_row() const { return {table_scope(table_), name_, t
 
 std::vector<TargetRow> TargetSearch::find(const QueryContext& queries, ChangedTable& table) const {
   std::vector<TargetRow> rows;
-  const Visit keep = [&](std::string_view key, Row& row) {
-    rows.push_back({std::string(key), std::move(row), std::nullopt});
+  if (std::optional<std::string> key = named_key(queries.context)) {
+    if (std::optional<Row> row = table.read(*key))
+      rows.push_back({*std::move(key), *std::move(row), std::nullopt});
+    return rows;
+  }
+  const BatchSink keep = [&](Batch& batch) {
+    for (const uint16_t place : batch.rows) {
+      TargetRow& row = rows.emplace_back();
+      batch.read_row(place, row.old_row);
+      encode_row_key(row.old_row, table_.primary_key, row.key);
+    }
+    return true;
   };
-  if (!read_ || !is_narrow_)
-    for_each_row(queries, table, keep);
-  else if (!visit_by_key(queries, table, keep))
-    visit_rows(queries, TableRead(table_, whole_rows(where_), SuppliedRows::of(queries.context)), keep);
+  if (read_ && narrow_columns_)
+    scan_whole_rows(queries, table_, where_, keep);
+  else
+    scan(queries, keep);
   return rows;
 }
 
-void TargetSearch::for_each_row(const QueryContext& queries, ChangedTable& table, const Visit& visit) const {
-  if (!read_)
-    visit_with_subqueries(queries, visit);
-  else if (!visit_by_key(queries, table, visit))
-    visit_rows(queries, *read_, visit);
+ColumnRows TargetSearch::find_narrow(const QueryContext& queries) const {
+  std::vector<ColumnBuffer> columns(table_.columns.size());
+  size_t size = 0;
+  scan(queries, [&](Batch& batch) {
+    for (const ColumnPosition column : *narrow_columns_)
+      columns[column].append(batch.columns[column], batch.rows);
+    size += batch.rows.size();
+    return true;
+  });
+  for (ColumnBuffer& column : columns) column.append_nulls(size - column.size());
+  return {std::move(columns), size};
 }
 
-// False when WHERE names no single row. Else the writer then stands where the row is going to change.
-bool TargetSearch::visit_by_key(const QueryContext& queries, ChangedTable& table, const Visit& visit) const {
-  const std::optional<std::string> key = read_->bind_key(queries.context);
-  if (!key) return false;
-  if (std::optional<Row> row = table.read(*key)) visit(*key, *row);
-  return true;
+void TargetSearch::scan(const QueryContext& queries, const BatchSink& sink) const {
+  if (!read_) return scan_with_subqueries(queries, sink);
+  TableScan(queries.txn, *read_, queries.context).hand_to(sink);
 }
 
-void TargetSearch::visit_with_subqueries(const QueryContext& queries, const Visit& visit) const {
+void TargetSearch::scan_with_subqueries(const QueryContext& queries, const BatchSink& sink) const {
   const OuterRow outer = outer_row();
   SubquerySlots slots(queries, outer);
   std::optional<Expr> condition = where_;
   slots.prepare(*condition);
   const auto plain = take_plain_conditions(condition);
-  const TableRead read(table_, whole_rows(plain), SuppliedRows::of(queries.context));
-  if (!condition) return visit_rows(queries, read, visit);
+  if (!condition) return scan_whole_rows(queries, table_, plain, sink);
 
   const RowEvaluator evaluate{queries.context, table_scope(table_), &slots};
   const Expr bound = evaluate.bind(*std::move(condition));
-  visit_rows(queries, read, [&](std::string_view key, Row& row) {
-    if (is_true(evaluate(bound, row))) visit(key, row);
-  });
+  BatchFilter filter(bound, evaluate);
+  scan_whole_rows(queries, table_, plain, [&](Batch& batch) { return filter.pass(batch, sink); });
 }
 
 }  // namespace vorlane

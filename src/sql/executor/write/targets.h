@@ -1,6 +1,7 @@
 #pragma once
 
-#include <functional>
+#include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -9,6 +10,7 @@
 #include "sql/executor/write/row_mutation.h"
 #include "sql/planner/table_read.h"
 #include "sql/schema/catalog.h"
+#include "sql/value/column_rows.h"
 
 namespace vorlane {
 
@@ -24,8 +26,6 @@ ChangeTarget find_target(const Catalog& catalog, std::string_view name);
 // that it is given outlives it.
 class TargetSearch {
  public:
-  using Visit = std::function<void(std::string_view key, Row& row)>;
-
   // `name` is what the statement calls the table. With `columns` it can find narrow rows, too.
   TargetSearch(const TableSchema& table, std::string_view name, const std::optional<Expr>& where,
                std::optional<std::vector<ColumnPosition>> columns, SuppliedRows supplied);
@@ -34,22 +34,27 @@ class TargetSearch {
   // changes, so that a statement never meets what it has written itself.
   std::vector<TargetRow> find(const QueryContext& queries, ChangedTable& table) const;
 
-  // The same rows one by one, of which only these columns may have been read. `visit` may move their values
-  // away, and changes no tree.
-  bool finds_narrow_rows() const noexcept { return is_narrow_; }
-  void for_each_row(const QueryContext& queries, ChangedTable& table, const Visit& visit) const;
+  // The same rows, with NULL in all but these columns and those of the primary key.
+  bool finds_narrow_rows() const noexcept { return narrow_columns_.has_value(); }
+  ColumnRows find_narrow(const QueryContext& queries) const;
+
+  // Where WHERE says nothing but the key of one row. Who reads that through the ChangedTable leaves the
+  // writer standing where the row is going to change.
+  std::optional<std::string> named_key(const StatementContext& context) const {
+    return read_ ? read_->bind_key(context) : std::nullopt;
+  }
 
   // What subqueries see of the table.
   OuterRow outer_row() const;
 
  private:
-  bool visit_by_key(const QueryContext& queries, ChangedTable& table, const Visit& visit) const;
-  void visit_with_subqueries(const QueryContext& queries, const Visit& visit) const;
+  void scan(const QueryContext& queries, const BatchSink& sink) const;
+  void scan_with_subqueries(const QueryContext& queries, const BatchSink& sink) const;
 
   const TableSchema& table_;
   const std::string_view name_;
   const std::optional<Expr>& where_;
-  const bool is_narrow_;
+  const std::optional<std::vector<ColumnPosition>> narrow_columns_;  // each once
   std::optional<TableRead> read_;  // nothing: the plan depends on what subqueries give
 };
 

@@ -58,8 +58,43 @@ std::vector<uint32_t> find_insert_targets(const std::vector<SourceColumn>& colum
   return all;
 }
 
-Value take_value(const Expr& expr, const StatementContext& context) { return eval_constant(expr, context); }
-Value take_value(Value& value, const StatementContext&) { return std::move(value); }
+// Hands each new row of a view to its INSTEAD OF triggers.
+class ViewInsertion final : public InsertTarget {
+ public:
+  ViewInsertion(const QueryContext& queries, const ViewDef& view, const std::vector<SourceColumn>& columns,
+                std::span<const uint32_t> targets)
+      : context_(queries.context),
+        targets_(targets),
+        triggers_(queries, view, columns, {.kind = TriggerEvent::Insert}),
+        row_(columns.size()) {}
+
+  void insert(std::span<const Expr> values) override {
+    for (size_t i = 0; i < targets_.size(); ++i) row_[targets_[i]] = eval_constant(values[i], context_);
+    fire();
+  }
+
+  void insert(const Batch& rows) override {
+    for (const uint16_t place : rows.rows) {
+      for (size_t i = 0; i < targets_.size(); ++i) row_[targets_[i]] = rows.columns[i].at(place);
+      fire();
+    }
+  }
+
+  uint64_t count() const noexcept { return count_; }
+
+ private:
+  void fire() {
+    poll_cancel(context_.cancel);
+    triggers_.instead_of_row(nullptr, &row_);
+    ++count_;
+  }
+
+  const StatementContext& context_;
+  const std::span<const uint32_t> targets_;  // the column of each value
+  Triggers triggers_;
+  Row row_;
+  uint64_t count_ = 0;
+};
 
 // What SET makes of each row. As for a table, that is known before the first change.
 std::vector<Row> make_new_rows(const QueryContext& queries, const Relation& old_rows,
@@ -93,16 +128,9 @@ Outcome insert_through_view(const QueryContext& queries, const ViewDef& view, co
   check_writable(queries, view, TriggerEvent::Insert, insert.table);
   const std::vector<SourceColumn> columns = find_columns(queries, view);
   const std::vector<uint32_t> targets = find_insert_targets(columns, insert);
-  Triggers triggers(queries, view, columns, {.kind = TriggerEvent::Insert});
-  Outcome inserted;
-  Row row(columns.size());
-  InsertSource(queries, insert, targets.size()).for_each_row([&](auto values) {
-    poll_cancel(queries.cancel());
-    for (size_t i = 0; i < targets.size(); ++i) row[targets[i]] = take_value(values[i], queries.context);
-    triggers.instead_of_row(nullptr, &row);
-    ++inserted.count;
-  });
-  return inserted;
+  ViewInsertion insertion(queries, view, columns, targets);
+  InsertSource(insert, targets.size()).hand_to(queries, insertion);
+  return {insertion.count()};
 }
 
 Outcome update_through_view(const QueryContext& queries, const ViewDef& view, const UpdateStmt& update) {
