@@ -58,6 +58,9 @@ struct Slab {
     if (slab != nullptr) munmap(slab, kHugePage);
   }
 
+  // The system may take the memory of an empty one whenever it is short of it, and leaves zeros then.
+  void offer() noexcept { madvise(this, kHugePage, MADV_FREE); }
+
   static Slab& of(Frame* frame) noexcept {
     return *reinterpret_cast<Slab*>(reinterpret_cast<uintptr_t>(frame) & ~(kHugePage - 1));
   }
@@ -87,8 +90,9 @@ struct Slab {
 };
 static_assert(sizeof(Slab) <= kHugePage);
 
-// The slabs of the process, for any thread. A full one is known only to its frames; an empty one goes back to
-// the system. Whoever has the mutex takes no other lock.
+// The slabs of the process, for any thread. A full one is known only to its frames. A few empty ones wait for
+// the next large change, since new memory takes longer than the copies of pages that go there; the others go
+// back to the system. Whoever has the mutex takes no other lock.
 class Slabs {
  public:
   // Null when the system has no further slab.
@@ -96,6 +100,7 @@ class Slabs {
     std::unique_lock lock(mutex_);
     if (partly_used_ == nullptr) {
       Slab* slab = std::exchange(reserve_, nullptr);
+      if (slab == nullptr && offered_count_ > 0) slab = new (offered_[--offered_count_]) Slab;
       if (slab == nullptr) {
         lock.unlock();
         slab = Slab::map();
@@ -117,6 +122,11 @@ class Slabs {
     if (slab.free_count < Slab::kFrames) return;
     unlink(slab);
     Slab* const surplus = std::exchange(reserve_, &slab);
+    if (surplus != nullptr && offered_count_ < offered_.size()) {
+      surplus->offer();
+      offered_[offered_count_++] = surplus;
+      return;
+    }
     lock.unlock();
     Slab::unmap(surplus);
   }
@@ -124,6 +134,7 @@ class Slabs {
   void trim() noexcept {
     const std::lock_guard lock(mutex_);
     Slab::unmap(std::exchange(reserve_, nullptr));
+    while (offered_count_ > 0) Slab::unmap(offered_[--offered_count_]);
     for (Slab* slab = partly_used_; slab != nullptr; slab = slab->next) slab->trim();
   }
 
@@ -145,6 +156,8 @@ class Slabs {
   std::mutex mutex_;
   Slab* partly_used_ = nullptr;
   Slab* reserve_ = nullptr;  // an empty one, so that a page that comes and goes does not map a slab each time
+  std::array<Slab*, 32> offered_ = {};  // further ones, of which nothing may be left but the address
+  size_t offered_count_ = 0;
 };
 constinit Slabs slabs;
 

@@ -7,7 +7,7 @@
 namespace vorlane {
 
 WritePages::~WritePages() {
-  constexpr size_t kManyPages = 4096;  // the memory of fewer is soon wanted again
+  constexpr size_t kManyPages = 32'768;  // the memory of fewer is soon wanted again
   // A commit has taken the freed ones out of the map already.
   if (map_.size() + allocator_.freed().size() < kManyPages) return;
   map_.clear();
