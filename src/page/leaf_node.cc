@@ -39,6 +39,9 @@ Place search(const Page& page, std::string_view key) {
   size_t low = 0, high = page.num_cells();
   while (low < high) {
     const size_t middle = low + (high - low) / 2;
+    // One of these is next, and a leaf is seldom in the processor's cache.
+    __builtin_prefetch(page.body().data() + page.cell_offset((low + middle) / 2));
+    __builtin_prefetch(page.body().data() + page.cell_offset((middle + high) / 2));
     const int order = wanted.compare(cell_at(page, middle).key);
     if (order == 0) return {middle, true};
     (order > 0 ? low : high) = order > 0 ? middle + 1 : middle;

@@ -146,8 +146,7 @@ void encode_key_integer(StoredTag tag, int64_t value, std::string& key) {
   const int size = significant_bytes(magnitude);
   char bytes[10] = {static_cast<char>(tag),
                     static_cast<char>(negative ? kZeroMarker - size : kZeroMarker + size)};
-  const uint64_t sortable = to_big(negative ? ~magnitude : magnitude);
-  std::memcpy(bytes + 2, reinterpret_cast<const char*>(&sortable) + (8 - size), size);
+  store_be<uint64_t>(bytes + 2, std::rotr(negative ? ~magnitude : magnitude, 8 * size));
   key.append(bytes, 2 + size);
 }
 

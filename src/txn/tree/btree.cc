@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <optional>
 #include <string>
 #include <utility>
 
@@ -12,39 +11,30 @@
 #include "txn/tree/find_leaf.h"
 
 namespace vorlane {
-namespace {
-
-// Where a key is or would be, if that is at `slot` or right behind it: who has looked for a key writes it
-// next, and then goes on to the following one. The key does not lie behind the leaf's last one.
-std::optional<leaf_node::Place> find_near(const Page& leaf, size_t slot, const SearchKey& wanted) {
-  const auto order_at = [&](size_t at) { return wanted.compare(leaf_node::cell_at(leaf, at).key); };
-  slot = std::min(slot, leaf.num_cells() - 1);
-  int order = order_at(slot);
-  if (order > 0)
-    order = order_at(++slot);
-  else if (order < 0 && (slot == 0 || order_at(slot - 1) <= 0))
-    return std::nullopt;
-  if (order > 0) return std::nullopt;
-  return leaf_node::Place{slot, order == 0};
-}
-
-}  // namespace
 
 bool BTree::find(std::string_view key) {
-  if (tree_.path.empty()) return find_in(descend(key), key);
-  const Page& leaf = pages_.page(place().page);
-  const size_t count = leaf.num_cells();
+  const Page* const leaf = tree_.path.empty() ? nullptr : &pages_.page(place().page);
+  if (leaf == nullptr || leaf->num_cells() == 0) return find_in(descend(key), key);
   const SearchKey wanted(key);
-  if (count == 0 || wanted.compare(leaf_node::cell_at(leaf, count - 1).key) > 0) {
-    if (count == 0 || !tree_.path_is_last) return find_in(descend(key), key);
-    place().slot = count;  // ascending keys need no search at all
-    return false;
+  const auto order_at = [&](size_t slot) { return wanted.compare(leaf_node::cell_at(*leaf, slot).key); };
+  const auto stop_at = [&](size_t slot, bool is_found) {
+    place().slot = slot;
+    return is_found;
+  };
+
+  // Who has looked for a key writes it next, and then goes on to the following one.
+  const size_t last = leaf->num_cells() - 1;
+  const size_t slot = std::min(place().slot, last);
+  const int order = order_at(slot);
+  if (order == 0) return stop_at(slot, true);
+  if (order < 0) {
+    if (slot > 0 && order_at(slot - 1) > 0) return stop_at(slot, false);
+    return find_in(order_at(0) >= 0 ? *leaf : descend(key), key);
   }
-  if (const auto near = find_near(leaf, place().slot, wanted)) {
-    place().slot = near->slot;
-    return near->found;
-  }
-  return find_in(wanted.compare(leaf_node::cell_at(leaf, 0).key) >= 0 ? leaf : descend(key), key);
+  if (slot == last || order_at(last) > 0)  // ascending keys need no search at all
+    return tree_.path_is_last ? stop_at(last + 1, false) : find_in(descend(key), key);
+  const int next_order = order_at(slot + 1);
+  return next_order <= 0 ? stop_at(slot + 1, next_order == 0) : find_in(*leaf, key);
 }
 
 bool BTree::find_in(const Page& leaf, std::string_view key) {

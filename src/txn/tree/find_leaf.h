@@ -26,6 +26,8 @@ const Page& find_leaf(Pages& pages, PageId root, std::string_view key, Step step
     const size_t child = branch_node::search(*page, key);
     step(*page, child);
     page = &pages.page(branch_node::child_at(*page, child));
+    // The first slots come from memory together with the header, not after it.
+    for (size_t line = 1; line <= 4; ++line) __builtin_prefetch(page->body().data() + 64 * line);
   }
   if (page->page_type() != PageType::Leaf) throw_invalid_page_type(*page);
   return *page;
