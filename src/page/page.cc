@@ -87,7 +87,7 @@ uint8_t* Page::add_cell(size_t slot, size_t size) {
   VORLANE_CHECK(slot <= count, "add_cell: slot out of bounds");
   const size_t offset = cell_area_start() - size;
   uint8_t* const place = body_.data() + PageHeader::kSize + kSlotSize * slot;
-  std::memmove(place + kSlotSize, place, kSlotSize * (count - slot));
+  if (slot < count) std::memmove(place + kSlotSize, place, kSlotSize * (count - slot));
   store_le<uint16_t>(place, offset);
   set_cell_counts(count + 1, offset, free_space() - size - kSlotSize);
   return body_.data() + offset;

@@ -18,16 +18,22 @@ namespace {
 constexpr char kNullElement = '\xFF';
 constexpr char kPresentElement = '\x00';
 
-size_t cell_size(const Value& value) noexcept {
+inline size_t cell_size(const Value& value) noexcept {
+  if (value.tag() == ValueTag::Text) return 5 + value.as_text().size();
   const size_t fixed = fixed_payload_size(stored_tag(value.tag()));
   return fixed != 0 ? 1 + fixed : 5 + cell_payload_size(value);
 }
 
 // Tag, length where the size is not fixed, payload. Returns the end.
-char* write_cell(const Value& value, char* out) noexcept {
+inline char* write_cell(const Value& value, char* out) noexcept {
   const StoredTag tag = stored_tag(value.tag());
-  size_t size = fixed_payload_size(tag);
   *out++ = static_cast<char>(tag);
+  if (tag == StoredTag::Integer || tag == StoredTag::Real) [[likely]] {
+    store_le<int64_t>(out,
+                      tag == StoredTag::Real ? std::bit_cast<int64_t>(value.as_real()) : value.as_integer());
+    return out + 8;
+  }
+  size_t size = fixed_payload_size(tag);
   if (size == 0) {
     size = cell_payload_size(value);
     store_le<uint32_t>(out, static_cast<uint32_t>(size));
@@ -61,13 +67,13 @@ void encode_slots(size_t slots, ValueOf value_of, std::string& row) {
   for (size_t slot = 0; slot < slots; ++slot)
     if (const Value& value = value_of(slot); !value.is_null()) size += cell_size(value);
 
-  row.resize(size);
+  if (row.size() != size) row.resize(size);
   char* bitmap = row.data() + 2;
   store_le<uint16_t>(row.data(), static_cast<uint16_t>(slots | kCompactRow));
-  std::memset(bitmap, 0, bitmap_size);
   char* out = bitmap + bitmap_size;
   for (size_t slot = 0; slot < slots; ++slot) {
     const Value& value = value_of(slot);
+    if (slot % 8 == 0) bitmap[slot / 8] = 0;
     if (value.is_null())
       bitmap[slot / 8] |= static_cast<char>(1 << slot % 8);
     else

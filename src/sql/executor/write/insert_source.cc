@@ -114,14 +114,14 @@ void InsertSource::hand_selected(const QueryContext& queries, const SelectQuery&
                                  InsertTarget& target) const {
   FreezableTxn read(queries.writer());
   const QueryContext reading = queries.with_txn(read);
-  const auto source = std::make_unique<Relation>(run_query(reading, query));
+  const StreamPtr source = open_query(reading, query);
   if (source->columns.size() != width_)
     throw SqlError(SqlError::InvalidValue,
                    fmt::format("INSERT ... SELECT column count mismatch: expected {}, got {}", width_,
                                source->columns.size()));
   SelectedRows rows(queries.writer(), read, width_, target);
   try {
-    source->rows.hand_to([&](Batch& batch) {
+    source->hand_to([&](Batch& batch) {
       rows.take(batch);
       return true;
     });

@@ -82,7 +82,7 @@ void SetClause::append_values(const Batch& values, std::span<ColumnBuffer> colum
     ColumnBuffer overruled;  // by a later value for the same column
     ColumnBuffer& to =
         std::count(targets_.begin() + i, targets_.end(), target) > 1 ? overruled : columns[target];
-    if (from.form != Column::Values && from.type == table_->columns[target].data_type.tag)
+    if (from.form < Column::Values && from.type == table_->columns[target].data_type.tag)
       to.append(from, values.rows);
     else
       for (const uint16_t place : values.rows) to.push_back(convert(from.at(place), target));

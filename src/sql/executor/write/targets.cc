@@ -17,11 +17,7 @@
 namespace vorlane {
 namespace {
 
-void scan_whole_rows(const QueryContext& queries, const TableSchema& table, const std::optional<Expr>& where,
-                     const BatchSink& sink) {
-  const TableRead read(table, {.where = where ? &*where : nullptr}, SuppliedRows::of(queries.context));
-  TableScan(queries.txn, read, queries.context).hand_to(sink);
-}
+WantedRows whole_rows(const std::optional<Expr>& where) { return {.where = where ? &*where : nullptr}; }
 
 std::optional<std::vector<ColumnPosition>> with_primary_key(
     const TableSchema& table, std::optional<std::vector<ColumnPosition>> columns) {
@@ -49,6 +45,7 @@ TargetSearch::TargetSearch(const TableSchema& table, std::string_view name, cons
     : table_(table),
       name_(name),
       where_(where),
+      supplied_(supplied),
       narrow_columns_(with_primary_key(table, std::move(columns))) {
   if (!where || !expr_has_subquery(*where))
     read_.emplace(table, WantedRows{.where = where ? &*where : nullptr, .columns = narrow_columns_},
@@ -72,29 +69,34 @@ std::vector<TargetRow> TargetSearch::find(const QueryContext& queries, ChangedTa
     }
     return true;
   };
-  if (read_ && narrow_columns_)
-    scan_whole_rows(queries, table_, where_, keep);
+  if (read_)
+    TableScan(queries.txn, whole_read(), queries.context).hand_to(keep);
   else
-    scan(queries, keep);
+    scan_with_subqueries(queries, keep);
   return rows;
 }
 
 ColumnRows TargetSearch::find_narrow(const QueryContext& queries) const {
   std::vector<ColumnBuffer> columns(table_.columns.size());
   size_t size = 0;
-  scan(queries, [&](Batch& batch) {
+  const BatchSink keep = [&](Batch& batch) {
     for (const ColumnPosition column : *narrow_columns_)
       columns[column].append(batch.columns[column], batch.rows);
     size += batch.rows.size();
     return true;
-  });
+  };
+  if (read_)
+    TableScan(queries.txn, *read_, queries.context).hand_to(keep);
+  else
+    scan_with_subqueries(queries, keep);
   for (ColumnBuffer& column : columns) column.append_nulls(size - column.size());
   return {std::move(columns), size};
 }
 
-void TargetSearch::scan(const QueryContext& queries, const BatchSink& sink) const {
-  if (!read_) return scan_with_subqueries(queries, sink);
-  TableScan(queries.txn, *read_, queries.context).hand_to(sink);
+const TableRead& TargetSearch::whole_read() const {
+  if (!narrow_columns_) return *read_;
+  std::call_once(has_whole_read_, [this] { whole_read_.emplace(table_, whole_rows(where_), supplied_); });
+  return *whole_read_;
 }
 
 void TargetSearch::scan_with_subqueries(const QueryContext& queries, const BatchSink& sink) const {
@@ -103,12 +105,14 @@ void TargetSearch::scan_with_subqueries(const QueryContext& queries, const Batch
   std::optional<Expr> condition = where_;
   slots.prepare(*condition);
   const auto plain = take_plain_conditions(condition);
-  if (!condition) return scan_whole_rows(queries, table_, plain, sink);
+  const TableRead read(table_, whole_rows(plain), SuppliedRows::of(queries.context));
+  TableScan scan(queries.txn, read, queries.context);
+  if (!condition) return scan.hand_to(sink);
 
   const RowEvaluator evaluate{queries.context, table_scope(table_), &slots};
   const Expr bound = evaluate.bind(*std::move(condition));
   BatchFilter filter(bound, evaluate);
-  scan_whole_rows(queries, table_, plain, [&](Batch& batch) { return filter.pass(batch, sink); });
+  scan.hand_to([&](Batch& batch) { return filter.pass(batch, sink); });
 }
 
 }  // namespace vorlane

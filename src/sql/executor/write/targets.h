@@ -1,5 +1,6 @@
 #pragma once
 
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -48,14 +49,19 @@ class TargetSearch {
   OuterRow outer_row() const;
 
  private:
-  void scan(const QueryContext& queries, const BatchSink& sink) const;
+  const TableRead& whole_read() const;
   void scan_with_subqueries(const QueryContext& queries, const BatchSink& sink) const;
 
   const TableSchema& table_;
   const std::string_view name_;
   const std::optional<Expr>& where_;
+  const SuppliedRows supplied_;
   const std::optional<std::vector<ColumnPosition>> narrow_columns_;  // each once
   std::optional<TableRead> read_;  // nothing: the plan depends on what subqueries give
+
+  // Beside a narrow read_, once triggers or other tables have wanted whole rows after all.
+  mutable std::once_flag has_whole_read_;
+  mutable std::optional<TableRead> whole_read_;
 };
 
 }  // namespace vorlane
