@@ -11,38 +11,15 @@
 namespace vorlane {
 namespace {
 
-// Reads some columns of kept rows, one row at a time, into a row as wide as the table.
-class CellReader {
- public:
-  CellReader(const ColumnRows& rows, std::span<const ColumnPosition> columns) : values_(rows.width()) {
-    for (const ColumnPosition position : columns) columns_.push_back({position, rows.column(position)});
-  }
+// Into a row as wide as the table.
+void read_cells(const ColumnRows& rows, size_t number, std::span<const ColumnPosition> columns, Row& row) {
+  for (const ColumnPosition column : columns) row[column] = rows.at(number, column);
+}
 
-  const Row& read(size_t row) {
-    for (const auto& [position, column] : columns_) values_[position] = column.at(row);
-    return values_;
-  }
-
- private:
-  struct PlacedColumn {
-    ColumnPosition position;
-    Column column;
-  };
-
-  std::vector<PlacedColumn> columns_;
-  Row values_;
-};
-
-// Calls `visit(key, number of the row)`.
-template <class Visit>
-void for_each_key(const TableSchema& table, const ColumnRows& rows, Visit visit) {
-  CellReader parts(rows, table.primary_key);
-  std::string key;
-  for (size_t row = 0; row < rows.size(); ++row) {
-    key.clear();
-    encode_row_key(parts.read(row), table.primary_key, key);
-    visit(key, row);
-  }
+const std::string& key_of(const Row& row, const TableSchema& table, std::string& key) {
+  key.clear();
+  encode_row_key(row, table.primary_key, key);
+  return key;
 }
 
 // An index of vectors is told of each changed row, and has no entries that say what it reads.
@@ -70,11 +47,12 @@ void check_not_null(const TableSchema& table, const SetClause& set, const Column
   const auto is_nullable = [&](ColumnPosition column) { return table.columns[column].nullable; };
   if (std::ranges::all_of(set.columns(), is_nullable)) return;
   const RowConstraints& constraints = RowConstraints::of(table);
-  CellReader cells(values, set.columns());
+  Row row(values.width());
   CancelTicker ticker(cancel);
-  for (size_t row = 0; row < values.size(); ++row) {
+  for (size_t i = 0; i < values.size(); ++i) {
     ticker.tick();
-    constraints.check_not_null(set.columns(), cells.read(row));
+    read_cells(values, i, set.columns(), row);
+    constraints.check_not_null(set.columns(), row);
   }
 }
 
@@ -116,20 +94,31 @@ void update_narrow_row(ChangedTable& table, std::string_view key, const SetClaus
 uint64_t update_narrow_rows(const QueryContext& queries, ChangedTable& table, const TargetSearch& search,
                             const SetClause& set) {
   const TableSchema& schema = table.schema();
+  const auto update_one = [&](std::string_view key, const Row& row) {
+    update_narrow_row(table, key, set,
+                      {.statement = queries.context, .scope = table_scope(schema), .row = row});
+    return 1;
+  };
   if (const std::optional<std::string> key = search.named_key(queries.context)) {
     const std::optional<Row> row = table.read(*key);
-    if (row)
-      update_narrow_row(table, *key, set,
-                        {.statement = queries.context, .scope = table_scope(schema), .row = *row});
-    return row ? 1 : 0;
+    return row ? update_one(*key, *row) : 0;
   }
   const ColumnRows found = search.find_narrow(queries);
+  if (found.empty()) return 0;
+  Row row(found.width());
+  std::string key;
+  if (found.size() == 1) {
+    found.read_row(0, row);
+    return update_one(key_of(row, schema, key), row);
+  }
+
   const ColumnRows values = set.new_values(found, queries.context);
   check_not_null(schema, set, values, queries.cancel());
-  CellReader cells(values, set.columns());
-  for_each_key(schema, found, [&](std::string_view key, size_t row) {
-    table.update_cells(key, set.columns(), cells.read(row));
-  });
+  for (size_t i = 0; i < found.size(); ++i) {
+    read_cells(found, i, schema.primary_key, row);
+    read_cells(values, i, set.columns(), row);
+    table.update_cells(key_of(row, schema, key), set.columns(), row);
+  }
   return found.size();
 }
 
@@ -140,9 +129,12 @@ uint64_t remove_narrow_rows(const QueryContext& queries, ChangedTable& table, co
     return row ? 1 : 0;
   }
   const ColumnRows found = search.find_narrow(queries);
-  CellReader cells(found, indexed_columns(table.schema()));
-  for_each_key(table.schema(), found,
-               [&](std::string_view key, size_t row) { table.remove_unseen(key, cells.read(row)); });
+  Row row(found.width());
+  std::string key;
+  for (size_t i = 0; i < found.size(); ++i) {
+    read_cells(found, i, search.narrow_columns(), row);
+    table.remove_unseen(key_of(row, table.schema(), key), row);
+  }
   return found.size();
 }
 

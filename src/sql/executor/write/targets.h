@@ -37,6 +37,7 @@ class TargetSearch {
 
   // The same rows, with NULL in all but these columns and those of the primary key.
   bool finds_narrow_rows() const noexcept { return narrow_columns_.has_value(); }
+  std::span<const ColumnPosition> narrow_columns() const noexcept { return *narrow_columns_; }
   ColumnRows find_narrow(const QueryContext& queries) const;
 
   // Where WHERE says nothing but the key of one row. Who reads that through the ChangedTable leaves the
