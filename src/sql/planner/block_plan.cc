@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sql/eval/comparison.h"
 #include "sql/eval/eval.h"
 #include "sql/planner/output_columns.h"
 #include "sql/tree/expr_traits.h"
@@ -24,6 +25,16 @@ std::vector<SourceColumn> columns_as_written(const std::vector<SelectColumn>& it
   for (const SelectColumn& item : items)
     columns.push_back({is_wildcard(item) ? kWildcards[item.kind] : output_name(item)});
   return columns;
+}
+
+// Leaves of each window call only how its result compares: as its first argument.
+void reduce_window_calls(Expr& expr, const ColumnScope& scope) {
+  if (!expr_contains_window_function(expr)) return;
+  const auto* window = expr.as<WindowFunctionExpr>();
+  if (window == nullptr) return for_each_child(expr, [&](Expr& child) { reduce_window_calls(child, scope); });
+  const std::vector<Expr>& arguments = window->call->args;
+  const auto collation = arguments.empty() ? std::nullopt : effective_collation(arguments[0], scope);
+  expr = InputRefExpr{0, collation.value_or(Collation::Binary)};
 }
 
 void append_columns(std::vector<Expr>& exprs, size_t count) {
@@ -52,6 +63,18 @@ BlockPlan::BlockPlan(const SelectStmt& select, const std::vector<SourceColumn>& 
       order(select.order_by, output, scope) {
   if (kind == Rows) plan_rows(scope, supplied);
   if (kind == Groups) plan_groups(scope, supplied);
+  if (kind == Windows) collate_window_results(scope);
+}
+
+void BlockPlan::collate_window_results(const ColumnScope& scope) {
+  size_t position = 0;
+  for (SelectColumn item : select.columns) {
+    if (expr_contains_window_function(item.expr)) {
+      reduce_window_calls(item.expr, scope);
+      output[position].collation = effective_collation(item.expr, scope).value_or(Collation::Binary);
+    }
+    position += is_wildcard(item) ? columns.size() : 1;
+  }
 }
 
 void BlockPlan::plan_rows(const ColumnScope& scope, SuppliedRows supplied) {

@@ -47,6 +47,7 @@ struct BlockPlan {
  private:
   void plan_rows(const ColumnScope& scope, SuppliedRows supplied);
   void plan_groups(const ColumnScope& scope, SuppliedRows supplied);
+  void collate_window_results(const ColumnScope& scope);
   void plan_comparing(std::vector<Expr> order_by);
   uint32_t compared_column(Expr bound);
 };
