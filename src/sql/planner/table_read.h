@@ -68,6 +68,8 @@ class TableRead {
   bool wants_keys_only() const noexcept { return wants_keys_only_; }
   bool wants_stored_bytes() const noexcept { return wants_stored_bytes_; }
 
+  size_t batch_width() const noexcept { return table_.columns.size() + (wants_stored_bytes_ ? 2 : 0); }
+
   // The tree and its keys, for the parameters of the context.
   BoundRead bind(const StatementContext& context) const;
   // The key of the one row for which the WHERE is true, if that is there. Nothing when the WHERE names no

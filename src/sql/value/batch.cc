@@ -1,9 +1,18 @@
 #include "sql/value/batch.h"
 
+#include <array>
 #include <numeric>
+
+#include "base/error.h"
 
 namespace vorlane {
 namespace {
+
+constexpr auto kAllPlaces = [] {
+  std::array<uint16_t, kBatchSize> places;
+  std::iota(places.begin(), places.end(), uint16_t{0});
+  return places;
+}();
 
 Value number_value(ValueTag type, int64_t number) noexcept {
   switch (type) {
@@ -56,9 +65,9 @@ Column::Form form_of(ValueTag type) noexcept {
 }
 
 void Batch::select_all(size_t count) {
+  VORLANE_CHECK(count <= kBatchSize, "a batch is too large");
   size = count;
-  rows.resize(count);
-  std::iota(rows.begin(), rows.end(), uint16_t{0});
+  rows.assign(kAllPlaces.begin(), kAllPlaces.begin() + count);
 }
 
 void Batch::read_row(size_t row, Row& values) const {

@@ -8,6 +8,8 @@
 namespace vorlane {
 namespace {
 
+constexpr size_t kSmallestBlock = 256, kLargestBlock = 4 << 20;  // but for a longer text
+
 // The numbers from 0 on, as a list of rows.
 struct FirstRows {
   size_t count;
@@ -32,6 +34,29 @@ bool copy_rows(const void* from, const Rows& rows, void* to) noexcept {
   return has_all;
 }
 
+template <class T>
+bool copy_rows(const void* from, const FirstRows& rows, void* to) noexcept {
+  std::memcpy(to, from, rows.count * sizeof(T));
+  return true;
+}
+
+// Most texts are so short that the call of memcpy costs more than its work.
+inline void copy_bytes(const char* from, size_t size, char* to) noexcept {
+  const auto copy_ends = [&](auto word) {
+    std::memcpy(to, from, sizeof word);
+    std::memcpy(to + size - sizeof word, from + size - sizeof word, sizeof word);
+  };
+  if (size > 16) {
+    std::memcpy(to, from, size);
+  } else if (size >= 8) {
+    copy_ends(uint64_t());
+  } else if (size >= 4) {
+    copy_ends(uint32_t());
+  } else {
+    for (size_t i = 0; i < size; ++i) to[i] = from[i];
+  }
+}
+
 size_t words_for(size_t rows) noexcept { return (rows + 63) / 64; }
 
 void set_bit(uint64_t* bits, size_t row) noexcept { bits[row / 64] |= uint64_t{1} << row % 64; }
@@ -42,19 +67,19 @@ std::string_view TextBlocks::keep(std::string_view text) {
   if (text.empty()) return {};
   if (text.size() > room_ - used_) add_block(text.size());
   char* const copy = static_cast<char*>(blocks_.back().data()) + used_;
-  std::memcpy(copy, text.data(), text.size());
+  copy_bytes(text.data(), text.size(), copy);
   used_ += text.size();
   return {copy, text.size()};
 }
 
 void TextBlocks::add_block(size_t least) {
-  constexpr size_t kSmallest = 256, kLargest = 4 << 20;
-  room_ = blocks_.emplace_back(std::max(least, std::clamp(bytes_, kSmallest, kLargest))).size();
+  room_ = blocks_.emplace_back(std::max(least, std::clamp(bytes_, kSmallestBlock, kLargestBlock))).size();
   used_ = 0;
   bytes_ += room_;
 }
 
 void TextBlocks::clear() noexcept {
+  if (room_ > kLargestBlock) *this = {};
   if (blocks_.size() > 1) blocks_.erase(blocks_.begin(), blocks_.end() - 1);
   used_ = 0;
   bytes_ = room_;

@@ -10,6 +10,7 @@ namespace vorlane {
 namespace {
 
 constexpr size_t kMostReadAhead = 32;
+constexpr size_t kCacheLine = 64;
 
 }  // namespace
 
@@ -77,14 +78,18 @@ size_t Cursor::take_following(std::span<LeafCell> cells, std::string_view end) {
   if (last > first && !end.empty() && leaf_node::cell_at(leaf, last - 1).key >= end)
     last = leaf_node::search(leaf, end).slot;
 
-  // The next leaf is hardly in the processor's cache, and its cells lie about where those of this one do.
-  const Page& next = ahead_.empty() ? leaf : *ahead_.back();
+  // The next leaf is hardly in the processor's cache: each cell of this one asks for its share of it.
+  const uint8_t* const next = (ahead_.empty() ? leaf : *ahead_.back()).body().data();
+  const size_t share = kPageSize / num_cells_ + 1;
+  size_t fetched = slot_ * share;
   size_t count = 0;
   for (; first + count < last; ++count) {
-    const LeafCell cell = leaf_node::cell_at(leaf, first + count);
+    // In place: a copy through the stack takes as long as all the rest.
+    const LeafCell& cell = *new (&cells[count]) LeafCell(leaf_node::cell_at(leaf, first + count));
     if (cell.type == ValueType::Tombstone) break;
-    __builtin_prefetch(next.body().data() + leaf.cell_offset(first + count));
-    cells[count] = cell;
+    for (const size_t until = std::min((first + count + 1) * share, kPageSize); fetched < until;
+         fetched += kCacheLine)
+      __builtin_prefetch(next + fetched);
   }
   if (count > 0) cell_ = cells[count - 1];
   slot_ += count;

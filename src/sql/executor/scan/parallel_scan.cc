@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <vector>
 
 #include "base/fork_guard.h"
+#include "base/scratch.h"
 #include "base/worker_pool.h"
 #include "sql/eval/shortcuts.h"
 #include "sql/executor/scan/passing_rows.h"
@@ -28,6 +30,8 @@ constexpr size_t kMostPiecesAhead = 32;
 // A leaf can name hundreds of long rows.
 constexpr size_t kMostKeptOfLongRows = 1 << 20;
 
+constexpr size_t kMostKeptForNextScan = 8 << 20;
+
 bool may_spread(const ScanWork& work) {
   // What a budget allows must not depend on how many rows the threads happen to hold at one moment.
   if (!Shortcuts::threads || worker_count() == 1 || is_inside_parallel_for() ||
@@ -42,98 +46,141 @@ bool has_only_numbers(const Batch& batch) {
   });
 }
 
-// Reads one piece after the other, with the same memory. Any thread reads a piece ahead; then the thread of
-// the scan hands it on.
+// A range of keys, and what has been read of it.
+struct Piece {
+  std::optional<KeyRange> unread;
+  ColumnRows rows;
+  std::exception_ptr failure;  // behind the rows
+  uint64_t visited = 0;
+};
+
+// Fresh memory costs more than filling it, so a thread keeps that of its pieces for its next scan.
+class Pieces {
+ public:
+  Pieces(size_t count, size_t width) : count_(count) {
+    if (pieces_->size() < count) pieces_->resize(count);
+    for (Piece& piece : *pieces_)
+      if (piece.rows.width() != width) piece.rows = ColumnRows(width);
+  }
+  ~Pieces() {
+    size_t bytes = 0;
+    for (Piece& piece : *pieces_) {
+      piece.rows.clear();
+      piece.failure = nullptr;
+      bytes += piece.rows.bytes();
+      if (bytes > kMostKeptForNextScan) piece.rows = ColumnRows();
+    }
+  }
+
+  // They take turns.
+  Piece& operator[](size_t number) noexcept { return (*pieces_)[number % count_]; }
+
+ private:
+  const size_t count_;
+  Scratch<std::vector<Piece>> pieces_;
+};
+
+// What a thread needs to read pieces.
 class PieceReader {
  public:
-  PieceReader(const ScanWork& work, const CancelFlag& abandoned)
-      : work_(work), abandoned_(abandoned), txn_(work.txn.reader()) {
+  explicit PieceReader(const ScanWork& work)
+      : work_(work), txn_(work.txn.reader()), test_(work.reader, work.context) {
     txn_->limits.visits = {};  // only what is handed on counts
   }
 
-  void read_ahead(const KeyRange& range) noexcept {
+  // Replaces the rows of the piece by the next ones: all, unless that would be too much to keep.
+  void read(Piece& piece, const CancelFlag& abandoned) noexcept {
+    piece.rows.clear();
+    piece.visited = 0;
     try {
-      begin(range);
-      keep_rows();
+      const KeyRange range = *std::exchange(piece.unread, std::nullopt);
+      PathRows path(*txn_, work_.read.table(), {.kind = AccessPath::PkRange, .ranges = {range}},
+                    ScanDirection::Forward);
+      if (auto next_key = keep_rows(path, piece.rows, abandoned))
+        piece.unread = {*std::move(next_key), range.end};
+      piece.visited = path.visited();
     } catch (...) {
-      failure_ = std::current_exception();
+      piece.failure = std::current_exception();
     }
   }
-
-  // False when the sink wants no more.
-  bool hand_to(const BatchSink& sink) {
-    if (!kept_.hand_to(sink)) return false;
-    if (failure_) std::rethrow_exception(failure_);
-    return rows_->hand_to(sink);
-  }
-
-  uint64_t visited() noexcept { return path_ ? path_->visited() : 0; }
 
  private:
-  void begin(const KeyRange& range) {
-    kept_.clear();
-    if (!rows_) {
-      path_.emplace(*txn_, work_.read.table(), AccessPath(), ScanDirection::Forward);
-      rows_.emplace(*path_, work_.read, work_.reader, RowLimit{.abandoned = &abandoned_}, work_.context);
+  // Where it has stopped before the end, the key to go on with.
+  std::optional<std::string> keep_rows(PathRows& path, ColumnRows& kept, const CancelFlag& abandoned) {
+    PassingRows rows(path, work_.read, test_, {.abandoned = &abandoned});
+    for (size_t of_long_rows = 0; rows.next_decoded();) {
+      kept.append(rows.batch());
+      if (!has_only_numbers(rows.batch())) of_long_rows += path.fetched_bytes();
+      if (of_long_rows > kMostKeptOfLongRows) return std::string(rows.key(0)) + '\0';
     }
-    rows_->forget_run();
-    path_->read_table({range});
-  }
-
-  // What is too much to keep is read when it is handed on.
-  void keep_rows() {
-    for (size_t of_long_rows = 0; of_long_rows < kMostKeptOfLongRows && rows_->next_decoded();) {
-      const Batch& batch = rows_->batch();
-      if (kept_.width() == 0) kept_ = ColumnRows(batch.columns.size());
-      kept_.append(batch);
-      if (!has_only_numbers(batch)) of_long_rows += path_->fetched_bytes();
-    }
+    return std::nullopt;
   }
 
   const ScanWork& work_;
-  const CancelFlag& abandoned_;
   const std::unique_ptr<ReadTxn> txn_;
-  std::optional<PathRows> path_;
-  std::optional<PassingRows> rows_;
-  ColumnRows kept_;
-  std::exception_ptr failure_;  // behind the kept rows
+  BatchTest test_;
 };
 
 class ParallelScan {
  public:
   // Piece i goes from border i to the next one.
   ParallelScan(const ScanWork& work, std::vector<std::string> borders)
-      : work_(work), borders_(std::move(borders)) {
-    const size_t ahead = std::min({kPiecesAheadPerWorker * worker_count(), kMostPiecesAhead, pieces()});
-    for (size_t i = 0; i < ahead; ++i) readers_.push_back(std::make_unique<PieceReader>(work, abandoned_));
-    workers_.emplace(pieces(), ahead, [this](size_t piece) {
-      reader_of(piece).read_ahead({borders_[piece], borders_[piece + 1]});
-    });
+      : work_(work),
+        borders_(std::move(borders)),
+        ahead_(std::min({kPiecesAheadPerWorker * worker_count(), kMostPiecesAhead, count()})),
+        pieces_(ahead_, work.read.batch_width()),
+        workers_(count(), ahead_, [this](size_t number) {
+          pieces_[number].unread = {borders_[number], borders_[number + 1]};
+          read(pieces_[number]);
+        }) {
+    for (size_t i = 0; i < std::min(worker_count(), ahead_); ++i)
+      idle_readers_.push_back(std::make_unique<PieceReader>(work));
   }
   ~ParallelScan() { abandoned_.trip(); }
 
   void hand_to(const BatchSink& sink) {
-    bool wants_more = true;
-    for (size_t piece = 0; wants_more && piece < pieces(); ++piece) {
+    for (size_t number = 0; number < count(); ++number) {
       work_.txn.check();
-      workers_->wait_for(piece);
-      PieceReader& reader = reader_of(piece);
-      wants_more = reader.hand_to(sink);
-      // A piece learns of its end from the first entry of the next one.
-      const uint64_t visited = reader.visited();
-      work_.txn.limits.visits.add(visited - (piece + 1 < pieces() && visited > 0));
+      workers_.wait_for(number);
+      if (!hand_on(number, sink)) return;
     }
   }
 
  private:
-  size_t pieces() const noexcept { return borders_.size() - 1; }
-  PieceReader& reader_of(size_t piece) noexcept { return *readers_[piece % readers_.size()]; }
+  size_t count() const noexcept { return borders_.size() - 1; }
+
+  // False when the sink wants no more.
+  bool hand_on(size_t number, const BatchSink& sink) {
+    for (Piece& piece = pieces_[number];; read(piece)) {
+      // A piece learns of its end from the first entry of the next one.
+      const bool has_looked_beyond = !piece.unread && piece.visited > 0 && number + 1 < count();
+      work_.txn.limits.visits.add(piece.visited - has_looked_beyond);
+      if (!piece.rows.hand_to(sink)) return false;
+      if (piece.failure) std::rethrow_exception(piece.failure);
+      if (!piece.unread) return true;
+      work_.txn.check();
+    }
+  }
+
+  // On any thread. There is a reader for each that can be here at one time.
+  void read(Piece& piece) noexcept {
+    std::unique_lock lock(mutex_);
+    std::unique_ptr<PieceReader> reader = std::move(idle_readers_.back());
+    idle_readers_.pop_back();
+    lock.unlock();
+    reader->read(piece, abandoned_);
+    lock.lock();
+    idle_readers_.push_back(std::move(reader));
+  }
 
   const ScanWork& work_;
   const std::vector<std::string> borders_;
+  const size_t ahead_;
+  Pieces pieces_;
   CancelFlag abandoned_;
-  std::vector<std::unique_ptr<PieceReader>> readers_;
-  std::optional<WorkAhead> workers_;  // the last member: it waits for those who use the others
+  std::mutex mutex_;
+  std::vector<std::unique_ptr<PieceReader>> idle_readers_;  // under mutex_
+  WorkAhead workers_;  // the last member: it waits for those who use the others
 };
 
 // A sink may fork. The child has no workers, and what they were working on is in no state to be destroyed.

@@ -21,15 +21,30 @@ std::string_view leading_parts(std::string_view key, size_t count) {
 
 }  // namespace
 
-PassingRows::PassingRows(PathRows& path, const TableRead& read, const RowReader& reader, RowLimit limit,
-                         const StatementContext& context)
+BatchTest::BatchTest(const RowReader& reader, const StatementContext& context)
+    : reader_(reader), context_(context) {}
+
+std::exception_ptr BatchTest::keep_passing(Batch& batch) {
+  if (!filter_)
+    filter_.emplace(*reader_.condition(),
+                    evaluate_.emplace(RowEvaluator{context_, table_scope(reader_.rest().table())}));
+  bool has_passed = false;
+  std::exception_ptr failure;
+  try {
+    filter_->pass(batch, [&](Batch&) { return has_passed = true; });
+  } catch (const SqlError&) {
+    failure = std::current_exception();
+  }
+  if (!has_passed) batch.rows.clear();
+  return failure;
+}
+
+PassingRows::PassingRows(PathRows& path, const TableRead& read, BatchTest& test, RowLimit limit)
     : path_(path),
       read_(read),
-      reader_(reader),
-      evaluate_{context, table_scope(read.table())},
-      reads_rows_(reader.tests_row() || !read.wants_keys_only()),
+      test_(test),
+      reads_rows_(reader_.tests_row() || !read.wants_keys_only()),
       left_(limit) {
-  if (const Expr* condition = reader.condition()) filter_.emplace(*condition, evaluate_);
   if (!reads_rows_) path.leave_out_rows();
 }
 
@@ -37,12 +52,6 @@ PassingRows::~PassingRows() {
   if (taken_) path_.forget_visits_behind(run(), *taken_);
   run().clear();
   memory_->columns.clear();
-}
-
-void PassingRows::forget_run() noexcept {
-  run().clear();
-  first_cell_ = next_cell_ = 0;
-  taken_.reset();
 }
 
 bool PassingRows::next_tested(size_t wanted) {
@@ -53,7 +62,7 @@ bool PassingRows::next_tested(size_t wanted) {
     batch.columns.assign(read_.table().columns.size(), Column());
     batch.select_all(cells_.size());
     take_up_to(cells_.size() - 1);
-    if (filter_) test();
+    if (reader_.condition() != nullptr) test();
     if (left_.rows != 0) apply_limit();
   } while (batch.rows.empty());
   return true;
@@ -65,7 +74,7 @@ bool PassingRows::next_decoded() {
     if (!next_tested(kFirstBatchSize)) return false;
     decode(reader_.rest());
   } while (batch.rows.empty());
-  if (filter_)
+  if (reader_.condition() != nullptr)
     for (const ColumnPosition column : reader_.split()->only_tested) batch.columns[column] = {};
   if (read_.wants_stored_bytes()) add_stored_bytes();
   return true;
@@ -94,7 +103,9 @@ bool PassingRows::next_cells(size_t wanted) {
 }
 
 bool PassingRows::read_run(size_t wanted) {
-  forget_run();
+  run().clear();
+  first_cell_ = next_cell_ = 0;
+  taken_.reset();
   if (left_.abandoned != nullptr && left_.abandoned->tripped()) return false;
   if (!path_failure_ && path_.rows_read() < pause_after_) {
     try {
@@ -137,20 +148,14 @@ void PassingRows::fetch_row() {
 
 void PassingRows::decode(const DecodePlan& plan) {
   if (plan.reads_row() && !are_rows_at_hand_) fetch_row();
-  if (auto failure = memory_->columns.decode(plan, cells_, batch(), evaluate_.context))
+  if (auto failure = memory_->columns.decode(plan, cells_, batch(), test_.context()))
     failure_ = std::move(failure);
 }
 
 void PassingRows::test() {
   decode(reader_.split()->tested);
   if (batch().rows.empty()) return;
-  bool has_passed = false;
-  try {
-    filter_->pass(batch(), [&](Batch&) { return has_passed = true; });
-  } catch (const SqlError&) {
-    failure_ = std::current_exception();
-  }
-  if (!has_passed) batch().rows.clear();
+  if (auto failure = test_.keep_passing(batch())) failure_ = std::move(failure);
 }
 
 void PassingRows::apply_limit() {

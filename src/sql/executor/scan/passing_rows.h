@@ -22,14 +22,33 @@ struct RowLimit {
   const CancelFlag* abandoned = nullptr;  // by another thread: nobody wants the rows any more
 };
 
+// Tests the condition of a reader on batches. What it sets up for that serves any number of reads, on one
+// thread at a time. All that it is given outlives it.
+class BatchTest {
+ public:
+  BatchTest(const RowReader& reader, const StatementContext& context);
+  BatchTest(const BatchTest&) = delete;
+
+  const RowReader& reader() const noexcept { return reader_; }
+  const StatementContext& context() const noexcept { return context_; }
+
+  // Leaves out the rows that do not meet it, and all from the first that fails; returns that failure.
+  std::exception_ptr keep_passing(Batch& batch);
+
+ private:
+  const RowReader& reader_;
+  const StatementContext& context_;
+  std::optional<RowEvaluator> evaluate_;  // both from the first batch on
+  std::optional<BatchFilter> filter_;
+};
+
 // Those rows on a path that meet the condition of a reader, a batch at a time. It reads ahead, but nobody can
 // tell: a failure waits until the rows before it have been taken and more are wanted, and entries count as
 // visited only up to the last row that was taken. It serves one thread at a time; all that it is given
 // outlives it.
 class PassingRows {
  public:
-  PassingRows(PathRows& path, const TableRead& read, const RowReader& reader, RowLimit limit,
-              const StatementContext& context);
+  PassingRows(PathRows& path, const TableRead& read, BatchTest& test, RowLimit limit);
   ~PassingRows();
 
   // Moves to the next batch, which has rows, and the columns that the condition reads. So many rows are going
@@ -55,8 +74,6 @@ class PassingRows {
 
   // It seems to be at its end when the path has read so many rows and all of them have come.
   void pause_after(uint64_t rows) noexcept { pause_after_ = rows; }
-  // For a path that begins anew.
-  void forget_run() noexcept;
 
  private:
   struct Memory {
@@ -79,10 +96,9 @@ class PassingRows {
 
   PathRows& path_;
   const TableRead& read_;
-  const RowReader& reader_;
-  const RowEvaluator evaluate_;
+  BatchTest& test_;
+  const RowReader& reader_ = test_.reader();
   const bool reads_rows_;  // and not only their keys
-  std::optional<BatchFilter> filter_;
   Scratch<Memory> memory_;
 
   RowLimit left_;

@@ -59,8 +59,6 @@ class PathRows {
   std::optional<KeyRange> rest_of_table() const {
     return source_ == Source::Table ? entries_->rest() : std::nullopt;
   }
-  // Begins anew, with these keys of the table's tree.
-  void read_table(std::vector<KeyRange> ranges);
 
   // The value of a cell in a run is its row unless that lies in a chain or is longer than the read budget
   // allows. Such a row is fetched, and good until it is released.
@@ -78,6 +76,7 @@ class PathRows {
     Keys,      // keys_ name them
   };
 
+  void read_table(std::vector<KeyRange> ranges);
   void read_whole_table();
   void sort_by_key();
   size_t count_rows_ahead() const noexcept;

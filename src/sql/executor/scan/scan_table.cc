@@ -27,7 +27,8 @@ TableScan::TableScan(Txn& txn, const TableRead& read, ChosenRead chosen, const S
       has_limit_(chosen.limit != UINT64_MAX),
       path_(txn, read.table(), std::move(chosen.path), chosen.direction),
       reader_(path_.answer_where() ? read.reader() : read.filtering_reader(context, chosen.test)),
-      rows_(path_, read, reader_, limit_of(chosen), context) {}
+      test_(reader_, context),
+      rows_(path_, read, test_, limit_of(chosen)) {}
 
 void TableScan::hand_to(const BatchSink& sink) {
   if (!has_limit_) {

@@ -53,6 +53,7 @@ class TableScan {
   const bool has_limit_;
   PathRows path_;
   const RowReader reader_;
+  BatchTest test_;
   PassingRows rows_;
 
   // For those who take one row after the other.
