@@ -28,6 +28,8 @@ inline bool is_valid_text(std::string_view text) noexcept {
   return (bits & 0x8080'8080'8080'8080) == 0 || is_utf8(text);
 }
 
+bool is_plain_bytes(ValueTag type) noexcept { return type == ValueTag::Blob || type == ValueTag::Jsonb; }
+
 // One column of a batch while it is filled, in the form of its declared type. What is put at a place must
 // have that type: else the answer is false.
 class TypedColumn {
@@ -35,7 +37,7 @@ class TypedColumn {
   void begin(const TableColumn& column, size_t size) {
     declared_ = &column;
     type_ = column.data_type.tag;
-    form_ = form_of(type_);
+    form_ = is_plain_bytes(type_) ? Column::Texts : form_of(type_);
     default_.reset();
     if (form_ == Column::Numbers) {
       array_ = buffer_.make_numbers(type_, size);
@@ -57,8 +59,18 @@ class TypedColumn {
   }
 
   Column view() const noexcept {
-    return form_ == Column::Values ? Column{form_, ValueTag::Null, values_.data()} : buffer_.view();
+    if (form_ == Column::Values) return {form_, ValueTag::Null, values_.data()};
+    return {form_, type_, array_, buffer_.view().nulls};
   }
+  Column as_values(const Batch& batch) {
+    const Column array = view();
+    values_.clear();
+    values_.resize(batch.size);
+    for (const uint16_t place : batch.rows) values_[place] = array.at(place);
+    form_ = Column::Values;
+    return view();
+  }
+
   ValueTag type() const noexcept { return type_; }
   int64_t* numbers() noexcept { return static_cast<int64_t*>(array_); }
   double* reals() noexcept { return static_cast<double*>(array_); }
@@ -86,7 +98,7 @@ class TypedColumn {
     else if (value.tag() != type_)
       return false;
     else if (form_ == Column::Texts)
-      texts()[place] = buffer_.keep_text(value.as_text());
+      texts()[place] = buffer_.keep_text(type_ == ValueTag::Text ? value.as_text().view() : value.as_bytes());
     else if (form_ == Column::Reals)
       reals()[place] = value.as_real();
     else
@@ -95,9 +107,9 @@ class TypedColumn {
   }
 
   bool put_cell(size_t place, StoredTag tag, std::string_view payload) {
-    if (tag == StoredTag::Text && type_ == ValueTag::Text) {
+    if (form_ == Column::Texts && tag == stored_tag(type_)) {
       texts()[place] = payload;
-      return is_valid_text(payload);
+      return type_ != ValueTag::Text || is_valid_text(payload);
     }
     if (tag == StoredTag::Integer && type_ == ValueTag::Integer && payload.size() == 8) {
       numbers()[place] = load_le<int64_t>(payload.data());
@@ -205,9 +217,21 @@ bool read_variable_column(std::span<RowRest> rows, size_t offset, TypedColumn& c
                              });
 }
 
+// Takes a TEXT from the front of a key, unless a zero in it has been escaped.
+bool try_view_text_key(std::string_view& key, std::string_view& text) noexcept {
+  if (key.empty() || StoredTag(key.front()) != StoredTag::Text) return false;
+  const size_t end = key.find('\0');
+  if (end == std::string_view::npos || !has_key_parts(key, key.substr(0, end + 1))) return false;
+  text = key.substr(1, end - 1);
+  key.remove_prefix(end + 1);
+  return true;
+}
+
 // Takes the part from the front of the key.
 inline bool read_key_part(std::string_view& key, size_t place, TypedColumn& column) {
   if (column.type() == ValueTag::Integer && try_decode_natural_key(key, column.numbers()[place])) return true;
+  if (column.type() == ValueTag::Text && try_view_text_key(key, column.texts()[place]))
+    return is_utf8(column.texts()[place]);
   return column.put(place, decode_key_value(key));
 }
 
@@ -365,6 +389,12 @@ std::exception_ptr LeafColumns::decode_one_by_one(const DecodePlan& plan, std::s
     batch.columns[position] = buffer.view();
   });
   return failure;
+}
+
+void LeafColumns::finish(Batch& batch) {
+  for (size_t position = 0; position < memory_->used; ++position)
+    if (is_plain_bytes(batch.columns[position].type))
+      batch.columns[position] = memory_->columns[position].as_values(batch);
 }
 
 void LeafColumns::clear() noexcept {

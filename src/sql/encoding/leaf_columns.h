@@ -23,6 +23,9 @@ class LeafColumns {
   std::exception_ptr decode(const DecodePlan& plan, std::span<const LeafCell> cells, Batch& batch,
                             const StatementContext& context);
 
+  // Until this is called, BLOBs and JSONB documents may have the form Texts: a filter need not copy them.
+  void finish(Batch& batch);
+
   // Lets go of the values, and keeps the arrays.
   void clear() noexcept;
 

@@ -35,7 +35,9 @@ Value Column::at(size_t row) const {
   if (form == Values) return values()[row];
   if (is_null(row)) return Value();
   if (form == Numbers) return number_value(type, numbers()[row]);
-  return form == Reals ? Value::real(reals()[row]) : Value::text(texts()[row]);
+  if (form == Reals) return Value::real(reals()[row]);
+  if (type == ValueTag::Text) return Value::text(texts()[row]);
+  return type == ValueTag::Blob ? Value::blob(texts()[row]) : Value::jsonb(texts()[row]);
 }
 
 Column Column::from_row(size_t row) const noexcept {

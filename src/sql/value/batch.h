@@ -16,7 +16,7 @@ struct Column {
   enum Form : uint8_t {
     Numbers,  // int64_t: INTEGER, BOOLEAN, DATE, TIME or TIMESTAMP, by `type`
     Reals,    // double
-    Texts,    // std::string_view: TEXT
+    Texts,    // std::string_view: TEXT. Only for the filter of a scan also BLOB or JSONB, by `type`
     Values,   // Value: any types, NULL among them
     Nulls,    // no array: all are NULL, as in a column that nobody reads
   };

@@ -38,12 +38,14 @@ std::vector<ColumnPosition> some_columns(RandomValues& random, const TableSchema
 void check_leaf_columns(RandomValues& random, LeafColumns& columns, const TableSchema& table,
                         std::span<const LeafCell> cells) {
   const DecodePlan plan(table, some_columns(random, table));
+  columns.clear();
   Batch batch{.size = cells.size(), .columns = std::vector<Column>(table.columns.size())};
   for (uint16_t place = 0; place < cells.size(); ++place)
     if (random.below(4) != 0) batch.rows.push_back(place);
   const std::vector<uint16_t> places = batch.rows;
   const std::exception_ptr failure = columns.decode(plan, cells, batch, kStatement);
   ASSERT_EQ(failure != nullptr, batch.rows.size() < places.size());
+  if (random.below(2) == 0) columns.finish(batch);
   const auto decode_alone = [&](size_t place) {
     return plan.decode_row(cells[place].key, cells[place].value, kStatement);
   };

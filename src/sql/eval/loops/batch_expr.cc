@@ -237,7 +237,8 @@ class Like final : public OverOperand {
     const auto* input = dynamic_cast<const Input*>(operand_.get());
     const auto* pattern = dynamic_cast<const Constant*>(pattern_.get());
     const Column* const texts = input != nullptr ? input->find(batch) : nullptr;
-    if (texts == nullptr || texts->form != Column::Texts || pattern == nullptr || escape_) return false;
+    if (texts == nullptr || !Operand{*texts}.has(ValueTag::Text) || pattern == nullptr || escape_)
+      return false;
     LikePattern::of(pattern->value(), nullptr);  // if it fails, then for all texts
     return true;
   }

@@ -8,6 +8,7 @@
 #include "sql/eval/kernels.h"
 #include "sql/eval/like.h"
 #include "sql/eval/operators.h"
+#include "sql/json/contains.h"
 #include "sql/value/compare.h"
 #include "sql/value/number_text.h"
 
@@ -24,6 +25,22 @@ bool has_numbers(const Operand& operand) {
 }
 bool has_truths(const Operand& operand) {
   return operand.has(ValueTag::Boolean) || operand.has(ValueTag::Integer);
+}
+
+// BLOBs or JSONB documents that lie where they are stored, and one value of their type.
+Attempt test_bytes(const Operand& stored, BinOp op, const Operand& constant, const Places& places,
+                   OperandBuffer& result, const CancelFlag* cancel) {
+  const bool tests_containment = op == BinOp::JsonContains && stored.has(ValueTag::Jsonb);
+  const bool compares = is_comparison(op) && (stored.has(ValueTag::Blob) || stored.has(ValueTag::Jsonb));
+  if ((!tests_containment && !compares) || !constant.is_scalar()) return std::nullopt;
+  const Value value = constant.at(0);
+  if (value.tag() != stored.column.type) return std::nullopt;
+  result.fill(ValueTag::Boolean, places, [&, other = value.as_bytes()](size_t place) -> int64_t {
+    const std::string_view bytes = stored.column.texts()[place];
+    if (compares) return ordering_satisfies(op, bytes <=> other);
+    return !stored.is_null(place) && jsonb_contains(bytes, other, cancel);
+  });
+  return result.add_nulls_of(stored);
 }
 
 // One binary operator over two operands.
@@ -189,6 +206,7 @@ Operand OperatorLoops::binary(const Operand& left, BinOp op, const Operand& righ
     if (const std::optional<int64_t> time = as_time_like(right, left))
       return binary(left, op, {{Column::Numbers, left.column.type, &*time}, 0}, collation, places);
   }
+  if (const Attempt result = test_bytes(left, op, right, places, result_, context_.cancel)) return *result;
   if (const Attempt result = BinaryLoop(left, right, places, result_).run(op, collation)) return *result;
   return result_.fill_with_values(places, context_.cancel, [&](size_t place) {
     return eval_binary_collated(left.at(place), op, right.at(place), collation, context_);

@@ -11,7 +11,10 @@
 #include "base/worker_pool.h"
 #include "sql/eval/shortcuts.h"
 #include "sql/executor/scan/passing_rows.h"
+#include "sql/planner/constant_values.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/column_rows.h"
 #include "txn/read_txn.h"
 #include "txn/tree/leaf_borders.h"
@@ -44,6 +47,25 @@ bool has_only_numbers(const Batch& batch) {
   return std::ranges::none_of(batch.columns, [](const Column& column) {
     return column.form == Column::Texts || column.form == Column::Values;
   });
+}
+
+// Long values count who holds them. Threads that copy the same one for each row would fight over that count.
+void unshare_constants(Expr& expr) {
+  check_stack();
+  for_each_child(expr, unshare_constants);
+  auto* literal = expr.as<LiteralExpr>();
+  if (literal == nullptr || literal->value.is_null() || literal->value.tag() == ValueTag::Array) return;
+  std::string payload(cell_payload_size(literal->value), '\0');
+  write_cell_payload(literal->value, payload.data());
+  if (auto own = try_constant([&] { return decode_cell_value(stored_tag(literal->value.tag()), payload); }))
+    literal->value = *std::move(own);
+}
+
+RowReader with_own_constants(const RowReader& reader) {
+  if (reader.condition() == nullptr) return reader;
+  Expr condition = *reader.condition();
+  unshare_constants(condition);
+  return {*reader.split(), std::move(condition)};
 }
 
 // A range of keys, and what has been read of it.
@@ -84,7 +106,10 @@ class Pieces {
 class PieceReader {
  public:
   explicit PieceReader(const ScanWork& work)
-      : work_(work), txn_(work.txn.reader()), test_(work.reader, work.context) {
+      : work_(work),
+        txn_(work.txn.reader()),
+        reader_(with_own_constants(work.reader)),
+        test_(reader_, work.context) {
     txn_->limits.visits = {};  // only what is handed on counts
   }
 
@@ -118,6 +143,7 @@ class PieceReader {
 
   const ScanWork& work_;
   const std::unique_ptr<ReadTxn> txn_;
+  const RowReader reader_;
   BatchTest test_;
 };
 

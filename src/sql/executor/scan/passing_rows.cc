@@ -76,6 +76,7 @@ bool PassingRows::next_decoded() {
   } while (batch.rows.empty());
   if (reader_.condition() != nullptr)
     for (const ColumnPosition column : reader_.split()->only_tested) batch.columns[column] = {};
+  memory_->columns.finish(batch);
   if (read_.wants_stored_bytes()) add_stored_bytes();
   return true;
 }
