@@ -50,11 +50,6 @@ class RowReader {
   bool tests_row() const noexcept { return split_ != nullptr && split_->tested.reads_row(); }
   bool decodes_row() const noexcept { return rest_->reads_row(); }
 
-  // For those who take the steps with many rows at once. Without a condition the first two are null.
-  const Expr* condition() const noexcept { return condition_ ? &*condition_ : nullptr; }
-  const SplitDecodePlan* split() const noexcept { return split_; }
-  const DecodePlan& rest() const noexcept { return *rest_; }
-
  private:
   bool meets_condition(std::string_view key, std::string_view row, Row& values,
                        const StatementContext& context) const;

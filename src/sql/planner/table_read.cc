@@ -77,7 +77,8 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
                               : &DecodePlan::of_whole_row(table)),
       order_(wanted.order),
       first_by_(std::move(wanted.first_by)),
-      wants_stored_bytes_(wanted.stored_bytes) {
+      wants_stored_bytes_(wanted.stored_bytes),
+      supplied_(supplied) {
   if (wanted.where != nullptr) {
     key_ = find_key_constants(where_.emplace(*wanted.where, table, supplied), table);
     tree_keys_ = &TreeKeys::of(table);
@@ -173,14 +174,28 @@ void TableRead::fit_to_reader(AccessPath& path) const {
 }
 
 RowReader TableRead::filtering_reader(const StatementContext& context, RowTest test) const {
-  if (!where_) return reader();
+  return where_ ? RowReader(*split(), condition_of_run(context, test)) : reader();
+}
+
+const SplitDecodePlan* TableRead::split() const {
+  if (!where_) return nullptr;
   std::call_once(is_split_, [&] { split_.emplace(table_, where_->where, *decoded_); });
+  return &*split_;
+}
+
+const Expr& TableRead::condition() const {
+  std::call_once(is_bound_,
+                 [&] { bind_names(condition_.emplace(where_->where), table_scope(table_), supplied_); });
+  return *condition_;
+}
+
+Expr TableRead::condition_of_run(const StatementContext& context, RowTest test) const {
   const SuppliedRows supplied = SuppliedRows::of(context);
   Expr condition = test == RowTest::KeysFirst ? with_keys_first(table_, *where_, supplied) : where_->where;
   fold_constants(condition, context);
   bind_names(condition, table_scope(table_), supplied);
   convert_constants(condition, table_, context);
-  return {*split_, std::move(condition)};
+  return condition;
 }
 
 }  // namespace vorlane

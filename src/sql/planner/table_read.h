@@ -80,6 +80,13 @@ class TableRead {
   RowReader reader() const { return RowReader(*decoded_); }
   RowReader filtering_reader(const StatementContext& context, RowTest test = RowTest::AsWritten) const;
 
+  // The parts of these, for those who read batches.
+  const DecodePlan& decoded() const noexcept { return *decoded_; }
+  const SplitDecodePlan* split() const;  // null without a WHERE
+  // The WHERE with its names as positions: for any run, and with the constants of one worked out.
+  const Expr& condition() const;
+  Expr condition_of_run(const StatementContext& context, RowTest test) const;
+
  private:
   void follow_order(BoundRead& bound) const;
   void settle_order(AccessPath& path) const;
@@ -97,10 +104,12 @@ class TableRead {
   const ColumnOrder first_by_;
   const bool wants_stored_bytes_;
   bool wants_keys_only_;
+  const SuppliedRows supplied_;
 
-  // Made when it is first wanted: most lookups never test their WHERE.
-  mutable std::once_flag is_split_;
+  // Made when they are first wanted: most lookups never test their WHERE.
+  mutable std::once_flag is_split_, is_bound_;
   mutable std::optional<SplitDecodePlan> split_;
+  mutable std::optional<Expr> condition_;
 };
 
 }  // namespace vorlane

@@ -11,10 +11,6 @@
 #include "base/worker_pool.h"
 #include "sql/eval/shortcuts.h"
 #include "sql/executor/scan/passing_rows.h"
-#include "sql/planner/constant_values.h"
-#include "sql/tree/expr_traits.h"
-#include "sql/tree/walk.h"
-#include "sql/value/check_stack.h"
 #include "sql/value/column_rows.h"
 #include "txn/read_txn.h"
 #include "txn/tree/leaf_borders.h"
@@ -35,37 +31,16 @@ constexpr size_t kMostKeptOfLongRows = 1 << 20;
 
 constexpr size_t kMostKeptForNextScan = 8 << 20;
 
-bool may_spread(const ScanWork& work) {
+bool may_spread(const Txn& txn) {
   // What a budget allows must not depend on how many rows the threads happen to hold at one moment.
-  if (!Shortcuts::threads || worker_count() == 1 || is_inside_parallel_for() ||
-      work.txn.limits.budget != nullptr)
-    return false;
-  return work.reader.condition() == nullptr || !find_volatile_call(*work.reader.condition());
+  return Shortcuts::threads && worker_count() > 1 && !is_inside_parallel_for() &&
+         txn.limits.budget == nullptr;
 }
 
 bool has_only_numbers(const Batch& batch) {
   return std::ranges::none_of(batch.columns, [](const Column& column) {
     return column.form == Column::Texts || column.form == Column::Values;
   });
-}
-
-// Long values count who holds them. Threads that copy the same one for each row would fight over that count.
-void unshare_constants(Expr& expr) {
-  check_stack();
-  for_each_child(expr, unshare_constants);
-  auto* literal = expr.as<LiteralExpr>();
-  if (literal == nullptr || literal->value.is_null() || literal->value.tag() == ValueTag::Array) return;
-  std::string payload(cell_payload_size(literal->value), '\0');
-  write_cell_payload(literal->value, payload.data());
-  if (auto own = try_constant([&] { return decode_cell_value(stored_tag(literal->value.tag()), payload); }))
-    literal->value = *std::move(own);
-}
-
-RowReader with_own_constants(const RowReader& reader) {
-  if (reader.condition() == nullptr) return reader;
-  Expr condition = *reader.condition();
-  unshare_constants(condition);
-  return {*reader.split(), std::move(condition)};
 }
 
 // A range of keys, and what has been read of it.
@@ -105,11 +80,7 @@ class Pieces {
 // What a thread needs to read pieces.
 class PieceReader {
  public:
-  explicit PieceReader(const ScanWork& work)
-      : work_(work),
-        txn_(work.txn.reader()),
-        reader_(with_own_constants(work.reader)),
-        test_(reader_, work.context) {
+  PieceReader(Txn& txn, const BatchReader& reader) : txn_(txn.reader()), reader_(reader) {
     txn_->limits.visits = {};  // only what is handed on counts
   }
 
@@ -119,7 +90,7 @@ class PieceReader {
     piece.visited = 0;
     try {
       const KeyRange range = *std::exchange(piece.unread, std::nullopt);
-      PathRows path(*txn_, work_.read.table(), {.kind = AccessPath::PkRange, .ranges = {range}},
+      PathRows path(*txn_, reader_.read().table(), {.kind = AccessPath::PkRange, .ranges = {range}},
                     ScanDirection::Forward);
       if (auto next_key = keep_rows(path, piece.rows, abandoned))
         piece.unread = {*std::move(next_key), range.end};
@@ -132,7 +103,7 @@ class PieceReader {
  private:
   // Where it has stopped before the end, the key to go on with.
   std::optional<std::string> keep_rows(PathRows& path, ColumnRows& kept, const CancelFlag& abandoned) {
-    PassingRows rows(path, work_.read, test_, {.abandoned = &abandoned});
+    PassingRows rows(path, reader_, {.abandoned = &abandoned});
     for (size_t of_long_rows = 0; rows.next_decoded();) {
       kept.append(rows.batch());
       if (!has_only_numbers(rows.batch())) of_long_rows += path.fetched_bytes();
@@ -141,32 +112,30 @@ class PieceReader {
     return std::nullopt;
   }
 
-  const ScanWork& work_;
   const std::unique_ptr<ReadTxn> txn_;
-  const RowReader reader_;
-  BatchTest test_;
+  BatchReader reader_;
 };
 
 class ParallelScan {
  public:
   // Piece i goes from border i to the next one.
-  ParallelScan(const ScanWork& work, std::vector<std::string> borders)
-      : work_(work),
+  ParallelScan(Txn& txn, const BatchReader& reader, std::vector<std::string> borders)
+      : txn_(txn),
         borders_(std::move(borders)),
         ahead_(std::min({kPiecesAheadPerWorker * worker_count(), kMostPiecesAhead, count()})),
-        pieces_(ahead_, work.read.batch_width()),
+        pieces_(ahead_, reader.read().batch_width()),
         workers_(count(), ahead_, [this](size_t number) {
           pieces_[number].unread = {borders_[number], borders_[number + 1]};
           read(pieces_[number]);
         }) {
     for (size_t i = 0; i < std::min(worker_count(), ahead_); ++i)
-      idle_readers_.push_back(std::make_unique<PieceReader>(work));
+      idle_readers_.push_back(std::make_unique<PieceReader>(txn, reader));
   }
   ~ParallelScan() { abandoned_.trip(); }
 
   void hand_to(const BatchSink& sink) {
     for (size_t number = 0; number < count(); ++number) {
-      work_.txn.check();
+      txn_.check();
       workers_.wait_for(number);
       if (!hand_on(number, sink)) return;
     }
@@ -180,11 +149,11 @@ class ParallelScan {
     for (Piece& piece = pieces_[number];; read(piece)) {
       // A piece learns of its end from the first entry of the next one.
       const bool has_looked_beyond = !piece.unread && piece.visited > 0 && number + 1 < count();
-      work_.txn.limits.visits.add(piece.visited - has_looked_beyond);
+      txn_.limits.visits.add(piece.visited - has_looked_beyond);
       if (!piece.rows.hand_to(sink)) return false;
       if (piece.failure) std::rethrow_exception(piece.failure);
       if (!piece.unread) return true;
-      work_.txn.check();
+      txn_.check();
     }
   }
 
@@ -199,7 +168,7 @@ class ParallelScan {
     idle_readers_.push_back(std::move(reader));
   }
 
-  const ScanWork& work_;
+  Txn& txn_;
   const std::vector<std::string> borders_;
   const size_t ahead_;
   Pieces pieces_;
@@ -219,13 +188,13 @@ struct DeleteUnlessForked {
 
 }  // namespace
 
-bool try_parallel_scan(const ScanWork& work, const KeyRange& range, const BatchSink& sink) {
-  if (!may_spread(work)) return false;
-  const PageId root = work.txn.open_tree(work.read.table().name).root;
-  const LeafBorders leaves(work.txn, root, range.begin, range.end);
-  if (leaves.count() < kFewestLeaves) return false;
+bool try_parallel_scan(Txn& txn, BatchReader& reader, const KeyRange& range, const BatchSink& sink) {
+  if (!may_spread(txn)) return false;
+  const PageId root = txn.open_tree(reader.read().table().name).root;
+  const LeafBorders leaves(txn, root, range.begin, range.end);
+  if (leaves.count() < kFewestLeaves || reader.is_volatile()) return false;
   const std::unique_ptr<ParallelScan, DeleteUnlessForked> scan(
-      new ParallelScan(work, leaves.cut(leaves.count() / kLeavesInPiece)));
+      new ParallelScan(txn, reader, leaves.cut(leaves.count() / kLeavesInPiece)));
   scan->hand_to(sink);
   return true;
 }

@@ -21,29 +21,11 @@ std::string_view leading_parts(std::string_view key, size_t count) {
 
 }  // namespace
 
-BatchTest::BatchTest(const RowReader& reader, const StatementContext& context)
-    : reader_(reader), context_(context) {}
-
-std::exception_ptr BatchTest::keep_passing(Batch& batch) {
-  if (!filter_)
-    filter_.emplace(*reader_.condition(),
-                    evaluate_.emplace(RowEvaluator{context_, table_scope(reader_.rest().table())}));
-  bool has_passed = false;
-  std::exception_ptr failure;
-  try {
-    filter_->pass(batch, [&](Batch&) { return has_passed = true; });
-  } catch (const SqlError&) {
-    failure = std::current_exception();
-  }
-  if (!has_passed) batch.rows.clear();
-  return failure;
-}
-
-PassingRows::PassingRows(PathRows& path, const TableRead& read, BatchTest& test, RowLimit limit)
+PassingRows::PassingRows(PathRows& path, BatchReader& reader, RowLimit limit)
     : path_(path),
-      read_(read),
-      test_(test),
-      reads_rows_(reader_.tests_row() || !read.wants_keys_only()),
+      reader_(reader),
+      reads_rows_(!read_.wants_keys_only() ||
+                  (reader.split() != nullptr && reader.split()->tested.reads_row())),
       left_(limit) {
   if (!reads_rows_) path.leave_out_rows();
 }
@@ -62,7 +44,7 @@ bool PassingRows::next_tested(size_t wanted) {
     batch.columns.assign(read_.table().columns.size(), Column());
     batch.select_all(cells_.size());
     take_up_to(cells_.size() - 1);
-    if (reader_.condition() != nullptr) test();
+    if (reader_.split() != nullptr) test();
     if (left_.rows != 0) apply_limit();
   } while (batch.rows.empty());
   return true;
@@ -74,7 +56,7 @@ bool PassingRows::next_decoded() {
     if (!next_tested(kFirstBatchSize)) return false;
     decode(reader_.rest());
   } while (batch.rows.empty());
-  if (reader_.condition() != nullptr)
+  if (reader_.split() != nullptr)
     for (const ColumnPosition column : reader_.split()->only_tested) batch.columns[column] = {};
   memory_->columns.finish(batch);
   if (read_.wants_stored_bytes()) add_stored_bytes();
@@ -149,14 +131,14 @@ void PassingRows::fetch_row() {
 
 void PassingRows::decode(const DecodePlan& plan) {
   if (plan.reads_row() && !are_rows_at_hand_) fetch_row();
-  if (auto failure = memory_->columns.decode(plan, cells_, batch(), test_.context()))
+  if (auto failure = memory_->columns.decode(plan, cells_, batch(), reader_.context()))
     failure_ = std::move(failure);
 }
 
 void PassingRows::test() {
   decode(reader_.split()->tested);
   if (batch().rows.empty()) return;
-  if (auto failure = test_.keep_passing(batch())) failure_ = std::move(failure);
+  if (auto failure = reader_.keep_passing(batch())) failure_ = std::move(failure);
 }
 
 void PassingRows::apply_limit() {

@@ -8,9 +8,8 @@
 
 #include "base/scratch.h"
 #include "sql/encoding/leaf_columns.h"
-#include "sql/eval/eval_batch.h"
+#include "sql/executor/scan/batch_reader.h"
 #include "sql/executor/scan/path_rows.h"
-#include "sql/planner/table_read.h"
 
 namespace vorlane {
 
@@ -22,36 +21,16 @@ struct RowLimit {
   const CancelFlag* abandoned = nullptr;  // by another thread: nobody wants the rows any more
 };
 
-// Tests the condition of a reader on batches. What it sets up for that serves any number of reads, on one
-// thread at a time. All that it is given outlives it.
-class BatchTest {
- public:
-  BatchTest(const RowReader& reader, const StatementContext& context);
-  BatchTest(const BatchTest&) = delete;
-
-  const RowReader& reader() const noexcept { return reader_; }
-  const StatementContext& context() const noexcept { return context_; }
-
-  // Leaves out the rows that do not meet it, and all from the first that fails; returns that failure.
-  std::exception_ptr keep_passing(Batch& batch);
-
- private:
-  const RowReader& reader_;
-  const StatementContext& context_;
-  std::optional<RowEvaluator> evaluate_;  // both from the first batch on
-  std::optional<BatchFilter> filter_;
-};
-
-// Those rows on a path that meet the condition of a reader, a batch at a time. It reads ahead, but nobody can
+// Those rows on a path that pass the test of a reader, a batch at a time. It reads ahead, but nobody can
 // tell: a failure waits until the rows before it have been taken and more are wanted, and entries count as
 // visited only up to the last row that was taken. It serves one thread at a time; all that it is given
 // outlives it.
 class PassingRows {
  public:
-  PassingRows(PathRows& path, const TableRead& read, BatchTest& test, RowLimit limit);
+  PassingRows(PathRows& path, BatchReader& reader, RowLimit limit);
   ~PassingRows();
 
-  // Moves to the next batch, which has rows, and the columns that the condition reads. So many rows are going
+  // Moves to the next batch, which has rows, and the columns that the test reads. So many rows are going
   // to be `wanted`, as far as the caller knows.
   bool next_tested(size_t wanted);
   // The same with the columns that are wanted.
@@ -95,9 +74,8 @@ class PassingRows {
   void add_stored_bytes();
 
   PathRows& path_;
-  const TableRead& read_;
-  BatchTest& test_;
-  const RowReader& reader_ = test_.reader();
+  BatchReader& reader_;
+  const TableRead& read_ = reader_.read();
   const bool reads_rows_;  // and not only their keys
   Scratch<Memory> memory_;
 

@@ -21,21 +21,18 @@ RowLimit limit_of(const ChosenRead& chosen) {
 
 TableScan::TableScan(Txn& txn, const TableRead& read, ChosenRead chosen, const StatementContext& context)
     : txn_(txn),
-      read_(read),
-      context_(context),
       direction_(chosen.direction),
       has_limit_(chosen.limit != UINT64_MAX),
       path_(txn, read.table(), std::move(chosen.path), chosen.direction),
-      reader_(path_.answer_where() ? read.reader() : read.filtering_reader(context, chosen.test)),
-      test_(reader_, context),
-      rows_(path_, read, test_, limit_of(chosen)) {}
+      reader_(read, path_.answer_where() ? std::nullopt : std::optional(chosen.test), context),
+      rows_(path_, reader_, limit_of(chosen)) {}
 
 void TableScan::hand_to(const BatchSink& sink) {
   if (!has_limit_) {
     rows_.pause_after(kRowsReadAlone);
     if (!rows_.hand_to(sink)) return;
     const std::optional<KeyRange> rest = path_.rest_of_table();
-    if (rest && try_parallel_scan({txn_, read_, reader_, context_}, *rest, sink)) return;
+    if (rest && try_parallel_scan(txn_, reader_, *rest, sink)) return;
     rows_.pause_after(UINT64_MAX);
   }
   rows_.hand_to(sink);
@@ -49,12 +46,12 @@ bool TableScan::next_batch() {
 
 // What the WHERE has seen is not worked out again: a DEFAULT may give another value each time.
 Row& TableScan::decode() {
-  if (const SplitDecodePlan* split = reader_.split()) {
-    row_.resize(read_.table().columns.size());
+  row_.resize(reader_.read().table().columns.size());
+  if (const SplitDecodePlan* split = reader_.split())
     for (const ColumnPosition column : split->tested_and_wanted)
       row_[column] = rows_.batch().columns[column].at(place_);
-  }
-  reader_.decode(key(), reader_.decodes_row() ? rows_.row(place_) : "", row_, context_);
+  const DecodePlan& rest = reader_.rest();
+  rest.decode_row(key(), rest.reads_row() ? rows_.row(place_) : "", row_, reader_.context());
   return row_;
 }
 

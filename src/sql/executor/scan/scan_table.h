@@ -47,13 +47,10 @@ class TableScan {
   bool next_batch();
 
   Txn& txn_;
-  const TableRead& read_;
-  const StatementContext& context_;
   const ScanDirection direction_;
   const bool has_limit_;
   PathRows path_;
-  const RowReader reader_;
-  BatchTest test_;
+  BatchReader reader_;
   PassingRows rows_;
 
   // For those who take one row after the other.

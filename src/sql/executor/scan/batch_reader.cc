@@ -1,0 +1,66 @@
+#include "sql/executor/scan/batch_reader.h"
+
+#include <string>
+
+#include "sql/planner/constant_values.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+// For no more it does not pay to work out the constants of the WHERE first.
+constexpr size_t kFewRows = 8;
+
+// Long values count who holds them. Threads that copy the same one for each row would fight over that count.
+void unshare_constants(Expr& expr) {
+  check_stack();
+  for_each_child(expr, unshare_constants);
+  auto* literal = expr.as<LiteralExpr>();
+  if (literal == nullptr) return;
+  const StoredTag tag = stored_tag(literal->value.tag());
+  if (is_fixed_width(tag) || tag == StoredTag::Null || tag == StoredTag::Array) return;
+  std::string payload(cell_payload_size(literal->value), '\0');
+  write_cell_payload(literal->value, payload.data());
+  if (auto own = try_constant([&] { return decode_cell_value(tag, payload); }))
+    literal->value = *std::move(own);
+}
+
+}  // namespace
+
+BatchReader::BatchReader(const TableRead& read, std::optional<RowTest> test, const StatementContext& context)
+    : read_(read), test_(test), context_(context), split_(test ? read.split() : nullptr) {}
+
+std::exception_ptr BatchReader::keep_passing(Batch& batch) {
+  if (!filters_with_own_) prepare_filter(batch.rows.size());
+  bool has_passed = false;
+  std::exception_ptr failure;
+  try {
+    filter_->pass(batch, [&](Batch&) { return has_passed = true; });
+  } catch (const SqlError&) {
+    failure = std::current_exception();
+  }
+  if (!has_passed) batch.rows.clear();
+  return failure;
+}
+
+bool BatchReader::is_volatile() { return split_ != nullptr && find_volatile_call(own_condition()); }
+
+const Expr& BatchReader::own_condition() {
+  if (!own_condition_) unshare_constants(own_condition_.emplace(read_.condition_of_run(context_, *test_)));
+  return *own_condition_;
+}
+
+void BatchReader::prepare_filter(size_t rows) {
+  if (!evaluate_) evaluate_.emplace(RowEvaluator{context_, table_scope(read_.table())});
+  rows_tested_ += rows;
+  filters_with_own_ = rows_tested_ > kFewRows || test_ != RowTest::AsWritten;
+  if (filters_with_own_)
+    filter_.emplace(own_condition(), *evaluate_);
+  else if (!filter_)
+    filter_.emplace(read_.condition(), *evaluate_);
+}
+
+}  // namespace vorlane

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <exception>
+#include <optional>
+
+#include "sql/eval/eval_batch.h"
+#include "sql/planner/table_read.h"
+
+namespace vorlane {
+
+// What a thread needs for the rows of one run of a TableRead, on however many paths: the plans that decode
+// them, and the filter for the WHERE. The plan and the context outlive it.
+class BatchReader {
+ public:
+  // Without a test, all rows are known to satisfy the WHERE.
+  BatchReader(const TableRead& read, std::optional<RowTest> test, const StatementContext& context);
+  // For another thread.
+  BatchReader(const BatchReader& other) : BatchReader(other.read_, other.test_, other.context_) {}
+
+  const TableRead& read() const noexcept { return read_; }
+  const StatementContext& context() const noexcept { return context_; }
+
+  // What is decoded for the test; null without one.
+  const SplitDecodePlan* split() const noexcept { return split_; }
+  // What is decoded for the rows that pass.
+  const DecodePlan& rest() const noexcept { return split_ != nullptr ? split_->rest : read_.decoded(); }
+
+  // Leaves out the rows that do not pass, and all from the first that fails. Returns that failure.
+  std::exception_ptr keep_passing(Batch& batch);
+
+  // Whether the test may tell the same row something else another time.
+  bool is_volatile();
+
+ private:
+  const Expr& own_condition();
+  void prepare_filter(size_t rows);
+
+  const TableRead& read_;
+  const std::optional<RowTest> test_;
+  const StatementContext& context_;
+  const SplitDecodePlan* const split_;
+
+  size_t rows_tested_ = 0;
+  std::optional<Expr> own_condition_;
+  std::optional<RowEvaluator> evaluate_;
+  std::optional<BatchFilter> filter_;
+  bool filters_with_own_ = false;
+};
+
+}  // namespace vorlane
