@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "sql/eval/comparison.h"
+#include "sql/eval/member_set.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/type_mismatch.h"
 
@@ -74,7 +75,7 @@ bool contains_interval(const Value& value) noexcept {
 
 InSetExpr make_in_set(Expr operand, std::span<const Value> values, bool negated, Collation collation) {
   InSetExpr set{.operand = boxed(std::move(operand)), .negated = negated, .collation = collation};
-  auto members = std::make_shared<ValueSet>();
+  auto members = std::make_shared<MemberSet>();
   for (const Value& value : values) {
     set.has_null |= value.is_null();
     set.families |= family_of(value.tag());

@@ -7,7 +7,6 @@
 #include "sql/eval/comparison.h"
 #include "sql/eval/like.h"
 #include "sql/eval/loops/operator_loops.h"
-#include "sql/eval/loops/set_loop.h"
 #include "sql/eval/membership.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/value/check_stack.h"
@@ -254,19 +253,20 @@ class Like final : public OverOperand {
   const bool negated_;
 };
 
-class InSet final : public BatchExpr {
+class InSet final : public OverOperand {
  public:
   InSet(const InSetExpr& expr, const RowEvaluator& evaluate)
-      : operand_(make_batch_expr(*expr.operand, evaluate)),
-        set_(expr, set_collation(expr, evaluate.scope), evaluate.cancel()) {}
+      : OverOperand(*expr.operand, evaluate), set_(expr), collation_(set_collation(expr, evaluate.scope)) {}
 
   bool cannot_fail(const Batch& batch) override { return operand_->cannot_fail(batch); }
 
  private:
-  Operand compute(const Places& places) override { return set_.look_up(operand_->evaluate(places), places); }
+  Operand compute(const Places& places) override {
+    return loops_.in_set(operand_->evaluate(places), set_, collation_, places);
+  }
 
-  const Node operand_;
-  SetLoop set_;
+  const InSetExpr& set_;
+  const Collation collation_;
 };
 
 // ANY or ALL over a constant array: an OR or an AND of comparisons.

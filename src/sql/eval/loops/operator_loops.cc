@@ -1,5 +1,6 @@
 #include "sql/eval/loops/operator_loops.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "sql/eval/cast.h"
@@ -7,6 +8,8 @@
 #include "sql/eval/eval.h"
 #include "sql/eval/kernels.h"
 #include "sql/eval/like.h"
+#include "sql/eval/member_set.h"
+#include "sql/eval/membership.h"
 #include "sql/eval/operators.h"
 #include "sql/json/contains.h"
 #include "sql/value/compare.h"
@@ -175,6 +178,17 @@ Operand map_elements(const Operand& operand, ValueTag type, const Places& places
   return result.add_nulls_of(operand);
 }
 
+template <class T, class Test>
+Operand test_members(const Operand& operand, const InSetExpr& set, const Places& places,
+                     OperandBuffer& result, Test is_member) {
+  const bool negated = set.negated;
+  const Operand found = map_elements<T>(operand, ValueTag::Boolean, places, result,
+                                        [=](T x) -> int64_t { return is_member(x) != negated; });
+  if (!set.has_null) return found;
+  return result.add_nulls_where(places,
+                                [&](size_t place) { return found.column.numbers()[place] == negated; });
+}
+
 // A constant that a comparison would convert for each of these dates or times, such as a text, converted
 // once.
 std::optional<int64_t> as_time_like(const Operand& constant, const Operand& times) {
@@ -268,6 +282,26 @@ Operand OperatorLoops::like(const Operand& text, const Operand& pattern, const O
   }
   return result_.fill_with_values(places, context_.cancel, [&](size_t place) {
     return eval_like(text.at(place), pattern.at(place), escape_at(place), negated, context_.cancel);
+  });
+}
+
+Operand OperatorLoops::in_set(const Operand& operand, const InSetExpr& set, Collation collation,
+                              const Places& places) {
+  const MemberSet::Forms& forms = MemberSet::of(set).forms();
+  if (forms.integers && operand.has(ValueTag::Integer))
+    return test_members<int64_t>(operand, set, places, result_, [&](int64_t x) {
+      const bool has_bit = forms.integers->has(x);
+      return forms.integers->is_exact() ? has_bit : has_bit && set.values->contains(Value::integer(x));
+    });
+  if (!forms.few_texts.empty() && operand.has(ValueTag::Text))
+    return test_members<std::string_view>(operand, set, places, result_, [&](std::string_view x) {
+      return std::ranges::any_of(forms.few_texts, [&](std::string_view member) {
+        return collation == Collation::Binary ? x == member
+                                              : compare_text_collated(collation, x, member) == 0;
+      });
+    });
+  return result_.fill_with_values(places, context_.cancel, [&](size_t place) {
+    return look_up_in_set(operand.at(place), set, collation);
   });
 }
 

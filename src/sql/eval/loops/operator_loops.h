@@ -7,6 +7,8 @@
 
 namespace vorlane {
 
+struct InSetExpr;
+
 // Applies operators to operands at some places of a batch: as a loop over arrays where their types have one,
 // else value by value. That way also meets the error where a loop would fail. A result is good until the next
 // call.
@@ -22,6 +24,7 @@ class OperatorLoops {
   // `escape` is null when none was written.
   Operand like(const Operand& text, const Operand& pattern, const Operand* escape, bool negated,
                const Places& places);
+  Operand in_set(const Operand& operand, const InSetExpr& set, Collation collation, const Places& places);
 
  private:
   const StatementContext& context_;

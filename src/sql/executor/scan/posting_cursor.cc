@@ -79,7 +79,8 @@ class PostingCursor {
 
   bool counts() {
     words_ = cursor_.value();
-    return words_ != kBehindDocument;
+    // The first test nearly always decides; whether there is just one word, no processor can foresee.
+    return !words_.starts_with(kBehindDocument) || words_.size() > kBehindDocument.size();
   }
 
   // Goes on to a posting that counts, unless it is at one. False when there is none.
