@@ -23,6 +23,8 @@ print(len(rows), rows[-1][0], re.search(r"VmHWM:\\s*(\\d+)", pathlib.Path("/proc
         ("SELECT COUNT(*) FROM (SELECT a.x, b.x AS y FROM p a, p b) q", 1, 9_000_000),
         ("WITH q AS (SELECT a.x, b.x AS y FROM p a, p b) SELECT * FROM q LIMIT 1", 1, 0),
         ("INSERT INTO p SELECT a.x + 3000, b.x FROM p a, p b ON CONFLICT DO NOTHING RETURNING x", 100, 0),
+        ("WITH q(y) AS (SELECT b.x FROM p a, p b), n AS (SELECT SUM(y) FROM q) SELECT * FROM n", 1, 445_500_000),
+        ("SELECT COUNT(x) FROM (SELECT a.x FROM p a, p b UNION ALL SELECT x FROM p) q", 1, 9_003_000),
     ],
 )
 def test_a_query_does_not_hold_the_pairs_of_a_join(sql, count, last):

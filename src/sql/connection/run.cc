@@ -17,7 +17,7 @@ namespace {
 
 // False, and nothing has happened, unless the block makes its rows while it reads.
 bool stream(const QueryContext& queries, const TableSelect& plan, const StatementRequest& request) {
-  if (plan.block.kind != BlockPlan::Rows || !plan.block.compared.empty()) return false;
+  if (!plan.block.keeps_no_rows()) return false;
   check_recovery(queries.catalog);
   queries.txn.check();
   Row row;

@@ -18,9 +18,9 @@ Outcome execute_change(const QueryContext& queries, const SelectBody& body) {
   return execute_delete(queries, *body.as<DeleteStmt>());
 }
 
-Relation run_compound(const QueryContext& queries, const CompoundSelect& compound) {
-  Relation left = run_body(queries, compound.left);
-  return execute_set_operation(compound, std::move(left), run_body(queries, compound.right), queries.context);
+StreamPtr open_compound(const QueryContext& queries, const CompoundSelect& compound) {
+  StreamPtr left = open_body(queries, compound.left);
+  return open_set_operation(compound, std::move(left), open_body(queries, compound.right), queries.context);
 }
 
 StreamPtr open_behind_ctes(const QueryContext& queries, const SelectQuery& query) {
@@ -36,7 +36,7 @@ StreamPtr open_behind_ctes(const QueryContext& queries, const SelectQuery& query
 StreamPtr open_query(const QueryContext& queries, const SelectQuery& query) {
   if (query.ctes.empty()) return open_body(queries, query.body);
   if (auto merged = inline_single_cte(query)) return open_rewritten_select(queries, *std::move(merged));
-  auto derived = derive_last_cte(query);
+  auto derived = derive_ctes(query);
   if (!derived) return open_behind_ctes(queries, query);
   const auto kept = std::make_shared<const SelectQuery>(*std::move(derived));
   StreamPtr stream = open_behind_ctes(queries, *kept);
@@ -47,8 +47,7 @@ StreamPtr open_query(const QueryContext& queries, const SelectQuery& query) {
 StreamPtr open_body(const QueryContext& queries, const SelectBody& body) {
   check_stack();
   if (const auto* select = body.as<SelectStmt>()) return open_select(queries, *select);
-  if (const auto* compound = body.as<CompoundSelect>())
-    return open_made_rows(run_compound(queries, *compound));
+  if (const auto* compound = body.as<CompoundSelect>()) return open_compound(queries, *compound);
   // Without RETURNING a change has neither columns nor rows.
   return open_made_rows(execute_change(queries, body).relation.value_or(Relation()));
 }

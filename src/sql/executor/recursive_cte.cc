@@ -9,6 +9,7 @@
 #include "sql/executor/keys/key_table.h"
 #include "sql/executor/query.h"
 #include "sql/executor/subquery/outer_references.h"
+#include "sql/tree/count_readers.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
@@ -19,9 +20,9 @@ namespace {
 constexpr uint64_t kMaxSteps = 10'000;  // the last of them may add no rows
 
 bool has_source(const SelectStmt& block, std::string_view name) {
-  return equals_ignore_case(block.from.name, name) ||
-         std::ranges::any_of(
-             block.joins, [&](const JoinClause& join) { return equals_ignore_case(join.source.name, name); });
+  return names_source(block.from, name) || std::ranges::any_of(block.joins, [&](const JoinClause& join) {
+           return names_source(join.source, name);
+         });
 }
 
 bool reads_source(const SelectBody& body, std::string_view name) {
@@ -30,16 +31,6 @@ bool reads_source(const SelectBody& body, std::string_view name) {
     return reads_source(compound->left, name) || reads_source(compound->right, name);
   const auto* block = body.as<SelectStmt>();
   return block != nullptr && has_source(*block, name);
-}
-
-// Whether a block at any depth below the node has such a source.
-template <class Node>
-bool is_read_below(const Node& node, std::string_view name) {
-  return any_child(node, [&]<class Child>(const Child& child) {
-    if constexpr (std::is_same_v<Child, SelectStmt>)
-      if (has_source(child, name)) return true;
-    return is_read_below(child, name);
-  });
 }
 
 // The steps of a recursive entry, which add their rows to its result. All that it is given outlives it.
@@ -76,7 +67,7 @@ class Recursion {
     StreamPtr stream = open_body(queries_, step_);
     check_column_count(stream->columns.size());
     if (any_expr(step_,
-                 [&](const Expr& expr) { return is_subquery(expr) && is_read_below(expr, cte_.name); }))
+                 [&](const Expr& expr) { return is_subquery(expr) && count_readers(expr, cte_.name) > 0; }))
       stream->limit_to_one_run();
     return stream;
   }

@@ -6,59 +6,36 @@
 #include "sql/executor/select/row_window.h"
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/planner/order_keys.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
 
-// The rows of a set operation, before they are sorted and cut.
-class Combination {
+// Which rows of the left side INTERSECT and EXCEPT let pass, by how often their keys are on the right.
+class Partners {
  public:
-  Combination(const CompoundSelect& compound, std::vector<Collation> collations, const CancelFlag* cancel)
-      : compound_(compound), cancel_(cancel), keys_(std::move(collations), KeyTable::Nan::EqualsNothing) {}
+  Partners(const CompoundSelect& compound, std::vector<Collation> collations)
+      : compound_(compound), keys_(std::move(collations), KeyTable::Nan::EqualsNothing) {}
 
-  ColumnRows of(ColumnRows left, ColumnRows right) && {
-    if (compound_.op != SetOp::Union) return compare(left, right);
-    if (compound_.all) {
-      left.append(right);
-      return left;
-    }
-    for (const ColumnRows* side : {&left, &right})
-      for_each_batch(*side, [&](Batch& batch) { keys_.add(batch); });
-    return keys_.take_keys();
+  void add_right(const Batch& batch) {
+    for (const uint32_t key : number(batch)) ++counts_[key];
+  }
+
+  bool pass(Batch& left, const BatchSink& sink) {
+    const std::span<const uint32_t> numbers = number(left);
+    size_t kept = 0;
+    for (size_t i = 0; i < numbers.size(); ++i)
+      if (passes(counts_[numbers[i]])) left.rows[kept++] = left.rows[i];
+    left.rows.resize(kept);
+    return kept == 0 || sink(left);
   }
 
  private:
-  template <class Visit>
-  void for_each_batch(const ColumnRows& rows, Visit visit) const {
-    rows.hand_to([&](Batch& batch) {
-      poll_cancel(cancel_);
-      visit(batch);
-      return true;
-    });
-  }
-
-  // INTERSECT and EXCEPT: the left rows that pass, by how often their keys are on the right.
-  ColumnRows compare(const ColumnRows& left, const ColumnRows& right) {
-    std::vector<uint32_t> counts;  // by the number of the key
-    const auto number = [&](const Batch& batch) {
-      const std::span<const uint32_t> numbers = keys_.add(batch);
-      counts.resize(keys_.size());
-      return numbers;
-    };
-    for_each_batch(right, [&](Batch& batch) {
-      for (const uint32_t key : number(batch)) ++counts[key];
-    });
-    ColumnRows passed(left.width());
-    for_each_batch(left, [&](Batch& batch) {
-      const std::span<const uint32_t> numbers = number(batch);
-      size_t kept = 0;
-      for (size_t i = 0; i < numbers.size(); ++i)
-        if (passes(counts[numbers[i]])) batch.rows[kept++] = batch.rows[i];
-      batch.rows.resize(kept);
-      passed.append(batch);
-    });
-    return passed;
+  std::span<const uint32_t> number(const Batch& batch) {
+    const std::span<const uint32_t> numbers = keys_.add(batch);
+    counts_.resize(keys_.size());
+    return numbers;
   }
 
   // With ALL one row on the right stands for one on the left. Else the count is set so that no equal row
@@ -70,51 +47,100 @@ class Combination {
   }
 
   const CompoundSelect& compound_;
-  const CancelFlag* const cancel_;
   KeyTable keys_;
+  std::vector<uint32_t> counts_;  // by the number of the key
 };
 
-// Hands the first `limit` rows to the sink, in order.
-void sort(const Relation& relation, const std::vector<OrderByItem>& items, uint64_t limit,
-          const StatementContext& context, const BatchSink& sink) {
-  const ColumnScope scope = scope_of(relation.columns);
-  const RowEvaluator evaluate{context, scope};
-  const OrderKeys order(items, relation.columns, scope);
-  std::vector<Expr> compared;  // the columns, and behind them the keys that are none
-  for (uint32_t column = 0; column < relation.columns.size(); ++column)
-    compared.push_back(InputRefExpr{column});
-  std::vector<SortBy> sort_by;
-  for (size_t i = 0; i < items.size(); ++i) {
-    sort_by.push_back({order.outputs[i].value_or(compared.size()), order.keys[i]});
-    if (!order.outputs[i]) compared.push_back(evaluate.bind(items[i].expr));
+class SetOperation final : public RowStream {
+ public:
+  SetOperation(const CompoundSelect& compound, StreamPtr left, StreamPtr right,
+               const StatementContext& context)
+      : RowStream(left->columns),
+        compound_(compound),
+        left_(std::move(left)),
+        right_(std::move(right)),
+        context_(context) {}
+
+  void hand_to(const BatchSink& sink) override {
+    check_stack();
+    RowWindow window(compound_.offset, compound_.limit, context_);
+    const BatchSink cut = [&](Batch& batch) { return window.pass(batch, sink); };
+    compound_.order_by.empty() ? combine(cut) : sort(window.end(), cut);
   }
-  Projection projection(compared, evaluate);
-  RowSorter sorter(compared.size(), sort_by, limit, Ties::Stable, context.cancel);
-  relation.rows.hand_to([&](Batch& batch) { return projection.pass(batch, sorter.sink()); });
-  sorter.hand_to(sink, relation.columns.size());
-}
+
+ private:
+  bool reopen_sources() override {
+    check_stack();
+    return left_->reopen() && right_->reopen();
+  }
+
+  // The rows before they are sorted and cut.
+  void combine(const BatchSink& sink) {
+    if (compound_.op != SetOp::Union) return compare(sink);
+    if (compound_.all) return append(sink);
+    KeyTable keys(collations_of(left_->columns), KeyTable::Nan::EqualsNothing);
+    append([&](Batch& batch) {
+      keys.add(batch);
+      return true;
+    });
+    hand_on(keys.take_keys(), sink);
+  }
+
+  void append(const BatchSink& sink) {
+    bool wants_more = true;
+    left_->hand_to([&](Batch& batch) { return wants_more = sink(batch); });
+    if (wants_more) right_->hand_to(sink);
+  }
+
+  // The left side runs first, so that its failure is the one reported.
+  void compare(const BatchSink& sink) {
+    const ColumnRows left = left_->take_rows();
+    Partners partners(compound_, collations_of(left_->columns));
+    right_->hand_to([&](Batch& batch) {
+      partners.add_right(batch);
+      return true;
+    });
+    hand_on(left, [&](Batch& batch) { return partners.pass(batch, sink); });
+  }
+
+  void hand_on(const ColumnRows& rows, const BatchSink& sink) const {
+    rows.hand_to([&](Batch& batch) {
+      poll_cancel(context_.cancel);
+      return sink(batch);
+    });
+  }
+
+  // Hands on the first `limit` rows, in order.
+  void sort(uint64_t limit, const BatchSink& sink) {
+    const std::vector<OrderByItem>& items = compound_.order_by;
+    const ColumnScope scope = scope_of(left_->columns);
+    const RowEvaluator evaluate{context_, scope};
+    const OrderKeys order(items, left_->columns, scope);
+    std::vector<Expr> compared;  // the columns, and behind them the keys that are none
+    for (uint32_t column = 0; column < columns.size(); ++column) compared.push_back(InputRefExpr{column});
+    std::vector<SortBy> sort_by;
+    for (size_t i = 0; i < items.size(); ++i) {
+      sort_by.push_back({order.outputs[i].value_or(compared.size()), order.keys[i]});
+      if (!order.outputs[i]) compared.push_back(evaluate.bind(items[i].expr));
+    }
+    Projection projection(compared, evaluate);
+    RowSorter sorter(compared.size(), sort_by, limit, Ties::Stable, context_.cancel);
+    combine([&](Batch& batch) { return projection.pass(batch, sorter.sink()); });
+    sorter.hand_to(sink, columns.size());
+  }
+
+  const CompoundSelect& compound_;
+  const StreamPtr left_, right_;
+  const StatementContext& context_;
+};
 
 }  // namespace
 
-Relation execute_set_operation(const CompoundSelect& compound, Relation left, Relation right,
-                               const StatementContext& context) {
-  poll_cancel(context.cancel);
-  if (left.columns.size() != right.columns.size())
-    throw SqlError(SqlError::CompoundColumnCountMismatch, left.columns.size(), right.columns.size());
-  Relation all(std::move(left.columns));
-  all.rows = Combination(compound, collations_of(all.columns), context.cancel)
-                 .of(std::move(left.rows), std::move(right.rows));
-  if (compound.order_by.empty() && !compound.offset && !compound.limit) return all;
-
-  RowWindow window(compound.offset, compound.limit, context);
-  Relation result(all.columns);
-  const BatchSink keep = append_to(result.rows);
-  const BatchSink cut = [&](Batch& batch) { return window.pass(batch, keep); };
-  if (compound.order_by.empty())
-    all.rows.hand_to(cut);
-  else
-    sort(all, compound.order_by, window.end(), context, cut);
-  return result;
+StreamPtr open_set_operation(const CompoundSelect& compound, StreamPtr left, StreamPtr right,
+                             const StatementContext& context) {
+  if (left->columns.size() != right->columns.size())
+    throw SqlError(SqlError::CompoundColumnCountMismatch, left->columns.size(), right->columns.size());
+  return std::make_unique<SetOperation>(compound, std::move(left), std::move(right), context);
 }
 
 }  // namespace vorlane

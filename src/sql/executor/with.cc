@@ -1,6 +1,7 @@
 #include "sql/executor/with.h"
 
 #include <algorithm>
+#include <span>
 
 #include "base/ascii.h"
 #include "base/cancel.h"
@@ -8,6 +9,7 @@
 #include "sql/executor/recursive_cte.h"
 #include "sql/executor/select/plain_filter.h"
 #include "sql/planner/table_select.h"
+#include "sql/tree/count_readers.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/statement_traits.h"
 #include "sql/tree/walk.h"
@@ -22,9 +24,70 @@ const SelectStmt* find_only_reader(const SelectQuery& query) {
   const CteDefinition& cte = query.ctes.back();
   if (query.recursive || block == nullptr || !cte.column_aliases.empty()) return nullptr;
   // A subquery could read the entry once more.
-  const bool reads_it_once = block->from.is_named() && equals_ignore_case(block->from.name, cte.name) &&
-                             block->joins.empty() && !any_child(*block, expr_has_subquery);
+  const bool reads_it_once =
+      names_source(block->from, cte.name) && block->joins.empty() && !any_child(*block, expr_has_subquery);
   return reads_it_once ? block : nullptr;
+}
+
+// Whether it hands its rows on as it makes them.
+bool keeps_no_rows(const SelectBody& body) {
+  if (const auto* compound = body.as<CompoundSelect>())
+    return compound->op == SetOp::Union && compound->all && compound->order_by.empty();
+  const auto* block = body.as<SelectStmt>();
+  return block != nullptr && can_run_in_pieces(*block);
+}
+
+// Whether the names behind the entry's own can become those of its select list.
+bool can_name_columns(const CteDefinition& cte) {
+  if (cte.column_aliases.empty()) return true;
+  const auto* block = cte.body.as<SelectStmt>();
+  return block != nullptr && block->columns.size() == cte.column_aliases.size() &&
+         std::ranges::all_of(block->columns,
+                             [](const SelectColumn& item) { return item.kind == SelectColumn::Expression; });
+}
+
+// The only source of a block that runs once when the body does, and has this name. Null: there is none.
+const FromItem* find_streaming_source(const SelectBody& body, std::string_view name) {
+  check_stack();
+  if (const auto* compound = body.as<CompoundSelect>()) {
+    const FromItem* const left = find_streaming_source(compound->left, name);
+    return left != nullptr ? left : find_streaming_source(compound->right, name);
+  }
+  const auto* block = body.as<SelectStmt>();
+  if (block == nullptr || !block->joins.empty()) return nullptr;
+  const FromItem& from = block->from;
+  if (from.subquery && from.subquery->query.ctes.empty())
+    return find_streaming_source(from.subquery->query.body, name);
+  return names_source(from, name) ? &from : nullptr;
+}
+
+// The one place that reads an entry, where the entry's query would give the same rows. Else null.
+const FromItem* find_place_for(const SelectQuery& query, size_t entry) {
+  const auto is_recursive = [&](const CteDefinition& cte) {
+    return query.recursive && cte_references_self(cte);
+  };
+  const CteDefinition& cte = query.ctes[entry];
+  if (!keeps_no_rows(cte.body) || !can_name_columns(cte) || is_recursive(cte)) return nullptr;
+  const FromItem* place = find_streaming_source(query.body, cte.name);
+  size_t readers = count_readers(query.body, cte.name);
+  for (const CteDefinition& later : std::span(query.ctes).subspan(entry + 1)) {
+    const bool hides_a_name =
+        equals_ignore_case(later.name, cte.name) || count_readers(cte.body, later.name) > 0;
+    if (hides_a_name || modifies_data(later.body)) return nullptr;
+    readers += count_readers(later.body, cte.name);
+    if (place == nullptr && !is_recursive(later)) place = find_streaming_source(later.body, cte.name);
+  }
+  return readers == 1 ? place : nullptr;
+}
+
+void derive(SelectQuery& query, size_t entry) {
+  auto& place = const_cast<FromItem&>(*find_place_for(query, entry));
+  CteDefinition& cte = query.ctes[entry];
+  for (size_t i = 0; i < cte.column_aliases.size(); ++i)
+    cte.body.as<SelectStmt>()->columns[i].alias = cte.column_aliases[i];
+  place.name = std::string(place.qualifier());
+  place.subquery = make_box<DerivedTable>(SelectQuery{.body = std::move(cte.body)});
+  query.ctes.erase(query.ctes.begin() + static_cast<ptrdiff_t>(entry));
 }
 
 }  // namespace
@@ -52,15 +115,16 @@ std::optional<SelectStmt> inline_single_cte(const SelectQuery& query) {
   return merge_filter(*filter, query.ctes[0].name, *block);
 }
 
-std::optional<SelectQuery> derive_last_cte(const SelectQuery& query) {
-  const auto* entry = query.ctes.back().body.as<SelectStmt>();
-  if (entry == nullptr || !can_run_in_pieces(*entry) || find_only_reader(query) == nullptr)
-    return std::nullopt;
-  SelectQuery derived = query;
-  FromItem& from = derived.body.as<SelectStmt>()->from;
-  from.name = std::string(from.qualifier());
-  from.subquery = make_box<DerivedTable>(SelectQuery{.body = std::move(derived.ctes.back().body)});
-  derived.ctes.pop_back();
+std::optional<SelectQuery> derive_ctes(const SelectQuery& query) {
+  // A chain of entries becomes as deep as it is long.
+  constexpr size_t kMostEntries = 16;
+  std::optional<SelectQuery> derived;
+  const size_t count = query.ctes.size();
+  for (size_t entry = count; entry-- > count - std::min(count, kMostEntries);) {
+    if (find_place_for(derived ? *derived : query, entry) == nullptr) continue;
+    if (!derived) derived = query;
+    derive(*derived, entry);
+  }
   return derived;
 }
 

@@ -15,8 +15,8 @@ QueryContext execute_ctes(const QueryContext& queries, const SelectQuery& query)
 // from running the entry first.
 std::optional<SelectStmt> inline_single_cte(const SelectQuery& query);
 
-// The query with its last entry as a derived table, where only the block behind it reads that, and can do so
-// while the rows come.
-std::optional<SelectQuery> derive_last_cte(const SelectQuery& query);
+// The query with derived tables in the place of those entries that only one block reads, and can read while
+// their rows come. Nothing when there is none.
+std::optional<SelectQuery> derive_ctes(const SelectQuery& query);
 
 }  // namespace vorlane

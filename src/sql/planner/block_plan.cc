@@ -1,6 +1,7 @@
 #include "sql/planner/block_plan.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "sql/eval/comparison.h"
 #include "sql/eval/eval.h"
@@ -10,11 +11,6 @@
 
 namespace vorlane {
 namespace {
-
-BlockPlan::Kind kind_of(const SelectStmt& select) {
-  if (any_child(select.columns, expr_contains_window_function)) return BlockPlan::Windows;
-  return is_grouped(select) ? BlockPlan::Groups : BlockPlan::Rows;
-}
 
 bool is_wildcard(const SelectColumn& item) { return item.kind != SelectColumn::Expression; }
 
@@ -27,73 +23,82 @@ std::vector<SourceColumn> columns_as_written(const std::vector<SelectColumn>& it
   return columns;
 }
 
-// Leaves of each window call only how its result compares: as its first argument.
-void reduce_window_calls(Expr& expr, const ColumnScope& scope) {
-  if (!expr_contains_window_function(expr)) return;
-  const auto* window = expr.as<WindowFunctionExpr>();
-  if (window == nullptr) return for_each_child(expr, [&](Expr& child) { reduce_window_calls(child, scope); });
-  const std::vector<Expr>& arguments = window->call->args;
-  const auto collation = arguments.empty() ? std::nullopt : effective_collation(arguments[0], scope);
-  expr = InputRefExpr{0, collation.value_or(Collation::Binary)};
-}
-
 void append_columns(std::vector<Expr>& exprs, size_t count) {
   for (uint32_t position = 0; position < count; ++position) exprs.push_back(InputRefExpr{position});
 }
 
-Expr bound(Expr expr, const ColumnScope& scope, SuppliedRows supplied) {
-  bind_names(expr, scope, supplied);
+Expr bound(Expr expr, const GroupSource& source) {
+  bind_names(expr, source.scope, source.supplied);
   return expr;
 }
-
-}  // namespace
 
 bool is_grouped(const SelectStmt& select) {
   return !select.group_by.empty() || select.having || any_child(select.columns, expr_contains_aggregate) ||
          any_child(select.order_by, expr_contains_aggregate);
 }
 
+}  // namespace
+
 BlockPlan::BlockPlan(const SelectStmt& select, const std::vector<SourceColumn>& columns,
                      const ColumnScope& scope, SuppliedRows supplied, size_t row_width)
     : select(select),
-      columns(columns),
-      row_width(row_width),
-      kind(kind_of(select)),
       output(output_columns(select.columns, columns, scope)),
-      order(select.order_by, output, scope) {
-  if (kind == Rows) plan_rows(scope, supplied);
-  if (kind == Groups) plan_groups(scope, supplied);
-  if (kind == Windows) collate_window_results(scope);
+      order(select.order_by, output, scope),
+      width(row_width) {
+  const GroupSource source{scope, supplied, row_width};
+  if (any_child(select.columns, expr_contains_window_function))
+    plan_windows(columns, source);
+  else if (is_grouped(select))
+    plan_groups(source);
+  else
+    plan_rows(select, columns.size(), source);
 }
 
-void BlockPlan::collate_window_results(const ColumnScope& scope) {
-  size_t position = 0;
-  for (SelectColumn item : select.columns) {
-    if (expr_contains_window_function(item.expr)) {
-      reduce_window_calls(item.expr, scope);
-      output[position].collation = effective_collation(item.expr, scope).value_or(Collation::Binary);
-    }
-    position += is_wildcard(item) ? columns.size() : 1;
-  }
-}
-
-void BlockPlan::plan_rows(const ColumnScope& scope, SuppliedRows supplied) {
+void BlockPlan::plan_rows(const SelectStmt& block, size_t wildcard_width, const GroupSource& source) {
   items.reserve(output.size());
-  for (const SelectColumn& item : select.columns) {
+  for (const SelectColumn& item : block.columns) {
     if (is_wildcard(item))
-      append_columns(items, columns.size());
+      append_columns(items, wildcard_width);
     else
-      items.push_back(bound(item.expr, scope, supplied));
+      items.push_back(bound(item.expr, source));
   }
   std::vector<Expr> order_by;
   for (size_t i = 0; i < order.keys.size(); ++i)
-    order_by.push_back(order.outputs[i] ? Expr() : bound(select.order_by[i].expr, scope, supplied));
+    order_by.push_back(order.outputs[i] ? Expr() : bound(block.order_by[i].expr, source));
   plan_comparing(std::move(order_by));
 }
 
-void BlockPlan::plan_groups(const ColumnScope& scope, SuppliedRows supplied) {
-  GroupedBlock block = plan_grouped_block(select, output, {scope, supplied, row_width});
+void BlockPlan::plan_windows(const std::vector<SourceColumn>& columns, const GroupSource& source) {
+  SelectStmt rest{.columns = select.columns, .order_by = select.order_by};
+  // What ORDER BY finds in the select list is not computed again.
+  for (size_t i = 0; i < order.keys.size(); ++i)
+    if (order.outputs[i]) rest.order_by[i].expr = Expr();
+  groups = plan_groups_before_windows(select, rest, source);
+  if (groups) width = groups->width();
+  for (SelectColumn& item : rest.columns) take_window_calls(item.expr, source.scope);
+
+  // Results of calls bring their collations along.
+  const std::vector<SourceColumn> with_results = output_columns(rest.columns, columns, source.scope);
+  for (size_t i = 0; i < output.size(); ++i) output[i].collation = with_results[i].collation;
+  order = OrderKeys(rest.order_by, output, source.scope);
+  plan_rows(rest, columns.size(), source);
+}
+
+// Leaves in the place of each the column of its result.
+void BlockPlan::take_window_calls(Expr& expr, const ColumnScope& scope) {
+  auto* const window = expr.as<WindowFunctionExpr>();
+  if (window == nullptr) return for_each_child(expr, [&](Expr& child) { take_window_calls(child, scope); });
+  const std::vector<Expr>& args = window->call->args;
+  const Collation collation =
+      args.empty() ? Collation::Binary : effective_collation(args[0], scope).value_or(Collation::Binary);
+  windows.push_back({std::move(*window->call), collation});
+  expr = InputRefExpr{static_cast<uint32_t>(width++), collation};
+}
+
+void BlockPlan::plan_groups(const GroupSource& source) {
+  GroupedBlock block = plan_grouped_block(select, output, source);
   groups = std::move(block.groups);
+  width = groups->width();
   items = std::move(block.items);
   if (groups->has_wildcard)
     output = columns_as_written(select.columns);
@@ -112,7 +117,7 @@ void BlockPlan::plan_comparing(std::vector<Expr> order_by) {
   if (projects_first)
     compared = items;
   else
-    append_columns(compared, row_width);
+    append_columns(compared, width);
   for (size_t i = 0; i < order.keys.size(); ++i) {
     const uint32_t column = order.outputs[i] ? *order.outputs[i] : compared_column(std::move(order_by[i]));
     sort_by.push_back({column, order.keys[i]});

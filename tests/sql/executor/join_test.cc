@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "io/memory_io.h"
-#include "sql/executor/select/block.h"
+#include "sql/executor/run_block.h"
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/planned_join.h"
@@ -88,8 +88,7 @@ class Join : public testing::Test {
     return shown([&] {
       Relation source = load(select.from);
       for (const JoinClause& join : select.joins) source = nested_loop(source, load(join.source), join);
-      return SelectBlock(select, source.columns, scope_of(source.columns), context_)
-          .run(batches_of(source.rows));
+      return run_block(select, source.columns, batches_of(source.rows), context_);
     });
   }
   std::string result(const SelectStmt& select) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "sql/executor/run_block.h"
 #include "sql/parser/parse.h"
 #include "sql/value/value_text.h"
 
@@ -23,13 +24,12 @@ std::vector<Row> example_rows() {
 }
 
 // The result as one text: "a|b / 1|x / 2|y", or the error.
-std::string select(const std::string& sql, const RowProducer& produce) {
+std::string select(const std::string& sql, const BatchProducer& produce) {
   const StatementContext context;
   try {
     const Statement statement = parse_sql(sql, TextOrigin::User);
     const SelectStmt& block = *statement.as<SelectQuery>()->body.as<SelectStmt>();
-    const Relation result =
-        SelectBlock(block, kColumns, scope_of(kColumns), context).run(as_batches(produce));
+    const Relation result = run_block(block, kColumns, produce, context);
     std::string shown;
     for (const SourceColumn& column : result.columns) shown += (shown.empty() ? "" : "|") + column.name;
     for (const Row& row : result.rows.to_rows()) {
@@ -42,15 +42,18 @@ std::string select(const std::string& sql, const RowProducer& produce) {
   }
 }
 
-std::string select(const std::string& sql, std::vector<Row> rows) { return select(sql, all_at_once(rows)); }
+std::string select(const std::string& sql, std::vector<Row> rows) {
+  return select(sql, batches_of(ColumnRows(kColumns.size(), std::move(rows))));
+}
 
 // Hands on the rows one by one, in the same memory.
-RowProducer one_by_one(const std::vector<Row>& rows) {
-  return [&rows](const RowSink& sink) {
-    Row row;
-    for (const Row& next : rows) {
-      row = next;
-      if (!sink({&row, 1})) return;
+BatchProducer one_by_one(const std::vector<Row>& rows) {
+  return [&rows](const BatchSink& sink) {
+    ColumnRows one(kColumns.size());
+    for (Row row : rows) {
+      one.clear();
+      one.append_row(row);
+      if (!one.hand_to(sink)) return;
     }
   };
 }
@@ -116,8 +119,8 @@ TEST(SelectRows, AsksForNoMoreRowsThanItNeeds) {
   const std::vector<Row> rows = example_rows();
   for (const auto& [sql, asked] : cases) {
     int count = 0;
-    const RowProducer counted = [&](const RowSink& sink) {
-      one_by_one(rows)([&](std::span<Row> row) {
+    const BatchProducer counted = [&](const BatchSink& sink) {
+      one_by_one(rows)([&](Batch& row) {
         ++count;
         return sink(row);
       });

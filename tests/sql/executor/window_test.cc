@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <random>
 
-#include "sql/executor/select/block.h"
+#include "sql/executor/run_block.h"
 #include "sql/parser/parse.h"
 #include "sql/value/compare.h"
 
@@ -37,8 +37,7 @@ Relation select(const std::string& sql, std::vector<Row> rows) {
   const StatementContext context;
   const Statement statement = parse_sql(sql, TextOrigin::User);
   const SelectStmt& block = *statement.as<SelectQuery>()->body.as<SelectStmt>();
-  return SelectBlock(block, kColumns, scope_of(kColumns), context)
-      .run(batches_of(ColumnRows(kColumns.size(), rows)));
+  return run_block(block, kColumns, batches_of(ColumnRows(kColumns.size(), std::move(rows))), context);
 }
 
 struct Window {

@@ -4,8 +4,7 @@
 #include "sql/executor/aggregate/group_rows.h"
 #include "sql/executor/keys/key_table.h"
 #include "sql/executor/sort/row_sorter.h"
-#include "sql/executor/window/select_windows.h"
-#include "sql/tree/expr_traits.h"
+#include "sql/executor/window/windows.h"
 
 namespace vorlane {
 namespace {
@@ -27,73 +26,62 @@ struct SelectBlock::Where {
 };
 
 SelectBlock::SelectBlock(const BlockPlan& plan, const RowEvaluator& evaluate)
-    : plan(plan), evaluate(evaluate) {}
+    : plan_(plan), evaluate_(evaluate) {}
 
 SelectBlock::SelectBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns,
                          const RowEvaluator& evaluate, size_t row_width)
     : own_plan_(
           new BlockPlan(select, columns, evaluate.scope, SuppliedRows::of(evaluate.context), row_width)),
-      plan(*own_plan_),
-      evaluate(evaluate) {}
+      plan_(*own_plan_),
+      evaluate_(evaluate) {}
 
 SelectBlock::~SelectBlock() = default;
 
-void SelectBlock::run(const BatchProducer& produce, const BatchSink& sink) const {
-  if (!select.where_clause) return run_after_where(produce, sink);
-  if (where_ == nullptr) where_ = std::make_unique<Where>(*select.where_clause, evaluate);
+void SelectBlock::run(const BatchProducer& produce, const BatchSink& sink) {
+  if (!select_.where_clause) return run_after_where(produce, sink);
+  if (where_ == nullptr) where_ = std::make_unique<Where>(*select_.where_clause, evaluate_);
   run_after_where([&](const BatchSink& passed) { produce(through(where_->filter, passed)); }, sink);
 }
 
-void SelectBlock::run_after_where(const BatchProducer& produce, const BatchSink& sink) const {
-  poll_cancel(evaluate.cancel());
-  switch (plan.kind) {
-    case BlockPlan::Rows:
-      return select_from(produce, sink);
-    case BlockPlan::Groups:
-      if (groups_ == nullptr) groups_ = std::make_unique<GroupRows>(*plan.groups, evaluate);
-      return select_from([&](const BatchSink& groups) { groups_->run(produce, groups); }, sink);
-    case BlockPlan::Windows:
-      return select_windows(produce, *this, sink);
-  }
+void SelectBlock::run_after_where(const BatchProducer& produce, const BatchSink& sink) {
+  poll_cancel(evaluate_.cancel());
+  if (!plan_.groups) return select_with_windows(produce, sink);
+  if (groups_ == nullptr) groups_ = std::make_unique<GroupRows>(*plan_.groups, evaluate_);
+  select_with_windows([&](const BatchSink& groups) { groups_->run(produce, groups); }, sink);
 }
 
-void SelectBlock::run_after_order(const BatchProducer& produce, const BatchSink& sink) const {
-  RowWindow window(select.offset, select.limit, evaluate.context);
+void SelectBlock::run_after_order(const BatchProducer& produce, const BatchSink& sink) {
+  RowWindow window(select_.offset, select_.limit, evaluate_.context);
   produce(through(window, through(items_, sink)));
 }
 
-Relation SelectBlock::run(const BatchProducer& produce) const {
-  Relation result(output);
-  run(produce, append_to(result.rows));
-  return result;
-}
-
-Relation SelectBlock::run_after_where(const BatchProducer& produce) const {
-  Relation result(output);
-  run_after_where(produce, append_to(result.rows));
-  return result;
+// Of the rows of the source or of its groups.
+void SelectBlock::select_with_windows(const BatchProducer& produce, const BatchSink& sink) {
+  if (plan_.windows.empty()) return select_from(produce, sink);
+  const ColumnRows rows = run_windows(plan_.windows, produce, plan_.width - plan_.windows.size(), evaluate_);
+  select_from(batches_of(rows), sink);
 }
 
 // Of the rows that the select list reads.
-void SelectBlock::select_from(const BatchProducer& produce, const BatchSink& sink) const {
-  plan.compared.empty() ? run_after_order(produce, sink) : select_rows(produce, sink);
+void SelectBlock::select_from(const BatchProducer& produce, const BatchSink& sink) {
+  plan_.compared.empty() ? run_after_order(produce, sink) : select_compared(produce, sink);
 }
 
 // With DISTINCT or ORDER BY.
-void SelectBlock::select_rows(const BatchProducer& produce, const BatchSink& sink) const {
-  RowWindow window(select.offset, select.limit, evaluate.context);
-  if (plan.sort_by.empty()) return read_compared(produce, through(window, sink));
-  RowSorter sorter(plan.compared.size(), plan.sort_by, window.end(), Ties::Stable, evaluate.cancel());
+void SelectBlock::select_compared(const BatchProducer& produce, const BatchSink& sink) {
+  RowWindow window(select_.offset, select_.limit, evaluate_.context);
+  if (plan_.sort_by.empty()) return read_compared(produce, through(window, sink));
+  RowSorter sorter(plan_.compared.size(), plan_.sort_by, window.end(), Ties::Stable, evaluate_.cancel());
   read_compared(produce, sorter.sink());
-  if (plan.projects_first)
-    sorter.hand_to(through(window, sink), output.size());
+  if (plan_.projects_first)
+    sorter.hand_to(through(window, sink), output().size());
   else
-    sorter.hand_to(through(window, through(items_, sink)), row_width);
+    sorter.hand_to(through(window, through(items_, sink)), plan_.width);
 }
 
-void SelectBlock::read_compared(const BatchProducer& produce, const BatchSink& sink) const {
-  if (!select.distinct) return produce(through(compared_, sink));
-  DistinctFilter distinct(collations_of(output));
+void SelectBlock::read_compared(const BatchProducer& produce, const BatchSink& sink) {
+  if (!select_.distinct) return produce(through(compared_, sink));
+  DistinctFilter distinct(collations_of(output()));
   produce(through(compared_, through(distinct, sink)));
 }
 

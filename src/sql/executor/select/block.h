@@ -1,15 +1,12 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "sql/eval/eval_batch.h"
-#include "sql/executor/row_batch.h"
 #include "sql/executor/select/projection.h"
 #include "sql/executor/select/row_window.h"
 #include "sql/planner/block_plan.h"
-#include "sql/planner/relation.h"
 
 namespace vorlane {
 
@@ -32,43 +29,34 @@ class SelectBlock {
   SelectBlock& operator=(const SelectBlock&) = delete;
   ~SelectBlock();
 
+  const std::vector<SourceColumn>& output() const noexcept { return plan_.output; }
+  const StatementContext& context() const noexcept { return evaluate_.context; }
+
   // These make the result of the rows that `produce` gives, and hand it to the sink as a BatchProducer does:
   // of the rows of the source,
-  void run(const BatchProducer& produce, const BatchSink& sink) const;
+  void run(const BatchProducer& produce, const BatchSink& sink);
   // of those that WHERE has let pass,
-  void run_after_where(const BatchProducer& produce, const BatchSink& sink) const;
+  void run_after_where(const BatchProducer& produce, const BatchSink& sink);
   // or of such rows in the order of ORDER BY, where the block has neither DISTINCT, groups nor windows.
-  void run_after_order(const BatchProducer& produce, const BatchSink& sink) const;
-
-  // The first two, with the result kept.
-  Relation run(const BatchProducer& produce) const;
-  Relation run_after_where(const BatchProducer& produce) const;
-
- private:
-  const std::unique_ptr<const BlockPlan> own_plan_;  // may be null
-
- public:
-  const BlockPlan& plan;
-  const RowEvaluator evaluate;
-  // Of the plan.
-  const SelectStmt& select = plan.select;
-  const std::vector<SourceColumn>& columns = plan.columns;
-  const size_t row_width = plan.row_width;
-  const std::vector<SourceColumn>& output = plan.output;
-  const OrderKeys& order = plan.order;
+  void run_after_order(const BatchProducer& produce, const BatchSink& sink);
 
  private:
   struct Where;
 
-  void select_from(const BatchProducer& produce, const BatchSink& sink) const;
-  void select_rows(const BatchProducer& produce, const BatchSink& sink) const;
-  void read_compared(const BatchProducer& produce, const BatchSink& sink) const;
+  void select_with_windows(const BatchProducer& produce, const BatchSink& sink);
+  void select_from(const BatchProducer& produce, const BatchSink& sink);
+  void select_compared(const BatchProducer& produce, const BatchSink& sink);
+  void read_compared(const BatchProducer& produce, const BatchSink& sink);
 
-  mutable Projection items_{plan.items, evaluate};
-  mutable Projection compared_{plan.compared, evaluate};
+  const std::unique_ptr<const BlockPlan> own_plan_;  // may be null
+  const BlockPlan& plan_;
+  const SelectStmt& select_ = plan_.select;
+  const RowEvaluator evaluate_;
+  Projection items_{plan_.items, evaluate_};
+  Projection compared_{plan_.compared, evaluate_};
   // Each is made when a run comes to it first.
-  mutable std::unique_ptr<Where> where_;
-  mutable std::unique_ptr<GroupRows> groups_;
+  std::unique_ptr<Where> where_;
+  std::unique_ptr<GroupRows> groups_;
 };
 
 }  // namespace vorlane

@@ -42,7 +42,7 @@ class TableBlock final : public RowStream {
  private:
   Txn& txn_;
   const std::shared_ptr<const TableSelect> plan_;
-  const SelectBlock block_;
+  SelectBlock block_;
 };
 
 StreamPtr open_table_block(const QueryContext& queries, const SelectStmt& select, const TableSchema& table,
@@ -109,7 +109,7 @@ class JoinBlock final : public RowStream {
       plan_ = std::make_shared<const JoinSelect>(select, join, SuppliedRows::of(queries.context));
       if (join->serves_other_runs) keep_plan(queries, select, {.join = plan_});
     }
-    columns = block_.emplace(plan_->block, RowEvaluator{queries.context, join->scope}).output;
+    columns = block_.emplace(plan_->block, RowEvaluator{queries.context, join->scope}).output();
   }
 
   void hand_to(const BatchSink& sink) override {
@@ -136,7 +136,7 @@ class StreamBlock final : public RowStream {
   StreamBlock(const QueryContext& queries, const SelectStmt& select, StreamPtr source)
       : source_(std::move(source)), scope_(scope_of(source_->columns)) {
     if (!contains_subquery(select)) {
-      columns = block_.emplace(select, source_->columns, scope_, queries.context).output;
+      columns = block_.emplace(select, source_->columns, scope_, queries.context).output();
       return;
     }
     columns = prepared_.emplace(queries, select, source_->columns, scope_).bind();

@@ -12,25 +12,17 @@ uint64_t row_count(const std::optional<Expr>& expr, uint64_t none, const Stateme
   return static_cast<uint64_t>(std::max<int64_t>(eval_const_integer(*expr, context), 0));
 }
 
-// Gives how many rows lay before it.
-template <class T>
-uint64_t keep_window(std::vector<T>& rows, const RowWindow& window) {
-  const uint64_t skipped = std::min<uint64_t>(window.offset, rows.size());
-  rows.erase(rows.begin(), rows.begin() + static_cast<ptrdiff_t>(skipped));
-  if (rows.size() > window.limit) rows.resize(window.limit);
-  return skipped;
-}
-
 }  // namespace
 
 RowWindow::RowWindow(const std::optional<Expr>& offset_expr, const std::optional<Expr>& limit_expr,
                      const StatementContext& context)
     : offset(row_count(offset_expr, 0, context)), limit(row_count(limit_expr, UINT64_MAX, context)) {}
 
-void RowWindow::cut(std::vector<Row>& rows) const { keep_window(rows, *this); }
-
 bool RowWindow::pass(Batch& batch, const BatchSink& sink) {
-  offset -= keep_window(batch.rows, *this);
+  const uint64_t skipped = std::min<uint64_t>(offset, batch.rows.size());
+  batch.rows.erase(batch.rows.begin(), batch.rows.begin() + static_cast<ptrdiff_t>(skipped));
+  if (batch.rows.size() > limit) batch.rows.resize(limit);
+  offset -= skipped;
   limit -= batch.rows.size();
   return (batch.rows.empty() || sink(batch)) && end() > 0;
 }

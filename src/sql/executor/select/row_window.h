@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <vector>
 
 #include "sql/tree/expr.h"
 #include "sql/value/batch.h"
@@ -20,7 +19,6 @@ struct RowWindow {
 
   // How many rows must be in order before the window is cut.
   uint64_t end() const noexcept { return limit > UINT64_MAX - offset ? UINT64_MAX : offset + limit; }
-  void cut(std::vector<Row>& rows) const;
 
   // A step between a producer and its sink: lets the rows of the window pass, and counts both numbers down.
   // Whether more are wanted.

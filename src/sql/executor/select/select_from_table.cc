@@ -19,7 +19,7 @@ namespace {
 // One run of a TableSelect. It finds the fewest rows that give the block its result.
 class TableRun {
  public:
-  TableRun(Txn& txn, const TableSelect& plan, const SelectBlock& block, const BatchSink& sink)
+  TableRun(Txn& txn, const TableSelect& plan, SelectBlock& block, const BatchSink& sink)
       : txn_(txn), plan_(plan), block_(block), sink_(sink) {}
 
   void run() const {
@@ -98,7 +98,7 @@ class TableRun {
     const std::optional<Expr>& where = plan_.select.where_clause;
     const TableRead read(table_, {.where = where ? &*where : nullptr, .columns = std::move(columns)},
                          SuppliedRows::of(context_));
-    const SortBy sort_by{column, block_.order.keys.front()};
+    const SortBy sort_by{column, plan_.block.order.keys.front()};
     RowSorter best(width_, {&sort_by, 1}, window().end(), Ties::AsHeap, context_.cancel);
     TableScan(txn_, read, std::move(chosen), context_).hand_to(best.sink());
 
@@ -126,9 +126,9 @@ class TableRun {
 
   Txn& txn_;
   const TableSelect& plan_;
-  const SelectBlock& block_;
+  SelectBlock& block_;
   const BatchSink& sink_;
-  const StatementContext& context_ = block_.evaluate.context;
+  const StatementContext& context_ = block_.context();
   const TableSchema& table_ = plan_.read.table();
   const size_t width_ = table_.columns.size();
 };
@@ -143,10 +143,11 @@ Relation select_from_table(Txn& txn, const TableSelect& plan, const StatementCon
 
 void select_from_table(Txn& txn, const TableSelect& plan, const StatementContext& context,
                        const BatchSink& sink) {
-  select_from_table(txn, plan, SelectBlock(plan.block, {context, table_scope(plan.read.table())}), sink);
+  SelectBlock block(plan.block, {context, table_scope(plan.read.table())});
+  select_from_table(txn, plan, block, sink);
 }
 
-void select_from_table(Txn& txn, const TableSelect& plan, const SelectBlock& block, const BatchSink& sink) {
+void select_from_table(Txn& txn, const TableSelect& plan, SelectBlock& block, const BatchSink& sink) {
   TableRun(txn, plan, block, sink).run();
 }
 

@@ -18,6 +18,6 @@ void select_from_table(Txn& txn, const TableSelect& plan, const StatementContext
                        const BatchSink& sink);
 
 // The same for many runs in one context, which share a block of `plan.block`.
-void select_from_table(Txn& txn, const TableSelect& plan, const SelectBlock& block, const BatchSink& sink);
+void select_from_table(Txn& txn, const TableSelect& plan, SelectBlock& block, const BatchSink& sink);
 
 }  // namespace vorlane

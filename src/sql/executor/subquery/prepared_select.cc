@@ -74,7 +74,7 @@ const std::vector<SourceColumn>& PreparedSelect::bind() {
   if (auto plain = take_plain_conditions())
     plain_filter_.emplace(plain_condition_.emplace(evaluate_.bind(*std::move(plain))), evaluate_);
   const RowEvaluator with_slots{evaluate_.context, evaluate_.scope, has_slots() ? &slots_ : nullptr};
-  return block_.emplace(select_, columns_, with_slots, columns_.size() + slots_.vary()).output;
+  return block_.emplace(select_, columns_, with_slots, columns_.size() + slots_.vary()).output();
 }
 
 void PreparedSelect::run(const BatchProducer& produce, const BatchSink& sink) {

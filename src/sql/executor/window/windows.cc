@@ -6,9 +6,20 @@
 #include "base/huge_pages.h"
 #include "sql/eval/comparison.h"
 #include "sql/executor/select/projection.h"
+#include "sql/executor/window/functions.h"
+#include "sql/executor/window/sorted_window.h"
 
 namespace vorlane {
 namespace {
+
+// A call of a window function, checked. What it reads are inputs of its `Windows`.
+struct PlannedWindow {
+  const WindowFunction& function;
+  Frame frame;
+  WindowOrder order;
+  std::vector<uint32_t> arguments;
+  Collation collation;  // of the first one
+};
 
 Frame planned_frame(const WindowCall& call, const WindowFunction& function, const StatementContext& context) {
   const WindowFrame frame = effective_frame(call.spec);
@@ -81,26 +92,40 @@ ColumnBuffer run_call(const PlannedWindow& call, const SortedWindow& window, con
   return column;
 }
 
-}  // namespace
+// The window calls of a block, which run over the same rows.
+class Windows {
+ public:
+  Windows(size_t row_width, const RowEvaluator& evaluate);
+
+  void add(const WindowItem& item);
+
+  ColumnRows run(const BatchProducer& produce) const;
+
+ private:
+  uint32_t column_of(const Expr& expr);
+  WindowOrder order_of(const WindowSpec& spec);
+
+  size_t row_width_;
+  const RowEvaluator& evaluate_;
+  std::vector<PlannedWindow> calls_;
+  std::vector<Expr> inputs_;  // the columns of the rows, then whatever else the calls read
+};
 
 Windows::Windows(size_t row_width, const RowEvaluator& evaluate)
     : row_width_(row_width), evaluate_(evaluate) {
   for (uint32_t position = 0; position < row_width; ++position) inputs_.push_back(InputRefExpr{position});
 }
 
-const PlannedWindow& Windows::add(const WindowCall& call) {
+void Windows::add(const WindowItem& item) {
+  const WindowCall& call = item.call;
   const WindowFunction& function = find_window_function(call.name, call.args.size());
   PlannedWindow planned{.function = function,
                         .frame = planned_frame(call, function, evaluate_.context),
                         .order = order_of(call.spec),
                         .arguments = {},
-                        .collation = Collation::Binary,
-                        .result = static_cast<uint32_t>(row_width_ + calls_.size())};
+                        .collation = item.collation};
   for (const Expr& argument : call.args) planned.arguments.push_back(column_of(argument));
-  if (!call.args.empty())
-    planned.collation = effective_collation(call.args[0], evaluate_.scope).value_or(Collation::Binary);
   calls_.push_back(std::move(planned));
-  return calls_.back();
 }
 
 WindowOrder Windows::order_of(const WindowSpec& spec) {
@@ -139,6 +164,15 @@ ColumnRows Windows::run(const BatchProducer& produce) const {
   rows.narrow(row_width_);
   for (ColumnBuffer& result : results) rows.add_column(std::move(result));
   return rows;
+}
+
+}  // namespace
+
+ColumnRows run_windows(std::span<const WindowItem> calls, const BatchProducer& produce, size_t row_width,
+                       const RowEvaluator& evaluate) {
+  Windows windows(row_width, evaluate);
+  for (const WindowItem& call : calls) windows.add(call);
+  return windows.run(produce);
 }
 
 }  // namespace vorlane
