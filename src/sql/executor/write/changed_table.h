@@ -34,6 +34,9 @@ class ChangedTable {
 
   // Nothing when there is no such row any more.
   std::optional<Row> read(std::string_view key) { return rows_.read(key); }
+  std::optional<Row> read(std::string_view key, const DecodePlan& columns) {
+    return rows_.read(key, columns);
+  }
 
   void insert(const Row& row, Triggers& triggers);
   // The same, unless another row keeps it out. Of several, one that it meets in `first` is told.

@@ -42,6 +42,13 @@ bool has_checks(const TableSchema& table) {
                              [](const TableColumn& column) { return column.check.has_value(); });
 }
 
+bool changes_cells_only(const TableSchema& table, const SetClause& set) {
+  const auto changes = [&](const TableForeignKey& key) { return set.assigns_any(key.columns); };
+  return generated_columns(table).empty() && !has_checks(table) && !has_vector_index(table) &&
+         !set.assigns_any(table.primary_key) && !set.assigns_any(indexed_columns(table)) &&
+         std::ranges::none_of(table.foreign_keys, changes);
+}
+
 void check_not_null(const TableSchema& table, const SetClause& set, const ColumnRows& values,
                     const CancelFlag* cancel) {
   const auto is_nullable = [&](ColumnPosition column) { return table.columns[column].nullable; };
@@ -58,19 +65,12 @@ void check_not_null(const TableSchema& table, const SetClause& set, const Column
 
 }  // namespace
 
-bool changes_cells_only(const TableSchema& table, const SetClause& set) {
-  const auto changes = [&](const TableForeignKey& key) { return set.assigns_any(key.columns); };
-  return generated_columns(table).empty() && !has_checks(table) && !has_vector_index(table) &&
-         !set.assigns_any(table.primary_key) && !set.assigns_any(indexed_columns(table)) &&
-         std::ranges::none_of(table.foreign_keys, changes);
-}
-
 std::optional<std::vector<ColumnPosition>> columns_read_by_update(const TableSchema& table,
-                                                                  const UpdateStmt& update,
+                                                                  std::span<const Assignment> assignments,
                                                                   const SetClause& set) {
   if (!changes_cells_only(table, set)) return std::nullopt;
   std::vector<ColumnPosition> columns;
-  for (const Assignment& assignment : update.assignments) {
+  for (const Assignment& assignment : assignments) {
     if (expr_has_subquery(assignment.value)) return std::nullopt;
     for (const ColumnPosition column : expr_column_positions(assignment.value, table))
       columns.push_back(column);

@@ -11,13 +11,10 @@ namespace vorlane {
 // An UPDATE or DELETE whose rows nobody needs whole. Only some of their columns are read, and what is kept of
 // them until the first one is written lies in columns.
 
-// Whether the table's keys, indexes, CHECKs and generated columns do without the rows that `set` changes.
-// Whether triggers and other tables do, the ChangedTable knows.
-bool changes_cells_only(const TableSchema& table, const SetClause& set);
-
-// The columns that it must read. Nothing when whole rows are wanted.
+// The columns that it must read. Nothing when the table's keys, indexes, CHECKs or generated columns want
+// more. Whether triggers or other tables do, the ChangedTable knows.
 std::optional<std::vector<ColumnPosition>> columns_read_by_update(const TableSchema& table,
-                                                                  const UpdateStmt& update,
+                                                                  std::span<const Assignment> assignments,
                                                                   const SetClause& set);
 std::optional<std::vector<ColumnPosition>> columns_read_by_delete(const TableSchema& table);
 

@@ -59,6 +59,16 @@ void set_target(const TableSchema& table, const ConflictConstraint& target, OnCo
     fail(fmt::format("ON CONFLICT ON CONSTRAINT '{}' requires a unique index", target.name));
 }
 
+std::optional<DecodePlan> plan_narrow_row(const TableSchema& table, const DoUpdate& update,
+                                          const SetClause& set) {
+  std::optional<std::vector<ColumnPosition>> columns = columns_read_by_update(table, update.assignments, set);
+  if (!columns) return std::nullopt;
+  if (update.where_clause)
+    for (const ColumnPosition column : expr_column_positions(*update.where_clause, table))
+      columns->push_back(column);
+  return DecodePlan(table, *std::move(columns));
+}
+
 }  // namespace
 
 OnConflictPlan plan_on_conflict(const TableSchema& table, const OnConflictClause& clause) {
@@ -68,9 +78,9 @@ OnConflictPlan plan_on_conflict(const TableSchema& table, const OnConflictClause
   if (!clause.update) return plan;
   if (plan.any) fail("ON CONFLICT without target requires DO NOTHING");
   plan.set.emplace(table, clause.update->assignments);
-  plan.changes_cells_only = changes_cells_only(table, *plan.set);
   plan.where = clause.update->where_clause;
   if (plan.where) bind_names(*plan.where, table_scope(table));
+  plan.narrow_row = plan_narrow_row(table, *clause.update, *plan.set);
   return plan;
 }
 
@@ -85,7 +95,7 @@ std::optional<MutationResult> ConflictHandler::insert(const Row& row, Triggers& 
 }
 
 MutationResult ConflictHandler::update(std::string key, std::span<const Value> excluded) {
-  std::optional<Row> old_row = table_.read(key);
+  std::optional<Row> old_row = updates_unseen_ ? table_.read(key, *plan_.narrow_row) : table_.read(key);
   if (!old_row) throw SqlError(SqlError::InvalidValue, "primary row missing for DO UPDATE target");
   const ColumnScope& scope = table_scope(table_.schema());
   const EvalContext context{.statement = context_,

@@ -14,9 +14,9 @@ struct OnConflictPlan {
   bool primary_key = false;
   const IndexDef* index = nullptr;
 
-  std::optional<SetClause> set;  // DO NOTHING when there is none
-  std::optional<Expr> where;     // of DO UPDATE
-  bool changes_cells_only = false;
+  std::optional<SetClause> set;          // DO NOTHING when there is none
+  std::optional<Expr> where;             // of DO UPDATE
+  std::optional<DecodePlan> narrow_row;  // what these two read, where the table does without whole rows
 
   bool handles(const Collision& collision) const noexcept {
     return any || (collision.index == nullptr ? primary_key : collision.index == index);
@@ -32,7 +32,7 @@ class ConflictHandler {
   ConflictHandler(const QueryContext& queries, ChangedTable& table, const OnConflictPlan& plan)
       : table_(table), context_(queries.context), plan_(plan), mutation_(queries, table) {
     if (plan.set) update_triggers_ = Triggers(queries, table.schema(), *plan.set);
-    updates_unseen_ = plan.changes_cells_only && table.updates_unseen(*plan.set, update_triggers_);
+    updates_unseen_ = plan.narrow_row && table.updates_unseen(*plan.set, update_triggers_);
   }
 
   // Those of DO UPDATE. The statement triggers among them are for the INSERT to fire.

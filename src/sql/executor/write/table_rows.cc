@@ -15,21 +15,22 @@ TableRows::TableRows(WriteTxn& txn, const TableSchema& table, const StatementCon
       whole_row_(DecodePlan::of_whole_row(table)),
       context_(context),
       rows_(txn.open_table(table.name)),
-      indexes_(open_indexes(txn, table, context)),
       vectors_(VectorWatch::of(txn, table)) {}
 
-std::optional<Row> TableRows::read(std::string_view key) {
-  if (!txn_.get(rows_, key, stored_row_)) return std::nullopt;
-  return whole_row_.decode_row(key, stored_row_, context_);
+std::optional<Row> TableRows::read(std::string_view key, const DecodePlan& columns) {
+  if (!fetch(key)) return std::nullopt;
+  return columns.decode_row(key, stored_row_, context_);
 }
 
 std::optional<Collision> TableRows::find_collision(std::span<const Value> row, const IndexDef* first) {
   encode_key(row);
-  for (OpenIndex& index : indexes_)
-    if (&index.encoder().index() == first)
-      if (auto collision = find_collision_in(index, row)) return collision;
-  if (txn_.get(rows_, new_key_, stored_row_)) return Collision{nullptr, new_key_};
-  for (OpenIndex& index : indexes_)
+  if (first != nullptr) {
+    for (OpenIndex& index : indexes())
+      if (&index.encoder().index() == first)
+        if (auto collision = find_collision_in(index, row)) return collision;
+  }
+  if (fetch(new_key_)) return Collision{nullptr, new_key_};
+  for (OpenIndex& index : indexes())
     if (auto collision = find_collision_in(index, row)) return collision;
   return std::nullopt;
 }
@@ -44,7 +45,7 @@ std::optional<Collision> TableRows::find_collision_in(OpenIndex& index, std::spa
 void TableRows::insert(std::span<const Value> row) {
   encode(row);
   if (!txn_.insert_if_absent(rows_, new_key_, stored_row_)) throw SqlError(SqlError::DuplicateKey);
-  insert_index_entries(indexes_, row, new_key_);
+  insert_index_entries(indexes(), row, new_key_);
   if (vectors_) vectors_->inserted(row);
 }
 
@@ -52,26 +53,27 @@ void TableRows::update(std::string_view key, std::span<const Value> old_row, std
   encode(new_row);
   const bool key_changes = new_key_ != key;
   index_changes_.clear();
-  for (const OpenIndex& index : indexes_)
+  for (const OpenIndex& index : indexes())
     index_changes_.push_back(index_change(index, old_row, new_row, key_changes));
 
-  for (size_t i = 0; i < indexes_.size(); ++i)
-    if (index_changes_[i].removes_old) indexes_[i].remove_entries(old_row, key);
+  for (size_t i = 0; i < indexes().size(); ++i)
+    if (index_changes_[i].removes_old) indexes()[i].remove_entries(old_row, key);
   if (key_changes) {
     txn_.remove(rows_, key);
     if (!txn_.insert_if_absent(rows_, new_key_, stored_row_)) throw SqlError(SqlError::DuplicateKey);
   } else {
     txn_.insert(rows_, key, stored_row_);
   }
-  for (size_t i = 0; i < indexes_.size(); ++i)
-    if (index_changes_[i].inserts_new) indexes_[i].insert_entries(new_row, new_key_);
+  for (size_t i = 0; i < indexes().size(); ++i)
+    if (index_changes_[i].inserts_new) indexes()[i].insert_entries(new_row, new_key_);
   if (vectors_) vectors_->updated(old_row, new_row);
 }
 
 void TableRows::update_cells(std::string_view key, std::span<const ColumnPosition> columns,
                              std::span<const Value> row) {
-  const bool is_there = txn_.get(rows_, key, stored_row_);
+  const bool is_there = fetch(key);
   VORLANE_CHECK(is_there, "a row that is to be updated is gone");
+  fetched_at_.reset();
   // A row from before ADD COLUMN gets its defaults.
   if (StoredRow(stored_row_).slots() < table_.slot_columns.size())
     layout_.encode(whole_row_.decode_row(key, stored_row_, context_), stored_row_);
@@ -86,16 +88,31 @@ void TableRows::update_cells(std::string_view key, std::span<const ColumnPositio
 }
 
 void TableRows::remove(std::string_view key, std::span<const Value> row) {
-  remove_index_entries(indexes_, row, key);
+  remove_index_entries(indexes(), row, key);
   txn_.remove(rows_, key);
   if (vectors_) vectors_->removed(row);
 }
 
 uint64_t TableRows::clear() {
   const uint64_t count = txn_.clear_table(rows_);
-  for (OpenIndex& index : indexes_) index.clear();
+  for (OpenIndex& index : indexes()) index.clear();
   if (vectors_) vectors_->cleared();
   return count;
+}
+
+std::span<OpenIndex> TableRows::indexes() {
+  if (!indexes_) indexes_ = open_indexes(txn_, table_, context_);
+  return *indexes_;
+}
+
+// Fills stored_row_, unless it has this row already: a row is met, read and then changed.
+bool TableRows::fetch(std::string_view key) {
+  if (fetched_at_ == txn_.mutation_count() && fetched_key_ == key) return true;
+  fetched_at_.reset();
+  if (!txn_.get(rows_, key, stored_row_)) return false;
+  fetched_key_ = key;
+  fetched_at_ = txn_.mutation_count();
+  return true;
 }
 
 // Fills new_key_.
@@ -109,6 +126,7 @@ void TableRows::encode_key(std::span<const Value> row) {
 // Fills new_key_ and stored_row_.
 void TableRows::encode(std::span<const Value> row) {
   encode_key(row);
+  fetched_at_.reset();
   layout_.encode(row, stored_row_);
   check_row_size();
 }

@@ -31,7 +31,8 @@ class TableRows {
   const TableSchema& table() const noexcept { return table_; }
 
   // Nothing when there is no such row any more.
-  std::optional<Row> read(std::string_view key);
+  std::optional<Row> read(std::string_view key) { return read(key, whole_row_); }
+  std::optional<Row> read(std::string_view key, const DecodePlan& columns);
 
   // There may be several: one in `first`, which may be null, goes before all others.
   std::optional<Collision> find_collision(std::span<const Value> row, const IndexDef* first);
@@ -58,6 +59,8 @@ class TableRows {
     bool inserts_new = false;
   };
 
+  std::span<OpenIndex> indexes();
+  bool fetch(std::string_view key);
   void encode_key(std::span<const Value> row);
   void encode(std::span<const Value> row);
   void check_row_size() const;
@@ -71,13 +74,17 @@ class TableRows {
   const DecodePlan& whole_row_;
   const StatementContext& context_;
   OpenTable& rows_;
-  std::vector<OpenIndex> indexes_;
-  std::optional<VectorWatch> vectors_;  // for the ANN indexes, which have no entries
+  std::optional<std::vector<OpenIndex>> indexes_;  // a change of cells does not need them
+  std::optional<VectorWatch> vectors_;             // for the ANN indexes, which have no entries
 
   std::vector<IndexChange> index_changes_;  // of the row at hand, one for each index
   std::string new_key_;
   std::string stored_row_;
   std::string patched_row_;
+
+  // While stored_row_ is a row as it was fetched: its key, and the count of the transaction's changes then.
+  std::string fetched_key_;
+  std::optional<uint64_t> fetched_at_;
 };
 
 }  // namespace vorlane

@@ -65,7 +65,8 @@ UpdatePlan::UpdatePlan(TablePtr target, const UpdateStmt& update, SuppliedRows s
       set(*table, update.assignments),
       set_has_subquery(any_child(update.assignments, expr_has_subquery)),
       search(*table, update.table, update.where_clause,
-             update.returning ? std::nullopt : columns_read_by_update(*table, update, set), supplied),
+             update.returning ? std::nullopt : columns_read_by_update(*table, update.assignments, set),
+             supplied),
       returning(plan_returning(*table, update.returning)) {}
 
 Outcome execute_update(const QueryContext& queries, const UpdateStmt& update) {
