@@ -25,12 +25,27 @@ constexpr uint64_t kRowsPerKey = 8;
 // A table that waits is read when there was a look-up for so many of its rows.
 constexpr uint64_t kRowsPerWaitingLookUp = 32;
 
+// Of so many keys the rows are counted, to tell those of all.
+constexpr size_t kSampledKeys = 8;
+
+// Nothing: no tree tells.
+std::optional<uint64_t> count_rows(const QueryContext& queries, const TableSchema& table, const Expr& where) {
+  const AccessPath path = plan_table_access(table, &where, queries.context);
+  if (leads_to_all_rows(path)) return std::nullopt;
+  return estimate_rows(queries.txn, table, path);
+}
+
 uint64_t expect_rows(const QueryContext& queries, const JoinPlan::Source& source, uint64_t all_rows) {
   if (!source.where) return all_rows;
-  if (source.table == nullptr || all_rows <= kFewRows) return all_rows / kRowsPerPassingRow;
-  const AccessPath path = plan_table_access(*source.table, &*source.where, queries.context);
-  return leads_to_all_rows(path) ? all_rows / kRowsPerPassingRow
-                                 : estimate_rows(queries.txn, *source.table, path);
+  const bool asks_trees = source.table != nullptr && all_rows > kFewRows;
+  return (asks_trees ? count_rows(queries, *source.table, *source.where) : std::nullopt)
+      .value_or(all_rows / kRowsPerPassingRow);
+}
+
+Expr has_one_of(const TableColumn& column, std::span<const Value> keys) {
+  Expr name = ColumnExpr{ascii_lower(column.name)};
+  if (keys.size() == 1) return binary(std::move(name), BinOp::Eq, LiteralExpr{keys.front()});
+  return make_in_set(std::move(name), keys, false, Collation::Binary);
 }
 
 // The columns that are read of a source; the others stay NULL.
@@ -204,7 +219,7 @@ void JoinReader::scan(uint32_t number, std::vector<Expr> conditions, const Batch
 }
 
 // The condition that the column has one of the values that rows of the other source give. Nothing when these
-// are of other types and may equal other keys, or one of them fails.
+// are of other types and may equal other keys, one of them fails, or they are of little use.
 std::optional<Expr> JoinReader::find_keys(const JoinPlan::Link& link, const BatchProducer& from) const {
   const TableColumn& column = plan_.sources[link.to].table->columns[link.column];
   const RowEvaluator evaluate{queries_.context, plan_.sources[link.from].scope};
@@ -222,7 +237,18 @@ std::optional<Expr> JoinReader::find_keys(const JoinPlan::Link& link, const Batc
   }
   if (std::ranges::any_of(keys, [&](const Value& key) { return key.tag() != column.data_type.tag; }))
     return std::nullopt;
-  return make_in_set(ColumnExpr{ascii_lower(column.name)}, keys, false, Collation::Binary);
+  if (keys.size() > kFewRows && leads_to_rows(link) && leave_most_rows(link, keys)) return std::nullopt;
+  return has_one_of(column, keys);
+}
+
+// As the keys of all customers do with their orders.
+bool JoinReader::leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const {
+  const TableSchema& table = *plan_.sources[link.to].table;
+  std::vector<Value> sample;
+  for (size_t i = 0; i < kSampledKeys; ++i) sample.push_back(keys[i * keys.size() / kSampledKeys]);
+  const uint64_t rows =
+      count_rows(queries_, table, has_one_of(table.columns[link.column], sample)).value_or(0);
+  return rows * keys.size() / kSampledKeys > states_[link.to].all_rows / 2;
 }
 
 }  // namespace vorlane

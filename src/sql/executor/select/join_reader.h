@@ -56,6 +56,7 @@ class JoinReader {
   void read(uint32_t source, const BatchSink& sink);
   void scan(uint32_t source, std::vector<Expr> conditions, const BatchSink& sink);
   std::optional<Expr> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
+  bool leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const;
 
   const QueryContext& queries_;
   const JoinPlan& plan_;
