@@ -25,12 +25,13 @@ StoredTable& large_table() {
     StoredTable made({.name = "t",
                       .columns = {{.name = "id", .data_type = ValueTag::Integer},
                                   {.name = "a", .data_type = ValueTag::Integer, .position = 1},
-                                  {.name = "body", .data_type = ValueTag::Text, .position = 2}},
-                      .primary_key = {0}});
+                                  {.name = "body", .data_type = ValueTag::Text, .position = 2},
+                                  {.name = "part", .data_type = ValueTag::Integer, .position = 3}},
+                      .primary_key = {0, 3}});
     for (int64_t id = 0; id < kRows; ++id) {
       const size_t length = id / 2000 == 5 && id % 10 == 0 ? 20'000 : 200 + id % 7;
       made.insert({Value::integer(id), id % 11 == 0 ? Value() : Value::integer(id % 100),
-                   Value::text(std::string(length, static_cast<char>('a' + id % 26)))});
+                   Value::text(std::string(length, static_cast<char>('a' + id % 26))), Value::integer(0)});
     }
     return made;
   }();
@@ -82,6 +83,9 @@ Reading read_batches(const char* condition, size_t wanted,
 }
 
 TEST(ParallelScan, GivesWhatOneThreadGives) {
+  std::string many_ranges = "id IN (0";
+  for (int64_t id = 7; id < kRows; id += 7) many_ranges += ", " + std::to_string(id);
+  many_ranges += ")";
   const struct {
     const char* where;
     size_t wanted, rows;
@@ -91,6 +95,7 @@ TEST(ParallelScan, GivesWhatOneThreadGives) {
       {"id >= 500 AND id < 25000 AND a IS NULL", SIZE_MAX, 2227},
       {"length(body) > 1000", SIZE_MAX, 200},
       {"a < 0", SIZE_MAX, 0},
+      {many_ranges.c_str(), SIZE_MAX, kRows / 7 + 1},
       {"TRUE", 11'000, 11'000},
       {"1 / (id - 20000) < 2 AND id + 9223372036854750000 > 0", SIZE_MAX, 20'000, true},
       {"1 / (id - 20000) < 2", 20'000, 20'000},

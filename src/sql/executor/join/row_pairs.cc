@@ -5,6 +5,7 @@
 
 #include "base/cancel.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -105,6 +106,7 @@ void RowPairs::test(const Batch& left, size_t begin, size_t end) {
 }
 
 bool RowPairs::hand_on(const Batch& left, const Pairs& pairs) {
+  check_stack();
   if (!has_partner_.empty())
     for (const uint32_t row : pairs.right)
       if (row != kNoRow) has_partner_[row] = true;

@@ -20,6 +20,9 @@ namespace {
 
 constexpr size_t kFewestLeaves = 256;
 
+// Of several ranges that lie further apart, too many pieces would have none.
+constexpr size_t kMostRowsPerRange = 4096;
+
 // What is made of a piece is still in the cache when it is handed on.
 constexpr size_t kLeavesInPiece = 64;
 
@@ -41,6 +44,18 @@ bool has_only_numbers(const Batch& batch) {
   return std::ranges::none_of(batch.columns, [](const Column& column) {
     return column.form == Column::Texts || column.form == Column::Values;
   });
+}
+
+// The parts of ascending ranges that lie within another one.
+std::vector<KeyRange> cut_ranges(std::span<const KeyRange> ranges, const KeyRange& within) {
+  auto range =
+      std::ranges::partition_point(ranges, [&](const KeyRange& r) { return !r.reaches(within.begin); });
+  std::vector<KeyRange> parts;
+  for (; range != ranges.end() && within.reaches(range->begin); ++range) parts.push_back(*range);
+  if (parts.empty()) return parts;
+  parts.front().begin = std::max(parts.front().begin, within.begin);
+  if (!within.end.empty() && parts.back().reaches(within.end)) parts.back().end = within.end;
+  return parts;
 }
 
 // A range of keys, and what has been read of it.
@@ -80,7 +95,8 @@ class Pieces {
 // What a thread needs to read pieces.
 class PieceReader {
  public:
-  PieceReader(Txn& txn, const BatchReader& reader) : txn_(txn.reader()), reader_(reader) {
+  PieceReader(Txn& txn, const BatchReader& reader, std::span<const KeyRange> ranges)
+      : txn_(txn.reader()), reader_(reader), ranges_(ranges) {
     txn_->limits.visits = {};  // only what is handed on counts
   }
 
@@ -90,7 +106,8 @@ class PieceReader {
     piece.visited = 0;
     try {
       const KeyRange range = *std::exchange(piece.unread, std::nullopt);
-      PathRows path(*txn_, reader_.read().table(), {.kind = AccessPath::PkRange, .ranges = {range}},
+      PathRows path(*txn_, reader_.read().table(),
+                    {.kind = AccessPath::PkRange, .ranges = cut_ranges(ranges_, range)},
                     ScanDirection::Forward);
       if (auto next_key = keep_rows(path, piece.rows, abandoned))
         piece.unread = {*std::move(next_key), range.end};
@@ -114,13 +131,16 @@ class PieceReader {
 
   const std::unique_ptr<ReadTxn> txn_;
   BatchReader reader_;
+  const std::span<const KeyRange> ranges_;  // of the whole scan
 };
 
 class ParallelScan {
  public:
   // Piece i goes from border i to the next one.
-  ParallelScan(Txn& txn, const BatchReader& reader, std::vector<std::string> borders)
+  ParallelScan(Txn& txn, const BatchReader& reader, std::span<const KeyRange> ranges,
+               std::vector<std::string> borders)
       : txn_(txn),
+        ranges_(ranges),
         borders_(std::move(borders)),
         ahead_(std::min({kPiecesAheadPerWorker * worker_count(), kMostPiecesAhead, count()})),
         pieces_(ahead_, reader.read().batch_width()),
@@ -129,7 +149,7 @@ class ParallelScan {
           read(pieces_[number]);
         }) {
     for (size_t i = 0; i < std::min(worker_count(), ahead_); ++i)
-      idle_readers_.push_back(std::make_unique<PieceReader>(txn, reader));
+      idle_readers_.push_back(std::make_unique<PieceReader>(txn, reader, ranges));
   }
   ~ParallelScan() { abandoned_.trip(); }
 
@@ -144,11 +164,17 @@ class ParallelScan {
  private:
   size_t count() const noexcept { return borders_.size() - 1; }
 
+  bool cuts_range(size_t border) const {
+    if (border == count()) return false;
+    const auto next = std::ranges::lower_bound(ranges_, borders_[border], {}, &KeyRange::begin);
+    return next != ranges_.begin() && next[-1].reaches(borders_[border]);
+  }
+
   // False when the sink wants no more.
   bool hand_on(size_t number, const BatchSink& sink) {
     for (Piece& piece = pieces_[number];; read(piece)) {
       // A piece learns of its end from the first entry of the next one.
-      const bool has_looked_beyond = !piece.unread && piece.visited > 0 && number + 1 < count();
+      const bool has_looked_beyond = !piece.unread && piece.visited > 0 && cuts_range(number + 1);
       txn_.limits.visits.add(piece.visited - has_looked_beyond);
       if (!piece.rows.hand_to(sink)) return false;
       if (piece.failure) std::rethrow_exception(piece.failure);
@@ -169,6 +195,7 @@ class ParallelScan {
   }
 
   Txn& txn_;
+  const std::span<const KeyRange> ranges_;
   const std::vector<std::string> borders_;
   const size_t ahead_;
   Pieces pieces_;
@@ -188,13 +215,16 @@ struct DeleteUnlessForked {
 
 }  // namespace
 
-bool try_parallel_scan(Txn& txn, BatchReader& reader, const KeyRange& range, const BatchSink& sink) {
+bool try_parallel_scan(Txn& txn, BatchReader& reader, std::span<const KeyRange> ranges,
+                       const BatchSink& sink) {
   if (!may_spread(txn)) return false;
-  const PageId root = txn.open_tree(reader.read().table().name).root;
-  const LeafBorders leaves(txn, root, range.begin, range.end);
+  const TreeInfo tree = txn.open_tree(reader.read().table().name);
+  if (ranges.size() > 1 && ranges.size() < std::max(kFewestLeaves, tree.entries / kMostRowsPerRange))
+    return false;
+  const LeafBorders leaves(txn, tree.root, ranges.front().begin, ranges.back().end);
   if (leaves.count() < kFewestLeaves || reader.is_volatile()) return false;
   const std::unique_ptr<ParallelScan, DeleteUnlessForked> scan(
-      new ParallelScan(txn, reader, leaves.cut(leaves.count() / kLeavesInPiece)));
+      new ParallelScan(txn, reader, ranges, leaves.cut(leaves.count() / kLeavesInPiece)));
   scan->hand_to(sink);
   return true;
 }

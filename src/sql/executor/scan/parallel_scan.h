@@ -6,9 +6,10 @@
 
 namespace vorlane {
 
-// Hands the rows in a range of the table's tree to the sink, as a BatchProducer does. The worker pool reads,
-// tests and decodes them, a few pieces ahead. False, and nothing is read, where that would not pay or where
-// somebody could tell.
-bool try_parallel_scan(Txn& txn, BatchReader& reader, const KeyRange& range, const BatchSink& sink);
+// Hands the rows in some ranges of the table's tree to the sink, as a BatchProducer does. The worker pool
+// reads, tests and decodes them, a few pieces ahead. False, and nothing is read, where that would not pay or
+// where somebody could tell.
+bool try_parallel_scan(Txn& txn, BatchReader& reader, std::span<const KeyRange> ranges,
+                       const BatchSink& sink);
 
 }  // namespace vorlane

@@ -55,9 +55,9 @@ class PathRows {
   uint64_t rows_read() const noexcept { return rows_read_; }  // in runs
   uint64_t visited() noexcept { return entries_ ? entries_->cursor().visited() : 0; }
 
-  // The keys that are left, where they are one range of the table's tree, to be read forward.
-  std::optional<KeyRange> rest_of_table() const {
-    return source_ == Source::Table ? entries_->rest() : std::nullopt;
+  // The keys that are left, where they are ranges of the table's tree, to be read forward. Else nothing.
+  std::vector<KeyRange> rest_of_table() const {
+    return source_ == Source::Table ? entries_->rest() : std::vector<KeyRange>();
   }
 
   // The value of a cell in a run is its row unless that lies in a chain or is longer than the read budget

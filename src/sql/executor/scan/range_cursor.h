@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <optional>
 #include <span>
 #include <string_view>
 #include <utility>
@@ -38,10 +37,12 @@ class RangeCursor {
     return backward_ ? 0 : cursor_.take_following(cells, ranges_[range_].end);
   }
 
-  // What lies behind the entry on which it stands, going forward, if that is one range.
-  std::optional<KeyRange> rest() const {
-    if (backward_ || !inside_ || range_ + 1 != ranges_.size()) return std::nullopt;
-    return KeyRange{std::string(key()) + '\0', ranges_.back().end};
+  // What lies behind the entry on which it stands, going forward. Else nothing.
+  std::vector<KeyRange> rest() const {
+    if (backward_ || !inside_) return {};
+    std::vector<KeyRange> rest(ranges_.begin() + static_cast<ptrdiff_t>(range_), ranges_.end());
+    rest.front().begin = std::string(key()) + '\0';
+    return rest;
   }
 
   Cursor& cursor() noexcept { return cursor_; }

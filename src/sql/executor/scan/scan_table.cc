@@ -31,8 +31,8 @@ void TableScan::hand_to(const BatchSink& sink) {
   if (!has_limit_) {
     rows_.pause_after(kRowsReadAlone);
     if (!rows_.hand_to(sink)) return;
-    const std::optional<KeyRange> rest = path_.rest_of_table();
-    if (rest && try_parallel_scan(txn_, reader_, *rest, sink)) return;
+    const std::vector<KeyRange> rest = path_.rest_of_table();
+    if (!rest.empty() && try_parallel_scan(txn_, reader_, rest, sink)) return;
     rows_.pause_after(UINT64_MAX);
   }
   rows_.hand_to(sink);
