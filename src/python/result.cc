@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
+#include <ranges>
+
 #include "base/quote.h"
 #include "json/read.h"
 #include "python/json.h"
@@ -35,22 +37,39 @@ PyRef jsonb_to_python(std::string_view bytes) {
   return to_python(*json);
 }
 
-PyRef row_to_tuple(const Row& row) {
-  PyRef tuple = checked(PyTuple_New(static_cast<Py_ssize_t>(row.size())));
-  for (size_t i = 0; i < row.size(); ++i)
-    PyTuple_SET_ITEM(tuple.get(), static_cast<Py_ssize_t>(i), sql_value_to_py(row[i]).release());
-  return tuple;
+PyRef cell_to_python(const Column& column, size_t row) {
+  if (column.form == Column::Values) return sql_value_to_py(column.values()[row]);
+  if (column.is_null(row)) return none();
+  if (column.type == ValueTag::Integer) return to_python(column.numbers()[row]);
+  if (column.form == Column::Texts) return to_python(column.texts()[row]);
+  return sql_value_to_py(column.at(row));
 }
 
-PyRef rows(const QueryResult& result) { return make_list(result.rows, row_to_tuple); }
+// A list of what `make(row)` makes for the number of each row.
+template <class Make>
+PyRef list_rows(const ColumnRows& rows, Make make) {
+  return make_list(std::views::iota(size_t{0}, rows.size()), make);
+}
+
+PyRef rows(const QueryResult& result) {
+  const size_t width = result.rows.width();
+  return list_rows(result.rows, [&](size_t row) {
+    PyRef tuple = checked(PyTuple_New(static_cast<Py_ssize_t>(width)));
+    for (size_t i = 0; i < width; ++i)
+      PyTuple_SET_ITEM(tuple.get(), static_cast<Py_ssize_t>(i),
+                       cell_to_python(result.rows.column(i), row).release());
+    return tuple;
+  });
+}
 
 PyRef to_dicts(const QueryResult& result) {
   std::vector<PyRef> keys;
   for (const std::string& column : result.columns) keys.push_back(to_python(column));
-  return make_list(result.rows, [&](const Row& row) {
+  return list_rows(result.rows, [&](size_t row) {
     PyRef dict = checked(PyDict_New());
     for (size_t i = 0; i < keys.size(); ++i)
-      check_status(PyDict_SetItem(dict.get(), keys[i].get(), sql_value_to_py(row[i]).get()));
+      check_status(
+          PyDict_SetItem(dict.get(), keys[i].get(), cell_to_python(result.rows.column(i), row).get()));
     return dict;
   });
 }

@@ -71,10 +71,10 @@ TEST_F(Dump, KeepsTheBytesOfEveryValue) {
     values.insert(values.end(), {Value::integer(end), Value::timestamp(end), Value::date(short_end),
                                  Value::date(short_end ^ 1), Value::interval({short_end, short_end, end})});
   }
-  const QueryResult computed = original.query(R"(
+  const std::vector<Row> computed = original.query_rows(R"(
       SELECT '{"b": 1.0, "a''": [-0.0, 1e300, 18446744073709551615, "\n"]}'::jsonb, ' [1.50,  "\u0000"] '::json,
              SETWEIGHT(TO_TSVECTOR('it''s two cats, two'), 'A'), TO_TSQUERY('!(cat:*B | dog) <2> bird'))");
-  values.insert(values.end(), computed.rows[0].begin(), computed.rows[0].end());
+  values.insert(values.end(), computed[0].begin(), computed[0].end());
 
   for (size_t id = 0; id < values.size(); ++id) {
     const DataType type = values[id].data_type();

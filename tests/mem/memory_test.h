@@ -51,7 +51,7 @@ class MemoryTest : public DatabaseTest {
   // Runs a statement and gives its rows as "1|a, 2|b".
   std::string sql(std::string_view statement) const {
     std::string rows;
-    for (const Row& row : Connection(database_).query(statement).rows)
+    for (const Row& row : Connection(database_).query_rows(statement))
       for (const Value& value : row)
         rows += (&value != &row.front() ? "|" : rows.empty() ? "" : ", ") + value_to_display(value);
     return rows;

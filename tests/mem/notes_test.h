@@ -42,14 +42,14 @@ struct AtomInRow {
 
 // All rows of a region. A sealed one must have its key.
 inline std::vector<AtomInRow> atoms_in_rows(DatabaseCore& database, const Region& region) {
-  const QueryResult result =
+  const std::vector<Row> result =
       Connection(database.shared_from_this())
-          .query(fmt::format("SELECT id, {} FROM {} WHERE region_id = {} ORDER BY id",
-                             region.encrypted() ? "key_slot, key_gen, sealed"
-                                                : "text_content, CAST(payload AS TEXT), embedding",
-                             region.atom_table, region.id));
+          .query_rows(fmt::format("SELECT id, {} FROM {} WHERE region_id = {} ORDER BY id",
+                                  region.encrypted() ? "key_slot, key_gen, sealed"
+                                                     : "text_content, CAST(payload AS TEXT), embedding",
+                                  region.atom_table, region.id));
   std::vector<AtomInRow> atoms;
-  for (const Row& row : result.rows) {
+  for (const Row& row : result) {
     const int64_t id = row[0].as_integer();
     if (!region.encrypted()) {
       const auto vector = row[3].as_vector();

@@ -63,7 +63,7 @@ class ConnectionSession : public ScriptSession {
   ScriptResult run_once(std::string_view sql) {
     const QueryResult result = connection_.query(sql);
     ScriptResult shown{.columns = result.columns.size()};
-    for (const Row& row : result.rows)
+    for (const Row& row : result.rows.to_rows())
       for (const Value& value : row)
         shown.values.push_back(value.is_null() ? std::nullopt : std::optional(value_to_display(value)));
     return shown;

@@ -37,7 +37,7 @@ struct Side {
   // The rows, or the error.
   std::string ask(std::string_view query) try {
     std::string text;
-    for (const Row& row : sql.query(query).rows)
+    for (const Row& row : sql.query_rows(query))
       for (const Value& value : row) text += (text.empty() ? "" : " ") + value_to_display(value);
     return text;
   } catch (const SqlError& error) {

@@ -180,8 +180,10 @@ void format_rows(const ExecutionResult& result, const ShellState& settings, Outp
   if (query == nullptr) return;
   ResultLayout layout(settings, output);
   CancelTicker ticker(interrupt_flag());
-  for (const Row& row : query->rows) {
+  Row row;
+  for (size_t i = 0; i < query->rows.size(); ++i) {
     ticker.tick();
+    query->rows.read_row(i, row);
     layout.add(row);
   }
   layout.write(query->columns);

@@ -58,7 +58,7 @@ std::vector<StoredAtom> AtomPages::read_rows(size_t count) {
   view_.check_cancelled();
   parameters_[0] = Value::integer(cursor_);
   parameters_[1] = Value::integer(static_cast<int64_t>(count));
-  return stored_atoms(view_, view_.connection().query(sql_, parameters_).rows);
+  return stored_atoms(view_, view_.connection().query_rows(sql_, parameters_));
 }
 
 bool AtomPages::accepts(StoredAtom& atom) const {

@@ -36,7 +36,7 @@ std::vector<Row> unexpired_atom_rows(const RegionView& view, std::span<const int
       fmt::format("SELECT {} FROM {} WHERE {} AND (expires_at IS NULL OR expires_at > $2)",
                   region.encrypted() ? "id, key_slot, key_gen" : "id", region.atom_table,
                   atoms_of_region("$1", bind_id_list(ids, parameters)));
-  return view.connection().query(sql, parameters).rows;
+  return view.connection().query_rows(sql, parameters);
 }
 
 std::vector<int64_t> live_ids_from_rows(const RegionView& view, std::span<const Row> rows) {

@@ -139,7 +139,7 @@ std::vector<StoredAtom> read_atoms(const RegionView& view, std::span<const int64
     const std::string sql =
         fmt::format("{} WHERE {} AND (expires_at IS NULL OR expires_at > $2)", select_atoms(region, detail),
                     atoms_of_region("$1", bind_id_list(chunk, parameters)));
-    std::vector<Row> rows = view.connection().query(sql, parameters).rows;
+    std::vector<Row> rows = view.connection().query_rows(sql, parameters);
     for (StoredAtom& atom : stored_atoms(view, std::move(rows)))
       if (!atom.is_erased()) atoms.push_back(std::move(atom));
   });

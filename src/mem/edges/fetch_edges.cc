@@ -50,7 +50,7 @@ std::vector<Row> read_page(const RegionView& view, const EdgeQuery& query, const
       fmt::format("{}{}{} ORDER BY src_id, dst_id, kind LIMIT ${}", kSelectEdges,
                   conditions.empty() ? "" : " WHERE ", fmt::join(conditions, " AND "), parameters.size());
   // Past the read budget, or one large row that is not even shown would end every read.
-  return std::get<QueryResult>(view.connection().execute(sql, parameters)).rows;
+  return std::get<QueryResult>(view.connection().execute(sql, parameters)).rows.to_rows();
 }
 
 void drop_dead_edges(const RegionView& view, std::vector<Row>& edges, int64_t now) {
@@ -90,10 +90,10 @@ std::vector<Row> live_edge_rows(const RegionView& view, const EdgeQuery& query) 
 }
 
 JsonValue read_evidence(const RegionView& view, const Row& edge) {
-  const QueryResult found = view.connection().query(
+  const std::vector<Row> found = view.connection().query_rows(
       "SELECT CAST(evidence_ref AS TEXT) FROM memory_edges WHERE src_id = $1 AND dst_id = $2 AND kind = $3",
       key_of(edge));
-  JsonValue evidence = decode_stored_payload(found.rows.at(0)[0]);
+  JsonValue evidence = decode_stored_payload(found.at(0)[0]);
   charge_read_budget(ReadLimit::Materialize, 0, evidence);
   return evidence;
 }

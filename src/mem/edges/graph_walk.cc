@@ -34,14 +34,14 @@ std::optional<std::vector<int64_t>> GraphWalk::next_level(std::span<const int64_
 // They count as visited from now on.
 std::vector<int64_t> GraphWalk::unvisited_neighbours(int64_t atom_id) {
   const Value parameters[] = {Value::integer(atom_id), Value::integer(static_cast<int64_t>(edges_left_) + 1)};
-  const QueryResult edges = view_.connection().query(
+  const std::vector<Row> edges = view_.connection().query_rows(
       "SELECT dst_id, kind FROM memory_edges WHERE src_id = $1 LIMIT $2", parameters);
-  if (edges.rows.size() > edges_left_)
+  if (edges.size() > edges_left_)
     throw MemError(MemError::WorkLimitExceeded, "graph edge inspection", kGraphWorkLimit);
-  edges_left_ -= edges.rows.size();
+  edges_left_ -= edges.size();
 
   std::vector<int64_t> neighbours;
-  for (const Row& edge : edges.rows) {
+  for (const Row& edge : edges) {
     const int64_t dst = expect_integer_value(edge[0]);
     if (follows(edge[1]) && visited_.insert(dst).second) neighbours.push_back(dst);
   }

@@ -91,19 +91,19 @@ void require_erasure_tables(const RegionView& view) {
 }
 
 std::string describe_region(Connection& connection, int64_t id) {
-  const QueryResult names =
-      connection.query(fmt::format("SELECT name FROM memory_regions WHERE id = {}", id));
-  if (names.rows.empty()) return fmt::format("region id {}", id);
-  return fmt::format("region '{}'", expect_text_value(names.rows.front()[0]).view());
+  const std::vector<Row> names =
+      connection.query_rows(fmt::format("SELECT name FROM memory_regions WHERE id = {}", id));
+  if (names.empty()) return fmt::format("region id {}", id);
+  return fmt::format("region '{}'", expect_text_value(names.front()[0]).view());
 }
 
 std::vector<int64_t> find_roots(const RegionView& view, std::span<const int64_t> ids) {
   if (ids.empty()) return {};
   const Region& region = view.region();
-  const QueryResult found = view.connection().query(fmt::format(
+  const std::vector<Row> found = view.connection().query_rows(fmt::format(
       "SELECT id, region_id FROM {} WHERE id IN ({}) ORDER BY id", region.atom_table, id_list(ids)));
   std::vector<int64_t> roots;
-  for (const Row& row : found.rows) {
+  for (const Row& row : found) {
     roots.push_back(expect_integer_value(row[0]));
     if (const int64_t owner = expect_integer_value(row[1]); owner != region.id)
       throw invalid("cascade root {} belongs to {}, not '{}'", roots.back(),

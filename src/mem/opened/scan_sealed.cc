@@ -23,7 +23,7 @@ AtomPage open_page(const RegionView& view, std::span<const int64_t> ids) {
   Row parameters{Value::integer(view.region().id)};
   const std::string sql = fmt::format("{} WHERE {}", select_atoms(view.region(), AtomDetail::Vector),
                                       atoms_of_region("$1", bind_id_list(ids, parameters)));
-  AtomPage page = stored_atoms(view, view.connection().query(sql, parameters).rows);
+  AtomPage page = stored_atoms(view, view.connection().query_rows(sql, parameters));
   for (StoredAtom& atom : page) {
     view.check_cancelled();
     if (!atom.is_erased()) atom.opened();

@@ -16,10 +16,10 @@ constexpr std::string_view kRegionColumns[] = {"id",       "name",      "embeddi
 // What `describe(const Row&)` makes of the row of each region.
 template <class Describe>
 auto list_regions(DatabaseCore& database, Describe describe) {
-  const QueryResult stored =
-      Connection(database.shared_from_this()).query(fmt::format("{} ORDER BY name", kSelectRegionRows));
+  const std::vector<Row> stored =
+      Connection(database.shared_from_this()).query_rows(fmt::format("{} ORDER BY name", kSelectRegionRows));
   std::vector<decltype(describe(Row()))> entries;
-  for (const Row& row : stored.rows) {
+  for (const Row& row : stored) {
     check_cancelled(database);
     entries.push_back(describe(row));
   }

@@ -72,12 +72,12 @@ void attest_with_keys(const RegionView& view, std::span<const SealedRow> rows, A
 }
 
 Attestations attest_sealed(const RegionView& view, std::span<const int64_t> ids) {
-  const QueryResult result = view.connection().query(
+  const std::vector<Row> result = view.connection().query_rows(
       fmt::format("SELECT id, key_slot, key_gen, sealed FROM {} WHERE {}", view.region().atom_table,
                   atoms_of_region(std::to_string(view.region().id), id_list(ids))));
   Attestations found;
   std::vector<SealedRow> rows;
-  for (const Row& row : result.rows) {
+  for (const Row& row : result) {
     const int64_t id = expect_integer_value(row[0]);
     if (const std::optional<SealedRow> sealed = decode_sealed_row(id, row))
       rows.push_back(*sealed);

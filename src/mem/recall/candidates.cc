@@ -23,16 +23,15 @@ constexpr uint64_t kPoolPerHit = 4;
 void drop_superseded(const RegionView& view, const SearchableAtoms& atoms, int64_t now,
                      std::vector<RecallCandidate>& candidates) {
   if (candidates.empty()) return;
-  const QueryResult edges = view.connection().query(
+  const std::vector<Row> edges = view.connection().query_rows(
       fmt::format("SELECT src_id, dst_id FROM memory_edges WHERE dst_id IN ({}) AND kind = 'supersedes'",
                   id_list(ids_of(candidates))));
 
   std::vector<int64_t> sources, superseded;
-  for (const Row& edge : edges.rows) sources.push_back(expect_integer_value(edge[0]));
+  for (const Row& edge : edges) sources.push_back(expect_integer_value(edge[0]));
   const std::vector<int64_t> live = atoms.live_among(sources, now);
   for (size_t i = 0; i < sources.size(); ++i)
-    if (std::ranges::binary_search(live, sources[i]))
-      superseded.push_back(expect_integer_value(edges.rows[i][1]));
+    if (std::ranges::binary_search(live, sources[i])) superseded.push_back(expect_integer_value(edges[i][1]));
 
   std::ranges::sort(superseded);
   std::erase_if(candidates, [&](const RecallCandidate& candidate) {

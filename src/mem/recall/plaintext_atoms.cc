@@ -58,7 +58,7 @@ std::vector<RecallCandidate> PlaintextAtoms::nearest(const AtomSearch& search, u
       atom_columns(region, AtomDetail::Content), distance_operator(region.model.metric), region.atom_table,
       conditions, std::min<uint64_t>(count, INT64_MAX));
 
-  std::vector<Row> rows = view_.connection().query(sql, parameters).rows;
+  std::vector<Row> rows = view_.connection().query_rows(sql, parameters);
   std::vector<RecallCandidate> candidates;
   candidates.reserve(rows.size());
   for (Row& row : rows) candidates.push_back(decode_candidate_row(region, std::move(row)));

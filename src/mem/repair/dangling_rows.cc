@@ -19,7 +19,7 @@ using AtomsByRegion = std::map<int64_t, std::set<int64_t>>;
 // The rows of a query for the ids of a region and an atom.
 AtomsByRegion read_atoms(Connection& connection, std::string_view sql) {
   AtomsByRegion atoms;
-  for (const Row& row : connection.query(sql).rows)
+  for (const Row& row : connection.query_rows(sql))
     atoms[expect_integer_value(row[0])].insert(expect_integer_value(row[1]));
   return atoms;
 }

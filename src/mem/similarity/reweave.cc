@@ -42,14 +42,15 @@ SimilarityPolicy decode_policy(const Row& row) {
 // One page, in the order of their sources.
 std::vector<SimilarityPolicy> policies_after(DatabaseCore& database, const Region& region, int64_t src_id) {
   const Value parameters[] = {Value::integer(region.id), Value::integer(src_id)};
-  const QueryResult page = Connection(database.shared_from_this())
-                               .query(
-                                   "SELECT src_id, neighbors, max_distance, CAST(kinds AS TEXT) "
-                                   "FROM memory_similarity_policies WHERE region_id = $1 AND src_id > $2 "
-                                   "ORDER BY src_id LIMIT 256",
-                                   parameters);
+  const std::vector<Row> page =
+      Connection(database.shared_from_this())
+          .query_rows(
+              "SELECT src_id, neighbors, max_distance, CAST(kinds AS TEXT) "
+              "FROM memory_similarity_policies WHERE region_id = $1 AND src_id > $2 "
+              "ORDER BY src_id LIMIT 256",
+              parameters);
   std::vector<SimilarityPolicy> policies;
-  for (const Row& row : page.rows) policies.push_back(decode_policy(row));
+  for (const Row& row : page) policies.push_back(decode_policy(row));
   return policies;
 }
 

@@ -29,7 +29,7 @@ std::string from_region(RegionAtoms atoms, std::span<const int64_t> ids) {
 
 std::vector<KeyRef> read_key_refs(Connection& connection, const std::string& from) {
   std::vector<KeyRef> keys;
-  for (const Row& row : connection.query("SELECT id, key_slot, key_gen " + from).rows)
+  for (const Row& row : connection.query_rows("SELECT id, key_slot, key_gen " + from))
     keys.push_back(decode_atom_key_ref(expect_integer_value(row[0]), row[1], row[2]));
   return keys;
 }

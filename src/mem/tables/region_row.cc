@@ -31,10 +31,10 @@ std::optional<Number> decode_key_part(const Value& value, std::string_view label
 
 std::optional<RegionRow> region_row_where(Connection& connection, std::string_view column,
                                           const Value& value) {
-  const QueryResult found =
-      connection.query(fmt::format("{} WHERE {} = $1", kSelectRegionRows, column), {&value, 1});
-  if (found.rows.empty()) return std::nullopt;
-  return decode_region_row(found.rows.front());
+  const std::vector<Row> found =
+      connection.query_rows(fmt::format("{} WHERE {} = $1", kSelectRegionRows, column), {&value, 1});
+  if (found.empty()) return std::nullopt;
+  return decode_region_row(found.front());
 }
 
 }  // namespace
@@ -74,7 +74,7 @@ std::optional<RegionRow> region_row_by_id(Connection& connection, int64_t id) {
 
 std::vector<RegionRow> all_region_rows(Connection& connection) {
   std::vector<RegionRow> regions;
-  for (const Row& row : connection.query(kSelectRegionRows).rows) regions.push_back(decode_region_row(row));
+  for (const Row& row : connection.query_rows(kSelectRegionRows)) regions.push_back(decode_region_row(row));
   return regions;
 }
 

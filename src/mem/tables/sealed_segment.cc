@@ -95,7 +95,7 @@ std::optional<KeyRef> read_segment_binding(Connection& connection, int64_t regio
 
 std::vector<int64_t> regions_with_segment_binding(Connection& connection) {
   std::set<int64_t> regions;
-  for (const Row& row : connection.query("SELECT key FROM memory_meta").rows) {
+  for (const Row& row : connection.query_rows("SELECT key FROM memory_meta")) {
     const std::string_view key = expect_text_value(row[0]).view();
     const int64_t region_id = leading_number(key.substr(key.find(':') + 1));
     for (const std::string_view field : {"slot", "gen", "id"})

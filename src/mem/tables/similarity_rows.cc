@@ -10,7 +10,7 @@ namespace {
 
 std::vector<SimilarityPair> read_pairs(Connection& connection, const std::string& where) {
   std::vector<SimilarityPair> pairs;
-  for (const Row& row : connection.query("SELECT src_id, dst_id FROM memory_similarity_edges" + where).rows)
+  for (const Row& row : connection.query_rows("SELECT src_id, dst_id FROM memory_similarity_edges" + where))
     pairs.push_back({expect_integer_value(row[0]), expect_integer_value(row[1])});
   return pairs;
 }

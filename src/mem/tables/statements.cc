@@ -27,7 +27,7 @@ std::string atoms_of_region(std::string_view region_id, std::string_view id_list
 std::vector<int64_t> query_ids(Connection& connection, std::string_view sql,
                                std::span<const Value> parameters) {
   std::vector<int64_t> ids;
-  for (const Row& row : connection.query(sql, parameters).rows) ids.push_back(expect_integer_value(row[0]));
+  for (const Row& row : connection.query_rows(sql, parameters)) ids.push_back(expect_integer_value(row[0]));
   return ids;
 }
 

@@ -76,12 +76,12 @@ struct StoredBinding {
 std::optional<StoredBinding> read_binding(const RegionView& view, const KeyedRequest& request) {
   const Value key[] = {Value::integer(view.region().id), Value::text(request.atom->kind),
                        Value::text(request.key_mac)};
-  const QueryResult found = view.connection().query(
+  const std::vector<Row> found = view.connection().query_rows(
       "SELECT request_mac, atom_id FROM memory_idempotency WHERE region_id = $1 AND kind = $2 AND key_mac = "
       "$3",
       key);
-  if (found.rows.empty()) return std::nullopt;
-  return StoredBinding{found.rows[0][0], expect_integer_value(found.rows[0][1])};
+  if (found.empty()) return std::nullopt;
+  return StoredBinding{found[0][0], expect_integer_value(found[0][1])};
 }
 
 }  // namespace

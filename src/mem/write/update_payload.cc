@@ -19,13 +19,13 @@ Row read_mutable_row(RegionWrite& write, int64_t atom_id, std::string_view colum
   const Region& region = write.region();
   const Value parameters[] = {Value::integer(atom_id), Value::integer(region.id),
                               Value::timestamp(wall_clock_micros())};
-  QueryResult found = write.connection().query(
+  std::vector<Row> found = write.connection().query_rows(
       fmt::format("SELECT {} FROM {} WHERE id = $1 AND region_id = $2 AND immutable = 0 "
                   "AND (expires_at IS NULL OR expires_at > $3)",
                   columns, region.atom_table),
       parameters);
-  if (found.rows.empty()) throw not_live_mutable(region, atom_id);
-  return std::move(found.rows.front());
+  if (found.empty()) throw not_live_mutable(region, atom_id);
+  return std::move(found.front());
 }
 
 // `assignment` takes the value as $1.

@@ -25,10 +25,10 @@ auto translate_errors(Work work) {
   }
 }
 
-QueryResult to_rows(ExecutionResult result) {
+QueryResult to_query_result(ExecutionResult result) {
   if (auto* rows = std::get_if<QueryResult>(&result)) return std::move(*rows);
   if (const auto* changed = std::get_if<RowsAffected>(&result))
-    return {{"rows_affected"}, {{Value::integer(static_cast<int64_t>(changed->count))}}};
+    return {{"rows_affected"}, ColumnRows(1, {{Value::integer(static_cast<int64_t>(changed->count))}})};
   return {};
 }
 
@@ -74,14 +74,20 @@ ExecutionResult Connection::execute(std::string_view sql, std::span<const Value>
 }
 
 QueryResult Connection::query(std::string_view sql, std::span<const Value> parameters) {
-  return enter([&] { return to_rows(run(sql, parameters, WorkScope::find(*session_->database).budget)); });
+  return enter(
+      [&] { return to_query_result(run(sql, parameters, WorkScope::find(*session_->database).budget)); });
 }
 
 void Connection::for_each_row(std::string_view sql, std::span<const Value> parameters,
                               const std::function<void(Row&)>& visit) {
   enter([&] {
-    QueryResult held = to_rows(run(sql, parameters, WorkScope::find(*session_->database).budget, &visit));
-    for (Row& row : held.rows) visit(row);
+    const QueryResult held =
+        to_query_result(run(sql, parameters, WorkScope::find(*session_->database).budget, &visit));
+    Row row;
+    for (size_t i = 0; i < held.rows.size(); ++i) {
+      held.rows.read_row(i, row);
+      visit(row);
+    }
   });
 }
 

@@ -47,6 +47,10 @@ class Connection {
   // The result as rows: a count becomes the only value of a column `rows_affected`. The read budget of a
   // WorkScope bounds it, unlike execute(); with one, only SELECTs are accepted that change nothing.
   QueryResult query(std::string_view sql, std::span<const Value> parameters = {});
+  // The same, for whoever wants each as a Row.
+  std::vector<Row> query_rows(std::string_view sql, std::span<const Value> parameters = {}) {
+    return query(sql, parameters).rows.to_rows();
+  }
 
   // The rows of query(), one at a time; each may be moved away. Those of a SELECT from one table that neither
   // sorts, groups nor cuts them come while they are read, so a failure may follow some of them. `visit` must

@@ -32,7 +32,7 @@ namespace {
 // Here rows leave the engine: of their columns only the names are left.
 ExecutionResult to_result(Outcome outcome) {
   if (!outcome.relation) return RowsAffected{outcome.count};
-  QueryResult result{.rows = outcome.relation->rows.to_rows()};
+  QueryResult result{.rows = std::move(outcome.relation->rows)};
   result.columns.reserve(outcome.relation->columns.size());
   for (SourceColumn& column : outcome.relation->columns) result.columns.push_back(std::move(column.name));
   return result;

@@ -1,7 +1,6 @@
 #include "sql/program/kept_result.h"
 
 #include <algorithm>
-#include <string>
 #include <utility>
 
 #include "core/database.h"
@@ -14,8 +13,7 @@ namespace {
 
 struct StoredResult {
   Row parameters;
-  std::vector<std::string> columns;
-  std::vector<Value> values;  // row after row: who asks only once does not pay for a Row each
+  QueryResult result;
 };
 
 }  // namespace
@@ -30,25 +28,18 @@ std::optional<QueryResult> KeptResult::find(const ResultKey& key) const {
   const auto stored = place_.find<StoredResult>(key.generation);
   if (stored == nullptr || !std::ranges::equal(stored->parameters, key.parameters, values_identical))
     return std::nullopt;
-
-  QueryResult result{.columns = stored->columns};
-  const auto width = std::ssize(result.columns);
-  for (auto row = stored->values.begin(); row != stored->values.end(); row += width)
-    result.rows.emplace_back(row, row + width);
-  return result;
+  return stored->result;
 }
 
 void KeptResult::keep(KeptResults& all, const ResultKey& key, const QueryResult& result) {
   const size_t count = result.rows.size() * result.columns.size();
   if (result.columns.empty() || count > KeptSize::kMostValues || !all.takes(key.generation)) return;
-  StoredResult stored{{key.parameters.begin(), key.parameters.end()}, result.columns, {}};
-  stored.values.reserve(count);
-  for (const Row& row : result.rows) stored.values.insert(stored.values.end(), row.begin(), row.end());
-  KeptSize size{.bytes = sizeof stored};
-  for (const Row* values : {&stored.parameters, &stored.values})
-    for (const Value& value : *values) size.add(value);
-  if (size.bytes <= KeptSize::kMostBytes)
-    all.keep(place_, key.generation, std::make_shared<const StoredResult>(std::move(stored)), size.bytes);
+  KeptSize size{.bytes = sizeof(StoredResult)};
+  size.add(result.rows);
+  for (const Value& value : key.parameters) size.add(value);
+  if (size.bytes > KeptSize::kMostBytes) return;
+  StoredResult stored{{key.parameters.begin(), key.parameters.end()}, result};
+  all.keep(place_, key.generation, std::make_shared<const StoredResult>(std::move(stored)), size.bytes);
 }
 
 KeptResults& KeptResults::of(DatabaseCore& database) {

@@ -5,14 +5,14 @@
 #include <variant>
 #include <vector>
 
-#include "sql/value/value.h"
+#include "sql/value/column_rows.h"
 
 namespace vorlane {
 
 // What a query gives back.
 struct QueryResult {
   std::vector<std::string> columns;
-  std::vector<Row> rows;
+  ColumnRows rows;
 };
 
 // How many rows an INSERT, UPDATE, DELETE or the like changed.

@@ -43,7 +43,7 @@ class LongStatement : public testing::Test {
     return failure_of([&] { finish_concurrently(session, last_step); });
   }
 
-  std::string value_of(const char* sql) { return value_to_display(connection_.query(sql).rows.at(0).at(0)); }
+  std::string value_of(const char* sql) { return value_to_display(connection_.query_rows(sql).at(0).at(0)); }
 
   // All that is committed.
   std::string dump() {

@@ -27,7 +27,7 @@ class ConnectionTest : public testing::Test {
 std::string show(const QueryResult& result) {
   std::string text;
   for (const std::string& column : result.columns) text += column + "|";
-  for (const Row& row : result.rows)
+  for (const Row& row : result.rows.to_rows())
     for (const Value& value : row) text += " " + value_to_display(value);
   return text;
 }
@@ -51,7 +51,8 @@ TEST_F(ConnectionTest, VisitsTheRowsOfAQueryWhileTheyAreRead) {
         "SELECT * FROM v", "WITH t AS (SELECT 1) SELECT * FROM t", "SELECT id FROM t WHERE id IN (SELECT 5)",
         "SELECT 1"}) {
     visit(sql);
-    EXPECT_EQ(show({{}, visited}), show({{}, connection.query(sql).rows})) << sql;
+    const QueryResult whole = connection.query(sql);
+    EXPECT_EQ(show({whole.columns, ColumnRows(whole.columns.size(), visited)}), show(whole)) << sql;
   }
 
   EXPECT_THROW(visit("SELECT 1 / (600 - id) FROM t"), SqlError);
@@ -176,7 +177,7 @@ TEST_F(ConnectionTest, KeepsTreesAndRowsOfOneTransactionTogether) {
       if (commits) transaction.commit();
     }
     const Transaction transaction = Transaction::read(connection);
-    EXPECT_EQ(connection.query("SELECT id FROM t").rows.size(), commits);
+    EXPECT_EQ(connection.query_rows("SELECT id FROM t").size(), commits);
     EXPECT_EQ(connection.txn().find_tree("beside").has_value(), commits);
     EXPECT_EQ(connection.txn().writer(), nullptr);
   }

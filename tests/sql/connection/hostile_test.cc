@@ -80,7 +80,7 @@ TEST_F(HostileStatements, TakeLinearTime) {
   };
   for (const auto& [sql, first, second, expected] : cases) {
     const Row parameters = {Value::text(first), Value::text(second)};
-    EXPECT_EQ(value_to_display(connection_.query(sql, parameters).rows[0][0]), expected) << sql;
+    EXPECT_EQ(value_to_display(connection_.query_rows(sql, parameters)[0][0]), expected) << sql;
   }
 }
 

@@ -39,7 +39,7 @@ std::string outcome(Connection& connection, const std::string& sql) {
   try {
     const QueryResult result = connection.query(sql);
     std::vector<std::string> rows;
-    for (const Row& row : result.rows) {
+    for (const Row& row : result.rows.to_rows()) {
       std::string& text = rows.emplace_back("\n");
       for (const Value& value : row) text += value_to_display(value) + "|";
     }

@@ -31,7 +31,7 @@ DatabaseBuilder builder(std::string path = "") {
 
 std::string rows_of(Connection& connection, const std::string& sql) {
   std::string text;
-  for (const Row& row : connection.query(sql).rows) {
+  for (const Row& row : connection.query_rows(sql)) {
     for (const Value& value : row) text += value_to_display(value) + " ";
     text += "| ";
   }

@@ -58,7 +58,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   for (const auto& [sql, result, most_entries] : cases) {
     const VisitScope scope(connection.txn());
     std::string text;
-    for (const Row& row : connection.query(sql).rows)
+    for (const Row& row : connection.query_rows(sql))
       text += (text.empty() ? "" : " ") + value_to_display(row[0]);
     EXPECT_EQ(text, result) << sql;
     EXPECT_LE(scope.count(), most_entries) << sql;

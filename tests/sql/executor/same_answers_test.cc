@@ -47,7 +47,7 @@ class Tables {
   std::string answer(const std::string& sql, std::span<const Value> parameters) {
     std::string text;
     const std::string failure = failure_of([&] {
-      for (const Row& row : connection.query(sql, parameters).rows) {
+      for (const Row& row : connection.query_rows(sql, parameters)) {
         for (const Value& value : row) text += value.debug_text();
         text += "\n";
       }

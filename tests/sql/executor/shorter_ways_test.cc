@@ -37,7 +37,7 @@ class ShorterWays : public testing::Test {
  private:
   std::string rows_of(const std::string& sql) {
     std::string text;
-    for (const Row& row : connection_.query(sql).rows) {
+    for (const Row& row : connection_.query_rows(sql)) {
       for (const Value& value : row) text += value.debug_text();
       text += "\n";
     }

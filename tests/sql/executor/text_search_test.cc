@@ -36,7 +36,7 @@ class TextSearch : public testing::TestWithParam<const char*> {
   static std::string outcome(Connection& connection, const std::string& sql) {
     std::string text;
     try {
-      for (const Row& row : connection.query(sql).rows)
+      for (const Row& row : connection.query_rows(sql))
         for (const Value& value : row) text += value.debug_text() + " ";
     } catch (const SqlError& error) {
       text = error.what();

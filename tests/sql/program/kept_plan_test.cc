@@ -23,7 +23,7 @@ bool are_identical(const Row& a, const Row& b) { return std::ranges::equal(a, b,
 std::string ask(Connection& connection, std::string_view sql, std::vector<Value> parameters = {}) {
   std::string text;
   try {
-    for (const Row& row : connection.query(sql, parameters).rows)
+    for (const Row& row : connection.query_rows(sql, parameters))
       for (const Value& value : row) text += value_to_display(value) + ";";
   } catch (const SqlError& error) {
     return error.what();
@@ -162,7 +162,7 @@ TEST_F(KeptResultTest, IsOnlyWhatTookLongAndCannotDiffer) {
     if (!is_kept) continue;
     const QueryResult again = other.query(sql);
     EXPECT_EQ(again.columns, first.columns);
-    EXPECT_TRUE(std::ranges::equal(again.rows, first.rows, are_identical)) << sql;
+    EXPECT_TRUE(std::ranges::equal(again.rows.to_rows(), first.rows.to_rows(), are_identical)) << sql;
   }
 }
 

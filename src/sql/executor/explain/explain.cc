@@ -150,8 +150,11 @@ QueryResult execute_explain(const QueryContext& queries, const ExplainStmt& expl
                             const std::function<ExecutionResult()>& run_inner) {
   PlanLines lines = std::visit(StatementLines(queries), explain.inner->node);
   if (explain.analyze) lines.front() += measure(queries.txn, run_inner);
-  QueryResult result{.columns = {"plan"}};
-  for (const std::string& line : lines) result.rows.push_back({Value::text(line)});
+  QueryResult result{{"plan"}, ColumnRows(1)};
+  for (const std::string& line : lines) {
+    Value text = Value::text(line);
+    result.rows.append_row({&text, 1});
+  }
   return result;
 }
 
