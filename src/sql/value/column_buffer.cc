@@ -93,13 +93,15 @@ size_t ColumnBuffer::bytes() const noexcept {
 }
 
 void ColumnBuffer::clear() noexcept {
+  if (form_ == Column::Values) {
+    values_.clear();
+    single_ = Value();
+  }
+  if (texts_.bytes() != 0) texts_.clear();
   form_ = Column::Nulls;
   type_ = ValueTag::Null;
   size_ = 0;
   nulls_.clear();
-  texts_.clear();
-  values_.clear();
-  single_ = Value();
 }
 
 void ColumnBuffer::push_back(Value value) {

@@ -13,12 +13,12 @@ struct PickedColumns : Batch {};
 bool Projection::pass(const Batch& batch, const BatchSink& sink) {
   if (computed_) return computed_->pass(batch, sink);
   Scratch<PickedColumns> picked;
-  picked->columns.clear();
-  for (const Expr& expr : exprs_) {
-    const auto column = plain_column(expr);
+  picked->columns.resize(exprs_.size());
+  for (size_t i = 0; i < exprs_.size(); ++i) {
+    const auto column = plain_column(exprs_[i]);
     if (!column || *column >= batch.columns.size())
       return computed_.emplace(exprs_, evaluate_).pass(batch, sink);
-    picked->columns.push_back(batch.columns[*column]);
+    picked->columns[i] = batch.columns[*column];
   }
   picked->size = batch.size;
   picked->rows = batch.rows;
