@@ -23,7 +23,9 @@ class OuterReferences {
 
   // Whether it reads nothing of the nearest row.
   bool empty() const noexcept { return positions_.empty(); }
-  // What it does read there.
+  // How many values it reads of all rows.
+  size_t size() const noexcept { return positions_.size() + inherited_.size(); }
+  // What it reads of the nearest one.
   std::span<const uint32_t> positions() const noexcept { return positions_; }
   bool reads_further_out() const noexcept { return !inherited_.empty(); }
 

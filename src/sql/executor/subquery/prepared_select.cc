@@ -78,16 +78,16 @@ const std::vector<SourceColumn>& PreparedSelect::bind() {
 }
 
 void PreparedSelect::run(const BatchProducer& produce, const BatchSink& sink) {
-  if (!plain_filter_) return run_numbered(produce, sink);
   const BatchProducer passing = [this, &produce](const BatchSink& next) {
-    produce([this, &next](Batch& batch) { return plain_filter_->pass(batch, next); });
+    const BatchSink ask = [this, &next](Batch& batch) {
+      slots_.work_ahead(batch);
+      return next(batch);
+    };
+    if (!plain_filter_) return produce(ask);
+    produce([this, &ask](Batch& batch) { return plain_filter_->pass(batch, ask); });
   };
-  run_numbered(passing, sink);
-}
-
-void PreparedSelect::run_numbered(const BatchProducer& produce, const BatchSink& sink) {
-  if (!slots_.vary()) return block_->run(produce, sink);
-  block_->run(slots_.number_rows(produce, columns_.size()), sink);
+  if (!slots_.vary()) return block_->run(passing, sink);
+  block_->run(slots_.number_rows(passing, columns_.size()), sink);
 }
 
 }  // namespace vorlane

@@ -45,7 +45,6 @@ class PreparedSelect {
   void prepare_columns();
   void prepare_having();
   void prepare_order();
-  void run_numbered(const BatchProducer& produce, const BatchSink& sink);
 
   const std::vector<SourceColumn>& columns_;
   SelectStmt select_;

@@ -15,6 +15,7 @@ namespace vorlane {
 namespace {
 
 constexpr uint64_t kFewRuns = 8;  // for these, reading and keeping all rows never pays
+constexpr uint64_t kManyRuns = 256;
 
 bool is_wildcard_or_literal(const SelectColumn& column) {
   return column.kind != SelectColumn::Expression || column.expr.as<LiteralExpr>();
@@ -29,10 +30,15 @@ bool only_filters(const SelectStmt& block) {
          std::ranges::all_of(block.columns, is_wildcard_or_literal);
 }
 
+// Null unless the block reads one table and nothing else.
+TablePtr find_only_table(const QueryContext& queries, const SelectStmt& block) {
+  return block.from.is_named() && is_simple_block(block) ? find_source_table(queries, block.from.name)
+                                                         : nullptr;
+}
+
 // The read that finds a row just when the block has one. Null: there is none.
 std::unique_ptr<TableRead> plan_search(const QueryContext& queries, const SelectStmt& block) {
-  if (!block.from.is_named() || !is_simple_block(block) || !only_filters(block)) return nullptr;
-  const TablePtr table = find_source_table(queries, block.from.name);
+  const TablePtr table = only_filters(block) ? find_only_table(queries, block) : nullptr;
   if (table == nullptr) return nullptr;
   WantedRows wanted{.where = block.where_clause ? &*block.where_clause : nullptr,
                     .columns = std::vector<ColumnPosition>()};
@@ -80,6 +86,8 @@ void SubqueryPlan::count_run() {
     if (kept_ != nullptr) runs_to_keep_ = std::max(kFewRuns, kept_->runs_to_pay());
   }
   if (runs_ == runs_to_keep_) kept_->read();
+  if (runs_ == kManyRuns)
+    gains_from_workers_ = kept_ == nullptr && find_only_table(queries_, *block_) != nullptr;
 }
 
 RowStream& SubqueryPlan::open() { return reads_kept_rows_ ? kept_->open() : query_.open_next(); }

@@ -32,6 +32,9 @@ class SubqueryPlan {
   // Whether a run would give any.
   bool has_row();
 
+  // Whether it has run often, and plans on other threads would keep nothing.
+  bool gains_from_workers() const noexcept { return gains_from_workers_; }
+
  private:
   SubqueryPlan(const QueryContext& around, OuterReferences& references, std::function<StreamPtr()> open);
 
@@ -50,6 +53,7 @@ class SubqueryPlan {
   uint64_t runs_to_keep_ = 0;         // after so many the source is read
   std::unique_ptr<KeptSource> kept_;  // null: each run reads the source itself
   bool reads_kept_rows_ = false;      // the next run does
+  bool gains_from_workers_ = false;
 };
 
 }  // namespace vorlane

@@ -16,8 +16,6 @@
 namespace vorlane {
 namespace {
 
-constexpr size_t kMaxResults = 1 << 18;  // of one subquery: some 35 MB
-
 // What is compared with the rows of a subquery; null when nothing is.
 Expr* operand_of(Expr& expr) {
   if (auto* in = expr.as<InSubqueryExpr>()) return &*in->operand;
@@ -33,22 +31,6 @@ std::pair<BinOp, Quantifier> comparison_of(const Expr& expr) {
 }
 
 }  // namespace
-
-const Expr* SubquerySlots::Results::find(const Row& values, uint64_t hash) const {
-  const auto found = numbers_.find(hash);
-  if (found == numbers_.end()) return nullptr;
-  for (size_t i = 0; i < values.size(); ++i)
-    if (!values_identical(values_.at(found->second, i), values[i])) return nullptr;
-  return &results_[found->second];
-}
-
-const Expr& SubquerySlots::Results::add(Row& values, uint64_t hash, Expr result) {
-  if (results_.size() == kMaxResults) *this = {};
-  if (results_.empty()) values_ = ColumnRows(values.size());
-  numbers_[hash] = static_cast<uint32_t>(results_.size());
-  values_.append_row(values);
-  return results_.emplace_back(std::move(result));
-}
 
 void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
   is_conditional |= expr.as<CaseExpr>() || expr.as<CoalesceExpr>();
@@ -135,6 +117,7 @@ std::optional<Value>* SubquerySlots::find_row_value(Slot& slot, std::span<const 
 Value SubquerySlots::input_slot(uint32_t index, const EvalContext& queries) {
   poll_cancel(queries_.cancel());
   Slot& slot = slots_.at(index);
+  ++slot.asked;
   std::optional<Value>* const kept = find_row_value(slot, queries.row);
   if (kept == nullptr) return evaluate(slot, queries);
   if (!*kept) *kept = evaluate(slot, queries);
@@ -144,18 +127,52 @@ Value SubquerySlots::input_slot(uint32_t index, const EvalContext& queries) {
 Value SubquerySlots::evaluate(Slot& slot, const EvalContext& queries) const {
   slot.references.read(queries.row, queries_.context, slot.values);
   if (!slot.is_repeatable) return eval_expr(run(slot), queries);
-  const uint64_t hash = hash_row(slot.values);
-  const Expr* const known = slot.results.find(slot.values, hash);
-  return eval_expr(known != nullptr ? *known : slot.results.add(slot.values, hash, run(slot)), queries);
+  slot.results.make_room();
+  SubqueryResults::Place* const place = slot.results.place_of(slot.values);
+  if (place == nullptr) return eval_expr(run(slot), queries);
+  if (!*place) *place = run(slot);
+  return eval_expr(**place, queries);
 }
 
 // For the values that it has read last.
 Expr SubquerySlots::run(Slot& slot) const {
   if (slot.plan == nullptr)
     slot.plan = std::make_unique<SubqueryPlan>(queries_, subquery_of(slot.subquery), slot.references);
-  slot.plan->set_values(slot.values);
-  if (slot.is_array) return run_subquery_as_array(*slot.plan);
-  return run_subquery(*slot.plan, slot.subquery);
+  return run(slot, *slot.plan, slot.values);
+}
+
+Expr SubquerySlots::run(const Slot& slot, SubqueryPlan& plan, std::span<const Value> values) {
+  plan.set_values(values);
+  if (slot.is_array) return run_subquery_as_array(plan);
+  return run_subquery(plan, slot.subquery);
+}
+
+void SubquerySlots::work_ahead(const Batch& batch) {
+  for (Slot& slot : slots_)
+    if (slot.asked >= rows_ && slot.is_repeatable && slot.plan != nullptr &&
+        slot.plan->gains_from_workers() && SubqueryWorkers::are_allowed(queries_))
+      run_ahead(slot, batch);
+  rows_ += batch.rows.size();
+}
+
+void SubquerySlots::run_ahead(Slot& slot, const Batch& batch) const {
+  slot.results.make_room();
+  std::vector<SubqueryResults::Place*> places;
+  Row row, values;  // those of all runs, one behind the other
+  for (const uint16_t place : batch.rows) {
+    batch.read_row(place, row);
+    slot.references.read(row, queries_.context, slot.values);
+    if (SubqueryResults::Place* const added = slot.results.add_place(slot.values)) {
+      places.push_back(added);
+      values.insert(values.end(), slot.values.begin(), slot.values.end());
+    }
+  }
+  if (slot.workers == nullptr)
+    slot.workers = std::make_unique<SubqueryWorkers>(queries_, subquery_of(slot.subquery), slot.references);
+  const size_t width = slot.references.size();
+  slot.workers->run_all(places.size(), [&](SubqueryPlan& plan, size_t i) {
+    *places[i] = run(slot, plan, std::span(values).subspan(i * width, width));
+  });
 }
 
 Expr evaluate_subqueries(const QueryContext& queries, Expr expr) {

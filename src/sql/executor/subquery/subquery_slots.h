@@ -1,7 +1,5 @@
 #pragma once
 
-#include <tsl/robin_map.h>
-
 #include <algorithm>
 #include <cstdint>
 #include <deque>
@@ -10,14 +8,13 @@
 #include <span>
 #include <vector>
 
-#include "base/hash.h"
 #include "sql/eval/eval.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/subquery/outer_references.h"
 #include "sql/executor/subquery/outer_row.h"
 #include "sql/executor/subquery/subquery_plan.h"
-#include "sql/value/column_rows.h"
-#include "sql/value/compare.h"
+#include "sql/executor/subquery/subquery_results.h"
+#include "sql/executor/subquery/subquery_workers.h"
 
 namespace vorlane {
 
@@ -53,33 +50,24 @@ class SubquerySlots final : public InputSlotSource {
   // column. It serves one run, and the producer outlives what it gives.
   BatchProducer number_rows(const BatchProducer& produce, size_t width);
 
+  // Before the evaluator gets a batch. Subqueries that all earlier rows have asked for, and that have run
+  // often, run for its rows on all cores.
+  void work_ahead(const Batch& batch);
+
   Value input_slot(uint32_t slot, const EvalContext& queries) override;
 
  private:
-  // The results of one subquery by the values that it has read. Of two with the same hash the later one
-  // stays.
-  class Results {
-   public:
-    // The values must have the same types and bits: a subquery may treat 1 and 1.0 differently.
-    const Expr* find(const Row& values, uint64_t hash) const;
-    // Moves the values away.
-    const Expr& add(Row& values, uint64_t hash, Expr result);
-
-   private:
-    tsl::robin_map<uint64_t, uint32_t, NumberHash> numbers_;
-    ColumnRows values_;  // by number, as the next
-    std::deque<Expr> results_;
-  };
-
   struct Slot {
     Expr subquery;  // the node, with its operand if it has one
     OuterReferences references;
     bool is_array;              // the result is what the subquery gives, as an array
     bool is_repeatable = true;  // the same values give the same result of the subquery
     bool varies = false;        // the same row may give another value
-    Results results = {};
+    SubqueryResults results{references.size()};
     Row values = {};  // scratch: what the references read
     std::unique_ptr<SubqueryPlan> plan = {};
+    std::unique_ptr<SubqueryWorkers> workers = {};
+    uint64_t asked = 0;                                 // how often the evaluator has
     std::vector<std::optional<Value>> row_values = {};  // by the number of the row; 0 is for no row
   };
 
@@ -89,11 +77,14 @@ class SubquerySlots final : public InputSlotSource {
   std::optional<Value>* find_row_value(Slot& slot, std::span<const Value> row) const;
   Value evaluate(Slot& slot, const EvalContext& queries) const;
   Expr run(Slot& slot) const;
+  static Expr run(const Slot& slot, SubqueryPlan& plan, std::span<const Value> values);
+  void run_ahead(Slot& slot, const Batch& batch) const;
 
   const QueryContext& queries_;
   const OuterRow& row_;
   std::deque<Slot> slots_;                 // never moved: their plans refer to them
   std::optional<size_t> number_position_;  // in the rows, where they have numbers
+  uint64_t rows_ = 0;                      // that `work_ahead` has seen
   bool has_passing_constant_ = false;
 };
 
