@@ -3,11 +3,18 @@
 #include <algorithm>
 
 #include "core/builder.h"
+#include "core/database.h"
 #include "core/kept_memory.h"
 #include "sql/connection/connection.h"
 #include "sql/connection/literal_insert.h"
+#include "sql/executor/kept_parts.h"
+#include "sql/executor/statement.h"
+#include "sql/executor/statement_plan.h"
+#include "sql/parser/parse.h"
+#include "sql/schema/catalog_load.h"
 #include "sql/value/compare.h"
 #include "sql/value/value_text.h"
+#include "txn/visit_scope.h"
 
 namespace vorlane {
 namespace {
@@ -139,6 +146,25 @@ class KeptResultTest : public testing::Test {
 
   bool keeps_anything() const { return kept_memory(*database_)->bytes() > 0; }
 
+  // A session keeps nothing for whoever counts, so this runs the statement itself.
+  uint64_t visits_of_later_run(const std::string& sql) {
+    connection_.execute("BEGIN READ ONLY");
+    Txn& txn = connection_.txn();
+    Catalog catalog;
+    refresh_catalog(catalog, txn, database_->attachments());
+    const Statement statement = parse_sql(sql, TextOrigin::User);
+    const StatementPlan plan(statement, catalog);
+    KeptParts parts;
+    uint64_t count = 0;
+    for (const Value& number : {Value::integer(1), Value::integer(2), Value::integer(3), Value::integer(4)}) {
+      const VisitScope visits(txn);
+      execute_statement(txn, catalog, statement, {.parameters = {&number, 1}}, &plan, &parts);
+      count = visits.count();
+    }
+    connection_.execute("COMMIT");
+    return count;
+  }
+
   const std::shared_ptr<DatabaseCore> database_ = make_database();
   Connection connection_{database_};
 };
@@ -163,6 +189,44 @@ TEST_F(KeptResultTest, IsOnlyWhatTookLongAndCannotDiffer) {
     const QueryResult again = other.query(sql);
     EXPECT_EQ(again.columns, first.columns);
     EXPECT_TRUE(std::ranges::equal(again.rows.to_rows(), first.rows.to_rows(), are_identical)) << sql;
+  }
+}
+
+std::string written_out(std::string sql, int number) {
+  for (size_t at; (at = sql.find("$1")) != std::string::npos;) sql.replace(at, 2, std::to_string(number));
+  return sql;
+}
+
+// The text with the value written out is planned anew, and in a writer's transaction nothing is kept.
+TEST_F(KeptResultTest, PlansAndPartsServeOtherParametersUntilTheNextCommit) {
+  const std::pair<std::string, bool> cases[] = {
+      {"SELECT id FROM t WHERE id = $1 AND id IN (SELECT 2001 - id FROM t)", true},
+      {"SELECT id FROM t WHERE id = $1 AND id < ALL (SELECT 2004 - id FROM t)", true},
+      {"SELECT $1 + (SELECT sum(id) FROM plain)", true},
+      {"SELECT n FROM (SELECT id % 7 AS k, sum(id) AS n FROM t GROUP BY k) g WHERE k = $1", true},
+      {"WITH w AS (SELECT sum(id) AS s FROM t) SELECT s / $1 FROM w", true},
+      {"SELECT id FROM t WHERE id = $1 INTERSECT SELECT id % 3 FROM t", true},
+      {"SELECT u.id FROM u JOIN t ON u.name = 'N' || t.id WHERE t.id = $1", false},
+      {"SELECT u.id FROM u JOIN t ON u.ref = t.id WHERE t.id <= $1", true},
+      {"SELECT u.id FROM t JOIN u ON u.ref = t.id AND u.id > $1 * 300 WHERE t.id = 2", false},
+      {"SELECT id FROM t WHERE id = $1 AND id IN (SELECT id + $1 - 2 FROM t)", false},
+      {"SELECT $1 + (SELECT count(r) FROM t, above_chance)", false},
+      {"SELECT * FROM (SELECT id + 1 AS n FROM t) q WHERE n > 1500 + $1 LIMIT 1", false},
+  };
+  connection_.execute("CREATE TABLE u (id INTEGER PRIMARY KEY, ref INTEGER, name TEXT COLLATE NOCASE)");
+  connection_.execute("INSERT INTO u SELECT id, id % 500, 'n' || id % 500 FROM t");
+  for (const auto& [sql, has_part] : cases) {
+    for (const char* change :
+         {"DELETE FROM t WHERE id = (SELECT max(id) FROM t)", "UPDATE u SET ref = (ref + 1) % 500"}) {
+      connection_.execute(change);
+      for (const int number : {1, 2, 5, 3, 2}) {
+        connection_.execute("BEGIN");
+        const std::string expected = ask(connection_, written_out(sql, number));
+        connection_.execute("ROLLBACK");
+        EXPECT_EQ(ask(connection_, sql, {Value::integer(number)}), expected) << sql << " with " << number;
+      }
+    }
+    EXPECT_EQ(visits_of_later_run(sql) < 100, has_part) << sql;
   }
 }
 

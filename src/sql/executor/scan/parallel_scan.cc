@@ -34,12 +34,6 @@ constexpr size_t kMostKeptOfLongRows = 1 << 20;
 
 constexpr size_t kMostKeptForNextScan = 8 << 20;
 
-bool may_spread(const Txn& txn) {
-  // What a budget allows must not depend on how many rows the threads happen to hold at one moment.
-  return Shortcuts::threads && worker_count() > 1 && !is_inside_parallel_for() &&
-         txn.limits.budget == nullptr;
-}
-
 bool has_only_numbers(const Batch& batch) {
   return std::ranges::none_of(batch.columns, [](const Column& column) {
     return column.form == Column::Texts || column.form == Column::Values;
@@ -214,6 +208,12 @@ struct DeleteUnlessForked {
 };
 
 }  // namespace
+
+bool may_spread(const Txn& txn) {
+  // What a budget allows must not depend on how many rows the threads happen to hold at one moment.
+  return Shortcuts::threads && worker_count() > 1 && !is_inside_parallel_for() &&
+         txn.limits.budget == nullptr;
+}
 
 bool try_parallel_scan(Txn& txn, BatchReader& reader, std::span<const KeyRange> ranges,
                        const BatchSink& sink) {

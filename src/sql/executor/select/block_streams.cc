@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "sql/executor/join/kept_sides.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/block.h"
 #include "sql/executor/select/planned_join.h"
@@ -96,39 +97,49 @@ class TableBlockWithSlots final : public RowStream {
 // A block over joins. These are opened for each run, with the plan of the last one if that serves.
 class JoinBlock final : public RowStream {
  public:
-  JoinBlock(const QueryContext& queries, const SelectStmt& select) : queries_(queries), select_(select) {
-    plan_ = find_plan(queries, select).join;
-    const auto& join = join_.emplace(queries, select, plan_ != nullptr ? plan_->join : nullptr).plan();
-    join_plan_ = join;
-    if (contains_subquery(select)) {
-      columns = prepared_.emplace(queries, behind_join(select, *join), join->columns, join->scope).bind();
-      if (!prepared_->serves_again()) limit_to_one_run();
-      return;
-    }
-    if (plan_ == nullptr || plan_->join != join) {
-      plan_ = std::make_shared<const JoinSelect>(select, join, SuppliedRows::of(queries.context));
-      if (join->serves_other_runs) keep_plan(queries, select, {.join = plan_});
-    }
-    columns = block_.emplace(plan_->block, RowEvaluator{queries.context, join->scope}).output();
+  JoinBlock(const QueryContext& queries, const SelectStmt& select)
+      : queries_(queries),
+        select_(select),
+        plan_(find_plan(queries, select).join),
+        join_(std::in_place, queries, select, plan_ != nullptr ? plan_->join : nullptr),
+        join_plan_(join_->plan()),
+        sides_(queries, select, join_plan_, has_kept_plan() ? queries.parts : nullptr) {
+    columns = contains_subquery(select) ? prepare_subqueries() : bind_block();
+    if (!join_plan_->serves_other_runs) limit_to_one_run();
   }
 
   void hand_to(const BatchSink& sink) override {
-    const BatchProducer joined = [this](const BatchSink& rows) { join_->run(rows); };
+    const BatchProducer joined = [this](const BatchSink& rows) { join_->run(rows, &sides_); };
     block_ ? block_->run(joined, sink) : prepared_->run(joined, sink);
   }
 
  private:
-  bool reopen_sources() override {
-    return join_plan_->serves_other_runs && join_.emplace(queries_, select_, join_plan_).plan() == join_plan_;
+  bool has_kept_plan() const noexcept { return plan_ != nullptr && plan_->join == join_plan_; }
+
+  const std::vector<SourceColumn>& bind_block() {
+    if (!has_kept_plan()) {
+      plan_ = std::make_shared<const JoinSelect>(select_, join_plan_, SuppliedRows::of(queries_.context));
+      if (join_plan_->serves_other_runs) keep_plan(queries_, select_, {.join = plan_});
+    }
+    return block_.emplace(plan_->block, RowEvaluator{queries_.context, join_plan_->scope}).output();
   }
+
+  const std::vector<SourceColumn>& prepare_subqueries() {
+    prepared_.emplace(queries_, behind_join(select_, *join_plan_), join_plan_->columns, join_plan_->scope);
+    if (!prepared_->serves_again()) limit_to_one_run();
+    return prepared_->bind();
+  }
+
+  bool reopen_sources() override { return join_.emplace(queries_, select_, join_plan_).plan() == join_plan_; }
 
   const QueryContext& queries_;
   const SelectStmt& select_;
-  std::shared_ptr<const JoinPlan> join_plan_;
+  std::shared_ptr<const JoinSelect> plan_;  // null with subqueries
   std::optional<PlannedJoin> join_;
-  std::shared_ptr<const JoinSelect> plan_;  // these two without subqueries,
-  std::optional<SelectBlock> block_;
-  std::optional<PreparedSelect> prepared_;  // this with them
+  const std::shared_ptr<const JoinPlan> join_plan_;
+  KeptSides sides_;
+  std::optional<SelectBlock> block_;        // without subqueries,
+  std::optional<PreparedSelect> prepared_;  // or with them
 };
 
 class StreamBlock final : public RowStream {
@@ -145,7 +156,13 @@ class StreamBlock final : public RowStream {
 
   void hand_to(const BatchSink& sink) override {
     check_stack();
-    const BatchProducer produce = [this](const BatchSink& rows) { source_->hand_to(rows); };
+    const BatchProducer produce = [this](const BatchSink& rows) {
+      // The way of a batch up through nested blocks takes as much stack again as the way down.
+      source_->hand_to([&rows](Batch& batch) {
+        check_stack();
+        return rows(batch);
+      });
+    };
     block_ ? block_->run(produce, sink) : prepared_->run(produce, sink);
   }
 

@@ -6,6 +6,7 @@
 #include "base/ascii.h"
 #include "sql/eval/eval_batch.h"
 #include "sql/eval/membership.h"
+#include "sql/executor/join/kept_sides.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/value/sql_error.h"
@@ -64,8 +65,14 @@ ColumnRows keep_rows(const JoinPlan::Source& source, const BatchProducer& produc
 
 }  // namespace
 
-JoinReader::JoinReader(const QueryContext& queries, const JoinPlan& plan, std::span<const RelationPtr> made)
-    : queries_(queries), plan_(plan), made_(made), states_(made.size()), counts_(made.size()) {}
+JoinReader::JoinReader(const QueryContext& queries, const JoinPlan& plan, std::span<const RelationPtr> made,
+                       KeptSides* sides)
+    : queries_(queries),
+      plan_(plan),
+      made_(made),
+      sides_(sides),
+      states_(made.size()),
+      counts_(made.size()) {}
 
 bool JoinReader::keep_sources() {
   if (!plan_.links.empty() || plan_.order != JoinPlan::Order::Written) estimate();
@@ -182,11 +189,7 @@ void JoinReader::hand_first_to(const BatchSink& sink) {
 void JoinReader::read(uint32_t number, const BatchSink& sink) {
   const JoinPlan::Source& source = plan_.sources[number];
   if (source.table != nullptr) {
-    std::vector<Expr> conditions;
-    for (const JoinPlan::Link& link : plan_.links)
-      if (link.to == number && states_[link.from].is_kept && narrows(link))
-        if (auto keys = find_keys(link, batches_of(rows(link.from)))) conditions.push_back(*std::move(keys));
-    scan(number, std::move(conditions), sink);
+    search(number, sink);
   } else if (source.where) {
     const RowEvaluator evaluate{queries_.context, source.scope};
     BatchFilter filter(*source.where, evaluate);
@@ -194,6 +197,28 @@ void JoinReader::read(uint32_t number, const BatchSink& sink) {
   } else {
     made_[number]->rows.hand_to(sink);
   }
+}
+
+// The rows of a table that the kept sources may want.
+void JoinReader::search(uint32_t number, const BatchSink& sink) {
+  std::vector<Expr> conditions;
+  const JoinPlan::Link* last = nullptr;
+  for (const JoinPlan::Link& link : plan_.links) {
+    if (link.to != number || !states_[link.from].is_kept || !narrows(link)) continue;
+    auto keys = find_keys(link, batches_of(rows(link.from)));
+    if (!keys) continue;
+    conditions.push_back(*std::move(keys));
+    last = &link;
+  }
+  if (conditions.size() == 1 && sides_ != nullptr && !(number == 0 && plan_.limited_by)) {
+    const auto read_all = [this, number] {
+      return keep_rows(plan_.sources[number], [&](const BatchSink& all) { scan(number, {}, all); });
+    };
+    const ValueSet& keys = *conditions.front().as<InSetExpr>()->values;
+    if (sides_->try_hand_to({*last, keys, states_[number].all_rows, leads_to_rows(*last), read_all}, sink))
+      return;
+  }
+  scan(number, std::move(conditions), sink);
 }
 
 // The rows that meet these conditions beside the table's own.

@@ -10,13 +10,16 @@
 
 namespace vorlane {
 
+class KeptSides;
+
 // Reads the sources for one run of a JoinPlan. All but the one to begin with are kept, and the small ones are
 // read first: of a large table that is joined with one of them, only the rows with its keys are wanted. Rows
 // are as wide as their source, and in its order wherever that can be seen. It refers to what it is given.
 class JoinReader {
  public:
-  // `made` has the rows of the sources that are made, and null for the others.
-  JoinReader(const QueryContext& queries, const JoinPlan& plan, std::span<const RelationPtr> made);
+  // `made` has the rows of the sources that are made, and null for the others. `sides` may be null.
+  JoinReader(const QueryContext& queries, const JoinPlan& plan, std::span<const RelationPtr> made,
+             KeptSides* sides);
 
   // False when that shows that the join has no rows.
   bool keep_sources();
@@ -54,6 +57,7 @@ class JoinReader {
   std::optional<uint32_t> choose_next() const;
   void keep(uint32_t source);
   void read(uint32_t source, const BatchSink& sink);
+  void search(uint32_t source, const BatchSink& sink);
   void scan(uint32_t source, std::vector<Expr> conditions, const BatchSink& sink);
   std::optional<Expr> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
   bool leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const;
@@ -61,6 +65,7 @@ class JoinReader {
   const QueryContext& queries_;
   const JoinPlan& plan_;
   const std::span<const RelationPtr> made_;
+  KeptSides* const sides_;
   std::vector<State> states_;
   std::vector<uint64_t> counts_;  // of the rows that are kept; until then, of those that are expected
   uint32_t first_ = 0;

@@ -256,8 +256,8 @@ JoinItem PlannedJoin::open_lateral(size_t source, std::span<const JoinItem> befo
   return {JoinItem::Made, qualified(item, made_[source]->columns)};
 }
 
-void PlannedJoin::run(const BatchSink& sink) const {
-  JoinReader reader(queries_, *plan_, made_);
+void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) const {
+  JoinReader reader(queries_, *plan_, made_, sides);
   if (reader.keep_sources()) Run(*this, reader).hand_to(sink);
 }
 

@@ -10,6 +10,7 @@
 
 namespace vorlane {
 
+class KeptSides;
 class LateralQuery;
 
 // The items of a block's FROM for one run, joined as a JoinPlan says. The rows have only the columns that the
@@ -33,8 +34,8 @@ class PlannedJoin {
   // What is left of the block's WHERE.
   const std::optional<Expr>& where() const noexcept { return plan_->where; }
 
-  // Hands on the joined rows, as a BatchProducer does.
-  void run(const BatchSink& sink) const;
+  // Hands on the joined rows, as a BatchProducer does. `sides` is what runs of this plan share, or null.
+  void run(const BatchSink& sink, KeptSides* sides = nullptr) const;
 
  private:
   class Run;

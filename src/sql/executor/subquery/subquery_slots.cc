@@ -7,6 +7,7 @@
 #include "base/cancel.h"
 #include "base/error.h"
 #include "sql/eval/bind_names.h"
+#include "sql/executor/scan/parallel_scan.h"
 #include "sql/executor/subquery/run_subquery.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/safe_condition.h"
@@ -150,7 +151,7 @@ Expr SubquerySlots::run(const Slot& slot, SubqueryPlan& plan, std::span<const Va
 void SubquerySlots::work_ahead(const Batch& batch) {
   for (Slot& slot : slots_)
     if (slot.asked >= rows_ && slot.is_repeatable && slot.plan != nullptr &&
-        slot.plan->gains_from_workers() && SubqueryWorkers::are_allowed(queries_))
+        slot.plan->gains_from_workers() && may_spread(queries_.txn))
       run_ahead(slot, batch);
   rows_ += batch.rows.size();
 }

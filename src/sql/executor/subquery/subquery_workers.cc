@@ -4,7 +4,6 @@
 #include <atomic>
 
 #include "base/worker_pool.h"
-#include "sql/eval/shortcuts.h"
 #include "sql/value/sql_error.h"
 #include "txn/read_txn.h"
 
@@ -25,11 +24,6 @@ struct SubqueryWorkers::Worker {
   OuterReferences references;
   SubqueryPlan plan;
 };
-
-bool SubqueryWorkers::are_allowed(const QueryContext& around) {
-  return Shortcuts::threads && worker_count() > 1 && !is_inside_parallel_for() &&
-         around.txn.limits.budget == nullptr;
-}
 
 SubqueryWorkers::SubqueryWorkers(const QueryContext& around, const SelectStmt& subquery,
                                  const OuterReferences& references) {

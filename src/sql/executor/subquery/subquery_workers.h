@@ -13,9 +13,6 @@ namespace vorlane {
 // given outlives it, and nobody changes the database meanwhile.
 class SubqueryWorkers {
  public:
-  // Whether the statement may run subqueries for rows that have not asked for them yet, and on other threads.
-  static bool are_allowed(const QueryContext& around);
-
   SubqueryWorkers(const QueryContext& around, const SelectStmt& subquery, const OuterReferences& references);
   ~SubqueryWorkers();
 

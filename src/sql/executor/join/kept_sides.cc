@@ -1,0 +1,117 @@
+#include "sql/executor/join/kept_sides.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <utility>
+
+#include "sql/executor/join/join_index.h"
+#include "sql/executor/kept_parts.h"
+#include "sql/executor/repeatable.h"
+#include "sql/executor/subquery/outer_references.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+
+namespace {
+
+// One search of a tree costs about as much as reading and hashing so many rows.
+constexpr uint64_t kRowsPerSearch = 32;
+
+uint64_t count_values(const JoinPlan& plan, const KeptSides::Search& search) {
+  return search.all_rows * plan.sources[search.link.to].read_columns.size();
+}
+
+}  // namespace
+
+struct KeptSides::Side final : KeptPart {
+  Side(ColumnRows all, const JoinPlan::Link& link, Collation collation, const CancelFlag* cancel)
+      : link(link), rows(std::move(all)), index(batches_of(rows), {{0, link.column, collation}}, cancel) {}
+
+  const JoinPlan::Link& link;
+  const ColumnRows rows;
+  std::mutex mutex;  // held for the look-ups of one run
+  JoinIndex index;
+};
+
+// That a statement has searched a side: hashing it pays only if another one does so before the next commit.
+struct KeptSides::SeenSide final : KeptPart {
+  SeenSide(std::shared_ptr<const JoinPlan> plan, const JoinPlan::Link& link)
+      : plan(std::move(plan)), link(link) {}
+
+  const std::shared_ptr<const JoinPlan> plan;  // so that no other link gets this address
+  const JoinPlan::Link& link;
+  std::atomic<bool> was_read{false};  // once is enough, whether there was room for it or not
+};
+
+KeptSides::KeptSides(const QueryContext& queries, const SelectStmt& select,
+                     std::shared_ptr<const JoinPlan> plan, KeptParts* parts)
+    : queries_(queries), select_(select), plan_(std::move(plan)), parts_(parts) {}
+
+bool KeptSides::try_hand_to(const Search& search, const BatchSink& sink) {
+  states_.resize(plan_->links.size());
+  State& state = states_[&search.link - plan_->links.data()];
+  if (state.side == nullptr && !state.is_refused) find_side(search, state);
+  if (state.side == nullptr) return false;
+
+  std::vector<uint32_t> found;
+  {
+    const std::lock_guard lock(state.side->mutex);
+    for (const Value& key : search.keys) {
+      const std::span<const uint32_t> rows = state.side->index.find({&key, 1});
+      found.insert(found.end(), rows.begin(), rows.end());
+    }
+  }
+  std::ranges::sort(found);
+  found.erase(std::unique(found.begin(), found.end()), found.end());
+  state.side->rows.hand_to(sink, found);
+  return true;
+}
+
+void KeptSides::find_side(const Search& search, State& state) const {
+  if (state.work > 0 && state.work >= search.all_rows) {
+    if (!search.has_tree || count_values(*plan_, search) <= KeptSize::kMostValues)
+      state.side = read(search, queries_.cancel());
+    state.is_refused = state.side == nullptr;
+    return;
+  }
+  if (state.work == 0 && is_worth_a_part(search)) state.side = recall_or_read(search);
+  state.work += search.has_tree ? kRowsPerSearch * search.keys.size() : search.all_rows;
+}
+
+// Null where the rows are others in each run, or one fails that a search may never come to.
+std::shared_ptr<KeptSides::Side> KeptSides::read(const Search& search, const CancelFlag* cancel) const {
+  const JoinPlan::Source& source = plan_->sources[search.link.to];
+  if (any_child(source.where, expr_has_parameter) || any_expr(source.where, is_volatile)) return nullptr;
+  try {
+    return std::make_shared<Side>(search.read_all(), search.link,
+                                  source.columns[search.link.column].collation, cancel);
+  } catch (const SqlError&) {
+    return nullptr;
+  }
+}
+
+bool KeptSides::is_worth_a_part(const Search& search) const noexcept {
+  return parts_ != nullptr && !search.has_tree && search.all_rows > kFewEntries &&
+         count_values(*plan_, search) <= KeptSize::kMostValues;
+}
+
+std::shared_ptr<KeptSides::Side> KeptSides::recall_or_read(const Search& search) const {
+  const auto is_of_link = [&](const auto& part) { return &part.link == &search.link; };
+  if (auto side = parts_->find<Side>(is_of_link)) return side;
+  const auto seen = parts_->find<SeenSide>(is_of_link);
+  if (seen == nullptr) parts_->keep(std::make_shared<SeenSide>(plan_, search.link), {});
+  if (seen == nullptr || seen->was_read.exchange(true) || !is_repeatable(select_, queries_.catalog))
+    return nullptr;
+  // It outlives the flag of this statement.
+  auto side = read(search, nullptr);
+  if (side == nullptr) return nullptr;
+  KeptSize size{.bytes = side->index.bytes()};
+  size.add(side->rows);
+  parts_->keep(side, size);
+  return side;
+}
+
+}  // namespace vorlane

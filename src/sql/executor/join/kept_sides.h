@@ -1,0 +1,57 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "sql/executor/query_context.h"
+#include "sql/planner/join_plan.h"
+#include "sql/value/value_set.h"
+
+namespace vorlane {
+
+// The tables in which run after run of one join looks for the partners of a few keys. When that has cost as
+// much as reading one does, its rows are kept and hashed by the column. The database does not change
+// meanwhile.
+class KeptSides {
+ public:
+  // What one run wants of the table that a link leads to.
+  struct Search {
+    const JoinPlan::Link& link;
+    const ValueSet& keys;
+    uint64_t all_rows;                     // of the table
+    bool has_tree;                         // that finds the rows of a key
+    std::function<ColumnRows()> read_all;  // those that meet its conditions
+  };
+
+  // `parts` carries sides without a tree from one statement to the next; it may be null. It and the other two
+  // outlive this.
+  KeptSides(const QueryContext& queries, const SelectStmt& select, std::shared_ptr<const JoinPlan> plan,
+            KeptParts* parts);
+
+  // Hands on the rows that have one of the keys, in their order. False: none are kept, and nothing has
+  // happened.
+  bool try_hand_to(const Search& search, const BatchSink& sink);
+
+ private:
+  struct Side;
+  struct SeenSide;
+  struct State {
+    uint64_t work = 0;  // of the searches so far, in rows that are read in order
+    bool is_refused = false;
+    std::shared_ptr<Side> side = nullptr;
+  };
+
+  void find_side(const Search& search, State& state) const;
+  std::shared_ptr<Side> read(const Search& search, const CancelFlag* cancel) const;
+  std::shared_ptr<Side> recall_or_read(const Search& search) const;
+  bool is_worth_a_part(const Search& search) const noexcept;
+
+  const QueryContext& queries_;
+  const SelectStmt& select_;
+  const std::shared_ptr<const JoinPlan> plan_;
+  KeptParts* const parts_;
+  std::vector<State> states_;  // by link; empty before the first search
+};
+
+}  // namespace vorlane
