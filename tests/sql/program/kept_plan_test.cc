@@ -210,6 +210,10 @@ TEST_F(KeptResultTest, PlansAndPartsServeOtherParametersUntilTheNextCommit) {
       {"SELECT u.id FROM u JOIN t ON u.ref = t.id WHERE t.id <= $1", true},
       {"SELECT u.id FROM t JOIN u ON u.ref = t.id AND u.id > $1 * 300 WHERE t.id = 2", false},
       {"SELECT id FROM t WHERE id = $1 AND id IN (SELECT id + $1 - 2 FROM t)", false},
+      {"SELECT id, (SELECT sum(ref) + $1 FROM u WHERE u.id < t.id) FROM t WHERE id > 1800 + $1", false},
+      {"SELECT id FROM t WHERE id > 1800 AND EXISTS (SELECT 1 FROM u WHERE u.id = t.id - $1 AND u.id > "
+       "(SELECT max(id) - 5 FROM t))",
+       false},
       {"SELECT $1 + (SELECT count(r) FROM t, above_chance)", false},
       {"SELECT * FROM (SELECT id + 1 AS n FROM t) q WHERE n > 1500 + $1 LIMIT 1", false},
   };

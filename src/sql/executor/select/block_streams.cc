@@ -1,7 +1,5 @@
 #include "sql/executor/select/block_streams.h"
 
-#include <algorithm>
-#include <iterator>
 #include <optional>
 #include <utility>
 
@@ -56,43 +54,44 @@ StreamPtr open_table_block(const QueryContext& queries, const SelectStmt& select
   return std::make_unique<TableBlock>(queries, std::move(plan));
 }
 
-// A block with slots over one table. The scan tests the conditions that read none.
 class TableBlockWithSlots final : public RowStream {
  public:
-  TableBlockWithSlots(const QueryContext& queries, std::shared_ptr<PreparedSelect> rest,
-                      const TableSchema& table)
+  TableBlockWithSlots(const QueryContext& queries, std::shared_ptr<const TableSelectWithSlots> plan)
       : queries_(queries),
-        rest_(std::move(rest)),
-        condition_(rest_->take_plain_conditions()),
-        read_(table, {.where = condition_ ? &*condition_ : nullptr, .columns = find_columns(table)},
-              SuppliedRows::of(queries.context)) {
-    columns = rest_->bind();
+        plan_(std::move(plan)),
+        block_(queries, *plan_->rest, source_columns(plan_->read.table()), table_scope(plan_->read.table())) {
+    columns = block_.output();
+    if (!block_.serves_again()) limit_to_one_run();
   }
 
   void hand_to(const BatchSink& sink) override {
-    rest_->run(
-        [this](const BatchSink& rows) { TableScan(queries_.txn, read_, queries_.context).hand_to(rows); },
-        sink);
+    const BatchProducer scan = [this](const BatchSink& rows) {
+      TableScan(queries_.txn, plan_->read, queries_.context).hand_to(rows);
+    };
+    block_.run_after_plain_condition(scan, sink);
   }
 
  private:
-  std::optional<std::vector<ColumnPosition>> find_columns(const TableSchema& table) const {
-    const SelectStmt& select = rest_->select();
-    auto read = find_block_columns(select, table, SuppliedRows::of(queries_.context));
-    if (!read) return read;
-    std::ranges::copy(rest_->slot_columns(), std::back_inserter(*read));
-    if (select.where_clause)
-      std::ranges::copy(expr_column_positions(*select.where_clause, table), std::back_inserter(*read));
-    std::ranges::sort(*read);
-    read->erase(std::unique(read->begin(), read->end()), read->end());
-    return read;
-  }
-
   const QueryContext& queries_;
-  const std::shared_ptr<PreparedSelect> rest_;
-  const std::optional<Expr> condition_;
-  const TableRead read_;
+  const std::shared_ptr<const TableSelectWithSlots> plan_;
+  BlockWithSlots block_;
 };
+
+StreamPtr open_table_block_with_subqueries(const QueryContext& queries, const SelectStmt& select,
+                                           const TableSchema& table) {
+  auto rest = std::make_shared<const PreparedSelect>(queries, select, table_scope(table));
+  if (rest->slots.empty()) {
+    StreamPtr stream = open_table_block(queries, rest->select, table, RowOrder::OfPath);
+    if (rest->lasts == Lasts::OneRun) stream->limit_to_one_run();
+    stream->keep_alive(std::move(rest));
+    return stream;
+  }
+  auto plan = std::make_shared<const TableSelectWithSlots>(table, rest, SuppliedRows::of(queries.context));
+  // Only running them tells the columns of WITH entries.
+  if (rest->lasts == Lasts::Always && queries.ctes.empty())
+    keep_plan(queries, select, {.table_with_slots = plan});
+  return std::make_unique<TableBlockWithSlots>(queries, std::move(plan));
+}
 
 // A block over joins. These are opened for each run, with the plan of the last one if that serves.
 class JoinBlock final : public RowStream {
@@ -110,7 +109,7 @@ class JoinBlock final : public RowStream {
 
   void hand_to(const BatchSink& sink) override {
     const BatchProducer joined = [this](const BatchSink& rows) { join_->run(rows, &sides_); };
-    block_ ? block_->run(joined, sink) : prepared_->run(joined, sink);
+    block_ ? block_->run(joined, sink) : with_slots_->run(joined, sink);
   }
 
  private:
@@ -125,9 +124,10 @@ class JoinBlock final : public RowStream {
   }
 
   const std::vector<SourceColumn>& prepare_subqueries() {
-    prepared_.emplace(queries_, behind_join(select_, *join_plan_), join_plan_->columns, join_plan_->scope);
-    if (!prepared_->serves_again()) limit_to_one_run();
-    return prepared_->bind();
+    prepared_.emplace(queries_, behind_join(select_, *join_plan_), join_plan_->scope);
+    with_slots_.emplace(queries_, *prepared_, join_plan_->columns, join_plan_->scope);
+    if (!with_slots_->serves_again()) limit_to_one_run();
+    return with_slots_->output();
   }
 
   bool reopen_sources() override { return join_.emplace(queries_, select_, join_plan_).plan() == join_plan_; }
@@ -140,6 +140,7 @@ class JoinBlock final : public RowStream {
   KeptSides sides_;
   std::optional<SelectBlock> block_;        // without subqueries,
   std::optional<PreparedSelect> prepared_;  // or with them
+  std::optional<BlockWithSlots> with_slots_;
 };
 
 class StreamBlock final : public RowStream {
@@ -150,8 +151,10 @@ class StreamBlock final : public RowStream {
       columns = block_.emplace(select, source_->columns, scope_, queries.context).output();
       return;
     }
-    columns = prepared_.emplace(queries, select, source_->columns, scope_).bind();
-    if (!prepared_->serves_again()) limit_to_one_run();
+    columns =
+        with_slots_.emplace(queries, prepared_.emplace(queries, select, scope_), source_->columns, scope_)
+            .output();
+    if (!with_slots_->serves_again()) limit_to_one_run();
   }
 
   void hand_to(const BatchSink& sink) override {
@@ -163,7 +166,7 @@ class StreamBlock final : public RowStream {
         return rows(batch);
       });
     };
-    block_ ? block_->run(produce, sink) : prepared_->run(produce, sink);
+    block_ ? block_->run(produce, sink) : with_slots_->run(produce, sink);
   }
 
  private:
@@ -173,6 +176,7 @@ class StreamBlock final : public RowStream {
   const ColumnScope scope_;
   std::optional<SelectBlock> block_;        // without subqueries,
   std::optional<PreparedSelect> prepared_;  // or with them
+  std::optional<BlockWithSlots> with_slots_;
 };
 
 }  // namespace
@@ -180,13 +184,9 @@ class StreamBlock final : public RowStream {
 StreamPtr select_over_table(const QueryContext& queries, const SelectStmt& select, const TableSchema& table,
                             RowOrder order) {
   if (!contains_subquery(select)) return open_table_block(queries, select, table, order);
-  const auto rest =
-      std::make_shared<PreparedSelect>(queries, select, source_columns(table), table_scope(table));
-  StreamPtr stream = rest->has_slots() ? std::make_unique<TableBlockWithSlots>(queries, rest, table)
-                                       : open_table_block(queries, rest->select(), table, order);
-  stream->keep_alive(rest);
-  if (!rest->serves_again()) stream->limit_to_one_run();
-  return stream;
+  if (auto plan = find_plan(queries, select).table_with_slots)
+    return std::make_unique<TableBlockWithSlots>(queries, std::move(plan));
+  return open_table_block_with_subqueries(queries, select, table);
 }
 
 StreamPtr select_over_joins(const QueryContext& queries, const SelectStmt& select) {

@@ -358,6 +358,7 @@ bool is_volatile(const Expr& expr) {
 }
 
 bool OuterReferences::run_constants(const QueryContext& queries) {
+  if (!has_constants()) return true;
   bool are_lasting = true;
   for (Expr* constant : std::exchange(constants_, {})) {
     are_lasting &= !any_expr(subquery_of(*constant), is_outer_value);

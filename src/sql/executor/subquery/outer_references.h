@@ -42,6 +42,7 @@ class OuterReferences {
   // This runs them, if they have not, and leaves their results in their place. False: a result holds only for
   // the present rows further out.
   void set_constants(std::vector<Expr*> constants) { constants_ = std::move(constants); }
+  bool has_constants() const noexcept { return !constants_.empty(); }
   bool run_constants(const QueryContext& queries);
 
  private:

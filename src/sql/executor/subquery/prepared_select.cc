@@ -1,5 +1,7 @@
 #include "sql/executor/subquery/prepared_select.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "sql/planner/output_columns.h"
@@ -16,6 +18,30 @@ void prepare_group_key(Expr& key, SubquerySlots& slots) {
   if (auto* result = key.as<LiteralExpr>()) key = BoundColumnExpr{std::move(result->value)};
 }
 
+void prepare_columns(std::vector<SelectColumn>& columns, SubquerySlots& slots) {
+  for (SelectColumn& column : columns) {
+    if (column.kind != SelectColumn::Expression || !expr_has_subquery(column.expr)) continue;
+    column.alias = output_name(column);
+    slots.prepare(column.expr);
+  }
+}
+
+void prepare_having(SelectStmt& select, const ColumnScope& scope, SubquerySlots& slots) {
+  if (!select.having || !expr_has_subquery(*select.having)) return;
+  slots.prepare(*select.having);
+  // With slots it can only be evaluated over the rows of the source.
+  expand_aliases(*select.having, select.columns, scope);
+}
+
+// What names a column of the output is never evaluated.
+void prepare_order(std::vector<OrderByItem>& items, SubquerySlots& slots) {
+  for (OrderByItem& item : items)
+    if (item.output_name || item.output_ordinal)
+      item.expr = Expr();
+    else
+      slots.prepare(item.expr);
+}
+
 }  // namespace
 
 bool contains_subquery(const SelectStmt& select) {
@@ -26,68 +52,60 @@ bool contains_subquery(const SelectStmt& select) {
 
 bool is_simple_block(const SelectStmt& select) { return select.joins.empty() && !contains_subquery(select); }
 
-PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt select,
-                               const std::vector<SourceColumn>& columns, const ColumnScope& scope)
-    : columns_(columns),
-      select_(std::move(select)),
-      row_(scope, select_),
-      slots_(queries, row_),
-      evaluate_{queries.context, scope},
-      serves_again_(!any_expr(select_, is_volatile)) {
-  if (select_.where_clause) slots_.prepare(*select_.where_clause);
-  prepare_columns();
-  for (Expr& key : select_.group_by) prepare_group_key(key, slots_);
-  prepare_having();
-  prepare_order();
-  serves_again_ &= !slots_.have_passing_constant();
+PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt block, const ColumnScope& scope)
+    : select(std::move(block)) {
+  const bool may_vary = any_expr(select, is_volatile);
+  const OuterRow row(scope, select);
+  SubquerySlots made(queries, row);
+  if (select.where_clause) made.prepare(*select.where_clause);
+  prepare_columns(select.columns, made);
+  for (Expr& key : select.group_by) prepare_group_key(key, made);
+  prepare_having(select, scope, made);
+  prepare_order(select.order_by, made);
+  slots = made.share();
+  if (!slots.empty()) plain_condition = take_plain_conditions(select.where_clause);
+  lasts = may_vary ? Lasts::OneRun : made.lasts();
 }
 
-void PreparedSelect::prepare_columns() {
-  for (SelectColumn& column : select_.columns) {
-    if (column.kind != SelectColumn::Expression || !expr_has_subquery(column.expr)) continue;
-    column.alias = output_name(column);
-    slots_.prepare(column.expr);
+std::vector<uint32_t> PreparedSelect::slot_columns() const {
+  std::vector<uint32_t> columns;
+  for (const auto& slot : slots) {
+    std::ranges::copy(slot->references.positions(), std::back_inserter(columns));
+    any_expr(std::as_const(slot->subquery), [&](const Expr& node) {
+      if (const auto column = plain_column(node)) columns.push_back(*column);  // of the operand
+      return false;
+    });
   }
+  return columns;
 }
 
-void PreparedSelect::prepare_having() {
-  if (!select_.having || !expr_has_subquery(*select_.having)) return;
-  slots_.prepare(*select_.having);
-  // With slots it can only be evaluated over the rows of the source.
-  expand_aliases(*select_.having, select_.columns, evaluate_.scope);
-}
+BlockWithSlots::BlockWithSlots(const QueryContext& queries, const PreparedSelect& prepared,
+                               const std::vector<SourceColumn>& columns, const ColumnScope& scope)
+    : prepared_(prepared),
+      slots_(queries, prepared.slots),
+      evaluate_{queries.context, scope, slots_.empty() ? nullptr : &slots_},
+      width_(columns.size()),
+      block_(prepared.select, columns, evaluate_, width_ + slots_.vary()) {}
 
-// What names a column of the output is never evaluated.
-void PreparedSelect::prepare_order() {
-  for (OrderByItem& item : select_.order_by)
-    if (item.output_name || item.output_ordinal)
-      item.expr = Expr();
-    else
-      slots_.prepare(item.expr);
-}
-
-std::optional<Expr> PreparedSelect::take_plain_conditions() {
-  return vorlane::take_plain_conditions(select_.where_clause);
-}
-
-const std::vector<SourceColumn>& PreparedSelect::bind() {
-  if (auto plain = take_plain_conditions())
-    plain_filter_.emplace(plain_condition_.emplace(evaluate_.bind(*std::move(plain))), evaluate_);
-  const RowEvaluator with_slots{evaluate_.context, evaluate_.scope, has_slots() ? &slots_ : nullptr};
-  return block_.emplace(select_, columns_, with_slots, columns_.size() + slots_.vary()).output();
-}
-
-void PreparedSelect::run(const BatchProducer& produce, const BatchSink& sink) {
+void BlockWithSlots::run(const BatchProducer& produce, const BatchSink& sink) {
+  if (!prepared_.plain_condition) return run_after_plain_condition(produce, sink);
+  if (!plain_filter_)
+    plain_filter_.emplace(plain_condition_.emplace(evaluate_.bind(*prepared_.plain_condition)), evaluate_);
   const BatchProducer passing = [this, &produce](const BatchSink& next) {
-    const BatchSink ask = [this, &next](Batch& batch) {
+    produce([this, &next](Batch& batch) { return plain_filter_->pass(batch, next); });
+  };
+  run_after_plain_condition(passing, sink);
+}
+
+void BlockWithSlots::run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink) {
+  const BatchProducer announced = [this, &produce](const BatchSink& next) {
+    produce([this, &next](Batch& batch) {
       slots_.work_ahead(batch);
       return next(batch);
-    };
-    if (!plain_filter_) return produce(ask);
-    produce([this, &ask](Batch& batch) { return plain_filter_->pass(batch, ask); });
+    });
   };
-  if (!slots_.vary()) return block_->run(passing, sink);
-  block_->run(slots_.number_rows(passing, columns_.size()), sink);
+  if (!slots_.vary()) return block_.run(announced, sink);
+  block_.run(slots_.number_rows(announced, width_), sink);
 }
 
 }  // namespace vorlane

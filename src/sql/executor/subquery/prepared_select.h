@@ -17,45 +17,46 @@ bool contains_subquery(const SelectStmt& select);
 // Whether the block has neither joins nor such a subquery.
 bool is_simple_block(const SelectStmt& select);
 
-// All that follows FROM in a block, with constants and slots in the place of these subqueries. Its columns
-// keep their names.
-class PreparedSelect {
+// A block with constants and slots in the place of these subqueries. Its columns keep their names.
+struct PreparedSelect {
+  // The scope is that of the rows that FROM makes.
+  PreparedSelect(const QueryContext& queries, SelectStmt block, const ColumnScope& scope);
+
+  // The positions in these rows that slots read; some may come twice.
+  std::vector<uint32_t> slot_columns() const;
+
+  SelectStmt select;
+  SlotQueries slots;
+  // Where there are slots, the parts of WHERE that read none are taken out of it. They are tested first, so
+  // that subqueries run only for the rows that pass.
+  std::optional<Expr> plain_condition;
+  Lasts lasts;
+};
+
+// Runs such a block as a SelectBlock does. It refers to all that it is given.
+class BlockWithSlots {
  public:
-  // The columns are those that FROM makes, and `scope` finds names among them. Both outlive this, as the
-  // context does.
-  PreparedSelect(const QueryContext& queries, SelectStmt select, const std::vector<SourceColumn>& columns,
-                 const ColumnScope& scope);
+  BlockWithSlots(const QueryContext& queries, const PreparedSelect& prepared,
+                 const std::vector<SourceColumn>& columns, const ColumnScope& scope);
 
-  const SelectStmt& select() const noexcept { return select_; }
-  bool has_slots() const noexcept { return !slots_.empty(); }
-  std::vector<uint32_t> slot_columns() const { return slots_.read_columns(); }
-  // Whether what its subqueries give holds for other rows around the block.
-  bool serves_again() const noexcept { return serves_again_; }
+  const std::vector<SourceColumn>& output() const noexcept { return block_.output(); }
+  // Whether what its subqueries have given holds for other rows around the block.
+  bool serves_again() const noexcept { return prepared_.lasts != Lasts::OneRun; }
 
-  // Takes out of WHERE what reads no slot, for a source that tests it.
-  std::optional<Expr> take_plain_conditions();
-
-  // Once, after that and before the runs. Gives the columns of the result.
-  const std::vector<SourceColumn>& bind();
-
-  // As that of a SelectBlock. Subqueries run only for the rows that the other conditions let pass.
+  // Of the rows of the source,
   void run(const BatchProducer& produce, const BatchSink& sink);
+  // and of those that meet the plain condition.
+  void run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink);
 
  private:
-  void prepare_columns();
-  void prepare_having();
-  void prepare_order();
-
-  const std::vector<SourceColumn>& columns_;
-  SelectStmt select_;
-  const OuterRow row_;
+  const PreparedSelect& prepared_;
   SubquerySlots slots_;
-  const RowEvaluator evaluate_;  // without the slots
-  bool serves_again_;
-
+  const RowEvaluator evaluate_;
+  const size_t width_;  // of the source
+  SelectBlock block_;
+  // Made when a run comes to them first.
   std::optional<Expr> plain_condition_;
   std::optional<BatchFilter> plain_filter_;
-  std::optional<SelectBlock> block_;
 };
 
 }  // namespace vorlane

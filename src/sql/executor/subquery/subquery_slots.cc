@@ -1,7 +1,6 @@
 #include "sql/executor/subquery/subquery_slots.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "base/cancel.h"
@@ -33,15 +32,19 @@ std::pair<BinOp, Quantifier> comparison_of(const Expr& expr) {
 
 }  // namespace
 
+SubquerySlots::SubquerySlots(const QueryContext& queries, const SlotQueries& made) : queries_(queries) {
+  for (const auto& query : made) slots_.emplace_back(new Slot{query});
+}
+
 void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
   is_conditional |= expr.as<CaseExpr>() || expr.as<CoalesceExpr>();
   for_each_child(expr, [&](Expr& child) { prepare(child, is_conditional); });
   if (!is_subquery(expr)) return;
 
   limit_rows(expr);
-  OuterReferences references = bind_outer_references(queries_, row_, subquery_of(expr));
+  OuterReferences references = bind_outer_references(queries_, *row_, subquery_of(expr));
   if (references.empty() && !is_conditional) {
-    has_passing_constant_ |= references.reads_further_out();
+    lasts_ = std::min(lasts_, references.reads_further_out() ? Lasts::OneRun : Lasts::OneStatement);
     expr = run_subquery(queries_, expr);
     return;
   }
@@ -60,32 +63,31 @@ Expr SubquerySlots::add_array_slot(Expr subquery, OuterReferences references) {
 }
 
 InputRefExpr SubquerySlots::add_slot(Expr subquery, OuterReferences references, bool is_array) {
-  Slot slot{std::move(subquery), std::move(references), is_array};
+  if (references.has_constants()) lasts_ = std::min(lasts_, Lasts::OneStatement);
+  SlotQuery slot{std::move(subquery), std::move(references), is_array};
   if (find_volatile_call(slot.subquery)) {
     const Expr* operand = operand_of(slot.subquery);
     slot.is_repeatable = slot.references.empty();
     slot.varies = !slot.is_repeatable || (operand != nullptr && !is_array && find_volatile_call(*operand));
   }
   if (Expr* operand = operand_of(slot.subquery))
-    bind_names(*operand, row_.columns(), SuppliedRows::of(queries_.context));
-  slots_.push_back(std::move(slot));
+    bind_names(*operand, row_->columns(), SuppliedRows::of(queries_.context));
+  slots_.emplace_back(new Slot{std::make_shared<SlotQuery>(std::move(slot))});
   return {kFirstInputSlot + static_cast<uint32_t>(slots_.size() - 1), std::nullopt};
 }
 
 bool SubquerySlots::read_row() const noexcept {
-  return std::ranges::any_of(slots_, [](const Slot& slot) { return !slot.references.empty(); });
+  return std::ranges::any_of(slots_, [](const auto& slot) { return !slot->query->references.empty(); });
 }
 
-std::vector<uint32_t> SubquerySlots::read_columns() const {
-  std::vector<uint32_t> columns;
-  for (const Slot& slot : slots_) {
-    std::ranges::copy(slot.references.positions(), std::back_inserter(columns));
-    any_expr(slot.subquery, [&](const Expr& node) {
-      if (const auto column = plain_column(node)) columns.push_back(*column);  // of the operand
-      return false;
-    });
-  }
-  return columns;
+bool SubquerySlots::vary() const noexcept {
+  return std::ranges::any_of(slots_, [](const auto& slot) { return slot->query->varies; });
+}
+
+SlotQueries SubquerySlots::share() const {
+  SlotQueries made;
+  for (const auto& slot : slots_) made.push_back(slot->query);
+  return made;
 }
 
 BatchProducer SubquerySlots::number_rows(const BatchProducer& produce, size_t width) {
@@ -107,7 +109,7 @@ BatchProducer SubquerySlots::number_rows(const BatchProducer& produce, size_t wi
 // Where the value for a row is kept. Null when there is no need, or the rows have no numbers; a row of NULLs
 // stands for an empty group.
 std::optional<Value>* SubquerySlots::find_row_value(Slot& slot, std::span<const Value> row) const {
-  if (!slot.varies || !number_position_) return nullptr;
+  if (!slot.query->varies || !number_position_) return nullptr;
   VORLANE_CHECK(*number_position_ < row.size(), "missing subquery row identity");
   const Value& identity = row[*number_position_];
   const size_t number = identity.is_null() ? 0 : identity.as_integer();
@@ -117,7 +119,7 @@ std::optional<Value>* SubquerySlots::find_row_value(Slot& slot, std::span<const 
 
 Value SubquerySlots::input_slot(uint32_t index, const EvalContext& queries) {
   poll_cancel(queries_.cancel());
-  Slot& slot = slots_.at(index);
+  Slot& slot = *slots_.at(index);
   ++slot.asked;
   std::optional<Value>* const kept = find_row_value(slot, queries.row);
   if (kept == nullptr) return evaluate(slot, queries);
@@ -126,8 +128,8 @@ Value SubquerySlots::input_slot(uint32_t index, const EvalContext& queries) {
 }
 
 Value SubquerySlots::evaluate(Slot& slot, const EvalContext& queries) const {
-  slot.references.read(queries.row, queries_.context, slot.values);
-  if (!slot.is_repeatable) return eval_expr(run(slot), queries);
+  slot.query->references.read(queries.row, queries_.context, slot.values);
+  if (!slot.query->is_repeatable) return eval_expr(run(slot), queries);
   slot.results.make_room();
   SubqueryResults::Place* const place = slot.results.place_of(slot.values);
   if (place == nullptr) return eval_expr(run(slot), queries);
@@ -138,22 +140,24 @@ Value SubquerySlots::evaluate(Slot& slot, const EvalContext& queries) const {
 // For the values that it has read last.
 Expr SubquerySlots::run(Slot& slot) const {
   if (slot.plan == nullptr)
-    slot.plan = std::make_unique<SubqueryPlan>(queries_, subquery_of(slot.subquery), slot.references);
+    slot.plan =
+        std::make_unique<SubqueryPlan>(queries_, subquery_of(slot.query->subquery), slot.query->references);
   return run(slot, *slot.plan, slot.values);
 }
 
 Expr SubquerySlots::run(const Slot& slot, SubqueryPlan& plan, std::span<const Value> values) {
   plan.set_values(values);
-  if (slot.is_array) return run_subquery_as_array(plan);
-  return run_subquery(plan, slot.subquery);
+  if (slot.query->is_array) return run_subquery_as_array(plan);
+  return run_subquery(plan, slot.query->subquery);
 }
 
 void SubquerySlots::work_ahead(const Batch& batch) {
-  for (Slot& slot : slots_)
-    if (slot.asked >= rows_ && slot.is_repeatable && slot.plan != nullptr &&
-        slot.plan->gains_from_workers() && may_spread(queries_.txn))
-      run_ahead(slot, batch);
-  rows_ += batch.rows.size();
+  const uint64_t earlier_rows = std::exchange(rows_, rows_ + batch.rows.size());
+  if (batch.rows.size() < SubqueryWorkers::kFewestRuns || !may_spread(queries_.txn)) return;
+  for (const auto& slot : slots_)
+    if (slot->asked >= earlier_rows && slot->query->is_repeatable && slot->plan != nullptr &&
+        slot->plan->gains_from_workers())
+      run_ahead(*slot, batch);
 }
 
 void SubquerySlots::run_ahead(Slot& slot, const Batch& batch) const {
@@ -162,15 +166,16 @@ void SubquerySlots::run_ahead(Slot& slot, const Batch& batch) const {
   Row row, values;  // those of all runs, one behind the other
   for (const uint16_t place : batch.rows) {
     batch.read_row(place, row);
-    slot.references.read(row, queries_.context, slot.values);
+    slot.query->references.read(row, queries_.context, slot.values);
     if (SubqueryResults::Place* const added = slot.results.add_place(slot.values)) {
       places.push_back(added);
       values.insert(values.end(), slot.values.begin(), slot.values.end());
     }
   }
   if (slot.workers == nullptr)
-    slot.workers = std::make_unique<SubqueryWorkers>(queries_, subquery_of(slot.subquery), slot.references);
-  const size_t width = slot.references.size();
+    slot.workers = std::make_unique<SubqueryWorkers>(queries_, subquery_of(slot.query->subquery),
+                                                     slot.query->references);
+  const size_t width = slot.query->references.size();
   slot.workers->run_all(places.size(), [&](SubqueryPlan& plan, size_t i) {
     *places[i] = run(slot, plan, std::span(values).subspan(i * width, width));
   });

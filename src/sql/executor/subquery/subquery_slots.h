@@ -1,8 +1,6 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
-#include <deque>
 #include <memory>
 #include <optional>
 #include <span>
@@ -18,6 +16,24 @@
 
 namespace vorlane {
 
+// A subquery that has become a slot. Once its references have no constants left to run it never changes, and
+// any number of threads may share it.
+struct SlotQuery {
+  Expr subquery;  // the node, with its operand if it has one
+  OuterReferences references;
+  bool is_array;              // the result is what the subquery gives, as an array
+  bool is_repeatable = true;  // the same values give the same result of the subquery
+  bool varies = false;        // the same row may give another value
+};
+using SlotQueries = std::vector<std::shared_ptr<SlotQuery>>;
+
+// For how long what was made of some expressions is good, from the shortest to the longest.
+enum class Lasts : uint8_t {
+  OneRun,        // for the present rows around the query
+  OneStatement,  // it has results of subqueries
+  Always,        // under the same definitions
+};
+
 // The subqueries of the expressions that one step of a statement evaluates for its rows. Those that read
 // nothing of the row run at once. The others become slots: they run when the evaluator asks for them, once
 // for each combination of the values that they read, or once for each row when they may give another result
@@ -25,7 +41,9 @@ namespace vorlane {
 class SubquerySlots final : public InputSlotSource {
  public:
   // Both outlive it.
-  SubquerySlots(const QueryContext& queries, const OuterRow& row) : queries_(queries), row_(row) {}
+  SubquerySlots(const QueryContext& queries, const OuterRow& row) : queries_(queries), row_(&row) {}
+  // With the slots that another one has made. It prepares no more.
+  SubquerySlots(const QueryContext& queries, const SlotQueries& made);
 
   // Replaces each subquery of an expression, by a constant or by a slot. A subquery below CASE or COALESCE
   // always becomes a slot: it may never be wanted.
@@ -37,14 +55,11 @@ class SubquerySlots final : public InputSlotSource {
   // Whether a slot depends on the row.
   bool read_row() const noexcept;
 
-  // The positions in the row that slots read; some may come twice.
-  std::vector<uint32_t> read_columns() const;
-
-  // Whether a subquery that has run at once gave what holds only for the present rows further out.
-  bool have_passing_constant() const noexcept { return has_passing_constant_; }
+  SlotQueries share() const;
+  Lasts lasts() const noexcept { return lasts_; }
 
   // Whether the result of a slot may differ from call to call.
-  bool vary() const noexcept { return std::ranges::any_of(slots_, &Slot::varies); }
+  bool vary() const noexcept;
 
   // Such a result stays the same within a row if the rows have numbers. This gives them theirs, as one more
   // column. It serves one run, and the producer outlives what it gives.
@@ -58,12 +73,8 @@ class SubquerySlots final : public InputSlotSource {
 
  private:
   struct Slot {
-    Expr subquery;  // the node, with its operand if it has one
-    OuterReferences references;
-    bool is_array;              // the result is what the subquery gives, as an array
-    bool is_repeatable = true;  // the same values give the same result of the subquery
-    bool varies = false;        // the same row may give another value
-    SubqueryResults results{references.size()};
+    std::shared_ptr<SlotQuery> query;
+    SubqueryResults results{query->references.size()};
     Row values = {};  // scratch: what the references read
     std::unique_ptr<SubqueryPlan> plan = {};
     std::unique_ptr<SubqueryWorkers> workers = {};
@@ -81,11 +92,11 @@ class SubquerySlots final : public InputSlotSource {
   void run_ahead(Slot& slot, const Batch& batch) const;
 
   const QueryContext& queries_;
-  const OuterRow& row_;
-  std::deque<Slot> slots_;                 // never moved: their plans refer to them
+  const OuterRow* row_ = nullptr;
+  std::vector<std::unique_ptr<Slot>> slots_;
   std::optional<size_t> number_position_;  // in the rows, where they have numbers
   uint64_t rows_ = 0;                      // that `work_ahead` has seen
-  bool has_passing_constant_ = false;
+  Lasts lasts_ = Lasts::Always;
 };
 
 // An expression outside of all rows, with the results of its subqueries.

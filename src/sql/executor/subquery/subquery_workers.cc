@@ -10,7 +10,7 @@
 namespace vorlane {
 namespace {
 
-constexpr size_t kRunsInShare = 32;
+constexpr size_t kRunsInShare = SubqueryWorkers::kFewestRuns / 2;
 
 }  // namespace
 

@@ -13,6 +13,8 @@ namespace vorlane {
 // given outlives it, and nobody changes the database meanwhile.
 class SubqueryWorkers {
  public:
+  static constexpr size_t kFewestRuns = 64;  // that are worth waking a thread
+
   SubqueryWorkers(const QueryContext& around, const SelectStmt& subquery, const OuterReferences& references);
   ~SubqueryWorkers();
 
