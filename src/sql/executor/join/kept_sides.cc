@@ -1,10 +1,13 @@
 #include "sql/executor/join/kept_sides.h"
 
+#include <tsl/robin_set.h>
+
 #include <algorithm>
 #include <atomic>
 #include <mutex>
 #include <utility>
 
+#include "base/hash.h"
 #include "sql/executor/join/join_index.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/repeatable.h"
@@ -29,6 +32,21 @@ uint64_t count_values(const JoinPlan& plan, const KeptSides::Search& search) {
 struct KeptSides::Side final : KeptPart {
   Side(ColumnRows all, const JoinPlan::Link& link, Collation collation, const CancelFlag* cancel)
       : link(link), rows(std::move(all)), index(batches_of(rows), {{0, link.column, collation}}, cancel) {}
+
+  // The rows that have one of the keys, ascending.
+  std::vector<uint32_t> find(std::span<const Value> keys) {
+    std::vector<uint32_t> found;
+    tsl::robin_set<uint32_t, NumberHash> seen;  // the first rows of keys that have many
+    const std::lock_guard lock(mutex);
+    for (const Value& key : keys) {
+      const std::span<const uint32_t> partners = index.find({&key, 1});
+      if (partners.size() > 1 && keys.size() > 1 && !seen.insert(partners.front()).second) continue;
+      found.insert(found.end(), partners.begin(), partners.end());
+    }
+    std::ranges::sort(found);
+    found.erase(std::unique(found.begin(), found.end()), found.end());
+    return found;
+  }
 
   const JoinPlan::Link& link;
   const ColumnRows rows;
@@ -56,17 +74,7 @@ bool KeptSides::try_hand_to(const Search& search, const BatchSink& sink) {
   if (state.side == nullptr && !state.is_refused) find_side(search, state);
   if (state.side == nullptr) return false;
 
-  std::vector<uint32_t> found;
-  {
-    const std::lock_guard lock(state.side->mutex);
-    for (const Value& key : search.keys) {
-      const std::span<const uint32_t> rows = state.side->index.find({&key, 1});
-      found.insert(found.end(), rows.begin(), rows.end());
-    }
-  }
-  std::ranges::sort(found);
-  found.erase(std::unique(found.begin(), found.end()), found.end());
-  state.side->rows.hand_to(sink, found);
+  state.side->rows.hand_to(sink, state.side->find(search.keys));
   return true;
 }
 

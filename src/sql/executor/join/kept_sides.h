@@ -2,11 +2,12 @@
 
 #include <functional>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "sql/executor/query_context.h"
 #include "sql/planner/join_plan.h"
-#include "sql/value/value_set.h"
+#include "sql/value/column_rows.h"
 
 namespace vorlane {
 
@@ -18,7 +19,7 @@ class KeptSides {
   // What one run wants of the table that a link leads to.
   struct Search {
     const JoinPlan::Link& link;
-    const ValueSet& keys;
+    std::span<const Value> keys;
     uint64_t all_rows;                     // of the table
     bool has_tree;                         // that finds the rows of a key
     std::function<ColumnRows()> read_all;  // those that meet its conditions

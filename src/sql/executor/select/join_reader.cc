@@ -115,8 +115,9 @@ std::optional<ColumnRows> JoinReader::look_up(uint32_t number, const Batch& left
   Batch batch{left.size, {columns.begin(), columns.end()}, left.rows};
   auto keys = find_keys(*state.waits_for, [&](const BatchSink& sink) { sink(batch); });
   if (!keys) return std::nullopt;
-  ColumnRows rows =
-      keep_rows(plan_.sources[number], [&](const BatchSink& sink) { scan(number, {*keys}, sink); });
+  ColumnRows rows = keep_rows(plan_.sources[number], [&](const BatchSink& sink) {
+    scan(number, {has_one_of(column_of(*state.waits_for), *keys)}, sink);
+  });
   state.look_ups += rows.size();
   return rows;
 }
@@ -201,24 +202,28 @@ void JoinReader::read(uint32_t number, const BatchSink& sink) {
 
 // The rows of a table that the kept sources may want.
 void JoinReader::search(uint32_t number, const BatchSink& sink) {
+  std::vector<std::pair<const JoinPlan::Link*, std::vector<Value>>> wanted;
+  for (const JoinPlan::Link& link : plan_.links)
+    if (link.to == number && states_[link.from].is_kept && narrows(link))
+      if (auto keys = find_keys(link, batches_of(rows(link.from))))
+        wanted.emplace_back(&link, *std::move(keys));
+  if (wanted.size() == 1 && try_kept_side(*wanted.front().first, wanted.front().second, sink)) return;
   std::vector<Expr> conditions;
-  const JoinPlan::Link* last = nullptr;
-  for (const JoinPlan::Link& link : plan_.links) {
-    if (link.to != number || !states_[link.from].is_kept || !narrows(link)) continue;
-    auto keys = find_keys(link, batches_of(rows(link.from)));
-    if (!keys) continue;
-    conditions.push_back(*std::move(keys));
-    last = &link;
-  }
-  if (conditions.size() == 1 && sides_ != nullptr && !(number == 0 && plan_.limited_by)) {
-    const auto read_all = [this, number] {
-      return keep_rows(plan_.sources[number], [&](const BatchSink& all) { scan(number, {}, all); });
-    };
-    const ValueSet& keys = *conditions.front().as<InSetExpr>()->values;
-    if (sides_->try_hand_to({*last, keys, states_[number].all_rows, leads_to_rows(*last), read_all}, sink))
-      return;
-  }
+  for (const auto& [link, keys] : wanted) conditions.push_back(has_one_of(column_of(*link), keys));
   scan(number, std::move(conditions), sink);
+}
+
+bool JoinReader::try_kept_side(const JoinPlan::Link& link, std::span<const Value> keys,
+                               const BatchSink& sink) {
+  if (sides_ == nullptr || (link.to == 0 && plan_.limited_by)) return false;
+  const auto read_all = [this, &link] {
+    return keep_rows(plan_.sources[link.to], [&](const BatchSink& all) { scan(link.to, {}, all); });
+  };
+  return sides_->try_hand_to({link, keys, states_[link.to].all_rows, leads_to_rows(link), read_all}, sink);
+}
+
+const TableColumn& JoinReader::column_of(const JoinPlan::Link& link) const {
+  return plan_.sources[link.to].table->columns[link.column];
 }
 
 // The rows that meet these conditions beside the table's own.
@@ -243,10 +248,11 @@ void JoinReader::scan(uint32_t number, std::vector<Expr> conditions, const Batch
   TableScan(queries_.txn, read, std::move(chosen), queries_.context).hand_to(sink);
 }
 
-// The condition that the column has one of the values that rows of the other source give. Nothing when these
-// are of other types and may equal other keys, one of them fails, or they are of little use.
-std::optional<Expr> JoinReader::find_keys(const JoinPlan::Link& link, const BatchProducer& from) const {
-  const TableColumn& column = plan_.sources[link.to].table->columns[link.column];
+// The values that rows of the other source want in the column. Nothing when these are of other types and may
+// equal other keys, one of them fails, or they are of little use.
+std::optional<std::vector<Value>> JoinReader::find_keys(const JoinPlan::Link& link,
+                                                        const BatchProducer& from) const {
+  const TableColumn& column = column_of(link);
   const RowEvaluator evaluate{queries_.context, plan_.sources[link.from].scope};
   BatchProjection project({&link.key, 1}, evaluate);
   std::vector<Value> keys;
@@ -263,7 +269,7 @@ std::optional<Expr> JoinReader::find_keys(const JoinPlan::Link& link, const Batc
   if (std::ranges::any_of(keys, [&](const Value& key) { return key.tag() != column.data_type.tag; }))
     return std::nullopt;
   if (keys.size() > kFewRows && leads_to_rows(link) && leave_most_rows(link, keys)) return std::nullopt;
-  return has_one_of(column, keys);
+  return keys;
 }
 
 // As the keys of all customers do with their orders.

@@ -58,8 +58,10 @@ class JoinReader {
   void keep(uint32_t source);
   void read(uint32_t source, const BatchSink& sink);
   void search(uint32_t source, const BatchSink& sink);
+  bool try_kept_side(const JoinPlan::Link& link, std::span<const Value> keys, const BatchSink& sink);
+  const TableColumn& column_of(const JoinPlan::Link& link) const;
   void scan(uint32_t source, std::vector<Expr> conditions, const BatchSink& sink);
-  std::optional<Expr> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
+  std::optional<std::vector<Value>> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
   bool leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const;
 
   const QueryContext& queries_;
