@@ -5,9 +5,9 @@
 #include <algorithm>
 
 #include "sql/eval/comparison.h"
-#include "sql/eval/member_set.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/type_mismatch.h"
+#include "sql/value/value_set.h"
 
 namespace vorlane {
 namespace {
@@ -75,13 +75,11 @@ bool contains_interval(const Value& value) noexcept {
 
 InSetExpr make_in_set(Expr operand, std::span<const Value> values, bool negated, Collation collation) {
   InSetExpr set{.operand = boxed(std::move(operand)), .negated = negated, .collation = collation};
-  auto members = std::make_shared<MemberSet>();
   for (const Value& value : values) {
     set.has_null |= value.is_null();
     set.families |= family_of(value.tag());
-    if (!value.is_null()) members->insert(value);
   }
-  set.values = std::move(members);
+  set.values = std::make_shared<const ValueSet>(values);
   return set;
 }
 

@@ -8,6 +8,7 @@
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/value/check_stack.h"
+#include "sql/value/value_set.h"
 
 namespace vorlane {
 namespace {

@@ -77,13 +77,11 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
                               : &DecodePlan::of_whole_row(table)),
       order_(wanted.order),
       first_by_(std::move(wanted.first_by)),
-      wants_stored_bytes_(wanted.stored_bytes),
       supplied_(supplied) {
   if (wanted.where != nullptr) {
     key_ = find_key_constants(where_.emplace(*wanted.where, table, supplied), table);
     tree_keys_ = &TreeKeys::of(table);
   }
-  wants_keys_only_ = !wants_stored_bytes_ && !decoded_->reads_row();
   if (table.indexes.empty()) return;
   std::ranges::copy(decoded_->columns(), std::back_inserter(read_columns_));
   if (where_)
@@ -162,11 +160,11 @@ void TableRead::add_other_paths(BoundRead& bound, const AccessPlanner* planner) 
 
 void TableRead::fit_to_reader(AccessPath& path) const {
   if (path.kind == AccessPath::InvertedScan) {
-    path.is_covering = path.answers_where && wants_keys_only_;
+    path.is_covering = path.answers_where && wants_keys_only();
     // Only the row knows whether its text is too long for phrases, and who reads it is told so.
     if (!path.is_covering && !path.positional_query.is_null()) path.answers_where = false;
   }
-  if (path.kind != AccessPath::IndexScan || wants_stored_bytes_ || path.ordering_index != nullptr) return;
+  if (path.kind != AccessPath::IndexScan || path.ordering_index != nullptr) return;
   path.is_covering = std::ranges::all_of(read_columns_, [&](ColumnPosition column) {
     return table_.is_key_column(column) || holds_column(*path.index, table_.columns[column]);
   });

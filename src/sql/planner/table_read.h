@@ -25,7 +25,6 @@ struct WantedRows {
   std::optional<std::vector<ColumnPosition>> columns;  // nothing: all; any other one is NULL in the rows
   RowOrder order = RowOrder::OfPath;
   ColumnOrder first_by = {};  // a limit means the first rows in this order
-  bool stored_bytes = false;  // batches have two more columns, of the form Texts: the key and the stored row
 };
 
 // How the WHERE is tested on the rows of a path.
@@ -65,10 +64,7 @@ class TableRead {
   const ColumnOrder& first_by() const noexcept { return first_by_; }
 
   // Of the rows that satisfy the WHERE.
-  bool wants_keys_only() const noexcept { return wants_keys_only_; }
-  bool wants_stored_bytes() const noexcept { return wants_stored_bytes_; }
-
-  size_t batch_width() const noexcept { return table_.columns.size() + (wants_stored_bytes_ ? 2 : 0); }
+  bool wants_keys_only() const noexcept { return !decoded_->reads_row(); }
 
   // The tree and its keys, for the parameters of the context.
   BoundRead bind(const StatementContext& context) const;
@@ -102,8 +98,6 @@ class TableRead {
   std::vector<ColumnPosition> read_columns_;  // all that anybody looks at, where an index might have them
   const RowOrder order_;
   const ColumnOrder first_by_;
-  const bool wants_stored_bytes_;
-  bool wants_keys_only_;
   const SuppliedRows supplied_;
 
   // Made when they are first wanted: most lookups never test their WHERE.

@@ -1,9 +1,8 @@
 #include "sql/tree/expr.h"
 
-#include <algorithm>
-
 #include "sql/tree/box_operations.h"
 #include "sql/tree/statement.h"
+#include "sql/value/value_set.h"
 
 namespace vorlane {
 
@@ -13,14 +12,9 @@ template struct BoxOperations<WindowCall>;
 template struct BoxOperations<SelectStmt>;
 
 bool InSetExpr::operator==(const InSetExpr& other) const {
-  const auto same_values = [&] {
-    return values == other.values || (values->size() == other.values->size() &&
-                                      std::all_of(values->begin(), values->end(), [&](const Value& value) {
-                                        return other.values->contains(value);
-                                      }));
-  };
   return operand == other.operand && families == other.families && has_null == other.has_null &&
-         negated == other.negated && collation == other.collation && same_values();
+         negated == other.negated && collation == other.collation &&
+         (values == other.values || *values == *other.values);
 }
 
 Expr::Expr() noexcept = default;

@@ -12,9 +12,9 @@
 #include "base/box.h"
 #include "base/text.h"
 #include "sql/value/collation.h"
+#include "sql/value/compare.h"
 #include "sql/value/operators.h"
 #include "sql/value/value.h"
-#include "sql/value/value_set.h"
 
 namespace vorlane {
 
@@ -23,6 +23,7 @@ struct CaseBranch;
 struct FunctionCall;
 struct WindowCall;
 struct SelectStmt;
+class ValueSet;
 
 extern template struct BoxOperations<Expr>;
 extern template struct BoxOperations<FunctionCall>;
@@ -138,7 +139,7 @@ enum ConversionFamilies : uint8_t {
 // Membership among values that are known: a list of constants, or the rows of a subquery that has run.
 struct InSetExpr {
   Box<Expr> operand;
-  std::shared_ptr<const ValueSet> values;  // without NULL; never changed, so copies share it
+  std::shared_ptr<const ValueSet> values;  // copies share it
   uint8_t families = 0;                    // of ConversionFamilies
   bool has_null = false;
   bool negated = false;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "sql/value/value_set.h"
+
 namespace vorlane {
 namespace {
 
@@ -55,8 +57,7 @@ TEST(Walk, VisitsInOrderAndMayChange) {
 }
 
 TEST(Expr, CopiesAreIndependent) {
-  auto values = std::make_shared<ValueSet>();
-  values->insert(Value::integer(1));
+  auto values = std::make_shared<const ValueSet>(std::vector{Value::integer(1)});
   const Expr original = InSetExpr{boxed(column("a")), values, kIntegerFamily, true, false, Collation::NoCase};
   Expr copy = original;
   EXPECT_EQ(copy, original);

@@ -8,12 +8,12 @@
 #include "sql/eval/eval.h"
 #include "sql/eval/kernels.h"
 #include "sql/eval/like.h"
-#include "sql/eval/member_set.h"
 #include "sql/eval/membership.h"
 #include "sql/eval/operators.h"
 #include "sql/json/contains.h"
 #include "sql/value/compare.h"
 #include "sql/value/number_text.h"
+#include "sql/value/value_set.h"
 
 namespace vorlane {
 namespace {
@@ -287,7 +287,7 @@ Operand OperatorLoops::like(const Operand& text, const Operand& pattern, const O
 
 Operand OperatorLoops::in_set(const Operand& operand, const InSetExpr& set, Collation collation,
                               const Places& places) {
-  const MemberSet::Forms& forms = MemberSet::of(set).forms();
+  const ValueSet::Forms& forms = set.values->forms();
   if (forms.integers && operand.has(ValueTag::Integer))
     return test_members<int64_t>(operand, set, places, result_, [&](int64_t x) {
       const bool has_bit = forms.integers->has(x);

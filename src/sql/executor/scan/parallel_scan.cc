@@ -137,7 +137,7 @@ class ParallelScan {
         ranges_(ranges),
         borders_(std::move(borders)),
         ahead_(std::min({kPiecesAheadPerWorker * worker_count(), kMostPiecesAhead, count()})),
-        pieces_(ahead_, reader.read().batch_width()),
+        pieces_(ahead_, reader.read().table().columns.size()),
         workers_(count(), ahead_, [this](size_t number) {
           pieces_[number].unread = {borders_[number], borders_[number + 1]};
           read(pieces_[number]);

@@ -59,7 +59,6 @@ bool PassingRows::next_decoded() {
   if (reader_.split() != nullptr)
     for (const ColumnPosition column : reader_.split()->only_tested) batch.columns[column] = {};
   memory_->columns.finish(batch);
-  if (read_.wants_stored_bytes()) add_stored_bytes();
   return true;
 }
 
@@ -152,17 +151,6 @@ void PassingRows::apply_limit() {
   take_up_to(rows.back());
   next_cell_ = *taken_ + 1;
   equal_prefix_ = left_.equal_key_columns ? leading_parts(key(rows.back()), *left_.equal_key_columns) : "";
-}
-
-void PassingRows::add_stored_bytes() {
-  std::string_view* const keys = memory_->stored_keys.make_texts(cells_.size());
-  std::string_view* const rows = memory_->stored_rows.make_texts(cells_.size());
-  for (const uint16_t place : batch().rows) {
-    keys[place] = key(place);
-    rows[place] = row(place);
-  }
-  batch().columns.push_back(memory_->stored_keys.view());
-  batch().columns.push_back(memory_->stored_rows.view());
 }
 
 }  // namespace vorlane

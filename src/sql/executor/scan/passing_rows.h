@@ -59,7 +59,6 @@ class PassingRows {
     RowRun run;
     LeafColumns columns;
     Batch batch;
-    ColumnBuffer stored_keys, stored_rows;
   };
 
   RowRun& run() noexcept { return memory_->run; }
@@ -71,7 +70,6 @@ class PassingRows {
   void test();
   void decode(const DecodePlan& plan);
   void apply_limit();
-  void add_stored_bytes();
 
   PathRows& path_;
   BatchReader& reader_;
@@ -81,14 +79,14 @@ class PassingRows {
 
   RowLimit left_;
   uint64_t pause_after_ = UINT64_MAX;
-  std::string equal_prefix_;  // of the keys of rows that still come when it is reached; empty: there are none
+  std::string equal_prefix_;  // of the keys of the rows that still come behind the limit; empty: none does
 
   // The cells of the batch are a stretch of the run.
   std::span<LeafCell> cells_;
   size_t first_cell_ = 0, next_cell_ = 0;
   bool are_rows_at_hand_ = false;
-  std::optional<size_t>
-      taken_;  // the last cell of the run that counts as visited; nothing: all that were read
+  // The last cell of the run that counts as visited. Nothing: all that were read.
+  std::optional<size_t> taken_;
 
   std::exception_ptr failure_;       // behind the rows of the batch
   std::exception_ptr path_failure_;  // behind the cells of the run

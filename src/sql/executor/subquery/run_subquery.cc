@@ -90,7 +90,7 @@ KeptSize measure_comparison(const Expr& result) {
   KeptSize size;
   if (const auto* set = result.as<InSetExpr>()) {
     for (const Value& member : *set->values) size.add(member);
-    size.bytes += set->values->bucket_count() * sizeof(Value);
+    size.bytes += set->values->table_bytes();
   } else {
     const Expr& array = *std::get<Box<Expr>>(result.as<QuantifiedExpr>()->right);
     for (const Value& element : array.as<BoundColumnExpr>()->value.as_array()) size.add(element);

@@ -114,8 +114,10 @@ std::vector<Row> make_new_rows(const QueryContext& queries, const Relation& old_
 
   std::vector<Row> new_rows;
   CancelTicker ticker(queries.cancel());
-  for (const Row& old_row : old_rows.rows.to_rows()) {
+  Row old_row;
+  for (size_t row = 0; row < old_rows.rows.size(); ++row) {
     ticker.tick();
+    old_rows.rows.read_row(row, old_row);
     Row& new_row = new_rows.emplace_back(old_row);
     for (size_t i = 0; i < targets.size(); ++i) new_row[targets[i]] = evaluate(values[i], old_row);
   }
@@ -153,9 +155,11 @@ Outcome delete_through_view(const QueryContext& queries, const ViewDef& view, co
   check_writable(queries, view, TriggerEvent::Delete, deletion.table);
   const Relation found = read_view(queries, view, deletion.where_clause);
   Triggers triggers(queries, view, found.columns, {.kind = TriggerEvent::Delete});
-  for (const Row& row : found.rows.to_rows()) {
+  Row old_row;
+  for (size_t i = 0; i < found.rows.size(); ++i) {
     poll_cancel(queries.cancel());
-    triggers.instead_of_row(&row, nullptr);
+    found.rows.read_row(i, old_row);
+    triggers.instead_of_row(&old_row, nullptr);
   }
   return {.count = found.rows.size()};
 }

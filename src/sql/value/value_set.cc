@@ -1,8 +1,8 @@
-#include "sql/eval/member_set.h"
+#include "sql/value/value_set.h"
 
 #include <algorithm>
 #include <bit>
-#include <span>
+#include <utility>
 
 namespace vorlane {
 namespace {
@@ -10,7 +10,7 @@ namespace {
 constexpr size_t kMostBitsForMember = 64;
 constexpr size_t kFewTexts = 8;
 
-MemberSet::IntegerBits make_bits(std::span<const int64_t> members) {
+ValueSet::IntegerBits make_bits(std::span<const int64_t> members) {
   const auto [least, greatest] = std::ranges::minmax(members);
   const uint64_t span = static_cast<uint64_t>(greatest) - least;
   const uint64_t mask = std::bit_ceil(std::min<uint64_t>(span, members.size() * kMostBitsForMember) + 1) - 1;
@@ -22,7 +22,7 @@ MemberSet::IntegerBits make_bits(std::span<const int64_t> members) {
   return {least, span, mask, std::move(words)};
 }
 
-MemberSet::Forms make_forms(const ValueSet& members) {
+ValueSet::Forms make_forms(const ValueSet& members) {
   std::vector<int64_t> integers;
   std::vector<std::string_view> texts;
   for (const Value& member : members) {
@@ -39,7 +39,21 @@ MemberSet::Forms make_forms(const ValueSet& members) {
 
 }  // namespace
 
-const MemberSet::Forms& MemberSet::forms() const {
+// One of the values that equal nothing stands for all: they hash alike, and no table has room for many such.
+ValueSet::ValueSet(std::span<const Value> values) {
+  bool has_unequal = false;
+  for (const Value& value : values) {
+    if (value.is_null()) continue;
+    if (values_equal(value, value) || !std::exchange(has_unequal, true)) members_.insert(value);
+  }
+}
+
+bool ValueSet::operator==(const ValueSet& other) const {
+  return size() == other.size() &&
+         std::all_of(begin(), end(), [&](const Value& member) { return other.contains(member); });
+}
+
+const ValueSet::Forms& ValueSet::forms() const {
   std::call_once(has_forms_, [this] { forms_ = make_forms(*this); });
   return forms_;
 }
