@@ -105,7 +105,7 @@ std::shared_ptr<const ColumnIndex> ColumnVectors::follow_links(Column& kept, Txn
       changed = tables_[column.table.name].links.difference(known->state, own.state, kept.identity.slots);
     if (!changed) return nullptr;
     own.index = std::make_shared<const ColumnIndex>(known->index->with_changes(
-        *changed, read_column_rows(txn, column, *changed, context), context.cancel));
+        *changed, read_vectors_of_rows(txn, column, *changed, context), context.cancel));
     const bool is_new = own.index->large_set() != known->index->large_set();
     publish(kept, own, is_new ? std::optional(AnnCacheStatus()) : std::nullopt);
   }
@@ -117,8 +117,8 @@ std::shared_ptr<const ColumnIndex> ColumnVectors::read(Column& kept, Txn& txn, c
                                                        const StatementContext& context) {
   auto [index, source] = load_ann_segment(txn, column);
   if (index == nullptr)
-    index =
-        std::make_shared<const ColumnIndex>(read_column(txn, column, context), column.metric, context.cancel);
+    index = std::make_shared<const ColumnIndex>(read_all_vectors(txn, column, context), column.metric,
+                                                context.cancel);
   publish(kept, {index, tree_state(txn, column.table.name), txn.generation()}, std::move(source));
   return index;
 }

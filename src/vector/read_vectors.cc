@@ -197,7 +197,7 @@ void CodedRows::recode(size_t first, std::span<const Dictionary> others) {
       code = dictionaries[i].code_of(others[i].values()[code]);
 }
 
-RowVectors read_column(Txn& txn, const IndexedColumn& column, const StatementContext& context) {
+RowVectors read_all_vectors(Txn& txn, const IndexedColumn& column, const StatementContext& context) {
   const TreeInfo tree = txn.open_tree(column.table.name);
   ColumnJoiner joiner(column, tree.entries);
   TreePieces(txn, tree).read([&](size_t number, TreePieces::Entries& entries) {
@@ -209,8 +209,8 @@ RowVectors read_column(Txn& txn, const IndexedColumn& column, const StatementCon
   return std::move(joiner).take();
 }
 
-RowVectors read_column_rows(Txn& txn, const IndexedColumn& column, std::span<const int64_t> ids,
-                            const StatementContext& context) {
+RowVectors read_vectors_of_rows(Txn& txn, const IndexedColumn& column, std::span<const int64_t> ids,
+                                const StatementContext& context) {
   RowVectors rows(column);
   ColumnReader reader(column, context);
   Cursor cursor(txn, txn.open_tree(column.table.name).root);

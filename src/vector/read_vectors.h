@@ -55,11 +55,11 @@ struct RowVectors {
 };
 
 // All rows, on all cores.
-RowVectors read_column(Txn& txn, const IndexedColumn& column, const StatementContext& context);
+RowVectors read_all_vectors(Txn& txn, const IndexedColumn& column, const StatementContext& context);
 
 // Those of these rows, which ascend, that the table has.
-RowVectors read_column_rows(Txn& txn, const IndexedColumn& column, std::span<const int64_t> ids,
-                            const StatementContext& context);
+RowVectors read_vectors_of_rows(Txn& txn, const IndexedColumn& column, std::span<const int64_t> ids,
+                                const StatementContext& context);
 
 // A digest of the column and its filters in all rows. Fails with `FennoxError` for a vector that is unfit.
 SegmentDigest fingerprint_column(Txn& txn, const IndexedColumn& column, const StatementContext& context);

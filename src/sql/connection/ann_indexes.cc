@@ -64,8 +64,8 @@ ColumnContent read_content(Txn& txn, const IndexedColumn& column, const Statemen
   ColumnContent content{state_of_present_table(txn, column.table), fingerprint_column(txn, column, context)};
   content.index = ColumnVectors::of(*context.database).peek(column, content.state);
   if (content.index == nullptr || !content.index->is_as_read())
-    content.index =
-        std::make_shared<const ColumnIndex>(read_column(txn, column, context), column.metric, context.cancel);
+    content.index = std::make_shared<const ColumnIndex>(read_all_vectors(txn, column, context), column.metric,
+                                                        context.cancel);
   if (content.index->size() == 0) refuse("nothing to persist: the table has no indexable (non-NULL) vectors");
   return content;
 } catch (const FennoxError& error) {

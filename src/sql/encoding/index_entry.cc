@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/ordered_set.h"
 #include "sql/encoding/key_codec.h"
 #include "sql/eval/bind_names.h"
 #include "sql/eval/eval.h"
@@ -61,8 +62,7 @@ IndexEncoder::IndexEncoder(const TableSchema& table, const IndexDef& index)
       parts_.emplace_back(std::move(expr));
     }
   }
-  std::ranges::sort(key_columns_);
-  key_columns_.erase(std::unique(key_columns_.begin(), key_columns_.end()), key_columns_.end());
+  make_ordered_set(key_columns_);
   key_clock_readers_ = clock_readers_among(key_columns_, table);
 
   if (!index.predicate) return;

@@ -46,9 +46,8 @@ class RowReader {
     rest_->decode_row(key, row, values, context);
   }
 
-  // Whether these steps look at more than the key.
+  // Whether the first step looks at more than the key.
   bool tests_row() const noexcept { return split_ != nullptr && split_->tested.reads_row(); }
-  bool decodes_row() const noexcept { return rest_->reads_row(); }
 
  private:
   bool meets_condition(std::string_view key, std::string_view row, Row& values,

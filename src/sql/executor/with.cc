@@ -8,6 +8,7 @@
 #include "sql/executor/query.h"
 #include "sql/executor/recursive_cte.h"
 #include "sql/executor/select/plain_filter.h"
+#include "sql/planner/output_columns.h"
 #include "sql/planner/table_select.h"
 #include "sql/tree/count_readers.h"
 #include "sql/tree/expr_traits.h"
@@ -41,9 +42,7 @@ bool keeps_no_rows(const SelectBody& body) {
 bool can_name_columns(const CteDefinition& cte) {
   if (cte.column_aliases.empty()) return true;
   const auto* block = cte.body.as<SelectStmt>();
-  return block != nullptr && block->columns.size() == cte.column_aliases.size() &&
-         std::ranges::all_of(block->columns,
-                             [](const SelectColumn& item) { return item.kind == SelectColumn::Expression; });
+  return block != nullptr && block->columns.size() == cte.column_aliases.size() && !has_wildcard(*block);
 }
 
 // The only source of a block that runs once when the body does, and has this name. Null: there is none.

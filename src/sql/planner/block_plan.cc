@@ -12,8 +12,6 @@
 namespace vorlane {
 namespace {
 
-bool is_wildcard(const SelectColumn& item) { return item.kind != SelectColumn::Expression; }
-
 // A wildcard is refused as soon as there is a group. Until then it is one column, named as it is written.
 std::vector<SourceColumn> columns_as_written(const std::vector<SelectColumn>& items) {
   constexpr const char* kWildcards[] = {"*", "old.*", "new.*"};

@@ -23,11 +23,6 @@ bool is_aggregate_call(const Expr& expr) {
           is_aggregate_function(ascii_upper(function->call->name), function->call->args.size()));
 }
 
-bool has_wildcard(const SelectStmt& select) {
-  return std::ranges::any_of(select.columns,
-                             [](const auto& item) { return item.kind != SelectColumn::Expression; });
-}
-
 bool is_unknown_column(const Expr& expr, const ColumnScope& scope) {
   if (const auto* column = expr.as<ColumnExpr>()) return scope.find(column->name) == ColumnScope::kMissing;
   const auto* column = expr.as<QualifiedColumnExpr>();

@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "base/ascii.h"
+#include "base/ordered_set.h"
+#include "sql/planner/output_columns.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/batch.h"
@@ -101,8 +103,7 @@ void choose_columns(const JoinPlan& plan, std::vector<JoinStep>& steps) {
       columns.insert(columns.end(), condition->columns.begin(), condition->columns.end());
     std::erase_if(columns,
                   [&](uint32_t column) { return step->adds(column) || column == step->number_column; });
-    std::ranges::sort(columns);
-    columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+    make_ordered_set(columns);
   }
 }
 
@@ -114,10 +115,9 @@ class OrderWatch {
       : select_(select), scope_(scope), types_(types), supplied_(supplied) {}
 
   bool sees_order() const {
-    const auto is_wildcard = [](const SelectColumn& item) { return item.kind != SelectColumn::Expression; };
     const auto sees = [this](const Expr& expr) { return this->sees(expr); };
     const bool has_groups = !select_.group_by.empty() || any_child(select_.columns, expr_contains_aggregate);
-    return !has_groups || std::ranges::any_of(select_.columns, is_wildcard) ||
+    return !has_groups || has_wildcard(select_) ||
            !std::ranges::all_of(select_.group_by, [this](const Expr& key) { return is_exact_key(key); }) ||
            any_child(select_.columns, sees) || any_child(select_.having, sees) ||
            any_child(select_.order_by, sees);

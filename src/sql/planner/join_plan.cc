@@ -5,11 +5,13 @@
 #include <utility>
 
 #include "base/ascii.h"
+#include "base/ordered_set.h"
 #include "sql/eval/bind_names.h"
 #include "sql/eval/comparison.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
 #include "sql/planner/join_order.h"
+#include "sql/planner/output_columns.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_select.h"
@@ -48,11 +50,6 @@ Expr as_truth_value(Expr condition) {
 const BinaryExpr* as_equality(const JoinCondition& condition) {
   const auto* binary = condition.expr.as<BinaryExpr>();
   return binary != nullptr && binary->op == BinOp::Eq ? binary : nullptr;
-}
-
-void sort_without_repeats(std::vector<uint32_t>& numbers) {
-  std::ranges::sort(numbers);
-  numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
 }
 
 // Whether leaving out rows of one side before the join is the same as leaving out what it makes of them.
@@ -167,9 +164,9 @@ class JoinPlanner {
                           (is_safe_condition(condition.expr, types_) || is_always_true(condition.expr));
     }
     add_read_columns(condition.expr, scope, condition.columns);
-    sort_without_repeats(condition.columns);
+    make_ordered_set(condition.columns);
     for (const uint32_t column : condition.columns) condition.sources.push_back(source_of_[column]);
-    sort_without_repeats(condition.sources);
+    make_ordered_set(condition.sources);
     return condition;
   }
 
@@ -353,7 +350,7 @@ class JoinPlanner {
       for (const JoinCondition& condition : source.on)
         read.insert(read.end(), condition.columns.begin(), condition.columns.end());
     }
-    sort_without_repeats(read);
+    make_ordered_set(read);
     for (const uint32_t position : read) {
       JoinPlan::Source& source = plan_.sources[source_of_[position]];
       source.read_columns.push_back(position - source.first_column);
@@ -367,8 +364,7 @@ class JoinPlanner {
   // What the block reads when all is joined.
   std::vector<uint32_t> find_block_columns() const {
     std::vector<uint32_t> columns;
-    const auto is_wildcard = [](const SelectColumn& item) { return item.kind != SelectColumn::Expression; };
-    if (std::ranges::any_of(select_.columns, is_wildcard)) {
+    if (has_wildcard(select_)) {
       for (uint32_t position = 0; position < plan_.width; ++position) columns.push_back(position);
       return columns;
     }
@@ -377,7 +373,7 @@ class JoinPlanner {
     add_read_columns(select_.group_by, scope_, columns);
     add_read_columns(select_.having, scope_, columns);
     add_read_columns(select_.order_by, scope_, columns);
-    sort_without_repeats(columns);
+    make_ordered_set(columns);
     return columns;
   }
 

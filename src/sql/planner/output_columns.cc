@@ -41,6 +41,10 @@ void expand_aliases(Expr& condition, std::span<const SelectColumn> items, const 
     if (const Expr* named = find_by_alias(items, name->name)) condition = Expr(*named);
 }
 
+bool has_wildcard(const SelectStmt& select) noexcept {
+  return std::ranges::any_of(select.columns, is_wildcard);
+}
+
 std::vector<SourceColumn> output_columns(std::span<const SelectColumn> items,
                                          const std::vector<SourceColumn>& source, const ColumnScope& scope) {
   std::vector<SourceColumn> output;

@@ -11,6 +11,9 @@
 
 namespace vorlane {
 
+inline bool is_wildcard(const SelectColumn& item) noexcept { return item.kind != SelectColumn::Expression; }
+bool has_wildcard(const SelectStmt& select) noexcept;
+
 // The columns that a select list makes of rows with these columns, which `scope` names.
 std::vector<SourceColumn> output_columns(std::span<const SelectColumn> items,
                                          const std::vector<SourceColumn>& source, const ColumnScope& scope);

@@ -4,6 +4,7 @@
 
 #include "base/ascii.h"
 #include "sql/eval/bind_names.h"
+#include "sql/planner/output_columns.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/walk.h"
 
@@ -19,8 +20,6 @@ struct TableSource {
   std::vector<SourceColumn> columns;
 };
 
-bool is_wildcard(const SelectColumn& item) { return item.kind != SelectColumn::Expression; }
-
 }  // namespace
 
 const std::vector<SourceColumn>& source_columns(const TableSchema& table) {
@@ -30,7 +29,7 @@ const std::vector<SourceColumn>& source_columns(const TableSchema& table) {
 std::optional<std::vector<ColumnPosition>> find_block_columns(const SelectStmt& select,
                                                               const TableSchema& table,
                                                               SuppliedRows supplied) {
-  if (std::ranges::any_of(select.columns, is_wildcard)) return std::nullopt;
+  if (has_wildcard(select)) return std::nullopt;
   const ColumnScope& scope = table_scope(table);
   std::vector<bool> is_read(table.columns.size());
   const auto mark = [&](const Expr& expr) {

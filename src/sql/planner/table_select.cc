@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sql/planner/output_columns.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
@@ -47,9 +48,12 @@ std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const Se
 
 // Whether all rows of the source make one row of the result, of nothing but its select list.
 bool has_one_group(const SelectStmt& select) {
-  return select.group_by.empty() && !select.having && select.order_by.empty() &&
-         std::ranges::all_of(select.columns,
-                             [](const SelectColumn& item) { return item.kind == SelectColumn::Expression; });
+  return select.group_by.empty() && !select.having && select.order_by.empty() && !has_wildcard(select);
+}
+
+bool only_counts_rows(const SelectStmt& select) {
+  const auto counts_rows = [](const SelectColumn& item) { return item.expr.as<CountStarExpr>() != nullptr; };
+  return has_one_group(select) && std::ranges::all_of(select.columns, counts_rows);
 }
 
 // Appends the order of each MIN and MAX of a column. False when the expression reads the rows in another way.
@@ -106,15 +110,10 @@ bool can_run_in_pieces(const SelectStmt& select) {
   return select.order_by.empty() && !select.limit && !select.offset && keeps_rows_apart(select);
 }
 
-bool ignores_row_order(const SelectStmt& select) {
-  const auto counts_rows = [](const SelectColumn& item) { return item.expr.as<CountStarExpr>() != nullptr; };
-  return has_one_group(select) && std::ranges::all_of(select.columns, counts_rows);
-}
-
 TableSelect::TableSelect(const TableSchema& table, const SelectStmt& select, SuppliedRows supplied,
                          RowOrder order)
     : select(select),
-      row_order(ignores_row_order(select) ? RowOrder::Any : order),
+      row_order(only_counts_rows(select) ? RowOrder::Any : order),
       block(select, source_columns(table), table_scope(table), supplied, table.columns.size()),
       columns(find_block_columns(select, table, supplied)),
       limited_by(find_limited_order(table, select, supplied)),

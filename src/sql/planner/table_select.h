@@ -17,9 +17,6 @@ bool keeps_rows_apart(const SelectStmt& select);
 // Whether the block over all rows gives what it gives over any pieces of them, one after the other.
 bool can_run_in_pieces(const SelectStmt& select);
 
-// Whether the block gives the same in whatever order its rows come: it only counts them.
-bool ignores_row_order(const SelectStmt& select);
-
 // The plan of a SELECT block over one table, without subqueries. It holds no parameter and never changes: any
 // number of threads may run it, any number of times. The table and the block outlive it.
 struct TableSelect {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/ordered_set.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
@@ -38,8 +39,7 @@ const ColumnScope& table_scope(const TableSchema& table) {
 std::vector<ColumnPosition> expr_column_positions(const Expr& expr, const TableSchema& table) {
   std::vector<ColumnPosition> positions;
   collect_positions(expr, table_scope(table), positions);
-  std::ranges::sort(positions);
-  positions.erase(std::unique(positions.begin(), positions.end()), positions.end());
+  make_ordered_set(positions);
   return positions;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <utility>
 
 namespace vorlane {
@@ -9,6 +10,11 @@ namespace {
 
 constexpr size_t kMostBitsForMember = 64;
 constexpr size_t kFewTexts = 8;
+
+bool has_nan(const Value& value) {
+  if (value.tag() == ValueTag::Array) return std::ranges::any_of(value.as_array(), has_nan);
+  return value.tag() == ValueTag::Real && std::isnan(value.as_real());
+}
 
 ValueSet::IntegerBits make_bits(std::span<const int64_t> members) {
   const auto [least, greatest] = std::ranges::minmax(members);
@@ -39,12 +45,13 @@ ValueSet::Forms make_forms(const ValueSet& members) {
 
 }  // namespace
 
-// One of the values that equal nothing stands for all: they hash alike, and no table has room for many such.
+// What has a NaN equals nothing, so the first such value stands for all. Each would take a place of its own,
+// and the table cannot hold many with the same hash.
 ValueSet::ValueSet(std::span<const Value> values) {
-  bool has_unequal = false;
+  bool has_one = false;
   for (const Value& value : values) {
     if (value.is_null()) continue;
-    if (values_equal(value, value) || !std::exchange(has_unequal, true)) members_.insert(value);
+    if (!has_nan(value) || !std::exchange(has_one, true)) members_.insert(value);
   }
 }
 

@@ -36,7 +36,7 @@ bool is_name_free(const Catalog& catalog, const CreateMatviewStmt& create) {
 }
 
 // A column is TEXT until its values say something else.
-TableSchema define_storage(const Catalog& catalog, std::string name, MatviewRows& result) {
+TableSchema define_storage(const Catalog& catalog, std::string name, Relation& result) {
   if (result.columns.empty()) refuse("materialized view must project at least one column");
   std::vector<ColumnSpec> columns;
   for (const SourceColumn& column : result.columns) {
@@ -118,7 +118,7 @@ void drop_matview(const DdlContext& ddl, const MatviewDef& view) {
 
 void execute_create_matview(const DdlContext& ddl, const CreateMatviewStmt& create) {
   if (!is_name_free(ddl.catalog, create)) return;
-  MatviewRows result = run_matview_query({ddl.txn, ddl.catalog, ddl.context}, create.select_parsed);
+  Relation result = run_matview_query({ddl.txn, ddl.catalog, ddl.context}, create.select_parsed);
   const TableSchema storage = define_storage(ddl.catalog, ascii_lower(create.name), result);
   const MatviewDef view{.name = storage.name,
                         .definition = create.select_sql,

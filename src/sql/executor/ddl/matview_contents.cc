@@ -72,10 +72,31 @@ struct SeenTypes {
   }
 };
 
-void make_real(std::vector<Row>& rows, ColumnPosition position) {
-  for (Row& row : rows)
-    if (Value& value = row[position]; value.tag() == ValueTag::Integer)
-      value = Value::real(static_cast<double>(value.as_integer()));
+SeenTypes find_types(const Column& column, size_t size) {
+  SeenTypes seen;
+  for (size_t row = 0; row < size; ++row) seen.add(column.at(row));
+  return seen;
+}
+
+ColumnBuffer as_reals(const Column& numbers, size_t size) {
+  ColumnBuffer reals;
+  for (size_t row = 0; row < size; ++row) {
+    const Value value = numbers.at(row);
+    reals.push_back(value.tag() == ValueTag::Integer ? Value::real(static_cast<double>(value.as_integer()))
+                                                     : value);
+  }
+  return reals;
+}
+
+void make_real(ColumnRows& rows, ColumnPosition position) {
+  std::vector<ColumnBuffer> columns(rows.width());
+  for (size_t i = 0; i < columns.size(); ++i) {
+    if (i == position)
+      columns[i] = as_reals(rows.column(i), rows.size());
+    else
+      columns[i].append(rows.column(i), rows.size());
+  }
+  rows = ColumnRows(std::move(columns), rows.size());
 }
 
 // Indexes follow where they have the collation of the column.
@@ -93,26 +114,21 @@ void set_type(TableSchema& storage, TableColumn& column, DataType type, Collatio
 
 }  // namespace
 
-MatviewRows run_matview_query(const QueryContext& queries, const SelectQuery& query) {
+Relation run_matview_query(const QueryContext& queries, const SelectQuery& query) {
   check_matview_body(query.body);
   if (modifies_data(query))
     throw SqlError(SqlError::Unsupported, "a materialized view cannot contain INSERT, UPDATE or DELETE");
   const StoredTextCatalog catalog(queries.catalog);
-  Relation result = run_query({queries.txn, catalog.get(), queries.context}, query);
-  return {std::move(result.columns), result.rows.to_rows()};
+  return run_query({queries.txn, catalog.get(), queries.context}, query);
 }
 
-bool fit_column_types(TableSchema& storage, MatviewRows& result) {
+bool fit_column_types(TableSchema& storage, Relation& result) {
   if (result.rows.empty()) return false;
   if (result.columns.size() != storage.columns.size())
     throw SqlError(SqlError::InvalidValue, "materialized view row width changed");
-  std::vector<SeenTypes> seen(storage.columns.size());
-  for (const Row& row : result.rows)
-    for (size_t i = 0; i < seen.size(); ++i) seen[i].add(row[i]);
-
   bool has_changed = false;
   for (TableColumn& column : storage.columns) {
-    const auto& [type, has_integers] = seen[column.position];
+    const auto [type, has_integers] = find_types(result.rows.column(column.position), result.rows.size());
     if (type == DataType(ValueTag::Real) && has_integers) make_real(result.rows, column.position);
     if (!type || *type == column.data_type) continue;
     set_type(storage, column, *type, result.columns[column.position].collation);
@@ -123,18 +139,20 @@ bool fit_column_types(TableSchema& storage, MatviewRows& result) {
   return has_changed;
 }
 
-void check_matview_key(const Row& row) {
-  if (row.front().is_null())
+void check_matview_key(const Value& key) {
+  if (key.is_null())
     throw SqlError(SqlError::NotNullViolation,
                    "matview primary-key column produced NULL — first column of SELECT must be NOT NULL");
 }
 
-void insert_matview_rows(const DdlContext& ddl, const TableSchema& storage, std::span<const Row> rows) {
+void insert_matview_rows(const DdlContext& ddl, const TableSchema& storage, const ColumnRows& rows) {
   TableRows stored(ddl.txn, storage, ddl.context);
   CancelTicker ticker(ddl.context.cancel);
-  for (const Row& row : rows) {
+  Row row;
+  for (size_t number = 0; number < rows.size(); ++number) {
     ticker.tick();
-    check_matview_key(row);
+    rows.read_row(number, row);
+    check_matview_key(row.front());
     stored.insert(row);
   }
 }

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <numeric>
 
 #include "sql/encoding/key_codec.h"
 #include "sql/executor/ddl/atomically.h"
@@ -36,7 +37,7 @@ struct StaleRow {
 struct Refreshment {
   std::optional<TableSchema> retyped;          // the table, where columns get another type
   std::optional<std::vector<StaleRow>> stale;  // nothing: all rows are
-  std::vector<Row> fresh;
+  ColumnRows fresh;
 };
 
 // The view.
@@ -68,47 +69,53 @@ bool is_same_definition(const Matview& a, const Matview& b) {
 
 // Reading.
 
-MatviewRows run_definition(const QueryContext& queries, const MatviewDef& view) {
+Relation run_definition(const QueryContext& queries, const MatviewDef& view) {
   const Statement statement = parse_sql(view.definition, TextOrigin::Engine);
   const auto* query = statement.as<SelectQuery>();
   if (query == nullptr) throw SqlError(SqlError::Unsupported, "stored matview body is not SELECT");
   return run_matview_query(queries, *query);
 }
 
-NameMap<Row*> rows_by_key(std::vector<Row>& rows, const CancelFlag* cancel) {
-  NameMap<Row*> by_key;
+NameMap<uint32_t> rows_by_key(const ColumnRows& rows, const CancelFlag* cancel) {
+  NameMap<uint32_t> by_key;
   by_key.reserve(rows.size());
   CancelTicker ticker(cancel);
-  for (Row& row : rows) {
+  for (uint32_t row = 0; row < rows.size(); ++row) {
     ticker.tick();
-    check_matview_key(row);
+    const Value first = rows.at(row, 0);
+    check_matview_key(first);
     std::string key;
-    encode_key_value(row.front(), key);
-    if (!by_key.emplace(std::move(key), &row).second) throw SqlError(SqlError::DuplicateKey);
+    encode_key_value(first, key);
+    if (!by_key.emplace(std::move(key), row).second) throw SqlError(SqlError::DuplicateKey);
   }
   return by_key;
 }
 
 // Takes the rows out of `fresh` that are stored already, and returns the other stored ones.
 std::vector<StaleRow> leave_difference(const QueryContext& queries, const TableSchema& storage,
-                                       std::vector<Row>& fresh) {
-  const NameMap<Row*> by_key = rows_by_key(fresh, queries.cancel());
+                                       ColumnRows& fresh) {
+  const NameMap<uint32_t> by_key = rows_by_key(fresh, queries.cancel());
+  std::vector<uint32_t> left(fresh.size());
+  std::iota(left.begin(), left.end(), 0);
   std::vector<StaleRow> stale;
+  Row fresh_row;
   walk_rows(queries.txn, storage, queries.context, [&](std::string_view key, Row& row) {
     const auto found = by_key.find(key);
-    if (found != by_key.end() && std::ranges::equal(row, *found->second, values_identical))
-      found->second->clear();
+    if (found != by_key.end()) fresh.read_row(found->second, fresh_row);
+    if (found != by_key.end() && std::ranges::equal(row, fresh_row, values_identical))
+      left[found->second] = kNoRow;
     else
       stale.push_back({std::string(key), std::move(row)});
   });
-  std::erase_if(fresh, [](const Row& row) { return row.empty(); });
+  std::erase(left, kNoRow);
+  fresh = fresh.take(left);
   return stale;
 }
 
 Refreshment find_refreshment(const QueryContext& queries, const Matview& matview,
                              const RefreshMatviewStmt& refresh) {
   if (refresh.concurrently) check_can_run_concurrently(matview, refresh.name);
-  MatviewRows result = run_definition(queries, *matview.view);
+  Relation result = run_definition(queries, *matview.view);
   Refreshment found;
   if (TableSchema storage = *matview.storage; fit_column_types(storage, result))
     found.retyped = std::move(storage);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sql/planner/output_columns.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/walk.h"
 
@@ -37,11 +38,9 @@ bool is_intricate(const Expr& expr) {
          any_child(expr, is_intricate);
 }
 
-bool is_star(const SelectColumn& item) { return item.kind != SelectColumn::Expression; }
-
 // Beside a star there may only be columns.
 bool is_plain_projection(const std::vector<SelectColumn>& items) {
-  if (std::ranges::none_of(items, is_star)) return !any_child(items, is_intricate);
+  if (std::ranges::none_of(items, is_wildcard)) return !any_child(items, is_intricate);
   return !any_child(items, [](const Expr& expr) { return !is_column(expr); });
 }
 
@@ -64,8 +63,7 @@ bool select_is_covering(const SelectStmt& select, const TableSchema& table, cons
   const auto reads_more = [&](const Expr& expr) {
     return !std::ranges::all_of(expr_column_positions(expr, table), is_covered);
   };
-  if (std::ranges::any_of(select.columns, is_star) &&
-      !std::ranges::all_of(table.columns, is_covered, &TableColumn::position))
+  if (has_wildcard(select) && !std::ranges::all_of(table.columns, is_covered, &TableColumn::position))
     return false;
   return !any_child(select, reads_more);
 }

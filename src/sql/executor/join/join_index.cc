@@ -5,6 +5,7 @@
 #include <ranges>
 #include <utility>
 
+#include "base/ordered_set.h"
 #include "sql/eval/cast.h"
 #include "sql/eval/comparison.h"
 #include "sql/eval/membership.h"
@@ -205,8 +206,7 @@ std::span<const uint32_t> JoinIndex::find_converted(size_t nth) {
       const uint32_t row = conversions_->row_of_entry[entry];
       if (equals(row, place)) found_.push_back(row);
     }
-  std::ranges::sort(found_);
-  found_.erase(std::unique(found_.begin(), found_.end()), found_.end());
+  make_ordered_set(found_);
   return found_;
 }
 

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/hash.h"
+#include "base/ordered_set.h"
 #include "sql/executor/join/join_index.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/repeatable.h"
@@ -43,8 +44,7 @@ struct KeptSides::Side final : KeptPart {
       if (partners.size() > 1 && keys.size() > 1 && !seen.insert(partners.front()).second) continue;
       found.insert(found.end(), partners.begin(), partners.end());
     }
-    std::ranges::sort(found);
-    found.erase(std::unique(found.begin(), found.end()), found.end());
+    make_ordered_set(found);
     return found;
   }
 

@@ -11,7 +11,7 @@
 namespace vorlane {
 namespace {
 
-// For no more it does not pay to work out the constants of the WHERE first.
+// For so few rows it does not pay to work out the constants of the WHERE first.
 constexpr size_t kFewRows = 8;
 
 // Long values count who holds them. Threads that copy the same one for each row would fight over that count.

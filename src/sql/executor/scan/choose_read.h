@@ -11,9 +11,10 @@ namespace vorlane {
 struct ChosenRead {
   AccessPath path;
   ScanDirection direction = ScanDirection::Forward;
-  uint64_t limit = UINT64_MAX;  // the read ends when so many rows have satisfied the WHERE,
-  size_t ordering_key_columns =
-      0;  // going backward with those that agree with the last in this much of the key
+  // The read ends when so many rows have satisfied the WHERE. Going backward, it also takes those that agree
+  // with the last of them in so many leading columns of the key.
+  uint64_t limit = UINT64_MAX;
+  size_t ordering_key_columns = 0;
 
   bool reads_first_rows_only = false;
   // Some tree has the order of `first_by`, whether it is read or not.

@@ -29,7 +29,7 @@ constexpr size_t kLeavesInPiece = 64;
 constexpr size_t kPiecesAheadPerWorker = 3;
 constexpr size_t kMostPiecesAhead = 32;
 
-// A leaf can name hundreds of long rows.
+// Bytes. A single leaf can name hundreds of long rows.
 constexpr size_t kMostKeptOfLongRows = 1 << 20;
 
 constexpr size_t kMostKeptForNextScan = 8 << 20;
@@ -78,7 +78,7 @@ class Pieces {
     }
   }
 
-  // They take turns.
+  // Pieces that are `count` apart use the same memory, one after the other.
   Piece& operator[](size_t number) noexcept { return (*pieces_)[number % count_]; }
 
  private:

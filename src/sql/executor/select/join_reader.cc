@@ -7,6 +7,7 @@
 #include "sql/eval/eval_batch.h"
 #include "sql/eval/membership.h"
 #include "sql/executor/join/kept_sides.h"
+#include "sql/executor/keep_columns.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/value/sql_error.h"
@@ -51,16 +52,7 @@ Expr has_one_of(const TableColumn& column, std::span<const Value> keys) {
 
 // The columns that are read of a source; the others stay NULL.
 ColumnRows keep_rows(const JoinPlan::Source& source, const BatchProducer& produce) {
-  std::vector<ColumnBuffer> columns(source.columns.size());
-  size_t size = 0;
-  produce([&](Batch& batch) {
-    for (const uint32_t column : source.read_columns)
-      columns[column].append(batch.columns[column], batch.rows);
-    size += batch.rows.size();
-    return true;
-  });
-  for (ColumnBuffer& column : columns) column.append_nulls(size - column.size());
-  return {std::move(columns), size};
+  return keep_columns(produce, source.columns.size(), source.read_columns);
 }
 
 }  // namespace

@@ -25,6 +25,7 @@
 namespace vorlane {
 namespace {
 
+// So many left rows look their partners up together at first, where LIMIT may end the join soon.
 constexpr size_t kFirstLookUps = 16;
 
 std::vector<SourceColumn> qualified(const FromItem& item, std::vector<SourceColumn> columns) {

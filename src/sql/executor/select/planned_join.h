@@ -26,13 +26,8 @@ class PlannedJoin {
   PlannedJoin& operator=(const PlannedJoin&) = delete;
   ~PlannedJoin();
 
-  // Any number of threads may share it. The next three belong to it.
+  // Any number of threads may share it.
   const std::shared_ptr<const JoinPlan>& plan() const noexcept { return plan_; }
-  const std::vector<SourceColumn>& columns() const noexcept { return plan_->columns; }
-  // Finds in them what the block's names mean.
-  const ColumnScope& scope() const noexcept { return plan_->scope; }
-  // What is left of the block's WHERE.
-  const std::optional<Expr>& where() const noexcept { return plan_->where; }
 
   // Hands on the joined rows, as a BatchProducer does. `sides` is what runs of this plan share, or null.
   void run(const BatchSink& sink, KeptSides* sides = nullptr) const;

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <utility>
 
+#include "base/ordered_set.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
@@ -20,8 +21,7 @@ WantedRows find_wanted_rows(const TableSchema& table, const PreparedSelect& rest
   std::ranges::copy(rest.slot_columns(), std::back_inserter(columns));
   if (rest.select.where_clause)
     std::ranges::copy(expr_column_positions(*rest.select.where_clause, table), std::back_inserter(columns));
-  std::ranges::sort(columns);
-  columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+  make_ordered_set(columns);
   return wanted;
 }
 
@@ -45,7 +45,7 @@ JoinSelect::JoinSelect(const SelectStmt& select, std::shared_ptr<const JoinPlan>
 
 SelectPlans::SelectPlans(const Statement& statement) { add_blocks(statement); }
 
-// A subquery runs as a copy.
+// Expressions are not looked into: a subquery runs as a copy of its block.
 template <class Node>
 void SelectPlans::add_blocks(const Node& node) {
   if constexpr (std::is_same_v<Node, SelectStmt>) entries_.push_back({&node});

@@ -14,6 +14,7 @@
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/planner/access_path.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
@@ -83,8 +84,7 @@ std::vector<JoinKey> find_keys(const SelectStmt& subquery, const ColumnScope& sc
 // All that a name in the block can mean. Nothing: all columns.
 std::optional<std::vector<ColumnPosition>> find_named_columns(const SelectStmt& subquery,
                                                               const TableSchema& table) {
-  const auto is_wildcard = [](const SelectColumn& item) { return item.kind != SelectColumn::Expression; };
-  if (std::ranges::any_of(subquery.columns, is_wildcard)) return std::nullopt;
+  if (has_wildcard(subquery)) return std::nullopt;
   std::vector<ColumnPosition> columns;
   any_expr(subquery, [&](const Expr& expr) {
     const uint32_t position = named_position(expr, table_scope(table), {});

@@ -117,24 +117,24 @@ std::optional<Value>* SubquerySlots::find_row_value(Slot& slot, std::span<const 
   return &slot.row_values[number];
 }
 
-Value SubquerySlots::input_slot(uint32_t index, const EvalContext& queries) {
+Value SubquerySlots::input_slot(uint32_t index, const EvalContext& context) {
   poll_cancel(queries_.cancel());
   Slot& slot = *slots_.at(index);
   ++slot.asked;
-  std::optional<Value>* const kept = find_row_value(slot, queries.row);
-  if (kept == nullptr) return evaluate(slot, queries);
-  if (!*kept) *kept = evaluate(slot, queries);
+  std::optional<Value>* const kept = find_row_value(slot, context.row);
+  if (kept == nullptr) return evaluate(slot, context);
+  if (!*kept) *kept = evaluate(slot, context);
   return **kept;
 }
 
-Value SubquerySlots::evaluate(Slot& slot, const EvalContext& queries) const {
-  slot.query->references.read(queries.row, queries_.context, slot.values);
-  if (!slot.query->is_repeatable) return eval_expr(run(slot), queries);
+Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
+  slot.query->references.read(context.row, queries_.context, slot.values);
+  if (!slot.query->is_repeatable) return eval_expr(run(slot), context);
   slot.results.make_room();
   SubqueryResults::Place* const place = slot.results.place_of(slot.values);
-  if (place == nullptr) return eval_expr(run(slot), queries);
+  if (place == nullptr) return eval_expr(run(slot), context);
   if (!*place) *place = run(slot);
-  return eval_expr(**place, queries);
+  return eval_expr(**place, context);
 }
 
 // For the values that it has read last.

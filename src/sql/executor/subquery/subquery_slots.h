@@ -65,11 +65,11 @@ class SubquerySlots final : public InputSlotSource {
   // column. It serves one run, and the producer outlives what it gives.
   BatchProducer number_rows(const BatchProducer& produce, size_t width);
 
-  // Before the evaluator gets a batch. Subqueries that all earlier rows have asked for, and that have run
-  // often, run for its rows on all cores.
+  // To be called before the evaluator gets a batch. A subquery that all earlier rows have asked for, and that
+  // has run often, runs for the rows of this batch now, on all cores.
   void work_ahead(const Batch& batch);
 
-  Value input_slot(uint32_t slot, const EvalContext& queries) override;
+  Value input_slot(uint32_t slot, const EvalContext& context) override;
 
  private:
   struct Slot {
@@ -78,7 +78,7 @@ class SubquerySlots final : public InputSlotSource {
     Row values = {};  // scratch: what the references read
     std::unique_ptr<SubqueryPlan> plan = {};
     std::unique_ptr<SubqueryWorkers> workers = {};
-    uint64_t asked = 0;                                 // how often the evaluator has
+    uint64_t asked = 0;                                 // how often the evaluator has asked for it
     std::vector<std::optional<Value>> row_values = {};  // by the number of the row; 0 is for no row
   };
 
@@ -86,7 +86,7 @@ class SubquerySlots final : public InputSlotSource {
   Expr add_array_slot(Expr subquery, OuterReferences references);
   InputRefExpr add_slot(Expr subquery, OuterReferences references, bool is_array);
   std::optional<Value>* find_row_value(Slot& slot, std::span<const Value> row) const;
-  Value evaluate(Slot& slot, const EvalContext& queries) const;
+  Value evaluate(Slot& slot, const EvalContext& context) const;
   Expr run(Slot& slot) const;
   static Expr run(const Slot& slot, SubqueryPlan& plan, std::span<const Value> values);
   void run_ahead(Slot& slot, const Batch& batch) const;

@@ -7,6 +7,7 @@
 #include "base/ordered_set.h"
 #include "sql/encoding/row_key.h"
 #include "sql/eval/eval_batch.h"
+#include "sql/executor/keep_columns.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/subquery_slots.h"
@@ -77,20 +78,11 @@ std::vector<TargetRow> TargetSearch::find(const QueryContext& queries, ChangedTa
 }
 
 ColumnRows TargetSearch::find_narrow(const QueryContext& queries) const {
-  std::vector<ColumnBuffer> columns(table_.columns.size());
-  size_t size = 0;
-  const BatchSink keep = [&](Batch& batch) {
-    for (const ColumnPosition column : *narrow_columns_)
-      columns[column].append(batch.columns[column], batch.rows);
-    size += batch.rows.size();
-    return true;
+  const BatchProducer found = [&](const BatchSink& sink) {
+    read_ ? TableScan(queries.txn, *read_, queries.context).hand_to(sink)
+          : scan_with_subqueries(queries, sink);
   };
-  if (read_)
-    TableScan(queries.txn, *read_, queries.context).hand_to(keep);
-  else
-    scan_with_subqueries(queries, keep);
-  for (ColumnBuffer& column : columns) column.append_nulls(size - column.size());
-  return {std::move(columns), size};
+  return keep_columns(found, table_.columns.size(), *narrow_columns_);
 }
 
 const TableRead& TargetSearch::whole_read() const {
