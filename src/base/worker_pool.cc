@@ -1,6 +1,8 @@
 #include "base/worker_pool.h"
 
 #include <pthread.h>
+#include <sched.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -158,10 +160,17 @@ Pool& pool() {
   return *the_pool.load();
 }
 
+// A process may be confined to a few cores of a large machine.
+size_t count_usable_cores() noexcept {
+  cpu_set_t cores;
+  if (sched_getaffinity(getpid(), sizeof cores, &cores) == 0) return CPU_COUNT(&cores);
+  return std::max(1U, std::thread::hardware_concurrency());
+}
+
 }  // namespace
 
 size_t worker_count() noexcept {
-  static const size_t count = std::max(1U, std::thread::hardware_concurrency());
+  static const size_t count = count_usable_cores();
   return count;
 }
 
