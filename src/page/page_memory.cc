@@ -16,6 +16,7 @@
 #include <span>
 #include <utility>
 
+#include "base/array_memory.h"
 #include "base/huge_pages.h"
 
 namespace vorlane {
@@ -43,15 +44,8 @@ struct Slab {
 
   // Null when the system refuses.
   static Slab* map() noexcept {
-    void* const area =
-        mmap(nullptr, 2 * kHugePage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (area == MAP_FAILED) return nullptr;
-    const size_t before = kHugePage - reinterpret_cast<uintptr_t>(area) % kHugePage;
-    std::byte* const memory = static_cast<std::byte*>(area) + before;
-    munmap(area, before);
-    if (before < kHugePage) munmap(memory + kHugePage, kHugePage - before);
-    advise_huge_pages(memory, kHugePage);
-    return new (memory) Slab;
+    void* const memory = map_huge_pages(kHugePage);
+    return memory != nullptr ? new (memory) Slab : nullptr;
   }
 
   static void unmap(Slab* slab) noexcept {

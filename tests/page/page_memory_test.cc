@@ -1,23 +1,16 @@
 #include "page/page_memory.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <cstring>
-#include <fstream>
 #include <string_view>
 #include <vector>
 
 #include "base/worker_pool.h"
+#include "support/resident_memory.h"
 
 namespace vorlane {
 namespace {
-
-long resident_megabytes() {
-  long all = 0, resident = 0;
-  std::ifstream("/proc/self/statm") >> all >> resident;
-  return resident * sysconf(_SC_PAGESIZE) >> 20;
-}
 
 bool is_filled_with(const void* page, char byte) {
   return std::string_view(static_cast<const char*>(page), kPageMemorySize).find_first_not_of(byte) ==

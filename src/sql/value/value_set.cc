@@ -29,7 +29,7 @@ ValueSet::IntegerBits make_bits(std::span<const int64_t> members) {
 }
 
 ValueSet::Forms make_forms(const ValueSet& members) {
-  std::vector<int64_t> integers;
+  LargeVector<int64_t> integers;
   std::vector<std::string_view> texts;
   for (const Value& member : members) {
     if (member.tag() == ValueTag::Integer && texts.empty())

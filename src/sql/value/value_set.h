@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/large_vector.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -60,7 +61,7 @@ class ValueSet {
     bool operator()(const Value& a, const Value& b) const noexcept { return values_equal(a, b); }
   };
 
-  tsl::robin_set<Value, Hash, Equal> members_;
+  tsl::robin_set<Value, Hash, Equal, ArrayAllocator<Value>> members_;
   mutable std::once_flag has_forms_;
   mutable Forms forms_;
 };

@@ -76,9 +76,9 @@ TEST(SortColumns, GivesTheStableOrderOfTheValues) {
         return false;
       };
       std::vector<uint32_t> expected = sorted_order(rows, less, nullptr);
-      EXPECT_TRUE(sorted_rows(keys, rows, UINT64_MAX, nullptr) == expected) << kinds[0];
+      EXPECT_TRUE(std::ranges::equal(sorted_rows(keys, rows, UINT64_MAX, nullptr), expected)) << kinds[0];
       expected.resize(rows / 3);
-      EXPECT_TRUE(sorted_rows(keys, rows, rows / 3, nullptr) == expected) << kinds[0];
+      EXPECT_TRUE(std::ranges::equal(sorted_rows(keys, rows, rows / 3, nullptr), expected)) << kinds[0];
     }
 }
 

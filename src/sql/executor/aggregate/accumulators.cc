@@ -8,6 +8,7 @@
 
 #include "base/ascii.h"
 #include "base/cancel.h"
+#include "base/large_vector.h"
 #include "json/value.h"
 #include "sql/datetime/arithmetic.h"
 #include "sql/eval/comparison.h"
@@ -300,7 +301,7 @@ class Extremes : public Accumulators {
  private:
   const ExtremeAccumulator::Side side_;
   const Collation collation_;
-  std::vector<ExtremeAccumulator> extremes_;  // by group
+  LargeVector<ExtremeAccumulator> extremes_;  // by group
 };
 
 // JSON_AGG, of one argument, and JSON_OBJECT_AGG, of two. They need all their values, and keep them.
@@ -362,7 +363,7 @@ class JsonCollections : public Accumulators {
   }
 
   std::vector<ColumnBuffer> columns_;  // the arguments of all rows
-  std::vector<uint32_t> next_;         // for each of these rows the next one of its group
+  LargeVector<uint32_t> next_;         // for each of these rows the next one of its group
   StateArray<List> lists_;             // by group
   const ValueTag type_;
   const RowEvaluator& evaluate_;

@@ -50,7 +50,7 @@ class Groups {
   size_t size_ = 0;
   std::vector<uint32_t> group_at_;  // scratch: by place
   ColumnRows finished_keys_;
-  std::vector<uint32_t> order_;
+  LargeVector<uint32_t> order_;
 };
 
 }  // namespace vorlane

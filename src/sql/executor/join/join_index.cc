@@ -104,7 +104,7 @@ JoinIndex::JoinIndex(BatchProducer right, std::vector<JoinKey> keys, const Cance
       table_(collations_of(keys_), KeyTable::Nan::EqualsNothing),
       kinds_(keys_.size()) {
   if (keys_.size() == 1) dense_ = DenseKeys::find(right_, keys_.front().right, cancel);
-  std::vector<uint32_t> key_of_row;  // empty while each key has the number of its row
+  LargeVector<uint32_t> key_of_row;  // empty while each key has the number of its row
   uint32_t rows = 0;
   Batch& right_keys = left_;
   right_([&](Batch& batch) {

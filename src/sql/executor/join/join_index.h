@@ -34,8 +34,8 @@ class EntriesByKey {
   size_t bytes() const noexcept { return (begins_.size() + entries_.size()) * sizeof(uint32_t); }
 
  private:
-  std::vector<uint32_t> begins_;  // of each key, and the end of the last one
-  std::vector<uint32_t> entries_;
+  LargeVector<uint32_t> begins_;  // of each key, and the end of the last one
+  LargeVector<uint32_t> entries_;
 };
 
 // Finds the partners of left rows: the rows of the right side for whose keys `=` is true. Their numbers

@@ -10,7 +10,6 @@
 
 #include "base/ascii.h"
 #include "base/hash.h"
-#include "base/huge_pages.h"
 #include "base/scratch.h"
 #include "sql/eval/membership.h"
 #include "sql/value/compare.h"
@@ -239,8 +238,8 @@ size_t KeyTable::bytes() const noexcept {
 }
 
 ColumnRows KeyTable::take_keys() {
-  by_offset_ = std::vector<uint32_t>();
-  slots_ = std::vector<Slot>();
+  by_offset_ = LargeVector<uint32_t>();
+  slots_ = LargeVector<Slot>();
   return std::exchange(keys_, ColumnRows(collations_.size()));
 }
 
@@ -279,7 +278,7 @@ bool KeyTable::index_by_offset(const Batch& batch) {
   // Room for what follows: keys that ascend or descend must not have it made again and again.
   const uint64_t below = !by_offset_.empty() && range.low < lowest_ ? width : width / 8;
   const uint64_t above = by_offset_.empty() ? width / 8 : width;
-  slots_ = std::vector<Slot>();
+  slots_ = LargeVector<Slot>();
   by_offset_.assign(below + width + above + 1, kNoRow);
   lowest_ = range.low - static_cast<int64_t>(below);
   type_ = coming.type;
@@ -290,13 +289,12 @@ bool KeyTable::index_by_offset(const Batch& batch) {
 
 // For so many keys.
 void KeyTable::index_by_hash(size_t count) {
-  const std::vector<Slot> old = std::exchange(slots_, {});
-  reserve_huge_pages(slots_, std::bit_ceil(slots_for(count)));
+  const LargeVector<Slot> old = std::exchange(slots_, {});
   slots_.resize(std::bit_ceil(slots_for(count)));
   for (const Slot slot : old)
     if (slot.number != kNoRow) place(slot);
   if (by_offset_.empty()) return;
-  by_offset_ = std::vector<uint32_t>();
+  by_offset_ = LargeVector<uint32_t>();
   uint32_t number = 0;
   keys_.hand_to([&](Batch& keys) {
     hash_rows(keys, numbers_);

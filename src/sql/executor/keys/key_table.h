@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "base/large_vector.h"
 #include "sql/value/collation.h"
 #include "sql/value/column_rows.h"
 
@@ -67,11 +68,11 @@ class KeyTable {
   // One of two indexes is in use, and the other is empty. This one serves a single column of whole numbers
   // that lie close together: the number of a key stands at its distance from `lowest_`, that of NULL at the
   // end.
-  std::vector<uint32_t> by_offset_;
+  LargeVector<uint32_t> by_offset_;
   int64_t lowest_ = 0;
   ValueTag type_ = ValueTag::Null;
   // A key stands in the first free slot from the home of its hash on. Their count is a power of two.
-  std::vector<Slot> slots_;
+  LargeVector<Slot> slots_;
 
   // Of the batch that was added last.
   std::vector<uint32_t> numbers_;

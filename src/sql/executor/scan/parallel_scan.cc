@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "base/fork_guard.h"
-#include "base/scratch.h"
 #include "base/worker_pool.h"
 #include "sql/eval/shortcuts.h"
 #include "sql/executor/scan/passing_rows.h"
@@ -23,16 +22,16 @@ constexpr size_t kFewestLeaves = 256;
 // Of several ranges that lie further apart, too many pieces would have none.
 constexpr size_t kMostRowsPerRange = 4096;
 
-// What is made of a piece is still in the cache when it is handed on.
-constexpr size_t kLeavesInPiece = 64;
-
 constexpr size_t kPiecesAheadPerWorker = 3;
 constexpr size_t kMostPiecesAhead = 32;
 
 // Bytes. A single leaf can name hundreds of long rows.
 constexpr size_t kMostKeptOfLongRows = 1 << 20;
 
-constexpr size_t kMostKeptForNextScan = 8 << 20;
+// The fewer, the more columns are made of them: these are still in the cache when they are handed on.
+size_t leaves_in_piece(const TableRead& read) {
+  return 128 / std::clamp<size_t>(read.decoded().columns().size(), 2, 8);
+}
 
 bool has_only_numbers(const Batch& batch) {
   return std::ranges::none_of(batch.columns, [](const Column& column) {
@@ -54,36 +53,10 @@ std::vector<KeyRange> cut_ranges(std::span<const KeyRange> ranges, const KeyRang
 
 // A range of keys, and what has been read of it.
 struct Piece {
-  std::optional<KeyRange> unread;
   ColumnRows rows;
-  std::exception_ptr failure;  // behind the rows
+  std::optional<KeyRange> unread = {};
+  std::exception_ptr failure = {};  // behind the rows
   uint64_t visited = 0;
-};
-
-// Fresh memory costs more than filling it, so a thread keeps that of its pieces for its next scan.
-class Pieces {
- public:
-  Pieces(size_t count, size_t width) : count_(count) {
-    if (pieces_->size() < count) pieces_->resize(count);
-    for (Piece& piece : *pieces_)
-      if (piece.rows.width() != width) piece.rows = ColumnRows(width);
-  }
-  ~Pieces() {
-    size_t bytes = 0;
-    for (Piece& piece : *pieces_) {
-      piece.rows.clear();
-      piece.failure = nullptr;
-      bytes += piece.rows.bytes();
-      if (bytes > kMostKeptForNextScan) piece.rows = ColumnRows();
-    }
-  }
-
-  // Pieces that are `count` apart use the same memory, one after the other.
-  Piece& operator[](size_t number) noexcept { return (*pieces_)[number % count_]; }
-
- private:
-  const size_t count_;
-  Scratch<std::vector<Piece>> pieces_;
 };
 
 // What a thread needs to read pieces.
@@ -137,10 +110,10 @@ class ParallelScan {
         ranges_(ranges),
         borders_(std::move(borders)),
         ahead_(std::min({kPiecesAheadPerWorker * worker_count(), kMostPiecesAhead, count()})),
-        pieces_(ahead_, reader.read().table().columns.size()),
+        pieces_(ahead_, {ColumnRows(reader.read().table().columns.size())}),
         workers_(count(), ahead_, [this](size_t number) {
-          pieces_[number].unread = {borders_[number], borders_[number + 1]};
-          read(pieces_[number]);
+          piece_of(number).unread = {borders_[number], borders_[number + 1]};
+          read(piece_of(number));
         }) {
     for (size_t i = 0; i < std::min(worker_count(), ahead_); ++i)
       idle_readers_.push_back(std::make_unique<PieceReader>(txn, reader, ranges));
@@ -157,6 +130,7 @@ class ParallelScan {
 
  private:
   size_t count() const noexcept { return borders_.size() - 1; }
+  Piece& piece_of(size_t number) noexcept { return pieces_[number % ahead_]; }
 
   bool cuts_range(size_t border) const {
     if (border == count()) return false;
@@ -166,7 +140,7 @@ class ParallelScan {
 
   // False when the sink wants no more.
   bool hand_on(size_t number, const BatchSink& sink) {
-    for (Piece& piece = pieces_[number];; read(piece)) {
+    for (Piece& piece = piece_of(number);; read(piece)) {
       // A piece learns of its end from the first entry of the next one.
       const bool has_looked_beyond = !piece.unread && piece.visited > 0 && cuts_range(number + 1);
       txn_.limits.visits.add(piece.visited - has_looked_beyond);
@@ -192,7 +166,7 @@ class ParallelScan {
   const std::span<const KeyRange> ranges_;
   const std::vector<std::string> borders_;
   const size_t ahead_;
-  Pieces pieces_;
+  std::vector<Piece> pieces_;  // those that are `ahead_` apart use the same one in turn
   CancelFlag abandoned_;
   std::mutex mutex_;
   std::vector<std::unique_ptr<PieceReader>> idle_readers_;  // under mutex_
@@ -224,7 +198,7 @@ bool try_parallel_scan(Txn& txn, BatchReader& reader, std::span<const KeyRange> 
   const LeafBorders leaves(txn, tree.root, ranges.front().begin, ranges.back().end);
   if (leaves.count() < kFewestLeaves || reader.is_volatile()) return false;
   const std::unique_ptr<ParallelScan, DeleteUnlessForked> scan(
-      new ParallelScan(txn, reader, ranges, leaves.cut(leaves.count() / kLeavesInPiece)));
+      new ParallelScan(txn, reader, ranges, leaves.cut(leaves.count() / leaves_in_piece(reader.read()))));
   scan->hand_to(sink);
   return true;
 }

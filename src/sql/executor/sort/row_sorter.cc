@@ -8,10 +8,10 @@ namespace {
 
 // The numbers of the best `count` of so many rows, as they lie in a heap that takes one row after the other.
 // The children of place i are at 2i + 1 and 2i + 2. Rows that lie like this already stay where they are.
-std::vector<uint32_t> heap_of_best(std::span<const SortColumn> keys, size_t rows, uint64_t count,
+LargeVector<uint32_t> heap_of_best(std::span<const SortColumn> keys, size_t rows, uint64_t count,
                                    const CancelFlag* cancel) {
   const auto less = [&](uint32_t a, uint32_t b) { return compare_rows(keys, a, keys, b) < 0; };
-  std::vector<uint32_t> heap(std::min<uint64_t>(rows, count));
+  LargeVector<uint32_t> heap(std::min<uint64_t>(rows, count));
   CancelTicker ticker(cancel);
   for (uint32_t row = 0; row < heap.size(); ++row) {
     ticker.tick();
@@ -73,7 +73,7 @@ void RowSorter::add(Batch& batch) {
 
 void RowSorter::keep_best() {
   const std::vector<SortColumn> keys = sort_columns(rows_, sort_by_);
-  const std::vector<uint32_t> best = ties_ == Ties::AsHeap ? heap_of_best(keys, rows_.size(), limit_, cancel_)
+  const LargeVector<uint32_t> best = ties_ == Ties::AsHeap ? heap_of_best(keys, rows_.size(), limit_, cancel_)
                                                            : sorted_rows(keys, rows_.size(), limit_, cancel_);
   worst_row_ = rows_.take({ties_ == Ties::AsHeap ? &best.front() : &best.back(), 1});
   worst_ = sort_columns(worst_row_, sort_by_);
@@ -95,7 +95,7 @@ void RowSorter::leave_out_worse(Batch& batch) {
 bool RowSorter::hand_to(const BatchSink& sink, size_t width) {
   if (rows_.empty()) return true;
   if (ties_ == Ties::AsHeap) keep_best();
-  const std::vector<uint32_t> order =
+  const LargeVector<uint32_t> order =
       sorted_rows(sort_columns(rows_, sort_by_), rows_.size(), limit_, cancel_);
   rows_.narrow(width);
   return rows_.hand_to(

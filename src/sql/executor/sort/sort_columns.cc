@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "base/growing_memory.h"
-#include "base/huge_pages.h"
 #include "base/sort.h"
 #include "base/worker_pool.h"
 #include "sql/eval/shortcuts.h"
@@ -94,12 +93,12 @@ class RankSort {
         entries_(static_cast<Entry*>(memory_.data())),
         spare_(entries_ + rows) {}
 
-  std::vector<uint32_t> order_by(std::span<const SortColumn> keys) {
+  LargeVector<uint32_t> order_by(std::span<const SortColumn> keys) {
     const Run all{0, rows_, keys};
     for_each_piece(all, [&](size_t, size_t begin, size_t end) { std::iota(at(begin), at(end), begin); });
     sort(all);
-    std::vector<uint32_t> order;
-    reserve_huge_pages(order, limit_);
+    LargeVector<uint32_t> order;
+    order.reserve(limit_);
     for (size_t begin = 0; begin < limit_; begin += kPiece) {
       poll_cancel(cancel_);
       order.insert(order.end(), at(begin), at(std::min(begin + kPiece, limit_)));  // cuts the ranks off
@@ -110,6 +109,7 @@ class RankSort {
  private:
   static constexpr size_t kPiece = 1 << 15;  // a millisecond of work at most
   static constexpr size_t kFewRows = 4;
+  static constexpr size_t kAhead = 16;
   static constexpr size_t kLeastForRadix = 256;
   static constexpr int kMostDigitBits = 11;
   static constexpr int kMaxDepth = 64;
@@ -223,6 +223,9 @@ class RankSort {
       CancelTicker ticker(cancel_);
       for (size_t i = begin; i < end && !common.empty(); ++i) {
         ticker.tick();
+        // The rows of a run within another lie far apart, and each text would be waited for twice.
+        if (i + 2 * kAhead < end) __builtin_prefetch(&texts[row_of(entries_[i + 2 * kAhead])]);
+        if (i + kAhead < end) __builtin_prefetch(texts[row_of(entries_[i + kAhead])].data());
         const std::string_view text = texts[row_of(entries_[i])];
         if (!text.starts_with(common))
           common = common.substr(0, std::ranges::mismatch(common, text).in1 - common.begin());
@@ -318,13 +321,13 @@ std::weak_ordering compare_rows(std::span<const SortColumn> a, size_t row_a, std
   return std::weak_ordering::equivalent;
 }
 
-std::vector<uint32_t> sorted_rows(std::span<const SortColumn> keys, size_t rows, uint64_t limit,
+LargeVector<uint32_t> sorted_rows(std::span<const SortColumn> keys, size_t rows, uint64_t limit,
                                   const CancelFlag* cancel) {
   // Equal rows keep their order, so a last key by which they lie already says nothing new.
   while (!keys.empty() && is_in_order(keys.last(1), rows, cancel)) keys = keys.first(keys.size() - 1);
   const size_t wanted = std::min<uint64_t>(limit, rows);
   if (keys.empty()) {
-    std::vector<uint32_t> order(wanted);
+    LargeVector<uint32_t> order(wanted);
     std::iota(order.begin(), order.end(), 0U);
     return order;
   }

@@ -3,9 +3,9 @@
 #include <compare>
 #include <cstdint>
 #include <span>
-#include <vector>
 
 #include "base/cancel.h"
+#include "base/large_vector.h"
 #include "sql/planner/sort_key.h"
 #include "sql/value/batch.h"
 
@@ -24,7 +24,7 @@ std::weak_ordering compare_rows(std::span<const SortColumn> a, size_t row_a, std
 
 // The numbers of the first `limit` of so many rows, in order. Rows that are equal keep their order. Many rows
 // are sorted on all cores.
-std::vector<uint32_t> sorted_rows(std::span<const SortColumn> keys, size_t rows, uint64_t limit,
+LargeVector<uint32_t> sorted_rows(std::span<const SortColumn> keys, size_t rows, uint64_t limit,
                                   const CancelFlag* cancel);
 
 }  // namespace vorlane

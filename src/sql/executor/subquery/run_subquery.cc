@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/large_vector.h"
 #include "sql/eval/membership.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/repeatable.h"
@@ -27,15 +28,8 @@ Collation read_column(SubqueryPlan& plan, Visit visit) {
   return rows.columns.front().collation;
 }
 
-struct Elements {
-  std::vector<Value> values;
-  Collation collation;
-};
-
-Elements run_column(SubqueryPlan& plan) {
-  std::vector<Value> values;
-  const Collation collation = read_column(plan, [&](Value value) { values.push_back(std::move(value)); });
-  return {std::move(values), collation};
+auto push_to(auto& values) {
+  return [&values](Value value) { values.push_back(std::move(value)); };
 }
 
 class SubqueryRunner {
@@ -58,8 +52,9 @@ class SubqueryRunner {
   }
 
   Expr operator()(const InSubqueryExpr& expr) const {
-    const Elements column = run_column(plan_);
-    return make_in_set(*expr.operand, column.values, expr.negated, column.collation);
+    LargeVector<Value> values;
+    const Collation collation = read_column(plan_, push_to(values));
+    return make_in_set(*expr.operand, values, expr.negated, collation);
   }
 
   Expr operator()(const QuantifiedExpr& expr) const {
@@ -144,8 +139,9 @@ Expr run_subquery(SubqueryPlan& plan, const Expr& expr) {
 }
 
 BoundColumnExpr run_subquery_as_array(SubqueryPlan& plan) {
-  Elements column = run_column(plan);
-  return {Value::array(std::move(column.values)), column.collation};
+  std::vector<Value> values;
+  const Collation collation = read_column(plan, push_to(values));
+  return {Value::array(std::move(values)), collation};
 }
 
 }  // namespace vorlane

@@ -34,7 +34,7 @@ class SortedWindow {
  private:
   std::vector<SortColumn> keys_;
   size_t partition_keys_;
-  std::vector<uint32_t> rows_;
+  LargeVector<uint32_t> rows_;
   std::vector<uint32_t> ends_;  // of the partitions
 };
 
