@@ -91,16 +91,12 @@ class Slabs {
  public:
   // Null when the system has no further slab.
   Frame* take() noexcept {
-    std::unique_lock lock(mutex_);
+    const std::lock_guard lock(mutex_);
     if (partly_used_ == nullptr) {
       Slab* slab = std::exchange(reserve_, nullptr);
       if (slab == nullptr && offered_count_ > 0) slab = new (offered_[--offered_count_]) Slab;
-      if (slab == nullptr) {
-        lock.unlock();
-        slab = Slab::map();
-        if (slab == nullptr) return nullptr;
-        lock.lock();
-      }
+      if (slab == nullptr) slab = Slab::map();  // with the lock, or each worker of a scan would add one
+      if (slab == nullptr) return nullptr;
       link(*slab);
     }
     Slab& slab = *partly_used_;

@@ -29,6 +29,9 @@ print(len(rows), rows[-1][0], re.search(r"VmHWM:\\s*(\\d+)", pathlib.Path("/proc
         # NaNs all hash alike, and none equals another.
         ("SELECT COUNT(*) FROM p WHERE x NOT IN (SELECT 'NaN'::REAL FROM p a, p b WHERE b.id < 5)", 1, 3000),
         ("SELECT COUNT(*) FROM p WHERE x NOT IN (SELECT ARRAY[a.x + 'NaN'::REAL] FROM p a, p b WHERE b.id < 5)", 1, 3000),
+        ("SELECT SUM(c.x) FROM p c JOIN (SELECT b.x AS y FROM p a, p b) q ON c.id = y", 1, 445_500_000),
+        ("WITH q(y) AS (SELECT b.x FROM p a, p b) SELECT COUNT(id + 1) FROM q LEFT JOIN p ON id = y", 1, 9_000_000),
+        ("SELECT DISTINCT y + c.id FROM (SELECT b.x AS y FROM p a, p b) q JOIN p c ON c.id = y WHERE y < 7", 7, 12),
     ],
 )
 def test_a_query_holds_no_more_than_it_needs(sql, count, last):

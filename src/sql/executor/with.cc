@@ -8,6 +8,8 @@
 #include "sql/executor/query.h"
 #include "sql/executor/recursive_cte.h"
 #include "sql/executor/select/plain_filter.h"
+#include "sql/executor/set_operation.h"
+#include "sql/planner/join_plan.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_select.h"
 #include "sql/tree/count_readers.h"
@@ -32,8 +34,7 @@ const SelectStmt* find_only_reader(const SelectQuery& query) {
 
 // Whether it hands its rows on as it makes them.
 bool keeps_no_rows(const SelectBody& body) {
-  if (const auto* compound = body.as<CompoundSelect>())
-    return compound->op == SetOp::Union && compound->all && compound->order_by.empty();
+  if (const auto* compound = body.as<CompoundSelect>()) return only_appends(*compound);
   const auto* block = body.as<SelectStmt>();
   return block != nullptr && can_run_in_pieces(*block);
 }
@@ -45,7 +46,7 @@ bool can_name_columns(const CteDefinition& cte) {
   return block != nullptr && block->columns.size() == cte.column_aliases.size() && !has_wildcard(*block);
 }
 
-// The only source of a block that runs once when the body does, and has this name. Null: there is none.
+// A source of a block that runs once when the body does, and has this name. Null: there is none.
 const FromItem* find_streaming_source(const SelectBody& body, std::string_view name) {
   check_stack();
   if (const auto* compound = body.as<CompoundSelect>()) {
@@ -53,11 +54,14 @@ const FromItem* find_streaming_source(const SelectBody& body, std::string_view n
     return left != nullptr ? left : find_streaming_source(compound->right, name);
   }
   const auto* block = body.as<SelectStmt>();
-  if (block == nullptr || !block->joins.empty()) return nullptr;
-  const FromItem& from = block->from;
-  if (from.subquery && from.subquery->query.ctes.empty())
-    return find_streaming_source(from.subquery->query.body, name);
-  return names_source(from, name) ? &from : nullptr;
+  if (block == nullptr) return nullptr;
+  for (size_t number = 0; number <= block->joins.size(); ++number) {
+    const FromItem& item = from_item(*block, number);
+    if (names_source(item, name)) return &item;
+    if (item.subquery && !item.is_lateral() && item.subquery->query.ctes.empty())
+      if (const FromItem* inner = find_streaming_source(item.subquery->query.body, name)) return inner;
+  }
+  return nullptr;
 }
 
 // The one place that reads an entry, where the entry's query would give the same rows. Else null.

@@ -11,6 +11,8 @@ namespace vorlane {
 
 namespace {
 
+constexpr uint64_t kLargeResult = 256 << 10;
+
 struct StoredResult {
   Row parameters;
   QueryResult result;
@@ -38,6 +40,7 @@ void KeptResult::keep(KeptResults& all, const ResultKey& key, const QueryResult&
   size.add(result.rows);
   for (const Value& value : key.parameters) size.add(value);
   if (size.bytes > KeptSize::kMostBytes) return;
+  if (size.bytes > kLargeResult && !had_large_one_.exchange(true)) return;
   StoredResult stored{{key.parameters.begin(), key.parameters.end()}, result};
   all.keep(place_, key.generation, std::make_shared<const StoredResult>(std::move(stored)), size.bytes);
 }

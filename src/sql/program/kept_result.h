@@ -52,11 +52,12 @@ class KeptResult {
  public:
   // Parameters must have the same types and bits: a query may treat 1 and 1.0 differently.
   std::optional<QueryResult> find(const ResultKey& key) const;
-  // Unless it is too large.
+  // Unless it is too large, or the first large one: most such queries never come again.
   void keep(KeptResults& all, const ResultKey& key, const QueryResult& result);
 
  private:
   SnapshotPlace place_;
+  std::atomic<bool> had_large_one_{false};
 };
 
 // All results, and parts of them, that an open database keeps. They belong to the newest state that a

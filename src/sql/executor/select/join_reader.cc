@@ -57,7 +57,7 @@ ColumnRows keep_rows(const JoinPlan::Source& source, const BatchProducer& produc
 
 }  // namespace
 
-JoinReader::JoinReader(const QueryContext& queries, const JoinPlan& plan, std::span<const RelationPtr> made,
+JoinReader::JoinReader(const QueryContext& queries, const JoinPlan& plan, std::span<const MadeSource> made,
                        KeptSides* sides)
     : queries_(queries),
       plan_(plan),
@@ -83,7 +83,7 @@ void JoinReader::estimate() {
     const JoinPlan::Source& source = plan_.sources[number];
     if (source.kind == JoinItem::Lateral) continue;
     states_[number].all_rows = source.table != nullptr ? queries_.txn.open_tree(source.table->name).entries
-                                                       : made_[number]->rows.size();
+                                                       : made_[number].least_rows();
     counts_[number] = expect_rows(queries_, source, states_[number].all_rows);
   }
 }
@@ -161,7 +161,7 @@ uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
 
 void JoinReader::keep(uint32_t number) {
   const JoinPlan::Source& source = plan_.sources[number];
-  if (source.table != nullptr || source.where)
+  if (source.table != nullptr || source.where || made_[number].stream)
     states_[number].rows = keep_rows(source, [&](const BatchSink& sink) { read(number, sink); });
   states_[number].is_kept = true;
   counts_[number] = rows(number).size();
@@ -169,7 +169,7 @@ void JoinReader::keep(uint32_t number) {
 
 const ColumnRows& JoinReader::rows(uint32_t source) {
   if (!states_[source].is_kept) keep(source);
-  return states_[source].rows ? *states_[source].rows : made_[source]->rows;
+  return states_[source].rows ? *states_[source].rows : made_[source].relation->rows;
 }
 
 void JoinReader::hand_first_to(const BatchSink& sink) {
@@ -186,9 +186,9 @@ void JoinReader::read(uint32_t number, const BatchSink& sink) {
   } else if (source.where) {
     const RowEvaluator evaluate{queries_.context, source.scope};
     BatchFilter filter(*source.where, evaluate);
-    made_[number]->rows.hand_to([&](Batch& batch) { return filter.pass(batch, sink); });
+    made_[number].hand_to([&](Batch& batch) { return filter.pass(batch, sink); });
   } else {
-    made_[number]->rows.hand_to(sink);
+    made_[number].hand_to(sink);
   }
 }
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "sql/executor/query_context.h"
-#include "sql/executor/select/source_name.h"
+#include "sql/executor/select/made_source.h"
 #include "sql/planner/join_plan.h"
 
 namespace vorlane {
@@ -17,8 +17,8 @@ class KeptSides;
 // are as wide as their source, and in its order wherever that can be seen. It refers to what it is given.
 class JoinReader {
  public:
-  // `made` has the rows of the sources that are made, and null for the others. `sides` may be null.
-  JoinReader(const QueryContext& queries, const JoinPlan& plan, std::span<const RelationPtr> made,
+  // `made` has an entry for each source, which is empty unless that is made. `sides` may be null.
+  JoinReader(const QueryContext& queries, const JoinPlan& plan, std::span<const MadeSource> made,
              KeptSides* sides);
 
   // False when that shows that the join has no rows.
@@ -66,7 +66,7 @@ class JoinReader {
 
   const QueryContext& queries_;
   const JoinPlan& plan_;
-  const std::span<const RelationPtr> made_;
+  const std::span<const MadeSource> made_;
   KeptSides* const sides_;
   std::vector<State> states_;
   std::vector<uint64_t> counts_;  // of the rows that are kept; until then, of those that are expected

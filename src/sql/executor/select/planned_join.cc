@@ -9,7 +9,6 @@
 #include "base/ascii.h"
 #include "sql/executor/join/join.h"
 #include "sql/executor/select/derived_table.h"
-#include "sql/executor/select/from.h"
 #include "sql/executor/select/join_reader.h"
 #include "sql/executor/select/lateral_query.h"
 #include "sql/executor/select/row_window.h"
@@ -58,13 +57,6 @@ std::optional<JoinItem> as_table(const QueryContext& queries, const FromItem& it
   if (const auto* table = std::get_if<TablePtr>(&source)) return make(*table, std::nullopt);
   const auto* view = std::get_if<ViewPtr>(&source);
   return view != nullptr ? make_filtered(as_filter(queries, **view)) : std::nullopt;
-}
-
-// An entry of WITH is not copied.
-RelationPtr make_rows(const QueryContext& queries, const FromItem& item) {
-  if (item.is_named())
-    if (RelationPtr entry = queries.ctes.find(ascii_lower(item.name))) return entry;
-  return std::make_shared<const Relation>(read_all(open_source(queries, item)));
 }
 
 }  // namespace
@@ -228,8 +220,8 @@ PlannedJoin::~PlannedJoin() = default;
 bool PlannedJoin::make_rows_for(const JoinPlan& plan) {
   for (size_t source = 0; source < made_.size(); ++source) {
     if (plan.sources[source].kind != JoinItem::Made) continue;
-    made_[source] = make_rows(queries_, from_item(select_, source));
-    if (!std::ranges::equal(qualified(from_item(select_, source), made_[source]->columns),
+    made_[source] = make_source(queries_, select_, source);
+    if (!std::ranges::equal(qualified(from_item(select_, source), made_[source].relation->columns),
                             plan.sources[source].columns, is_same_column))
       return false;
   }
@@ -239,11 +231,11 @@ bool PlannedJoin::make_rows_for(const JoinPlan& plan) {
 JoinItem PlannedJoin::open(size_t source, std::span<const JoinItem> before) {
   const FromItem& item = from_item(select_, source);
   if (source > 0 && item.is_lateral()) return open_lateral(source, before);
-  if (made_[source] == nullptr) {
+  if (made_[source].relation == nullptr) {
     if (auto table = as_table(queries_, item)) return *std::move(table);
-    made_[source] = make_rows(queries_, item);
+    made_[source] = make_source(queries_, select_, source);
   }
-  return {JoinItem::Made, qualified(item, made_[source]->columns)};
+  return {JoinItem::Made, qualified(item, made_[source].relation->columns)};
 }
 
 JoinItem PlannedJoin::open_lateral(size_t source, std::span<const JoinItem> before) {
@@ -253,8 +245,8 @@ JoinItem PlannedJoin::open_lateral(size_t source, std::span<const JoinItem> befo
       std::make_unique<LateralQuery>(queries_, select_, item.subquery->query, scope_of_items(before));
   auto rows = laterals_[source]->run_once();
   if (!rows) return {JoinItem::Lateral, qualified(item, laterals_[source]->find_columns())};
-  made_[source] = std::make_shared<const Relation>(*std::move(rows));
-  return {JoinItem::Made, qualified(item, made_[source]->columns)};
+  made_[source].relation = std::make_shared<const Relation>(*std::move(rows));
+  return {JoinItem::Made, qualified(item, made_[source].relation->columns)};
 }
 
 void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) const {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "sql/executor/query_context.h"
-#include "sql/executor/select/source_name.h"
+#include "sql/executor/select/made_source.h"
 #include "sql/planner/join_plan.h"
 
 namespace vorlane {
@@ -41,8 +41,8 @@ class PlannedJoin {
 
   const QueryContext& queries_;
   const SelectStmt& select_;
-  std::vector<RelationPtr> made_;                        // by source; null for other kinds
-  std::vector<std::unique_ptr<LateralQuery>> laterals_;  // the same; empty where there is none
+  std::vector<MadeSource> made_;                         // by source; empty for other kinds
+  std::vector<std::unique_ptr<LateralQuery>> laterals_;  // by source, if there is any
   std::shared_ptr<const JoinPlan> plan_;
 };
 

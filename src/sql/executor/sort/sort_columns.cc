@@ -89,14 +89,16 @@ class RankSort {
       : rows_(rows),
         limit_(limit),
         cancel_(cancel),
-        memory_(2 * rows * sizeof(Entry)),
+        memory_(rows * sizeof(Entry)),
+        spare_memory_(rows * sizeof(Entry)),
         entries_(static_cast<Entry*>(memory_.data())),
-        spare_(entries_ + rows) {}
+        spare_(static_cast<Entry*>(spare_memory_.data())) {}
 
-  LargeVector<uint32_t> order_by(std::span<const SortColumn> keys) {
+  LargeVector<uint32_t> order_by(std::span<const SortColumn> keys) && {
     const Run all{0, rows_, keys};
     for_each_piece(all, [&](size_t, size_t begin, size_t end) { std::iota(at(begin), at(end), begin); });
     sort(all);
+    spare_memory_ = GrowingMemory();  // makes room for the result
     LargeVector<uint32_t> order;
     order.reserve(limit_);
     for (size_t begin = 0; begin < limit_; begin += kPiece) {
@@ -301,7 +303,7 @@ class RankSort {
   const size_t rows_;
   const size_t limit_;  // what lies behind it need not be in order
   const CancelFlag* const cancel_;
-  const GrowingMemory memory_;
+  GrowingMemory memory_, spare_memory_;
   Entry* const entries_;
   Entry* const spare_;  // a run may use the same places as in entries_
 };

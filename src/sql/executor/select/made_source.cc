@@ -1,0 +1,74 @@
+#include "sql/executor/select/made_source.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/ascii.h"
+#include "sql/executor/select/from.h"
+#include "sql/executor/set_operation.h"
+#include "sql/planner/join_plan.h"
+#include "sql/planner/table_select.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
+#include "txn/txn.h"
+
+namespace vorlane {
+namespace {
+
+// So many rows are kept however small the tables are.
+constexpr uint64_t kFewRows = 1 << 16;
+
+TablePtr find_table(const QueryContext& queries, const FromItem& item) {
+  return item.is_named() ? find_source_table(queries, item.name) : nullptr;
+}
+
+// Whether its rows come as those of stored tables are read, so that little is lost by beginning again.
+bool flows_from_tables(const QueryContext& queries, const SelectBody& body) {
+  check_stack();
+  if (const auto* compound = body.as<CompoundSelect>())
+    return only_appends(*compound) && flows_from_tables(queries, compound->left) &&
+           flows_from_tables(queries, compound->right);
+  const auto* block = body.as<SelectStmt>();
+  if (block == nullptr || !can_run_in_pieces(*block) || any_child(*block, expr_has_subquery)) return false;
+  for (size_t number = 0; number <= block->joins.size(); ++number)
+    if (find_table(queries, from_item(*block, number)) == nullptr) return false;
+  return true;
+}
+
+uint64_t most_rows_to_keep(const QueryContext& queries, const SelectStmt& select) {
+  uint64_t most = kFewRows;
+  for (size_t number = 0; number <= select.joins.size(); ++number)
+    if (const TablePtr table = find_table(queries, from_item(select, number)))
+      most = std::max(most, queries.txn.open_tree(table->name).entries);
+  return most;
+}
+
+// Only running the item tells which side is the smaller one.
+MadeSource keep_or_stream(const QueryContext& queries, const FromItem& item, uint64_t most_rows) {
+  const StreamPtr source = open_source(queries, item);
+  const auto relation = std::make_shared<Relation>(source->columns);
+  source->hand_to([&](Batch& batch) {
+    relation->rows.append(batch);
+    return relation->rows.size() <= most_rows;
+  });
+  if (relation->rows.size() <= most_rows) return {relation};
+  return {std::make_shared<const Relation>(source->columns),
+          [&queries, &item](const BatchSink& sink) { open_source(queries, item)->hand_to(sink); },
+          most_rows + 1};
+}
+
+}  // namespace
+
+// An entry of WITH is not copied.
+MadeSource make_source(const QueryContext& queries, const SelectStmt& select, size_t number) {
+  const FromItem& item = from_item(select, number);
+  if (item.is_named())
+    if (RelationPtr entry = queries.ctes.find(ascii_lower(item.name))) return {std::move(entry)};
+  if (item.subquery && item.subquery->query.ctes.empty() &&
+      flows_from_tables(queries, item.subquery->query.body))
+    return keep_or_stream(queries, item, most_rows_to_keep(queries, select));
+  return {std::make_shared<const Relation>(read_all(open_source(queries, item)))};
+}
+
+}  // namespace vorlane
