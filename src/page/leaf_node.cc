@@ -34,14 +34,16 @@ void write_cell(void* to, const LeafCell& cell) noexcept {
 
 }  // namespace
 
+// A leaf is seldom in the processor's cache. So the cells that the next three steps may compare are asked for
+// together, and the search waits for memory once in the place of three times.
 Place search(const Page& page, std::string_view key) {
   const SearchKey wanted(key);
   size_t low = 0, high = page.num_cells();
-  while (low < high) {
+  for (size_t step = 0; low < high; ++step) {
+    if (step % 3 == 0 && high - low > 2)
+      for (size_t eighth = 1; eighth < 8; ++eighth)
+        __builtin_prefetch(page.body().data() + page.cell_offset(low + (high - low) * eighth / 8));
     const size_t middle = low + (high - low) / 2;
-    // One of these is next, and a leaf is seldom in the processor's cache.
-    __builtin_prefetch(page.body().data() + page.cell_offset((low + middle) / 2));
-    __builtin_prefetch(page.body().data() + page.cell_offset((middle + high) / 2));
     const int order = wanted.compare(cell_at(page, middle).key);
     if (order == 0) return {middle, true};
     (order > 0 ? low : high) = order > 0 ? middle + 1 : middle;

@@ -27,9 +27,13 @@ auto translate_errors(Work work) {
 
 QueryResult to_query_result(ExecutionResult result) {
   if (auto* rows = std::get_if<QueryResult>(&result)) return std::move(*rows);
-  if (const auto* changed = std::get_if<RowsAffected>(&result))
-    return {{"rows_affected"}, ColumnRows(1, {{Value::integer(static_cast<int64_t>(changed->count))}})};
-  return {};
+  const auto* changed = std::get_if<RowsAffected>(&result);
+  if (changed == nullptr) return {};
+  QueryResult count{.rows = ColumnRows(1)};
+  count.columns.emplace_back("rows_affected");
+  Value value = Value::integer(static_cast<int64_t>(changed->count));
+  count.rows.append_row({&value, 1});
+  return count;
 }
 
 }  // namespace

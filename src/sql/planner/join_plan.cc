@@ -418,8 +418,21 @@ class JoinPlanner {
 
 }  // namespace
 
+WantedRows JoinPlan::wanted_of(uint32_t source, const std::optional<Expr>& condition) const {
+  const std::vector<uint32_t>& read = sources[source].read_columns;
+  return {.where = condition ? &*condition : nullptr,
+          .columns = std::vector<ColumnPosition>(read.begin(), read.end()),
+          .order = order == Order::Any ? RowOrder::Any : RowOrder::OfKey,
+          .first_by = source == 0 && limited_by ? *limited_by : ColumnOrder()};
+}
+
 JoinPlan plan_join(const SelectStmt& select, std::vector<JoinItem> items, const StatementContext& context) {
-  return JoinPlanner(select, std::move(items), context).plan();
+  JoinPlan plan = JoinPlanner(select, std::move(items), context).plan();
+  for (uint32_t number = 0; number < plan.sources.size(); ++number)
+    if (JoinPlan::Source& source = plan.sources[number]; source.table != nullptr)
+      source.read = std::make_unique<TableRead>(*source.table, plan.wanted_of(number, source.where),
+                                                SuppliedRows::of(context));
+  return plan;
 }
 
 }  // namespace vorlane

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
 
 #include "sql/planner/column_order.h"
 #include "sql/planner/source_column.h"
+#include "sql/planner/table_read.h"
 #include "sql/schema/table_schema.h"
 #include "sql/tree/query.h"
 #include "sql/value/statement_context.h"
@@ -44,6 +46,7 @@ struct JoinPlan {
     uint32_t first_column = 0;
     std::vector<uint32_t> read_columns = {};  // what anybody reads behind `where`, ascending
     bool ends_join_if_empty = false;          // without a row of it there is neither a result nor an error
+    std::unique_ptr<const TableRead> read = nullptr;  // of a table that no other source narrows
 
     // The join that adds it to those before it, as the text has them.
     JoinType type = JoinType::Inner;
@@ -80,6 +83,9 @@ struct JoinPlan {
   std::vector<SourceColumn> columns;
   ColumnScope scope;
   std::optional<Expr> where;
+
+  // What is wanted of a table under a condition, which outlives that.
+  WantedRows wanted_of(uint32_t source, const std::optional<Expr>& condition) const;
 };
 
 // A condition that may fail is evaluated for no row that would not meet it if each join were made as it is

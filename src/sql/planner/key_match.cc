@@ -26,11 +26,24 @@ std::optional<Value> find_value(const TableColumn& column, Conditions conditions
   return found;
 }
 
+// Numbers are sorted ten times as fast as the keys that are made of them.
+void sort_if_integers(std::vector<Value>& values) {
+  std::vector<int64_t> numbers;
+  numbers.reserve(values.size());
+  for (const Value& value : values) {
+    if (value.tag() != ValueTag::Integer) return;
+    numbers.push_back(value.as_integer());
+  }
+  std::ranges::sort(numbers);
+  std::ranges::transform(numbers, values.begin(), Value::integer);
+}
+
 // The first list of which all members can be looked up.
 std::optional<std::vector<Value>> find_list(const TableColumn& column, Conditions conditions) {
   for (const ColumnCondition& condition : conditions) {
     if (!is_equality_of(condition, column)) continue;
     std::vector<Value> values;
+    values.reserve(condition.values().size());
     for (const Value& value : condition.values())
       if (auto bound = find_key_bound(column, BinOp::Eq, value)) values.push_back(std::move(bound->value));
     if (values.size() == condition.values().size()) return values;
@@ -48,7 +61,7 @@ bool add_values(const TableColumn& column, Conditions conditions, KeyMatch& matc
   size_t keys = 1;
   for (const std::vector<Value>& earlier : match.lists) keys *= earlier.size();
   if (!list || (keys > 1 && keys * list->size() > kMostCombinedKeys)) return false;
-  match.lists.push_back(*std::move(list));
+  sort_if_integers(match.lists.emplace_back(*std::move(list)));
   return true;
 }
 
@@ -70,7 +83,7 @@ std::vector<std::string> combine(std::string start, std::span<const std::vector<
       for (const Value& value : list) encode_key_value(value, extended.emplace_back(prefix));
     prefixes = std::move(extended);
   }
-  std::ranges::sort(prefixes);
+  if (!std::ranges::is_sorted(prefixes)) std::ranges::sort(prefixes);
   prefixes.erase(std::unique(prefixes.begin(), prefixes.end()), prefixes.end());
   return prefixes;
 }
@@ -86,10 +99,13 @@ std::vector<KeyRange> KeyMatch::ranges() const {
     else
       append_key_ranges(prefix, bounded_type, bounds, found);
   };
-  if (lists.empty())
+  if (lists.empty()) {
     add(encode_key_tuple(equal));
-  else
-    for (std::string& prefix : combine(encode_key_tuple(equal), lists)) add(std::move(prefix));
+    return found;
+  }
+  std::vector<std::string> prefixes = combine(encode_key_tuple(equal), lists);
+  found.reserve(prefixes.size());
+  for (std::string& prefix : prefixes) add(std::move(prefix));
   return found;
 }
 

@@ -47,6 +47,13 @@ bool Cursor::seek(std::string_view key) {
   return stop_at_entry();
 }
 
+bool Cursor::seek_onward(std::string_view key) {
+  if (num_cells_ == 0 || leaf_node::cell_at(*leaf_, num_cells_ - 1).key < key) return seek(key);
+  txn_.check();
+  slot_ = leaf_node::search(*leaf_, key).slot;
+  return stop_at_entry();
+}
+
 bool Cursor::seek_before(std::string_view key) {
   go_to_slot_of(key);
   return previous();
@@ -74,9 +81,8 @@ bool Cursor::previous() {
 size_t Cursor::take_following(std::span<LeafCell> cells, std::string_view end) {
   const Page& leaf = *leaf_;
   const size_t first = slot_ + 1;
-  size_t last = std::min(num_cells_, first + cells.size());
-  if (last > first && !end.empty() && leaf_node::cell_at(leaf, last - 1).key >= end)
-    last = leaf_node::search(leaf, end).slot;
+  const size_t last = std::min(num_cells_, first + cells.size());
+  const bool may_end = last > first && !end.empty() && leaf_node::cell_at(leaf, last - 1).key >= end;
 
   // The next leaf is hardly in the processor's cache: each cell of this one asks for its share of it.
   const uint8_t* const next = (ahead_.empty() ? leaf : *ahead_.back()).body().data();
@@ -86,7 +92,7 @@ size_t Cursor::take_following(std::span<LeafCell> cells, std::string_view end) {
   for (; first + count < last; ++count) {
     // In place: a copy through the stack takes as long as all the rest.
     const LeafCell& cell = *new (&cells[count]) LeafCell(leaf_node::cell_at(leaf, first + count));
-    if (cell.type == ValueType::Tombstone) break;
+    if (cell.type == ValueType::Tombstone || (may_end && cell.key >= end)) break;
     for (const size_t until = std::min((first + count + 1) * share, kPageSize); fetched < until;
          fetched += kCacheLine)
       __builtin_prefetch(next + fetched);

@@ -26,6 +26,9 @@ class Cursor {
   // Moves to the first entry whose key is not smaller than `key`. False when there is none.
   bool seek(std::string_view key);
 
+  // The same for a key that is greater than all before the entry on which it stands: it may lie in that leaf.
+  bool seek_onward(std::string_view key);
+
   bool next() {
     ++slot_;
     return stop_at_entry();

@@ -12,6 +12,15 @@
 
 namespace vorlane {
 
+std::string_view read_stored_row(Txn& txn, const LeafCell& cell, std::string& buffer) {
+  if (cell.type == ValueType::Inline) {
+    if (txn.limits.budget != nullptr) txn.limits.budget->test(cell.value.size());
+    return cell.value;
+  }
+  txn.read_overflow(OverflowRef::decode(cell.value), buffer);
+  return buffer;
+}
+
 TreeInfo open_path_tree(Txn& txn, const TableSchema& table, const AccessPath& path) {
   if (path.index == nullptr) return txn.open_tree(table.name);
   return txn.open_tree(index_tree_name(table.name, path.index->name));
@@ -104,13 +113,9 @@ uint64_t PathRows::longest_row_at_hand() const noexcept {
 
 // As with a cursor, a row that is read in order is charged only while it is held.
 std::string_view PathRows::fetch_row(const LeafCell& cell) {
-  if (cell.type == ValueType::Inline) {
-    if (txn_.limits.budget != nullptr) txn_.limits.budget->test(cell.value.size());
-    return cell.value;
-  }
-  txn_.read_overflow(OverflowRef::decode(cell.value), buffer_);
-  if (source_ == Source::Table) charged_ = buffer_.size();
-  return buffer_;
+  const std::string_view row = read_stored_row(txn_, cell, buffer_);
+  if (cell.type != ValueType::Inline && source_ == Source::Table) charged_ = row.size();
+  return row;
 }
 
 void PathRows::release_row() noexcept {

@@ -111,6 +111,9 @@ class PathRows {
   Row values_;  // scratch: of an entry
 };
 
+// The value of a cell, if the read budget allows it. One that lies in a chain is put into the buffer.
+std::string_view read_stored_row(Txn& txn, const LeafCell& cell, std::string& buffer);
+
 // The tree in which the ranges of a path lie.
 TreeInfo open_path_tree(Txn& txn, const TableSchema& table, const AccessPath& path);
 

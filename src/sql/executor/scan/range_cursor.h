@@ -49,7 +49,7 @@ class RangeCursor {
 
  private:
   bool seek(const KeyRange& range) {
-    if (!backward_) return cursor_.seek(range.begin);
+    if (!backward_) return cursor_.seek_onward(range.begin);
     return range.end.empty() ? cursor_.seek_last() : cursor_.seek_before(range.end);
   }
 

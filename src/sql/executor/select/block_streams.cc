@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "sql/executor/join/kept_sides.h"
-#include "sql/executor/scan/scan_table.h"
+#include "sql/executor/scan/read_rows.h"
 #include "sql/executor/select/block.h"
 #include "sql/executor/select/planned_join.h"
 #include "sql/executor/select/select_from_table.h"
@@ -66,7 +66,7 @@ class TableBlockWithSlots final : public RowStream {
 
   void hand_to(const BatchSink& sink) override {
     const BatchProducer scan = [this](const BatchSink& rows) {
-      TableScan(queries_.txn, plan_->read, queries_.context).hand_to(rows);
+      read_rows(queries_.txn, plan_->read, queries_.context, rows);
     };
     block_.run_after_plain_condition(scan, sink);
   }

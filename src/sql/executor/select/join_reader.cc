@@ -8,6 +8,7 @@
 #include "sql/eval/membership.h"
 #include "sql/executor/join/kept_sides.h"
 #include "sql/executor/keep_columns.h"
+#include "sql/executor/scan/read_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/value/sql_error.h"
@@ -40,6 +41,7 @@ std::optional<uint64_t> count_rows(const QueryContext& queries, const TableSchem
 uint64_t expect_rows(const QueryContext& queries, const JoinPlan::Source& source, uint64_t all_rows) {
   if (!source.where) return all_rows;
   const bool asks_trees = source.table != nullptr && all_rows > kFewRows;
+  if (asks_trees && source.read->bind_key(queries.context)) return 1;
   return (asks_trees ? count_rows(queries, *source.table, *source.where) : std::nullopt)
       .value_or(all_rows / kRowsPerPassingRow);
 }
@@ -221,22 +223,16 @@ const TableColumn& JoinReader::column_of(const JoinPlan::Link& link) const {
 // The rows that meet these conditions beside the table's own.
 void JoinReader::scan(uint32_t number, std::vector<Expr> conditions, const BatchSink& sink) {
   const JoinPlan::Source& source = plan_.sources[number];
-  std::optional<Expr> narrowed;
-  if (!conditions.empty()) {
-    if (source.where) conditions.insert(conditions.begin(), *source.where);
-    narrowed = conjoin(std::move(conditions));
-  }
-  const std::optional<Expr>& where = narrowed ? narrowed : source.where;
-  const bool wants_order = number == 0 && plan_.limited_by && !plan_.limited_by->columns.empty();
-  const TableRead read(
-      *source.table,
-      {.where = where ? &*where : nullptr,
-       .columns = std::vector<ColumnPosition>(source.read_columns.begin(), source.read_columns.end()),
-       .order = plan_.order == JoinPlan::Order::Any ? RowOrder::Any : RowOrder::OfKey,
-       .first_by = wants_order ? *plan_.limited_by : ColumnOrder()},
-      SuppliedRows::of(queries_.context));
+  if (conditions.empty()) return scan(*source.read, sink);
+  if (source.where) conditions.insert(conditions.begin(), *source.where);
+  const std::optional<Expr> where = conjoin(std::move(conditions));
+  scan(TableRead(*source.table, plan_.wanted_of(number, where), SuppliedRows::of(queries_.context)), sink);
+}
+
+void JoinReader::scan(const TableRead& read, const BatchSink& sink) {
+  if (read.first_by().columns.empty()) return read_rows(queries_.txn, read, queries_.context, sink);
   ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, UINT64_MAX);
-  if (wants_order) first_is_ordered_ = chosen.reads_first_rows_only;
+  first_is_ordered_ = chosen.reads_first_rows_only;
   TableScan(queries_.txn, read, std::move(chosen), queries_.context).hand_to(sink);
 }
 

@@ -61,6 +61,7 @@ class JoinReader {
   bool try_kept_side(const JoinPlan::Link& link, std::span<const Value> keys, const BatchSink& sink);
   const TableColumn& column_of(const JoinPlan::Link& link) const;
   void scan(uint32_t source, std::vector<Expr> conditions, const BatchSink& sink);
+  void scan(const TableRead& read, const BatchSink& sink);
   std::optional<std::vector<Value>> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
   bool leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const;
 

@@ -6,6 +6,7 @@
 #include "sql/encoding/row_key.h"
 #include "sql/executor/scan/best_ranked.h"
 #include "sql/executor/scan/nearest_rows.h"
+#include "sql/executor/scan/read_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/block.h"
 #include "sql/executor/sort/row_sorter.h"
@@ -24,6 +25,7 @@ class TableRun {
 
   void run() const {
     if (plan_.nearest && window().limit > 0) return select_nearest();
+    if (const auto key = plan_.read.bind_key(context_)) return select_named_row(*key);
     if (counts_all_rows(plan_.select)) return count_all_rows();
     if (const auto rows = read_extremes()) return block_.run_after_where(batches_of(*rows), sink_);
     select_rows();
@@ -36,6 +38,13 @@ class TableRun {
   void select_nearest() const {
     const ColumnRows rows(width_, find_nearest_rows(txn_, plan_, window().end(), context_));
     block_.run_after_order(batches_of(rows), sink_);
+  }
+
+  void select_named_row(const std::string& key) const {
+    const auto read = [this, &key](const BatchSink& sink) {
+      read_named_row(txn_, plan_.read, key, context_, sink);
+    };
+    block_.run_after_where(read, sink_);
   }
 
   // A tree knows how many entries it has.

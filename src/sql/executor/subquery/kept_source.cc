@@ -81,21 +81,6 @@ std::vector<JoinKey> find_keys(const SelectStmt& subquery, const ColumnScope& sc
   return keys;
 }
 
-// All that a name in the block can mean. Nothing: all columns.
-std::optional<std::vector<ColumnPosition>> find_named_columns(const SelectStmt& subquery,
-                                                              const TableSchema& table) {
-  if (has_wildcard(subquery)) return std::nullopt;
-  std::vector<ColumnPosition> columns;
-  any_expr(subquery, [&](const Expr& expr) {
-    const uint32_t position = named_position(expr, table_scope(table), {});
-    if (position < table.columns.size() && std::ranges::count(columns, position) == 0)
-      columns.push_back(static_cast<ColumnPosition>(position));
-    return false;
-  });
-  std::ranges::sort(columns);
-  return columns;
-}
-
 // Whether nobody can tell the rows that hashing finds from those on the path, and all of them are not many.
 bool can_spare_search(const QueryContext& queries, const SelectStmt& subquery, const TableSchema& table,
                       const AccessPath& path) {
@@ -109,6 +94,20 @@ bool can_spare_search(const QueryContext& queries, const SelectStmt& subquery, c
 }
 
 }  // namespace
+
+std::optional<std::vector<ColumnPosition>> find_named_columns(const SelectStmt& subquery,
+                                                              const TableSchema& table) {
+  if (has_wildcard(subquery)) return std::nullopt;
+  std::vector<ColumnPosition> columns;
+  any_expr(subquery, [&](const Expr& expr) {
+    const uint32_t position = named_position(expr, table_scope(table), {});
+    if (position < table.columns.size() && std::ranges::count(columns, position) == 0)
+      columns.push_back(static_cast<ColumnPosition>(position));
+    return false;
+  });
+  std::ranges::sort(columns);
+  return columns;
+}
 
 std::unique_ptr<KeptSource> KeptSource::plan(const QueryContext& queries, const SelectStmt& subquery) {
   if (!has_steady_source(subquery)) return nullptr;
@@ -157,6 +156,12 @@ void KeptSource::read() {
   }
   matching_ = std::make_shared<Relation>(std::move(source));
   queries_.ctes.add(kKeptName, matching_);
+}
+
+std::span<const uint32_t> KeptSource::find_few_rows() {
+  if (!index_) return {};
+  const std::span<const uint32_t> found = index_->find(around_.context.parameters);
+  return found.first(found.size() > kRowsPerSearch ? 0 : found.size());
 }
 
 bool KeptSource::find_rows() {

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "sql/executor/join/join_index.h"
@@ -10,6 +11,10 @@
 #include "sql/tree/query.h"
 
 namespace vorlane {
+
+// All columns of the table that a name in the block can mean. Nothing: all that it has.
+std::optional<std::vector<ColumnPosition>> find_named_columns(const SelectStmt& subquery,
+                                                              const TableSchema& table);
 
 // The rows of a subquery's first source, read once for all its runs and hashed by what WHERE compares with
 // the rows around it. The block then runs as any other, over those of them that can match.
@@ -30,6 +35,10 @@ class KeptSource {
   // Chooses the rows for the present parameters. False: the run is better off without them.
   bool find_rows();
   RowStream& open() { return query_.open_next(); }
+
+  // For who runs the block himself: the numbers of the rows that are chosen, but none if they are many.
+  std::span<const uint32_t> find_few_rows();
+  const ColumnRows& rows() const noexcept { return rows_; }
 
  private:
   Relation read_source() const;

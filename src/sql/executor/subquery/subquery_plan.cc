@@ -3,31 +3,39 @@
 #include <algorithm>
 #include <utility>
 
+#include "sql/eval/shortcuts.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/query.h"
+#include "sql/executor/scan/read_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/select/source_name.h"
+#include "sql/executor/subquery/grouped_runs.h"
 #include "sql/executor/subquery/kept_source.h"
 #include "sql/executor/subquery/prepared_select.h"
+#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
 
 constexpr uint64_t kFewRuns = 8;  // for these, reading and keeping all rows never pays
-constexpr uint64_t kManyRuns = 256;
+constexpr uint64_t kManyRuns = 64;
 
 bool is_wildcard_or_literal(const SelectColumn& column) {
   return column.kind != SelectColumn::Expression || column.expr.as<LiteralExpr>();
 }
 
-// Whether a simple block has a row as soon as its WHERE lets one of its source pass.
-bool only_filters(const SelectStmt& block) {
+// Whether nothing behind the select list drops the first row of a block, or can fail.
+bool keeps_first_row(const SelectStmt& block) {
   const auto* limit = block.limit ? block.limit->as<LiteralExpr>() : nullptr;
   const bool has_room = !block.limit || (limit != nullptr && limit->value.tag() == ValueTag::Integer &&
                                          limit->value.as_integer() > 0);
-  return has_room && !block.offset && block.group_by.empty() && !block.having && block.order_by.empty() &&
-         std::ranges::all_of(block.columns, is_wildcard_or_literal);
+  return has_room && !block.offset && block.group_by.empty() && !block.having && block.order_by.empty();
+}
+
+// Whether a simple block has a row as soon as its WHERE lets one of its source pass.
+bool only_filters(const SelectStmt& block) {
+  return keeps_first_row(block) && std::ranges::all_of(block.columns, is_wildcard_or_literal);
 }
 
 // Null unless the block reads one table and nothing else.
@@ -46,6 +54,16 @@ std::unique_ptr<TableRead> plan_search(const QueryContext& queries, const Select
 }
 
 }  // namespace
+
+struct SubqueryPlan::Grouping {
+  Grouping(const TableSchema& table, const SelectStmt& block, const StatementContext& context)
+      : runs(table, block, context),
+        by_key(table, {.where = &*block.where_clause, .columns = find_named_columns(block, table)},
+               SuppliedRows::of(context)) {}
+
+  GroupedRuns runs;
+  const TableRead by_key;  // where no rows are kept
+};
 
 SubqueryPlan::SubqueryPlan(const QueryContext& around, OuterReferences& references,
                            std::function<StreamPtr()> open)
@@ -86,8 +104,6 @@ void SubqueryPlan::count_run() {
     if (kept_ != nullptr) runs_to_keep_ = std::max(kFewRuns, kept_->runs_to_pay());
   }
   if (runs_ == runs_to_keep_) kept_->read();
-  if (runs_ == kManyRuns)
-    gains_from_workers_ = kept_ == nullptr && find_only_table(queries_, *block_) != nullptr;
 }
 
 RowStream& SubqueryPlan::open() { return reads_kept_rows_ ? kept_->open() : query_.open_next(); }
@@ -98,6 +114,58 @@ bool SubqueryPlan::has_row() {
   bool has_row = false;
   open().hand_to([&has_row](Batch&) { return has_row = true; });
   return has_row;
+}
+
+// Rows that are read in vain must not count against a budget.
+bool SubqueryPlan::can_group_runs() {
+  if (runs_ < std::max(kManyRuns, runs_to_keep_) || queries_.txn.limits.budget != nullptr) return false;
+  if (!grouping_) plan_grouping();
+  return *grouping_ != nullptr && Shortcuts::column_loops;
+}
+
+void SubqueryPlan::plan_grouping() {
+  grouping_ = nullptr;
+  const TablePtr table = find_only_table(queries_, *block_);
+  if (table == nullptr || !block_->where_clause || !keeps_first_row(*block_) || !GroupedRuns::suits(*block_))
+    return;
+  auto grouping = std::make_unique<Grouping>(*table, *block_, context_);
+  if (kept_ != nullptr || grouping->by_key.bind_key(context_)) grouping_ = std::move(grouping);
+}
+
+void SubqueryPlan::run_grouped(std::span<const Value> values, const GroupedRuns::Take& take) {
+  GroupedRuns& runs = (*grouping_)->runs;
+  runs.clear();
+  try {
+    if (kept_ != nullptr)
+      runs.run(add_runs_over_kept_rows(values), take);
+    else
+      runs.run(add_runs_over_named_rows(values), take);
+  } catch (const SqlError&) {
+    grouping_ = nullptr;
+  }
+}
+
+const ColumnRows& SubqueryPlan::add_runs_over_kept_rows(std::span<const Value> values) {
+  GroupedRuns& runs = (*grouping_)->runs;
+  for (; !values.empty(); values = values.subspan(references_.size())) {
+    references_.assign(values, parameters_);
+    const uint32_t run = runs.add_run();
+    for (const uint32_t row : kept_->find_few_rows()) runs.add_row(run, row);
+  }
+  return kept_->rows();
+}
+
+ColumnRows SubqueryPlan::add_runs_over_named_rows(std::span<const Value> values) {
+  auto& [runs, by_key] = **grouping_;
+  std::vector<std::string> keys;  // by run; no row has an empty one
+  for (; !values.empty(); values = values.subspan(references_.size())) {
+    references_.assign(values, parameters_);
+    runs.add_run();
+    keys.push_back(by_key.bind_key(context_).value_or(""));
+  }
+  NamedRows named = read_named_rows(queries_.txn, by_key, keys, context_);
+  for (uint32_t row = 0; row < named.rows.size(); ++row) runs.add_row(named.key_of_row[row], row);
+  return std::move(named.rows);
 }
 
 }  // namespace vorlane

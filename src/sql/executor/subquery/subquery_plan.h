@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -32,13 +33,19 @@ class SubqueryPlan {
   // Whether a run would give any.
   bool has_row();
 
-  // Whether it has run often, and plans on other threads would keep nothing.
-  bool gains_from_workers() const noexcept { return gains_from_workers_; }
+  // Whether it has run often, and each run aggregates rows of a table that a key or a hash leads to.
+  bool can_group_runs();
+  // Then this does many runs together, whose values lie one behind the other. Some get no value: those that
+  // read no rows or many, and all when one fails. Who wants it asks for that run, and meets its failure.
+  void run_grouped(std::span<const Value> values, const std::function<void(size_t run, Value value)>& take);
 
  private:
   SubqueryPlan(const QueryContext& around, OuterReferences& references, std::function<StreamPtr()> open);
 
   void count_run();
+  void plan_grouping();
+  const ColumnRows& add_runs_over_kept_rows(std::span<const Value> values);
+  ColumnRows add_runs_over_named_rows(std::span<const Value> values);
 
   OuterReferences& references_;
   Row parameters_;
@@ -53,7 +60,9 @@ class SubqueryPlan {
   uint64_t runs_to_keep_ = 0;         // after so many the source is read
   std::unique_ptr<KeptSource> kept_;  // null: each run reads the source itself
   bool reads_kept_rows_ = false;      // the next run does
-  bool gains_from_workers_ = false;
+
+  struct Grouping;
+  std::optional<std::unique_ptr<Grouping>> grouping_;  // null: runs cannot be grouped
 };
 
 }  // namespace vorlane

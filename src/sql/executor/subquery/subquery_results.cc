@@ -1,32 +1,33 @@
 #include "sql/executor/subquery/subquery_results.h"
 
+#include <algorithm>
+
+#include "base/hash.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
 namespace {
 
-constexpr size_t kMostResults = 1 << 18;  // some 25 MB
+// `hash_value` does not tell large integers apart that equal the same REAL.
+uint64_t hash_exactly(std::span<const Value> values) noexcept {
+  uint64_t hash = 0;
+  for (const Value& value : values)
+    hash = combine_hash(hash, value.tag() == ValueTag::Integer ? value.as_integer() : hash_value(value));
+  return hash;
+}
 
 }  // namespace
 
-SubqueryResults::SubqueryResults(size_t values)
-    : values_(std::vector(values, Collation::Binary), KeyTable::Nan::EqualsItsSign) {
-  key_.select_all(1);
-  key_.columns.resize(values);
-}
-
 SubqueryResults::Place* SubqueryResults::place_of(std::span<const Value> values) {
-  if (values.empty()) return places_.empty() ? &places_.emplace_back() : &places_.front();
-  // The table finds whole numbers without hashing, if they come as such.
-  const int64_t number = values[0].tag() == ValueTag::Integer ? values[0].as_integer() : 0;
-  for (size_t i = 0; i < values.size(); ++i) key_.columns[i] = {Column::Values, ValueTag::Null, &values[i]};
-  if (values[0].tag() == ValueTag::Integer) key_.columns[0] = {Column::Numbers, ValueTag::Integer, &number};
-
-  const uint32_t key = values_.add(key_).front();
-  if (key == places_.size()) return &places_.emplace_back();
-  for (size_t i = 0; i < values.size(); ++i)
-    if (!values_identical(values_.keys().at(key, i), values[i])) return nullptr;
-  return &places_[key];
+  const auto [entry, is_new] =
+      numbers_.try_emplace(hash_exactly(values), static_cast<uint32_t>(places_.size()));
+  if (is_new) {
+    for (const Value& value : values) values_.push_back(value);
+    return &places_.emplace_back();
+  }
+  const auto known = values_.begin() + entry->second * std::ssize(values);
+  return std::equal(values.begin(), values.end(), known, values_identical) ? &places_[entry->second]
+                                                                           : nullptr;
 }
 
 SubqueryResults::Place* SubqueryResults::add_place(std::span<const Value> values) {
@@ -35,8 +36,9 @@ SubqueryResults::Place* SubqueryResults::add_place(std::span<const Value> values
   return places_.size() > known ? place : nullptr;
 }
 
-void SubqueryResults::make_room() {
-  if (places_.size() < kMostResults) return;
+void SubqueryResults::make_room(size_t most) {
+  if (places_.size() < most) return;
+  numbers_.clear();
   values_.clear();
   places_.clear();
 }

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <tsl/robin_map.h>
+
+#include <cstdint>
 #include <deque>
 #include <optional>
 #include <span>
 
-#include "sql/executor/keys/key_table.h"
 #include "sql/tree/expr.h"
 
 namespace vorlane {
@@ -14,21 +16,19 @@ class SubqueryResults {
  public:
   using Place = std::optional<Expr>;
 
-  explicit SubqueryResults(size_t values);
-
-  // Empty until somebody fills it, and good until `make_room`. Null: it is taken by values that are equal to
-  // these but not the same, and a subquery may treat 1 and 1.0 differently.
+  // Empty until somebody fills it, and good until `make_room`. Null: it is taken by other values with the
+  // same hash. 1 and 1.0 are different, since a subquery may treat them so.
   Place* place_of(std::span<const Value> values);
   // The same, but null for all values that have been asked about before.
   Place* add_place(std::span<const Value> values);
 
-  // Forgets all results if they are many.
-  void make_room();
+  // Forgets all results if there are so many.
+  void make_room(size_t most);
 
  private:
-  KeyTable values_;
-  std::deque<Place> places_;  // by the number of the key
-  Batch key_;                 // scratch
+  tsl::robin_map<uint64_t, uint32_t> numbers_;  // of the places, by the hash of their values
+  std::deque<Place> places_;
+  Row values_;  // those of all places, one behind the other
 };
 
 }  // namespace vorlane

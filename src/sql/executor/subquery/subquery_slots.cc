@@ -1,12 +1,12 @@
 #include "sql/executor/subquery/subquery_slots.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "base/cancel.h"
 #include "base/error.h"
 #include "sql/eval/bind_names.h"
-#include "sql/executor/scan/parallel_scan.h"
 #include "sql/executor/subquery/run_subquery.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/safe_condition.h"
@@ -15,6 +15,12 @@
 
 namespace vorlane {
 namespace {
+
+constexpr size_t kMostResults = 1 << 18;  // some 35 MB
+// Among more, to find one costs as much as a run that is grouped with others.
+constexpr size_t kMostGroupedResults = 1 << 12;
+
+constexpr size_t kFewestRowsAhead = 16;  // that pay for running together
 
 // What is compared with the rows of a subquery; null when nothing is.
 Expr* operand_of(Expr& expr) {
@@ -130,7 +136,7 @@ Value SubquerySlots::input_slot(uint32_t index, const EvalContext& context) {
 Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
   slot.query->references.read(context.row, queries_.context, slot.values);
   if (!slot.query->is_repeatable) return eval_expr(run(slot), context);
-  slot.results.make_room();
+  slot.results.make_room(kMostResults);
   SubqueryResults::Place* const place = slot.results.place_of(slot.values);
   if (place == nullptr) return eval_expr(run(slot), context);
   if (!*place) *place = run(slot);
@@ -142,43 +148,36 @@ Expr SubquerySlots::run(Slot& slot) const {
   if (slot.plan == nullptr)
     slot.plan =
         std::make_unique<SubqueryPlan>(queries_, subquery_of(slot.query->subquery), slot.query->references);
-  return run(slot, *slot.plan, slot.values);
-}
-
-Expr SubquerySlots::run(const Slot& slot, SubqueryPlan& plan, std::span<const Value> values) {
-  plan.set_values(values);
-  if (slot.query->is_array) return run_subquery_as_array(plan);
-  return run_subquery(plan, slot.query->subquery);
+  slot.plan->set_values(slot.values);
+  if (slot.query->is_array) return run_subquery_as_array(*slot.plan);
+  return run_subquery(*slot.plan, slot.query->subquery);
 }
 
 void SubquerySlots::work_ahead(const Batch& batch) {
   const uint64_t earlier_rows = std::exchange(rows_, rows_ + batch.rows.size());
-  if (batch.rows.size() < SubqueryWorkers::kFewestRuns || !may_spread(queries_.txn)) return;
+  if (batch.rows.size() < kFewestRowsAhead) return;
   for (const auto& slot : slots_)
-    if (slot->asked >= earlier_rows && slot->query->is_repeatable && slot->plan != nullptr &&
-        slot->plan->gains_from_workers())
+    if (slot->asked >= earlier_rows && slot->query->is_repeatable &&
+        slot->query->subquery.as<ScalarSubqueryExpr>() && slot->plan != nullptr &&
+        slot->plan->can_group_runs())
       run_ahead(*slot, batch);
 }
 
 void SubquerySlots::run_ahead(Slot& slot, const Batch& batch) const {
-  slot.results.make_room();
+  const OuterReferences& references = slot.query->references;
+  slot.results.make_room(kMostGroupedResults);
   std::vector<SubqueryResults::Place*> places;
-  Row row, values;  // those of all runs, one behind the other
+  Row row(batch.columns.size()), values;  // those of all runs, one behind the other
   for (const uint16_t place : batch.rows) {
-    batch.read_row(place, row);
-    slot.query->references.read(row, queries_.context, slot.values);
+    for (const uint32_t column : references.positions()) row[column] = batch.columns[column].at(place);
+    references.read(row, queries_.context, slot.values);
     if (SubqueryResults::Place* const added = slot.results.add_place(slot.values)) {
       places.push_back(added);
-      values.insert(values.end(), slot.values.begin(), slot.values.end());
+      std::ranges::move(slot.values, std::back_inserter(values));
     }
   }
-  if (slot.workers == nullptr)
-    slot.workers = std::make_unique<SubqueryWorkers>(queries_, subquery_of(slot.query->subquery),
-                                                     slot.query->references);
-  const size_t width = slot.query->references.size();
-  slot.workers->run_all(places.size(), [&](SubqueryPlan& plan, size_t i) {
-    *places[i] = run(slot, plan, std::span(values).subspan(i * width, width));
-  });
+  slot.plan->run_grouped(values,
+                         [&](size_t run, Value value) { *places[run] = LiteralExpr{std::move(value)}; });
 }
 
 Expr evaluate_subqueries(const QueryContext& queries, Expr expr) {

@@ -12,7 +12,6 @@
 #include "sql/executor/subquery/outer_row.h"
 #include "sql/executor/subquery/subquery_plan.h"
 #include "sql/executor/subquery/subquery_results.h"
-#include "sql/executor/subquery/subquery_workers.h"
 
 namespace vorlane {
 
@@ -66,7 +65,7 @@ class SubquerySlots final : public InputSlotSource {
   BatchProducer number_rows(const BatchProducer& produce, size_t width);
 
   // To be called before the evaluator gets a batch. A subquery that all earlier rows have asked for, and that
-  // has run often, runs for the rows of this batch now, on all cores.
+  // has run often, runs for all rows of this batch together if it can.
   void work_ahead(const Batch& batch);
 
   Value input_slot(uint32_t slot, const EvalContext& context) override;
@@ -74,10 +73,9 @@ class SubquerySlots final : public InputSlotSource {
  private:
   struct Slot {
     std::shared_ptr<SlotQuery> query;
-    SubqueryResults results{query->references.size()};
+    SubqueryResults results = {};
     Row values = {};  // scratch: what the references read
     std::unique_ptr<SubqueryPlan> plan = {};
-    std::unique_ptr<SubqueryWorkers> workers = {};
     uint64_t asked = 0;                                 // how often the evaluator has asked for it
     std::vector<std::optional<Value>> row_values = {};  // by the number of the row; 0 is for no row
   };
@@ -88,7 +86,6 @@ class SubquerySlots final : public InputSlotSource {
   std::optional<Value>* find_row_value(Slot& slot, std::span<const Value> row) const;
   Value evaluate(Slot& slot, const EvalContext& context) const;
   Expr run(Slot& slot) const;
-  static Expr run(const Slot& slot, SubqueryPlan& plan, std::span<const Value> values);
   void run_ahead(Slot& slot, const Batch& batch) const;
 
   const QueryContext& queries_;

@@ -31,6 +31,7 @@ class ChangedTable {
   ChangedTable& operator=(const ChangedTable&) = delete;
 
   const TableSchema& schema() const noexcept { return rows_.table(); }
+  const RowConstraints& constraints() const noexcept { return constraints_; }
 
   // Nothing when there is no such row any more.
   std::optional<Row> read(std::string_view key) { return rows_.read(key); }

@@ -87,7 +87,7 @@ void update_narrow_row(ChangedTable& table, std::string_view key, const SetClaus
                        const EvalContext& context) {
   Row values(context.row.size());
   set.assign_values(context, values);
-  RowConstraints::of(table.schema()).check_not_null(set.columns(), values);
+  table.constraints().check_not_null(set.columns(), values);
   table.update_cells(key, set.columns(), values);
 }
 

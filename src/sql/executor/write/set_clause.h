@@ -26,6 +26,8 @@ class SetClause {
   SetClause(const TableSchema& table, std::span<const Assignment> assignments,
             InputSlotSource* slots = nullptr);
 
+  const ColumnScope& scope() const noexcept { return *scope_; }
+
   // Of several values for one column the last one counts. Fails with `CannotUpdateGeneratedColumn`.
   void assign(ColumnPosition column, Expr value);
 

@@ -11,8 +11,8 @@ namespace vorlane {
 TableRows::TableRows(WriteTxn& txn, const TableSchema& table, const StatementContext& context)
     : txn_(txn),
       table_(table),
-      layout_(RowLayout::of(table)),
       whole_row_(DecodePlan::of_whole_row(table)),
+      layout_(whole_row_.stored().layout()),
       context_(context),
       rows_(txn.open_table(table.name)),
       vectors_(VectorWatch::of(txn, table)) {}

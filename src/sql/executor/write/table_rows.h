@@ -70,8 +70,8 @@ class TableRows {
 
   WriteTxn& txn_;
   const TableSchema& table_;
-  const RowLayout& layout_;
   const DecodePlan& whole_row_;
+  const RowLayout& layout_;
   const StatementContext& context_;
   OpenTable& rows_;
   std::optional<std::vector<OpenIndex>> indexes_;  // a change of cells does not need them

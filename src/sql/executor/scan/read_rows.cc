@@ -1,0 +1,74 @@
+#include "sql/executor/scan/read_rows.h"
+
+#include "base/scratch.h"
+#include "sql/executor/scan/scan_table.h"
+#include "txn/tree/find_leaf.h"
+
+namespace vorlane {
+namespace {
+
+constexpr size_t kMostNamedBytes = 8 << 20;
+
+// A batch of one row, whose columns point to its values.
+class OneRow {
+ public:
+  explicit OneRow(size_t width) { memory_->values.resize(width); }
+  ~OneRow() { memory_->values.clear(); }
+
+  Row& values() noexcept { return memory_->values; }
+
+  Batch& batch(std::span<const ColumnPosition> columns) {
+    Batch& batch = memory_->batch;
+    batch.select_all(1);
+    batch.columns.assign(values().size(), Column());
+    for (const ColumnPosition column : columns)
+      batch.columns[column] = {Column::Values, ValueTag::Null, &values()[column]};
+    return batch;
+  }
+
+ private:
+  struct Memory {
+    Row values;
+    Batch batch;
+  };
+  Scratch<Memory> memory_;
+};
+
+}  // namespace
+
+void read_rows(Txn& txn, const TableRead& read, const StatementContext& context, const BatchSink& sink) {
+  if (const auto key = read.bind_key(context)) return read_named_row(txn, read, *key, context, sink);
+  TableScan(txn, read, context).hand_to(sink);
+}
+
+void read_named_row(Txn& txn, const TableRead& read, std::string_view key, const StatementContext& context,
+                    const BatchSink& sink) {
+  const std::optional<LeafCell> cell = find_cell(txn, txn.open_tree(read.table().name).root, key);
+  if (!cell) return;
+  const DecodePlan& plan = read.decoded();
+  std::string long_row;
+  OneRow row(read.table().columns.size());
+  plan.decode_row(key, plan.reads_row() ? read_stored_row(txn, *cell, long_row) : "", row.values(), context);
+  sink(row.batch(plan.columns()));
+}
+
+NamedRows read_named_rows(Txn& txn, const TableRead& read, const std::vector<std::string>& keys,
+                          const StatementContext& context) {
+  PathRows path(txn, read.table(), {.kind = AccessPath::ListedRows, .row_keys = keys},
+                ScanDirection::Forward);
+  BatchReader reader(read, std::nullopt, context);
+  NamedRows named{ColumnRows(read.table().columns.size())};
+  uint32_t key = 0;
+  size_t bytes = 0;
+  for (PassingRows found(path, reader, {}); bytes < kMostNamedBytes && found.next_decoded();) {
+    named.rows.append(found.batch());
+    for (const uint16_t place : found.batch().rows) {
+      while (keys[key] != found.key(place)) ++key;
+      named.key_of_row.push_back(key++);
+      if (!read.wants_keys_only()) bytes += found.row(place).size();
+    }
+  }
+  return named;
+}
+
+}  // namespace vorlane
