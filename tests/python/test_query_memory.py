@@ -16,6 +16,13 @@ print(len(rows), rows[-1][0], re.search(r"VmHWM:\\s*(\\d+)", pathlib.Path("/proc
 """
 
 
+def answer_in_little_memory(sql):
+    run = subprocess.run([sys.executable, "-c", PROGRAM, sql], capture_output=True, check=True, timeout=30)
+    *answer, peak_kb = map(int, run.stdout.split())
+    assert peak_kb < 50 * 1024
+    return answer
+
+
 @pytest.mark.parametrize(
     "sql, count, last",
     [
@@ -26,16 +33,27 @@ print(len(rows), rows[-1][0], re.search(r"VmHWM:\\s*(\\d+)", pathlib.Path("/proc
         ("INSERT INTO p SELECT a.x + 3000, b.x FROM p a, p b ON CONFLICT DO NOTHING RETURNING x", 100, 0),
         ("WITH q(y) AS (SELECT b.x FROM p a, p b), n AS (SELECT SUM(y) FROM q) SELECT * FROM n", 1, 445_500_000),
         ("SELECT COUNT(x) FROM (SELECT a.x FROM p a, p b UNION ALL SELECT x FROM p) q", 1, 9_003_000),
-        # NaNs all hash alike, and none equals another.
-        ("SELECT COUNT(*) FROM p WHERE x NOT IN (SELECT 'NaN'::REAL FROM p a, p b WHERE b.id < 5)", 1, 3000),
-        ("SELECT COUNT(*) FROM p WHERE x NOT IN (SELECT ARRAY[a.x + 'NaN'::REAL] FROM p a, p b WHERE b.id < 5)", 1, 3000),
         ("SELECT SUM(c.x) FROM p c JOIN (SELECT b.x AS y FROM p a, p b) q ON c.id = y", 1, 445_500_000),
         ("WITH q(y) AS (SELECT b.x FROM p a, p b) SELECT COUNT(id + 1) FROM q LEFT JOIN p ON id = y", 1, 9_000_000),
         ("SELECT DISTINCT y + c.id FROM (SELECT b.x AS y FROM p a, p b) q JOIN p c ON c.id = y WHERE y < 7", 7, 12),
     ],
 )
-def test_a_query_holds_no_more_than_it_needs(sql, count, last):
-    output = subprocess.run([sys.executable, "-c", PROGRAM, sql], capture_output=True, check=True).stdout
-    *answer, peak_kb = map(int, output.split())
-    assert answer == [count, last]
-    assert peak_kb < 50 * 1024
+def test_a_query_does_not_hold_the_pairs_of_a_join(sql, count, last):
+    assert answer_in_little_memory(sql) == [count, last]
+
+
+# Comparing each of these values with every other one would take minutes. NaNs all hash alike.
+@pytest.mark.parametrize(
+    "wanted, member, found",
+    [
+        ("n * 1.0", "CAST('NaN' AS REAL)", 0),
+        ("ARRAY[n * 1.0]", "ARRAY[n * CAST('NaN' AS REAL)]", 0),
+        ("('K' || n) COLLATE NOCASE", "'k' || (n * 2)", 60_000),
+        ("(n || '  ') COLLATE RTRIM", "(n * 3) || ' '", 40_000),
+        ("MAKE_INTERVAL(0, 0, 0, n * 30)", "MAKE_INTERVAL(0, n * 4)", 30_000),
+    ],
+)
+def test_in_looks_its_values_up(wanted, member, found):
+    sql = f"""WITH q AS (SELECT a.id * 40 + b.id AS n FROM p a, p b WHERE b.id < 40)
+              SELECT COUNT(*) FROM q WHERE {wanted} IN (SELECT {member} FROM q)"""
+    assert answer_in_little_memory(sql) == [1, found]

@@ -2,8 +2,7 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
+#include "base/cancel.h"
 #include "sql/eval/comparison.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/type_mismatch.h"
@@ -12,10 +11,22 @@
 namespace vorlane {
 namespace {
 
-bool must_scan(const Value& value, const InSetExpr& set, Collation collation) noexcept {
-  return (collation != Collation::Binary && value.tag() == ValueTag::Text) ||
-         (convertible_families(value.tag()) & set.families) != 0 ||
-         (value.tag() == ValueTag::Array && contains_interval(value));
+uint8_t families_of(const ValueSet& set) noexcept {
+  const Column members = set.members();
+  if (members.form != Column::Values) return family_of(members.type);
+  uint8_t families = 0;
+  for (const Value& member : std::span(members.values(), set.size())) families |= family_of(member.tag());
+  return families;
+}
+
+bool scan_for(const Value& value, const ValueSet& set, Collation collation, const CancelFlag* cancel) {
+  const Column members = set.members();
+  CancelTicker ticker(cancel);
+  for (size_t i = 0; i < set.size(); ++i) {
+    ticker.tick();
+    if (eval_equals_collated(value, members.at(i), collation)) return true;
+  }
+  return false;
 }
 
 // What IN means when no member was equal.
@@ -68,19 +79,15 @@ uint8_t convertible_families(ValueTag tag) noexcept {
   }
 }
 
-bool contains_interval(const Value& value) noexcept {
-  if (value.tag() != ValueTag::Array) return value.tag() == ValueTag::Interval;
-  return std::any_of(value.as_array().begin(), value.as_array().end(), contains_interval);
+bool must_scan(ValueTag tag, const InSetExpr& set) noexcept {
+  return (convertible_families(tag) & ~family_of(tag) & set.families) != 0;
 }
 
-InSetExpr make_in_set(Expr operand, std::span<const Value> values, bool negated, Collation collation) {
-  InSetExpr set{.operand = boxed(std::move(operand)), .negated = negated, .collation = collation};
-  for (const Value& value : values) {
-    set.has_null |= value.is_null();
-    set.families |= family_of(value.tag());
-  }
-  set.values = std::make_shared<const ValueSet>(values);
-  return set;
+InSetExpr make_in_set(Expr operand, std::shared_ptr<const ValueSet> values, bool negated,
+                      Collation collation) {
+  const uint8_t families = families_of(*values);
+  const bool has_null = values->has_null();
+  return {boxed(std::move(operand)), std::move(values), families, has_null, negated, collation};
 }
 
 Value eval_in_list(const InListExpr& expr, const EvalContext& context) {
@@ -106,17 +113,17 @@ Collation set_collation(const InSetExpr& set, const ColumnScope& scope) {
 }
 
 Value eval_in_set(const InSetExpr& expr, const EvalContext& context) {
-  return look_up_in_set(eval_expr(*expr.operand, context), expr, set_collation(expr, context.scope));
+  return look_up_in_set(eval_expr(*expr.operand, context), expr, set_collation(expr, context.scope),
+                        context.statement.cancel);
 }
 
-Value look_up_in_set(const Value& value, const InSetExpr& expr, Collation collation) {
-  if (expr.values->empty() && !expr.has_null) return Value::boolean(expr.negated);
+Value look_up_in_set(const Value& value, const InSetExpr& expr, Collation collation,
+                     const CancelFlag* cancel) {
+  const ValueSet& set = *expr.values;
+  if (set.size() == 0 && !expr.has_null) return Value::boolean(expr.negated);
   if (value.is_null()) return Value();
-
-  const auto equals = [&](const Value& member) { return eval_equals_collated(value, member, collation); };
-  const bool found = must_scan(value, expr, collation)
-                         ? std::any_of(expr.values->begin(), expr.values->end(), equals)
-                         : expr.values->contains(value);
+  const bool found = must_scan(value.tag(), expr) ? scan_for(value, set, collation, cancel)
+                                                  : set.contains(value, collation, cancel);
   return found ? Value::boolean(!expr.negated) : not_found(expr.has_null, expr.negated);
 }
 

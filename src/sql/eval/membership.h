@@ -11,17 +11,18 @@ Value eval_quantified(const QuantifiedExpr& expr, const EvalContext& context);
 
 // The steps of `eval_in_set`. The collation is that of the tested expression, else that of the set.
 Collation set_collation(const InSetExpr& set, const ColumnScope& scope);
-Value look_up_in_set(const Value& value, const InSetExpr& expr, Collation collation);
+Value look_up_in_set(const Value& value, const InSetExpr& expr, Collation collation,
+                     const CancelFlag* cancel);
+// Whether a value of this kind may equal members that the set does not find by itself.
+bool must_scan(ValueTag tag, const InSetExpr& set) noexcept;
 
-// The set for x IN (values): NULLs are noted, not kept.
-InSetExpr make_in_set(Expr operand, std::span<const Value> values, bool negated, Collation collation);
+// x IN (values).
+InSetExpr make_in_set(Expr operand, std::shared_ptr<const ValueSet> values, bool negated,
+                      Collation collation);
 
 // The family of a kind of value, and those whose members `=` may find equal to one of this kind although they
 // hash otherwise. Both are sets of ConversionFamilies.
 uint8_t family_of(ValueTag tag) noexcept;
 uint8_t convertible_families(ValueTag tag) noexcept;
-
-// An INTERVAL, or an array that holds one at any depth. It can equal intervals that hash otherwise.
-bool contains_interval(const Value& value) noexcept;
 
 }  // namespace vorlane

@@ -6,12 +6,12 @@
 
 #include "base/ascii.h"
 #include "base/cancel.h"
-#include "sql/executor/keys/key_table.h"
 #include "sql/executor/query.h"
 #include "sql/executor/subquery/outer_references.h"
 #include "sql/tree/count_readers.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/key_table.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -45,12 +45,14 @@ class Recursion {
         queries_(queries),
         query_([this] { return open_step(); }) {
     queries_.ctes.add(ascii_lower(cte.name), last_);
-    if (!cte.body.as<CompoundSelect>()->all) distinct_.emplace(collations_of(result.columns));
+    if (!cte.body.as<CompoundSelect>()->all)
+      distinct_.emplace(collations_of(result.columns), queries.cancel());
   }
 
   void run() {
     if (result_.rows.empty()) return check_without_running();
-    if (distinct_) result_.rows.hand_to([&](Batch& batch) { return !distinct_->seen().add(batch).empty(); });
+    if (distinct_)
+      result_.rows.hand_to([&](Batch& batch) { return distinct_->pass(batch, [](Batch&) { return true; }); });
     for (uint64_t step = 1; !last_->rows.empty(); ++step) {
       poll_cancel(queries_.cancel());
       run_step();

@@ -1,12 +1,12 @@
 #include "sql/executor/set_operation.h"
 
 #include "base/cancel.h"
-#include "sql/executor/keys/key_table.h"
 #include "sql/executor/select/projection.h"
 #include "sql/executor/select/row_window.h"
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/planner/order_keys.h"
 #include "sql/value/check_stack.h"
+#include "sql/value/key_table.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -15,8 +15,8 @@ namespace {
 // Which rows of the left side INTERSECT and EXCEPT let pass, by how often their keys are on the right.
 class Partners {
  public:
-  Partners(const CompoundSelect& compound, std::vector<Collation> collations)
-      : compound_(compound), keys_(std::move(collations), KeyTable::Nan::EqualsNothing) {}
+  Partners(const CompoundSelect& compound, std::vector<Collation> collations, const CancelFlag* cancel)
+      : compound_(compound), cancel_(cancel), keys_(std::move(collations), KeyTable::Nan::EqualsNothing) {}
 
   void add_right(const Batch& batch) {
     for (const uint32_t key : number(batch)) ++counts_[key];
@@ -33,7 +33,7 @@ class Partners {
 
  private:
   std::span<const uint32_t> number(const Batch& batch) {
-    const std::span<const uint32_t> numbers = keys_.add(batch);
+    const std::span<const uint32_t> numbers = keys_.add(batch, cancel_);
     counts_.resize(keys_.size());
     return numbers;
   }
@@ -47,6 +47,7 @@ class Partners {
   }
 
   const CompoundSelect& compound_;
+  const CancelFlag* const cancel_;
   KeyTable keys_;
   std::vector<uint32_t> counts_;  // by the number of the key
 };
@@ -80,7 +81,7 @@ class SetOperation final : public RowStream {
     if (compound_.all) return append(sink);
     KeyTable keys(collations_of(left_->columns), KeyTable::Nan::EqualsNothing);
     append([&](Batch& batch) {
-      keys.add(batch);
+      keys.add(batch, context_.cancel);
       return true;
     });
     hand_on(keys.take_keys(), sink);
@@ -95,7 +96,7 @@ class SetOperation final : public RowStream {
   // The left side runs first, so that its failure is the one reported.
   void compare(const BatchSink& sink) {
     const ColumnRows left = left_->take_rows();
-    Partners partners(compound_, collations_of(left_->columns));
+    Partners partners(compound_, collations_of(left_->columns), context_.cancel);
     right_->hand_to([&](Batch& batch) {
       partners.add_right(batch);
       return true;

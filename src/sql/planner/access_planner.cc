@@ -98,7 +98,7 @@ AccessPath AccessPlanner::plan_part(const Expr& part) const {
 }
 
 AccessPath AccessPlanner::through_table() const {
-  return make_path({nullptr, match_key(table_, keys_.primary, conditions_)});
+  return make_path({nullptr, match_key(table_, keys_.primary, conditions_, context_.cancel)});
 }
 
 AccessPath AccessPlanner::through_index(const IndexDef& index) const {
@@ -108,7 +108,7 @@ AccessPath AccessPlanner::through_index(const IndexDef& index) const {
 std::optional<AccessPath> AccessPlanner::through_entries(const IndexDef& index) const {
   const std::span<const KeyColumn> columns = keys_of(index).entry_columns();
   if (columns.empty() || !covers_all_rows(index)) return std::nullopt;
-  return make_path({&index, match_key(table_, columns, conditions_)});
+  return make_path({&index, match_key(table_, columns, conditions_, context_.cancel)});
 }
 
 const TreeKeys::OfIndex& AccessPlanner::keys_of(const IndexDef& index) const noexcept {
@@ -124,7 +124,7 @@ AccessPath AccessPlanner::make_path(Choice choice) const {
   AccessPath::Kind kind = match.columns() > 0 ? AccessPath::PkPrefix : AccessPath::FullScan;
   if (keys_.primary.size() == 1 && !match.bounds.empty()) kind = AccessPath::PkRange;
   if (match.columns() == keys_.primary.size()) kind = AccessPath::PkLookup;
-  std::vector<KeyRange> ranges = match.ranges();
+  std::vector<KeyRange> ranges = match.ranges(context_.cancel);
   return {.kind = choice.index != nullptr ? AccessPath::IndexScan : kind,
           .index = choice.index,
           .equal = std::move(match.equal),
@@ -134,7 +134,7 @@ AccessPath AccessPlanner::make_path(Choice choice) const {
 }
 
 AccessPath AccessPlanner::choose(Conditions for_table, Conditions for_indexes) const {
-  KeyMatch key = match_key(table_, keys_.primary, for_table);
+  KeyMatch key = match_key(table_, keys_.primary, for_table, context_.cancel);
   const size_t columns = key.columns(), known_key_columns = key.equal.size();
   std::optional<Choice> index;
   if (keys_.primary.size() == 1 && !key.bounds.empty())
@@ -181,7 +181,8 @@ std::optional<AccessPlanner::Choice> AccessPlanner::choose_index(
 
 KeyMatch AccessPlanner::match_index(const IndexDef& index, Conditions conditions) const {
   const auto* computed = std::get_if<StoredExpr>(&index.keys.front());
-  if (computed == nullptr) return match_key(table_, keys_of(index).own_columns(), conditions);
+  if (computed == nullptr)
+    return match_key(table_, keys_of(index).own_columns(), conditions, context_.cancel);
   KeyMatch match;
   if (auto value = find_expression_key(computed->expr, where_.conjuncts, table_, context_))
     match.equal.push_back(*std::move(value));

@@ -134,6 +134,17 @@ std::optional<std::vector<Value>> member_values(const QuantifiedExpr& any, const
   return values;
 }
 
+std::vector<Value> member_values(const ValueSet& set, const CancelFlag* cancel) {
+  std::vector<Value> values;
+  values.reserve(set.size());
+  CancelTicker ticker(cancel);
+  for (size_t i = 0; i < set.size(); ++i) {
+    ticker.tick();
+    values.push_back(set.members().at(i));
+  }
+  return values;
+}
+
 void append_conditions(const ColumnTest& test, const StatementContext& context,
                        std::vector<ColumnCondition>& conditions) {
   const auto append = [&](BinOp op, auto constant) {
@@ -149,7 +160,7 @@ void append_conditions(const ColumnTest& test, const StatementContext& context,
   } else if (const auto* any = test.conjunct->as<QuantifiedExpr>()) {
     if (auto values = member_values(*any, context)) append(BinOp::Eq, *std::move(values));
   } else if (const auto* set = test.conjunct->as<InSetExpr>()) {
-    append(BinOp::Eq, std::vector<Value>(set->values->begin(), set->values->end()));
+    append(BinOp::Eq, member_values(*set->values, context.cancel));
   } else if (auto value = constant_value(*test.constant, context)) {
     append(test.op, *std::move(value));
   }

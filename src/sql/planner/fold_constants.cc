@@ -5,6 +5,7 @@
 #include "sql/planner/shorten_quantified.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/value_set.h"
 
 namespace vorlane {
 namespace {
@@ -20,7 +21,8 @@ void turn_list_into_set(Expr& expr) {
   std::vector<Value> values;
   values.reserve(list->list.size());
   for (const Expr& member : list->list) values.push_back(member.as<LiteralExpr>()->value);
-  expr = make_in_set(std::move(*list->operand), values, list->negated, Collation::Binary);
+  expr = make_in_set(std::move(*list->operand), std::make_shared<ValueSet>(values, nullptr), list->negated,
+                     Collation::Binary);
 }
 
 }  // namespace
@@ -30,7 +32,7 @@ void fold_constants(Expr& expr, const StatementContext& context) {
   for_each_child(expr, [&](Expr& child) { fold_constants(child, context); });
 
   turn_list_into_set(expr);
-  shorten_quantified(expr);
+  shorten_quantified(expr, context.cancel);
   // These mean more than their value: a collation, a type.
   const bool says_more = expr.kind() == ExprKind::Collate || expr.kind() == ExprKind::BoundColumn ||
                          expr.kind() == ExprKind::TypedNullRecord || is_outer_value(expr);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/sort.h"
 #include "sql/encoding/key_codec.h"
 
 namespace vorlane {
@@ -27,41 +28,45 @@ std::optional<Value> find_value(const TableColumn& column, Conditions conditions
 }
 
 // Numbers are sorted ten times as fast as the keys that are made of them.
-void sort_if_integers(std::vector<Value>& values) {
+void sort_if_integers(std::vector<Value>& values, const CancelFlag* cancel) {
   std::vector<int64_t> numbers;
   numbers.reserve(values.size());
   for (const Value& value : values) {
     if (value.tag() != ValueTag::Integer) return;
     numbers.push_back(value.as_integer());
   }
-  std::ranges::sort(numbers);
+  stable_sort(numbers, std::less(), cancel);
   std::ranges::transform(numbers, values.begin(), Value::integer);
 }
 
 // The first list of which all members can be looked up.
-std::optional<std::vector<Value>> find_list(const TableColumn& column, Conditions conditions) {
+std::optional<std::vector<Value>> find_list(const TableColumn& column, Conditions conditions,
+                                            const CancelFlag* cancel) {
+  CancelTicker ticker(cancel);
   for (const ColumnCondition& condition : conditions) {
     if (!is_equality_of(condition, column)) continue;
     std::vector<Value> values;
     values.reserve(condition.values().size());
-    for (const Value& value : condition.values())
+    for (const Value& value : condition.values()) {
+      ticker.tick();
       if (auto bound = find_key_bound(column, BinOp::Eq, value)) values.push_back(std::move(bound->value));
+    }
     if (values.size() == condition.values().size()) return values;
   }
   return std::nullopt;
 }
 
 // Adds what the column can be. False when no condition tells, or that makes too many keys.
-bool add_values(const TableColumn& column, Conditions conditions, KeyMatch& match) {
+bool add_values(const TableColumn& column, Conditions conditions, KeyMatch& match, const CancelFlag* cancel) {
   if (auto value = find_value(column, conditions)) {
     (match.lists.empty() ? match.equal : match.lists.emplace_back()).push_back(*std::move(value));
     return true;
   }
-  auto list = find_list(column, conditions);
+  auto list = find_list(column, conditions, cancel);
   size_t keys = 1;
   for (const std::vector<Value>& earlier : match.lists) keys *= earlier.size();
   if (!list || (keys > 1 && keys * list->size() > kMostCombinedKeys)) return false;
-  sort_if_integers(match.lists.emplace_back(*std::move(list)));
+  sort_if_integers(match.lists.emplace_back(*std::move(list)), cancel);
   return true;
 }
 
@@ -74,23 +79,28 @@ void add_bounds(const TableColumn& column, Conditions conditions, KeyMatch& matc
 }
 
 // Each beginning of a key that the lists make of this one, ascending.
-std::vector<std::string> combine(std::string start, std::span<const std::vector<Value>> lists) {
+std::vector<std::string> combine(std::string start, std::span<const std::vector<Value>> lists,
+                                 const CancelFlag* cancel) {
+  CancelTicker ticker(cancel);
   std::vector<std::string> prefixes{std::move(start)};
   for (const std::vector<Value>& list : lists) {
     std::vector<std::string> extended;
     extended.reserve(prefixes.size() * list.size());
     for (const std::string& prefix : prefixes)
-      for (const Value& value : list) encode_key_value(value, extended.emplace_back(prefix));
+      for (const Value& value : list) {
+        ticker.tick();
+        encode_key_value(value, extended.emplace_back(prefix));
+      }
     prefixes = std::move(extended);
   }
-  if (!std::ranges::is_sorted(prefixes)) std::ranges::sort(prefixes);
+  if (!std::ranges::is_sorted(prefixes)) stable_sort_by_moving(prefixes, std::less(), cancel);
   prefixes.erase(std::unique(prefixes.begin(), prefixes.end()), prefixes.end());
   return prefixes;
 }
 
 }  // namespace
 
-std::vector<KeyRange> KeyMatch::ranges() const {
+std::vector<KeyRange> KeyMatch::ranges(const CancelFlag* cancel) const {
   if (!narrows()) return std::vector<KeyRange>(1);
   std::vector<KeyRange> found;
   const auto add = [&](std::string prefix) {
@@ -103,18 +113,23 @@ std::vector<KeyRange> KeyMatch::ranges() const {
     add(encode_key_tuple(equal));
     return found;
   }
-  std::vector<std::string> prefixes = combine(encode_key_tuple(equal), lists);
+  std::vector<std::string> prefixes = combine(encode_key_tuple(equal), lists, cancel);
   found.reserve(prefixes.size());
-  for (std::string& prefix : prefixes) add(std::move(prefix));
+  CancelTicker ticker(cancel);
+  for (std::string& prefix : prefixes) {
+    ticker.tick();
+    add(std::move(prefix));
+  }
   return found;
 }
 
-KeyMatch match_key(const TableSchema& table, std::span<const KeyColumn> key, Conditions conditions) {
+KeyMatch match_key(const TableSchema& table, std::span<const KeyColumn> key, Conditions conditions,
+                   const CancelFlag* cancel) {
   KeyMatch match;
   for (size_t part = 0; part < key.size(); ++part) {
     const TableColumn& column = table.columns[key[part].position];
     if (key[part].collation != column.collation) break;
-    if (!add_values(column, conditions, match)) {
+    if (!add_values(column, conditions, match, cancel)) {
       add_bounds(column, conditions, match);
       break;
     }

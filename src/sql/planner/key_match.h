@@ -3,6 +3,7 @@
 #include <span>
 #include <vector>
 
+#include "base/cancel.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/key_bounds.h"
 
@@ -20,12 +21,12 @@ struct KeyMatch {
   bool narrows() const noexcept { return columns() > 0 || !bounds.empty(); }
 
   // Where such keys lie, ascending.
-  std::vector<KeyRange> ranges() const;
+  std::vector<KeyRange> ranges(const CancelFlag* cancel) const;
 };
 
 // `key` are the columns of which the tree's keys consist, and the collations under which they lie there. Only
 // as far as these are the collations of the columns themselves does the order of the keys mean anything.
 KeyMatch match_key(const TableSchema& table, std::span<const KeyColumn> key,
-                   std::span<const ColumnCondition> conditions);
+                   std::span<const ColumnCondition> conditions, const CancelFlag* cancel);
 
 }  // namespace vorlane

@@ -9,6 +9,7 @@
 #include "sql/eval/cast.h"
 #include "sql/eval/membership.h"
 #include "sql/value/compare.h"
+#include "sql/value/value_set.h"
 
 namespace vorlane {
 namespace {
@@ -34,13 +35,16 @@ std::optional<ValueTag> find_ordered_type(Values values) {
 // Appends the values that are the least and the greatest when `convert` has made them what is compared, and
 // one of which it makes NULL: all of those compare alike.
 template <class Convert>
-void append_extremes(Values values, Collation collation, const Convert& convert, std::vector<Value>& kept) {
+void append_extremes(Values values, Collation collation, const Convert& convert, std::vector<Value>& kept,
+                     const CancelFlag* cancel) {
   struct Found {
     const Value* value = nullptr;
     Value compared;
   };
   Found least, greatest, other;
+  CancelTicker ticker(cancel);
   for (const Value& value : values) {
+    ticker.tick();
     const Value compared = convert(value);
     if (compared.is_null()) {
       if (other.value == nullptr || !value.is_null()) other.value = &value;
@@ -57,12 +61,12 @@ void append_extremes(Values values, Collation collation, const Convert& convert,
 
 // The operand decides how the values compare: under which collation, or as what they become beside a date or
 // a time. The extremes of each way are kept.
-Value keep_extremes(Values values, ValueTag type) {
+Value keep_extremes(Values values, ValueTag type, const CancelFlag* cancel) {
   std::vector<Value> kept;
-  append_extremes(values, Collation::Binary, std::identity(), kept);
+  append_extremes(values, Collation::Binary, std::identity(), kept, cancel);
   if (type == ValueTag::Text)
     for (const Collation collation : {Collation::NoCase, Collation::Rtrim})
-      append_extremes(values, collation, std::identity(), kept);
+      append_extremes(values, collation, std::identity(), kept, cancel);
   const Row ends = kept;
   const bool is_counted = type == ValueTag::Integer || type == ValueTag::Date;
   for (const ValueTag target : {ValueTag::Date, ValueTag::Time, ValueTag::Timestamp, ValueTag::Interval}) {
@@ -73,14 +77,14 @@ Value keep_extremes(Values values, ValueTag type) {
     const auto is_lost = [&](const Value& value) { return !value.is_null() && convert(value).is_null(); };
     // Numbers and dates keep their order, if they can all be converted.
     if (type == ValueTag::Text || (is_counted && std::ranges::any_of(ends, is_lost)))
-      append_extremes(values, Collation::Binary, convert, kept);
+      append_extremes(values, Collation::Binary, convert, kept, cancel);
   }
   return Value::array(std::move(kept));
 }
 
 }  // namespace
 
-void shorten_quantified(Expr& expr) {
+void shorten_quantified(Expr& expr, const CancelFlag* cancel) {
   auto* quantified = expr.as<QuantifiedExpr>();
   auto* right = quantified != nullptr ? std::get_if<Box<Expr>>(&quantified->right) : nullptr;
   if (right == nullptr || !is_comparison(quantified->op)) return;
@@ -94,10 +98,10 @@ void shorten_quantified(Expr& expr) {
 
   const bool is_all = quantified->quantifier == Quantifier::All;
   if (quantified->op == (is_all ? BinOp::NotEq : BinOp::Eq))
-    expr = make_in_set(std::move(*quantified->left), array.as_array(), is_all,
-                       bound != nullptr ? bound->collation : Collation::Binary);
+    expr = make_in_set(std::move(*quantified->left), std::make_shared<ValueSet>(array.as_array(), cancel),
+                       is_all, bound != nullptr ? bound->collation : Collation::Binary);
   else
-    array = keep_extremes(array.as_array(), *type);
+    array = keep_extremes(array.as_array(), *type, cancel);
 }
 
 }  // namespace vorlane

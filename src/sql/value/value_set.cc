@@ -2,67 +2,82 @@
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
-#include <utility>
+
+#include "base/cancel.h"
+#include "base/filled_vector.h"
+#include "base/scratch.h"
+#include "sql/value/compare.h"
 
 namespace vorlane {
 namespace {
 
 constexpr size_t kMostBitsForMember = 64;
-constexpr size_t kFewTexts = 8;
 
-bool has_nan(const Value& value) {
-  if (value.tag() == ValueTag::Array) return std::ranges::any_of(value.as_array(), has_nan);
-  return value.tag() == ValueTag::Real && std::isnan(value.as_real());
-}
-
-ValueSet::IntegerBits make_bits(std::span<const int64_t> members) {
+ValueSet::IntegerBits make_bits(std::span<const int64_t> members, const CancelFlag* cancel) {
   const auto [least, greatest] = std::ranges::minmax(members);
   const uint64_t span = static_cast<uint64_t>(greatest) - least;
   const uint64_t mask = std::bit_ceil(std::min<uint64_t>(span, members.size() * kMostBitsForMember) + 1) - 1;
-  std::vector<uint64_t> words(mask / 64 + 1);
+  LargeVector<uint64_t> words = filled_vector<uint64_t>(mask / 64 + 1, 0, cancel);
+  CancelTicker ticker(cancel);
   for (const int64_t member : members) {
+    ticker.tick();
     const uint64_t bit = (static_cast<uint64_t>(member) - least) & mask;
     words[bit / 64] |= uint64_t{1} << bit % 64;
   }
   return {least, span, mask, std::move(words)};
 }
 
-ValueSet::Forms make_forms(const ValueSet& members) {
-  LargeVector<int64_t> integers;
-  std::vector<std::string_view> texts;
-  for (const Value& member : members) {
-    if (member.tag() == ValueTag::Integer && texts.empty())
-      integers.push_back(member.as_integer());
-    else if (member.tag() == ValueTag::Text && integers.empty() && texts.size() < kFewTexts)
-      texts.push_back(member.as_text());
-    else
-      return {};
-  }
-  if (integers.empty()) return {.few_texts = std::move(texts)};
-  return {.integers = make_bits(integers)};
+KeyTable under_collation(const ColumnRows& keys, Collation collation, const CancelFlag* cancel) {
+  KeyTable table({collation}, KeyTable::Nan::EqualsNothing);
+  keys.hand_to([&](Batch& batch) {
+    table.add(batch, cancel);
+    return true;
+  });
+  return table;
 }
 
 }  // namespace
 
-// What has a NaN equals nothing, so the first such value stands for all. Each would take a place of its own,
-// and the table cannot hold many with the same hash.
-ValueSet::ValueSet(std::span<const Value> values) {
-  bool has_one = false;
-  for (const Value& value : values) {
-    if (value.is_null()) continue;
-    if (!has_nan(value) || !std::exchange(has_one, true)) members_.insert(value);
+ValueSet::ValueSet(std::span<const Value> values, const CancelFlag* cancel) {
+  ColumnBuffer column;  // whole numbers are found faster when they come as such
+  Scratch<Batch> batch;
+  for (size_t first = 0; first < values.size(); first += kBatchSize) {
+    batch->select_all(std::min(kBatchSize, values.size() - first));
+    column.clear();
+    column.append({Column::Values, ValueTag::Null, &values[first]}, batch->size);
+    batch->columns.assign(1, column.view());
+    add(*batch, cancel);
   }
 }
 
-bool ValueSet::operator==(const ValueSet& other) const {
-  return size() == other.size() &&
-         std::all_of(begin(), end(), [&](const Value& member) { return other.contains(member); });
+void ValueSet::add(Batch& batch, const CancelFlag* cancel) {
+  const Column column = batch.columns.front();
+  has_null_ |= std::erase_if(batch.rows, [&](uint16_t place) { return column.is_null(place); }) > 0;
+  if (!batch.rows.empty()) table_.add(batch, cancel);
 }
 
-const ValueSet::Forms& ValueSet::forms() const {
-  std::call_once(has_forms_, [this] { forms_ = make_forms(*this); });
-  return forms_;
+const KeyTable& ValueSet::table(Collation collation, const CancelFlag* cancel) const {
+  if (collation != Collation::NoCase && collation != Collation::Rtrim) return table_;
+  MadeOnce<KeyTable>& made = collation == Collation::NoCase ? without_case_ : without_spaces_;
+  std::call_once(made.once, [&] { made.thing = under_collation(table_.keys(), collation, cancel); });
+  return *made.thing;
+}
+
+bool ValueSet::contains(const Value& value, Collation collation, const CancelFlag* cancel) const {
+  return (value.tag() == ValueTag::Text ? table(collation, cancel) : table_).contains(value);
+}
+
+const ValueSet::IntegerBits* ValueSet::integer_bits(const CancelFlag* cancel) const {
+  if (members().type != ValueTag::Integer) return nullptr;
+  std::call_once(bits_.once, [&] { bits_.thing = make_bits({members().numbers(), size()}, cancel); });
+  return &*bits_.thing;
+}
+
+bool ValueSet::operator==(const ValueSet& other) const {
+  if (size() != other.size() || has_null_ != other.has_null_) return false;
+  for (size_t i = 0; i < size(); ++i)
+    if (!values_identical(members().at(i), other.members().at(i))) return false;
+  return true;
 }
 
 }  // namespace vorlane

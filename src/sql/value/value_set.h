@@ -1,21 +1,16 @@
 #pragma once
 
-#include <tsl/robin_set.h>
-
 #include <cstdint>
 #include <mutex>
 #include <optional>
 #include <span>
-#include <string_view>
-#include <vector>
 
-#include "base/large_vector.h"
-#include "sql/value/compare.h"
+#include "sql/value/key_table.h"
 
 namespace vorlane {
 
-// The distinct values among which IN searches, under `values_equal` and without NULL. It never changes, and
-// any number of threads may use it.
+// The distinct values that IN looks among; NULL is only noted. Once the last has been added, any number of
+// threads may search it. What only some searches need is made by the first of them, which looks at its flag.
 class ValueSet {
  public:
   // A bit for each distance from the least member. Where the members lie too far apart for that, many
@@ -24,7 +19,7 @@ class ValueSet {
     int64_t least = 0;
     uint64_t span = 0;  // to the greatest
     uint64_t mask = 0;  // of a distance
-    std::vector<uint64_t> words;
+    LargeVector<uint64_t> words;
 
     bool is_exact() const noexcept { return span <= mask; }
     bool has(int64_t number) const noexcept {
@@ -33,37 +28,38 @@ class ValueSet {
     }
   };
 
-  // In which loops look members up.
-  struct Forms {
-    std::optional<IntegerBits> integers;      // where all members are INTEGERs
-    std::vector<std::string_view> few_texts;  // where all are texts, and few
-  };
+  ValueSet() = default;
+  ValueSet(std::span<const Value> values, const CancelFlag* cancel);
 
-  explicit ValueSet(std::span<const Value> values);
+  // Those of the first column. The rows with NULL leave the batch.
+  void add(Batch& batch, const CancelFlag* cancel);
 
-  bool empty() const noexcept { return members_.empty(); }
-  size_t size() const noexcept { return members_.size(); }
-  size_t table_bytes() const noexcept { return members_.bucket_count() * sizeof(Value); }
-  auto begin() const noexcept { return members_.begin(); }
-  auto end() const noexcept { return members_.end(); }
+  size_t size() const noexcept { return table_.size(); }
+  bool has_null() const noexcept { return has_null_; }
+  const KeyTable& table() const noexcept { return table_; }
+  Column members() const noexcept { return table_.keys().column(0); }  // in the order in which they came
 
-  bool contains(const Value& value) const { return members_.contains(value); }
+  // The table in which texts are found under a collation.
+  const KeyTable& table(Collation collation, const CancelFlag* cancel) const;
+  bool contains(const Value& value, Collation collation, const CancelFlag* cancel) const;
+
+  // Null unless all members are INTEGERs.
+  const IntegerBits* integer_bits(const CancelFlag* cancel) const;
+
+  // The same members in the same order.
   bool operator==(const ValueSet& other) const;
 
-  // Made by the first thread that asks.
-  const Forms& forms() const;
-
  private:
-  struct Hash {
-    uint64_t operator()(const Value& value) const noexcept { return hash_value(value); }
-  };
-  struct Equal {
-    bool operator()(const Value& a, const Value& b) const noexcept { return values_equal(a, b); }
+  template <class T>
+  struct MadeOnce {
+    std::once_flag once;
+    std::optional<T> thing;
   };
 
-  tsl::robin_set<Value, Hash, Equal, ArrayAllocator<Value>> members_;
-  mutable std::once_flag has_forms_;
-  mutable Forms forms_;
+  KeyTable table_{{Collation::Binary}, KeyTable::Nan::EqualsNothing};
+  bool has_null_ = false;
+  mutable MadeOnce<KeyTable> without_case_, without_spaces_;
+  mutable MadeOnce<IntegerBits> bits_;
 };
 
 }  // namespace vorlane

@@ -12,6 +12,7 @@
 #include "sql/tree/walk.h"
 #include "sql/value/column_buffer.h"
 #include "sql/value/sql_error.h"
+#include "sql/value/value_set.h"
 #include "support/random_value.h"
 
 namespace vorlane {
@@ -161,7 +162,8 @@ void turn_lists_into_sets(Expr& expr) {
   for (const Expr& member : list->list)
     if (const auto* literal = member.as<LiteralExpr>()) members.push_back(literal->value);
   if (members.size() == list->list.size())
-    expr = make_in_set(*list->operand, members, list->negated, Collation::Binary);
+    expr = make_in_set(*list->operand, std::make_shared<ValueSet>(members, nullptr), list->negated,
+                       Collation::Binary);
 }
 
 // What the work writes, and then its error.

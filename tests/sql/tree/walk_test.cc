@@ -1,8 +1,7 @@
 #include "sql/tree/walk.h"
+#include "sql/value/value_set.h"
 
 #include <gtest/gtest.h>
-
-#include "sql/value/value_set.h"
 
 namespace vorlane {
 namespace {
@@ -57,7 +56,7 @@ TEST(Walk, VisitsInOrderAndMayChange) {
 }
 
 TEST(Expr, CopiesAreIndependent) {
-  auto values = std::make_shared<const ValueSet>(std::vector{Value::integer(1)});
+  const auto values = std::make_shared<ValueSet>(Row{Value::integer(1)}, nullptr);
   const Expr original = InSetExpr{boxed(column("a")), values, kIntegerFamily, true, false, Collation::NoCase};
   Expr copy = original;
   EXPECT_EQ(copy, original);

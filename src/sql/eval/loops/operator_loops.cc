@@ -1,8 +1,10 @@
 #include "sql/eval/loops/operator_loops.h"
 
 #include <algorithm>
+#include <bitset>
 #include <optional>
 
+#include "base/scratch.h"
 #include "sql/eval/cast.h"
 #include "sql/eval/comparison.h"
 #include "sql/eval/eval.h"
@@ -178,15 +180,43 @@ Operand map_elements(const Operand& operand, ValueTag type, const Places& places
   return result.add_nulls_of(operand);
 }
 
-template <class T, class Test>
+template <class Test>
+size_t keep_places(std::span<uint16_t> places, Test test) {
+  size_t kept = 0;
+  for (const uint16_t place : places) {
+    places[kept] = place;
+    kept += test(place);
+  }
+  return kept;
+}
+
+// IN over an array; `is_member` takes a place.
+template <class Test>
 Operand test_members(const Operand& operand, const InSetExpr& set, const Places& places,
                      OperandBuffer& result, Test is_member) {
   const bool negated = set.negated;
-  const Operand found = map_elements<T>(operand, ValueTag::Boolean, places, result,
-                                        [=](T x) -> int64_t { return is_member(x) != negated; });
+  result.fill(ValueTag::Boolean, places,
+              [=](size_t place) -> int64_t { return is_member(place) != negated; });
+  const Operand found = result.add_nulls_of(operand);
   if (!set.has_null) return found;
   return result.add_nulls_where(places,
                                 [&](size_t place) { return found.column.numbers()[place] == negated; });
+}
+
+// The places at which a table has the value of a column. Only those are looked up that are worth it.
+template <class Test>
+std::bitset<kBatchSize> find_members(const KeyTable& table, const Column& column, const Places& places,
+                                     Test is_worth_it) {
+  Scratch<Batch> keys;
+  keys->size = places.batch.size;
+  keys->columns.assign(1, column);
+  keys->rows.assign(places.begin(), places.end());
+  keys->rows.resize(keep_places(keys->rows, is_worth_it));
+  Scratch<std::vector<uint32_t>> numbers;
+  table.find(*keys, *numbers);
+  std::bitset<kBatchSize> found;
+  for (size_t i = 0; i < numbers->size(); ++i) found[keys->rows[i]] = (*numbers)[i] != kNoRow;
+  return found;
 }
 
 // A constant that a comparison would convert for each of these dates or times, such as a text, converted
@@ -198,16 +228,6 @@ std::optional<int64_t> as_time_like(const Operand& constant, const Operand& time
   if (!constant.is_scalar() || !is_converted || !has_times) return std::nullopt;
   const std::optional<Value> converted = coerce_to(constant.at(0), times.column.type);
   return converted ? std::optional(converted->as_integer()) : std::nullopt;
-}
-
-template <class Test>
-size_t keep_places(std::span<uint16_t> places, Test test) {
-  size_t kept = 0;
-  for (const uint16_t place : places) {
-    places[kept] = place;
-    kept += test(place);
-  }
-  return kept;
 }
 
 }  // namespace
@@ -287,22 +307,22 @@ Operand OperatorLoops::like(const Operand& text, const Operand& pattern, const O
 
 Operand OperatorLoops::in_set(const Operand& operand, const InSetExpr& set, Collation collation,
                               const Places& places) {
-  const ValueSet::Forms& forms = set.values->forms();
-  if (forms.integers && operand.has(ValueTag::Integer))
-    return test_members<int64_t>(operand, set, places, result_, [&](int64_t x) {
-      const bool has_bit = forms.integers->has(x);
-      return forms.integers->is_exact() ? has_bit : has_bit && set.values->contains(Value::integer(x));
+  const Column& column = operand.column;
+  const ValueSet& values = *set.values;
+  if (operand.is_scalar() || column.form != form_of(column.type) || column.form >= Column::Values ||
+      values.size() == 0 || must_scan(column.type, set))
+    return result_.fill_with_values(places, context_.cancel, [&](size_t place) {
+      return look_up_in_set(operand.at(place), set, collation, context_.cancel);
     });
-  if (!forms.few_texts.empty() && operand.has(ValueTag::Text))
-    return test_members<std::string_view>(operand, set, places, result_, [&](std::string_view x) {
-      return std::ranges::any_of(forms.few_texts, [&](std::string_view member) {
-        return collation == Collation::Binary ? x == member
-                                              : compare_text_collated(collation, x, member) == 0;
-      });
-    });
-  return result_.fill_with_values(places, context_.cancel, [&](size_t place) {
-    return look_up_in_set(operand.at(place), set, collation);
-  });
+
+  const auto* const bits = operand.has(ValueTag::Integer) ? values.integer_bits(context_.cancel) : nullptr;
+  const auto has_bit = [bits, numbers = column.numbers()](size_t place) { return bits->has(numbers[place]); };
+  if (bits != nullptr && bits->is_exact()) return test_members(operand, set, places, result_, has_bit);
+  const KeyTable& table =
+      operand.has(ValueTag::Text) ? values.table(collation, context_.cancel) : values.table();
+  const auto found =
+      find_members(table, column, places, [&](size_t place) { return !bits || has_bit(place); });
+  return test_members(operand, set, places, result_, [&found](size_t place) { return found[place]; });
 }
 
 size_t keep_true_places(const Operand& operand, std::span<uint16_t> places) {

@@ -74,7 +74,7 @@ void Groups::clear() {
 }
 
 void Groups::add_keyed(const Batch& batch, const Batch& keys) {
-  const std::span<const uint32_t> numbers = numbers_.add(keys);
+  const std::span<const uint32_t> numbers = numbers_.add(keys, evaluate_.cancel());
   if (!numbers_.new_rows().empty()) open_groups(batch, numbers_.new_rows());
   if (batch.rows.size() == batch.size) return add_to_calls(batch, numbers.data());
   group_at_.resize(batch.size);

@@ -9,7 +9,8 @@
 
 namespace vorlane {
 
-RunningCall::RunningCall(const Expr& expr, GroupCount count, const RowEvaluator& evaluate) {
+RunningCall::RunningCall(const Expr& expr, GroupCount count, const RowEvaluator& evaluate)
+    : cancel_(evaluate.cancel()) {
   if (expr.as<CountStarExpr>()) {
     accumulators_ = make_counters();
     return;
@@ -110,7 +111,7 @@ void RunningCall::drop_repeats(Batch& arguments) {
     for (const uint16_t place : pairs_.rows) group_column_[place] = group_at_[place];
     pairs_.columns.push_back({Column::Numbers, ValueTag::Integer, group_column_.data()});
   }
-  seen_->add(pairs_);
+  seen_->add(pairs_, cancel_);
   arguments.rows.assign(seen_->new_rows().begin(), seen_->new_rows().end());
 }
 

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "sql/executor/aggregate/accumulators.h"
-#include "sql/executor/keys/key_table.h"
 #include "sql/executor/select/projection.h"
+#include "sql/value/key_table.h"
 
 namespace vorlane {
 
@@ -51,6 +51,7 @@ class RunningCall {
   void note_failure(uint16_t place);
   bool has_failed(uint32_t group) const { return !errors_.empty() && errors_.contains(group); }
 
+  const CancelFlag* cancel_;
   std::unique_ptr<Accumulators> accumulators_;  // null: the call is refused
   std::exception_ptr refusal_;
   std::optional<Projection> filter_, arguments_;

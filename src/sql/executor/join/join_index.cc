@@ -5,6 +5,7 @@
 #include <ranges>
 #include <utility>
 
+#include "base/filled_vector.h"
 #include "base/ordered_set.h"
 #include "sql/eval/cast.h"
 #include "sql/eval/comparison.h"
@@ -83,14 +84,14 @@ std::vector<Collation> collations_of(std::span<const JoinKey> keys) {
 
 EntriesByKey::EntriesByKey(std::span<const uint32_t> key_of_entry, size_t keys, const CancelFlag* cancel) {
   CancelTicker ticker(cancel);
-  begins_.resize(keys + 1);
+  begins_ = filled_vector<uint32_t>(keys + 1, 0, cancel);
   for (const uint32_t key : key_of_entry) {
     ticker.tick();
     ++begins_[key];
   }
   // Each begins at its end, and is filled backward.
   std::partial_sum(begins_.begin(), begins_.end(), begins_.begin());
-  entries_.resize(key_of_entry.size());
+  entries_ = filled_vector<uint32_t>(key_of_entry.size(), 0, cancel);
   for (auto entry = static_cast<uint32_t>(entries_.size()); entry-- > 0;) {
     ticker.tick();
     entries_[--begins_[key_of_entry[entry]]] = entry;
@@ -124,7 +125,7 @@ JoinIndex::JoinIndex(BatchProducer right, std::vector<JoinKey> keys, const Cance
 
 // NULL gets a number too, which no left row will.
 std::span<const uint32_t> JoinIndex::number_right_keys(const Batch& keys) {
-  if (!dense_) return table_.add(keys);
+  if (!dense_) return table_.add(keys, cancel_);
   dense_->number(keys.columns.front(), keys.rows, dense_->count(), found_);
   return found_;
 }
@@ -181,7 +182,7 @@ void JoinIndex::index_conversions() {
     forms.clear();
     append_forms(made.keys.at(row, 0), forms);
     if (forms.size() == 0) continue;
-    for (const uint32_t form : made.forms.add(batch_of(forms))) {
+    for (const uint32_t form : made.forms.add(batch_of(forms), cancel_)) {
       form_of_entry.push_back(form);
       made.row_of_entry.push_back(row);
     }

@@ -7,7 +7,7 @@
 
 #include "base/cancel.h"
 #include "sql/executor/join/dense_keys.h"
-#include "sql/executor/keys/key_table.h"
+#include "sql/value/key_table.h"
 
 namespace vorlane {
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/sort.h"
 #include "sql/encoding/index_entry.h"
 #include "sql/encoding/key_codec.h"
 #include "sql/encoding/postings.h"
@@ -78,7 +79,7 @@ void PathRows::sort_by_key() {
     keys_.emplace_back(key_);
     if (keys_.size() > table_.entries / kRowsPerLookup) return read_whole_table();
   }
-  std::ranges::sort(keys_);
+  stable_sort_by_moving(keys_, std::less(), txn_.limits.cancel.get());
   source_ = Source::Keys;
   is_covering_ = false;
 }

@@ -2,9 +2,9 @@
 
 #include "base/cancel.h"
 #include "sql/executor/aggregate/group_rows.h"
-#include "sql/executor/keys/key_table.h"
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/executor/window/windows.h"
+#include "sql/value/key_table.h"
 
 namespace vorlane {
 namespace {
@@ -81,7 +81,7 @@ void SelectBlock::select_compared(const BatchProducer& produce, const BatchSink&
 
 void SelectBlock::read_compared(const BatchProducer& produce, const BatchSink& sink) {
   if (!select_.distinct) return produce(through(compared_, sink));
-  DistinctFilter distinct(collations_of(output()));
+  DistinctFilter distinct(collations_of(output()), evaluate_.cancel());
   produce(through(compared_, through(distinct, sink)));
 }
 

@@ -12,6 +12,7 @@
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/value/sql_error.h"
+#include "sql/value/value_set.h"
 
 namespace vorlane {
 namespace {
@@ -46,10 +47,10 @@ uint64_t expect_rows(const QueryContext& queries, const JoinPlan::Source& source
       .value_or(all_rows / kRowsPerPassingRow);
 }
 
-Expr has_one_of(const TableColumn& column, std::span<const Value> keys) {
+Expr has_one_of(const TableColumn& column, std::span<const Value> keys, const CancelFlag* cancel) {
   Expr name = ColumnExpr{ascii_lower(column.name)};
   if (keys.size() == 1) return binary(std::move(name), BinOp::Eq, LiteralExpr{keys.front()});
-  return make_in_set(std::move(name), keys, false, Collation::Binary);
+  return make_in_set(std::move(name), std::make_shared<ValueSet>(keys, cancel), false, Collation::Binary);
 }
 
 // The columns that are read of a source; the others stay NULL.
@@ -110,7 +111,7 @@ std::optional<ColumnRows> JoinReader::look_up(uint32_t number, const Batch& left
   auto keys = find_keys(*state.waits_for, [&](const BatchSink& sink) { sink(batch); });
   if (!keys) return std::nullopt;
   ColumnRows rows = keep_rows(plan_.sources[number], [&](const BatchSink& sink) {
-    scan(number, {has_one_of(column_of(*state.waits_for), *keys)}, sink);
+    scan(number, {has_one_of(column_of(*state.waits_for), *keys, queries_.cancel())}, sink);
   });
   state.look_ups += rows.size();
   return rows;
@@ -203,7 +204,8 @@ void JoinReader::search(uint32_t number, const BatchSink& sink) {
         wanted.emplace_back(&link, *std::move(keys));
   if (wanted.size() == 1 && try_kept_side(*wanted.front().first, wanted.front().second, sink)) return;
   std::vector<Expr> conditions;
-  for (const auto& [link, keys] : wanted) conditions.push_back(has_one_of(column_of(*link), keys));
+  for (const auto& [link, keys] : wanted)
+    conditions.push_back(has_one_of(column_of(*link), keys, queries_.cancel()));
   scan(number, std::move(conditions), sink);
 }
 
@@ -245,6 +247,7 @@ std::optional<std::vector<Value>> JoinReader::find_keys(const JoinPlan::Link& li
   BatchProjection project({&link.key, 1}, evaluate);
   std::vector<Value> keys;
   const BatchSink collect = [&](Batch& batch) {
+    poll_cancel(queries_.cancel());
     for (const uint16_t place : batch.rows)
       if (!batch.columns.front().is_null(place)) keys.push_back(batch.columns.front().at(place));
     return true;
@@ -266,7 +269,8 @@ bool JoinReader::leave_most_rows(const JoinPlan::Link& link, std::span<const Val
   std::vector<Value> sample;
   for (size_t i = 0; i < kSampledKeys; ++i) sample.push_back(keys[i * keys.size() / kSampledKeys]);
   const uint64_t rows =
-      count_rows(queries_, table, has_one_of(table.columns[link.column], sample)).value_or(0);
+      count_rows(queries_, table, has_one_of(table.columns[link.column], sample, queries_.cancel()))
+          .value_or(0);
   return rows * keys.size() / kSampledKeys > states_[link.to].all_rows / 2;
 }
 

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "base/large_vector.h"
 #include "sql/eval/membership.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/repeatable.h"
@@ -15,21 +14,25 @@
 namespace vorlane {
 namespace {
 
-// Calls `visit` with each value of the subquery's only column, and gives the collation of that.
+// Calls `visit` with each batch of the subquery's only column, and gives the collation of that.
 template <class Visit>
-Collation read_column(SubqueryPlan& plan, Visit visit) {
+Collation read_batches(SubqueryPlan& plan, Visit visit) {
   RowStream& rows = plan.open();
-  rows.hand_to([&visit](Batch& batch) {
-    if (batch.columns.empty()) return true;
-    for (const uint16_t place : batch.rows) visit(batch.columns.front().at(place));
+  rows.hand_to([&](Batch& batch) {
+    poll_cancel(plan.cancel());
+    if (!batch.columns.empty()) visit(batch);
     return true;
   });
   if (rows.columns.size() != 1) throw SqlError(SqlError::SubqueryMultipleColumns);
   return rows.columns.front().collation;
 }
 
-auto push_to(auto& values) {
-  return [&values](Value value) { values.push_back(std::move(value)); };
+// The same with each value.
+template <class Visit>
+Collation read_column(SubqueryPlan& plan, Visit visit) {
+  return read_batches(plan, [&visit](const Batch& batch) {
+    for (const uint16_t place : batch.rows) visit(batch.columns.front().at(place));
+  });
 }
 
 class SubqueryRunner {
@@ -52,15 +55,16 @@ class SubqueryRunner {
   }
 
   Expr operator()(const InSubqueryExpr& expr) const {
-    LargeVector<Value> values;
-    const Collation collation = read_column(plan_, push_to(values));
-    return make_in_set(*expr.operand, values, expr.negated, collation);
+    auto values = std::make_shared<ValueSet>();
+    const Collation collation =
+        read_batches(plan_, [&](Batch& batch) { values->add(batch, plan_.cancel()); });
+    return make_in_set(*expr.operand, std::move(values), expr.negated, collation);
   }
 
   Expr operator()(const QuantifiedExpr& expr) const {
     Expr comparison =
         QuantifiedExpr{expr.left, expr.op, expr.quantifier, boxed(run_subquery_as_array(plan_))};
-    shorten_quantified(comparison);
+    shorten_quantified(comparison, plan_.cancel());
     return comparison;
   }
 
@@ -84,8 +88,9 @@ struct KeptComparison final : KeptPart {
 KeptSize measure_comparison(const Expr& result) {
   KeptSize size;
   if (const auto* set = result.as<InSetExpr>()) {
-    for (const Value& member : *set->values) size.add(member);
-    size.bytes += set->values->table_bytes();
+    const KeyTable& table = set->values->table();
+    size.add(table.keys());
+    size.bytes += table.bytes() - table.keys().bytes();
   } else {
     const Expr& array = *std::get<Box<Expr>>(result.as<QuantifiedExpr>()->right);
     for (const Value& element : array.as<BoundColumnExpr>()->value.as_array()) size.add(element);
@@ -140,7 +145,7 @@ Expr run_subquery(SubqueryPlan& plan, const Expr& expr) {
 
 BoundColumnExpr run_subquery_as_array(SubqueryPlan& plan) {
   std::vector<Value> values;
-  const Collation collation = read_column(plan, push_to(values));
+  const Collation collation = read_column(plan, [&](Value value) { values.push_back(std::move(value)); });
   return {Value::array(std::move(values)), collation};
 }
 

@@ -39,6 +39,8 @@ class SubqueryPlan {
   // read no rows or many, and all when one fails. Who wants it asks for that run, and meets its failure.
   void run_grouped(std::span<const Value> values, const std::function<void(size_t run, Value value)>& take);
 
+  const CancelFlag* cancel() const noexcept { return queries_.cancel(); }
+
  private:
   SubqueryPlan(const QueryContext& around, OuterReferences& references, std::function<StreamPtr()> open);
 

@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "base/cancel.h"
 #include "base/large_vector.h"
 #include "sql/value/collation.h"
 #include "sql/value/column_rows.h"
@@ -26,13 +27,16 @@ class KeyTable {
 
   KeyTable(std::vector<Collation> collations, Nan nan);
 
-  // The number of the key for each entry of `batch.rows`. Good until the next call.
-  std::span<const uint32_t> add(const Batch& batch);
+  // The number of the key for each entry of `batch.rows`. Good until the next call. After `Interrupted` the
+  // table is only destroyed or cleared.
+  std::span<const uint32_t> add(const Batch& batch, const CancelFlag* cancel);
   // The places of that batch whose keys were new, ascending like their numbers.
   std::span<const uint16_t> new_rows() const noexcept { return new_.rows; }
 
   // The same without adding any: kNoRow for a key that is not there.
   void find(const Batch& batch, std::vector<uint32_t>& numbers) const;
+  // In a table of one column.
+  bool contains(const Value& key) const;
 
   size_t size() const noexcept { return keys_.size(); }
   size_t bytes() const noexcept;
@@ -50,8 +54,8 @@ class KeyTable {
   class Comparer;
 
   bool has_room_for(const Batch& batch) const noexcept;
-  bool index_by_offset(const Batch& batch);
-  void index_by_hash(size_t count);
+  bool index_by_offset(const Batch& batch, const CancelFlag* cancel);
+  void index_by_hash(size_t count, const CancelFlag* cancel);
   void place(Slot slot) noexcept;
   size_t home_of(uint32_t hash) const noexcept { return uint64_t{hash} * slots_.size() >> 32; }
   void hash_rows(const Batch& batch, std::vector<uint32_t>& hashes) const;
@@ -83,21 +87,19 @@ class KeyTable {
 // understand them. Columns behind those that have a collation do not count.
 class DistinctFilter {
  public:
-  explicit DistinctFilter(std::vector<Collation> collations)
-      : seen_(std::move(collations), KeyTable::Nan::EqualsNothing) {}
+  DistinctFilter(std::vector<Collation> collations, const CancelFlag* cancel)
+      : seen_(std::move(collations), KeyTable::Nan::EqualsNothing), cancel_(cancel) {}
 
   // Whether the sink wants more.
   bool pass(Batch& batch, const BatchSink& sink) {
-    seen_.add(batch);
+    seen_.add(batch, cancel_);
     batch.rows.assign(seen_.new_rows().begin(), seen_.new_rows().end());
     return batch.rows.empty() || sink(batch);
   }
 
-  // Its keys are the rows that have passed: who wants them all need not keep them again.
-  KeyTable& seen() noexcept { return seen_; }
-
  private:
   KeyTable seen_;
+  const CancelFlag* cancel_;
 };
 
 }  // namespace vorlane

@@ -1,4 +1,4 @@
-#include "sql/executor/keys/key_table.h"
+#include "sql/value/key_table.h"
 
 #include <algorithm>
 #include <bit>
@@ -9,9 +9,9 @@
 #include <utility>
 
 #include "base/ascii.h"
+#include "base/filled_vector.h"
 #include "base/hash.h"
 #include "base/scratch.h"
-#include "sql/eval/membership.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -74,10 +74,12 @@ uint64_t word_of_value(Collation collation, const Value& value) {
   }
 }
 
+uint32_t add_to_hash(uint32_t hash, uint64_t word) noexcept { return combine_hash(hash, word) >> 32; }
+
 void add_to_hashes(const Column& column, Collation collation, std::span<const uint16_t> rows,
                    uint32_t* hashes) {
   const auto add = [&](auto word_at) {
-    for (size_t i = 0; i < rows.size(); ++i) hashes[i] = combine_hash(hashes[i], word_at(rows[i])) >> 32;
+    for (size_t i = 0; i < rows.size(); ++i) hashes[i] = add_to_hash(hashes[i], word_at(rows[i]));
   };
   switch (column.form) {
     case Column::Numbers:
@@ -93,6 +95,17 @@ void add_to_hashes(const Column& column, Collation collation, std::span<const ui
     case Column::Nulls:
       return add([](size_t) { return uint64_t{0}; });
   }
+}
+
+// An INTERVAL, or an array that holds one at any depth. It can equal intervals that hash otherwise.
+bool contains_interval(const Value& value) noexcept {
+  if (value.tag() != ValueTag::Array) return value.tag() == ValueTag::Interval;
+  return std::ranges::any_of(value.as_array(), contains_interval);
+}
+
+bool contains_nan(const Value& value) noexcept {
+  if (value.tag() == ValueTag::Array) return std::ranges::any_of(value.as_array(), contains_nan);
+  return value.tag() == ValueTag::Real && std::isnan(value.as_real());
 }
 
 bool same_values(const Value& a, const Value& b, Collation collation, KeyTable::Nan nan) {
@@ -175,12 +188,10 @@ class KeyTable::Comparer {
 
   // False for one with a NaN that equals nothing.
   bool equals_itself(size_t row) const {
-    for (const Pair& pair : all_) {
-      if (pair.own.form != Column::Reals && pair.own.form != Column::Values) continue;
-      if (const Value value = pair.own.at(row); !same_values(value, value, pair.collation, nan_))
-        return false;
-    }
-    return true;
+    return nan_ == Nan::EqualsItsSign || std::ranges::none_of(all_, [row](const Pair& pair) {
+             return (pair.own.form == Column::Reals || pair.own.form == Column::Values) &&
+                    contains_nan(pair.own.at(row));
+           });
   }
 
  private:
@@ -211,8 +222,10 @@ class KeyTable::Comparer {
 KeyTable::KeyTable(std::vector<Collation> collations, Nan nan)
     : collations_(std::move(collations)), nan_(nan), keys_(collations_.size()) {}
 
-std::span<const uint32_t> KeyTable::add(const Batch& batch) {
-  if (!has_room_for(batch) && !index_by_offset(batch)) index_by_hash(size() + batch.rows.size());
+std::span<const uint32_t> KeyTable::add(const Batch& batch, const CancelFlag* cancel) {
+  poll_cancel(cancel);
+  if (!has_room_for(batch) && !index_by_offset(batch, cancel))
+    index_by_hash(size() + batch.rows.size(), cancel);
   new_.rows.clear();
   if (by_offset_.empty())
     add_by_hash(batch);
@@ -231,6 +244,18 @@ void KeyTable::find(const Batch& batch, std::vector<uint32_t>& numbers) const {
   numbers.resize(batch.rows.size());
   const Column column = batch.columns[0];
   for (size_t i = 0; i < numbers.size(); ++i) numbers[i] = find_by_offset(column, batch.rows[i]);
+}
+
+bool KeyTable::contains(const Value& key) const {
+  const Column column{Column::Values, ValueTag::Null, &key};
+  if (!by_offset_.empty()) return find_by_offset(column, 0) != kNoRow;
+  if (keys_.empty()) return false;
+  const Column kept = keys_.column(0);
+  const Collation collation = collations_.front();
+  const uint32_t hash = add_to_hash(0, word_of_value(collation, key));
+  for (size_t at = home_of(hash); slots_[at].number != kNoRow; at = (at + 1) & (slots_.size() - 1))
+    if (slots_[at].hash == hash && same_values(key, kept.at(slots_[at].number), collation, nan_)) return true;
+  return false;
 }
 
 size_t KeyTable::bytes() const noexcept {
@@ -260,7 +285,7 @@ bool KeyTable::has_room_for(const Batch& batch) const noexcept {
 }
 
 // For the keys that are there and those of the batch. False: they do not suit.
-bool KeyTable::index_by_offset(const Batch& batch) {
+bool KeyTable::index_by_offset(const Batch& batch, const CancelFlag* cancel) {
   if (collations_.size() != 1) return false;
   const Column coming = batch.columns[0], kept = keys_.column(0);
   if (coming.form != Column::Numbers) return false;
@@ -268,7 +293,11 @@ bool KeyTable::index_by_offset(const Batch& batch) {
 
   Range range;
   for (const uint16_t row : batch.rows) range.include(coming, row);
-  for (size_t row = 0; row < size(); ++row) range.include(kept, row);
+  CancelTicker ticker(cancel);
+  for (size_t row = 0; row < size(); ++row) {
+    ticker.tick();
+    range.include(kept, row);
+  }
   if (!range.is_exact()) return false;
   // A small array may be nearly empty: more keys are likely to come, and it costs less than hashing them.
   constexpr uint64_t kSmall = 1 << 18;
@@ -279,24 +308,31 @@ bool KeyTable::index_by_offset(const Batch& batch) {
   const uint64_t below = !by_offset_.empty() && range.low < lowest_ ? width : width / 8;
   const uint64_t above = by_offset_.empty() ? width / 8 : width;
   slots_ = LargeVector<Slot>();
-  by_offset_.assign(below + width + above + 1, kNoRow);
+  by_offset_ = LargeVector<uint32_t>();
+  by_offset_ = filled_vector(below + width + above + 1, kNoRow, cancel);
   lowest_ = range.low - static_cast<int64_t>(below);
   type_ = coming.type;
-  for (uint32_t row = 0; row < size(); ++row)
+  for (uint32_t row = 0; row < size(); ++row) {
+    ticker.tick();
     (kept.is_null(row) ? by_offset_.back() : by_offset_[distance(lowest_, kept.numbers()[row])]) = row;
+  }
   return true;
 }
 
 // For so many keys.
-void KeyTable::index_by_hash(size_t count) {
-  const LargeVector<Slot> old = std::exchange(slots_, {});
-  slots_.resize(std::bit_ceil(slots_for(count)));
-  for (const Slot slot : old)
+void KeyTable::index_by_hash(size_t count, const CancelFlag* cancel) {
+  const LargeVector<Slot> old =
+      std::exchange(slots_, filled_vector(std::bit_ceil(slots_for(count)), Slot(), cancel));
+  CancelTicker ticker(cancel);
+  for (const Slot slot : old) {
+    ticker.tick();
     if (slot.number != kNoRow) place(slot);
+  }
   if (by_offset_.empty()) return;
   by_offset_ = LargeVector<uint32_t>();
   uint32_t number = 0;
   keys_.hand_to([&](Batch& keys) {
+    ticker.poll();
     hash_rows(keys, numbers_);
     for (const uint32_t hash : numbers_) place({hash, number++});
     return true;

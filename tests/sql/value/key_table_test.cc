@@ -1,4 +1,4 @@
-#include "sql/executor/keys/key_table.h"
+#include "sql/value/key_table.h"
 
 #include <gtest/gtest.h>
 
@@ -66,8 +66,10 @@ void expect_same_numbers(KeyTable& table, PlainTable& plain, Batch& batch) {
   for (const Row& row : rows) expected.push_back(plain.find(row));
   table.find(batch, found);
   EXPECT_EQ(found, expected);
+  for (size_t i = 0; i < rows.size() && plain.collations.size() == 1; ++i)
+    EXPECT_EQ(table.contains(rows[i][0]), expected[i] != kNoRow);
   for (size_t i = 0; i < rows.size(); ++i) expected[i] = plain.add(rows[i]);
-  EXPECT_TRUE(std::ranges::equal(table.add(batch), expected));
+  EXPECT_TRUE(std::ranges::equal(table.add(batch, nullptr), expected));
 }
 
 TEST(KeyTable, NumbersKeysAlikeInWhateverFormsTheyCome) {
