@@ -10,9 +10,9 @@
 #include <cstring>
 #include <mutex>
 #include <new>
-#include <utility>
 #include <vector>
 
+#include "base/huge_page_reserve.h"
 #include "base/huge_pages.h"
 
 namespace vorlane {
@@ -21,6 +21,8 @@ namespace {
 // Arrays of a middle size share huge pages, in whole units. Larger ones have a mapping of their own.
 constexpr size_t kUnit = kHugePage / 64;
 constexpr size_t kMostShared = kHugePage / 2;
+
+constexpr size_t kMostWaiting = 6;  // huge pages, for the next query
 
 #ifdef __SANITIZE_ADDRESS__  // so that the sanitizer sees their bounds
 constexpr size_t kMostOnHeap = kMostShared;
@@ -41,7 +43,7 @@ class SharedPages {
     for (Shared& page : pages_)
       if (void* const memory = page.take(units)) return memory;
     pages_.reserve(std::bit_ceil(pages_.size() + 1));
-    pages_.push_back({static_cast<std::byte*>(checked(map_huge_pages(kHugePage)))});
+    pages_.push_back({static_cast<std::byte*>(checked(take_huge_pages(kHugePage)))});
     return pages_.back().take(units);
   }
 
@@ -51,17 +53,15 @@ class SharedPages {
     std::byte* const begin = static_cast<std::byte*>(memory) - offset;
     const auto page = std::ranges::find(pages_, begin, &Shared::begin);
     page->free |= bits_of(offset / kUnit, units);
-    if (!page->is_empty() || std::ranges::count_if(pages_, &Shared::is_empty) <= kMostEmpty) return;
+    if (!page->is_empty() || pages_.size() == 1) return;
     pages_.erase(page);
     lock.unlock();
-    munmap(begin, kHugePage);
+    give_huge_pages(begin, kHugePage, kMostWaiting);
   }
 
   std::mutex& mutex() noexcept { return mutex_; }  // held across a fork
 
  private:
-  static constexpr int kMostEmpty = 3;  // wait for the next query
-
   static uint64_t bits_of(size_t first, size_t units) noexcept {
     return ((uint64_t{1} << units) - 1) << first;
   }
@@ -103,35 +103,25 @@ size_t array_capacity(size_t size) noexcept {
 void* allocate_array(size_t size) {
   if (size <= kMostOnHeap) return checked(std::malloc(size));
   if (size <= kMostShared) return shared_pages.take(array_capacity(size) / kUnit);
-  return checked(map_huge_pages(array_capacity(size)));
+  return checked(take_huge_pages(array_capacity(size)));
 }
 
 void free_array(void* memory, size_t size) noexcept {
   if (size <= kMostOnHeap) return std::free(memory);
   if (size <= kMostShared) return shared_pages.give(memory, array_capacity(size) / kUnit);
-  munmap(memory, array_capacity(size));
+  give_huge_pages(memory, array_capacity(size), kMostWaiting);
 }
 
 void* grow_array(void* memory, size_t size, size_t new_size) {
   if (new_size <= kMostOnHeap) return checked(std::realloc(memory, new_size));
-  if (size > kMostShared)
+  if (size > kMostShared) {
+    release_huge_pages(array_capacity(new_size) - array_capacity(size));
     return checked(mremap(memory, array_capacity(size), array_capacity(new_size), MREMAP_MAYMOVE));
+  }
   void* const larger = allocate_array(new_size);
   if (size > 0) std::memcpy(larger, memory, size);
   free_array(memory, size);
   return larger;
-}
-
-void* map_huge_pages(size_t size) noexcept {
-  void* const area =
-      mmap(nullptr, size + kHugePage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  if (area == MAP_FAILED) return nullptr;
-  const size_t before = kHugePage - reinterpret_cast<uintptr_t>(area) % kHugePage;
-  std::byte* const memory = static_cast<std::byte*>(area) + before;
-  munmap(area, before);
-  if (before < kHugePage) munmap(memory + size, kHugePage - before);
-  advise_huge_pages(memory, size);
-  return memory;
 }
 
 }  // namespace vorlane

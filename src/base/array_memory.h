@@ -17,7 +17,4 @@ void free_array(void* memory, size_t size) noexcept;
 // The bytes stay, but perhaps not where they were. From a megabyte on they are not copied.
 void* grow_array(void* memory, size_t size, size_t new_size);
 
-// For `munmap` to free. `size` is a multiple of a huge page, and so is the address. Null: the system refuses.
-void* map_huge_pages(size_t size) noexcept;
-
 }  // namespace vorlane

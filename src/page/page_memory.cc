@@ -16,7 +16,7 @@
 #include <span>
 #include <utility>
 
-#include "base/array_memory.h"
+#include "base/huge_page_reserve.h"
 #include "base/huge_pages.h"
 
 namespace vorlane {
@@ -43,17 +43,14 @@ struct Slab {
   Slab() noexcept { std::iota(free.rbegin(), free.rend(), uint8_t{0}); }
 
   // Null when the system refuses.
-  static Slab* map() noexcept {
-    void* const memory = map_huge_pages(kHugePage);
+  static Slab* make() noexcept {
+    void* const memory = take_huge_pages(kHugePage);
     return memory != nullptr ? new (memory) Slab : nullptr;
   }
 
-  static void unmap(Slab* slab) noexcept {
-    if (slab != nullptr) munmap(slab, kHugePage);
+  static void destroy(Slab* slab) noexcept {
+    if (slab != nullptr) give_huge_pages(slab, kHugePage, kMostWaitingHugePages);
   }
-
-  // The system may take the memory of an empty one whenever it is short of it, and leaves zeros then.
-  void offer() noexcept { madvise(this, kHugePage, MADV_FREE); }
 
   static Slab& of(Frame* frame) noexcept {
     return *reinterpret_cast<Slab*>(reinterpret_cast<uintptr_t>(frame) & ~(kHugePage - 1));
@@ -84,9 +81,8 @@ struct Slab {
 };
 static_assert(sizeof(Slab) <= kHugePage);
 
-// The slabs of the process, for any thread. A full one is known only to its frames. A few empty ones wait for
-// the next large change, since new memory takes longer than the copies of pages that go there; the others go
-// back to the system. Whoever has the mutex takes no other lock.
+// The slabs of the process, for any thread. A full one is known only to its frames. Whoever has the mutex
+// takes no other lock.
 class Slabs {
  public:
   // Null when the system has no further slab.
@@ -94,8 +90,7 @@ class Slabs {
     const std::lock_guard lock(mutex_);
     if (partly_used_ == nullptr) {
       Slab* slab = std::exchange(reserve_, nullptr);
-      if (slab == nullptr && offered_count_ > 0) slab = new (offered_[--offered_count_]) Slab;
-      if (slab == nullptr) slab = Slab::map();  // with the lock, or each worker of a scan would add one
+      if (slab == nullptr) slab = Slab::make();  // with the lock, or each worker of a scan would add one
       if (slab == nullptr) return nullptr;
       link(*slab);
     }
@@ -112,19 +107,14 @@ class Slabs {
     if (slab.free_count < Slab::kFrames) return;
     unlink(slab);
     Slab* const surplus = std::exchange(reserve_, &slab);
-    if (surplus != nullptr && offered_count_ < offered_.size()) {
-      surplus->offer();
-      offered_[offered_count_++] = surplus;
-      return;
-    }
     lock.unlock();
-    Slab::unmap(surplus);
+    Slab::destroy(surplus);
   }
 
   void trim() noexcept {
     const std::lock_guard lock(mutex_);
-    Slab::unmap(std::exchange(reserve_, nullptr));
-    while (offered_count_ > 0) Slab::unmap(offered_[--offered_count_]);
+    Slab::destroy(std::exchange(reserve_, nullptr));
+    release_huge_pages(SIZE_MAX);
     for (Slab* slab = partly_used_; slab != nullptr; slab = slab->next) slab->trim();
   }
 
@@ -146,8 +136,6 @@ class Slabs {
   std::mutex mutex_;
   Slab* partly_used_ = nullptr;
   Slab* reserve_ = nullptr;  // an empty one, so that a page that comes and goes does not map a slab each time
-  std::array<Slab*, 32> offered_ = {};  // further ones, of which nothing may be left but the address
-  size_t offered_count_ = 0;
 };
 constinit Slabs slabs;
 

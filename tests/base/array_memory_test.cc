@@ -34,7 +34,7 @@ TEST(ArrayMemory, ArraysOfAllSizesKeepTheirBytesAndGoBackToTheSystem) {
   for (size_t i = 0; i < kArrays; ++i) EXPECT_TRUE(is_intact(arrays[i], arrays[i].size(), i)) << i;
   arrays.clear();
 #ifndef __SANITIZE_ADDRESS__  // which keeps freed memory
-  EXPECT_LT(resident_megabytes() - before, 16);
+  EXPECT_LT(resident_megabytes() - before, 24);
 #endif
 }
 
