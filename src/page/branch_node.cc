@@ -14,13 +14,13 @@ void write_cell(void* to, const BranchCell& cell) noexcept {
 
 }  // namespace
 
+// No step jumps by what it finds: the processor would guess wrong every other time.
 size_t search(const Page& page, std::string_view key) {
   const SearchKey wanted(key);
-  size_t low = 0, high = page.num_cells();
-  while (low < high) {
-    const size_t middle = low + (high - low) / 2;
-    const bool before = wanted.compare(cell_at(page, middle).key) < 0;
-    (before ? high : low) = before ? middle : middle + 1;
+  size_t low = 0;
+  for (size_t count = page.num_cells(); count > 0; count /= 2) {
+    const bool is_behind = wanted.compare(cell_at(page, low + count / 2).key) >= 0;
+    low += (count - count / 2) & -size_t{is_behind};
   }
   return low;
 }

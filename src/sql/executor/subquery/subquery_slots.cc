@@ -18,7 +18,7 @@ namespace {
 
 constexpr size_t kMostResults = 1 << 18;  // some 35 MB
 // Among more, to find one costs as much as a run that is grouped with others.
-constexpr size_t kMostGroupedResults = 1 << 12;
+constexpr size_t kMostGroupedResults = kBatchSize;
 
 constexpr size_t kFewestRowsAhead = 16;  // that pay for running together
 
