@@ -33,6 +33,10 @@ void unshare_constants(Expr& expr) {
 BatchReader::BatchReader(const TableRead& read, std::optional<RowTest> test, const StatementContext& context)
     : read_(read), test_(test), context_(context), split_(test ? read.split() : nullptr) {}
 
+BatchReader::BatchReader(const BatchReader& other) : BatchReader(other.read_, other.test_, other.context_) {
+  if (other.own_condition_) unshare_constants(own_condition_.emplace(*other.own_condition_));
+}
+
 std::exception_ptr BatchReader::keep_passing(Batch& batch) {
   if (!filters_with_own_) prepare_filter(batch.rows.size());
   bool has_passed = false;

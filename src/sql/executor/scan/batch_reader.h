@@ -14,8 +14,8 @@ class BatchReader {
  public:
   // Without a test, all rows are known to satisfy the WHERE.
   BatchReader(const TableRead& read, std::optional<RowTest> test, const StatementContext& context);
-  // For another thread.
-  BatchReader(const BatchReader& other) : BatchReader(other.read_, other.test_, other.context_) {}
+  // For another thread, which need not work out the constants of the WHERE again.
+  BatchReader(const BatchReader& other);
 
   const TableRead& read() const noexcept { return read_; }
   const StatementContext& context() const noexcept { return context_; }
