@@ -29,7 +29,12 @@ const std::map<std::string, std::function<Value(uint64_t)>> kKinds = {
      }},
     {"text",
      [](uint64_t n) { return n % 11 == 0 ? Value() : Value::text("name " + std::to_string(n % 99'991)); }},
-    {"long text", [](uint64_t n) { return Value::text(std::string(n % 600, n % 7 == 0 ? '\0' : '\xe4')); }},
+    {"long text",
+     [](uint64_t n) {
+       std::string text;
+       while (text.size() < n % 600) text += n % 7 == 0 ? std::string(1, '\0') : "ä";
+       return Value::text(text);
+     }},
     {"nocase", [](uint64_t n) { return Value::text(std::string(1, "aAbB_"[n % 5])); }},
     {"mixed", [](uint64_t n) { return n % 2 == 0 ? integer(n % 50) : Value::real(n % 100 / 2.0); }},
 };
