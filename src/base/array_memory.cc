@@ -22,8 +22,6 @@ namespace {
 constexpr size_t kUnit = kHugePage / 64;
 constexpr size_t kMostShared = kHugePage / 2;
 
-constexpr size_t kMostWaiting = 6;  // huge pages, for the next query
-
 #ifdef __SANITIZE_ADDRESS__  // so that the sanitizer sees their bounds
 constexpr size_t kMostOnHeap = kMostShared;
 #else
@@ -56,7 +54,7 @@ class SharedPages {
     if (!page->is_empty() || pages_.size() == 1) return;
     pages_.erase(page);
     lock.unlock();
-    give_huge_pages(begin, kHugePage, kMostWaiting);
+    give_huge_pages(begin, kHugePage, kFewHugePages);
   }
 
   std::mutex& mutex() noexcept { return mutex_; }  // held across a fork
@@ -109,7 +107,7 @@ void* allocate_array(size_t size) {
 void free_array(void* memory, size_t size) noexcept {
   if (size <= kMostOnHeap) return std::free(memory);
   if (size <= kMostShared) return shared_pages.give(memory, array_capacity(size) / kUnit);
-  give_huge_pages(memory, array_capacity(size), kMostWaiting);
+  give_huge_pages(memory, array_capacity(size), kFewHugePages);
 }
 
 void* grow_array(void* memory, size_t size, size_t new_size) {

@@ -5,7 +5,6 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
-#include <span>
 
 #include "base/huge_pages.h"
 
@@ -23,10 +22,11 @@ void* take_waiting() noexcept {
 }
 
 bool try_wait(void* page, size_t most_waiting) noexcept {
-  for (std::atomic<void*>& place : std::span(waiting).first(most_waiting)) {
+  for (size_t i = 0; i < most_waiting; ++i) {
+    std::atomic<void*>& place = waiting[i];
     void* none = place.load(std::memory_order_relaxed);
     if (none != nullptr) continue;
-    madvise(page, kHugePage, MADV_FREE);
+    if (i >= kFewHugePages) madvise(page, kHugePage, MADV_FREE);
     if (place.compare_exchange_strong(none, page)) return true;
   }
   return false;

@@ -5,9 +5,11 @@
 namespace vorlane {
 
 // Huge pages of the system, for any thread and without a lock. Some that were given back wait for their next
-// user, since fresh memory can take longer than the work that is done in it. The system takes these whenever
-// it is short of memory, and no others are mapped while they wait. Sizes are multiples of a huge page.
+// user, since fresh memory can take longer than the work that is done in it. The system takes all but a few
+// whenever it is short of memory, and no others are mapped while they wait. Sizes are multiples of a huge
+// page.
 
+inline constexpr size_t kFewHugePages = 6;  // offering them would stop all threads, in query after query
 inline constexpr size_t kMostWaitingHugePages = 32;
 
 // So is the address. The bytes have no value. Null: the system refuses.
