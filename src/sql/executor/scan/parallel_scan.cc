@@ -185,8 +185,8 @@ struct DeleteUnlessForked {
 
 bool may_spread(const Txn& txn) {
   // What a budget allows must not depend on how many rows the threads happen to hold at one moment.
-  return Shortcuts::threads && worker_count() > 1 && !is_inside_parallel_for() &&
-         txn.limits.budget == nullptr;
+  // A single core reads in pieces as well: what EXPLAIN ANALYZE counts is the same on every machine.
+  return Shortcuts::threads && !is_inside_parallel_for() && txn.limits.budget == nullptr;
 }
 
 bool try_parallel_scan(Txn& txn, BatchReader& reader, std::span<const KeyRange> ranges,
