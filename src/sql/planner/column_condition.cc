@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/huge_pages.h"
 #include "sql/eval/comparison.h"
 #include "sql/planner/constant_values.h"
 #include "sql/planner/safe_condition.h"
@@ -136,7 +137,7 @@ std::optional<std::vector<Value>> member_values(const QuantifiedExpr& any, const
 
 std::vector<Value> member_values(const ValueSet& set, const CancelFlag* cancel) {
   std::vector<Value> values;
-  values.reserve(set.size());
+  reserve_huge_pages(values, set.size());
   CancelTicker ticker(cancel);
   for (size_t i = 0; i < set.size(); ++i) {
     ticker.tick();

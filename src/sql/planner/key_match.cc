@@ -1,7 +1,9 @@
 #include "sql/planner/key_match.h"
 
 #include <algorithm>
+#include <functional>
 
+#include "base/huge_pages.h"
 #include "base/sort.h"
 #include "sql/encoding/key_codec.h"
 
@@ -30,13 +32,18 @@ std::optional<Value> find_value(const TableColumn& column, Conditions conditions
 // Numbers are sorted ten times as fast as the keys that are made of them.
 void sort_if_integers(std::vector<Value>& values, const CancelFlag* cancel) {
   std::vector<int64_t> numbers;
-  numbers.reserve(values.size());
+  reserve_huge_pages(numbers, values.size());
+  CancelTicker ticker(cancel);
   for (const Value& value : values) {
+    ticker.tick();
     if (value.tag() != ValueTag::Integer) return;
     numbers.push_back(value.as_integer());
   }
   stable_sort(numbers, std::less(), cancel);
-  std::ranges::transform(numbers, values.begin(), Value::integer);
+  for (size_t i = 0; i < numbers.size(); ++i) {
+    ticker.tick();
+    values[i] = Value::integer(numbers[i]);
+  }
 }
 
 // The first list of which all members can be looked up.
@@ -46,7 +53,7 @@ std::optional<std::vector<Value>> find_list(const TableColumn& column, Condition
   for (const ColumnCondition& condition : conditions) {
     if (!is_equality_of(condition, column)) continue;
     std::vector<Value> values;
-    values.reserve(condition.values().size());
+    reserve_huge_pages(values, condition.values().size());
     for (const Value& value : condition.values()) {
       ticker.tick();
       if (auto bound = find_key_bound(column, BinOp::Eq, value)) values.push_back(std::move(bound->value));
@@ -85,7 +92,7 @@ std::vector<std::string> combine(std::string start, std::span<const std::vector<
   std::vector<std::string> prefixes{std::move(start)};
   for (const std::vector<Value>& list : lists) {
     std::vector<std::string> extended;
-    extended.reserve(prefixes.size() * list.size());
+    reserve_huge_pages(extended, prefixes.size() * list.size());
     for (const std::string& prefix : prefixes)
       for (const Value& value : list) {
         ticker.tick();
@@ -93,8 +100,12 @@ std::vector<std::string> combine(std::string start, std::span<const std::vector<
       }
     prefixes = std::move(extended);
   }
-  if (!std::ranges::is_sorted(prefixes)) stable_sort_by_moving(prefixes, std::less(), cancel);
-  prefixes.erase(std::unique(prefixes.begin(), prefixes.end()), prefixes.end());
+  const auto less = [&](const std::string& a, const std::string& b) {
+    ticker.tick();
+    return a < b;
+  };
+  if (!std::ranges::is_sorted(prefixes, less)) stable_sort_by_moving(prefixes, std::less(), cancel);
+  prefixes.erase(std::unique(prefixes.begin(), prefixes.end(), std::not_fn(less)), prefixes.end());
   return prefixes;
 }
 
@@ -114,7 +125,7 @@ std::vector<KeyRange> KeyMatch::ranges(const CancelFlag* cancel) const {
     return found;
   }
   std::vector<std::string> prefixes = combine(encode_key_tuple(equal), lists, cancel);
-  found.reserve(prefixes.size());
+  reserve_huge_pages(found, prefixes.size());
   CancelTicker ticker(cancel);
   for (std::string& prefix : prefixes) {
     ticker.tick();

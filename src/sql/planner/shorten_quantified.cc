@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <span>
 #include <utility>
 
+#include "base/huge_pages.h"
 #include "sql/eval/cast.h"
 #include "sql/eval/membership.h"
 #include "sql/value/compare.h"
@@ -14,16 +14,23 @@
 namespace vorlane {
 namespace {
 
-using Values = std::span<const Value>;
+struct Values {
+  Column column;
+  size_t size;
+};
 
 constexpr size_t kFewValues = 16;
 
-// The type of all values that are not NULL, if it has one order.
-std::optional<ValueTag> find_ordered_type(Values values) {
+// The type of all values that are not NULL, if they are many and it has one order.
+std::optional<ValueTag> find_ordered_type(Values values, const CancelFlag* cancel) {
+  if (values.size <= kFewValues) return std::nullopt;
   using enum ValueTag;
   constexpr ValueTag kTypes[] = {Integer, Real, Text, Blob, Boolean, Date, Time, Timestamp};
   std::optional<ValueTag> type;
-  for (const Value& value : values) {
+  CancelTicker ticker(cancel);
+  for (size_t i = 0; i < values.size; ++i) {
+    ticker.tick();
+    const Value value = values.column.at(i);
     if (value.is_null()) continue;
     if (type.value_or(value.tag()) != value.tag() || (value.tag() == Real && std::isnan(value.as_real())))
       return std::nullopt;
@@ -38,25 +45,26 @@ template <class Convert>
 void append_extremes(Values values, Collation collation, const Convert& convert, std::vector<Value>& kept,
                      const CancelFlag* cancel) {
   struct Found {
-    const Value* value = nullptr;
+    std::optional<Value> value;
     Value compared;
   };
   Found least, greatest, other;
   CancelTicker ticker(cancel);
-  for (const Value& value : values) {
+  for (size_t i = 0; i < values.size; ++i) {
     ticker.tick();
+    const Value value = values.column.at(i);
     const Value compared = convert(value);
     if (compared.is_null()) {
-      if (other.value == nullptr || !value.is_null()) other.value = &value;
+      if (!other.value || !value.is_null()) other.value = value;
       continue;
     }
     if (!least.value || compare_values_collated(collation, compared, least.compared) < 0)
-      least = {&value, compared};
+      least = {value, compared};
     if (!greatest.value || compare_values_collated(collation, compared, greatest.compared) > 0)
-      greatest = {&value, compared};
+      greatest = {value, compared};
   }
   for (const Found* found : {&least, &greatest, &other})
-    if (found->value != nullptr) kept.push_back(*found->value);
+    if (found->value) kept.push_back(*found->value);
 }
 
 // The operand decides how the values compare: under which collation, or as what they become beside a date or
@@ -82,6 +90,24 @@ Value keep_extremes(Values values, ValueTag type, const CancelFlag* cancel) {
   return Value::array(std::move(kept));
 }
 
+Value make_array(Values values, const CancelFlag* cancel) {
+  std::vector<Value> elements;
+  reserve_huge_pages(elements, values.size);
+  CancelTicker ticker(cancel);
+  for (size_t i = 0; i < values.size; ++i) {
+    ticker.tick();
+    elements.push_back(values.column.at(i));
+  }
+  return Value::array(std::move(elements));
+}
+
+bool is_all(const QuantifiedExpr& comparison) { return comparison.quantifier == Quantifier::All; }
+
+// `= ANY` is IN, and `<> ALL` is NOT IN.
+bool asks_for_member(const QuantifiedExpr& comparison) {
+  return comparison.op == (is_all(comparison) ? BinOp::NotEq : BinOp::Eq);
+}
+
 }  // namespace
 
 void shorten_quantified(Expr& expr, const CancelFlag* cancel) {
@@ -92,16 +118,33 @@ void shorten_quantified(Expr& expr, const CancelFlag* cancel) {
   auto* literal = (*right)->as<LiteralExpr>();
   if (bound == nullptr && literal == nullptr) return;
   Value& array = bound != nullptr ? bound->value : literal->value;
-  if (array.tag() != ValueTag::Array || array.as_array().size() <= kFewValues) return;
-  const auto type = find_ordered_type(array.as_array());
+  if (array.tag() != ValueTag::Array) return;
+  const Values values{{Column::Values, ValueTag::Null, array.as_array().data()}, array.as_array().size()};
+  const auto type = find_ordered_type(values, cancel);
   if (!type) return;
 
-  const bool is_all = quantified->quantifier == Quantifier::All;
-  if (quantified->op == (is_all ? BinOp::NotEq : BinOp::Eq))
+  if (asks_for_member(*quantified))
     expr = make_in_set(std::move(*quantified->left), std::make_shared<ValueSet>(array.as_array(), cancel),
-                       is_all, bound != nullptr ? bound->collation : Collation::Binary);
+                       is_all(*quantified), bound != nullptr ? bound->collation : Collation::Binary);
   else
-    array = keep_extremes(array.as_array(), *type, cancel);
+    array = keep_extremes(values, *type, cancel);
+}
+
+Expr quantify_over(const QuantifiedExpr& comparison, const ColumnRows& rows, Collation collation,
+                   const CancelFlag* cancel) {
+  const Values values{rows.column(0), rows.size()};
+  const auto type = is_comparison(comparison.op) ? find_ordered_type(values, cancel) : std::nullopt;
+  if (type && asks_for_member(comparison)) {
+    auto set = std::make_shared<ValueSet>();
+    rows.hand_to([&](Batch& batch) {
+      set->add(batch, cancel);
+      return true;
+    });
+    return make_in_set(*comparison.left, std::move(set), is_all(comparison), collation);
+  }
+  Value array = type ? keep_extremes(values, *type, cancel) : make_array(values, cancel);
+  return QuantifiedExpr{comparison.left, comparison.op, comparison.quantifier,
+                        boxed(BoundColumnExpr{std::move(array), collation})};
 }
 
 }  // namespace vorlane

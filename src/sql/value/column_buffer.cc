@@ -5,6 +5,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "sql/value/make_room.h"
+
 namespace vorlane {
 namespace {
 
@@ -113,6 +115,7 @@ void ColumnBuffer::push_back(Value value) {
   } else if (take_type(value.tag())) {
     push_to_array(value);
   } else {
+    make_room(values_, 1, nullptr);
     values_.push_back(std::move(value));
     ++size_;
   }
@@ -126,6 +129,7 @@ void ColumnBuffer::append_nulls(size_t count) {
     uint64_t* const bits = null_bits();
     for (size_t row = size_ - count; row < size_; ++row) set_bit(bits, row);
   } else {
+    make_room(values_, count, nullptr);
     values_.resize(size_ + count);
     size_ += count;
   }
@@ -190,6 +194,7 @@ bool ColumnBuffer::take_type(ValueTag type) {
 void ColumnBuffer::become_values() {
   const Column old = view();
   std::vector<Value> values = std::move(values_);
+  make_room(values, 2 * size_, nullptr);  // more are about to come
   for (size_t row = 0; row < size_; ++row) values.push_back(old.at(row));
   const size_t count = size_;
   clear();

@@ -7,6 +7,7 @@
 #include "sql/executor/repeatable.h"
 #include "sql/executor/subquery/subquery_plan.h"
 #include "sql/planner/shorten_quantified.h"
+#include "sql/value/make_room.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/value_set.h"
 #include "txn/visit_scope.h"
@@ -62,10 +63,9 @@ class SubqueryRunner {
   }
 
   Expr operator()(const QuantifiedExpr& expr) const {
-    Expr comparison =
-        QuantifiedExpr{expr.left, expr.op, expr.quantifier, boxed(run_subquery_as_array(plan_))};
-    shorten_quantified(comparison, plan_.cancel());
-    return comparison;
+    ColumnRows rows(1);
+    const Collation collation = read_batches(plan_, [&](const Batch& batch) { rows.append(batch); });
+    return quantify_over(expr, rows, collation, plan_.cancel());
   }
 
   template <class Node>
@@ -145,7 +145,10 @@ Expr run_subquery(SubqueryPlan& plan, const Expr& expr) {
 
 BoundColumnExpr run_subquery_as_array(SubqueryPlan& plan) {
   std::vector<Value> values;
-  const Collation collation = read_column(plan, [&](Value value) { values.push_back(std::move(value)); });
+  const Collation collation = read_column(plan, [&](Value value) {
+    make_room(values, 1, plan.cancel());
+    values.push_back(std::move(value));
+  });
   return {Value::array(std::move(values)), collation};
 }
 

@@ -5,6 +5,7 @@
 
 #include "sql/executor/write/narrow_change.h"
 #include "sql/executor/write/view_changes.h"
+#include "sql/value/make_room.h"
 
 namespace vorlane {
 namespace {
@@ -39,9 +40,13 @@ class Deletion {
 
   MutationResult clear() {
     MutationResult removed;
+    CancelTicker ticker(queries_.cancel());
     if (plan_.returning)
-      for (TargetRow& row : plan_.search.find(queries_, table_))
+      for (TargetRow& row : plan_.search.find(queries_, table_)) {
+        ticker.tick();
+        make_room(removed.rows, 1, queries_.cancel());
         removed.rows.push_back({std::move(row.old_row), std::nullopt});
+      }
     removed.count = table_.clear();
     return removed;
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/huge_pages.h"
 #include "sql/encoding/row_key.h"
 #include "sql/value/sql_error.h"
 
@@ -132,6 +133,7 @@ MutationResult RowMutation::run_statement(Batch rows, Triggers& triggers) {
 
 MutationResult RowMutation::run(Batch statement_rows) {
   MutationResult result;
+  if (keeps_rows_) reserve_huge_pages(result.rows, statement_rows.rows.size());
   ChainLimit limit;
   std::vector<Batch> batches;
   batches.push_back(std::move(statement_rows));

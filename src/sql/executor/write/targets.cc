@@ -13,6 +13,7 @@
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/value/make_room.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -63,6 +64,7 @@ std::vector<TargetRow> TargetSearch::find(const QueryContext& queries, ChangedTa
     return rows;
   }
   const BatchSink keep = [&](Batch& batch) {
+    make_room(rows, batch.rows.size(), queries.cancel());
     for (const uint16_t place : batch.rows) {
       TargetRow& row = rows.emplace_back();
       batch.read_row(place, row.old_row);
