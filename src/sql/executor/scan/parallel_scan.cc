@@ -181,13 +181,13 @@ struct DeleteUnlessForked {
   ForkGuard guard;
 };
 
-}  // namespace
-
 bool may_spread(const Txn& txn) {
   // What a budget allows must not depend on how many rows the threads happen to hold at one moment.
   // A single core reads in pieces as well: what EXPLAIN ANALYZE counts is the same on every machine.
   return Shortcuts::threads && !is_inside_parallel_for() && txn.limits.budget == nullptr;
 }
+
+}  // namespace
 
 bool try_parallel_scan(Txn& txn, BatchReader& reader, std::span<const KeyRange> ranges,
                        const BatchSink& sink) {

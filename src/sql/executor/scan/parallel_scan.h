@@ -6,9 +6,6 @@
 
 namespace vorlane {
 
-// Whether work in the transaction may go to the worker pool, ahead of whoever wants it.
-bool may_spread(const Txn& txn);
-
 // Hands the rows in some ranges of the table's tree to the sink, as a BatchProducer does. The worker pool
 // reads, tests and decodes them, a few pieces ahead. False, and nothing is read, where that would not pay or
 // where somebody could tell.
