@@ -10,7 +10,7 @@ namespace vorlane {
 // page.
 
 inline constexpr size_t kFewHugePages = 6;  // offering them would stop all threads, in query after query
-inline constexpr size_t kMostWaitingHugePages = 32;
+inline constexpr size_t kMostWaitingHugePages = 26;
 
 // So is the address. The bytes have no value. Null: the system refuses.
 void* take_huge_pages(size_t size) noexcept;

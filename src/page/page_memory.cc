@@ -30,6 +30,12 @@ constexpr size_t kMostSpares = 64;
 constexpr size_t kMostOnHeap = 2048;  // a process with no more pages than these never pays for a slab
 #endif
 
+void trim_heap() noexcept {
+#ifdef __GLIBC__
+  malloc_trim(0);
+#endif
+}
+
 struct alignas(void*) Frame {
   std::byte memory[kPageMemorySize];
   bool is_in_slab;
@@ -87,7 +93,7 @@ class Slabs {
  public:
   // Null when the system has no further slab.
   Frame* take() noexcept {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     if (partly_used_ == nullptr) {
       Slab* slab = std::exchange(reserve_, nullptr);
       if (slab == nullptr) slab = Slab::make();  // with the lock, or each worker of a scan would add one
@@ -96,12 +102,21 @@ class Slabs {
     }
     Slab& slab = *partly_used_;
     if (--slab.free_count == 0) unlink(slab);
-    return &slab.frames[slab.free[slab.free_count]];
+    Frame* const frame = &slab.frames[slab.free[slab.free_count]];
+    if (++frames_in_use_ < trim_heap_at_) return frame;
+
+    // Slabs cannot use what lies free in the heap, so it goes back while they grow. That takes time, and so
+    // does getting it again: work that needs no more pages than earlier work did never pays for it.
+    trim_heap_at_ += trim_heap_at_ / 2;
+    lock.unlock();
+    trim_heap();
+    return frame;
   }
 
   void give(Frame* frame) noexcept {
     Slab& slab = Slab::of(frame);
     std::unique_lock lock(mutex_);
+    --frames_in_use_;
     if (slab.free_count == 0) link(slab);
     slab.free[slab.free_count++] = static_cast<uint8_t>(frame - slab.frames);
     if (slab.free_count < Slab::kFrames) return;
@@ -136,6 +151,8 @@ class Slabs {
   std::mutex mutex_;
   Slab* partly_used_ = nullptr;
   Slab* reserve_ = nullptr;  // an empty one, so that a page that comes and goes does not map a slab each time
+  size_t frames_in_use_ = 0;
+  size_t trim_heap_at_ = 32 * Slab::kFrames;  // more than have ever been in use
 };
 constinit Slabs slabs;
 
@@ -204,9 +221,7 @@ void give_page_memory(void* memory) noexcept {
 
 void return_free_memory() noexcept {
   slabs.trim();
-#ifdef __GLIBC__
-  malloc_trim(0);
-#endif
+  trim_heap();
 }
 
 }  // namespace vorlane

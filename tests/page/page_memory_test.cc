@@ -45,7 +45,7 @@ TEST(PageMemory, ManyPagesAreWipedAndGoBackToTheSystem) {
   for_most(take);
   parallel_for(kPages, give);
   const auto kept_by_threads = static_cast<long>(3 * worker_count());  // a slab each, and spares
-  EXPECT_LT(resident_megabytes() - before, 88 + kept_by_threads) << "all but 64 MB of empty slabs go unasked";
+  EXPECT_LT(resident_megabytes() - before, 76 + kept_by_threads) << "all but 52 MB of empty slabs go unasked";
   return_free_memory();
   EXPECT_LT(resident_megabytes() - before, 32 + kept_by_threads);
 }

@@ -1,6 +1,7 @@
 #include "sql/executor/write/narrow_change.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "base/cancel.h"
 #include "sql/encoding/row_key.h"
@@ -63,6 +64,31 @@ void check_not_null(const TableSchema& table, const SetClause& set, const Column
   }
 }
 
+ColumnRows last_rows(const ColumnRows& rows, size_t count) {
+  std::vector<uint32_t> numbers(count);
+  std::iota(numbers.begin(), numbers.end(), static_cast<uint32_t>(rows.size() - count));
+  return rows.take(numbers);
+}
+
+// Now and then it lets go of the rows that are done, whose memory the written pages want.
+void write_values(ChangedTable& table, const SetClause& set, ColumnRows found, ColumnRows values) {
+  constexpr size_t kFewRows = 8 * kBatchSize;
+  const TableSchema& schema = table.schema();
+  Row row(found.width());
+  std::string key;
+  for (;;) {
+    const size_t left = found.size() > kFewRows ? found.size() / 4 : 0;
+    for (size_t i = 0; i < found.size() - left; ++i) {
+      read_cells(found, i, schema.primary_key, row);
+      read_cells(values, i, set.columns(), row);
+      table.update_cells(key_of(row, schema, key), set.columns(), row);
+    }
+    if (left == 0) return;
+    found = last_rows(found, left);
+    values = last_rows(values, left);
+  }
+}
+
 }  // namespace
 
 std::optional<std::vector<ColumnPosition>> columns_read_by_update(const TableSchema& table,
@@ -103,23 +129,20 @@ uint64_t update_narrow_rows(const QueryContext& queries, ChangedTable& table, co
     const std::optional<Row> row = table.read(*key);
     return row ? update_one(*key, *row) : 0;
   }
-  const ColumnRows found = search.find_narrow(queries);
-  if (found.empty()) return 0;
-  Row row(found.width());
-  std::string key;
-  if (found.size() == 1) {
+  ColumnRows found = search.find_narrow(queries);
+  const size_t count = found.size();
+  if (count == 0) return 0;
+  if (count == 1) {
+    Row row(found.width());
+    std::string key;
     found.read_row(0, row);
     return update_one(key_of(row, schema, key), row);
   }
 
-  const ColumnRows values = set.new_values(found, queries.context);
+  ColumnRows values = set.new_values(found, queries.context);
   check_not_null(schema, set, values, queries.cancel());
-  for (size_t i = 0; i < found.size(); ++i) {
-    read_cells(found, i, schema.primary_key, row);
-    read_cells(values, i, set.columns(), row);
-    table.update_cells(key_of(row, schema, key), set.columns(), row);
-  }
-  return found.size();
+  write_values(table, set, std::move(found), std::move(values));
+  return count;
 }
 
 uint64_t remove_narrow_rows(const QueryContext& queries, ChangedTable& table, const TargetSearch& search) {
