@@ -5,7 +5,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "sql/value/make_room.h"
+#include "base/make_room.h"
 
 namespace vorlane {
 namespace {

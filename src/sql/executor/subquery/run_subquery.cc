@@ -2,12 +2,12 @@
 
 #include <utility>
 
+#include "base/make_room.h"
 #include "sql/eval/membership.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/repeatable.h"
 #include "sql/executor/subquery/subquery_plan.h"
 #include "sql/planner/shorten_quantified.h"
-#include "sql/value/make_room.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/value_set.h"
 #include "txn/visit_scope.h"

@@ -3,9 +3,9 @@
 #include <memory>
 #include <utility>
 
+#include "base/huge_pages.h"
 #include "sql/executor/write/narrow_change.h"
 #include "sql/executor/write/view_changes.h"
-#include "sql/value/make_room.h"
 
 namespace vorlane {
 namespace {
@@ -40,15 +40,21 @@ class Deletion {
 
   MutationResult clear() {
     MutationResult removed;
-    CancelTicker ticker(queries_.cancel());
-    if (plan_.returning)
-      for (TargetRow& row : plan_.search.find(queries_, table_)) {
-        ticker.tick();
-        make_room(removed.rows, 1, queries_.cancel());
-        removed.rows.push_back({std::move(row.old_row), std::nullopt});
-      }
+    if (plan_.returning) removed.rows = read_all_rows();
     removed.count = table_.clear();
     return removed;
+  }
+
+  std::vector<ChangedRow> read_all_rows() {
+    std::vector<TargetRow> found = plan_.search.find(queries_, table_);
+    std::vector<ChangedRow> rows;
+    reserve_huge_pages(rows, found.size());
+    CancelTicker ticker(queries_.cancel());
+    for (TargetRow& row : found) {
+      ticker.tick();
+      rows.push_back({std::move(row.old_row), std::nullopt});
+    }
+    return rows;
   }
 
   const QueryContext& queries_;

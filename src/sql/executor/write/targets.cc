@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "base/make_room.h"
 #include "base/ordered_set.h"
 #include "sql/encoding/row_key.h"
 #include "sql/eval/eval_batch.h"
@@ -13,7 +14,6 @@
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
-#include "sql/value/make_room.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
