@@ -9,20 +9,6 @@
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
-namespace {
-
-// A left batch of which fewer than one of so many places count is copied, so that later steps have less to
-// do.
-constexpr size_t kPlacesPerRow = 4;
-
-// Whether the pairs can stand at the places of their left rows.
-bool fit_in_place(const Batch& left, std::span<const uint32_t> places) {
-  return left.size > 0 && places.size() * kPlacesPerRow >= left.size &&
-         std::ranges::adjacent_find(places) == places.end();
-}
-
-}  // namespace
-
 RowPairs::RowPairs(const JoinStep& step, const ColumnRows& right, const RowEvaluator& evaluate,
                    const BatchSink& sink)
     : step_(step), right_(right), evaluate_(evaluate), sink_(sink) {
@@ -89,18 +75,11 @@ void RowPairs::test(const Batch& left, size_t begin, size_t end) {
   const auto places = std::span(waiting_.left).subspan(begin, end - begin);
   const auto rows = std::span(waiting_.right).subspan(begin, end - begin);
   gather(left, places, rows, tested_columns_);
-  spread_.resize(batch_.size);  // from now on the pair at each place
-  size_t real_pairs = 0;
-  for (uint32_t pair = 0; pair < rows.size(); ++pair) {
-    spread_[batch_.rows[pair]] = pair;
-    batch_.rows[real_pairs] = batch_.rows[pair];
-    real_pairs += rows[pair] != kNoRow;
-  }
-  batch_.rows.resize(real_pairs);
+  std::erase_if(batch_.rows, [&](uint16_t pair) { return rows[pair] == kNoRow; });
   passes_.assign(rows.size(), 0);
-  if (real_pairs == 0) return;
+  if (batch_.rows.empty()) return;
   filter_->pass(batch_, [this](Batch& passed) {
-    for (const uint16_t place : passed.rows) passes_[spread_[place]] = 1;
+    for (const uint16_t pair : passed.rows) passes_[pair] = 1;
     return true;
   });
 }
@@ -114,36 +93,20 @@ bool RowPairs::hand_on(const Batch& left, const Pairs& pairs) {
   return sink_(batch_);
 }
 
-// Makes a batch of these columns of the pairs, with an entry in its `rows` for each.
+// Makes a batch of these columns of the pairs, each at its own place.
 void RowPairs::gather(const Batch& left, std::span<const uint32_t> places, std::span<const uint32_t> rows,
                       std::span<const uint32_t> columns) {
-  const bool is_in_place = fit_in_place(left, places);
   batch_.select_all(places.size());
-  if (is_in_place && places.size() < left.size) {
-    batch_.size = left.size;
-    // Some row for the places that do not count, so that the columns need no bits for NULL.
-    spread_.assign(left.size, rows.front());
-    for (size_t pair = 0; pair < places.size(); ++pair) {
-      batch_.rows[pair] = static_cast<uint16_t>(places[pair]);
-      spread_[places[pair]] = rows[pair];
-    }
-    rows = spread_;
-  }
-
   batch_.columns.assign(step_.width, {});
   if (buffers_.size() < columns.size()) buffers_.resize(columns.size());
   for (size_t i = 0; i < columns.size(); ++i) {
     const uint32_t column = columns[i];
-    if (step_.adds(column)) {
+    if (step_.adds(column))
       buffers_[i].gather(right_.column(column - step_.first_column), rows);
-    } else if (column == step_.number_column) {
+    else if (column == step_.number_column)
       std::ranges::copy(rows, buffers_[i].make_numbers(ValueTag::Integer, rows.size()));
-    } else if (is_in_place) {
-      batch_.columns[column] = left.columns[column];
-      continue;
-    } else {
+    else
       buffers_[i].gather(left.columns[column], places);
-    }
     batch_.columns[column] = buffers_[i].view();
   }
 }

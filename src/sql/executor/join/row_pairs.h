@@ -76,7 +76,6 @@ class RowPairs {
   // Scratch.
   Pairs passed_;
   std::vector<uint8_t> passes_;  // for each pair that was tested
-  std::vector<uint32_t> spread_;
   std::vector<ColumnBuffer> buffers_;
   Batch batch_;
 };

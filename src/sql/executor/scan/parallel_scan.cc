@@ -24,8 +24,6 @@ constexpr size_t kMostRowsPerRange = 4096;
 
 constexpr size_t kPiecesAheadPerWorker = 3;
 constexpr size_t kMostPiecesAhead = 32;
-constexpr size_t kMostPiecesAheadOfChange = 6;
-constexpr size_t kManyColumns = 5;
 
 // Bytes. A single leaf can name hundreds of long rows.
 constexpr size_t kMostKeptOfLongRows = 1 << 20;
@@ -35,14 +33,7 @@ size_t leaves_in_piece(const TableRead& read) {
   return 128 / std::clamp<size_t>(read.decoded().columns().size(), 2, 8);
 }
 
-// Who takes many columns of every row in a write transaction is likely to write them. That is far slower than
-// reading, and wants the memory in which further pieces would only lie waiting.
-size_t pieces_ahead(const Txn& txn, const TableRead& read) {
-  const bool feeds_change =
-      !txn.is_committed() && read.decoded().columns().size() >= kManyColumns && read.split() == nullptr;
-  return std::min(kPiecesAheadPerWorker * worker_count(),
-                  feeds_change ? kMostPiecesAheadOfChange : kMostPiecesAhead);
-}
+size_t pieces_ahead() { return std::min(kPiecesAheadPerWorker * worker_count(), kMostPiecesAhead); }
 
 bool has_only_numbers(const Batch& batch) {
   return std::ranges::none_of(batch.columns, [](const Column& column) {
@@ -120,7 +111,7 @@ class ParallelScan {
       : txn_(txn),
         ranges_(ranges),
         borders_(std::move(borders)),
-        ahead_(std::min(pieces_ahead(txn, reader.read()), count())),
+        ahead_(std::min(pieces_ahead(), count())),
         pieces_(ahead_, {ColumnRows(reader.read().table().columns.size())}),
         workers_(count(), ahead_, [this](size_t number) {
           piece_of(number).unread = {borders_[number], borders_[number + 1]};
