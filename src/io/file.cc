@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/utf8.h"
+#include "io/descriptor.h"
 
 namespace vorlane {
 namespace {
@@ -57,10 +58,10 @@ StorageError path_error(const std::string& path, int code) {
 
 std::optional<File> File::find(const std::string& path, int flags, mode_t permissions) {
   const char* name = system_path(path);
-  int descriptor;
-  do descriptor = ::open(name, flags | O_CLOEXEC, permissions);
-  while (descriptor < 0 && errno == EINTR);
-  if (descriptor >= 0) return File(descriptor);
+  Descriptor descriptor;
+  do descriptor = Descriptor(::open(name, flags | O_CLOEXEC, permissions));
+  while (!descriptor.is_open() && errno == EINTR);
+  if (descriptor.is_open()) return File(descriptor.release());
   if (errno == ENOENT) return std::nullopt;
   throw StorageError::last_io_error();
 }

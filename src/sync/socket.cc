@@ -78,7 +78,9 @@ std::string to_string(const Address& address) {
 }
 
 Descriptor open_socket(const Address& address) {
-  return Descriptor(checked(socket(address.any.sa_family, SOCK_STREAM | kFlags, 0)));
+  Descriptor descriptor(socket(address.any.sa_family, SOCK_STREAM | kFlags, 0));
+  if (!descriptor.is_open()) fail(errno);
+  return descriptor;
 }
 
 void switch_on(const Descriptor& descriptor, int level, int option) {

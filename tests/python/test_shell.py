@@ -404,6 +404,14 @@ def test_closed_pipe_is_an_error(folder, line, error):
     assert (errors, shell.returncode) == (f"Error writing {error}: Broken pipe (os error 32)\n", 1)
 
 
+def test_output_never_lands_in_the_database(folder):
+    """The first file that a program opens gets the number of a standard stream that is closed."""
+    streams = dict.fromkeys(("stdin", "stdout", "stderr"))
+    with start(folder, [*OPEN, "SELECT 1"], **streams, preexec_fn=lambda: os.closerange(0, 3)) as shell:
+        assert shell.wait(PATIENCE) == 1
+    assert run(folder, [*CSV, "SELECT 1"]) == ("1\n", "", 0)
+
+
 @pytest.mark.parametrize(
     "command, other_end, answer",
     [(".read", "echo 'SELECT 1;' > fifo", "1\n"), (".output", "sleep 0.2; cat fifo", "Output: fifo\n")],

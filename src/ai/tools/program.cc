@@ -39,6 +39,7 @@ class Stream {
     if (pipe2(ends, O_CLOEXEC) != 0) throw StorageError::last_io_error();
     reading_ = Descriptor(ends[0]);
     writing_ = Descriptor(ends[1]);
+    if (!reading_.is_open() || !writing_.is_open()) throw StorageError::last_io_error();
   }
 
   const Descriptor& reading_end() const noexcept { return reading_; }

@@ -10,6 +10,7 @@
 
 #include "base/ascii.h"
 #include "base/utf8.h"
+#include "io/descriptor.h"
 #include "llm/error.h"
 #include "llm/providers/curl.h"
 #include "llm/providers/root_certificates.h"
@@ -242,7 +243,7 @@ class Exchange {
 
   // Those that libcurl opens would pass to every program that is started meanwhile.
   static curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address) noexcept {
-    return socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+    return Descriptor(socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol)).release();
   }
 
   static int on_connected(void* self, char*, char*, int, int) noexcept {
