@@ -88,11 +88,15 @@ class Job {
 // Whether this thread works on a job, so that a parallel_for inside one runs where it stands.
 thread_local bool inside_job = false;
 
-// The threads. They start with the first job and end only with the process.
+// The threads. They start with the first job and end only with the process. The system may refuse some or all
+// of them: the others, and whoever offers a job, then do the work.
 class Pool {
  public:
   Pool() {
-    for (size_t i = 1; i < worker_count(); ++i) std::thread([this] { serve(); }).detach();
+    try {
+      for (size_t i = 1; i < worker_count(); ++i) std::thread([this] { serve(); }).detach();
+    } catch (const std::exception&) {
+    }
   }
 
   void offer(Job& job, size_t helpers) {

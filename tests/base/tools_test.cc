@@ -1,6 +1,4 @@
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <cmath>
@@ -18,6 +16,7 @@
 #include "base/storage_error.h"
 #include "base/utf8.h"
 #include "base/worker_pool.h"
+#include "support/few_threads.h"
 
 namespace vorlane {
 namespace {
@@ -160,15 +159,11 @@ TEST(WorkerPool, RunsAllAndReportsTheFirstFailure) {
   const auto fail = [](size_t i) { throw std::out_of_range(std::to_string(i)); };
   EXPECT_THROW(parallel_for(10, fail), std::out_of_range);
 
-  const pid_t child = fork();
-  if (child == 0) {
+  EXPECT_TRUE(holds_with_few_threads([&] {  // and in a new process
     sum = 0;
     parallel_for(100, add_inner);
-    _exit(sum == 100 ? 0 : 1);
-  }
-  int status = 0;
-  waitpid(child, &status, 0);
-  EXPECT_EQ(status, 0);
+    return sum == 100;
+  }));
 }
 
 }  // namespace
