@@ -7,7 +7,10 @@
 
 #include <algorithm>
 #include <climits>
+#include <mutex>
+#include <system_error>
 #include <thread>
+#include <vector>
 
 #include "base/storage_error.h"
 
@@ -65,6 +68,27 @@ uint64_t checked_argon2_memory(uint32_t memory_kib, uint32_t passes, uint32_t la
   return needed;
 }
 
+// Whether the system lets so many threads run at once.
+bool can_start_threads(size_t count) {
+  std::mutex gate;
+  std::vector<std::jthread> started;
+  const std::lock_guard closed(gate);  // opens first, and then they are joined
+  try {
+    while (started.size() < count) started.emplace_back([&gate] { const std::lock_guard wait(gate); });
+    return true;
+  } catch (const std::system_error&) {
+    return false;
+  }
+}
+
+// On how many threads libargon2 may work. When the system refuses it one, it frees its memory under those
+// that run, and the process crashes. It starts new ones for each quarter of a pass, while those before may
+// not have left the system's count yet. The key is the same with any number.
+uint32_t choose_threads(uint32_t lanes) {
+  const uint32_t useful = std::min(lanes, std::max(1U, std::thread::hardware_concurrency()));
+  return useful == 1 || can_start_threads(2 * size_t{useful}) ? useful : 1;
+}
+
 Key32 kdf_argon2id(std::string_view passphrase, const Salt16& salt, uint32_t memory_kib, uint32_t passes,
                    uint32_t lanes) {
   const uint64_t needed = checked_argon2_memory(memory_kib, passes, lanes);
@@ -81,8 +105,7 @@ Key32 kdf_argon2id(std::string_view passphrase, const Salt16& salt, uint32_t mem
   context.t_cost = passes;
   context.m_cost = memory_kib;
   context.lanes = lanes;
-  context.threads =
-      std::min(lanes, std::max(1U, std::thread::hardware_concurrency()));  // a file chose `lanes`
+  context.threads = choose_threads(lanes);
   context.version = ARGON2_VERSION_13;
   context.flags = ARGON2_DEFAULT_FLAGS;
 

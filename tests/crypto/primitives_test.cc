@@ -12,6 +12,7 @@
 #include "crypto/key_wrap.h"
 #include "crypto/page_cipher.h"
 #include "crypto/subkeys.h"
+#include "support/few_threads.h"
 #include "support/hex.h"
 
 namespace vorlane {
@@ -122,6 +123,10 @@ TEST(Kdf, KnownAnswers) {
             "a28c6fa5031b056bf37b9dedf51704bb24ddc269a7996f93e949a79bad0871ff");
   EXPECT_EQ(to_hex(view(derive_kek(Kdf::pbkdf2(600'000), "correct horse", salt))),
             "dfebed9f56b511f93c9438e2368c03bc5b5b0a6a7918f051e2440d95ec90f7b5");
+
+  const Kdf four_lanes = Kdf::argon2id(19456, 2, 4);
+  const Key32 key = derive_kek(four_lanes, "correct horse", salt);
+  EXPECT_TRUE(holds_with_few_threads([&] { return derive_kek(four_lanes, "correct horse", salt) == key; }));
 }
 
 TEST(Kdf, RefusesBeforeItWorks) {
