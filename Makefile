@@ -10,11 +10,9 @@ packages:
 
 build: packages
 	@cmake --preset release >/dev/null
-	@cmake --build --preset release -j $(JOBS)
-
-run: packages
-	@cmake --preset release >/dev/null
 	@cmake --build --preset release -j $(JOBS) --target python_package
+
+run: build
 	@PYTHONPATH=build/python $(PYTHON) examples/quickstart.py
 	@echo
 	@PYTHONPATH=build/python $(PYTHON) examples/memory.py
@@ -22,10 +20,12 @@ run: packages
 	@PYTHONPATH=build/python $(PYTHON) examples/agent.py
 
 test: build
+	@cmake --build --preset release -j $(JOBS) --target tests
 	@ctest --preset release -j $(JOBS)
 	@PYTHONPATH=build/python $(PYTHON) -m pytest -q tests/python
 
 bench: build
+	@cmake --build --preset release -j $(JOBS) --target benchmarks
 	@scripts/bench
 
 check: packages

@@ -5,6 +5,7 @@ find_package(Python3 3.10 REQUIRED COMPONENTS Interpreter Development.Module)
 file(GLOB_RECURSE module_sources CONFIGURE_DEPENDS src/python/*.cc)
 add_library(vorlane_python OBJECT ${module_sources})
 target_link_libraries(vorlane_python PUBLIC vorlane Python3::Module)
+share_precompiled(vorlane_python vorlane)
 target_compile_definitions(vorlane_python PRIVATE VORLANE_VERSION="${PROJECT_VERSION}")
 
 # The C++ tests of the module run an interpreter of their own.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <type_traits>
 #include <variant>
 
@@ -190,13 +191,28 @@ void for_each_child(Node& node, Visit&& visit) {
       });
 }
 
+namespace walk_detail {
+
+// The walk through all depths is compiled once, and not for each lambda that asks something.
+using ExprTest = std::function<bool(const Expr&)>;
+
+bool any_expr_in(const Expr& expr, const ExprTest& test);
+bool any_expr_in(const SelectStmt& select, const ExprTest& test);
+bool any_expr_in(const SelectBody& body, const ExprTest& test);
+bool any_expr_in(const SelectQuery& query, const ExprTest& test);
+bool any_expr_in(const Statement& statement, const ExprTest& test);
+
+}  // namespace walk_detail
+
 // Whether the test holds for an expression, or for one at any depth below the node, subqueries included. It
 // is asked about each node before its children.
 template <class Node, class Test>
-bool any_expr(Node& node, Test&& test) {
-  if constexpr (std::is_same_v<std::remove_const_t<Node>, Expr>)
-    if (test(node)) return true;
-  return any_child(node, [&](auto& child) { return any_expr(child, test); });
+bool any_expr(const Node& node, Test&& test) {
+  const walk_detail::ExprTest any_test = std::ref(test);
+  if constexpr (walk_detail::is_node<Node>)
+    return walk_detail::any_expr_in(node, any_test);
+  else
+    return any_child(node, [&](const auto& child) { return walk_detail::any_expr_in(child, any_test); });
 }
 
 }  // namespace vorlane

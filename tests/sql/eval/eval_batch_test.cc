@@ -250,11 +250,13 @@ struct EvalBatchOfNumbers : testing::Test, InputSlotSource {
 
   Expr bound(const char* text) {
     Expr expr = evaluate.bind(parse_stored_expression(text));
-    any_expr(expr, [](Expr& node) {
-      if (node.as<ColumnExpr>()) node = InputRefExpr{kFirstInputSlot};
-      return false;
-    });
+    read_slot(expr);
     return expr;
+  }
+
+  static void read_slot(Expr& expr) {
+    if (expr.as<ColumnExpr>()) expr = InputRefExpr{kFirstInputSlot};
+    for_each_child(expr, read_slot);
   }
 
   ColumnBuffer numbers;

@@ -1,0 +1,22 @@
+# precompile(TARGET HEADERS...): the target's files get these headers read already, which spares a quarter of the
+# build; `target_precompile_headers(OTHER REUSE_FROM TARGET)` shares them. Each file still includes what it uses: the
+# sanitizers' build goes without this and tells.
+function(precompile target)
+  if(VORLANE_SANITIZE)
+    return()
+  endif()
+  target_precompile_headers(${target} PRIVATE ${ARGN})
+  # The result differs from folder to folder, what is in it does not. So ccache is told to go by this sum.
+  string(SHA256 sum "${ARGN} ${CMAKE_CXX_COMPILER_VERSION} ${fmt_VERSION} ${GTest_VERSION}")
+  file(WRITE ${CMAKE_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum ${sum})
+endfunction()
+
+function(share_precompiled target owner)
+  if(NOT VORLANE_SANITIZE)
+    target_precompile_headers(${target} REUSE_FROM ${owner})
+  endif()
+endfunction()
+
+set(standard_headers
+  <algorithm> <array> <cmath> <cstddef> <cstdint> <functional> <memory> <mutex> <optional> <span> <string>
+  <string_view> <utility> <variant> <vector> <fmt/format.h>)
