@@ -17,6 +17,11 @@ std::optional<size_t> count_all_conditions(const WhereParts& parts) {
   return parts.tests.size() + std::ranges::count_if(parts.tests, has_two);
 }
 
+// Whether it compares with NULL alone, or with no value at all.
+bool is_never_true(const ColumnCondition& condition) {
+  return std::ranges::all_of(condition.values(), &Value::is_null);
+}
+
 bool equal_bounds(const std::vector<KeyBound>& a, const std::vector<KeyBound>& b) {
   return std::ranges::equal(a, b, [](const KeyBound& x, const KeyBound& y) {
     return x.op == y.op && values_equal(x.value, y.value);
@@ -80,6 +85,8 @@ AccessPlanner::AccessPlanner(const TableSchema& table, const TreeKeys& keys, con
       conditions_(find_column_conditions(where, context)) {}
 
 AccessPath AccessPlanner::plan() const {
+  if (std::ranges::any_of(conditions_, is_never_true))
+    return {.kind = AccessPath::PkLookup, .ranges = {}, .answers_where = true};
   AccessPath path = choose_by_form();
   if (leads_to_all_rows(path)) look_for_inverted_index(path);
   if (path.kind == AccessPath::IndexScan) look_for_narrower_index(path);

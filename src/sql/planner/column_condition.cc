@@ -4,6 +4,7 @@
 
 #include "base/huge_pages.h"
 #include "sql/eval/comparison.h"
+#include "sql/eval/stands_still.h"
 #include "sql/planner/constant_values.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/schema/table_scope.h"
@@ -27,11 +28,6 @@ void append_operands(const Expr& expr, BinOp op, std::vector<const Expr*>& opera
 
 bool is_written_value(const Expr& expr) {
   return expr.as<LiteralExpr>() || expr.as<ParameterExpr>() || expr.as<BoundColumnExpr>();
-}
-
-// OLD and NEW stay the same while the body of a trigger runs.
-bool is_same_for_all_rows(const Expr& expr, SuppliedRows supplied) {
-  return is_written_value(expr) || supplied.have(expr) || expr_is_stable(expr);
 }
 
 // Whether a constant is more than a value that is written out, bound, called for or converted.
@@ -62,7 +58,7 @@ class TestFinder {
     const auto on_left = find_column(left);
     const auto column = on_left ? on_left : find_column(right);
     const Expr& constant = on_left ? right : left;
-    if (!column || !is_same_for_all_rows(constant, supplied_) || !follows_collation(left, right, *column))
+    if (!column || !stands_still(constant, supplied_) || !follows_collation(left, right, *column))
       return std::nullopt;
     return ColumnTest{.form = is_computed(constant) ? ColumnCondition::Other : ColumnCondition::Comparison,
                       .column = *column,
@@ -102,7 +98,7 @@ class TestFinder {
   }
 
   bool is_usable(const Expr& operand, const Expr& constant, ColumnPosition column) const {
-    return is_same_for_all_rows(constant, supplied_) && follows_collation(operand, constant, column);
+    return stands_still(constant, supplied_) && follows_collation(operand, constant, column);
   }
 
   // Whether two operands compare as the values of the column do, which is one of them.
@@ -188,7 +184,7 @@ std::optional<Value> constant_value(const Expr& expr, const StatementContext& co
     if (parameter->number == 0 || parameter->number > context.parameters.size()) return std::nullopt;
     return context.parameters[parameter->number - 1];
   }
-  if (!is_same_for_all_rows(expr, SuppliedRows::of(context))) return std::nullopt;
+  if (!stands_still(expr, SuppliedRows::of(context))) return std::nullopt;
   return try_constant(expr, context);
 }
 

@@ -1,6 +1,7 @@
 #include "sql/planner/fold_constants.h"
 
 #include "sql/eval/membership.h"
+#include "sql/eval/stands_still.h"
 #include "sql/planner/constant_values.h"
 #include "sql/planner/shorten_quantified.h"
 #include "sql/tree/expr_traits.h"
@@ -36,8 +37,11 @@ void fold_constants(Expr& expr, const StatementContext& context) {
   // These mean more than their value: a collation, a type.
   const bool says_more = expr.kind() == ExprKind::Collate || expr.kind() == ExprKind::BoundColumn ||
                          expr.kind() == ExprKind::TypedNullRecord || is_outer_value(expr);
-  if (says_more || any_child(expr, is_no_literal) || !expr_is_stable(expr)) return;
-  if (auto value = try_constant(expr, context)) expr = LiteralExpr{*std::move(value)};
+  if (says_more || any_child(expr, is_no_literal) || !stands_still(expr, SuppliedRows::of(context))) return;
+  auto value = try_constant(expr, context);
+  // So does the name of a text in OLD or NEW: it compares as a column does.
+  if (!value || (expr.as<QualifiedColumnExpr>() && value->tag() == ValueTag::Text)) return;
+  expr = LiteralExpr{*std::move(value)};
 }
 
 }  // namespace vorlane

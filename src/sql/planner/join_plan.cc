@@ -8,6 +8,7 @@
 #include "base/ordered_set.h"
 #include "sql/eval/bind_names.h"
 #include "sql/eval/comparison.h"
+#include "sql/eval/stands_still.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
 #include "sql/planner/join_order.h"
@@ -135,9 +136,7 @@ class JoinPlanner {
       const bool has_subquery = expr_has_subquery(condition.expr);
       if (!has_subquery && !any_expr(condition.expr, is_name)) continue;
       if (is_last) source.scope = scope_;
-      has_unknown_name_ |= !has_subquery && any_expr(condition.expr, [&](const Expr& expr) {
-        return is_name(expr) && !supplied_.have(expr);
-      });
+      has_unknown_name_ |= !has_subquery && has_unknown_name(condition.expr);
     }
   }
 
@@ -160,7 +159,7 @@ class JoinPlanner {
     if (!expr_has_subquery(conjunct)) {
       find_columns(condition.expr, scope, supplied_);
       fold(condition.expr);
-      condition.is_safe = !any_expr(condition.expr, is_name) &&
+      condition.is_safe = !has_unknown_name(condition.expr) &&
                           (is_safe_condition(condition.expr, types_) || is_always_true(condition.expr));
     }
     add_read_columns(condition.expr, scope, condition.columns);
@@ -170,10 +169,15 @@ class JoinPlanner {
     return condition;
   }
 
-  // Parameters stay where they hinder nothing.
+  bool has_unknown_name(const Expr& condition) const {
+    return any_expr(condition, [&](const Expr& expr) { return is_name(expr) && !supplied_.have(expr); });
+  }
+
+  // What another run has otherwise stays where it hinders nothing.
   void fold(Expr& condition) {
+    const auto is_of_run = [&](const Expr& expr) { return expr.as<ParameterExpr>() || supplied_.have(expr); };
     if (is_safe_condition(condition, types_)) {
-      if (!expr_has_parameter(condition)) fold_constants(condition, context_);
+      if (!any_expr(condition, is_of_run)) fold_constants(condition, context_);
       return;
     }
     const Expr written = condition;
@@ -324,8 +328,9 @@ class JoinPlanner {
     if (!select_.limit || !keeps_rows_apart(select_)) return std::nullopt;
     if (select_.order_by.empty()) return ColumnOrder();
     const TablePtr& table = plan_.sources.front().table;
-    if (table == nullptr || plan_.where || !passes_down(count() - 1, 0) || !expr_is_stable(*select_.limit) ||
-        (select_.offset && !expr_is_stable(*select_.offset)))
+    if (table == nullptr || plan_.where || !passes_down(count() - 1, 0) ||
+        !stands_still(*select_.limit, supplied_) ||
+        (select_.offset && !stands_still(*select_.offset, supplied_)))
       return std::nullopt;
     ColumnOrder order{{},
                       select_.order_by.front().descending ? ScanDirection::Backward : ScanDirection::Forward};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sql/eval/stands_still.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
@@ -59,7 +60,7 @@ bool only_counts_rows(const SelectStmt& select) {
 // Appends the order of each MIN and MAX of a column. False when the expression reads the rows in another way.
 bool append_extremes(const Expr& expr, const TableSchema& table, SuppliedRows supplied,
                      std::vector<ColumnOrder>& orders) {
-  if (!expr_contains_aggregate_or_window(expr)) return expr_is_stable(expr);
+  if (!expr_contains_aggregate_or_window(expr)) return stands_still(expr, supplied);
   if (expr.as<CountStarExpr>() || expr.as<WindowFunctionExpr>()) return false;
   const auto* function = expr.as<FunctionExpr>();
   if (function == nullptr || !is_aggregate_function(function->call->name, function->call->args.size()))

@@ -94,7 +94,8 @@ bool changes_with_call(const Expr& expr) {
   return function != nullptr && what_it_reads(function->call->name) == Reads::AnewEachCall;
 }
 
-// Whether the node itself, not one below it, has a value only beside a row.
+}  // namespace
+
 bool needs_row(const Expr& expr) {
   switch (expr.kind()) {
     case ExprKind::InputRef:
@@ -114,8 +115,6 @@ bool needs_row(const Expr& expr) {
       return false;
   }
 }
-
-}  // namespace
 
 bool is_aggregate_function(std::string_view name, size_t argument_count) noexcept {
   return has_function(name, FunctionKind::Aggregate, argument_count);

@@ -29,6 +29,13 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   connection.execute("INSERT INTO tags VALUES (1, 'a'), (2, $1)",
                      std::vector{Value::text(std::string("a\0b", 3))});
 
+  connection.execute("CREATE TABLE changes (id INTEGER PRIMARY KEY)");
+  connection.execute("CREATE TABLE found (dst INTEGER PRIMARY KEY)");
+  connection.execute(
+      "CREATE TRIGGER find AFTER INSERT ON changes BEGIN "
+      "INSERT INTO found SELECT dst FROM edges WHERE src = NEW.id + 1; "
+      "INSERT INTO found SELECT e.dst FROM edges e JOIN nodes n ON n.id = e.dst WHERE e.src = NEW.id; END");
+
   const struct {
     const char *sql, *result;
     uint64_t most_entries;
@@ -50,6 +57,12 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "20", 2},
       {"SELECT id FROM nodes ORDER BY region DESC LIMIT 3", "0 1 3", 9},
       {"SELECT n.id FROM (SELECT * FROM nodes) n JOIN tags ON n.id = tags.id", "1 2", 4},
+      {"SELECT id FROM nodes WHERE body = NULL OR region = 5", "0", 3},
+      {"INSERT INTO changes VALUES (100), (200) RETURNING id", "100 200", 60},
+      // Once for each value. NULL is no 0.
+      {"SELECT (SELECT count(*) FROM nodes WHERE coalesce(v, 3) >= id) "
+       "FROM (SELECT 0 AS v UNION ALL SELECT NULL UNION ALL SELECT NULL UNION ALL SELECT NULL) q",
+       "1 4 4 4", 4010},
       // The key of the other text begins with that of this one.
       {"SELECT tag FROM tags WHERE tag = 'a'", "a", 2},
       // The long text has the word too, but behind the last position of a document.

@@ -109,6 +109,7 @@ TEST(AccessPath, KnowsListsAndComputedValues) {
       {kPlain, "id IN (3, 1, 3, NULL, 2.0)", AccessPath::PkLookup, 3},
       {kPlain, "id IN (NULL)", AccessPath::PkLookup, 0},
       {kPlain, "id = 1 + 1", AccessPath::PkLookup, 1},
+      {kPlain, "r < NULL AND a = 3", AccessPath::PkLookup, 0},
       {kPlain, "a IN (3, 1)", AccessPath::IndexScan, 2},
       {kPlain, "a BETWEEN 3 AND 5", AccessPath::IndexScan, 1},
       {kPair, "id IN (1, 2) AND a IN (3, 4, 5)", AccessPath::PkLookup, 6},

@@ -8,6 +8,7 @@
 #include "sql/eval/like.h"
 #include "sql/eval/loops/operator_loops.h"
 #include "sql/eval/membership.h"
+#include "sql/eval/stands_still.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/value/check_stack.h"
 
@@ -478,7 +479,7 @@ class Coalesce final : public BatchExpr {
 };
 
 bool is_constant(const Expr& expr, const RowEvaluator& evaluate) {
-  return ColumnsRead(expr, evaluate.context).is_empty() && !expr_changes_with_call(expr);
+  return stands_still(expr, SuppliedRows::of(evaluate.context));
 }
 
 // Null for a kind of node that has no loop.

@@ -9,10 +9,14 @@ namespace vorlane {
 namespace {
 
 // `hash_value` does not tell large integers apart that equal the same REAL.
+uint64_t hash_exactly(const Value& value) noexcept {
+  if (value.tag() != ValueTag::Integer) return hash_value(value);
+  return combine_hash(static_cast<uint64_t>(ValueTag::Integer), value.as_integer());
+}
+
 uint64_t hash_exactly(std::span<const Value> values) noexcept {
   uint64_t hash = 0;
-  for (const Value& value : values)
-    hash = combine_hash(hash, value.tag() == ValueTag::Integer ? value.as_integer() : hash_value(value));
+  for (const Value& value : values) hash = combine_hash(hash, hash_exactly(value));
   return hash;
 }
 
