@@ -2,9 +2,22 @@
 
 #include <algorithm>
 
+#include "base/storage_error.h"
 #include "page/page_memory.h"
 
 namespace vorlane {
+namespace {
+
+// A damaged file may list a page as free that a tree reaches. If the transaction has met it there, it must
+// not be replaced under whoever holds it.
+Page& add_new(PageMap& pages, PagePtr page) {
+  const PageId id = page->page_id();
+  const auto [place, is_free] = pages.emplace(id, std::move(page));
+  if (!is_free) throw StorageError(StorageError::DatabaseCorrupted);
+  return page_make_mut(place.value());
+}
+
+}  // namespace
 
 WritePages::~WritePages() {
   constexpr size_t kManyPages = 32'768;  // the memory of fewer is soon wanted again
@@ -18,7 +31,7 @@ const Page& WritePages::load(PageId id) { return *map_.emplace(id, load_(id)).fi
 
 Page& WritePages::add(PageType type) {
   const PageId id = type == PageType::Overflow ? allocator_.allocate_nonzero() : allocator_.allocate();
-  return page_make_mut(map_[id] = Page::make(id, type, current_txn_id_));
+  return add_new(map_, Page::make(id, type, current_txn_id_));
 }
 
 Page& WritePages::cow_page_for_write(PageId id) {
@@ -26,14 +39,12 @@ Page& WritePages::cow_page_for_write(PageId id) {
   if (found == map_.end()) found = map_.emplace(id, load_(id)).first;
   if (found->second->txn_id() == current_txn_id_) return page_make_mut(found.value());
 
-  const PageId copy_id = allocator_.allocate();
   PagePtr pointer = found->second->copy();
   Page& copy = page_make_mut(pointer);
-  copy.set_page_id(copy_id);
+  copy.set_page_id(allocator_.allocate());
   copy.set_txn_id(current_txn_id_);
-  map_[copy_id] = std::move(pointer);
   allocator_.free(id);
-  return copy;
+  return add_new(map_, std::move(pointer));
 }
 
 void WritePages::free(PageId id) {

@@ -80,6 +80,12 @@ TEST_F(MerkleTest, TakesTheStoredHashOfWhatWasNotWritten) {
   EXPECT_EQ(tree_hash(1), MerkleHash());
 }
 
+// As in a file that was copied while somebody wrote to it.
+TEST_F(MerkleTest, EndsWhereABranchLeadsToItself) {
+  page_make_mut(pages_[1]).set_right_child(1);
+  EXPECT_THROW(tree_hash(1), StorageError);
+}
+
 TEST_F(MerkleTest, LongValuesCountByTheDigestOfTheirChain) {
   const auto in_file = OverflowRef{9, 100}.encode();
   add_cell(3, {"p", ValueType::Overflow, {in_file.data(), in_file.size()}});

@@ -1,8 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "io/memory_io.h"
 #include "support/failure.h"
 #include "txn/commit/file_header.h"
+#include "txn/recording_io.h"
+#include "txn/whole_file/integrity.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {
@@ -53,7 +57,7 @@ TEST(Tampering, NeverShowsWhatWasNotCommitted) {
       {"magic", 0, 4, "invalid magic number"},
       {"version", 4, 4, "unsupported format version"},
       {"layout", 8, 12, "database file is corrupted"},
-      {"active slot", 20, 1, "first"},  // nothing tells a commit that was taken back from one that never was
+      {"active slot", 20, 1, "first"},          // fell_back() tells
       {"flags and file id", 21, 11, "second"},  // the key file has the id as well
       {"slot in force", slot_in_force, 114, "first"},
       {"its room for named tables", slot_in_force + 114, 108, "second"},
@@ -67,6 +71,58 @@ TEST(Tampering, NeverShowsWhatWasNotCommitted) {
       changed[place] ^= 1;
       ASSERT_EQ(read_value(changed).substr(0, result.size()), result) << part << ", byte " << place;
     }
+  }
+}
+
+void change_at_random(WriteTxn& txn, std::mt19937& random) {
+  for (int i = 0; i < 200; ++i) {
+    const std::string name(1, static_cast<char>('a' + random() % 4)), key = std::to_string(random() % 500);
+    OpenTable* const known = txn.find_table(name);
+    OpenTable& table = known != nullptr ? *known : txn.create_table(name);
+    if (random() % 3 == 0)
+      txn.remove(table, key);
+    else
+      txn.insert(table, key, std::string(random() % (random() % 20 == 0 ? 20000 : 300), 'x'));
+  }
+}
+
+// Who copies a file while somebody writes gets pages of different ages. Each is authentic, but where an old
+// branch leads to a page that is free or used otherwise by now, trees share pages and run in circles.
+TEST(Tampering, PagesOfDifferentAgesAreAStorageErrorAtWorst) {
+  std::mt19937 random(1);
+  for (const SyncMode mode : {SyncMode::Full, SyncMode::Off}) {
+    const StorageOptions options{.sync_mode = mode};
+    RecordedFile file;
+    std::vector<std::string> ages;
+    const auto source = TxnManager::create(std::make_unique<RecordingIo>(file), {}, options, 1, {});
+    for (int round = 0; round < 20; ++round) {
+      auto txn = source->begin_write();
+      change_at_random(*txn, random);
+      commit(std::move(txn));
+      ages.push_back(file.bytes);
+    }
+
+    int refused = 0;
+    for (int copy = 0; copy < 100; ++copy) {
+      std::string mixed = ages.back();
+      for (PageId id = 0; page_offset(id + 1) <= mixed.size(); ++id) {
+        const std::string& age = ages[ages.size() - 1 - random() % 5];
+        if (random() % 8 == 0 && page_offset(id + 1) <= age.size())
+          mixed.replace(page_offset(id), kSealedPageSize, age, page_offset(id), kSealedPageSize);
+      }
+      const std::string failure = failure_of([&] {
+        const auto manager = TxnManager::open(std::make_unique<MemoryIo>(mixed), {}, options);
+        for (int round = 0; round < 3; ++round) {
+          auto txn = manager->begin_write();
+          change_at_random(*txn, random);
+          commit(std::move(txn));
+          integrity_check(*manager);
+        }
+      });
+      refused += !failure.empty();
+      ASSERT_FALSE(failure.starts_with("internal error")) << failure;
+    }
+    EXPECT_GT(refused, 50);
   }
 }
 

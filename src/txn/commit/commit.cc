@@ -127,7 +127,7 @@ void Commit::add_chain_pages(PendingFreeUpdate& free_pages) {
   for (const PageId id : pages_.allocator().freed()) map().erase(id);
   for (PagePtr& page : free_pages.take_new_pages()) {
     const PageId id = page->page_id();
-    map()[id] = std::move(page);
+    if (!map().emplace(id, std::move(page)).second) throw StorageError(StorageError::DatabaseCorrupted);
   }
 }
 

@@ -15,6 +15,7 @@
 #include "page/branch_node.h"
 #include "page/leaf_node.h"
 #include "txn/commit/for_each_page.h"
+#include "txn/tree/find_leaf.h"
 
 namespace vorlane::merkle {
 namespace {
@@ -47,6 +48,19 @@ char* put_value(char* to, const LeafCell& cell, const StoredHash& stored) {
     throw StorageError(StorageError::CorruptOverflowChain,
                        fmt::format("overflow head page:{} has no payload digest", chain.first_page));
   return put_bytes(put_number<uint32_t>(to, chain.length), view(digest));
+}
+
+MerkleHash renew_hash_below(PageMap& pages, PageId id, size_t depth, TxnId writer, const StoredHash& stored) {
+  const auto found = pages.find(id);
+  if (found == pages.end()) return stored(id);
+  PagePtr& page = found.value();
+  if (page->txn_id() < writer || page->page_type() != PageType::Branch) return page->merkle_hash();
+  if (depth == kMaxTreeDepth) throw StorageError(StorageError::DatabaseCorrupted);
+
+  const MerkleHash hash = branch_hash(
+      *page, [&](PageId child) { return renew_hash_below(pages, child, depth + 1, writer, stored); });
+  page_make_mut(page).set_merkle_hash(hash);
+  return hash;
 }
 
 }  // namespace
@@ -97,15 +111,7 @@ void renew_leaf_hashes(PageMap& pages, std::span<const PageId> written, const St
 }
 
 MerkleHash renew_tree_hash(PageMap& pages, PageId root, TxnId writer, const StoredHash& stored) {
-  const auto found = pages.find(root);
-  if (found == pages.end()) return stored(root);
-  PagePtr& page = found.value();
-  if (page->txn_id() < writer || page->page_type() != PageType::Branch) return page->merkle_hash();
-
-  const MerkleHash hash =
-      branch_hash(*page, [&](PageId child) { return renew_tree_hash(pages, child, writer, stored); });
-  page_make_mut(page).set_merkle_hash(hash);
-  return hash;
+  return renew_hash_below(pages, root, 1, writer, stored);
 }
 
 }  // namespace vorlane::merkle

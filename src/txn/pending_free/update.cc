@@ -88,7 +88,8 @@ void PendingFreeUpdate::write_chain_pages() {
   const size_t usable = entries.size();
   PageIdSet freed;
   for (const PageId id : allocator_.freed()) {
-    VORLANE_CHECK(freed.insert(id), "a page was freed twice");
+    // Two references led to it. With two entries it would be used twice.
+    if (!freed.insert(id)) throw StorageError(StorageError::DatabaseCorrupted);
     entries.push_back({.freed = txn_, .page = id});
   }
   append(entries, waiting_);

@@ -115,6 +115,8 @@ class ExactSearch {
     KeyPieces(txn_, tree, keys).read([&](size_t, KeyPieces::Entries& best) {
       while (best.next()) reader.decode(best.key(), best.row(), rows[best.position()], context_);
     });
+    // In a damaged tree a scan may meet keys that a search does not find.
+    if (std::ranges::any_of(rows, &Row::empty)) throw StorageError(StorageError::DatabaseCorrupted);
     return rows;
   }
 

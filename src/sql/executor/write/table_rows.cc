@@ -71,8 +71,7 @@ void TableRows::update(std::string_view key, std::span<const Value> old_row, std
 
 void TableRows::update_cells(std::string_view key, std::span<const ColumnPosition> columns,
                              std::span<const Value> row) {
-  const bool is_there = fetch(key);
-  VORLANE_CHECK(is_there, "a row that is to be updated is gone");
+  if (!fetch(key)) throw StorageError(StorageError::DatabaseCorrupted);  // it was read a moment ago
   fetched_at_.reset();
   // A row from before ADD COLUMN gets its defaults.
   if (StoredRow(stored_row_).slots() < table_.slot_columns.size())
