@@ -36,6 +36,15 @@ size_t choose_slot(const FileHeader& header, const Key32& mac_key, bool v1_requi
   throw StorageError(StorageError::DatabaseCorrupted);
 }
 
+// Whether the last commit is not the one in force, though nothing interrupted it. Its slot is damaged, or the
+// byte that names it.
+bool lost_last_commit(const FileHeader& header, size_t chosen, const Key32& mac_key, bool v1_required) {
+  if (chosen != (header.active_slot_byte & FileHeader::kActiveSlot)) return true;
+  if (header.active_slot_byte & FileHeader::kCommitInProgress) return false;
+  const CommitSlot& other = header.slots[1 - chosen];
+  return other.txn_id > header.slots[chosen].txn_id && is_valid(other, mac_key, v1_required);
+}
+
 void check_slot(const CommitSlot& slot) {
   if (slot.txn_id >= kEndOfTxnIds) throw StorageError(StorageError::DatabaseCorrupted);
   if (slot.high_water_mark == 0) return;
@@ -106,10 +115,12 @@ std::unique_ptr<TxnManager> TxnManager::open(std::unique_ptr<PageIo> io, const S
   check_slot(header.slots[chosen]);
   if (header.active_slot_byte & FileHeader::kCommitInProgress)
     undo_interrupted_commit(*io, header, chosen, keys.mac_key, v1_required);
+  else if (options.sync_mode == SyncMode::Full)
+    io->sync();  // a process that was killed may have left a commit that a power cut would take back
 
   std::unique_ptr<TxnManager> manager(
       new TxnManager(std::move(io), keys, options, header.slots[chosen], chosen));
-  manager->fell_back_ = chosen != (header.active_slot_byte & FileHeader::kActiveSlot);
+  manager->fell_back_ = lost_last_commit(header, chosen, keys.mac_key, v1_required);
   manager->upgrade_header_flag();
   return manager;
 }

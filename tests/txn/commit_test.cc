@@ -126,6 +126,41 @@ TEST(Commit, SurvivesALossOfPowerAtAnyTime) {
     }
 }
 
+// What somebody has read stays, also when the writer was killed before its last flush, or when all flushes
+// fail from there on.
+TEST(Commit, NoLossOfPowerChangesWhatWasRead) {
+  const auto write = [](TxnManager& manager, int value) {
+    auto txn = manager.begin_write();
+    txn->insert(txn->default_table(), "key", std::to_string(value));
+    commit(std::move(txn));
+  };
+  std::mt19937 random(1);
+  for (int round = 0; round < 400; ++round) {
+    RecordedFile file;
+    auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
+    write(*manager, 1);
+    file.events.clear();
+    write(*manager, 2);
+    if (round % 2 == 0)
+      file.calls_left = static_cast<int>(file.events.size()) - 1;  // the last flush of the next
+    std::string flushed = file.bytes;
+    file.events.clear();
+    const std::string failure = failure_of([&] { write(*manager, 3); });
+    EXPECT_EQ(failure.empty(), round % 2 == 1);
+    ASSERT_TRUE(file.events.back().bytes.empty());
+    file.events.pop_back();
+
+    manager = TxnManager::open(std::make_unique<RecordingIo>(file), {}, {});
+    const TxnId found = manager->current_slot().txn_id;
+    size_t unflushed = file.events.size();
+    while (unflushed > 0 && !file.events[unflushed - 1].bytes.empty()) --unflushed;
+    for (size_t i = 0; i < unflushed; ++i) file.events[i].apply_to(flushed);
+    const std::string left = after_power_cut(flushed, std::span(file.events).subspan(unflushed), random);
+    manager = TxnManager::open(std::make_unique<MemoryIo>(left), {}, {});
+    ASSERT_EQ(manager->current_slot().txn_id, found) << round;
+  }
+}
+
 TEST(Commit, FailuresOfTheFileChangeNothing) {
   for (const SyncMode mode : kModes)
     for (const size_t most_pages : {SIZE_MAX, size_t{8}}) {

@@ -101,13 +101,14 @@ TEST(TxnManager, ChoosesTheSlotOfTheLastCompleteCommit) {
     std::function<void(FileHeader&)> change;
     std::optional<StorageError::Kind> error;
     TxnId opened = 0;
-    TxnId other = 0;  // in the file's other slot, afterwards
+    TxnId other = 0;    // in the file's other slot, afterwards
+    bool lost = false;  // whether a finished commit is not in force
   } cases[] = {
       {"untouched", [](FileHeader&) {}, {}, 3, 2},
-      {"the older slot is named", [](FileHeader& h) { h.active_slot_byte = 1; }, {}, 2, 3},
+      {"the older slot is named", [](FileHeader& h) { h.active_slot_byte = 1; }, {}, 2, 3, true},
       {"a commit was interrupted", [](FileHeader& h) { h.active_slot_byte = 1 | 2; }, {}, 2, 2},
       {"a commit was interrupted early", [](FileHeader& h) { h.active_slot_byte = 0 | 2; }, {}, 3, 2},
-      {"the named slot is forged", [&](FileHeader& h) { forge(h, 0); }, {}, 2, 3},
+      {"the named slot is forged", [&](FileHeader& h) { forge(h, 0); }, {}, 2, 3, true},
       {"both are forged", [&](FileHeader& h) { forge(h, 0), forge(h, 1); }, StorageError::DatabaseCorrupted},
       {"a legacy slot came in", [&](FileHeader& h) { make_legacy(h, 1); },
        StorageError::SlotDowngradeDetected},
@@ -122,7 +123,7 @@ TEST(TxnManager, ChoosesTheSlotOfTheLastCompleteCommit) {
        [&](FileHeader& h) { edit_slot(h, 0, [](auto& s) { s.pending_free_head = s.high_water_mark; }); },
        StorageError::PageOutOfBounds},
   };
-  for (const auto& [what, change, error, opened, other] : cases) {
+  for (const auto& [what, change, error, opened, other, lost] : cases) {
     SCOPED_TRACE(what);
     FileHeader header = FileHeader::decode(bytes);
     change(header);
@@ -133,6 +134,7 @@ TEST(TxnManager, ChoosesTheSlotOfTheLastCompleteCommit) {
     EXPECT_EQ(error_of([&] { again = open_bytes(changed); }), error);
     if (again == nullptr) continue;
     EXPECT_EQ(again->current_slot().txn_id, opened);
+    EXPECT_EQ(again->fell_back(), lost);
     EXPECT_EQ(again->begin_write()->txn_id(), opened + 1);
     const FileHeader left = FileHeader::read(again->io());
     const size_t place = left.slots[0].txn_id == opened ? 0 : 1;

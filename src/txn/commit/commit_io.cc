@@ -32,12 +32,12 @@ void seal_pages(const TxnManager& manager, std::span<PagePtr> pages, char* buffe
   });
 }
 
-// Whether the new slot is in force after a crash, nobody knows. This tries to take it back, and lets no other
-// commit build on the doubt.
+// Whether the new slot is in force after a crash, nobody knows. This tries to take it back, as an opening
+// does that finds the mark, and lets no other commit build on the doubt.
 void abandon_switch(PageIo& io, WriterState& writer) noexcept {
   writer.reopen_required = true;
   try {
-    write_active_slot_byte(io, writer.active_slot);
+    write_active_slot_byte(io, writer.active_slot | FileHeader::kCommitInProgress);
     io.sync();
   } catch (const Error&) {
   }
