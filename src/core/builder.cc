@@ -112,6 +112,7 @@ std::shared_ptr<DatabaseCore> DatabaseBuilder::open() const {
   const UnlockedKeyFile unlocked =
       KeyFile::parse(read_whole_file(paths.keys, KeyFile::kSize), view(*passphrase), database.header.file_id);
   if (!has_keys(database.header, unlocked.keys)) throw StorageError(StorageError::BadPassphrase);
+  remove_unfinished_writes(unnamed_database_path(paths.database));
   remove_unfinished_writes(paths.keys);
   remove_unfinished_writes(audit_log_path(paths.database));
 
@@ -129,12 +130,26 @@ std::shared_ptr<DatabaseCore> DatabaseBuilder::create() const {
   check_no_leftovers(paths.database, paths.keys);
   const UnlockedKeyFile unlocked = new_key_file(*this);
 
+  // Both files get their names when they are whole, so a killed process leaves nothing that stands in the way
+  // of the next one. The key file comes first: it is of no use without a database, but a database without it
+  // is lost. Until then its lock tells others that the database is on its way (`check_no_leftovers`).
   CreatedFiles created;
-  LockedFile file = create_database_file(paths.database, File::kForAll, created);
-  sync_directory(paths.database);
-  create_file_durable(paths.keys, unlocked.file.encode());
+  TemporaryFile database_file = create_temporary_file(unnamed_database_path(paths.database));
+  created.add(database_file.path);
+  auto txn_manager = create_txn_manager(
+      *this, std::make_unique<FileIo>(LockedFile(std::move(database_file.file))), unlocked);
+  TemporaryFile key_file = create_temporary_file(paths.keys);
+  created.add(key_file.path);
+  key_file.file.write(unlocked.file.encode());
+  key_file.file.sync();
+  const LockedFile creation(std::move(key_file.file));
+  publish_temporary_file(key_file, paths.keys);
   created.add(paths.keys);
-  auto txn_manager = create_txn_manager(*this, std::make_unique<FileIo>(std::move(file)), unlocked);
+  publish_temporary_file(database_file, paths.database);
+  created.add(paths.database);
+  sync_directory(paths.keys);
+  sync_directory(paths.database);
+
   auto database = std::make_shared<DatabaseCore>(file_parts(*this, paths, unlocked, std::move(txn_manager)),
                                                  AuditEventKind::DatabaseCreated, encode_created_detail(kdf));
   created.keep();

@@ -28,9 +28,20 @@ void check_no_leftover(const char* label, const std::string& path) {
                   label, to_utf8_lossy(path)));
 }
 
+// Whoever is creating a database has the lock of its key file until the database has its name.
+void check_nobody_creates(const std::string& key_path) {
+  try {
+    if (std::optional<File> keys = find_regular_file(key_path, Access::ReadWrite))
+      LockedFile(std::move(*keys));
+  } catch (const StorageError& error) {
+    if (error.kind() == StorageError::DatabaseLocked) throw;
+  }
+}
+
 }  // namespace
 
 std::string key_file_path(const std::string& database_path) { return database_path + ".vorlane-keys"; }
+std::string unnamed_database_path(const std::string& database_path) { return database_path + ".vorlane-new"; }
 
 DatabaseFile open_database_file(const std::string& path) {
   LockedFile file(File::open(path, O_RDWR));
@@ -68,11 +79,20 @@ LockedFile create_database_file(const std::string& path, mode_t permissions, Cre
 }
 
 void check_no_leftovers(const std::string& database_path, const std::string& key_path) {
-  if (path_exists(database_path)) throw StorageError(StorageError::Io, IoError::from_errno(EEXIST));
-  check_no_leftover("key file", key_path);
-  check_no_leftover("region key store", RegionKeyStore::path_beside(key_path));
-  check_no_leftover("atom key store", AtomKeyStore::path_beside(key_path));
-  check_no_audit_leftovers(database_path);
+  const auto check_is_free = [&] {
+    if (path_exists(database_path)) throw StorageError(StorageError::Io, IoError::from_errno(EEXIST));
+  };
+  check_is_free();
+  try {
+    check_nobody_creates(key_path);
+    check_no_leftover("key file", key_path);
+    check_no_leftover("region key store", RegionKeyStore::path_beside(key_path));
+    check_no_leftover("atom key store", AtomKeyStore::path_beside(key_path));
+    check_no_audit_leftovers(database_path);
+  } catch (const StorageError&) {
+    check_is_free();  // what was found may belong to a database that has just been created
+    throw;
+  }
 }
 
 void check_no_audit_leftovers(const std::string& database_path) {

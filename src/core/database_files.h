@@ -14,6 +14,9 @@ namespace vorlane {
 
 std::string key_file_path(const std::string& database_path);
 
+// A new database has a temporary name for this path until it is whole.
+std::string unnamed_database_path(const std::string& database_path);
+
 // An existing database file. The lock that keeps everybody else out lasts as long as it is open.
 struct DatabaseFile {
   LockedFile file;
@@ -27,8 +30,8 @@ bool is_file_of_a_database(const std::string& path);
 // Whether the database was written under these keys. True, too, when its header is too damaged to tell.
 bool has_keys(const FileHeader& header, const RootSubkeys& keys);
 
-// Throws when a new database cannot have these paths: there is one, or one was deleted without the files that
-// belonged to it, which the new one must neither use nor overwrite.
+// Throws when a new database cannot have these paths: there is one, or somebody is creating one, or one was
+// deleted without the files that belonged to it, which the new one must neither use nor overwrite.
 void check_no_leftovers(const std::string& database_path, const std::string& key_path);
 void check_no_audit_leftovers(const std::string& database_path);
 

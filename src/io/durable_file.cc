@@ -55,26 +55,6 @@ class NewFile {
   bool kept_ = false;
 };
 
-struct TemporaryFile {
-  std::string path;
-  File file;
-};
-
-// Creates a file beside `target` under a name that nobody else uses.
-TemporaryFile create_temporary(const std::string& target, mode_t permissions) {
-  static std::atomic<uint64_t> counter{0};
-  for (int i = 0; i < kTemporaryNames; ++i) {
-    std::string path = fmt::format("{}.tmp.{}.{}", target, getpid(), counter.fetch_add(1));
-    try {
-      File file = File::open(path, O_WRONLY | O_CREAT | O_EXCL, permissions);
-      return {std::move(path), std::move(file)};
-    } catch (const StorageError& error) {
-      if (error.io_error().code != EEXIST) throw;
-    }
-  }
-  throw StorageError(StorageError::Io, IoError{0, "could not reserve a unique atomic-write temporary path"});
-}
-
 // The error of a replacement that failed, after its temporary file was removed.
 StorageError clean_up_after(const StorageError& failure, const std::string& temporary) {
   if (unlink(temporary.c_str()) == 0 || errno == ENOENT) return failure;
@@ -87,11 +67,34 @@ StorageError clean_up_after(const StorageError& failure, const std::string& temp
 
 }  // namespace
 
+TemporaryFile create_temporary_file(const std::string& path, mode_t permissions) {
+  static std::atomic<uint64_t> counter{0};
+  for (int i = 0; i < kTemporaryNames; ++i) {
+    std::string temporary = fmt::format("{}.tmp.{}.{}", path, getpid(), counter.fetch_add(1));
+    try {
+      File file = File::open(temporary, O_RDWR | O_CREAT | O_EXCL, permissions);
+      return {std::move(temporary), std::move(file)};
+    } catch (const StorageError& error) {
+      if (error.io_error().code != EEXIST) throw;
+    }
+  }
+  throw StorageError(StorageError::Io, IoError{0, "could not reserve a unique atomic-write temporary path"});
+}
+
+void publish_temporary_file(const TemporaryFile& temporary, const std::string& path) {
+  if (link(temporary.path.c_str(), system_path(path)) == 0) return void(unlink(temporary.path.c_str()));
+  if (errno == EEXIST) throw StorageError::last_io_error();
+  // A file system without links. There it replaces an empty file, which only one process can have created.
+  NewFile place(path, File::kForOwner);
+  if (std::rename(temporary.path.c_str(), path.c_str()) != 0) throw StorageError::last_io_error();
+  place.keep();
+}
+
 std::optional<IoError> atomic_write_file(const std::string& path, std::string_view bytes) {
   const std::optional<mode_t> replaced = mode_of(path);
   if (replaced && !S_ISREG(*replaced)) throw not_regular(path);
 
-  TemporaryFile temporary = create_temporary(path, replaced ? File::kForOwner : File::kForAll);
+  TemporaryFile temporary = create_temporary_file(path, replaced ? File::kForOwner : File::kForAll);
   try {
     temporary.file.write(bytes);
     if (replaced) temporary.file.set_permissions(*replaced & ~S_IFMT);

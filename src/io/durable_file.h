@@ -21,8 +21,18 @@ namespace vorlane {
 // still bring the old one back, since its directory could not be flushed.
 [[nodiscard]] std::optional<IoError> atomic_write_file(const std::string& path, std::string_view bytes);
 
-// Removes, as far as it can, the temporary files that atomic_write_file(path) left when its process was
-// killed. Nobody may be writing to the path meanwhile.
+// A new file beside the path that it shall have once it is whole, open for reading and writing.
+struct TemporaryFile {
+  std::string path;
+  File file;
+};
+TemporaryFile create_temporary_file(const std::string& path, mode_t permissions = File::kForAll);
+
+// Gives it its path, which must be free. The caller has flushed the file, and flushes the directory.
+void publish_temporary_file(const TemporaryFile& temporary, const std::string& path);
+
+// Removes, as far as it can, the temporary files for this path that a killed process left. Whoever is still
+// writing one for it fails.
 void remove_unfinished_writes(const std::string& path);
 
 // Creates a file that must not exist yet. Nothing is left of it after a failure.

@@ -43,7 +43,8 @@ TEST_F(DatabaseTest, OpensWhatItCreated) {
 TEST_F(DatabaseTest, RemovesWhatAKilledProcessLeft) {
   create_quick();
   const std::string intact = keep_files("intact");
-  for (const std::string& path : {key_path(), audit_log_path(builder_.path)})
+  for (const std::string& path :
+       {unnamed_database_path(builder_.path), key_path(), audit_log_path(builder_.path)})
     write_file(path + ".tmp.4711.0", "half");
   const std::string foreign = key_path() + ".tmp.old";
   write_file(foreign, "mine");
@@ -286,6 +287,39 @@ TEST_F(DatabaseTest, SurvivesALossOfPowerOnceCreated) {
     }
     database.reset();
     EXPECT_EQ(failure_of([&] { builder_.open(); }), "");
+  }
+}
+
+// Only a process that is killed while it gives the two whole files their names leaves a key file alone.
+TEST_F(DatabaseTest, IsThereOrCanBeCreatedAfterAKill) {
+  const auto clear = [&] {
+    for (const auto& file : fs::directory_iterator(folder_ / "live")) fs::remove(file);
+  };
+  size_t lone_key_files = 0;
+  const auto inspect = [&] {
+    const bool is_there = fs::exists(builder_.path);
+    if (!is_there && fs::exists(key_path())) return void(++lone_key_files);
+    EXPECT_EQ(failure_of([&] { is_there ? builder_.open() : builder_.create(); }), "");
+  };
+  for_each_power_cut(clear, [&] { failure_of([&] { builder_.create(); }); }, inspect, {Loss()});
+  EXPECT_EQ(lone_key_files, 2);
+}
+
+TEST_F(DatabaseTest, TwoProcessesMayCreateItAtOnce) {
+  const std::string creating = "database file is locked by another process",
+                    created = "I/O error: File exists";
+  for (int round = 0; round < 5; ++round) {
+    const pid_t child = fork();
+    const std::string failure = failure_of([&] { builder_.create(); });
+    const bool is_told_right =
+        failure.empty() || failure.starts_with(creating) || failure.starts_with(created);
+    if (child == 0) _exit(is_told_right ? failure.empty() : 2);
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_TRUE(is_told_right) << failure;
+    EXPECT_EQ(WEXITSTATUS(status), failure.empty() ? 0 : 1) << failure;
+    EXPECT_EQ(failure_of([&] { builder_.open(); }), "");
+    for (const auto& file : fs::directory_iterator(folder_ / "live")) fs::remove(file);
   }
 }
 

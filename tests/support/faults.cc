@@ -236,6 +236,13 @@ int rename(const char* from, const char* to) noexcept {
   return static_cast<int>(result);
 }
 
+int link(const char* from, const char* to) noexcept {
+  if (fails()) return -1;
+  const long result = syscall(SYS_linkat, AT_FDCWD, from, AT_FDCWD, to, 0);
+  if (result == 0) remember_entry([to = std::string(to)] { syscall(SYS_unlinkat, AT_FDCWD, to.c_str(), 0); });
+  return static_cast<int>(result);
+}
+
 int unlink(const char* path) noexcept {
   if (fails()) return -1;
   const auto give_back = return_of(path);

@@ -6,7 +6,8 @@
 namespace vorlane {
 
 // Both count the system calls that change files: open when it creates or empties one, write, pwrite,
-// ftruncate, fchmod, fsync, fdatasync, rename, unlink, mkdir, rmdir. They see those of their own thread.
+// ftruncate, fchmod, fsync, fdatasync, rename, link, unlink, mkdir, rmdir. They see those of their own
+// thread.
 
 // Lets the n-th call of the scope fail with EIO; the first has the number 0.
 class FailingCall {
