@@ -19,6 +19,10 @@ struct ToolCall {
   Text id;  // the provider's; may be empty
   Text name;
   JsonValue arguments;  // an object, if the model behaves
+
+  // What the provider wants back with the call, if it is not null. Only the provider understands it, and it
+  // is no part of what was said: neither hashes nor records have it.
+  JsonValue extra_content = {};
 };
 
 // A tool as it is offered to a model.
@@ -97,7 +101,7 @@ std::string_view to_string(Message::Role role);
 std::string_view to_string(Effort effort);
 std::string_view to_string(FinishReason reason);
 
-// The objects in which hashes and records have them, with a member for each field.
+// The objects in which hashes and records have them.
 JsonValue tool_call_json(const ToolCall& call);
 JsonValue tool_spec_json(const ToolSpec& spec);
 

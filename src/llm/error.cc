@@ -1,5 +1,7 @@
 #include "llm/error.h"
 
+#include "base/quote.h"
+
 namespace vorlane {
 namespace {
 
@@ -20,7 +22,7 @@ std::string describe(LlmError::Kind kind, uint16_t status) {
 }  // namespace
 
 LlmError::LlmError(Kind kind, std::string_view message, uint16_t status, std::optional<uint64_t> retry_after)
-    : Error(describe(kind, status).append(message)),
+    : Error(describe(kind, status) + escape_controls(message)),
       kind_(kind),
       message_(message),
       status_(status),

@@ -10,7 +10,8 @@
 
 namespace vorlane {
 
-// Why a language model gave no answer. The client can be asked again after any of these.
+// Why a language model gave no answer. The client can be asked again after any of these. What a server wrote
+// may stand in what(), which therefore has its control characters escaped.
 class LlmError : public Error {
  public:
   enum Kind : uint8_t {
@@ -28,7 +29,7 @@ class LlmError : public Error {
 
   Kind kind() const noexcept { return kind_; }
 
-  // Without the words that what() puts before it. Of an Http error, the body.
+  // As it came, without the words that what() puts before it. Of an Http error, the body.
   const Text& message() const noexcept { return message_; }
 
   // Of an Http error only. The hint is in seconds.
@@ -37,6 +38,9 @@ class LlmError : public Error {
 
   // Whether the request was refused before it could cost anything.
   bool pre_dispatch() const noexcept { return kind_ == Unsupported; }
+
+  // Whether the model may have worked for it: who got no answer pays for none.
+  bool may_have_cost() const noexcept { return kind_ == Backend; }
 
   // Whether the same request may succeed later.
   bool retryable() const noexcept {

@@ -17,7 +17,7 @@ struct RecordedCall {
 // Answers, and fails, as a model did in a recorded run, without asking it.
 class ReplayClient : public LlmClient {
  public:
-  // Of the calls with the same hash the last one counts.
+  // A request that was made several times gets its outcomes in their order, and then the last one for good.
   ReplayClient(std::string model_id, std::vector<RecordedCall> calls);
 
   CompletionResponse complete(const CompletionRequest& request, const StopCheck& check) override;
@@ -28,8 +28,13 @@ class ReplayClient : public LlmClient {
   uint32_t replay_misses() const noexcept { return misses_.load(std::memory_order_relaxed); }
 
  private:
+  struct Recorded {
+    std::vector<JsonValue> outcomes;  // at least one
+    std::atomic<size_t> next = 0;
+  };
+
   const std::string model_id_;
-  std::unordered_map<std::string, JsonValue> outcomes_;  // by the hash of the request; never changes
+  std::unordered_map<std::string, Recorded> recorded_;  // by the hash of the request
   std::atomic<uint32_t> misses_ = 0;
 };
 

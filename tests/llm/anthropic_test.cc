@@ -87,8 +87,9 @@ TEST(Claude, PutsRequestsItsOwnWay) {
       .effort = Effort::Max,
       .output_schema = true,
       .stop = {"END"}};
-  EXPECT_EQ(render_json_text(ClaudeClient::build_request(request, "m")), render_json_text(*read_json(R"({
-    "model": "m", "max_tokens": 0, "system": "a\nb", "temperature": 0.5, "stop_sequences": ["END"],
+  EXPECT_EQ(render_json_text(ClaudeClient::build_request(request, "claude-opus-4-6")),
+            render_json_text(*read_json(R"({
+    "model": "claude-opus-4-6", "max_tokens": 0, "system": "a\nb", "temperature": 0.5, "stop_sequences": ["END"],
     "messages": [
       {"role": "user", "content": "hi"},
       {"role": "assistant", "content": [{"type": "text", "text": "so"},
@@ -99,9 +100,10 @@ TEST(Claude, PutsRequestsItsOwnWay) {
     "output_config": {"effort": "max", "format": {"type": "json_schema", "schema": true}}})")));
 
   for (const char* model :
-       {"claude-opus-4-7", "claude-opus-4-20250514", "claude-opus-4-+7-1", "claude-fable-5"})
+       {"claude-opus-4-7", "claude-opus-4-20250514", "claude-sonnet-5", "claude-fable-5", "claude-fable"})
     EXPECT_FALSE(ClaudeClient::build_request(request, model).find("temperature")) << model;
-  for (const char* model : {"claude-opus-4-6", "claude-opus-4-", "claude-opus-4-7x", "claude-sonnet-4-7"})
+  for (const char* model :
+       {"claude-opus-4-6", "claude-opus-4", "claude-haiku-4-5-20251001", "claude-3-7-sonnet"})
     EXPECT_TRUE(ClaudeClient::build_request(request, model).find("temperature")) << model;
 }
 

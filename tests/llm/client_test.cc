@@ -21,7 +21,7 @@ TEST(Request, HasOneCanonicalForm) {
   const ToolChoice choice{ToolChoice::Tool, "x"};
   const CompletionRequest request{
       .messages = {Message::system("Be brief."), Message::user("h\x01"), Message::assistant(""),
-                   Message::assistant("", {{"1", "ls", json(R"({"b":1.50,"a":[]})")}}),
+                   Message::assistant("", {{"1", "ls", json(R"({"b":1.50,"a":[]})"), "never hashed"}}),
                    Message::tool_failure("1", "no")},
       .tools = {{"x", "first", nullptr}, {"x", "after", nullptr}, {"B", "", JsonObject()}},
       .tool_choice = choice,
@@ -111,8 +111,10 @@ TEST(ReplayClient, AnswersWhatWasRecordedAndCountsTheRest) {
                             {request_hash("m", {}), outcome_json(LlmError::http(429, "slow down", 3), 1)},
                             {request_hash("m", asked), json(R"({"content":"last"})")}});
 
-  for (const auto& request : {asked, reordered})
-    EXPECT_EQ(client.complete(request, never_stop).content, "last");
+  const std::pair<CompletionRequest, const char*> answers[] = {
+      {asked, "first"}, {reordered, "last"}, {asked, "last"}};
+  for (const auto& [request, answer] : answers)
+    EXPECT_EQ(client.complete(request, never_stop).content, answer);
   EXPECT_EQ(failure_of([&] { client.complete({}, never_stop); }), "llm http 429: slow down");
   EXPECT_EQ(client.replay_misses(), 0U);
   EXPECT_EQ(failure_of([&] { client.complete(other, never_stop); }),

@@ -54,10 +54,12 @@ def outcome(client, request=HELLO):
 
 
 def test_request_on_the_wire(connect):
+    signed = {"extra_content": {"google": {"thought_signature": "s"}}}
+    earlier_call = {"id": "1", "name": "search", "arguments": {"b": 1, "a": "ü"}, **signed}
     request = {
         "messages": [
             {"role": "system", "content": "Be brief."},
-            {"role": "assistant", "tool_calls": [{"id": "1", "name": "search", "arguments": {"b": 1, "a": "ü"}}]},
+            {"role": "assistant", "tool_calls": [earlier_call]},
             {"role": "tool", "call_id": "1", "content": "none", "is_error": True},
         ],
         "tools": [{"name": "search", "description": "Finds."}],
@@ -70,21 +72,22 @@ def test_request_on_the_wire(connect):
         "output_schema": {"type": "object"},
     }
     usage = {"prompt_tokens": 10**6, "completion_tokens": 10**6}
-    calls = [{"id": "2", "function": {"name": "search", "arguments": '{"q": 1}'}}]
+    calls = [{"id": "2", "function": {"name": "search", "arguments": '{"q": 1}'}, **signed}]
     with Server(answer(chat("tool_calls", usage, content=None, tool_calls=calls))) as server:
         assert connect(server.url + "/v1//").complete(request) == {
             "content": "",
-            "tool_calls": [{"id": "2", "name": "search", "arguments": {"q": 1}}],
+            "tool_calls": [{"id": "2", "name": "search", "arguments": {"q": 1}, **signed}],
             "usage": {"input_tokens": 10**6, "output_tokens": 10**6, "cost_usd": 11.25},
             "finish_reason": "tool_use",
         }
-        local = connect(server.url, "ollama").complete({**HELLO, "max_tokens": 9, "tool_choice": "Any"})
+        local_request = {**HELLO, "max_tokens": 9, "tool_choice": "Any", "temperature": 0.9}
+        local = connect(server.url, "ollama", "gpt-4").complete(local_request)
         assert local["usage"]["cost_usd"] is None
 
     (head, body), (local_head, local_body) = server.requests
     assert head.startswith("POST /v1/chat/completions HTTP/1.1")
     assert f"authorization: Bearer {KEY}\ncontent-type: application/json\n" in head
-    call = {"id": "1", "type": "function", "function": {"name": "search", "arguments": '{"a":"ü","b":1}'}}
+    call = {"id": "1", "type": "function", "function": {"name": "search", "arguments": '{"a":"ü","b":1}'}, **signed}
     assert json.loads(body) == {
         "model": "gpt-5",
         "messages": [
@@ -94,8 +97,7 @@ def test_request_on_the_wire(connect):
         ],
         "tools": [{"type": "function", "function": {"name": "search", "description": "Finds.", "parameters": {}}}],
         "tool_choice": {"type": "function", "function": {"name": "search"}},
-        "max_completion_tokens": 9,
-        "temperature": 0.9,
+        "max_completion_tokens": 9,  # but no temperature, which the model would refuse
         "seed": 2**64 - 1,
         "stop": ["END"],
         "reasoning_effort": "medium",
@@ -105,7 +107,8 @@ def test_request_on_the_wire(connect):
         },
     }
     assert "authorization: Bearer ollama\n" in local_head
-    assert local_body == b'{"max_tokens":9,"messages":[{"content":"hi","role":"user"}],"model":"gpt-5"}'
+    messages = b'"messages":[{"content":"hi","role":"user"}]'
+    assert local_body == b'{"max_tokens":9,%b,"model":"gpt-4","temperature":0.9}' % messages
 
 
 def recovered(name, arguments):
@@ -129,6 +132,8 @@ ANSWERS = [
     ({}, chat(content="a", refusal="no", tool_calls=calls_with("{}")), {"content": "no", "tool_calls": []}),
     ({}, chat(tool_calls=calls_with("{}", "{bad")), {"tool_calls": [], "finish_reason": "tool_use"}),
     ({}, chat(tool_calls=calls_with("")), {"tool_calls": [], "finish_reason": "tool_use"}),
+    ({}, chat("length", tool_calls=calls_with("{}")), {"finish_reason": "length"}),
+    ({}, chat("length", content="So", tool_calls=calls_with("{")), {"tool_calls": [], "finish_reason": "tool_use"}),
     (FORCED, chat(content='So: {"name": "fetch", "arguments": {"a": 1}} then {'), recovered("fetch", {"a": 1})),
     (FORCED, chat(content='{"name": "fetch", "arguments": 1, "parameters": 2}'), recovered("fetch", 2)),
     (FORCED, chat(content='{"name": "other"}'), NO_CALL),
@@ -137,12 +142,13 @@ ANSWERS = [
     (ONLY_TOOL, chat(content='{"tool_calls": []}'), NO_CALL),
     (ONLY_TOOL, chat(content='{"q": "\\'), NO_CALL),
     ({"tools": TOOLS[:1]}, chat(content='{"q": 1}'), NO_CALL),
-    ({}, chat(usage={**COUNTS, "total_tokens": 16}), {"usage": None}),
+    ({}, chat(usage={**COUNTS, "total_tokens": 14}), {"usage": None}),
+    ({}, chat(usage={**COUNTS, "total_tokens": 2**32 + 10}), {"usage": None}),
     ({}, chat(usage={**COUNTS, "prompt_tokens": 2**32}), {"usage": None}),
     (
         {},
-        chat(usage={**COUNTS, "total_tokens": 15}),
-        {"usage": {"input_tokens": 10, "output_tokens": 5, "cost_usd": None}},
+        chat(usage={**COUNTS, "total_tokens": 115}),
+        {"usage": {"input_tokens": 10, "output_tokens": 105, "cost_usd": None}},
     ),
 ]
 
@@ -185,6 +191,7 @@ MISBEHAVIOUR = {
     "501 characters": ([answer("ü".encode() * 501, 429)], f"llm http 429: {'ü' * 500}...$"),
     "no UTF-8": ([answer(b"a\xff", 500)], "llm http 500: <no body>$"),
     "no UTF-8 as text": ([answer(b"a\xff", 500, ["Content-Type: text/plain"])], "llm http 500: a\ufffd$"),
+    "a page for the terminal": ([answer(b"a\x1b[2J\n", 500)], "llm http 500: a\\x1B[2J\\n$"),
     "error cut off": ([answer(b"busy", 503)[:-1]], "llm http 503: <no body>$"),
     "the key comes back": ([answer(f"bad {KEY}!".encode(), 401)], "llm http 401: bad ***!$"),
     "the key at the cut": ([answer(f"{'x' * 495}{KEY}".encode(), 401)], f"llm http 401: {'x' * 495}***$"),

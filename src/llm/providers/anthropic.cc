@@ -10,14 +10,22 @@ namespace {
 constexpr std::string_view kApiVersion = "2023-06-01";
 constexpr uint32_t kDefaultMaxTokens = 4096;
 
-// Newer models refuse a request that has one.
+// The number at the start of the text, up to the next dash; 0 where there is none.
+uint32_t leading_number(std::string_view text) {
+  return parse_unsigned<uint32_t>(text.substr(0, text.find('-'))).value_or(0);
+}
+
+// Models after 4.6 refuse a request that has one. The version stands anywhere in a name, as in
+// claude-3-5-haiku and claude-opus-4-7-20260416. A name without one is newer than this code: a request that
+// lacks its temperature is less repeatable, one that is refused is lost.
 bool takes_temperature(std::string_view model) {
-  constexpr std::string_view kOpus = "claude-opus-4-";
-  constexpr uint32_t kLastOpusWithTemperature = 6;
-  if (model.starts_with("claude-fable-")) return false;
-  if (!model.starts_with(kOpus)) return true;
-  model.remove_prefix(kOpus.size());
-  return parse_unsigned<uint32_t>(model.substr(0, model.find('-'))).value_or(0) <= kLastOpusWithTemperature;
+  const size_t version = model.find_first_of("0123456789");
+  if (version == std::string_view::npos) return false;
+  model.remove_prefix(version);
+  const uint32_t major = leading_number(model);
+  if (major != 4) return major < 4;
+  constexpr uint32_t kLastMinor = 6;
+  return model.size() < 2 || leading_number(model.substr(2)) <= kLastMinor;
 }
 
 Text system_text(const std::vector<Message>& messages) {

@@ -23,6 +23,7 @@ JsonValue call_json(const ToolCall& call) {
   const Text arguments = Text::secret(view(render_secret_json(call.arguments)));
   JsonObject object = function_json({{"name", call.name}, {"arguments", arguments}});
   object.set("id", call.id);
+  if (call.extra_content.kind() != JsonValue::Null) object.set("extra_content", call.extra_content);
   return object;
 }
 
@@ -71,13 +72,20 @@ JsonValue response_format(const ChatSettings& settings, const JsonValue& schema)
   return JsonObject{{"type", "json_schema"}, {"json_schema", format}};
 }
 
+// Models that reason have their own, and refuse any other.
+bool takes_temperature(std::string_view model) {
+  constexpr std::string_view kReasoning[] = {"gpt-5", "o1", "o3", "o4"};
+  return std::ranges::none_of(kReasoning, [&](std::string_view name) { return model.starts_with(name); });
+}
+
 JsonValue build_request(const ChatSettings& settings, const CompletionRequest& request) {
   JsonObject body;
   body.set("model", settings.model);
   body.set("messages", make_json_array(request.messages, message_json));
   add_tools(body, request);
   if (request.max_tokens) body.set(settings.max_tokens_field, *request.max_tokens);
-  if (request.temperature) body.set("temperature", temperature_json(*request.temperature));
+  if (request.temperature && takes_temperature(settings.model))
+    body.set("temperature", temperature_json(*request.temperature));
   if (request.seed) body.set("seed", *request.seed);
   if (!request.stop.empty()) body.set("stop", JsonArray(request.stop.begin(), request.stop.end()));
   if (const auto effort = choose_effort(settings, request.effort)) body.set("reasoning_effort", *effort);
@@ -94,7 +102,8 @@ std::vector<ToolCall> read_tool_calls(const JsonArray& entries) {
     const JsonValue& function = member_or_null(entry, "function");
     auto arguments = read_secret_json(string_or_empty(function, "arguments"));
     if (!arguments) return {};
-    calls.push_back({string_or_empty(entry, "id"), string_or_empty(function, "name"), *std::move(arguments)});
+    calls.push_back({string_or_empty(entry, "id"), string_or_empty(function, "name"), *std::move(arguments),
+                     member_or_null(entry, "extra_content")});
   }
   return calls;
 }
@@ -119,6 +128,15 @@ std::optional<ToolCall> recover_tool_call(std::string_view text, const std::vect
   return recovered_call(*name, JsonObject());
 }
 
+// A call that was cut off may still be JSON, with only the beginning of a text in it: that must not pass for
+// tool use. Where none of the calls is left, there is nothing to mistake.
+CompletionResponse read_calls(const Text& text, const JsonArray& entries, std::string_view reason) {
+  CompletionResponse response{
+      .content = text, .tool_calls = read_tool_calls(entries), .finish_reason = FinishReason::ToolUse};
+  if (reason == "length" && !response.tool_calls.empty()) response.finish_reason = FinishReason::Length;
+  return response;
+}
+
 FinishReason read_finish_reason(std::string_view reason) {
   if (reason == "stop") return FinishReason::Stop;
   if (reason == "length") return FinishReason::Length;
@@ -136,21 +154,31 @@ CompletionResponse read_choice(const JsonValue& choice, const CompletionRequest&
     return {.content = text.empty() ? refusal : text, .finish_reason = FinishReason::ContentFilter};
   if (!refusal.empty()) return {.content = refusal, .finish_reason = FinishReason::Refusal};
   if (const JsonArray* calls = find_array(*message, "tool_calls"); calls != nullptr && !calls->empty())
-    return {.content = text, .tool_calls = read_tool_calls(*calls), .finish_reason = FinishReason::ToolUse};
+    return read_calls(text, *calls, reason);
   if (request.tool_choice.kind != ToolChoice::Auto)
     if (const std::optional<ToolCall> call = recover_tool_call(text, request.tools))
       return {.content = text, .tool_calls = {*call}, .finish_reason = FinishReason::ToolUse};
   return {.content = text, .finish_reason = read_finish_reason(reason)};
 }
 
+// Gemini has what the model thought in the total alone: 10 tokens of a prompt and 5 of an answer are 115 in
+// all, and 105 are paid for as output. A smaller total makes no sense.
+std::optional<uint32_t> read_output_tokens(const JsonValue& usage, uint32_t prompt_tokens,
+                                           uint32_t completion_tokens) {
+  if (usage.find("total_tokens") == nullptr) return completion_tokens;
+  const uint64_t total = find_integer<uint64_t>(usage, "total_tokens").value_or(0);
+  if (total < uint64_t{prompt_tokens} + completion_tokens || total - prompt_tokens > UINT32_MAX)
+    return std::nullopt;
+  return static_cast<uint32_t>(total - prompt_tokens);
+}
+
 std::optional<Usage> read_usage(const ChatSettings& settings, const JsonValue& usage) {
   const auto prompt_tokens = find_integer<uint32_t>(usage, "prompt_tokens");
   const auto completion_tokens = find_integer<uint32_t>(usage, "completion_tokens");
   if (!prompt_tokens || !completion_tokens) return std::nullopt;
-  const JsonValue* total = usage.find("total_tokens");
-  if (total != nullptr && total->integer<uint64_t>() != uint64_t{*prompt_tokens} + *completion_tokens)
-    return std::nullopt;
-  return priced_usage(*prompt_tokens, *completion_tokens,
+  const std::optional<uint32_t> output_tokens = read_output_tokens(usage, *prompt_tokens, *completion_tokens);
+  if (!output_tokens) return std::nullopt;
+  return priced_usage(*prompt_tokens, *output_tokens,
                       settings.estimate_cost ? model_price_per_mtok(settings.model) : std::nullopt);
 }
 

@@ -83,7 +83,7 @@ struct FromPython<ToolCall> {
   static ToolCall convert(PyObject* object) {
     const Dict call = expect_dict(object, "tool call");
     return {or_empty<Text>(call, "id"), call.require<Text>("name", "tool call"),
-            json_or_empty_object(call, "arguments")};
+            json_or_empty_object(call, "arguments"), or_empty<JsonValue>(call, "extra_content")};
   }
 };
 
@@ -166,9 +166,13 @@ CompletionResponse FromPython<CompletionResponse>::convert(PyObject* object) {
   return response;
 }
 
+// Few providers have extra content, and nobody else should meet a member that means nothing to him.
 PyRef to_python(const ToolCall& call) {
-  return make_dict(
+  PyRef dict = make_dict(
       {{"id", to_python(call.id)}, {"name", to_python(call.name)}, {"arguments", to_python(call.arguments)}});
+  if (call.extra_content.kind() != JsonValue::Null)
+    check_status(PyDict_SetItemString(dict.get(), "extra_content", to_python(call.extra_content).get()));
+  return dict;
 }
 
 PyRef to_python(const ToolSpec& spec) {
