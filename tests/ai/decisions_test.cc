@@ -56,7 +56,8 @@ TEST(Budget, WhatWasNotReportedOnceIsUnknownForGood) {
       {used(-1), 2ULL << 32, std::nullopt},
       {CompletionResponse{}, std::nullopt, std::nullopt},
       {LlmError(LlmError::Unsupported, "never sent"), 1ULL << 32, 0.5},
-      {LlmError(LlmError::Transport, "perhaps sent"), std::nullopt, std::nullopt},
+      {LlmError(LlmError::Transport, "no answer"), 1ULL << 32, 0.5},
+      {LlmError(LlmError::Backend, "an answer of no use"), std::nullopt, std::nullopt},
   };
   for (const auto& [outcome, tokens, cost] : cases) {
     RunUsage usage;

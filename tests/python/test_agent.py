@@ -50,7 +50,6 @@ ENDINGS = {
     "cost": (Model(LOOK), {"max_cost_usd": 0.75}, "cost active 3 p in_progress"),
     "invalid cost limit": (Model(), {"max_cost_usd": -1}, "invalid_cost_limit None 0"),
     "no usage": (LLMClient.mock(), {}, "token_usage_unavailable None 1"),
-    "failed call": (SimpleNamespace(model_id="m", complete=fail), {}, "token_usage_unavailable None 1"),
     "no cost": (Model(extra=NO_COST), {"max_cost_usd": 1}, "cost_usage_unavailable None 1"),
     "no cost, no cap": (Model(extra=NO_COST), {}, "success achieved 2 pp done"),
     "no plan": (Model(extra={"tool_calls": []}), {}, "incomplete None 1"),
@@ -103,16 +102,18 @@ def test_endings(db, model, settings, expected):
 
 
 @pytest.mark.parametrize(
-    "reply, exception, text",
+    "llm, exception, text",
     [
-        ({"finish_reason": "refusal"}, LlmError, "llm backend error: provider refused the request"),
-        ({"finish_reason": "content_filter"}, LlmError, "provider filtered the response content"),
-        ({"finish_reason": "tool_use", "tool_calls": []}, LlmError, "tool use without a dispatchable tool call"),
-        ({"tool_calls": [call("submit_plan", tasks=[])]}, AgentError, "agent: plan missing 'goal'"),
+        (SimpleNamespace(model_id="m", complete=fail), LlmError, "llm backend error: RuntimeError: broken"),
+        (Model(extra={"finish_reason": "refusal"}), LlmError, "llm backend error: provider refused the request"),
+        (Model(extra={"finish_reason": "content_filter"}), LlmError, "provider filtered the response content"),
+        (Model(extra={"finish_reason": "length"}), LlmError, "reached its output limit within its tool calls"),
+        (Model(extra={"finish_reason": "length", "tool_calls": []}), LlmError, "output limit before its answer"),
+        (Model(extra={"finish_reason": "tool_use", "tool_calls": []}), LlmError, "without a dispatchable tool call"),
+        (Model(extra={"tool_calls": [call("submit_plan", tasks=[])]}), AgentError, "agent: plan missing 'goal'"),
     ],
 )
-def test_a_useless_plan_is_on_record_and_replays(db, reply, exception, text):
-    llm = Model(extra=reply)
+def test_a_useless_plan_is_on_record_and_replays(db, llm, exception, text):
     for region in ("recorded", "replayed"):
         agent = make_agent(db.memory(), llm, region=region)
         with pytest.raises(exception, match=text):
@@ -199,15 +200,23 @@ def test_the_error_of_a_tool_is_never_the_answer(db):
 
 
 def test_a_region_serves_one_run(db):
-    model, looks = Model("done", LOOK), []
-    agent = make_agent(db.memory(), model, registry(look=looks.append))
+    model = Model()
+    agent = make_agent(db.memory(), model)
     goal = agent.run("prompt").goal_id
-    again = agent.run("prompt")
-    assert (again.terminated_by, again.goal_id, again.tasks_done, len(model.requests)) == ("incomplete", None, 1, 2)
-    agent.graph().add_task(Task("late"), [], goal)
+    late = agent.graph().add_task(Task("late"), [], goal)
     with pytest.raises(AgentError, match="^agent: observe before goal$") as failure:
         agent.run("prompt")
-    assert failure.value.recovery is failure.value.storage_error is None and not looks
+    assert failure.value.recovery is failure.value.storage_error is None
+    for status in ("failed", "in_progress", "done"):
+        agent.graph().set_task_status(late, status)
+        again = agent.run("prompt")
+        assert (again.terminated_by, again.goal_id, agent.graph().get_task(late).status) == ("incomplete", None, status)
+
+    without_tasks = make_agent(db.memory(), Model(tasks=[]), region="b")
+    without_tasks.run("prompt")
+    with pytest.raises(ProgrammingError, match="^a self-model already exists"):
+        make_agent(db.memory(), model, region="b").run("prompt")
+    assert len(model.requests) == 2
 
 
 def test_a_call_that_cannot_be_recorded_is_handed_over(db):
@@ -234,7 +243,8 @@ def test_the_patient_model_of_the_document(db):
     replay = LLMClient.replay(recorded.graph())
     patient = names["Patient"](replay, pauses=(0, 0))
     assert make_agent(db.memory(), patient, region="b").run("prompt").terminated_by == "success"
-    assert make_agent(db.memory(), patient, region="c").run("another").terminated_by == "token_usage_unavailable"
+    with pytest.raises(LlmError, match="replay: no recorded response"):
+        make_agent(db.memory(), patient, region="c").run("another")
     assert replay.replay_misses == 3
 
 

@@ -13,7 +13,7 @@ from pathlib import Path
 
 import pytest
 from conftest import OPTIONS, open_database
-from scripted import Model, call, make_agent, registry
+from scripted import Model, call, checker, make_agent, registry
 
 import vorlanedb
 from vorlanedb import BeliefGraph, CoInstantiationCheck, Goal, LLMClient, MockEmbedder, SelfModel
@@ -151,6 +151,27 @@ def test_ctrl_c_is_heard_between_the_records_of_one_reply(db, kind):
     assert memory.count("run", kind) < 10_000
 
 
+@pytest.mark.parametrize(
+    "model",
+    [Model([call("nap")] * 10_000), Model([call("unknown")] * 10_000), Model(tasks=[{"description": "task"}] * 10_000)],
+    ids=["calls", "records", "tasks"],
+)
+def test_an_endless_answer_keeps_to_the_time(db, model):
+    agent = make_agent(db.memory(), model, registry(nap=lambda _: time.sleep(0.01)), max_wall_secs=1)
+    began = time.monotonic()
+    assert agent.run("prompt").budget_exceeded == "wall"
+    assert time.monotonic() - began < 10
+
+
+def test_the_results_of_one_turn_are_bounded(db):
+    model, reads = Model([call("read")] * 20, "done"), []
+    agent = make_agent(db.memory(), model, registry(read=lambda _: reads.append(1) or "x" * 2**20))
+    assert agent.run("prompt").terminated_by == "success"
+    assert len(reads) == 17
+    refused = "tool error: tool read failed: the tools have returned too much in this turn"
+    assert [m["content"] for m in model.requests[-1]["messages"]][-3:] == [refused] * 3
+
+
 def test_a_plan_cannot_leave_the_tasks_unreadable(db):
     agent = make_agent(db.memory(), Model(tasks=[{"description": "task"}] * 10_001))
     with pytest.raises(vorlanedb.OperationalError, match="belief graph exceeds 10000 task atoms"):
@@ -166,13 +187,16 @@ class SlowEmbedder:
         return MockEmbedder(16).embed(texts)
 
 
-def serve_a_model(_, body):
-    message = {"content": "done"}
-    if b"submit_plan" in body:
-        plan = json.dumps({"goal": {"prompt": "goal"}, "tasks": [{"description": "task"}]})
-        message = {"tool_calls": [{"id": "1", "function": {"name": "submit_plan", "arguments": plan}}]}
+def say(**message):
     usage = {"prompt_tokens": 1, "completion_tokens": 1}
     return answer({"choices": [{"message": message, "finish_reason": "stop"}], "usage": usage})
+
+
+def serve_a_model(_, body):
+    if b"submit_plan" not in body:
+        return say(content="done")
+    plan = json.dumps({"goal": {"prompt": "goal"}, "tasks": [{"description": "task"}]})
+    return say(tool_calls=[{"id": "1", "function": {"name": "submit_plan", "arguments": plan}}])
 
 
 def test_threads_share_a_chain_and_a_self_model(db, connect):
@@ -204,10 +228,6 @@ def test_threads_share_a_chain_and_a_self_model(db, connect):
 
 
 def test_a_proposer_may_ask_a_model_of_this_process(db, connect):
-    class Proposer:
-        def propose(self, _, llm):
-            return [llm.complete({"messages": [{"role": "user", "content": "one"}]})["content"]]
-
     class Checker:
         checker_id = checker_version = "1"
 
@@ -215,8 +235,28 @@ def test_a_proposer_may_ask_a_model_of_this_process(db, connect):
             return {"satisfied": True, "score": 1, "terminal": True}
 
     with Server(serve_a_model) as server:
-        agent = make_agent(db.memory(), connect(server), set_proposal_operator=Proposer(), set_verifier=Checker())
+        agent = make_agent(db.memory(), connect(server), set_proposal_operator=Asking(), set_verifier=Checker())
         assert agent.run_discovery(vorlanedb.DiscoveryGoal(Goal("goal"))).best_artifact == "done"
+
+
+class Asking:
+    """A proposal operator that hands on what the model says, and its failures."""
+
+    def propose(self, _, llm):
+        return [llm.complete({"messages": [{"role": "user", "content": "one"}]})["content"]]
+
+
+@pytest.mark.parametrize("operator", [Asking, vorlanedb.LlmProposer])
+def test_a_search_waits_for_a_busy_server_only(db, connect, operator):
+    answers = [answer(b"slow down", 429), answer(b"down", 503), say(content='{"a": 1}'), answer(b"wrong key", 401)]
+    verifier = checker(score=lambda _: {"satisfied": True, "score": 1, "terminal": True})
+    goal = vorlanedb.DiscoveryGoal(Goal("goal"))
+    with Server(lambda *_: answers.pop(0)) as server:
+        agent = make_agent(db.memory(), connect(server), set_proposal_operator=operator(), set_verifier=verifier)
+        report = agent.run_discovery(goal)
+        assert (report.terminated_by, report.barren_rounds) == ("success", 2)
+        with pytest.raises(vorlanedb.AgentError, match="llm http 401: wrong key"):
+            agent.run_discovery(goal)
 
 
 KILLED = """

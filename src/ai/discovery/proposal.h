@@ -37,20 +37,25 @@ class BudgetedCompleter {
 
   // Throws the model's LlmError, or a ProposeError when the budget has ended before the call or with it.
   CompletionResponse complete(CompletionRequest request) {
-    try {
-      meter_.check_call();
-      calls_.push_back(call_llm(client_, std::move(request), check_));
-      charge_llm_call(meter_.usage(), calls_.back().outcome);
-      meter_.check_call();
-    } catch (const BudgetError& error) {
-      throw ProposeError(error.what());
-    }
-    return response_or_throw(calls_.back().outcome);
+    check_budget();
+    calls_.push_back(call_llm(client_, std::move(request), check_));
+    charge_llm_call(meter_.usage(), calls_.back().outcome);
+    CompletionResponse response = response_or_throw(calls_.back().outcome);
+    check_budget();
+    return response;
   }
 
   std::span<const LlmCallRecord> calls() const noexcept { return calls_; }
 
  private:
+  void check_budget() {
+    try {
+      meter_.check_call();
+    } catch (const BudgetError& error) {
+      throw ProposeError(error.what());
+    }
+  }
+
   LlmClient& client_;
   RunMeter meter_;
   const StopCheck& check_;

@@ -40,24 +40,24 @@ auto insist_on_verifier(std::string_view what, Ask ask) {
 struct Proposed {
   std::vector<JsonValue> candidates;
   std::optional<std::string> failure;
-  bool is_transient = false;                // of the failure
-  std::optional<CompletionResponse> reply;  // to its last call of the model
+  std::optional<LlmOutcome> last_call;  // of the model
 
-  // A failure that may pass only costs this call's candidates.
-  void throw_lasting_failure(std::string_view operation) const {
-    if (failure && !is_transient) throw AgentError(fmt::format("{}: {}", operation, *failure));
+  const CompletionResponse* reply() const {
+    return last_call ? std::get_if<CompletionResponse>(&*last_call) : nullptr;
   }
+  const LlmError* model_failure() const { return last_call ? std::get_if<LlmError>(&*last_call) : nullptr; }
 };
 
 std::string why_barren(const Proposed& proposed, uint32_t round) {
   if (proposed.failure)
     return fmt::format("round {}: proposer LLM unreachable (transient: {}); idle round, continuing", round,
                        *proposed.failure);
-  if (!proposed.reply)
+  const CompletionResponse* reply = proposed.reply();
+  if (reply == nullptr)
     return fmt::format("barren round {}: operator yielded 0 candidates without an LLM reply", round);
-  const std::string_view text = proposed.reply->content;
+  const std::string_view text = reply->content;
   return fmt::format("barren round {}: 0 candidates (finish={}, tool_calls={}, text head: {})", round,
-                     finish_reason_name(proposed.reply->finish_reason), proposed.reply->tool_calls.size(),
+                     finish_reason_name(reply->finish_reason), reply->tool_calls.size(),
                      debug_quote(text.substr(0, byte_offset(text, kShownCharacters))));
 }
 
@@ -98,6 +98,7 @@ class DiscoverySearch {
   std::vector<Elite> read_elites() const;
   template <class Operation>
   Proposed ask_operator(Operation operation);
+  Ending find_ending_after(std::string_view operation, const Proposed& proposed);
   Ending work_through(std::vector<JsonValue> candidates, const ProposalContext& context);
   VerifyRequest rank_request(const Text& text) const;
   std::optional<Text> judge(const JsonValue& artifact);
@@ -145,8 +146,7 @@ Ending DiscoverySearch::play_round() {
   const uint32_t round = ++meter_.usage().proposals;
   Proposed proposed = ask_operator(
       [&](BudgetedCompleter& completer) { return config_.proposer->propose(context, completer); });
-  if (const Ending ending = find_ending()) return ending;
-  proposed.throw_lasting_failure("proposer");
+  if (const Ending ending = find_ending_after("proposer", proposed)) return ending;
   if (proposed.candidates.empty()) {
     ++report_.barren_rounds;
     tell(why_barren(proposed, round));
@@ -189,7 +189,6 @@ Proposed DiscoverySearch::ask_operator(Operation operation) {
     proposed.candidates = operation(completer);
   } catch (const LlmError& error) {
     proposed.failure = error.what();
-    proposed.is_transient = error.retryable();
   } catch (const ProposeError& error) {
     proposed.failure = error.what();
   } catch (const Error&) {
@@ -198,9 +197,18 @@ Proposed DiscoverySearch::ask_operator(Operation operation) {
   const std::span<const LlmCallRecord> calls = completer.calls();
   persist_llm_calls(graph_, meter_.usage(), calls, prompt_);
   if (stopped) std::rethrow_exception(stopped);
-  if (!calls.empty())
-    if (const auto* reply = std::get_if<CompletionResponse>(&calls.back().outcome)) proposed.reply = *reply;
+  if (!calls.empty()) proposed.last_call = calls.back().outcome;
   return proposed;
+}
+
+// A failure of the model that may pass only costs this call's candidates, also where an operator in Python
+// hands it on as its own. Any other ends the search, unless it is the budget that has refused the operator a
+// call.
+Ending DiscoverySearch::find_ending_after(std::string_view operation, const Proposed& proposed) {
+  const Ending ending = find_ending();
+  const LlmError* cause = proposed.model_failure();
+  if (!proposed.failure || (cause != nullptr ? cause->retryable() : ending.has_value())) return ending;
+  throw AgentError(fmt::format("{}: {}", operation, *proposed.failure));
 }
 
 // What was repaired queues up behind the rest.
@@ -216,8 +224,7 @@ Ending DiscoverySearch::work_through(std::vector<JsonValue> candidates, const Pr
     Proposed repaired = ask_operator([&](BudgetedCompleter& completer) {
       return config_.proposer->repair(context, {next.artifact, *rejection}, completer);
     });
-    if (const Ending ending = find_ending()) return ending;
-    repaired.throw_lasting_failure("repair");
+    if (const Ending ending = find_ending_after("repair", repaired)) return ending;
     for (JsonValue& artifact : repaired.candidates)
       queue.push_back({std::move(artifact), next.repairs_left - 1});
   }

@@ -52,7 +52,7 @@ Ending first_of(std::initializer_list<Ending> endings) {
 
 std::optional<uint64_t> tokens_of(const LlmOutcome& outcome) {
   if (const auto* failure = std::get_if<LlmError>(&outcome))
-    return failure->pre_dispatch() ? std::optional<uint64_t>(0) : std::nullopt;
+    return failure->may_have_cost() ? std::nullopt : std::optional<uint64_t>(0);
   const std::optional<Usage>& usage = std::get<CompletionResponse>(outcome).usage;
   if (!usage) return std::nullopt;
   return uint64_t{usage->input_tokens} + usage->output_tokens;
@@ -97,7 +97,7 @@ Ending check_call_budget(const AgentBudget& budget, const RunUsage& usage) {
 
 std::optional<double> cost_of(const LlmOutcome& outcome) {
   if (const auto* failure = std::get_if<LlmError>(&outcome))
-    return failure->pre_dispatch() ? std::optional(0.0) : std::nullopt;
+    return failure->may_have_cost() ? std::nullopt : std::optional(0.0);
   const std::optional<Usage>& usage = std::get<CompletionResponse>(outcome).usage;
   if (!usage || !usage->cost_usd || !is_valid_cost(*usage->cost_usd)) return std::nullopt;
   return usage->cost_usd;
@@ -125,6 +125,11 @@ Ending RunMeter::find_ending() {
 void RunMeter::check_call() {
   update_wall();
   if (const Ending ending = check_call_budget(budget_, usage_)) throw BudgetError(*ending);
+}
+
+void RunMeter::check_wall() {
+  update_wall();
+  if (const Ending ending = test_wall(budget_, usage_)) throw BudgetError(*ending);
 }
 
 void RunMeter::update_wall() {

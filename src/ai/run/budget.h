@@ -58,7 +58,7 @@ std::string_view to_string(TerminatedBy::Kind kind);
 std::optional<TerminatedBy> check_run_budget(const AgentBudget& budget, const RunUsage& usage);
 std::optional<TerminatedBy> check_call_budget(const AgentBudget& budget, const RunUsage& usage);
 
-// What a call has cost, if that is known. A request that was never sent has cost nothing.
+// What a call has cost, if that is known.
 std::optional<double> cost_of(const LlmOutcome& outcome);
 
 void charge_llm_call(RunUsage& usage, const LlmOutcome& outcome);
@@ -82,9 +82,10 @@ class RunMeter {
   RunUsage& usage() noexcept { return usage_; }
   const RunUsage& usage() const noexcept { return usage_; }
 
-  // Both look at the clock first. The second throws a BudgetError.
+  // All look at the clock first. The last two throw a BudgetError.
   std::optional<TerminatedBy> find_ending();
   void check_call();
+  void check_wall();
 
  private:
   using Clock = std::chrono::steady_clock;

@@ -13,6 +13,9 @@
 namespace vorlane {
 namespace {
 
+// What the tools of one turn may return together. All of it is kept, and is part of the next request.
+constexpr size_t kMaxTurnBytes = 16 << 20;
+
 // Whether more tasks are waiting than steps are left.
 bool is_under_pressure(const AgentRun& run, const std::vector<StoredTask>& all) {
   return count_tasks(all, TaskStatus::Pending) > run.agent.budget().max_steps - run.meter.usage().steps;
@@ -20,7 +23,6 @@ bool is_under_pressure(const AgentRun& run, const std::vector<StoredTask>& all) 
 
 // A task can be worked on without the goal, so one that cannot be read is only left out.
 std::optional<Goal> find_goal(const AgentRun& run) {
-  if (!run.anchors) return std::nullopt;
   try {
     return get_goal(run.graph, run.anchors->goal);
   } catch (const Error&) {
@@ -64,11 +66,11 @@ Message failure_result(const ToolCall& call, const ToolError& error) {
 }
 
 // What may have had an effect is never tried again.
-Message run_tool(const AgentRun& run, const ToolCall& call) {
+Message run_tool(AgentRun& run, const ToolCall& call) {
   const ToolRegistry& tools = run.agent.tools();
   const uint32_t attempts = has_effects(tools, call.name) ? 1 : run.config.max_tool_attempts;
   for (uint32_t attempt = 1;; ++attempt) {
-    run.check();
+    run.check_within_step();
     try {
       return Message::tool_result(call.id, take_output(tools.call(call, run.check)));
     } catch (const ToolError& error) {
@@ -103,20 +105,23 @@ AgentState step(AgentRun& run, ContinueTaskState state) {
   return take_turn(run, *task, std::move(state.turn));
 }
 
-// What the constraints forbid is not run: a judgement afterwards could not undo it. Nor is anything for
-// a task that an earlier run has left: this run does not know that one's constraints, and could record
-// nothing.
+// What the constraints forbid is not run: a judgement afterwards could not undo it.
 AgentState step(AgentRun& run, DispatchToolsState state) {
-  if (!run.anchors) return ObserveState{std::move(state.turn), std::move(state.reply)};
   const ToolRegistry& tools = run.agent.tools();
   const ToolRules rules(tools, load_goal(run).constraints);
   std::vector<Message> results;
+  size_t bytes = 0;
   for (const ToolCall& call : state.reply.tool_calls) {
-    if (tools.contains(call.name) && !rules.allows(call.name))
-      results.push_back(
-          failure_result(call, ToolError::failed(call.name, "not allowed by the goal's constraints")));
+    const auto refuse = [&](std::string_view reason) {
+      return failure_result(call, ToolError::failed(call.name, reason));
+    };
+    if (bytes > kMaxTurnBytes)
+      results.push_back(refuse("the tools have returned too much in this turn"));
+    else if (tools.contains(call.name) && !rules.allows(call.name))
+      results.push_back(refuse("not allowed by the goal's constraints"));
     else
       results.push_back(run_tool(run, call));
+    bytes += results.back().content.size();
   }
   return ObserveState{std::move(state.turn), std::move(state.reply), std::move(results)};
 }

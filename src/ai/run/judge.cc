@@ -86,11 +86,11 @@ bool is_met_early(AgentRun& run, const Goal& goal) {
 }
 
 // The error of a tool with the name "answer" must not pass for the answer.
-void record_evidence(const AgentRun& run, const ObserveState& state) {
+void record_evidence(AgentRun& run, const ObserveState& state) {
   const std::vector<ToolCall>& calls = state.reply.tool_calls;
   if (calls.empty()) add_evidence(run.graph, {kAnswerSource, state.reply.content}, state.turn.task);
   for (size_t i = 0; i < calls.size(); ++i) {
-    run.check();
+    run.check_within_step();
     const Message& result = state.results[i];
     const Text source = result.is_error && calls[i].name == kAnswerSource ? "tool answer" : calls[i].name;
     add_evidence(run.graph, {source, result.content}, state.turn.task);
@@ -134,7 +134,6 @@ AgentState continue_task(const AgentRun& run, ObserveState state) {
 }  // namespace
 
 AgentState step(AgentRun& run, ObserveState state) {
-  if (!run.anchors) throw AgentError("observe before goal");
   record_evidence(run, state);
   const Goal goal = load_goal(run);
   const AtomId task = state.turn.task;

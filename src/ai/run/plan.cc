@@ -58,13 +58,13 @@ AgentRun::Anchors store_anchors(const BeliefGraph& graph, const Goal& goal) {
   return {goal_id, set_self_model(graph, {kIdentity, goal_id})};
 }
 
-AgentState store_tasks(const AgentRun& run, const std::vector<PlannedTask>& planned) {
+AgentState store_tasks(AgentRun& run, const std::vector<PlannedTask>& planned) {
   // Once they were stored, nobody could read the tasks of this region again.
   if (planned.size() > kMaxTasks) throw GraphError(GraphError::TooManyAtoms, kMaxTasks, record_kind::kTask);
   std::vector<AtomId> ids;
   try {
     for (const PlannedTask& task : planned) {
-      run.check();
+      run.check_within_step();
       std::vector<AtomId> deps;
       for (const size_t position : task.deps) deps.push_back(ids[position]);
       ids.push_back(add_task(run.graph, {task.description}, sorted_unique_ids(deps), run.anchors->goal));
@@ -74,6 +74,13 @@ AgentState store_tasks(const AgentRun& run, const std::vector<PlannedTask>& plan
     return ReflectState::explicit_replan();
   }
   return SelectTaskState();
+}
+
+// Tasks that this run did not plan are another one's, which may be at work on them now. It would miss those
+// that this run takes, and this run knows neither their goal nor its constraints.
+AgentState refuse_tasks_of_others(const std::vector<StoredTask>& all) {
+  if (count_tasks(all, TaskStatus::Pending) > 0) throw AgentError("observe before goal");
+  return DoneState{TerminatedBy::Incomplete};
 }
 
 // Somebody else may have done tasks while the model was asked.
@@ -107,7 +114,10 @@ std::vector<PlannedTask> read_planned_tasks(const JsonValue& plan) {
 }
 
 AgentState step(AgentRun& run, PlanState) {
-  if (!tasks(run.graph).empty()) return SelectTaskState();
+  if (const std::vector<StoredTask> all = tasks(run.graph); !all.empty())
+    return run.anchors ? SelectTaskState() : refuse_tasks_of_others(all);
+  // An earlier run has ended before it had tasks, and this one could not store its anchors.
+  if (!run.anchors && current_self_model_id(run.graph)) throw GraphError(GraphError::SelfModelExists);
   const CompletionResponse reply =
       call_provider(run, PromptId::Planner, request_call_of(submit_plan_spec(), run.prompt));
   const JsonValue* plan = find_arguments(reply.tool_calls, kSubmitPlan);
@@ -121,8 +131,7 @@ AgentState step(AgentRun& run, ReflectState state) {
   const CompletionResponse reply = call_provider(
       run, PromptId::Reflect,
       {.messages = {Message::user("Situation: " + state.reason + ". How should the plan adapt?")}});
-  if (run.anchors)
-    add_reflection(run.graph, {without_nul(reply.content), kReflectionConfidence}, run.anchors->goal);
+  add_reflection(run.graph, {without_nul(reply.content), kReflectionConfidence}, run.anchors->goal);
   if (!run.take_replan()) return DoneState{TerminatedBy::Incomplete};
   for (const auto& [id, task] : tasks(run.graph))
     if (task.status == TaskStatus::InProgress || task.status == TaskStatus::Failed)

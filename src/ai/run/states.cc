@@ -19,9 +19,14 @@ std::string_view what_is_wrong(const CompletionResponse& response) {
       return "provider filtered the response content";
     case FinishReason::Error:
       return "provider reported an error disposition";
-    default:
-      return "";
+    case FinishReason::Length:  // half an answer is of use, but half a file would replace the whole one
+      if (!response.tool_calls.empty())
+        return "provider reached its output limit within its tool calls; raise max_tokens";
+      return response.content.empty() ? "provider reached its output limit before its answer" : "";
+    case FinishReason::Stop:
+      break;
   }
+  return "";
 }
 
 }  // namespace
@@ -35,9 +40,10 @@ CompletionResponse call_provider(AgentRun& run, PromptId prompt_id, CompletionRe
   run.meter.check_call();
   LlmCallRecord call = call_llm(run.agent.llm(), std::move(request), run.check);
   persist_llm_calls(run.graph, run.meter.usage(), {&call, 1}, prompt);
-  run.meter.check_call();
 
+  // Why there is no answer is worth more to people than what that means for the budget.
   CompletionResponse response = response_or_throw(std::move(call.outcome));
+  run.meter.check_call();
   if (const std::string_view fault = what_is_wrong(response); !fault.empty())
     throw LlmError(LlmError::Backend, fault);
   return response;

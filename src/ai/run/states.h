@@ -31,12 +31,19 @@ struct AgentRun {
   const BeliefGraph& graph;
   const AgentConfig& config;
   const Text prompt;
-  const StopCheck check;
+  const StopCheck check;  // whether somebody wants the run to end
   RunMeter meter;
   std::optional<Anchors> anchors = {};  // from the first plan on
   uint32_t drift_count = 0;             // violations so far
   uint32_t replans = 0;
   bool replan_requested = false;  // by the model
+
+  // For steps that do as much as a model asks for, such as 10,000 calls in one answer: between any two parts
+  // of them the run can be ended, and its time may be over.
+  void check_within_step() {
+    check();
+    meter.check_wall();
+  }
 
   // Counts a return to planning. False when none is left.
   bool take_replan() noexcept {
