@@ -153,13 +153,14 @@ AtomId record_check(const BeliefGraph& graph, CoInstantiationCheck check, AtomId
                .text = check.action_id,
                .confidence = check.verdict == CheckVerdict::Pass ? 1.0F : 0.0F,
                .immutable = true};
-  return write_record(graph, std::move(atom), [&](PendingRecord& record) {
+  return write_record(graph, atom, [&](RegionWrite& write, const PreparedAtom& record) {
     check.version = CoInstantiationCheck::kVersion;
     check.timestamp_micros = wall_clock_micros();
-    check.prev_hash = newest_hash(record.write());
+    check.prev_hash = newest_hash(write);
     check.this_hash = record_digest(check);
-    record.set_payload(check.to_payload());
-    return record.store({{{action_atom, EdgeKind::DerivedFrom}, {check.goal_ref, EdgeKind::Refines}}});
+    atom.payload = check.to_payload();
+    return store(write, record,
+                 {{{action_atom, EdgeKind::DerivedFrom}, {check.goal_ref, EdgeKind::Refines}}});
   });
 }
 

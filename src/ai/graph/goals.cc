@@ -59,9 +59,10 @@ void set_goal_status(const BeliefGraph& graph, AtomId goal_id, GoalStatus status
   if (read_graph(graph, find) && write_graph(graph, rewrite)) return;
 
   write_record(graph, {.kind = record_kind::kGoalStatus, .text = to_string(status), .payload = payload},
-               [&](PendingRecord& record) {
-                 const std::optional<AtomId> rewritten = rewrite(record.write());
-                 return rewritten ? *rewritten : record.store({{{goal_id, EdgeKind::DerivedFrom}}});
+               [&](RegionWrite& write, const PreparedAtom& record) {
+                 const std::optional<AtomId> rewritten = rewrite(write);
+                 return rewritten ? StoredRecord{*rewritten}
+                                  : store(write, record, {{{goal_id, EdgeKind::DerivedFrom}}});
                });
 }
 

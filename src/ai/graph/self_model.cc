@@ -19,16 +19,16 @@ using Obstacle = std::function<bool(const RegionView&)>;
 AtomId add_version(const BeliefGraph& graph, const SelfModel& self_model, std::optional<AtomId> predecessor,
                    const Obstacle& obstacle, const GraphError& refusal) {
   if (read_graph(graph, obstacle)) throw refusal;
-  NewAtom atom{.kind = record_kind::kSelfModel,
-               .text = self_model.identity,
-               .payload = JsonObject{{"identity", self_model.identity},
-                                     {"goal_ref", json_or_null(self_model.goal_ref)}},
-               .immutable = true};
-  const AtomId version = write_record(graph, std::move(atom), [&](PendingRecord& record) {
-    if (obstacle(record.write())) throw refusal;
-    const AtomId id = record.store();
-    if (predecessor) link_atoms(record.write(), {id, *predecessor, EdgeKind::Supersedes});
-    return id;
+  const NewAtom atom{.kind = record_kind::kSelfModel,
+                     .text = self_model.identity,
+                     .payload = JsonObject{{"identity", self_model.identity},
+                                           {"goal_ref", json_or_null(self_model.goal_ref)}},
+                     .immutable = true};
+  const AtomId version = write_record(graph, atom, [&](RegionWrite& write, const PreparedAtom& record) {
+    if (obstacle(write)) throw refusal;
+    const StoredRecord stored = store(write, record);
+    if (predecessor) link_atoms(write, {stored.id, *predecessor, EdgeKind::Supersedes});
+    return stored;
   });
   graph.note_written_self_model(version);
   return version;

@@ -23,36 +23,33 @@ void link_new_atom(RegionWrite& write, AtomId id, const EdgeTo& edge) {
 
 }  // namespace
 
-AtomId PendingRecord::store(std::span<const EdgeTo> edges) {
-  const AtomId id = insert_atom(write_, prepared_);
+StoredRecord store(RegionWrite& write, const PreparedAtom& atom, std::span<const EdgeTo> edges) {
+  const AtomId id = insert_atom(write, atom);
   try {
-    for (const EdgeTo& edge : edges) link_new_atom(write_, id, edge);
+    for (const EdgeTo& edge : edges) link_new_atom(write, id, edge);
   } catch (const MemError& error) {
     if (error.kind() != MemError::AtomNotLive && error.kind() != MemError::LinkCycle) throw;
-    refusal_ = std::current_exception();
+    return {id, std::current_exception()};
   }
-  return id;
+  return {id};
 }
 
-AtomId write_record(const BeliefGraph& graph, NewAtom atom,
-                    const std::function<AtomId(PendingRecord&)>& work) {
-  std::exception_ptr refusal;
-  const AtomId id = with_mem_errors([&] {
+AtomId add_record(const BeliefGraph& graph, const NewAtom& atom, std::span<const EdgeTo> edges) {
+  return write_record(graph, atom, [&](RegionWrite& write, const PreparedAtom& prepared) {
+    return store(write, prepared, edges);
+  });
+}
+
+AtomId write_record(const BeliefGraph& graph, const NewAtom& atom, const StoreRecord& work) {
+  const auto [id, refusal] = with_mem_errors([&] {
     DatabaseCore& database = graph.engine().database();
     const RegionHandle region = resolve_region(graph.engine(), graph.region());
     const RegionInUseGuard pin = pin_region(database, *region);
     const PreparedAtom prepared = prepare_atom(database, *region, atom);
-    return write_region(database, *region, [&](RegionWrite& write) {
-      PendingRecord record(write, atom, prepared, refusal);
-      return work(record);
-    });
+    return write_region(database, *region, [&](RegionWrite& write) { return work(write, prepared); });
   });
   if (refusal) std::rethrow_exception(refusal);
   return id;
-}
-
-AtomId add_record(const BeliefGraph& graph, NewAtom atom, std::span<const EdgeTo> edges) {
-  return write_record(graph, std::move(atom), [&](PendingRecord& record) { return record.store(edges); });
 }
 
 std::optional<AtomHit> find_record(const RegionView& view, AtomId id) {

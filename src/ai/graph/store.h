@@ -42,36 +42,22 @@ struct EdgeTo {
   EdgeKind kind;
 };
 
-// Stores an atom with its edges in one transaction; the embedder is asked before any lock is taken. When an
-// edge is refused, the atom stays with the edges before that one, and the refusal is thrown.
-AtomId add_record(const BeliefGraph& graph, NewAtom atom, std::span<const EdgeTo> edges = {});
-
-// A record that has its vector, within the write that may store it.
-class PendingRecord {
- public:
-  RegionWrite& write() const noexcept { return write_; }
-
-  void set_payload(JsonValue payload) { atom_.payload = std::move(payload); }
-
-  // At most once, and as add_record() does.
-  AtomId store(std::span<const EdgeTo> edges = {});
-
- private:
-  friend AtomId write_record(const BeliefGraph&, NewAtom, const std::function<AtomId(PendingRecord&)>&);
-
-  PendingRecord(RegionWrite& write, NewAtom& atom, const PreparedAtom& prepared, std::exception_ptr& refusal)
-      : write_(write), atom_(atom), prepared_(prepared), refusal_(refusal) {}
-
-  RegionWrite& write_;
-  NewAtom& atom_;
-  const PreparedAtom& prepared_;
-  std::exception_ptr& refusal_;  // of an edge; it waits for the commit
+// A record stays when one of its edges is refused, with the edges before that one.
+struct StoredRecord {
+  AtomId id;
+  std::exception_ptr refusal = nullptr;
 };
 
-// For a record that depends on what is newest: `work` runs while nobody else writes, and gives the result.
-// What it throws undoes all.
-AtomId write_record(const BeliefGraph& graph, NewAtom atom,
-                    const std::function<AtomId(PendingRecord&)>& work);
+StoredRecord store(RegionWrite& write, const PreparedAtom& atom, std::span<const EdgeTo> edges = {});
+
+// Stores an atom with its edges in one transaction. The embedder is asked before any lock is taken. Throws
+// the refusal of an edge after the commit.
+AtomId add_record(const BeliefGraph& graph, const NewAtom& atom, std::span<const EdgeTo> edges = {});
+
+// The same for a record that depends on what is newest: `work` runs while nobody else writes, and stores the
+// atom, whose payload it may still change, or does without it. What it throws undoes all.
+using StoreRecord = std::function<StoredRecord(RegionWrite&, const PreparedAtom&)>;
+AtomId write_record(const BeliefGraph& graph, const NewAtom& atom, const StoreRecord& work);
 
 // All that follow see only live atoms.
 
