@@ -69,7 +69,7 @@ bool run(Shell& shell, Cli& cli) {
     return true;
   }
   shell.connection = std::make_unique<Connection>(shell.database);
-  const bool succeeded = cli.sql ? run_statement(shell, *cli.sql, InputSource::Pipe) : run_piped_input(shell);
+  const bool succeeded = cli.sql ? run_statement(shell, *cli.sql, kPipedInput) : run_piped_input(shell);
   return succeeded && !was_interrupted();
 }
 

@@ -33,7 +33,7 @@ std::string_view InputReader::unfinished() const noexcept {
 }
 
 bool InputReader::takes_commands() const noexcept {
-  return source_ == InputSource::Terminal ? scanner_.is_whole() : !scanner_.is_in_quotes_or_comment();
+  return source_.splits_statements ? !scanner_.is_in_quotes_or_comment() : scanner_.is_whole();
 }
 
 void for_each_line(std::string_view text, const std::function<bool(std::string_view)>& visit) {

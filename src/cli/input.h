@@ -11,8 +11,21 @@
 
 namespace vorlane {
 
-// Where a statement or a dot-command comes from. An argument counts as a pipe, --cmd as the terminal.
-enum class InputSource : uint8_t { Terminal, Pipe, Read, Init };
+// Where statements and dot-commands come from, with all that depends on it.
+struct InputSource {
+  bool splits_statements = true;  // a line with a dot is a command in the middle of a statement, too
+  bool is_command = false;        // what statements write goes where the output of a dot-command goes
+  bool paints_errors = false;
+  std::string_view run_time_label = "Run Time: ";  // empty: no time is told
+  std::string_view place = {};                     // as .open names it, which is refused there
+};
+
+// An argument counts as a pipe, --cmd as the terminal.
+inline constexpr InputSource kTerminalInput = {.splits_statements = false, .paints_errors = true};
+inline constexpr InputSource kPipedInput = {.place = "in piped input"};
+inline constexpr InputSource kReadInput = {
+    .is_command = true, .run_time_label = "\nRun Time: ", .place = "inside .read"};
+inline constexpr InputSource kInitInput = {.run_time_label = ""};
 
 // One thing to run, without white space around it.
 struct InputEntry {
@@ -26,7 +39,7 @@ struct InputEntry {
 // quotes or in a comment is never taken for a command, and stays as it is.
 class InputReader {
  public:
-  explicit InputReader(InputSource source) noexcept : source_(source) {}
+  explicit InputReader(const InputSource& source) noexcept : source_(source) {}
 
   // Takes a line without its line feed, and gives what is whole with it. That lasts until the next call, and
   // no longer than the line.

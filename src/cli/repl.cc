@@ -66,7 +66,7 @@ class Repl {
     if (text.starts_with('.'))
       run_dot_command(shell_, text);
     else
-      run_statement(shell_, text, InputSource::Terminal);
+      run_statement(shell_, text, kTerminalInput);
   }
 
   std::string_view prompt() const {
@@ -87,13 +87,12 @@ class Repl {
         return !wants_exit_ && !was_interrupted();
       });
     }
-    if (typed.kind == TypedText::Interrupted || was_interrupted())
-      reader_ = InputReader(InputSource::Terminal);
+    if (typed.kind == TypedText::Interrupted || was_interrupted()) reader_ = InputReader(kTerminalInput);
   }
 
   void run(const InputEntry& entry) {
     if (entry.kind == InputEntry::Statement) {
-      run_statement(shell_, entry.text, InputSource::Terminal);
+      run_statement(shell_, entry.text, kTerminalInput);
       return;
     }
     const DotOutcome outcome = run_dot_command(shell_, entry.text);
@@ -130,7 +129,7 @@ class Repl {
   Shell& shell_;
   const StartUp& start_up_;
   History history_;
-  InputReader reader_{InputSource::Terminal};
+  InputReader reader_{kTerminalInput};
   bool wants_exit_ = false;
 };
 

@@ -64,12 +64,12 @@ DotOutcome show_indexes(Shell& shell, CommandWords words) {
 }
 
 DotOutcome dump_tables(Shell& shell, CommandWords words) {
-  Output& output = shell.command_results();
+  const Streams streams = shell.command_streams();
   try {
-    const bool whole = write_dump(*shell.connection, chosen_names(shell, words), output);
+    const bool whole = write_dump(*shell.connection, chosen_names(shell, words), streams.results);
     return whole ? DotOutcome::Done : DotOutcome::Failed;
   } catch (const OutputError& error) {
-    shell.messages_about(output).say("Error writing dump: {}\n", error.what());
+    shell.errors_of_writing(streams).say("Error writing dump: {}\n", error.what());
     return DotOutcome::Failed;
   }
 }

@@ -18,7 +18,7 @@ constexpr size_t kMaxReadDepth = 32;
 // Runs the lines of one script and remembers how that went.
 class Script {
  public:
-  Script(Shell& shell, InputSource source) : shell_(shell), source_(source), reader_(source) {}
+  Script(Shell& shell, const InputSource& source) : shell_(shell), source_(source), reader_(source) {}
 
   // False when the script has ended before the text.
   bool run_lines(std::string_view text) {
@@ -39,39 +39,20 @@ class Script {
   void run(const InputEntry& entry) {
     if (entry.kind == InputEntry::Statement)
       failed_ |= !run_statement(shell_, entry.text, source_);
-    else if (source_ == InputSource::Init)
-      run_init_command(entry.text);
     else
       follow(run_dot_command(shell_, entry.text));
-  }
-
-  // What it says goes with the results, and what it asks for is ignored.
-  void run_init_command(std::string_view line) {
-    Output said;
-    Output* const messages = std::exchange(shell_.messages, &said);
-    run_dot_command(shell_, line);
-    shell_.messages = messages;
-    if (said.text().empty()) return;
-    try {
-      shell_.results().print("{}\n", to_utf8_lossy(said.text()));
-      shell_.results().flush();
-    } catch (const Error& error) {
-      shell_.error_output.say("Error writing output: {}\n", error.what());
-    }
   }
 
   void follow(const DotOutcome& outcome) {
     failed_ |= outcome.kind != DotOutcome::Done && outcome.kind != DotOutcome::Exit;
     wants_exit_ = outcome.kind == DotOutcome::Exit || outcome.kind == DotOutcome::ExitFailed;
     if (outcome.kind != DotOutcome::Open) return;
-    if (source_ == InputSource::Pipe)
-      shell_.error_output.say("Error: .open is unavailable in piped input ({})\n", outcome.path);
-    else
-      shell_.messages->say("Error: .open is unavailable inside .read ({})\n", outcome.path);
+    shell_.statement_streams(source_).errors.say("Error: .open is unavailable {} ({})\n", source_.place,
+                                                 outcome.path);
   }
 
   Shell& shell_;
-  const InputSource source_;
+  const InputSource& source_;
   InputReader reader_;
   bool failed_ = false;
   bool wants_exit_ = false;
@@ -109,7 +90,7 @@ DotOutcome run_script_text(Shell& shell, const std::string& path, std::string_vi
   shell.read_stack.push_back(path);
   const Pop pop{shell.read_stack};
 
-  Script script(shell, InputSource::Read);
+  Script script(shell, kReadInput);
   script.run_lines(text);
   if (script.wants_exit()) return script.failed() ? DotOutcome::ExitFailed : DotOutcome::Exit;
   if (was_interrupted() && script.failed()) return DotOutcome::Failed;
@@ -118,10 +99,26 @@ DotOutcome run_script_text(Shell& shell, const std::string& path, std::string_vi
   return script.failed() ? DotOutcome::Failed : DotOutcome::Done;
 }
 
+// What it says goes with the results, and what it asks for is ignored.
+void run_init_command(Shell& shell, std::string_view line) {
+  Output said;
+  Output* const messages = std::exchange(shell.messages, &said);
+  run_dot_command(shell, line);
+  shell.messages = messages;
+  if (said.text().empty()) return;
+  const Streams streams = shell.statement_streams(kInitInput);
+  try {
+    streams.results.print("{}\n", to_utf8_lossy(said.text()));
+    streams.results.flush();
+  } catch (const Error& error) {
+    streams.errors.say("Error writing output: {}\n", error.what());
+  }
+}
+
 }  // namespace
 
 bool run_piped_input(Shell& shell) {
-  Script script(shell, InputSource::Pipe);
+  Script script(shell, kPipedInput);
   try {
     run_standard_input(script);
   } catch (const StorageError& error) {
@@ -129,8 +126,7 @@ bool run_piped_input(Shell& shell) {
     return false;
   }
   if (was_interrupted()) return false;
-  const bool last_ran =
-      script.unfinished().empty() || run_statement(shell, script.unfinished(), InputSource::Pipe);
+  const bool last_ran = script.unfinished().empty() || run_statement(shell, script.unfinished(), kPipedInput);
   return last_ran && !script.failed();
 }
 
@@ -162,7 +158,13 @@ void run_init_file(Shell& shell, const std::string& path) {
   } catch (const StorageError&) {
     return;
   }
-  Script(shell, InputSource::Init).run_lines(text);
+  InputReader reader(kInitInput);
+  for_each_line(text, [&](std::string_view line) {
+    const std::optional<InputEntry> entry = reader.read_line(line);
+    if (entry && entry->kind == InputEntry::Statement) run_statement(shell, entry->text, kInitInput);
+    if (entry && entry->kind == InputEntry::DotCommand) run_init_command(shell, entry->text);
+    return !was_interrupted();
+  });
 }
 
 }  // namespace vorlane

@@ -11,11 +11,18 @@
 #include <vector>
 
 #include "cli/editor/terminal.h"
+#include "cli/input.h"
 #include "cli/layout/settings.h"
 #include "cli/output.h"
 #include "sql/connection/connection.h"
 
 namespace vorlane {
+
+// Where something writes what it gives, and where it tells what goes wrong.
+struct Streams {
+  Output& results;
+  Output& errors;
+};
 
 // What one run of the shell works with.
 struct Shell {
@@ -30,12 +37,16 @@ struct Shell {
   std::optional<Output> output_file;    // of .output
   Output* messages = &standard_output;  // where the command that runs writes what it says
 
-  // Where the results of statements go, and where those of .dump and .read.
-  Output& results() { return output_file ? *output_file : standard_output; }
-  Output& command_results() { return output_file ? *output_file : *messages; }
+  Streams command_streams() { return {output_file ? *output_file : *messages, *messages}; }
+  Streams statement_streams(const InputSource& source) {
+    if (source.is_command) return command_streams();
+    return {output_file ? *output_file : standard_output, error_output};
+  }
 
-  // Where a command says that it could not write to `failed`.
-  Output& messages_about(const Output& failed) { return &failed == messages ? error_output : *messages; }
+  // Where it is told that the results could not be written.
+  Output& errors_of_writing(const Streams& streams) {
+    return &streams.errors == &streams.results ? error_output : streams.errors;
+  }
 };
 
 // What a dot-command tells the loop that ran it.

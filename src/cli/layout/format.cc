@@ -7,7 +7,6 @@
 
 #include "base/utf8.h"
 #include "cli/editor/terminal.h"
-#include "cli/interrupt.h"
 #include "cli/layout/display_width.h"
 #include "cli/layout/shown_value.h"
 #include "cli/layout/text_table.h"
@@ -171,22 +170,6 @@ void ResultLayout::write(Columns columns) const {
     case OutputMode::Line:
       return write_lines(columns, rows_, output_);
   }
-}
-
-void format_rows(const ExecutionResult& result, const ShellState& settings, Output& output) {
-  if (const auto* changed = std::get_if<RowsAffected>(&result); changed != nullptr && settings.changes)
-    output.print("{} row(s) affected\n", changed->count);
-  const auto* query = std::get_if<QueryResult>(&result);
-  if (query == nullptr) return;
-  ResultLayout layout(settings, output);
-  CancelTicker ticker(interrupt_flag());
-  Row row;
-  for (size_t i = 0; i < query->rows.size(); ++i) {
-    ticker.tick();
-    query->rows.read_row(i, row);
-    layout.add(row);
-  }
-  layout.write(query->columns);
 }
 
 }  // namespace vorlane

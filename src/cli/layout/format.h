@@ -5,7 +5,7 @@
 
 #include "cli/layout/settings.h"
 #include "cli/layout/text_rows.h"
-#include "sql/value/result.h"
+#include "sql/value/value.h"
 
 namespace vorlane {
 
@@ -31,8 +31,5 @@ class ResultLayout {
   TextRows rows_;
   std::string json_;  // of the value at hand
 };
-
-// The same for a result that is complete, whatever its kind.
-void format_rows(const ExecutionResult& result, const ShellState& settings, Output& output);
 
 }  // namespace vorlane

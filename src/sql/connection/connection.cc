@@ -58,6 +58,10 @@ auto Connection::enter(Work work) {
 
 ExecutionResult Connection::run(std::string_view sql, std::span<const Value> parameters,
                                 std::shared_ptr<ReadBudget> budget, const std::function<void(Row&)>* visit) {
+  if (const auto insert =
+          parameters.empty() && budget == nullptr ? parameterise_insert_literals(sql) : std::nullopt)
+    if (const auto parsed = session_->statements.parse(insert->text); insert->is_parsed_as(*parsed))
+      return run_statement(*session_, {parsed->statement, insert->values, nullptr, nullptr, &parsed->plan});
   const std::optional<std::string> shown = find_show_query(sql);
   const auto parsed = session_->statements.parse(shown ? *shown : sql);
   if (parsed->parameter_count != parameters.size())
@@ -69,12 +73,7 @@ ExecutionResult Connection::run(std::string_view sql, std::span<const Value> par
 }
 
 ExecutionResult Connection::execute(std::string_view sql, std::span<const Value> parameters) {
-  return enter([&] {
-    if (const auto insert = parameters.empty() ? parameterise_insert_literals(sql) : std::nullopt)
-      if (const auto parsed = session_->statements.parse(insert->text); insert->is_parsed_as(*parsed))
-        return run_statement(*session_, {parsed->statement, insert->values, nullptr, nullptr, &parsed->plan});
-    return run(sql, parameters, nullptr);
-  });
+  return enter([&] { return run(sql, parameters, nullptr); });
 }
 
 QueryResult Connection::query(std::string_view sql, std::span<const Value> parameters) {
@@ -82,16 +81,19 @@ QueryResult Connection::query(std::string_view sql, std::span<const Value> param
       [&] { return to_query_result(run(sql, parameters, WorkScope::find(*session_->database).budget)); });
 }
 
-void Connection::for_each_row(std::string_view sql, std::span<const Value> parameters,
-                              const std::function<void(Row&)>& visit) {
-  enter([&] {
-    const QueryResult held =
-        to_query_result(run(sql, parameters, WorkScope::find(*session_->database).budget, &visit));
-    Row row;
-    for (size_t i = 0; i < held.rows.size(); ++i) {
-      held.rows.read_row(i, row);
-      visit(row);
+ExecutionResult Connection::for_each_row(std::string_view sql, std::span<const Value> parameters,
+                                         const std::function<void(Row&)>& visit) {
+  return enter([&] {
+    ExecutionResult result = run(sql, parameters, nullptr, &visit);
+    if (auto* const query = std::get_if<QueryResult>(&result)) {
+      const ColumnRows held = std::exchange(query->rows, {});
+      Row row;
+      for (size_t i = 0; i < held.size(); ++i) {
+        held.read_row(i, row);
+        visit(row);
+      }
     }
+    return result;
   });
 }
 

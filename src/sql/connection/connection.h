@@ -52,11 +52,12 @@ class Connection {
     return query(sql, parameters).rows.to_rows();
   }
 
-  // The rows of query(), one at a time; each may be moved away. Those of a SELECT from one table that neither
-  // sorts, groups nor cuts them come while they are read, so a failure may follow some of them. `visit` must
-  // leave the connection and its transaction alone.
-  void for_each_row(std::string_view sql, std::span<const Value> parameters,
-                    const std::function<void(Row&)>& visit);
+  // As execute(), but the result of a query has only its columns: `visit` gets the rows one at a time, and
+  // may move each away. Those of a SELECT from one table that neither sorts, groups nor cuts them come while
+  // they are read, so a failure may follow some of them. `visit` must leave the connection and its
+  // transaction alone.
+  ExecutionResult for_each_row(std::string_view sql, std::span<const Value> parameters,
+                               const std::function<void(Row&)>& visit);
 
   // Runs statements up to the first that fails; each is a transaction of its own unless the script says
   // otherwise. A text that is wrong anywhere runs nothing.

@@ -15,9 +15,10 @@
 namespace vorlane {
 namespace {
 
-// False, and nothing has happened, unless the block makes its rows while it reads.
-bool stream(const QueryContext& queries, const TableSelect& plan, const StatementRequest& request) {
-  if (!plan.block.keeps_no_rows()) return false;
+// Nothing, and nothing has happened, unless the block makes its rows while it reads.
+std::optional<QueryResult> stream(const QueryContext& queries, const TableSelect& plan,
+                                  const StatementRequest& request) {
+  if (!plan.block.keeps_no_rows()) return std::nullopt;
   check_recovery(queries.catalog);
   queries.txn.check();
   Row row;
@@ -28,7 +29,9 @@ bool stream(const QueryContext& queries, const TableSelect& plan, const Statemen
     }
     return true;
   });
-  return true;
+  QueryResult result;
+  for (const SourceColumn& column : plan.block.output) result.columns.push_back(column.name);
+  return result;
 }
 
 // Whoever bounds or counts what is read wants it to be read.
@@ -79,7 +82,7 @@ ExecutionResult execute(const Session& session, Txn& txn, Catalog& catalog, cons
   const auto program = request.plan != nullptr ? request.plan->find(request.statement, catalog) : nullptr;
   if (program == nullptr) return execute_statement(txn, catalog, request.statement, context);
   if (const TableSelect* const select = program->plan.select(); select != nullptr && request.visit != nullptr)
-    if (stream({txn, catalog, context}, *select, request)) return {};
+    if (auto result = stream({txn, catalog, context}, *select, request)) return *std::move(result);
   if (may_keep_result(txn, request))
     return recall_or_run(session, txn, catalog, request.statement, context, *program);
   return execute_statement(txn, catalog, request.statement, context, &program->plan);

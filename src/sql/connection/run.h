@@ -15,7 +15,7 @@ struct StatementRequest {
   const Statement& statement;
   std::span<const Value> parameters;
   std::shared_ptr<ReadBudget> budget;  // for all that it reads; may be null
-  // Takes the rows of a query that can give them as they are read; the result is then empty. May be null.
+  // Takes the rows of a query that can give them as they are read; the result then has none. May be null.
   const std::function<void(Row&)>* visit = nullptr;
   KeptPlan* plan = nullptr;  // null: the statement comes only once
 };

@@ -41,7 +41,7 @@ TEST_F(ConnectionTest, VisitsTheRowsOfAQueryWhileTheyAreRead) {
   std::vector<Row> visited;
   const auto visit = [&](const char* sql) {
     visited.clear();
-    connection.for_each_row(sql, {}, [&](Row& row) { visited.push_back(std::move(row)); });
+    return connection.for_each_row(sql, {}, [&](Row& row) { visited.push_back(std::move(row)); });
   };
   for (const char* sql :
        {"SELECT * FROM t", "SELECT upper(a.s), id + 1 FROM t a WHERE id % 7 > 0",
@@ -50,9 +50,9 @@ TEST_F(ConnectionTest, VisitsTheRowsOfAQueryWhileTheyAreRead) {
         "SELECT id FROM t LIMIT 300 OFFSET 5", "SELECT id FROM t LIMIT 0", "SELECT s FROM t OFFSET 598",
         "SELECT * FROM v", "WITH t AS (SELECT 1) SELECT * FROM t", "SELECT id FROM t WHERE id IN (SELECT 5)",
         "SELECT 1"}) {
-    visit(sql);
-    const QueryResult whole = connection.query(sql);
-    EXPECT_EQ(show({whole.columns, ColumnRows(whole.columns.size(), visited)}), show(whole)) << sql;
+    const auto result = std::get<QueryResult>(visit(sql));
+    EXPECT_EQ(show({result.columns, ColumnRows(result.columns.size(), visited)}), show(connection.query(sql)))
+        << sql;
   }
 
   EXPECT_THROW(visit("SELECT 1 / (600 - id) FROM t"), SqlError);
