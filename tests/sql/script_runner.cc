@@ -136,12 +136,13 @@ class Script {
       values.push_back(shown(result.values[i], types[i % types.size()]));
     sort_values(values, types.size(), sort);
 
-    if (matches(values, types.size(), expected))
-      pass();
-    else
-      fail(line,
-           fmt::format("{}\n  expected {}\n  got      {}", sql, join(expected, 0, expected.size(), " | "),
-                       join(values, 0, std::min<size_t>(values.size(), 40), " | ")));
+    if (is_hash_of(expected, values)) return pass();
+    const Lines got = write_values(values, types.size(), expected);
+    if (got == expected) return pass();
+    constexpr size_t kShownLines = 40;
+    fail(line,
+         fmt::format("{}\n---- expected\n{}\n---- got\n{}", sql, join(expected, 0, expected.size(), "\n"),
+                     join(got, 0, std::min(got.size(), kShownLines), "\n")));
   }
 
   static void sort_values(Lines& values, size_t columns, const std::string& sort) {
@@ -155,14 +156,19 @@ class Script {
     for (const Lines& row : rows) values.insert(values.end(), row.begin(), row.end());
   }
 
-  static bool matches(const Lines& values, size_t columns, const Lines& expected) {
-    if (expected.size() == 1 && expected[0].find(" values hashing to ") != std::string::npos)
-      return expected[0] == fmt::format("{} values hashing to {}", values.size(), md5(values));
-    if (expected.size() == values.size()) return expected == values;
-    if (expected.size() * columns != values.size()) return false;
-    for (size_t row = 0; row < expected.size(); ++row)
-      if (expected[row] != join(values, row * columns, (row + 1) * columns, "\t")) return false;
-    return true;
+  static bool is_hash_of(const Lines& expected, const Lines& values) {
+    return expected.size() == 1 && expected[0].find(" values hashing to ") != std::string::npos &&
+           expected[0] == fmt::format("{} values hashing to {}", values.size(), md5(values));
+  }
+
+  // As the script writes what it expects, so that it can be taken over: a line for each row, with tabs
+  // between its values, or a line for each value. No value holds a tab.
+  static Lines write_values(const Lines& values, size_t columns, const Lines& expected) {
+    const auto has_tab = [](const std::string& line) { return line.find('\t') != std::string::npos; };
+    if (!expected.empty() && std::ranges::none_of(expected, has_tab)) return values;
+    Lines rows;
+    for (size_t i = 0; i < values.size(); i += columns) rows.push_back(join(values, i, i + columns, "\t"));
+    return rows;
   }
 
   bool at_separator() const { return lines_[next_].empty() || lines_[next_] == "----"; }

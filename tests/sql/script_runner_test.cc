@@ -69,12 +69,14 @@ fail
 
 TEST(ScriptRunner, ReportsEveryDifference) {
   for (const char* script : {"statement ok\nfail", "statement error\nx", "statement error other text\nfail",
-                             "query I\nselect\n----\n2", "query IT\nselect\n----\n2\tb\n1\tb",
+                             "query I\nselect\n----\n2", "query IT\nselect\n----\n2\nb\n1\nb",
                              "query IT\nfail\n----", "nonsense"}) {
     const ScriptReport report = run(script);
     EXPECT_EQ(report.passed, 0) << script;
     EXPECT_EQ(report.failures.size(), 1) << script;
   }
+  EXPECT_EQ(run("query IT\nselect\n----\n2\tb").failures[0],
+            "line 1: select\n---- expected\n2\tb\n---- got\n2\tb\n1\tNULL");
 }
 
 }  // namespace
