@@ -188,7 +188,7 @@ class SlowEmbedder:
 
 
 def say(**message):
-    usage = {"prompt_tokens": 1, "completion_tokens": 1}
+    usage = {"prompt_tokens": 1, "completion_tokens": 1, "total_tokens": 9}  # the rest is what it thought
     return answer({"choices": [{"message": message, "finish_reason": "stop"}], "usage": usage})
 
 
@@ -197,6 +197,33 @@ def serve_a_model(_, body):
         return say(content="done")
     plan = json.dumps({"goal": {"prompt": "goal"}, "tasks": [{"description": "task"}]})
     return say(tool_calls=[{"id": "1", "function": {"name": "submit_plan", "arguments": plan}}])
+
+
+def test_a_provider_that_wants_its_own_temperature_and_its_signatures_back(db, monkeypatch):
+    signed = {"extra_content": {"google": {"thought_signature": "s"}}}
+
+    def serve(head, body):
+        request = json.loads(body)
+        calls = [call for message in request["messages"] for call in message.get("tool_calls", ())]
+        if "temperature" in request or any(call.get("extra_content") != signed["extra_content"] for call in calls):
+            return answer(b"invalid argument", 400)
+        if "tool_choice" in request or calls:
+            return serve_a_model(head, body)
+        return say(tool_calls=[{"id": "1", "function": {"name": "look", "arguments": "{}"}, **signed}])
+
+    class Wrapped:
+        model_id = "gpt-5"
+
+        def complete(self, request):
+            return client.complete({key: value for key, value in request.items() if value is not None})
+
+    with Server(serve) as server:
+        for name, value in {"OPENAI_BASE_URL": server.url, "OPENAI_API_KEY": "k", "NO_PROXY": "*"}.items():
+            monkeypatch.setenv(name, value)
+        client = LLMClient.provider("openai", "gpt-5")
+        for region, model in {"direct": client, "wrapped": Wrapped()}.items():
+            report = make_agent(db.memory(), model, registry(look=lambda _: "seen"), region).run("prompt")
+            assert (report.terminated_by, report.final_answer) == ("success", "done")
 
 
 def test_threads_share_a_chain_and_a_self_model(db, connect):
