@@ -1,5 +1,8 @@
 #include "core/key_registry.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "base/lock_or_cancel.h"
 #include "base/storage_error.h"
 #include "io/durable_file.h"
@@ -137,8 +140,6 @@ std::vector<KeyRef> KeyRegistry::reserve_atom_keys(std::span<const NewKey> keys)
 std::vector<SlotErasure> KeyRegistry::erase_atom_keys(KeyLifecycleGuard&, std::span<const KeyRef> keys) {
   if (keys.empty()) return {};
   const std::vector<int64_t> atom_ids = owners_of(keys);
-  check_atoms_not_in_use(atom_ids);
-
   std::vector<SlotErasure> receipts;
   const std::exception_ptr failure =
       try_erase(atoms_, [&](AtomKeyStore& store) { receipts = store.erase(keys); });
@@ -160,11 +161,12 @@ std::vector<SlotOutcome> KeyRegistry::read_atom_slot_records(std::span<const uin
   return read_each(atoms_, slots);
 }
 
-std::vector<bool> KeyRegistry::check_atom_keys_live(std::span<const KeyRef> keys) {
+std::vector<KeyRef> KeyRegistry::live_atom_keys(std::span<const KeyRef> keys) {
   if (keys.empty()) return {};
   return read_file(atoms_, [&](const SlotFile& file) {
-    std::vector<bool> live;
-    for (const KeyRef& key : keys) live.push_back(is_live(file.read(key.slot).record, key));
+    std::vector<KeyRef> live;
+    std::ranges::copy_if(keys, std::back_inserter(live),
+                         [&](const KeyRef& key) { return is_live(file.read(key.slot).record, key); });
     return live;
   });
 }
@@ -205,7 +207,6 @@ KeyRef KeyRegistry::reserve_region_key(int64_t region_id, const Key32& key) {
 }
 
 void KeyRegistry::erase_region_key(KeyLifecycleGuard& guard, const KeyRef& key) {
-  check_region_not_in_use(key.owner_id);
   const std::exception_ptr failure = try_erase(regions_, [&](RegionKeyStore& store) { store.erase(key); });
   guard.defer(notify_region_changed(key.owner_id));
   if (failure) std::rethrow_exception(failure);

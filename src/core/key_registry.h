@@ -104,10 +104,11 @@ class KeyRegistry {
   bool has_atom_store();  // never without keys
   KeyRef reserve_atom_key(int64_t atom_id, const WrappedKey& wrapped_key);
   std::vector<KeyRef> reserve_atom_keys(std::span<const NewKey> keys);
+  // The caller has seen that nobody uses the atoms. By now their rows are gone, too late for a refusal.
   std::vector<SlotErasure> erase_atom_keys(KeyLifecycleGuard& guard, std::span<const KeyRef> keys);
   std::vector<SlotRecord> read_atom_keys(std::span<const uint32_t> slots);
   std::vector<SlotOutcome> read_atom_slot_records(std::span<const uint32_t> slots);
-  std::vector<bool> check_atom_keys_live(std::span<const KeyRef> keys);
+  std::vector<KeyRef> live_atom_keys(std::span<const KeyRef> keys);  // those of them that are there
 
   // For the start of a memory engine, which compares the store with its tables.
   void repair_atom_slots();

@@ -36,8 +36,8 @@ TEST_F(KeyRegistryTest, KeepsKeysBesideTheKeyFile) {
   EXPECT_EQ(registry.unwrap_region_key(registry.read_region_key(0).wrapped_key), Key32());
   EXPECT_EQ(registry.scan_region_slots(), (std::vector<KeyRef>{{20, 0, 1}}));
   EXPECT_EQ(registry.scan_atom_slots(), (std::vector<KeyRef>{{10, 0, 1}}));
-  EXPECT_EQ(registry.check_atom_keys_live({{{10, 0, 1}, {10, 0, 2}, {11, 0, 1}, {10, 1, 1}}}),
-            (std::vector<bool>{true, false, false, false}));
+  EXPECT_EQ(registry.live_atom_keys({{{10, 0, 1}, {10, 0, 2}, {11, 0, 1}, {10, 1, 1}}}),
+            (std::vector<KeyRef>{{10, 0, 1}}));
 
   const auto outcomes = registry.read_atom_slot_records({{0, 256}});
   EXPECT_EQ(std::get<SlotRecord>(outcomes[0]).owner_id, 10);
@@ -123,28 +123,21 @@ TEST_F(KeyRegistryTest, TellsObserversAndDefersTheirValues) {
   EXPECT_EQ(notes, "3 ended, 4 ended, ");
 }
 
-TEST_F(KeyRegistryTest, SparesWhatIsInUse) {
-  std::string notes;
+TEST_F(KeyRegistryTest, CountsWhatIsInUse) {
   KeyRegistry registry = make();
-  const auto witness = std::make_shared<Witness>(notes);
-  registry.add_atom_observer(witness);
-  registry.add_region_observer(witness);
-  const KeyRef atom = registry.reserve_atom_key(1, wrapped_),
-               region = registry.reserve_region_key(3, Key32());
-  KeyLifecycleGuard guard(registry, {});
   {
     const AtomsInUseGuard first = registry.mark_atoms_in_use({1, 2});
     const RegionInUseGuard second = registry.mark_region_in_use(3);
     { const AtomsInUseGuard again = registry.mark_atoms_in_use({1}); }
-    EXPECT_EQ(failure_of([&] { registry.erase_atom_keys(guard, {{atom}}); }),
+    EXPECT_EQ(failure_of([&] {
+                registry.check_atoms_not_in_use({{4, 1}});
+              }),
               "memory atom 1 is in use by an external callback");
-    EXPECT_EQ(failure_of([&] { registry.erase_region_key(guard, region); }),
+    EXPECT_EQ(failure_of([&] { registry.check_region_not_in_use(3); }),
               "memory region 3 is in use by another operation");
-    EXPECT_EQ(notes, "");
   }
-  EXPECT_EQ(registry.erase_atom_keys(guard, {{atom}}).size(), 1);
-  registry.erase_region_key(guard, region);
-  EXPECT_EQ(registry.read_region_key(0).state, SlotState::Tombstone);
+  registry.check_atoms_not_in_use({{1, 2}});
+  registry.check_region_not_in_use(3);
 }
 
 }  // namespace

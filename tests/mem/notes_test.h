@@ -134,7 +134,7 @@ class NotesTest : public BothKindsTest {
   void cripple(int64_t id) const {
     if (!encrypted()) return void(sql(fmt::format("DELETE FROM {} WHERE id = {}", notes()->atom_table, id)));
     write_region(*database_, *notes(), [&](RegionWrite& write) {
-      write.erase_keys(atom_key_refs_by_ids(write.connection(), write.region().atoms(), {&id, 1}));
+      write.erase_after_commit(atom_key_refs_by_ids(write.connection(), write.region().atoms(), {&id, 1}));
     });
   }
 

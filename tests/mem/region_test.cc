@@ -218,33 +218,13 @@ TEST_F(FrameTest, TellsRecallWhatChanged) {
 
   const KeyRef key = write_region(*database_, *region, add_atom);
   write_region(*database_, *other, add_atom);
-  write_region(*database_, *region, [&](RegionWrite& write) { write.erase_keys({&key, 1}); });
+  write_region(*database_, *region, [&](RegionWrite& write) { write.erase_after_commit({&key, 1}); });
   drop_region(engine(), "other");
-  EXPECT_EQ(listener->heard, "changed[1] changed[] erased[1] changed[] erased[2] changed[] ");
+  EXPECT_EQ(listener->heard, "changed[1] changed[] changed[1] erased[1] changed[] erased[2] ");
   EXPECT_EQ(listener->state, table_state());
 
   drop_region(engine(), "notes");
   EXPECT_EQ(region->ann_slot.peek(), nullptr);
-}
-
-TEST_F(FrameTest, NothingCancelsAnErasureThatHasBegun) {
-  const RegionHandle region = create_filled("notes", true);
-  const auto forget = [&](bool cancel_first) {
-    const auto flag = std::make_shared<CancelFlag>();
-    const WorkScope scope(*database_, {.cancel = flag});
-    write_region(*database_, *region, [&](RegionWrite& write) {
-      const int64_t ids[] = {1, 99};
-      const std::vector<KeyRef> keys = atom_key_refs_by_ids(write.connection(), region->atoms(), ids);
-      if (cancel_first) flag->trip();
-      EXPECT_EQ(write.erase_keys(keys).size(), 1);
-      flag->trip();
-      EXPECT_EQ(delete_atoms(write.connection(), region->atoms(), ids), 1);
-    });
-  };
-  EXPECT_EQ(failure_of([&] { forget(true); }), "the operation was cancelled");
-  EXPECT_EQ(contents(), kFilledEncrypted);
-  forget(false);
-  EXPECT_EQ(contents(), "regions 1; region keys 1; atoms 2; keys 2");
 }
 
 TEST_F(FrameTest, ACreationThatFailsLeavesNoKey) {

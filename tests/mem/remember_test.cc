@@ -1,6 +1,7 @@
 #include <cmath>
 
 #include "core/atom_store.h"
+#include "core/work_scope.h"
 #include "mem/notes_test.h"
 #include "mem/write/insert_atoms.h"
 #include "mem/write/update_payload.h"

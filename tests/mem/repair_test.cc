@@ -64,7 +64,7 @@ TEST_F(RepairTest, PowerCutsWhileARegionIsCreated) {
 TEST_F(RepairTest, PowerCutsWhileARegionIsDropped) {
   create_filled("notes", true);
   EXPECT_EQ(outcomes_of_power_cuts([&] { drop_region(engine(), "notes"); }),
-            (std::set<std::string>{kFilledEncrypted, "regions 1", ""}));
+            (std::set<std::string>{kFilledEncrypted, ""}));
 }
 
 TEST_F(RepairTest, MendsWhatDisagrees) {

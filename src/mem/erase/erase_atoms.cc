@@ -1,7 +1,5 @@
 #include "mem/erase/erase_atoms.h"
 
-#include <utility>
-
 #include "mem/region/region_read.h"
 #include "mem/region/region_write.h"
 
@@ -10,11 +8,11 @@ namespace vorlane {
 Erased erase_atoms(RegionWrite& write, std::span<const int64_t> ids) {
   if (ids.empty()) return {};
   const RegionAtoms atoms = write.region().atoms();
-  if (!write.region().encrypted()) return {.rows = delete_atoms(write.connection(), atoms, ids)};
-
-  const std::vector<KeyRef> keys = atom_key_refs_by_ids(write.connection(), atoms, ids);
-  std::vector<SlotErasure> erasures = write.erase_keys(keys);
-  return {delete_existing_atoms(write.connection(), atoms.table, owners_of(keys)), std::move(erasures)};
+  Erased erased;
+  if (write.region().encrypted())
+    erased.keys = write.erase_after_commit(atom_key_refs_by_ids(write.connection(), atoms, ids));
+  erased.rows = delete_atoms(write.connection(), atoms, ids);
+  return erased;
 }
 
 Erased erase_chosen_atoms(DatabaseCore& database, const Region& region,

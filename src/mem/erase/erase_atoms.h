@@ -20,8 +20,7 @@ struct Erased {
 };
 
 // Removes atoms with all that hangs on them, immutable or not; ids that name no atom of the region are passed
-// over. In an encrypted region it refuses atoms that are in use, then erases the keys, which no rollback
-// brings back: so it is the last step of its write.
+// over. In an encrypted region it refuses atoms that are in use, and the keys go after the commit.
 Erased erase_atoms(RegionWrite& write, std::span<const int64_t> ids);
 
 // Erases the ids that `choose` gives. It is asked in a read first, so that a call with nothing to erase needs

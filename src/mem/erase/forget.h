@@ -29,9 +29,10 @@ struct ErasureReceipt {
 // Whether immutable atoms go like the others.
 enum class Force : bool { No, Yes };
 
-// Sealed atoms lose their keys, and their rows afterwards. Whatever refuses a call, another writer included,
-// does so before the first key is gone. Ids that name no atom of the region are passed over; expired atoms
-// count like others.
+// One commit deletes the rows, so a call takes all of its atoms or none, whatever stops it. The keys of
+// sealed ones go next, and the receipt comes when they are gone. When they cannot be erased the call fails
+// although the atoms are gone, and the next opening erases them. Ids that name no atom of the region are
+// passed over; expired atoms count like others.
 
 // Unless it is forced, it leaves immutable atoms and lists them.
 ErasureReceipt forget(MemoryEngine& engine, std::string_view region, std::span<const int64_t> ids,

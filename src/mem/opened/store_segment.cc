@@ -1,7 +1,6 @@
 #include "mem/opened/store_segment.h"
 
 #include <algorithm>
-#include <functional>
 #include <optional>
 #include <utility>
 
@@ -62,7 +61,7 @@ BuiltSegment build_segment(const RegionView& view) try {
 // An erasure that failed has taken keys and left the table as it was. Their vectors must not be stored again.
 bool is_current(const RegionWrite& write, const BuiltSegment& built) {
   return write.atom_table_state() == built.table &&
-         std::ranges::all_of(write.database().keys().check_atom_keys_live(built.atom_keys), std::identity());
+         write.database().keys().live_atom_keys(built.atom_keys).size() == built.atom_keys.size();
 }
 
 // Returns how many chunks it takes.

@@ -1,5 +1,8 @@
 #include "mem/region/drop.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "mem/error.h"
 #include "mem/region/attach.h"
 #include "mem/region/locked_write.h"
@@ -11,9 +14,14 @@
 namespace vorlane {
 namespace {
 
-// The region's key, unless the store is missing or its slot holds nothing of it. A tombstone is written
-// again: the erasure that made it may have failed on the way to the disk.
-std::optional<KeyRef> region_key_to_erase(KeyRegistry& keys, const RegionRow& row) {
+// What an encrypted region leaves behind in the key stores.
+struct LeftKeys {
+  std::optional<KeyRef> region;
+  std::vector<KeyRef> atoms;  // and of the stored segment
+};
+
+// Nothing when the store is missing or has no such key.
+std::optional<KeyRef> find_region_key(KeyRegistry& keys, const RegionRow& row) {
   if (!row.key_slot)
     throw invalid(
         "encrypted region '{}' has no key slot; refusing to delete its rows without destroying a key",
@@ -24,24 +32,19 @@ std::optional<KeyRef> region_key_to_erase(KeyRegistry& keys, const RegionRow& ro
   if (!keys.has_region_store()) return std::nullopt;
 
   const SlotRecord record = keys.read_region_key(*row.key_slot);
-  if (record.state == SlotState::Tombstone || is_live(record, *row.key())) return row.key();
+  if (is_live(record, *row.key())) return row.key();
   if (record.state == SlotState::Live && record.owner_id == row.id)
     throw invalid("encrypted region '{}' key generation is stale; refusing to destroy rows", row.name);
   return std::nullopt;
 }
 
-// The keys of the region's atoms that are still there. Throws `AtomInUse`.
-std::vector<KeyRef> atom_keys_to_erase(KeyRegistry& keys, Connection& connection, const RegionRow& row) {
-  std::vector<KeyRef> live;
-  for (const std::string& table : region_atom_tables(connection, row)) {
-    const std::vector<KeyRef> named = all_atom_key_refs(connection, {table, row.id});
-    keys.check_atoms_not_in_use(owners_of(named));
-    if (!keys.has_atom_store()) continue;
-    const std::vector<bool> lives = keys.check_atom_keys_live(named);
-    for (size_t i = 0; i < named.size(); ++i)
-      if (lives[i]) live.push_back(named[i]);
-  }
-  return live;
+// Throws `AtomInUse`.
+std::vector<KeyRef> find_atom_keys(KeyRegistry& keys, Connection& connection, const RegionRow& row) {
+  std::vector<KeyRef> named;
+  for (const std::string& table : region_atom_tables(connection, row))
+    std::ranges::copy(all_atom_key_refs(connection, {table, row.id}), std::back_inserter(named));
+  keys.check_atoms_not_in_use(owners_of(named));
+  return keys.has_atom_store() ? keys.live_atom_keys(named) : std::vector<KeyRef>();
 }
 
 void delete_region_rows(Connection& connection, const RegionRow& row) {
@@ -58,26 +61,32 @@ void delete_region_rows(Connection& connection, const RegionRow& row) {
   connection.execute("DELETE FROM memory_regions WHERE id = $1", id);
 }
 
-// All that can be refused comes before the first key dies, and only the commit after it.
-void drop_encrypted(DatabaseCore& database, LockedWrite& write, Connection& connection,
-                    const RegionRow& row) {
-  KeyRegistry& keys = database.keys();
-  const std::string table = row.atom_table();
-  const std::optional<KeyRef> region_key = region_key_to_erase(keys, row);
-  std::vector<KeyRef> atom_keys = atom_keys_to_erase(keys, connection, row);
-  if (const auto segment_key = remove_sealed_segment(connection, keys, {table, row.id}))
-    atom_keys.push_back(*segment_key);
+// Removes the segment, which lies in no table, within the caller's transaction.
+LeftKeys release_keys(KeyRegistry& keys, Connection& connection, const RegionRow& row) {
+  LeftKeys left{find_region_key(keys, row), find_atom_keys(keys, connection, row)};
+  if (const auto segment_key = remove_sealed_segment(connection, keys, {row.atom_table(), row.id}))
+    left.atoms.push_back(*segment_key);
+  return left;
+}
 
+void drop_found(MemoryEngine& engine, LockedWrite& write, Connection& connection, const RegionRow& row) {
+  KeyRegistry& keys = engine.database().keys();
+  keys.check_region_not_in_use(row.id);
+  const LeftKeys left = row.encrypted ? release_keys(keys, connection, row) : LeftKeys();
+  const std::string table = row.atom_table();
   const TreeState before = table_state(connection, table);
   delete_region_rows(connection, row);
   const TreeState after = table_state(connection, table);
 
-  check_cancelled(database);
-  write.ignore_cancellation();
-  if (region_key) keys.erase_region_key(write.lifecycle(), *region_key);
-  keys.erase_atom_keys(write.lifecycle(), atom_keys);
   write.commit();
   keys.notify_atoms_changed({table, before, after, row.id, {}});
+  write.lifecycle().defer(keys.notify_region_changed(row.id));
+  engine.forget_accesses(row.id);
+
+  if (!row.encrypted) return;
+  write.flush_commits();
+  if (left.region) keys.erase_region_key(write.lifecycle(), *left.region);
+  keys.erase_atom_keys(write.lifecycle(), left.atoms);
 }
 
 }  // namespace
@@ -95,18 +104,7 @@ void drop_region(MemoryEngine& engine, std::string_view name) {
       if (!binder.find_row(connection)) return;
     }
     LockedWrite write(database, connection, LockedWrite::GraphAndKeys);
-    const std::optional<RegionRow> row = binder.find_row(connection);
-    if (!row) return;
-
-    database.keys().check_region_not_in_use(row->id);
-    if (row->encrypted) {
-      drop_encrypted(database, write, connection, *row);
-    } else {
-      delete_region_rows(connection, *row);
-      write.commit();
-    }
-    write.lifecycle().defer(database.keys().notify_region_changed(row->id));
-    engine.forget_accesses(row->id);
+    if (const auto row = binder.find_row(connection)) drop_found(engine, write, connection, *row);
   });
 }
 

@@ -60,10 +60,6 @@ KeyLifecycleGuard& LockedWrite::lifecycle() {
   return *lifecycle_;
 }
 
-void LockedWrite::ignore_cancellation() {
-  if (!uncancelled_) uncancelled_.emplace(database_, WorkLimits{.cancel = std::make_shared<CancelFlag>()});
-}
-
 void LockedWrite::commit() { transaction_->commit(); }
 
 void LockedWrite::begin_again() {

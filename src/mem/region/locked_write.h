@@ -6,7 +6,6 @@
 #include <string_view>
 
 #include "core/database.h"
-#include "core/work_scope.h"
 #include "sql/connection/transaction.h"
 
 namespace vorlane {
@@ -24,10 +23,6 @@ class LockedWrite {
   LockedWrite(DatabaseCore& database, Connection& connection, Locks locks);
 
   KeyLifecycleGuard& lifecycle();  // only with `GraphAndKeys`
-
-  // From here to its end no flag stops a statement or the commit. No other WorkScope may have begun since
-  // this write did.
-  void ignore_cancellation();
 
   void commit();
 
@@ -51,7 +46,6 @@ class LockedWrite {
   Connection& connection_;
   MemoryGraphLock graph_lock_;  // unless the next one has taken it over
   std::optional<KeyLifecycleGuard> lifecycle_;
-  std::optional<WorkScope> uncancelled_;
   std::optional<Transaction> transaction_;
 };
 

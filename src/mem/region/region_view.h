@@ -37,14 +37,12 @@ class RegionView {
   // throws `RegionNotFound`.
   void revalidate(AcceptedMark accepted);
 
-  void forget_cancel_flag() noexcept { cancel_ = nullptr; }
-
  private:
   [[noreturn]] void throw_region_gone();
 
   DatabaseCore& database_;
   const Region& region_;
-  std::shared_ptr<CancelFlag> cancel_;
+  const std::shared_ptr<CancelFlag> cancel_;
   std::vector<Deferred> forgotten_;  // outlives the locks of the frame
   mutable Connection connection_;
 };

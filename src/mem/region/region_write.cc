@@ -30,34 +30,26 @@ std::vector<KeyRef> RegionWrite::reserve_keys(std::span<const NewKey> keys) {
   return reserved;
 }
 
-std::vector<SlotErasure> RegionWrite::erase_keys(std::span<const KeyRef> keys) {
-  database().keys().check_atoms_not_in_use(owners_of(keys));
-  check_cancelled();
-  write_.ignore_cancellation();
-  forget_cancel_flag();
+std::vector<SlotErasure> RegionWrite::erase_after_commit(std::span<const KeyRef> keys) {
+  const std::vector<int64_t> atom_ids = owners_of(keys);
+  database().keys().check_atoms_not_in_use(atom_ids);
 
-  // The segment holds the vectors of the atoms, so its key must not outlive theirs.
-  end_sealed_segment();
-  erase_segment_keys();
-  try {
-    return erase(keys);
-  } catch (const StorageError&) {
-    // Recall has wiped all these atoms, and must look which of them still have their keys.
-    const auto& [table, before] = tables_before_.front();
-    database().keys().notify_atoms_changed({table, before, before, region().id, owners_of(keys)});
-    throw;
-  }
-}
+  // The store refuses all keys for the sake of one that it does not have, and by then the rows are gone.
+  const std::vector<KeyRef> live = database().keys().live_atom_keys(keys);
+  doomed_.insert(doomed_.end(), live.begin(), live.end());
+  note_changed(atom_ids);
+  end_sealed_segment();  // it has the vectors of the atoms
 
-void RegionWrite::erase_after_commit(std::span<const KeyRef> keys) {
-  database().keys().check_atoms_not_in_use(owners_of(keys));
-  replaced_.insert(replaced_.end(), keys.begin(), keys.end());
+  std::vector<SlotErasure> erasures;
+  for (const KeyRef& key : live)
+    erasures.push_back({key.slot, key.owner_id, key.generation, key.generation + 1});
+  return erasures;
 }
 
 void RegionWrite::end_sealed_segment() {
   if (!region().encrypted()) return;
   if (const auto key = remove_sealed_segment(connection(), database().keys(), region().atoms()))
-    segment_keys_.push_back(*key);
+    doomed_.push_back(*key);
 }
 
 void RegionWrite::commit() {
@@ -69,20 +61,15 @@ void RegionWrite::commit() {
   write_.commit();
   reserved_.clear();
   for (const AtomTableChange& change : changes) database().keys().notify_atoms_changed(change);
-  erase_segment_keys();
-  if (replaced_.empty()) return;
+  if (doomed_.empty()) return;
   write_.flush_commits();
-  erase(replaced_);
+  database().keys().erase_atom_keys(write_.lifecycle(), doomed_);
 }
-
-std::vector<SlotErasure> RegionWrite::erase(std::span<const KeyRef> keys) {
-  return database().keys().erase_atom_keys(write_.lifecycle(), keys);
-}
-
-void RegionWrite::erase_segment_keys() { erase(std::exchange(segment_keys_, {})); }
 
 void RegionWrite::erase_reserved_keys(const std::exception& failure) {
-  if (!reserved_.empty()) write_.erase_pending("atom keys", failure, [&] { erase(reserved_); });
+  if (!reserved_.empty())
+    write_.erase_pending("atom keys", failure,
+                         [&] { database().keys().erase_atom_keys(write_.lifecycle(), reserved_); });
 }
 
 }  // namespace vorlane

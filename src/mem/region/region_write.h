@@ -25,15 +25,13 @@ class RegionWrite : public RegionView {
   // On stable storage at once, and erased again unless the write is committed.
   std::vector<KeyRef> reserve_keys(std::span<const NewKey> keys);
 
-  // At once and for good; the sealed segment ends with them. It first refuses atoms that are in use and looks
-  // at the cancellation flag. From there on nothing cancels the operation.
-  std::vector<SlotErasure> erase_keys(std::span<const KeyRef> keys);
-
-  // For keys that must stay when the write fails. Atoms that are in use are refused now.
-  void erase_after_commit(std::span<const KeyRef> keys);
+  // For the keys of atoms whose rows this write deletes. They go when no crash can bring the rows back, so a
+  // failure before that leaves everything. Atoms that are in use are refused now. Returns the erasures to
+  // come; a key that is gone already has none.
+  std::vector<SlotErasure> erase_after_commit(std::span<const KeyRef> keys);
 
   // Removes the stored vector index of an encrypted region, which would no longer fit its atoms. Its key goes
-  // with those of erase_keys(), else after the commit.
+  // after the commit as well.
   void end_sealed_segment();
 
  private:
@@ -44,15 +42,12 @@ class RegionWrite : public RegionView {
 
   void commit();
   void erase_reserved_keys(const std::exception& failure);
-  void erase_segment_keys();
-  std::vector<SlotErasure> erase(std::span<const KeyRef> keys);
 
   LockedWrite write_;
   std::vector<std::pair<std::string, TreeState>> tables_before_;  // of sealed atoms
   std::vector<int64_t> changed_;
-  std::vector<KeyRef> reserved_;
-  std::vector<KeyRef> replaced_;
-  std::vector<KeyRef> segment_keys_;  // of segments that have ended
+  std::vector<KeyRef> reserved_;  // erased if the write fails
+  std::vector<KeyRef> doomed_;    // erased once it is committed
 };
 
 // Runs `work(RegionWrite&)` in a write transaction on a region and returns what that returns: takes the

@@ -57,12 +57,9 @@ std::vector<KeyRef> all_atom_key_refs(Connection& connection, RegionAtoms atoms)
 }
 
 uint64_t delete_atoms(Connection& connection, RegionAtoms atoms, std::span<const int64_t> ids) {
-  return delete_existing_atoms(connection, atoms.table, existing_atom_ids(connection, atoms, ids));
-}
-
-uint64_t delete_existing_atoms(Connection& connection, std::string_view table, std::span<const int64_t> ids) {
-  delete_atom_dependents(connection, ids);
-  return delete_where_in(connection, {table, "id"}, ids);
+  const std::vector<int64_t> existing = existing_atom_ids(connection, atoms, ids);
+  delete_atom_dependents(connection, existing);
+  return delete_where_in(connection, {atoms.table, "id"}, existing);
 }
 
 void delete_atom_dependents(Connection& connection, std::span<const int64_t> ids) {

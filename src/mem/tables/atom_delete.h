@@ -31,8 +31,6 @@ std::vector<KeyRef> all_atom_key_refs(Connection& connection, RegionAtoms atoms)
 // affair.
 uint64_t delete_atoms(Connection& connection, RegionAtoms atoms, std::span<const int64_t> ids);
 
-// The same for ids that are known to be atoms in that table. No read budget can stop it.
-uint64_t delete_existing_atoms(Connection& connection, std::string_view table, std::span<const int64_t> ids);
 // Deletes what hangs on atoms: idempotency keys, similarity policies and pairs, edges in both directions.
 void delete_atom_dependents(Connection& connection, std::span<const int64_t> ids);
 

@@ -35,14 +35,9 @@ bool is_sealed_atom(Connection& connection, int64_t id) {
   });
 }
 
-// A tombstone is written again: the erasure that made it may have failed on the way to the disk.
-bool needs_erasure(Connection& connection, KeyRegistry& keys, const KeyRef& key) {
-  if (!keys.has_atom_store()) return false;
-  const SlotOutcome outcome = keys.read_atom_keys({&key.slot, 1}).front();
-  if (const auto* failure = std::get_if<StorageError>(&outcome)) throw *failure;
-  const SlotRecord& record = std::get<SlotRecord>(outcome);
-  return record.state == SlotState::Tombstone ||
-         (is_live(record, key) && !is_sealed_atom(connection, key.owner_id));
+bool is_live_segment_key(Connection& connection, KeyRegistry& keys, const KeyRef& key) {
+  return keys.has_atom_store() && !keys.live_atom_keys({&key, 1}).empty() &&
+         !is_sealed_atom(connection, key.owner_id);
 }
 
 }  // namespace
@@ -129,7 +124,7 @@ std::optional<KeyRef> remove_sealed_segment(Connection& connection, KeyRegistry&
   if (!key) return std::nullopt;
   drop_segment_tree(connection, segment_tree_name(atoms));
   clear_segment_binding(connection, atoms.region_id);
-  return needs_erasure(connection, keys, *key) ? key : std::nullopt;
+  return is_live_segment_key(connection, keys, *key) ? key : std::nullopt;
 }
 
 }  // namespace vorlane

@@ -40,8 +40,8 @@ void write_segment_binding(Connection& connection, int64_t region_id, const KeyR
 void clear_segment_binding(Connection& connection, int64_t region_id);
 void drop_segment_tree(Connection& connection, std::string_view tree_name);  // unless it is missing
 
-// Removes tree and binding, if there is a binding. Returns the key that is left to be erased: none when its
-// slot has gone to somebody else.
+// Removes tree and binding, if there is a binding. Returns the key if it is there: the caller erases it when
+// the removal is committed.
 std::optional<KeyRef> remove_sealed_segment(Connection& connection, KeyRegistry& keys, RegionAtoms atoms);
 
 }  // namespace vorlane

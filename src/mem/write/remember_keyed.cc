@@ -4,6 +4,7 @@
 
 #include "base/quote.h"
 #include "mem/engine.h"
+#include "mem/erase/erase_atoms.h"
 #include "mem/error.h"
 #include "mem/region/region_read.h"
 #include "mem/region/region_write.h"
@@ -96,17 +97,6 @@ Outcomes insert_and_bind(RegionWrite& write, Requests requests, const Idempotenc
   return outcomes;
 }
 
-// Their keys outlive the transaction: until it is durable, the old atoms may be all that there is.
-void remove_displaced(RegionWrite& write, std::span<const int64_t> ids) {
-  const Region& region = write.region();
-  if (region.encrypted()) {
-    write.erase_after_commit(atom_key_refs_by_ids(write.connection(), region.atoms(), ids));
-    write.end_sealed_segment();
-    write.note_changed(ids);  // recall must lose them even if it never comes to the erasure
-  }
-  delete_atoms(write.connection(), region.atoms(), ids);
-}
-
 // What both kinds of batch begin with. `store(database, region)` does the rest.
 template <class Store>
 Outcomes run_keyed_batch(MemoryEngine& engine, std::string_view region_name,
@@ -173,7 +163,7 @@ Outcomes remember_replacing_keyed_batch(MemoryEngine& engine, std::string_view r
     const std::vector<KeyedRequest> requests = make_requests(region, entries);
     return write_region(database, region, [&](RegionWrite& write) {
       const IdempotencyBindings bindings = lookup_idempotency_bindings(write, requests);
-      remove_displaced(write, atoms_of_other_requests(bindings));
+      erase_atoms(write, atoms_of_other_requests(bindings));
       return insert_and_bind(write, requests, bindings, std::move(atoms));
     });
   });

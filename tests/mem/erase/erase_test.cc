@@ -212,12 +212,9 @@ TEST_P(EraseTest, RefusedCallErasesNothing) {
 using SealedEraseTest = EraseTest;
 INSTANTIATE_TEST_SUITE_P(, SealedEraseTest, testing::Values(true), kind_of_region);
 
-TEST_P(SealedEraseTest, AtomIsWholeOrGoneWheneverThePowerGoes) {
+TEST_P(SealedEraseTest, TakesAllOrNothingWheneverThePowerGoes) {
   // By the atoms that are left: their edges, and the atoms that have an idempotency key.
-  const std::map<std::string, std::string> whole = {{"1 2 3 4 5", "2|1, 3|1, 4|3; 1"},
-                                                    {"1 3 4 5", "3|1, 4|3; 1"},
-                                                    {"2 3 4 5", "4|3; "},
-                                                    {"3 4 5", "4|3; "}};
+  const std::map<std::string, std::string> whole = {{"1 2 3 4 5", "2|1, 3|1, 4|3; 1"}, {"3 4 5", "4|3; "}};
   bool normal = false;
   for (const auto erase : kWays) {
     normal = !normal;
