@@ -14,11 +14,25 @@ bool is_live(const SlotRecord& record, const KeyRef& key) {
          record.generation == key.generation;
 }
 
+bool was_erased(const SlotOutcome& slot, const KeyRef& key) {
+  const auto* record = std::get_if<SlotRecord>(&slot);
+  return record != nullptr && record->generation > key.generation;
+}
+
 std::vector<int64_t> owners_of(std::span<const KeyRef> keys) {
   std::vector<int64_t> owners;
   for (const KeyRef& key : keys) owners.push_back(key.owner_id);
   return owners;
 }
+
+namespace {
+
+// There is no key beyond the end of a file that was cut short.
+SlotRecord record_in(const SlotFile& file, uint32_t slot) {
+  return slot < file.slot_count() ? file.read(slot).record : SlotRecord();
+}
+
+}  // namespace
 
 KeyLifecycleGuard::KeyLifecycleGuard(KeyRegistry& registry, MemoryGraphLock graph_lock,
                                      const CancelFlag* cancel)
@@ -152,7 +166,7 @@ std::vector<SlotRecord> KeyRegistry::read_atom_keys(std::span<const uint32_t> sl
   if (slots.empty()) return {};
   return read_file(atoms_, [&](const SlotFile& file) {
     std::vector<SlotRecord> records;
-    for (const uint32_t slot : slots) records.push_back(file.read(slot).record);
+    for (const uint32_t slot : slots) records.push_back(record_in(file, slot));
     return records;
   });
 }
@@ -166,7 +180,7 @@ std::vector<KeyRef> KeyRegistry::live_atom_keys(std::span<const KeyRef> keys) {
   return read_file(atoms_, [&](const SlotFile& file) {
     std::vector<KeyRef> live;
     std::ranges::copy_if(keys, std::back_inserter(live),
-                         [&](const KeyRef& key) { return is_live(file.read(key.slot).record, key); });
+                         [&](const KeyRef& key) { return is_live(record_in(file, key.slot), key); });
     return live;
   });
 }

@@ -87,6 +87,10 @@ std::vector<int64_t> owners_of(std::span<const KeyRef> keys);
 // What reading one of many slots gave.
 using SlotOutcome = std::variant<SlotRecord, StorageError>;
 
+// Whether the slot had that key and lost it, which leaves a later generation. A slot that never came as far,
+// or cannot be read, is that of an older or a damaged file, and the right one may come back.
+bool was_erased(const SlotOutcome& slot, const KeyRef& key);
+
 // The keys of the memory engine in one open database: both stores, who uses keys and who wants to hear of
 // their end. The stores open when first needed; reading does not open them. Any thread may call it. Without
 // keys of its own, every call that needs a store throws `RegionKeysDisabled`.

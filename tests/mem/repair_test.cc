@@ -78,7 +78,7 @@ TEST_F(RepairTest, MendsWhatDisagrees) {
       {"DELETE FROM memory_regions", ""},
       {"UPDATE memory_regions SET rsk_gen = 2", "regions 1"},
       {"UPDATE memory_regions SET rsk_gen = NULL", "regions 1"},
-      {"UPDATE memory_atoms_d8_cosine_enc SET key_gen = 7 WHERE id = 1",
+      {"UPDATE memory_atoms_d8_cosine_enc SET key_gen = 0 WHERE id = 1",
        "regions 1; region keys 1; atoms 2; keys 2"},
       {"UPDATE memory_atoms_d8_cosine_enc SET key_slot = -1 WHERE id = 2",
        "regions 1; region keys 1; atoms 1; keys 1; policies 1; keyed 1"},
@@ -177,6 +177,30 @@ TEST_F(RepairTest, AMissingKeyStoreIsNoErasure) {
   open();
   drop_region(engine(), "notes");
   EXPECT_EQ(contents(), "regions 2");
+}
+
+TEST_F(RepairTest, AnOlderOrCutKeyStoreIsNoErasure) {
+  const RegionHandle region = create_filled("notes", true);
+  close();
+  const std::string store = AtomKeyStore::path_beside(key_path()), right = folder_ / "right",
+                    older = folder_ / "older";
+  fs::copy_file(store, older);
+  open();
+  write_region(*database_, *create("notes", true), add_atom);
+  close();
+  fs::copy_file(store, right);
+
+  const std::string rest = "; edges 1|causes, 1|similar_to; policies 1; pairs 1; keyed 1";
+  fs::copy_file(older, store, fs::copy_options::overwrite_existing);
+  EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1, 2, 4; keys 1, 2, 3" + rest +
+                            "; bindings annseg_id:1; tree 1");
+  close();
+  fs::copy_file(right, store, fs::copy_options::overwrite_existing);
+  fs::resize_file(store, 1024 + 1024);  // one slot
+  EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1, 2, 4; keys 1" + rest);
+  close();
+  fs::copy_file(right, store, fs::copy_options::overwrite_existing);
+  EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1, 2, 4; keys 1, 2, 4" + rest);
 }
 
 }  // namespace

@@ -3,16 +3,6 @@
 #include <unordered_map>
 
 namespace vorlane {
-namespace {
-
-// An erasure leaves a tombstone of a later generation, and each use of the slot after it a later one still.
-bool was_erased(KeyRegistry& keys, const KeyRef& key) {
-  const SlotOutcome outcome = keys.read_region_keys({&key.slot, 1}).front();
-  const auto* record = std::get_if<SlotRecord>(&outcome);
-  return record != nullptr && (record->state == SlotState::Tombstone || record->generation > key.generation);
-}
-
-}  // namespace
 
 RegionKeyReport check_region_keys(KeyRegistry& keys, std::span<const RegionRow> regions) {
   std::unordered_map<int64_t, KeyRef> named;
@@ -30,7 +20,8 @@ RegionKeyReport check_region_keys(KeyRegistry& keys, std::span<const RegionRow> 
   }
   for (const KeyRef& key : report.strays) named.erase(key.owner_id);
   for (const auto& [id, key] : named)
-    if (!report.with_key.contains(id) && !(has_store && was_erased(keys, key)))
+    if (!report.with_key.contains(id) &&
+        !(has_store && was_erased(keys.read_region_keys({&key.slot, 1}).front(), key)))
       report.key_elsewhere.insert(id);
   return report;
 }

@@ -1,5 +1,9 @@
 #include "mem/repair/repair.h"
 
+#include <fmt/format.h>
+
+#include <cstdio>
+
 #include "mem/region/locked_write.h"
 #include "mem/repair/dangling_rows.h"
 #include "mem/repair/sealed_damage.h"
@@ -7,14 +11,29 @@
 namespace vorlane {
 namespace {
 
+struct Findings {
+  bool is_sound;
+  uint64_t keyless_atoms;
+};
+
 // No key is made or erased while the life cycle is shared, so the stores and the transaction show one moment.
-bool is_sound(KeyRegistry& keys, Connection& connection) {
+Findings look(KeyRegistry& keys, Connection& connection) {
   const SharedKeyLifecycle lifecycle = keys.share_lifecycle();
   const Transaction transaction = Transaction::read(connection);
   const std::vector<RegionRow> regions = all_region_rows(connection);
   const RegionKeyReport region_keys = check_region_keys(keys, regions);
-  return region_keys.strays.empty() && find_sealed_damage(keys, connection, regions, region_keys).empty() &&
-         find_dangling_rows(connection, regions).empty();
+  const SealedDamage damage = find_sealed_damage(keys, connection, regions, region_keys);
+  return {region_keys.strays.empty() && damage.empty() && find_dangling_rows(connection, regions).empty(),
+          damage.keyless_atoms};
+}
+
+// Every operation passes over them as if they were forgotten.
+void warn_of_keyless_atoms(uint64_t count) {
+  std::fputs(fmt::format("vorlane-mem: {} sealed atoms cannot be read, since the file of atom keys lacks "
+                         "their keys: it is older than the database, or damaged\n",
+                         count)
+                 .c_str(),
+             stderr);
 }
 
 void mend(DatabaseCore& database, Connection& connection) {
@@ -35,7 +54,9 @@ void mend(DatabaseCore& database, Connection& connection) {
 }  // namespace
 
 void repair_memories(DatabaseCore& database, Connection& connection) {
-  if (!is_sound(database.keys(), connection)) mend(database, connection);
+  const Findings found = look(database.keys(), connection);
+  if (found.keyless_atoms > 0) warn_of_keyless_atoms(found.keyless_atoms);
+  if (!found.is_sound) mend(database, connection);
 }
 
 }  // namespace vorlane

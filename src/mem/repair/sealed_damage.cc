@@ -102,8 +102,8 @@ class LiveKeys {
 // Rows claim their keys first, then segments. What is left over is damage.
 class DamageSearch {
  public:
-  DamageSearch(Connection& connection, const RegionKeyReport& region_keys, std::vector<KeyRef> live_keys)
-      : connection_(connection), region_keys_(region_keys), live_keys_(std::move(live_keys)) {}
+  DamageSearch(KeyRegistry& keys, Connection& connection, const RegionKeyReport& region_keys)
+      : keys_(keys), connection_(connection), region_keys_(region_keys), live_keys_(keys.scan_atom_slots()) {}
 
   SealedDamage run(std::span<const RegionRow> regions) && {
     for (const RegionRow& row : regions)
@@ -135,17 +135,39 @@ class DamageSearch {
   }
 
   void check_rows(const std::string& table) {
-    for (const auto& [id, region_id, key] : read_sealed_rows(connection_, table)) {
-      KeyedRegion* const region = find_region(region_id);
+    std::vector<SealedRow> keyless;
+    for (const SealedRow& row : read_sealed_rows(connection_, table)) {
+      const KeyedRegion* const region = find_region(row.region_id);
       const bool belongs_here = region != nullptr && std::ranges::count(region->tables, table) > 0;
-      const bool has_key = (belongs_here || is_spared(region_id)) && key && live_keys_.claim(*key);
-      if (has_key || is_spared(region_id)) {
-        kept_atoms_.push_back(id);
+      const bool has_key =
+          (belongs_here || is_spared(row.region_id)) && row.key && live_keys_.claim(*row.key);
+      if (has_key || is_spared(row.region_id))
+        kept_atoms_.push_back(row.id);
+      else if (belongs_here && row.key)
+        keyless.push_back(row);
+      else
+        note_orphan(table, row);
+    }
+    check_keyless_rows(table, keyless);
+  }
+
+  void check_keyless_rows(const std::string& table, std::span<const SealedRow> rows) {
+    std::vector<uint32_t> slots;
+    for (const SealedRow& row : rows) slots.push_back(row.key->slot);
+    const std::vector<SlotOutcome> outcomes = keys_.read_atom_slot_records(slots);
+    for (size_t i = 0; i < rows.size(); ++i) {
+      if (was_erased(outcomes[i], *rows[i].key)) {
+        note_orphan(table, rows[i]);
       } else {
-        damage_.orphans[table].push_back(id);
-        if (region != nullptr) region->has_orphans = true;
+        kept_atoms_.push_back(rows[i].id);
+        ++damage_.keyless_atoms;
       }
     }
+  }
+
+  void note_orphan(const std::string& table, const SealedRow& row) {
+    damage_.orphans[table].push_back(row.id);
+    if (KeyedRegion* const region = find_region(row.region_id)) region->has_orphans = true;
   }
 
   void find_lost_atoms() {
@@ -182,6 +204,7 @@ class DamageSearch {
            has_all_segment_chunks(connection_.txn(), region.segment_tree);
   }
 
+  KeyRegistry& keys_;
   Connection& connection_;
   const RegionKeyReport& region_keys_;
   LiveKeys live_keys_;
@@ -196,7 +219,7 @@ SealedDamage find_sealed_damage(KeyRegistry& keys, Connection& connection, std::
                                 const RegionKeyReport& region_keys) {
   if (!keys.has_atom_store()) return {};
   keys.repair_atom_slots();
-  return DamageSearch(connection, region_keys, keys.scan_atom_slots()).run(regions);
+  return DamageSearch(keys, connection, region_keys).run(regions);
 }
 
 void delete_damaged(Connection& connection, const SealedDamage& damage) {

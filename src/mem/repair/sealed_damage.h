@@ -21,6 +21,9 @@ struct SealedDamage {
   std::vector<int64_t> stale_bindings;  // their regions
   std::vector<std::string> stale_trees;
 
+  // Rows that nobody can open now, but whose keys were not erased: they may be in another file. They stay.
+  uint64_t keyless_atoms = 0;
+
   bool empty() const noexcept {
     return stray_keys.empty() && orphans.empty() && stale_bindings.empty() && stale_trees.empty();
   }
