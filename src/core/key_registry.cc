@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "base/lock_or_cancel.h"
+#include "base/patience.h"
 #include "base/storage_error.h"
 #include "io/durable_file.h"
 
@@ -250,6 +251,19 @@ RegionInUseGuard KeyRegistry::mark_region_in_use(int64_t region_id) {
 void KeyRegistry::check_region_not_in_use(int64_t region_id) const {
   if (regions_in_use_.first_in_use({&region_id, 1}))
     throw StorageError(StorageError::RegionInUse, static_cast<uint64_t>(region_id));
+}
+
+RegionInUseGuard KeyRegistry::claim_region(int64_t region_id) { return regions_claimed_.mark({region_id}); }
+
+void KeyRegistry::wait_for_claims(int64_t region_id, const CancelFlag* cancel) const {
+  if (regions_in_use_.thread_has_one()) return;
+  for (Patience patience; regions_claimed_.first_in_use({&region_id, 1}) && patience.lasts();)
+    wait_a_moment(cancel);
+}
+
+const UseCounts* KeyRegistry::uses_behind(const StorageError& refusal) const noexcept {
+  if (refusal.kind() == StorageError::AtomInUse) return &atoms_in_use_;
+  return refusal.kind() == StorageError::RegionInUse ? &regions_in_use_ : nullptr;
 }
 
 void KeyRegistry::add_region_observer(const std::shared_ptr<RegionObserver>& observer) {

@@ -134,6 +134,17 @@ class KeyRegistry {
 
   [[nodiscard]] RegionInUseGuard mark_region_in_use(int64_t region_id);
   void check_region_not_in_use(int64_t region_id) const;  // throws `RegionInUse`
+
+  // For somebody who waits until nobody uses a region or its atoms: as long as the claim lives, others wait
+  // before they begin.
+  [[nodiscard]] RegionInUseGuard claim_region(int64_t region_id);
+
+  // Waits while the region is claimed, but not for more than a second, and not if the thread uses one itself.
+  void wait_for_claims(int64_t region_id, const CancelFlag* cancel) const;
+
+  // What an error of kind `AtomInUse` or `RegionInUse` speaks of; null for any other.
+  const UseCounts* uses_behind(const StorageError& refusal) const noexcept;
+
   void add_region_observer(const std::shared_ptr<RegionObserver>& observer);
   std::vector<Deferred> notify_region_changed(int64_t region_id);
 
@@ -190,6 +201,7 @@ class KeyRegistry {
   Lazy<AtomKeyStore> atoms_;
 
   UseCounts regions_in_use_;
+  UseCounts regions_claimed_;
   UseCounts atoms_in_use_;
   Observers<RegionObserver> region_observers_;
   Observers<AtomObserver> atom_observers_;

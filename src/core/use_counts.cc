@@ -1,8 +1,16 @@
 #include "core/use_counts.h"
 
+#include <algorithm>
+
 namespace vorlane {
+namespace {
+
+thread_local std::vector<const UseCounts*> uses_of_this_thread;
+
+}  // namespace
 
 UseCounts::Guard UseCounts::mark(std::vector<int64_t> ids) {
+  if (!ids.empty()) uses_of_this_thread.push_back(this);
   const std::lock_guard lock(mutex_);
   for (const int64_t id : ids) ++counts_[id];
   return Guard(*this, std::move(ids));
@@ -10,11 +18,16 @@ UseCounts::Guard UseCounts::mark(std::vector<int64_t> ids) {
 
 void UseCounts::release(std::span<const int64_t> ids) noexcept {
   if (ids.empty()) return;
+  uses_of_this_thread.erase(std::ranges::find(uses_of_this_thread, this));
   const std::lock_guard lock(mutex_);
   for (const int64_t id : ids) {
     const auto found = counts_.find(id);
     if (--found->second == 0) counts_.erase(found);
   }
+}
+
+bool UseCounts::thread_has_one() const noexcept {
+  return std::ranges::find(uses_of_this_thread, this) != uses_of_this_thread.end();
 }
 
 std::optional<int64_t> UseCounts::first_in_use(std::span<const int64_t> ids) const {

@@ -10,7 +10,8 @@
 
 namespace vorlane {
 
-// Counts the uses of things that must not end now, by their ids. Any thread may call it.
+// Counts the uses of things that must not end now, by their ids. Any thread may call it, and a use ends on
+// the thread on which it began.
 class UseCounts {
  public:
   // Ends the uses that it stands for. The counts outlive it.
@@ -30,6 +31,9 @@ class UseCounts {
 
   // The first of the ids that is in use.
   std::optional<int64_t> first_in_use(std::span<const int64_t> ids) const;
+
+  // Whether the calling thread has a use. It must not wait for the end of others, who may be waiting for it.
+  bool thread_has_one() const noexcept;
 
  private:
   void release(std::span<const int64_t> ids) noexcept;

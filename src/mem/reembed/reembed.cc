@@ -7,18 +7,21 @@
 #include "mem/error.h"
 #include "mem/reembed/vectors_phase.h"
 #include "mem/region/attach.h"
+#include "mem/region/when_unused.h"
 #include "mem/similarity/reweave.h"
 #include "vector/reports.h"
 
 namespace vorlane {
 namespace {
 
+// The row once nobody uses the region.
 RegionRow idle_region_row(DatabaseCore& database, const std::string& name) {
   Connection connection(database.shared_from_this());
-  std::optional<RegionRow> row = region_row_by_name(connection, name);
-  if (!row) throw MemError(MemError::RegionNotFound, name);
-  database.keys().check_region_not_in_use(row->id);
-  return *std::move(row);
+  return when_unused(database, existing_region_row(connection, name).id, [&] {
+    RegionRow row = existing_region_row(connection, name);
+    database.keys().check_region_not_in_use(row.id);
+    return row;
+  });
 }
 
 void check_mark_allows(const RegionRow& row, const EmbeddingModel& target) {

@@ -182,14 +182,13 @@ void VectorsPhase::take_mark_back() {
 }
 
 RegionRow VectorsPhase::unchanged_row(Connection& connection) const {
-  std::optional<RegionRow> row = region_row_by_name(connection, row_.name);
-  if (!row) throw MemError(MemError::RegionNotFound, row_.name);
-  if (row->id != row_.id || row->model != row_.model || row->encrypted != row_.encrypted ||
-      row->key() != row_.key())
+  RegionRow row = existing_region_row(connection, row_.name);
+  if (row.id != row_.id || row.model != row_.model || row.encrypted != row_.encrypted ||
+      row.key() != row_.key())
     throw invalid("region '{}' changed while its re-embedder was running; retry reembed_region", row_.name);
-  if (read_reembed_mark(*row) != mark_)
+  if (read_reembed_mark(row) != mark_)
     throw invalid("region '{}' advanced while its re-embedder was running; retry reembed_region", row_.name);
-  return *std::move(row);
+  return row;
 }
 
 }  // namespace vorlane

@@ -7,6 +7,7 @@
 #include "mem/region/attach.h"
 #include "mem/region/locked_write.h"
 #include "mem/region/region_view.h"
+#include "mem/region/when_unused.h"
 #include "mem/tables/sealed_segment.h"
 #include "mem/tables/similarity_rows.h"
 #include "mem/tables/statements.h"
@@ -99,12 +100,16 @@ void drop_region(MemoryEngine& engine, std::string_view name) {
     Connection connection(database.shared_from_this());
 
     // A region that does not exist needs no writer.
+    std::optional<RegionRow> found;
     {
       const SharedKeyLifecycle lifecycle = database.keys().share_lifecycle();
-      if (!binder.find_row(connection)) return;
+      found = binder.find_row(connection);
     }
-    LockedWrite write(database, connection, LockedWrite::GraphAndKeys);
-    if (const auto row = binder.find_row(connection)) drop_found(engine, write, connection, *row);
+    if (!found) return;
+    when_unused(database, found->id, [&] {
+      LockedWrite write(database, connection, LockedWrite::GraphAndKeys);
+      if (const auto row = binder.find_row(connection)) drop_found(engine, write, connection, *row);
+    });
   });
 }
 

@@ -1,20 +1,11 @@
 #include "mem/region/locked_write.h"
 
-#include <chrono>
-#include <thread>
 #include <utility>
 
+#include "base/patience.h"
 #include "mem/error.h"
 
 namespace vorlane {
-namespace {
-
-using Clock = std::chrono::steady_clock;
-
-constexpr std::chrono::seconds kPatience(1);
-constexpr std::chrono::milliseconds kPause(1);
-
-}  // namespace
 
 bool is_writer_busy(const SqlError& error) noexcept {
   return error.storage() != nullptr && error.storage()->kind() == StorageError::WriteTransactionActive;
@@ -25,15 +16,14 @@ LockedWrite::LockedWrite(DatabaseCore& database, Connection& connection, Locks l
   lock(locks);
   begin_patiently([&] {
     unlock();
-    std::this_thread::sleep_for(kPause);
+    wait_a_moment(cancel().get());
     lock(locks);
   });
 }
 
 void LockedWrite::lock(Locks locks) {
   graph_lock_ = database_.lock_memory_graph();
-  if (locks == GraphAndKeys)
-    lifecycle_.emplace(database_.keys(), std::move(graph_lock_), database_.effective_cancel_token().get());
+  if (locks == GraphAndKeys) lifecycle_.emplace(database_.keys(), std::move(graph_lock_), cancel().get());
 }
 
 void LockedWrite::unlock() noexcept {
@@ -41,16 +31,14 @@ void LockedWrite::unlock() noexcept {
   graph_lock_ = {};
 }
 
-// The patience counts from the first refusal: the locks may have taken much longer.
 void LockedWrite::begin_patiently(const std::function<void()>& wait) {
-  for (std::optional<Clock::time_point> deadline;; wait()) {
-    poll_cancel(database_.effective_cancel_token().get());
+  for (Patience patience;; wait()) {
+    poll_cancel(cancel().get());
     try {
       transaction_.emplace(Transaction::write(connection_));
       return;
     } catch (const SqlError& error) {
-      if (!deadline) deadline = Clock::now() + kPatience;
-      if (!is_writer_busy(error) || Clock::now() > *deadline) throw;
+      if (!is_writer_busy(error) || !patience.lasts()) throw;
     }
   }
 }
@@ -63,7 +51,7 @@ KeyLifecycleGuard& LockedWrite::lifecycle() {
 void LockedWrite::commit() { transaction_->commit(); }
 
 void LockedWrite::begin_again() {
-  begin_patiently([] { std::this_thread::sleep_for(kPause); });
+  begin_patiently([&] { wait_a_moment(cancel().get()); });
 }
 
 void LockedWrite::flush_commits() {

@@ -41,6 +41,7 @@ class LockedWrite {
   void lock(Locks locks);
   void unlock() noexcept;
   void begin_patiently(const std::function<void()>& wait);
+  std::shared_ptr<CancelFlag> cancel() const { return database_.effective_cancel_token(); }
 
   DatabaseCore& database_;
   Connection& connection_;

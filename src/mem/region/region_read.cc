@@ -5,13 +5,13 @@ namespace vorlane {
 RegionRead::RegionRead(DatabaseCore& database, const Region& region, AcceptedMark accepted)
     : RegionView(database, region),
       lifecycle_(database.keys().share_lifecycle()),
-      transaction_(Transaction::read(connection())),
-      in_use_(database.keys().mark_region_in_use(region.id)) {
+      transaction_(Transaction::read(connection())) {
   revalidate(accepted);
   if (!region.encrypted()) lifecycle_.unlock();
 }
 
 RegionInUseGuard pin_region(DatabaseCore& database, const Region& region) {
+  database.keys().wait_for_claims(region.id, database.effective_cancel_token().get());
   const RegionRead read(database, region);
   read.check_cancelled();
   return database.keys().mark_region_in_use(region.id);

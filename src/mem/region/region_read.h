@@ -5,9 +5,8 @@
 
 namespace vorlane {
 
-// The frame of reads: one read-only transaction, during which the region cannot be dropped. For an encrypted
-// region it shares the life cycle of keys to its end, so every key that it finds stays. No embedder runs
-// within it, and no other frame begins.
+// The frame of reads: one read-only transaction. For an encrypted region it shares the life cycle of keys to
+// its end, so every key that it finds stays. No embedder runs within it, and no other frame begins.
 class RegionRead : public RegionView {
  public:
   RegionRead(DatabaseCore& database, const Region& region, AcceptedMark accepted = AcceptedMark::None);
@@ -15,7 +14,6 @@ class RegionRead : public RegionView {
  private:
   SharedKeyLifecycle lifecycle_;
   Transaction transaction_;
-  RegionInUseGuard in_use_;
 };
 
 // A read-only transaction for somebody who is covered by a share in the life cycle of keys already, such as a
@@ -42,7 +40,7 @@ auto read_region(DatabaseCore& database, const Region& region, Work work,
 }
 
 // Checks the region as a read does, and keeps it from being dropped without holding a lock: for the time that
-// an embedder takes.
+// an embedder takes. It first lets those go ahead who wait for the end of other embedders.
 [[nodiscard]] RegionInUseGuard pin_region(DatabaseCore& database, const Region& region);
 
 }  // namespace vorlane

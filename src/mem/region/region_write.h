@@ -10,6 +10,7 @@
 
 #include "mem/region/locked_write.h"
 #include "mem/region/region_view.h"
+#include "mem/region/when_unused.h"
 
 namespace vorlane {
 
@@ -54,22 +55,27 @@ class RegionWrite : public RegionView {
 // locks, begins, reads the region's row again, works, commits, and brings what is cached up to date. After a
 // failure it rolls back and erases the keys that were reserved. The caller is in no other frame, and no
 // embedder runs in it.
+//
+// While an embedder or a reranker uses what the work would erase, it waits without a lock and runs the work
+// again. So the work moves nothing from its captures before `erase_after_commit`.
 template <class Work>
 auto write_region(DatabaseCore& database, const Region& region, Work work, AcceptedMark accepted) {
-  RegionWrite write(database, region, accepted);
-  try {
-    if constexpr (std::is_void_v<decltype(work(write))>) {
-      work(write);
-      write.commit();
-    } else {
-      auto result = work(write);
-      write.commit();
-      return result;
+  return when_unused(database, region.id, [&] {
+    RegionWrite write(database, region, accepted);
+    try {
+      if constexpr (std::is_void_v<decltype(work(write))>) {
+        work(write);
+        write.commit();
+      } else {
+        auto result = work(write);
+        write.commit();
+        return result;
+      }
+    } catch (const std::exception& failure) {
+      write.erase_reserved_keys(failure);
+      throw;
     }
-  } catch (const std::exception& failure) {
-    write.erase_reserved_keys(failure);
-    throw;
-  }
+  });
 }
 
 template <class Work>

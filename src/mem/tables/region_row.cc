@@ -68,6 +68,12 @@ std::optional<RegionRow> region_row_by_name(Connection& connection, std::string_
   return region_row_where(connection, "name", Value::text(folded_name));
 }
 
+RegionRow existing_region_row(Connection& connection, std::string_view folded_name) {
+  std::optional<RegionRow> row = region_row_by_name(connection, folded_name);
+  if (!row) throw MemError(MemError::RegionNotFound, folded_name);
+  return *std::move(row);
+}
+
 std::optional<RegionRow> region_row_by_id(Connection& connection, int64_t id) {
   return region_row_where(connection, "id", Value::integer(id));
 }

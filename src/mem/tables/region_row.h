@@ -36,6 +36,7 @@ RegionRow decode_region_row(const Row& row);
 RegionRow decode_region_row_without_key(const Row& row);  // for those who report a damaged key and go on
 
 std::optional<RegionRow> region_row_by_name(Connection& connection, std::string_view folded_name);
+RegionRow existing_region_row(Connection& connection, std::string_view folded_name);  // or `RegionNotFound`
 std::optional<RegionRow> region_row_by_id(Connection& connection, int64_t id);
 std::vector<RegionRow> all_region_rows(Connection& connection);
 
