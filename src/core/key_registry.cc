@@ -1,6 +1,7 @@
 #include "core/key_registry.h"
 
 #include <algorithm>
+#include <chrono>
 #include <iterator>
 
 #include "base/lock_or_cancel.h"
@@ -37,7 +38,19 @@ SlotRecord record_in(const SlotFile& file, uint32_t slot) {
 
 KeyLifecycleGuard::KeyLifecycleGuard(KeyRegistry& registry, MemoryGraphLock graph_lock,
                                      const CancelFlag* cancel)
-    : graph_lock_(std::move(graph_lock)) {
+    : graph_lock_(std::move(graph_lock)), lock_(registry.lifecycle_, std::defer_lock) {
+  constexpr std::chrono::milliseconds kUsualRead(50);
+  int64_t turn;
+  {
+    const std::lock_guard gate(registry.lifecycle_gate_);
+    if (lock_.try_lock_for(kUsualRead)) return;
+    turn = ++registry.turn_;
+  }
+  std::timed_mutex& memory_graph = *graph_lock_.mutex();
+  graph_lock_.unlock();
+  while (registry.turns_.has_below(turn)) wait_a_moment(cancel);
+  graph_lock_ = lock_or_cancel(memory_graph, cancel);
+
   const std::lock_guard gate(registry.lifecycle_gate_);
   lock_ = lock_or_cancel(registry.lifecycle_, cancel);
 }
@@ -73,7 +86,8 @@ KeyRegistry::KeyRegistry(std::string key_path, uint64_t file_id, std::optional<R
 
 SharedKeyLifecycle KeyRegistry::share_lifecycle() {
   const std::lock_guard gate(lifecycle_gate_);
-  return SharedKeyLifecycle(lifecycle_);
+  std::shared_lock lock(lifecycle_);
+  return {std::move(lock), turns_.mark({turn_})};
 }
 
 const RegionStoreKeys& KeyRegistry::own_keys() const {
@@ -249,7 +263,7 @@ RegionInUseGuard KeyRegistry::mark_region_in_use(int64_t region_id) {
 }
 
 void KeyRegistry::check_region_not_in_use(int64_t region_id) const {
-  if (regions_in_use_.first_in_use({&region_id, 1}))
+  if (regions_in_use_.is_in_use(region_id))
     throw StorageError(StorageError::RegionInUse, static_cast<uint64_t>(region_id));
 }
 
@@ -257,8 +271,7 @@ RegionInUseGuard KeyRegistry::claim_region(int64_t region_id) { return regions_c
 
 void KeyRegistry::wait_for_claims(int64_t region_id, const CancelFlag* cancel) const {
   if (regions_in_use_.thread_has_one()) return;
-  for (Patience patience; regions_claimed_.first_in_use({&region_id, 1}) && patience.lasts();)
-    wait_a_moment(cancel);
+  for (Patience patience; regions_claimed_.is_in_use(region_id) && patience.lasts();) wait_a_moment(cancel);
 }
 
 const UseCounts* KeyRegistry::uses_behind(const StorageError& refusal) const noexcept {

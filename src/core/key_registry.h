@@ -55,13 +55,19 @@ using MemoryGraphLock = std::unique_lock<std::timed_mutex>;
 
 // Held by whoever only uses keys: none is made or erased meanwhile. A thread holds one at most, and lets go
 // of it before it writes.
-using SharedKeyLifecycle = std::shared_lock<std::shared_timed_mutex>;
+struct SharedKeyLifecycle {
+  std::shared_lock<std::shared_timed_mutex> lock;
+  UseCounts::Guard turn;  // tells those who wait for it whether it began before them
+};
 
 // Has the life cycle of keys alone; whoever erases one shows it. It takes over the lock that comes before. At
 // its end it first lets go of both, then destroys what was deferred, in that order.
 class KeyLifecycleGuard {
  public:
-  // A tripped flag ends the wait for those who share the life cycle.
+  // Waits for those who share the life cycle. Nobody else can begin to share it meanwhile, or the next reader
+  // would always come before the last one has gone. But a first recall of a large region takes seconds. So
+  // after 50 ms it lets the others go on, even with writing, until all who share the life cycle now have
+  // ended. Only then it keeps newcomers out until it has the life cycle. A tripped flag ends the wait.
   KeyLifecycleGuard(KeyRegistry& registry, MemoryGraphLock graph_lock, const CancelFlag* cancel = nullptr);
   ~KeyLifecycleGuard();
   KeyLifecycleGuard(const KeyLifecycleGuard&) = delete;
@@ -197,6 +203,8 @@ class KeyRegistry {
   // Locks are taken in this order; the others here are only held for a lookup.
   std::mutex lifecycle_gate_;  // held while waiting for the next, so that sharers cannot starve a writer
   std::shared_timed_mutex lifecycle_;
+  int64_t turn_ = 0;  // grows whenever somebody waits outside of the gate; changed within it
+  UseCounts turns_;   // in which those began who share the life cycle
   Lazy<RegionKeyStore> regions_;
   Lazy<AtomKeyStore> atoms_;
 

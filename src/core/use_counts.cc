@@ -26,6 +26,11 @@ void UseCounts::release(std::span<const int64_t> ids) noexcept {
   }
 }
 
+bool UseCounts::has_below(int64_t id) const {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::any_of(counts_, [&](const auto& use) { return use.first < id; });
+}
+
 bool UseCounts::thread_has_one() const noexcept {
   return std::ranges::find(uses_of_this_thread, this) != uses_of_this_thread.end();
 }

@@ -31,6 +31,8 @@ class UseCounts {
 
   // The first of the ids that is in use.
   std::optional<int64_t> first_in_use(std::span<const int64_t> ids) const;
+  bool is_in_use(int64_t id) const { return first_in_use({&id, 1}).has_value(); }
+  bool has_below(int64_t id) const;
 
   // Whether the calling thread has a use. It must not wait for the end of others, who may be waiting for it.
   bool thread_has_one() const noexcept;

@@ -21,47 +21,44 @@
 namespace vorlane {
 namespace {
 
-// A segment before it is sealed, and what it was made of.
+// What a segment is made of, as one read has seen it.
+struct SegmentAtoms {
+  std::vector<KeyRef> keys;
+  SegmentDigest fingerprint;
+  KindCodes kinds;
+  AnnRows rows;
+};
+
 struct BuiltSegment {
-  TreeState table;
   std::vector<KeyRef> atom_keys;
   SegmentDigest atom_set;
   SecretBytes plaintext;
 };
 
-BuiltSegment build_segment(const RegionView& view) try {
+SegmentAtoms read_segment_atoms(const RegionView& view) {
   const Region& region = view.region();
   const std::vector<int64_t> ids = ids_to_scan(view);
-  BuiltSegment built{.table = view.atom_table_state()};
+  SegmentAtoms atoms{.rows = AnnRows(region.model.dim, 1)};
   AtomSetFingerprint fingerprint(region);
-  KindCodes kinds;
-  AnnRows rows(region.model.dim, 1);
-  rows.reserve(ids.size());
+  atoms.rows.reserve(ids.size());
   scan_sealed_atoms(view, ids, [&](StoredAtom& atom) {
     fingerprint.add(atom);
     if (atom.is_erased()) return;
-    const uint32_t kind = kinds.code_of(atom.facts().kind);
-    rows.add(atom.id(), atom.opened().vector(), {&kind, 1});
-    built.atom_keys.push_back(atom.key());
+    const uint32_t kind = atoms.kinds.code_of(atom.facts().kind);
+    atoms.rows.add(atom.id(), atom.opened().vector(), {&kind, 1});
+    atoms.keys.push_back(atom.key());
   });
-  if (rows.ids.empty()) throw invalid("nothing to persist: the sealed region has no live atoms");
-
-  const auto index = AnnIndex::make(std::move(rows), to_ann_metric(region.model.metric), view.cancel())
-                         ->with_graph(view.cancel());
-  built.atom_set = fingerprint.finish();
-  built.plaintext =
-      encode_sealed_segment_plaintext(region, built.atom_set, kinds.kinds(), *index, view.cancel());
-  return built;
-} catch (const AnnBuildError& error) {
-  throw invalid("sealed ANN build: {}", error.what());
-} catch (const SegmentError& error) {
-  throw invalid("ANN segment operation failed: {}", error.what());
+  if (atoms.keys.empty()) throw invalid("nothing to persist: the sealed region has no live atoms");
+  atoms.fingerprint = fingerprint.finish();
+  return atoms;
 }
 
-// An erasure that failed has taken keys and left the table as it was. Their vectors must not be stored again.
-bool is_current(const RegionWrite& write, const BuiltSegment& built) {
-  return write.atom_table_state() == built.table &&
-         write.database().keys().live_atom_keys(built.atom_keys).size() == built.atom_keys.size();
+// Most of the time goes here, into the graph.
+BuiltSegment build_segment(const Region& region, SegmentAtoms atoms, const CancelFlag* cancel) {
+  const auto index =
+      AnnIndex::make(std::move(atoms.rows), to_ann_metric(region.model.metric), cancel)->with_graph(cancel);
+  return {std::move(atoms.keys), atoms.fingerprint,
+          encode_sealed_segment_plaintext(region, atoms.fingerprint, atoms.kinds.kinds(), *index, cancel)};
 }
 
 // Returns how many chunks it takes.
@@ -102,13 +99,28 @@ AnnManifest store_segment(RegionWrite& write, const BuiltSegment& built) {
 
 }  // namespace
 
-AnnManifest persist_sealed_segment(DatabaseCore& database, const Region& region) {
-  BuiltSegment built = build_segment(RegionRead(database, region));
+// Atoms that have come or changed in the meantime make a segment useless, as they would a moment later. But
+// the vector of one that was forgotten must not be stored again, so then another segment is built.
+AnnManifest persist_sealed_segment(DatabaseCore& database, const Region& region) try {
+  constexpr int kTriesBesideOthers = 3;
+  const std::shared_ptr<CancelFlag> cancel = database.effective_cancel_token();
+  for (int i = 0; i < kTriesBesideOthers; ++i) {
+    const BuiltSegment built =
+        build_segment(region, read_region(database, region, read_segment_atoms), cancel.get());
+    const auto manifest = write_region(database, region, [&](RegionWrite& write) {
+      const bool are_all_there =
+          database.keys().live_atom_keys(built.atom_keys).size() == built.atom_keys.size();
+      return are_all_there ? std::optional(store_segment(write, built)) : std::nullopt;
+    });
+    if (manifest) return *manifest;
+  }
   return write_region(database, region, [&](RegionWrite& write) {
-    // This time under the locks, so that it comes to an end however busy the others are.
-    if (!is_current(write, built)) built = build_segment(write);
-    return store_segment(write, built);
+    return store_segment(write, build_segment(region, read_segment_atoms(write), cancel.get()));
   });
+} catch (const AnnBuildError& error) {
+  throw invalid("sealed ANN build: {}", error.what());
+} catch (const SegmentError& error) {
+  throw invalid("ANN segment operation failed: {}", error.what());
 }
 
 }  // namespace vorlane

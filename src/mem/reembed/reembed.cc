@@ -5,6 +5,7 @@
 
 #include "base/ascii.h"
 #include "mem/error.h"
+#include "mem/recall/persist_index.h"
 #include "mem/reembed/vectors_phase.h"
 #include "mem/region/attach.h"
 #include "mem/region/when_unused.h"
@@ -43,7 +44,7 @@ void check_mark_allows(const RegionRow& row, const EmbeddingModel& target) {
 bool try_persist_index(DatabaseCore& database, const Region& region) {
   if (region.encrypted()) return false;
   try {
-    Connection(database.shared_from_this()).persist_ann_index(region.atom_table, "embedding");
+    persist_plaintext_index(database, region);
     return true;
   } catch (const SqlError&) {
     check_cancelled(database);

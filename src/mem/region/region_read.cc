@@ -4,10 +4,9 @@ namespace vorlane {
 
 RegionRead::RegionRead(DatabaseCore& database, const Region& region, AcceptedMark accepted)
     : RegionView(database, region),
-      lifecycle_(database.keys().share_lifecycle()),
+      lifecycle_(region.encrypted() ? std::optional(database.keys().share_lifecycle()) : std::nullopt),
       transaction_(Transaction::read(connection())) {
   revalidate(accepted);
-  if (!region.encrypted()) lifecycle_.unlock();
 }
 
 RegionInUseGuard pin_region(DatabaseCore& database, const Region& region) {

@@ -1,18 +1,21 @@
 #pragma once
 
+#include <optional>
+
 #include "mem/region/region_view.h"
 #include "sql/connection/transaction.h"
 
 namespace vorlane {
 
 // The frame of reads: one read-only transaction. For an encrypted region it shares the life cycle of keys to
-// its end, so every key that it finds stays. No embedder runs within it, and no other frame begins.
+// its end, so every key that it finds stays; for a plaintext one it takes no lock. No embedder runs within
+// it, and no other frame begins.
 class RegionRead : public RegionView {
  public:
   RegionRead(DatabaseCore& database, const Region& region, AcceptedMark accepted = AcceptedMark::None);
 
  private:
-  SharedKeyLifecycle lifecycle_;
+  std::optional<SharedKeyLifecycle> lifecycle_;  // of an encrypted region
   Transaction transaction_;
 };
 

@@ -11,7 +11,7 @@ bool Claimant::outwaits(const StorageError& refusal) {
   do {
     if (!patience_.lasts()) return false;
     wait_a_moment(database_.effective_cancel_token().get());
-  } while (uses->first_in_use({&id, 1}));
+  } while (uses->is_in_use(id));
   return true;
 }
 

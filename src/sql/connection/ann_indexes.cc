@@ -95,7 +95,8 @@ std::optional<AnnCacheStatus> ann_cache_status(const Session& session, std::stri
 }
 
 // The graph may take minutes, so no transaction is open meanwhile.
-AnnManifest persist_ann_index(Session& session, std::string_view table_name, std::string_view column_name) {
+std::function<AnnManifest()> build_ann_index(Session& session, std::string_view table_name,
+                                             std::string_view column_name) {
   const std::shared_ptr<CancelFlag> cancel = session.database->effective_cancel_token();
   poll_cancel(cancel.get());
   if (session.transaction != nullptr) refuse("persist_ann_index: not allowed inside an explicit transaction");
@@ -110,12 +111,14 @@ AnnManifest persist_ann_index(Session& session, std::string_view table_name, std
   SegmentHeader header = describe_ann_segment(column, content.state, vectors, cancel.get());
   header.content = content.fingerprint;
 
-  std::unique_ptr<WriteTxn> writer = session.begin_write();
-  check_unchanged(*writer, session.catalog, *table, content.state);
-  write_ann_segment(*writer, table->name, header, *vectors.index());
-  const uint64_t generation = commit(std::move(writer));
-  ColumnVectors::of(*session.database).keep_stored(column, content.state, generation, content.index);
-  return {header.body, header.content, header.point_count, header.chunk_count, header.dim, header.metric};
+  return [&session, &column, table, content, header]() -> AnnManifest {
+    std::unique_ptr<WriteTxn> writer = session.begin_write();
+    check_unchanged(*writer, session.catalog, *table, content.state);
+    write_ann_segment(*writer, table->name, header, *content.index->large_set()->index());
+    const uint64_t generation = commit(std::move(writer));
+    ColumnVectors::of(*session.database).keep_stored(column, content.state, generation, content.index);
+    return {header.body, header.content, header.point_count, header.chunk_count, header.dim, header.metric};
+  };
 }
 
 }  // namespace vorlane

@@ -135,8 +135,14 @@ std::optional<AnnCacheStatus> Connection::ann_cache_status(std::string_view tabl
   return enter([&] { return vorlane::ann_cache_status(*session_, table, column); });
 }
 
+std::function<AnnManifest()> Connection::build_ann_index(std::string_view table, std::string_view column) {
+  return [this, store = enter([&] { return vorlane::build_ann_index(*session_, table, column); })] {
+    return enter(store);
+  };
+}
+
 AnnManifest Connection::persist_ann_index(std::string_view table, std::string_view column) {
-  return enter([&] { return vorlane::persist_ann_index(*session_, table, column); });
+  return build_ann_index(table, column)();
 }
 
 }  // namespace vorlane

@@ -81,6 +81,8 @@ class Connection {
   // Stores the ANN index of the column with its graph, so that it can be loaded until the table changes. Not
   // within a transaction.
   AnnManifest persist_ann_index(std::string_view table, std::string_view column);
+  // The long part of it. The result stores the index; the connection must be there and do nothing in between.
+  std::function<AnnManifest()> build_ann_index(std::string_view table, std::string_view column);
 
  private:
   friend class Transaction;
