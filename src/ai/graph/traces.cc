@@ -134,8 +134,8 @@ std::shared_ptr<ReplayClient> make_replay_client(const BeliefGraph& graph) {
 uint64_t evict_traces(const BeliefGraph& graph, const TraceEvictionPolicy& policy) {
   return with_mem_errors([&] {
     const RegionHandle region = resolve_region(graph.engine(), graph.region());
-    const auto choose = [&](const RegionView& view) { return choose_traces(view, policy); };
-    return erase_chosen_atoms(graph.engine().database(), *region, choose).rows;
+    const auto choose = [&](const RegionView& view) { return Selection{choose_traces(view, policy)}; };
+    return erase_selected(graph.engine().database(), *region, choose).rows;
   });
 }
 

@@ -1,9 +1,21 @@
 #include "mem/erase/erase_atoms.h"
 
+#include <array>
+#include <tuple>
+#include <utility>
+
 #include "mem/region/region_read.h"
 #include "mem/region/region_write.h"
+#include "mem/tables/statements.h"
 
 namespace vorlane {
+namespace {
+
+std::array<TreeState, 2> states_of_atoms_and_edges(const RegionView& view) {
+  return {view.atom_table_state(), table_state(view.connection(), "memory_edges")};
+}
+
+}  // namespace
 
 Erased erase_atoms(RegionWrite& write, std::span<const int64_t> ids) {
   if (ids.empty()) return {};
@@ -15,11 +27,19 @@ Erased erase_atoms(RegionWrite& write, std::span<const int64_t> ids) {
   return erased;
 }
 
-Erased erase_chosen_atoms(DatabaseCore& database, const Region& region,
-                          const std::function<std::vector<int64_t>(const RegionView&)>& choose) {
-  if (read_region(database, region, choose).empty()) return {};
-  return write_region(database, region,
-                      [&](RegionWrite& write) { return erase_atoms(write, choose(write)); });
+Erased erase_selected(DatabaseCore& database, const Region& region,
+                      const std::function<Selection(const RegionView&)>& choose) {
+  const auto choose_with_states = [&](const RegionView& view) {
+    return std::pair(states_of_atoms_and_edges(view), choose(view));
+  };
+  auto [states, selection] = read_region(database, region, choose_with_states);
+  if (selection.ids.empty()) return {.spared = std::move(selection.spared)};
+  return write_region(database, region, [&](RegionWrite& write) {
+    if (states_of_atoms_and_edges(write) != states) std::tie(states, selection) = choose_with_states(write);
+    Erased erased = erase_atoms(write, selection.ids);
+    erased.spared = selection.spared;
+    return erased;
+  });
 }
 
 }  // namespace vorlane

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
-#include <utility>
 
 #include "base/clock.h"
 #include "base/sort.h"
@@ -40,9 +38,9 @@ struct Use {
 };
 
 // Gives the ids that each policy selects.
-class Selection {
+class PolicyQuery {
  public:
-  Selection(const MemoryEngine& engine, const RegionView& view) : engine_(engine), view_(view) {}
+  PolicyQuery(const MemoryEngine& engine, const RegionView& view) : engine_(engine), view_(view) {}
 
   std::vector<int64_t> operator()(const EvictStale& policy) const {
     return mutable_ids_where("access_count = 0 AND created_at < $1",
@@ -112,16 +110,10 @@ uint64_t evict(MemoryEngine& engine, std::string_view region, const EvictionPoli
   return with_mem_errors([&] {
     check_cancelled(engine.database());
     check_policy(policy);
-
-    // A selection reads the whole region. The write takes over that of the read if the table is as it was.
-    std::optional<TreeState> selected_at;
-    std::vector<int64_t> selected;
     const auto choose = [&](const RegionView& view) {
-      if (const TreeState state = view.atom_table_state(); std::exchange(selected_at, state) != state)
-        selected = std::visit(Selection(engine, view), policy);
-      return selected;
+      return Selection{std::visit(PolicyQuery(engine, view), policy)};
     };
-    return erase_chosen_atoms(engine.database(), *resolve_region(engine, region), choose).rows;
+    return erase_selected(engine.database(), *resolve_region(engine, region), choose).rows;
   });
 }
 

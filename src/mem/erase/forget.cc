@@ -26,13 +26,13 @@ constexpr std::string_view kScopeCaveat =
     "physical copies, and any external backup, replica, or escrowed key is out of scope. Plaintext regions "
     "are logically deleted only, not cryptographically erased.";
 
-ErasureReceipt make_receipt(const Region& region, Erased erased, std::vector<int64_t> immutable_skipped) {
+ErasureReceipt make_receipt(const Region& region, Erased erased) {
   // The key store flushes each erasure and reads it back before it reports one.
   const uint64_t key_count = erased.keys.size();
   return {.cryptographic_erasure = region.encrypted(),
           .rows_deleted = erased.rows,
           .erased_count = key_count,
-          .immutable_skipped = std::move(immutable_skipped),
+          .immutable_skipped = std::move(erased.spared),
           .algorithm = region.encrypted() ? "AES-256-KW(RFC3394)" : "",
           .readback_confirmed = key_count > 0,
           .scope_caveat = kScopeCaveat,
@@ -54,15 +54,13 @@ template <class Check>
 ErasureReceipt forget_listed(DatabaseCore& database, const Region& region, std::span<const int64_t> ids,
                              Force force, Check before_erasing) {
   const std::vector<int64_t> listed = sorted_unique_ids(ids);
-  std::vector<int64_t> skipped;
-  Erased erased = erase_chosen_atoms(database, region, [&](const RegionView& view) {
-    skipped = protected_ids_among(view, listed, force);
-    std::vector<int64_t> chosen;
-    std::ranges::set_difference(listed, skipped, std::back_inserter(chosen));
-    if (!chosen.empty()) before_erasing(view);
-    return chosen;
-  });
-  return make_receipt(region, std::move(erased), std::move(skipped));
+  const auto choose = [&](const RegionView& view) {
+    Selection selection{.ids = {}, .spared = protected_ids_among(view, listed, force)};
+    std::ranges::set_difference(listed, selection.spared, std::back_inserter(selection.ids));
+    if (!selection.ids.empty()) before_erasing(view);
+    return selection;
+  };
+  return make_receipt(region, erase_selected(database, region, choose));
 }
 
 void require_table_columns(const Connection& connection, std::string_view name,
@@ -159,8 +157,8 @@ ErasureReceipt forget_with_dependents(MemoryEngine& engine, std::string_view reg
                                       std::span<const int64_t> ids, Force force) {
   return with_mem_errors([&] {
     const RegionHandle handle = resolve_region(engine, region);
-    const auto choose = [&](const RegionView& view) { return forget_closure(view, ids, force); };
-    return make_receipt(*handle, erase_chosen_atoms(engine.database(), *handle, choose), {});
+    const auto choose = [&](const RegionView& view) { return Selection{forget_closure(view, ids, force)}; };
+    return make_receipt(*handle, erase_selected(engine.database(), *handle, choose));
   });
 }
 
