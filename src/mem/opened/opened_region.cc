@@ -23,19 +23,21 @@ std::shared_ptr<OpenedRegion> as_opened(std::shared_ptr<RegionAnnState> state) n
 
 uint64_t generation_of(const RegionRead& read) { return read.connection().txn().generation(); }
 
-// A backup counts as well.
-bool somebody_writes(DatabaseCore& database) { return database.txn_manager().try_begin_write() == nullptr; }
+AnnCacheStatus try_segment(const RegionView& view, const KeyRef& key) {
+  SegmentTrial trial(view, key);
+  scan_sealed_atoms(view, ids_to_scan(view), [&](StoredAtom& atom) { trial.add(atom); });
+  return trial.verdict();
+}
 
-// False when a writer came in between and stayed.
-bool try_end_segment(DatabaseCore& database, const Region& region, const KeyRef& key) {
+// While somebody writes, a backup included, the segment stays: it does no harm.
+void end_segment_unless_busy(DatabaseCore& database, const Region& region, const KeyRef& key) {
+  if (database.txn_manager().try_begin_write() == nullptr) return;
   try {
     write_region(database, region, [&](RegionWrite& write) {
       if (read_segment_binding(write.connection(), region.id) == key) write.end_sealed_segment();
     });
-    return true;
   } catch (const SqlError& error) {
     if (!is_writer_busy(error)) throw;
-    return false;
   }
 }
 
@@ -57,36 +59,39 @@ std::shared_ptr<const OpenedRegion> OpenedRegion::of(const RegionRead& read) {
   return opened;
 }
 
-std::optional<AnnCacheStatus> OpenedRegion::status(const RegionRead& read) {
-  const auto lock = lock_or_cancel(read.region().ann_lock, read.cancel());
-  const std::shared_ptr<OpenedRegion> opened = as_opened(read.region().ann_slot.peek());
-  if (opened == nullptr || opened->table_ != read.atom_table_state()) return std::nullopt;
-  return opened->is_revised_ || opened->layers_.empty() ? std::nullopt : std::optional(opened->source_);
-}
+std::optional<AnnCacheStatus> OpenedRegion::status(DatabaseCore& database, const Region& region) {
+  AnnCacheStatus tried;
+  KeyRef segment{};
+  {
+    const RegionRead read(database, region);
+    std::unique_lock lock = lock_or_cancel(region.ann_lock, read.cancel());
+    const std::shared_ptr<OpenedRegion> opened = as_opened(region.ann_slot.peek());
+    if (opened == nullptr || opened->table_ != read.atom_table_state()) return std::nullopt;
+    if (opened->is_revised_ || opened->layers_.empty()) return std::nullopt;
+    if (!opened->untried_segment_) return opened->source_;
 
-void OpenedRegion::end_refused_segment(DatabaseCore& database, const Region& region) {
-  const std::shared_ptr<OpenedRegion> opened = as_opened(region.ann_slot.peek());
-  if (opened == nullptr || !opened->has_refused_segment_ || somebody_writes(database)) return;
-  if (try_end_segment(database, region, *opened->segment_key_)) opened->has_refused_segment_ = false;
+    segment = *opened->untried_segment_;
+    lock.unlock();  // it takes as long as the first recall
+    tried = try_segment(read, segment);
+    lock = lock_or_cancel(region.ann_lock, read.cancel());
+    tried.generation = opened->source_.generation;
+    opened->source_ = tried;
+    opened->untried_segment_.reset();
+  }
+  if (tried.refusal) end_segment_unless_busy(database, region, segment);
+  return tried;
 }
 
 OpenedRegion::OpenedRegion(const RegionRead& read)
     : table_(read.atom_table_state()),
-      segment_key_(read_segment_binding(read.connection(), read.region().id)) {
-  std::optional<SegmentTrial> trial;
-  if (segment_key_) trial.emplace(read, *segment_key_);
-
+      source_{.generation = generation_of(read)},
+      untried_segment_(read_segment_binding(read.connection(), read.region().id)) {
   const std::vector<int64_t> ids = ids_to_scan(read);
   auto layer = std::make_unique<OpenedAtoms>(read.region().model, ids.size());
   scan_sealed_atoms(read, ids, [&](StoredAtom& atom) {
-    if (trial) trial->add(atom);
     if (!atom.is_erased()) layer->add(atom);
   });
   add_layer(std::move(layer), read.cancel());
-
-  if (trial) source_ = trial->verdict();
-  source_.generation = generation_of(read);
-  has_refused_segment_ = source_.refusal.has_value();
 }
 
 OpenedRegion::~OpenedRegion() = default;
@@ -100,7 +105,9 @@ void OpenedRegion::catch_up(const RegionRead& read) {
   add_layer(std::move(layer), read.cancel());
   unread_ = {};
   merge_layers(read);
-  if (std::exchange(is_revised_, false)) source_ = {.generation = generation_of(read)};
+  if (!std::exchange(is_revised_, false)) return;
+  source_ = {.generation = generation_of(read)};
+  untried_segment_.reset();
 }
 
 void OpenedRegion::add_layer(std::unique_ptr<OpenedAtoms> layer, const CancelFlag* cancel) {

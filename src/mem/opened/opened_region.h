@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -30,12 +29,9 @@ class OpenedRegion final : public RegionAnnState, public SearchableAtoms {
   static std::shared_ptr<const OpenedRegion> of(const RegionRead& read);
 
   // Nothing unless the region is opened, has atoms, and none of them has changed or gone since the last
-  // search.
-  static std::optional<AnnCacheStatus> status(const RegionRead& read);
-
-  // Removes the stored segment that the opening of a region, of either kind, has refused. While somebody
-  // writes, that is left to the next call. The caller is in no frame.
-  static void end_refused_segment(DatabaseCore& database, const Region& region);
+  // search. Searches have no use for the stored segment, so only this tries whether it fits, and removes it
+  // if it does not. The caller is in no frame.
+  static std::optional<AnnCacheStatus> status(DatabaseCore& database, const Region& region);
 
   explicit OpenedRegion(const RegionRead& read);
   ~OpenedRegion() override;
@@ -62,8 +58,7 @@ class OpenedRegion final : public RegionAnnState, public SearchableAtoms {
   bool is_revised_ = false;      // since the last search, atoms have changed or gone
 
   AnnCacheStatus source_;
-  std::optional<KeyRef> segment_key_;  // of the stored segment that there was at the opening
-  std::atomic<bool> has_refused_segment_ = false;
+  std::optional<KeyRef> untried_segment_;  // that there was at the opening
 };
 
 }  // namespace vorlane

@@ -9,7 +9,6 @@
 #include "mem/atoms/stored_atom.h"
 #include "mem/engine.h"
 #include "mem/error.h"
-#include "mem/opened/opened_region.h"
 #include "mem/recall/candidates.h"
 #include "mem/recall/expand.h"
 #include "mem/recall/fusion.h"
@@ -63,7 +62,6 @@ class Recall {
       std::ranges::move(graph_expand(read(), query_, ids_of(hits), now_), std::back_inserter(hits));
 
     read_.reset();
-    OpenedRegion::end_refused_segment(database_, region_);
     check_cancelled(database_);
     return hits;
   }

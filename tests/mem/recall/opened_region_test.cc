@@ -197,16 +197,19 @@ TEST_F(OpenedRegionTest, ASegmentThatDoesNotFitIsRefusedAndEnded) {
   }
 }
 
-TEST_F(OpenedRegionTest, ARecallDoesNotWaitForAWriterToEndASegment) {
+TEST_F(OpenedRegionTest, ARefusedSegmentStaysWhileSomebodyWrites) {
   persist_ann_index(engine(), "notes");
   add("d", 40);
   restart();
   {
     const auto writer = database_->begin_write();
     EXPECT_EQ(recalled(), "a b c d");
+    EXPECT_TRUE(status().starts_with("stale: ")) << status();
     EXPECT_TRUE(binding());
   }
+  restart();
   EXPECT_EQ(recalled(), "a b c d");
+  EXPECT_TRUE(status().starts_with("stale: ")) << status();
   EXPECT_FALSE(binding());
   EXPECT_EQ(key_owners(*database_), (std::vector<int64_t>{1, 2, 3, 5}));
 }
