@@ -10,6 +10,14 @@
 #include "io/durable_file.h"
 
 namespace vorlane {
+namespace {
+
+// There is no key beyond the end of a file that was cut short.
+SlotRecord record_in(const SlotFile& file, uint32_t slot) {
+  return slot < file.slot_count() ? file.read(slot).record : SlotRecord();
+}
+
+}  // namespace
 
 bool is_live(const SlotRecord& record, const KeyRef& key) {
   return record.state == SlotState::Live && record.owner_id == key.owner_id &&
@@ -26,15 +34,6 @@ std::vector<int64_t> owners_of(std::span<const KeyRef> keys) {
   for (const KeyRef& key : keys) owners.push_back(key.owner_id);
   return owners;
 }
-
-namespace {
-
-// There is no key beyond the end of a file that was cut short.
-SlotRecord record_in(const SlotFile& file, uint32_t slot) {
-  return slot < file.slot_count() ? file.read(slot).record : SlotRecord();
-}
-
-}  // namespace
 
 KeyLifecycleGuard::KeyLifecycleGuard(KeyRegistry& registry, MemoryGraphLock graph_lock,
                                      const CancelFlag* cancel)

@@ -23,14 +23,14 @@ namespace {
 
 // What a segment is made of, as one read has seen it.
 struct SegmentAtoms {
-  std::vector<KeyRef> keys;
+  std::vector<int64_t> ids;  // ascending
   SegmentDigest fingerprint;
   KindCodes kinds;
   AnnRows rows;
 };
 
 struct BuiltSegment {
-  std::vector<KeyRef> atom_keys;
+  std::vector<int64_t> atom_ids;
   SegmentDigest atom_set;
   SecretBytes plaintext;
 };
@@ -46,9 +46,9 @@ SegmentAtoms read_segment_atoms(const RegionView& view) {
     if (atom.is_erased()) return;
     const uint32_t kind = atoms.kinds.code_of(atom.facts().kind);
     atoms.rows.add(atom.id(), atom.opened().vector(), {&kind, 1});
-    atoms.keys.push_back(atom.key());
+    atoms.ids.push_back(atom.id());
   });
-  if (atoms.keys.empty()) throw invalid("nothing to persist: the sealed region has no live atoms");
+  if (atoms.ids.empty()) throw invalid("nothing to persist: the sealed region has no live atoms");
   atoms.fingerprint = fingerprint.finish();
   return atoms;
 }
@@ -57,7 +57,7 @@ SegmentAtoms read_segment_atoms(const RegionView& view) {
 BuiltSegment build_segment(const Region& region, SegmentAtoms atoms, const CancelFlag* cancel) {
   const auto index =
       AnnIndex::make(std::move(atoms.rows), to_ann_metric(region.model.metric), cancel)->with_graph(cancel);
-  return {std::move(atoms.keys), atoms.fingerprint,
+  return {std::move(atoms.ids), atoms.fingerprint,
           encode_sealed_segment_plaintext(region, atoms.fingerprint, atoms.kinds.kinds(), *index, cancel)};
 }
 
@@ -88,7 +88,7 @@ AnnManifest store_segment(RegionWrite& write, const BuiltSegment& built) {
   write.end_sealed_segment();
   const AnnManifest manifest{.segment_b3 = blake3_cancellable(sealed, write.cancel()),
                              .content_fingerprint = built.atom_set,
-                             .n = built.atom_keys.size(),
+                             .n = built.atom_ids.size(),
                              .chunk_count = write_chunks(write, sealed),
                              .dim = region.model.dim,
                              .metric_tag = static_cast<uint8_t>(to_ann_metric(region.model.metric))};
@@ -108,8 +108,7 @@ AnnManifest persist_sealed_segment(DatabaseCore& database, const Region& region)
     const BuiltSegment built =
         build_segment(region, read_region(database, region, read_segment_atoms), cancel.get());
     const auto manifest = write_region(database, region, [&](RegionWrite& write) {
-      const bool are_all_there =
-          database.keys().live_atom_keys(built.atom_keys).size() == built.atom_keys.size();
+      const bool are_all_there = std::ranges::includes(ids_to_scan(write), built.atom_ids);
       return are_all_there ? std::optional(store_segment(write, built)) : std::nullopt;
     });
     if (manifest) return *manifest;
