@@ -29,6 +29,12 @@ const std::map<std::string, std::function<Value(uint64_t)>> kKinds = {
      }},
     {"text",
      [](uint64_t n) { return n % 11 == 0 ? Value() : Value::text("name " + std::to_string(n % 99'991)); }},
+    {"short text",  // often equal in the bytes that are looked at first
+     [](uint64_t n) {
+       std::string text;
+       for (uint64_t bits = n % 2048; bits > 1; bits /= 2) text += bits % 2 == 0 ? 'a' : 'b';
+       return Value::text(text);
+     }},
     {"long text",
      [](uint64_t n) {
        std::string text;
@@ -54,6 +60,7 @@ TEST(SortColumns, GivesTheStableOrderOfTheValues) {
   } cases[] = {
       {{"few", "many"}, 140'000},
       {{"text", "few"}, 70'000},
+      {{"short text", "many"}, 40'000},
       {{"real", "few"}, 70'000},
       {{"far apart", "text"}, 40'000},
       {{"long text", "many"}, 3000},

@@ -23,8 +23,9 @@ inline uint64_t rank_of(double real) noexcept {
 }
 
 // Of the first seven bytes and of whether more follow: only then can texts of the same rank differ.
+inline constexpr uint64_t kMoreFollows = 8;  // the bit that says so
 inline uint64_t rank_of(std::string_view text) noexcept {
-  return (text_rank(text) & ~uint64_t{0xff}) | std::min<size_t>(text.size(), 8);
+  return (text_rank(text) & ~uint64_t{0xff}) | std::min<uint64_t>(text.size(), kMoreFollows);
 }
 
 }  // namespace vorlane

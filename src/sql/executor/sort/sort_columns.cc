@@ -1,6 +1,7 @@
 #include "sql/executor/sort/sort_columns.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <numeric>
 #include <utility>
@@ -49,13 +50,9 @@ bool is_in_order(std::span<const SortColumn> keys, size_t rows, const CancelFlag
   return true;
 }
 
-// The number of a row, and above it the leading bits of its rank. As numbers, entries sort by these and keep
-// the order of their rows.
+// The number of a row in as few bits as that takes, and above it the leading bits of its rank. As numbers,
+// entries sort by these and keep the order of their rows.
 using Entry = uint64_t;
-constexpr int kRankBits = 32;
-
-uint32_t row_of(Entry entry) noexcept { return static_cast<uint32_t>(entry); }
-uint32_t leading_bits(Entry entry) noexcept { return static_cast<uint32_t>(entry >> kRankBits); }
 
 // Neighbouring entries that nothing has told apart yet. They are in the order of their rows.
 struct Run {
@@ -69,15 +66,47 @@ struct Run {
   Run by_next_key() const noexcept { return {begin, end, keys.subspan(1), depth}; }
 };
 
-// The least and the greatest of some ranks.
+// What some ranks have in common.
 struct RankRange {
   uint64_t least = UINT64_MAX;
   uint64_t greatest = 0;
+  uint64_t in_all = UINT64_MAX;  // bits
+  uint64_t in_any = 0;
 
-  void add(uint64_t rank) noexcept {
-    least = std::min(least, rank);
-    greatest = std::max(greatest, rank);
+  void add(const RankRange& other) noexcept {
+    least = std::min(least, other.least);
+    greatest = std::max(greatest, other.greatest);
+    in_all &= other.in_all;
+    in_any |= other.in_any;
   }
+  void add(uint64_t rank) noexcept { add({rank, rank, rank, rank}); }
+};
+
+// Makes ranks of texts shorter and keeps their order: each byte loses the leading bits that are the same in
+// all of them. The names from "name 100000" to "name 999999" differ in six digits, and these in four bits
+// each.
+class RankPacking {
+ public:
+  explicit RankPacking(const RankRange& ranks) noexcept {
+    for (int byte = 0, packed_bits = 0; byte < 8; ++byte) {
+      const int bits = std::bit_width((ranks.in_all ^ ranks.in_any) >> 8 * byte & 0xff);
+      parts_[byte] = {((uint64_t{1} << bits) - 1) << 8 * byte, 8 * byte - packed_bits};
+      packed_bits += bits;
+    }
+  }
+
+  uint64_t operator()(uint64_t rank) const noexcept {
+    uint64_t packed = 0;
+    for (const Part& part : parts_) packed |= (rank & part.mask) >> part.shift;
+    return packed;
+  }
+
+ private:
+  struct Part {
+    uint64_t mask;
+    int shift;
+  };
+  std::array<Part, 8> parts_;
 };
 
 // Sorts rows without comparing values: by the bits in which the ranks of the first key begin to differ, and
@@ -87,6 +116,7 @@ class RankSort {
  public:
   RankSort(size_t rows, size_t limit, const CancelFlag* cancel)
       : rows_(rows),
+        row_bits_(std::bit_width(rows)),
         limit_(limit),
         cancel_(cancel),
         memory_(rows * sizeof(Entry)),
@@ -103,7 +133,7 @@ class RankSort {
     order.reserve(limit_);
     for (size_t begin = 0; begin < limit_; begin += kPiece) {
       poll_cancel(cancel_);
-      order.insert(order.end(), at(begin), at(std::min(begin + kPiece, limit_)));  // cuts the ranks off
+      for (size_t i = begin; i < std::min(begin + kPiece, limit_); ++i) order.push_back(row_of(entries_[i]));
     }
     return order;
   }
@@ -115,6 +145,9 @@ class RankSort {
   static constexpr size_t kLeastForRadix = 256;
   static constexpr int kMostDigitBits = 11;
   static constexpr int kMaxDepth = 64;
+
+  uint32_t row_of(Entry entry) const noexcept { return entry & ((uint64_t{1} << row_bits_) - 1); }
+  uint64_t leading_bits(Entry entry) const noexcept { return entry >> row_bits_; }
 
   Entry* at(size_t position) const noexcept { return entries_ + position; }
   static size_t pieces_of(const Run& run) noexcept { return (run.size() + kPiece - 1) / kPiece; }
@@ -141,7 +174,7 @@ class RankSort {
     if (values.size() > 1) sort_by_ranks(values);
   }
 
-  static bool less(const Run& run, Entry a, Entry b) noexcept {
+  bool less(const Run& run, Entry a, Entry b) const noexcept {
     return compare_rows(run.keys, row_of(a), run.keys, row_of(b)) < 0;
   }
 
@@ -152,7 +185,8 @@ class RankSort {
   }
 
   void sort_by_comparing(const Run& run) {
-    std::vector<uint32_t> rows(at(run.begin), at(run.end));
+    std::vector<uint32_t> rows;
+    for (size_t i = run.begin; i < run.end; ++i) rows.push_back(row_of(entries_[i]));
     stable_sort(
         rows, [&](uint32_t a, uint32_t b) { return less(run, a, b); }, cancel_);
     std::ranges::copy(rows, at(run.begin));
@@ -176,17 +210,30 @@ class RankSort {
   }
 
   void sort_by_ranks(const Run& run) {
-    const RankRange range = find_ranks(run);
-    if (range.least == range.greatest) return sort(run.part(run.begin, run.end).by_next_key());
-    const int bits = std::bit_width(range.greatest - range.least);
-    const int dropped = std::max(bits - kRankBits, 0);
-    for_each_piece(run, [&](size_t, size_t begin, size_t end) {
-      for (size_t i = begin; i < end; ++i)
-        entries_[i] = (spare_[i] - range.least) >> dropped << kRankBits | row_of(entries_[i]);
+    const auto& [values, key] = run.keys.front();
+    RankRange ranks = find_ranks(run);
+    if (ranks.least == ranks.greatest) return sort(run.part(run.begin, run.end).by_next_key());
+    const bool say_all = values.form != Column::Texts || (ranks.in_any & kMoreFollows) == 0;
+    if (values.form == Column::Texts) ranks = pack_ranks(run, ranks);
+
+    const int bits = std::bit_width(ranks.greatest - ranks.least);
+    const int dropped = std::max(bits - (64 - row_bits_), 0);
+    for_each_piece(run, [&, descending = key.descending](size_t, size_t begin, size_t end) {
+      for (size_t i = begin; i < end; ++i) {
+        const uint64_t rank = descending ? ranks.greatest - spare_[i] : spare_[i] - ranks.least;
+        entries_[i] = rank >> dropped << row_bits_ | row_of(entries_[i]);
+      }
     });
     sort_entries(run, bits - dropped);
-    const bool is_key_spent = dropped == 0 && run.keys.front().values.form != Column::Texts;
-    sort_ties(is_key_spent ? run.by_next_key() : run);
+    sort_ties(say_all && dropped == 0 ? run.by_next_key() : run);
+  }
+
+  RankRange pack_ranks(const Run& run, const RankRange& ranks) const {
+    const RankPacking pack(ranks);
+    for_each_piece(run, [&](size_t, size_t begin, size_t end) {
+      std::transform(spare_ + begin, spare_ + end, spare_ + begin, pack);
+    });
+    return {.least = pack(ranks.least), .greatest = pack(ranks.greatest)};
   }
 
   // Puts the ranks by the first key beside the entries. They are all the same only if the values are.
@@ -202,18 +249,14 @@ class RankSort {
 
   template <class Rank>
   RankRange find_ranks(const Run& run, const Rank& rank_of_row) {
-    const uint64_t turn = run.keys.front().key.descending ? UINT64_MAX : 0;
     std::vector<RankRange> of_pieces(pieces_of(run));
     for_each_piece(run, [&](size_t piece, size_t begin, size_t end) {
       RankRange range;
-      for (size_t i = begin; i < end; ++i) range.add(spare_[i] = rank_of_row(row_of(entries_[i])) ^ turn);
+      for (size_t i = begin; i < end; ++i) range.add(spare_[i] = rank_of_row(row_of(entries_[i])));
       of_pieces[piece] = range;
     });
     RankRange range;
-    for (const RankRange& of_piece : of_pieces) {
-      range.add(of_piece.least);
-      range.add(of_piece.greatest);
-    }
+    for (const RankRange& of_piece : of_pieces) range.add(of_piece);
     return range;
   }
 
@@ -244,7 +287,7 @@ class RankSort {
     const int digit_bits = (bits + digits - 1) / digits;
     Entry *from = entries_, *to = spare_;
     for (int digit = 0; digit < digits; ++digit, std::swap(from, to))
-      spread_by_digit(run, from, to, kRankBits + digit * digit_bits, digit_bits);
+      spread_by_digit(run, from, to, row_bits_ + digit * digit_bits, digit_bits);
     if (from == entries_) return;
     for_each_piece(run,
                    [&](size_t, size_t begin, size_t end) { std::copy(from + begin, from + end, at(begin)); });
@@ -278,7 +321,7 @@ class RankSort {
     std::vector<Run> at_borders{run.part(run.begin, run.begin)};
     for (size_t border = run.begin + kPiece; border < run.end; border += kPiece) {
       const auto ties = std::ranges::equal_range(at(run.begin), at(run.end), leading_bits(entries_[border]),
-                                                 {}, leading_bits);
+                                                 {}, [this](Entry entry) { return leading_bits(entry); });
       at_borders.push_back(run.part(ties.begin() - at(0), ties.end() - at(0)));
     }
     at_borders.push_back(run.part(run.end, run.end));
@@ -301,6 +344,7 @@ class RankSort {
   }
 
   const size_t rows_;
+  const int row_bits_;
   const size_t limit_;  // what lies behind it need not be in order
   const CancelFlag* const cancel_;
   GrowingMemory memory_, spare_memory_;
