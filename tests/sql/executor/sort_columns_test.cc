@@ -89,6 +89,10 @@ TEST(SortColumns, GivesTheStableOrderOfTheValues) {
       };
       std::vector<uint32_t> expected = sorted_order(rows, less, nullptr);
       EXPECT_TRUE(std::ranges::equal(sorted_rows(keys, rows, UINT64_MAX, nullptr), expected)) << kinds[0];
+      std::vector<uint8_t> changes(rows);
+      mark_changes(keys, expected, changes, nullptr);
+      for (size_t i = 1; i < rows; ++i)
+        ASSERT_EQ(changes[i] != 0, less(expected[i - 1], expected[i])) << kinds[0] << i;
       expected.resize(rows / 3);
       EXPECT_TRUE(std::ranges::equal(sorted_rows(keys, rows, rows / 3, nullptr), expected)) << kinds[0];
     }

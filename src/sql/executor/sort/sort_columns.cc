@@ -367,6 +367,29 @@ std::weak_ordering compare_rows(std::span<const SortColumn> a, size_t row_a, std
   return std::weak_ordering::equivalent;
 }
 
+void mark_changes(std::span<const SortColumn> keys, std::span<const uint32_t> rows, std::span<uint8_t> marks,
+                  const CancelFlag* cancel) {
+  // The rows lie far apart. With no branch that hangs on their values, many are fetched at the same time.
+  const auto mark = [&](const auto& differ) {
+    CancelTicker ticker(cancel);
+    for (size_t i = 1; i < rows.size(); ++i) {
+      ticker.tick();
+      marks[i] |= differ(rows[i - 1], rows[i]);
+    }
+  };
+  for (const SortColumn& key : keys) {
+    const Column& values = key.values;
+    if (values.form == Column::Numbers && values.nulls == nullptr)
+      mark([numbers = values.numbers()](uint32_t a, uint32_t b) { return numbers[a] != numbers[b]; });
+    else if (values.form == Column::Reals && values.nulls == nullptr)
+      mark([reals = values.reals()](uint32_t a, uint32_t b) {
+        return rank_of(reals[a]) != rank_of(reals[b]);
+      });
+    else
+      mark([&](uint32_t a, uint32_t b) { return compare_rows({&key, 1}, a, {&key, 1}, b) != 0; });
+  }
+}
+
 LargeVector<uint32_t> sorted_rows(std::span<const SortColumn> keys, size_t rows, uint64_t limit,
                                   const CancelFlag* cancel) {
   // Equal rows keep their order, so a last key by which they lie already says nothing new.

@@ -22,6 +22,10 @@ struct SortColumn {
 std::weak_ordering compare_rows(std::span<const SortColumn> a, size_t row_a, std::span<const SortColumn> b,
                                 size_t row_b) noexcept;
 
+// Sets the mark of each of these rows that the keys do not hold equal to the one before it.
+void mark_changes(std::span<const SortColumn> keys, std::span<const uint32_t> rows, std::span<uint8_t> marks,
+                  const CancelFlag* cancel);
+
 // The numbers of the first `limit` of so many rows, in order. Rows that are equal keep their order. Many rows
 // are sorted on all cores.
 LargeVector<uint32_t> sorted_rows(std::span<const SortColumn> keys, size_t rows, uint64_t limit,

@@ -12,17 +12,15 @@
 namespace vorlane {
 namespace {
 
-Value number(size_t value) { return Value::integer(static_cast<int64_t>(value)); }
-
 void row_number(const WindowPartition& partition) {
   for (size_t position = 0; position < partition.size(); ++position) {
     partition.ticker.tick();
-    partition.set_result(position, number(position + 1));
+    partition.set_number(position, position + 1);
   }
 }
 
 void require_order(const WindowPartition& partition, const char* function) {
-  if (!partition.has_order()) throw SqlError(SqlError::WindowFunctionRequiresOrderBy, function);
+  if (!partition.has_order) throw SqlError(SqlError::WindowFunctionRequiresOrderBy, function);
 }
 
 void rank(const WindowPartition& partition) {
@@ -30,7 +28,7 @@ void rank(const WindowPartition& partition) {
   PeerWalk peers(partition);
   for (size_t position = 0; position < partition.size(); ++position) {
     partition.ticker.tick();
-    partition.set_result(position, number(peers.at(position).begin + 1));
+    partition.set_number(position, peers.at(position).begin + 1);
   }
 }
 
@@ -41,7 +39,7 @@ void dense_rank(const WindowPartition& partition) {
   for (size_t position = 0; position < partition.size(); ++position) {
     partition.ticker.tick();
     if (peers.at(position).begin == position) ++rank;
-    partition.set_result(position, number(rank));
+    partition.set_number(position, rank);
   }
 }
 
@@ -62,7 +60,7 @@ void ntile(const WindowPartition& partition) {
     partition.ticker.tick();
     const size_t row = position - first;
     const size_t bucket = row < in_large ? row / (small + 1) : large_buckets + (row - in_large) / small;
-    partition.set_result(position, number(bucket + 1));
+    partition.set_result(position, Value::integer(static_cast<int64_t>(bucket + 1)));
   }
 }
 
@@ -88,9 +86,9 @@ void neighbour(const WindowPartition& partition) {
 }
 
 constexpr WindowFunction kFunctions[] = {
-    {"ROW_NUMBER", false, row_number},
-    {"RANK", false, rank},
-    {"DENSE_RANK", false, dense_rank},
+    {"ROW_NUMBER", false, row_number, true},
+    {"RANK", false, rank, true},
+    {"DENSE_RANK", false, dense_rank, true},
     {"NTILE", false, ntile},
     {"LAG", false, neighbour<-1>},
     {"LEAD", false, neighbour<1>},

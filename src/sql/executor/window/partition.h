@@ -13,21 +13,22 @@ namespace vorlane {
 // What a window function reads and writes in one partition: columns of its rows, which are known by their
 // positions in the window's order, from 0.
 struct WindowPartition {
-  std::span<const uint32_t> rows;     // the number of the row at each position
-  std::span<const SortColumn> order;  // the keys of ORDER BY
+  std::span<const uint32_t> rows;    // the number of the row at each position
+  std::span<const uint8_t> changes;  // for each whether ORDER BY tells it from the one before
+  bool has_order;
   std::span<const Column> arguments;
   Collation collation;  // of the first one
   Frame frame;
-  std::span<Value> results;  // of all rows of the query
+  std::span<Value> results;  // of all rows of the query,
+  int64_t* numbers;          // or these where all are whole numbers
   CancelTicker& ticker;
 
   size_t size() const noexcept { return rows.size(); }
   Value argument(size_t position, size_t index = 0) const { return arguments[index].at(rows[position]); }
   bool is_null(size_t position) const noexcept { return arguments.front().is_null(rows[position]); }
   void set_result(size_t position, Value value) const noexcept { results[rows[position]] = std::move(value); }
-  bool has_order() const noexcept { return !order.empty(); }
-  bool are_peers(size_t a, size_t b) const noexcept {
-    return compare_rows(order, rows[a], order, rows[b]) == 0;
+  void set_number(size_t position, size_t number) const noexcept {
+    numbers[rows[position]] = static_cast<int64_t>(number);
   }
 };
 
@@ -47,7 +48,7 @@ class PeerWalk {
   const Positions& at(size_t position) {
     while (position >= peers_.end) {
       peers_ = {peers_.end, peers_.end + 1};
-      while (peers_.end < partition_.size() && partition_.are_peers(peers_.end - 1, peers_.end)) ++peers_.end;
+      while (peers_.end < partition_.size() && partition_.changes[peers_.end] == 0) ++peers_.end;
     }
     return peers_;
   }

@@ -9,14 +9,12 @@ SortedWindow::SortedWindow(const WindowOrder& order, const ColumnRows& rows, con
       partition_keys_(order.partition_keys),
       rows_(sorted_rows(keys_, rows.size(), UINT64_MAX, cancel)) {
   if (rows_.empty()) return;
-  CancelTicker ticker(cancel);
-  const auto keys = std::span(keys_).first(partition_keys_);
-  if (!keys.empty())
-    for (uint32_t i = 1; i < rows_.size(); ++i) {
-      ticker.tick();
-      if (compare_rows(keys, rows_[i - 1], keys, rows_[i]) != 0) ends_.push_back(i);
-    }
+  changes_.resize(rows_.size());
+  mark_changes(std::span(keys_).first(partition_keys_), rows_, changes_, cancel);
+  for (uint32_t i = 1; i < rows_.size(); ++i)
+    if (changes_[i] != 0) ends_.push_back(i);
   ends_.push_back(static_cast<uint32_t>(rows_.size()));
+  mark_changes(std::span(keys_).subspan(partition_keys_), rows_, changes_, cancel);
 }
 
 }  // namespace vorlane

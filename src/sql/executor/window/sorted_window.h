@@ -22,19 +22,24 @@ class SortedWindow {
  public:
   SortedWindow(const WindowOrder& order, const ColumnRows& rows, const CancelFlag* cancel);
 
-  // The keys of ORDER BY.
-  std::span<const SortColumn> order() const noexcept { return std::span(keys_).subspan(partition_keys_); }
+  bool has_order() const noexcept { return keys_.size() > partition_keys_; }
   size_t partitions() const noexcept { return ends_.size(); }
   // The numbers of its rows.
-  std::span<const uint32_t> partition(size_t number) const noexcept {
-    const size_t begin = number == 0 ? 0 : ends_[number - 1];
-    return {rows_.data() + begin, ends_[number] - begin};
-  }
+  std::span<const uint32_t> partition(size_t number) const noexcept { return part(rows_, number); }
+  // For each of these rows whether ORDER BY tells it from the one before.
+  std::span<const uint8_t> changes(size_t number) const noexcept { return part(changes_, number); }
 
  private:
+  template <class T>
+  std::span<const T> part(const LargeVector<T>& of_rows, size_t number) const noexcept {
+    const size_t begin = number == 0 ? 0 : ends_[number - 1];
+    return std::span(of_rows).subspan(begin, ends_[number] - begin);
+  }
+
   std::vector<SortColumn> keys_;
   size_t partition_keys_;
   LargeVector<uint32_t> rows_;
+  LargeVector<uint8_t> changes_;
   std::vector<uint32_t> ends_;  // of the partitions
 };
 

@@ -73,18 +73,25 @@ ColumnBuffer run_call(const PlannedWindow& call, const SortedWindow& window, con
                       CancelTicker& ticker) {
   std::vector<Column> arguments;
   for (const uint32_t input : call.arguments) arguments.push_back(rows.column(input));
+  ColumnBuffer column;
   std::vector<Value> results;
-  reserve_huge_pages(results, rows.size());
-  results.resize(rows.size());
+  int64_t* numbers = nullptr;
+  if (call.function.gives_numbers) {
+    numbers = column.make_numbers(ValueTag::Integer, rows.size());
+  } else {
+    reserve_huge_pages(results, rows.size());
+    results.resize(rows.size());
+  }
   for (size_t i = 0; i < window.partitions(); ++i)
     call.function.compute({.rows = window.partition(i),
-                           .order = window.order(),
+                           .changes = window.changes(i),
+                           .has_order = window.has_order(),
                            .arguments = arguments,
                            .collation = call.collation,
                            .frame = call.frame,
                            .results = results,
+                           .numbers = numbers,
                            .ticker = ticker});
-  ColumnBuffer column;
   for (Value& result : results) {
     ticker.tick();
     column.push_back(std::move(result));
