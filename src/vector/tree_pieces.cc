@@ -22,14 +22,13 @@ size_t count_pieces(const Txn& txn, uint64_t most) {
   return txn.limits.budget != nullptr ? 1 : std::clamp<size_t>(most, 1, kPiecesPerWorker * worker_count());
 }
 
-// Gives each piece a transaction that no other one uses.
+}  // namespace
+
 void read_pieces(Txn& txn, size_t count, const std::function<void(size_t, Txn&)>& read) {
   std::vector<std::unique_ptr<ReadTxn>> readers;  // the transaction itself serves the first piece
   for (size_t piece = 1; piece < count; ++piece) readers.push_back(txn.reader());
   parallel_for(count, [&](size_t piece) { read(piece, piece == 0 ? txn : *readers[piece - 1]); });
 }
-
-}  // namespace
 
 TreePieces::TreePieces(Txn& txn, const TreeInfo& tree) : txn_(txn), root_(tree.root), borders_(2) {
   const size_t pieces = count_pieces(txn, tree.entries / kFewestEntriesInPiece);

@@ -12,6 +12,9 @@
 
 namespace vorlane {
 
+// Calls `read` for so many pieces, on any thread, each with a transaction that no other one uses.
+void read_pieces(Txn& txn, size_t count, const std::function<void(size_t piece, Txn& txn)>& read);
+
 // A whole tree, cut into ranges of keys that all cores can read at once. The transaction outlives it.
 class TreePieces {
  public:

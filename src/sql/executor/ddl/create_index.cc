@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <memory>
 
 #include "base/ascii.h"
 #include "sql/executor/ddl/definition_checks.h"
@@ -94,12 +95,13 @@ LastStep prepare_create_index(const QueryContext& snapshot, const CreateIndexStm
 
   const IndexDef index = define_index(*seen, create);
   return [&create, seen, index, rows_seen = tree_state(snapshot.txn, seen->name),
-          entries = prepare_index(snapshot.txn, *seen, index, snapshot.context)](const DdlContext& ddl) {
+          entries = std::make_shared<const EntryRun>(
+              prepare_index(snapshot.txn, *seen, index, snapshot.context))](const DdlContext& ddl) {
     const TablePtr table = find_indexed_table(ddl.catalog, create);
     if (tree_state(ddl.txn, table->name) != rows_seen ||
         encode_table_schema(*table) != encode_table_schema(*seen))
       return execute_create_index(ddl, create);
-    finish_index(ddl.txn, *table, index, entries);
+    finish_index(ddl.txn, *table, index, *entries);
     save_with_index(ddl, *table, index);
   };
 }

@@ -1,11 +1,12 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 #include <string_view>
 #include <vector>
 
+#include "base/large_vector.h"
 #include "sql/schema/table_schema.h"
+#include "sql/value/column_buffer.h"
 #include "sql/value/statement_context.h"
 #include "txn/write_txn.h"
 
@@ -13,34 +14,32 @@ namespace vorlane {
 
 struct IndexEntry;
 
-// Entries of an index in one buffer, to be inserted in the order of their keys: that fills the leaves of the
-// tree and finds each place without a search.
+// Entries of an index, to be inserted in the order of their keys: that fills the leaves of the tree and finds
+// each place without a search.
 class EntryRun {
  public:
-  void append(const IndexEntry& entry);
-  size_t bytes() const noexcept { return buffer_.size(); }
+  // The rows come in the order of their keys.
+  void append(const IndexEntry& entry, std::string_view row_key);
+  void append(EntryRun run);
+  size_t bytes() const noexcept { return bytes_; }
 
   void sort(const CancelFlag* cancel);
-  // Fails with `UniqueViolation`.
+  // Once they are sorted. Fails with `UniqueViolation`.
   void insert_into(WriteTxn& txn, OpenTable& tree, const IndexDef& index) const;
 
  private:
-  struct Entry {
-    uint64_t rank;  // of the key
-    size_t offset;
-    uint32_t key_size;
-    uint32_t value_size;
+  struct Sizes {
+    uint32_t key;
+    uint32_t value;
   };
 
-  std::string_view key_of(const Entry& entry) const noexcept {
-    return {buffer_.data() + entry.offset, entry.key_size};
-  }
-  std::string_view value_of(const Entry& entry) const noexcept {
-    return {buffer_.data() + entry.offset + entry.key_size, entry.value_size};
-  }
-
-  std::string buffer_;
-  std::vector<Entry> entries_;
+  std::vector<TextBlocks> blocks_{1};  // of each entry the key, and behind it the value
+  // What sorts each key. Most keys end with that of their row, which is left out: rows come in its order.
+  // Where this cuts a key that only happens to end so, the tree still finds its place.
+  LargeVector<std::string_view> sorted_parts_;
+  LargeVector<Sizes> sizes_;
+  LargeVector<uint32_t> order_;
+  size_t bytes_ = 0;
 };
 
 // Makes the tree of an index that the table does not have yet, and fills it from the table's rows. Fails with

@@ -113,14 +113,14 @@ TEST_F(IndexBuild, RefusesRowsThatCollide) {
   EXPECT_EQ(build({computed("1 / n")}), "division by zero");
 }
 
-// More than is held in memory at once: several runs meet in one tree.
+// More than is held in memory at once: several runs meet in one tree, and pieces of the table are read in two
+// goes.
 TEST_F(IndexBuild, BuildsLargeIndexes) {
-  constexpr int64_t kRows = 12'000;
+  constexpr int64_t kRows = 24'000;
   for (int64_t i = 0; i < kRows; ++i)
-    insert(
-        {Value::integer(i), Value::integer(i * 7919 % kRows), Value::text(std::string(150, 'x')), Value()});
+    insert({Value::integer(i), Value::integer(i * 7919 % kRows), Value::text(std::string(40, 'x')), Value()});
   IndexDef index{.name = "i", .keys = {KeyColumn{1}}};
-  for (int i = 0; i < 10; ++i) index.keys.push_back(KeyColumn{2});
+  for (int i = 0; i < 40; ++i) index.keys.push_back(KeyColumn{2});
   build_index(*txn_, table_, index, kStatement);
   const auto built = entries(index);
   ASSERT_EQ(built.size(), kRows);
