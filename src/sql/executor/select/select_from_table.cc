@@ -96,19 +96,25 @@ class TableRun {
 
   void select_best(ChosenRead chosen, const TableColumn& column) const {
     if (window().limit == 0) return;
-    TableScan scan(txn_, plan_.read, {list_best(std::move(chosen), column.position)}, context_);
+    const SortBy sort_by{column.position, plan_.block.order.keys.front()};
+    RowSorter best(width_, {&sort_by, 1}, window().end(), Ties::AsHeap, context_.cancel);
+    // To look a row up takes as long as to keep several whole ones.
+    constexpr uint64_t kKeptPerLookUp = 8;
+    if (window().end() > txn_.open_tree(table_.name).entries / kKeptPerLookUp) {
+      TableScan(txn_, plan_.read, std::move(chosen), context_).hand_to(best.sink());
+      return block_.run_after_order([&](const BatchSink& sink) { best.hand_to(sink, width_); }, sink_);
+    }
+    TableScan scan(txn_, plan_.read, {list_best(std::move(chosen), column.position, best)}, context_);
     block_.run_after_order([&scan](const BatchSink& sink) { scan.hand_to(sink); }, sink_);
   }
 
   // A path to the first rows, in order. Of all others only their keys and the one column are decoded.
-  AccessPath list_best(ChosenRead chosen, ColumnPosition column) const {
+  AccessPath list_best(ChosenRead chosen, ColumnPosition column, RowSorter& best) const {
     std::vector<ColumnPosition> columns = table_.primary_key;
     columns.push_back(column);
     const std::optional<Expr>& where = plan_.select.where_clause;
     const TableRead read(table_, {.where = where ? &*where : nullptr, .columns = std::move(columns)},
                          SuppliedRows::of(context_));
-    const SortBy sort_by{column, plan_.block.order.keys.front()};
-    RowSorter best(width_, {&sort_by, 1}, window().end(), Ties::AsHeap, context_.cancel);
     TableScan(txn_, read, std::move(chosen), context_).hand_to(best.sink());
 
     AccessPath path{.kind = AccessPath::ListedRows, .answers_where = true};
