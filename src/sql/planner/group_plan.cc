@@ -9,6 +9,7 @@
 #include "sql/eval/comparison.h"
 #include "sql/eval/eval.h"
 #include "sql/planner/output_columns.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/refuse.h"
@@ -79,12 +80,13 @@ class GroupPlanner {
 
   // The calls that are taken from now on do not count for a group that it drops.
   void set_having(Expr condition) {
-    plan_.having = over_groups(std::move(condition));
+    condition = over_groups(std::move(condition));
+    plan_.having = with_safe_parts_first(std::move(condition), plan_.width());
     plan_.calls_for_all = plan_.calls.size();
   }
   void set_having_over_output(Expr condition, const std::vector<SourceColumn>& output) {
     bind_names(condition, plan_.having_scope.emplace(scope_of(output)), source_.supplied);
-    plan_.having = std::move(condition);
+    plan_.having = with_safe_parts_first(std::move(condition), output.size());
     plan_.calls_for_all = plan_.calls.size();
   }
 
@@ -144,11 +146,10 @@ GroupedBlock plan_grouped_block(const SelectStmt& select, const std::vector<Sour
   GroupPlanner planner(source);
   GroupedBlock block;
   if (!has_wildcard(select)) {
+    const bool having_reads_output = select.having && has_unknown_column(*select.having, source.scope);
+    if (select.having && !having_reads_output) planner.set_having(*select.having);
     for (const SelectColumn& item : select.columns) block.items.push_back(planner.over_groups(item.expr));
-    if (select.having && has_unknown_column(*select.having, source.scope))
-      planner.set_having_over_output(*select.having, output);
-    else if (select.having)
-      planner.set_having(*select.having);
+    if (having_reads_output) planner.set_having_over_output(*select.having, output);
     for (const OrderByItem& item : select.order_by)
       block.order_by.push_back(item.output_name || item.output_ordinal ? Expr()
                                                                        : planner.over_groups(item.expr));

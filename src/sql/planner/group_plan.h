@@ -24,7 +24,7 @@ struct GroupPlan {
 
   std::vector<Expr> calls;
   size_t calls_for_all = 0;  // those behind so many count only for the groups that HAVING lets pass
-  std::vector<Expr> items;   // count for all groups
+  std::vector<Expr> items;   // the same, unless HAVING reads them
 
   std::optional<Expr> having;
   // Where HAVING names what only the select list knows, it reads the items in this scope, and nothing else.

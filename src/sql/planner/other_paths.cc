@@ -18,17 +18,10 @@ bool narrows(const AccessPath& path) {
          (path.ranges.size() != 1 || path.ranges.front() != KeyRange());
 }
 
-// Whether the WHERE meets no row on the path that could make it fail where the first path would not.
-bool adds_no_failure(const AccessPath& path, const AccessPath& first, const AccessPlanner* planner) {
-  if (leads_to_all_rows(first) || path.index == first.index) return true;
-  const bool goes_on_with_key =
-      path.index != nullptr && !path.index->unique && path.equal.size() >= path.index->keys.size();
-  return (first.index == nullptr && goes_on_with_key) || !planner->where().may_fail;
-}
-
-// Where the WHERE can fail, an estimate may only choose among paths that `find_key_condition` describes.
+// Where the WHERE can fail, counting may only choose among paths whose conditions cannot. These are tested
+// first, so a row that is not on all of the paths makes no error on any.
 bool may_be_chosen(const AccessPath& path, const WhereParts& where) {
-  return narrows(path) && (!where.may_fail || path.index == nullptr || path.index->is_plain());
+  return !where.may_fail || path.index == nullptr || path.index->is_plain();
 }
 
 bool is_disjunction(const Expr& condition) {
@@ -39,28 +32,11 @@ bool is_disjunction(const Expr& condition) {
 // Nothing unless each part of the OR has a path.
 std::optional<PathUnion> find_union(const AccessPlanner& planner, const Expr& disjunction) {
   PathUnion parts;
-  for (const Expr* part : split_disjuncts(disjunction))
-    if (!may_be_chosen(parts.emplace_back(planner.plan_part(*part)), planner.where())) return std::nullopt;
-  return parts;
-}
-
-bool is_in_tree_key(const TableSchema& table, ColumnPosition column) {
-  const auto has_column = [&](const TreeKeys::OfIndex& index) {
-    return std::ranges::count(index.entry_columns(), column, &KeyColumn::position) > 0;
-  };
-  return table.is_key_column(column) || std::ranges::any_of(TreeKeys::of(table).indexes, has_column);
-}
-
-std::optional<Expr> find_key_disjunction(const TableSchema& table, const Expr& disjunction,
-                                         SuppliedRows supplied) {
-  check_stack();
-  std::optional<Expr> either;
   for (const Expr* part : split_disjuncts(disjunction)) {
-    std::optional<Expr> keys = find_key_condition(table, WhereParts(*part, table, supplied), supplied);
-    if (!keys) return std::nullopt;
-    either = either ? binary(*std::move(either), BinOp::Or, *std::move(keys)) : *std::move(keys);
+    const AccessPath& path = parts.emplace_back(planner.plan_part(*part));
+    if (!narrows(path) || !may_be_chosen(path, planner.where())) return std::nullopt;
   }
-  return either;
+  return parts;
 }
 
 // The path through an index that has all rows which satisfy the WHERE, if there is one.
@@ -145,10 +121,10 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
   const TableSchema& table = planner.table();
   const WhereParts& where = planner.where();
   std::vector<PathUnion> others;
-  if (!follows_key_order(first, table) || (narrows(first) && !may_be_chosen(first, where))) return others;
+  if (!follows_key_order(first, table) || !may_be_chosen(first, where)) return others;
   const auto offer = [&](AccessPath path) {
     const bool is_first = path.index == first.index && path.ranges == first.ranges;
-    if (is_first || !may_be_chosen(path, where) || !adds_no_failure(path, first, &planner)) return;
+    if (is_first || !narrows(path) || !may_be_chosen(path, where)) return;
     path.keeps_key_order = !follows_key_order(path, table);
     others.emplace_back().push_back(std::move(path));
   };
@@ -157,33 +133,21 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
     for (const IndexDef& index : table.indexes)
       if (auto path = planner.through_entries(index)) offer(*std::move(path));
   }
-  if (!leads_to_all_rows(first) && where.may_fail) return others;
   for (const Expr* conjunct : where.conjuncts)
     if (is_disjunction(*conjunct))
       if (auto parts = find_union(planner, *conjunct)) others.push_back(*std::move(parts));
   return others;
 }
 
-std::optional<Expr> find_key_condition(const TableSchema& table, const WhereParts& where,
-                                       SuppliedRows supplied) {
-  std::vector<Expr> parts;
-  for (const ColumnTest& test : where.tests)
-    if (is_in_tree_key(table, test.column)) parts.push_back(*test.conjunct);
-  for (const Expr* conjunct : where.conjuncts)
-    if (is_disjunction(*conjunct))
-      if (auto either = find_key_disjunction(table, *conjunct, supplied)) parts.push_back(*std::move(either));
-  if (parts.empty()) return std::nullopt;
-  return conjoin(std::move(parts));
-}
-
 std::optional<OrderedPath> find_ordered_path(const TableSchema& table, const AccessPlanner* planner,
                                              const AccessPath& first, const ColumnOrder& order) {
-  const bool ties_by_key = follows_key_order(first, table);
+  const bool is_bound_to_first =
+      !follows_key_order(first, table) || (planner != nullptr && !may_be_chosen(first, planner->where()));
   std::optional<OrderedPath> best;
   for (const IndexDef& index : table.indexes) {
-    if (!ties_by_key && &index != first.index) continue;
+    if (is_bound_to_first && &index != first.index) continue;
     std::optional<AccessPath> path = through_entries(index, planner);
-    if (!path || !adds_no_failure(*path, first, planner)) continue;
+    if (!path) continue;
     auto ordered = order_by_index(table, *std::move(path), first, order);
     if (ordered && (!best || is_better(*ordered, *best))) best = std::move(ordered);
   }

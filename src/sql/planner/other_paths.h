@@ -13,18 +13,13 @@ class AccessPlanner;
 
 // `plan_table_access` goes by the form of a WHERE, and its path says in which order the rows come. These are
 // the paths that may be shorter than that `first` one, and whose rows can be given its order. Only counting
-// tells whether they are. None has a row beside the first one's for which the WHERE could fail.
+// tells whether they are. The WHERE fails for the same rows on all of them.
 
 // Each row that satisfies the WHERE is on one of them at least.
 using PathUnion = std::vector<AccessPath>;
 
 // Other trees that the conditions narrow, and for an OR the paths of its parts.
 std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const AccessPath& first);
-
-// What a WHERE says that can serve as keys: a row for which it is true is on all these paths. Nothing when it
-// says no such thing.
-std::optional<Expr> find_key_condition(const TableSchema& table, const WhereParts& where,
-                                       SuppliedRows supplied);
 
 // An index whose entries lie in the order that is wanted, or in that of its beginning.
 struct OrderedPath {

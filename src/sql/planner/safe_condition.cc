@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "sql/planner/column_condition.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
@@ -63,6 +64,25 @@ bool is_operand(const Expr& expr, Types types) {
   }
 }
 
+// Folding makes truth values of whole conditions.
+bool is_truth_value(const Expr& expr) {
+  const auto* literal = expr.as<LiteralExpr>();
+  return literal != nullptr && (literal->value.is_null() || literal->value.tag() == ValueTag::Boolean);
+}
+
+// What is true wherever the condition is, and never fails. Of a condition that never fails that is the whole.
+std::optional<Expr> find_safe_part(const Expr& condition, Types types) {
+  check_stack();
+  const auto* joined = condition.as<BinaryExpr>();
+  if (joined == nullptr || (joined->op != BinOp::And && joined->op != BinOp::Or))
+    return is_truth_value(condition) || is_safe_condition(condition, types) ? std::optional(condition)
+                                                                            : std::nullopt;
+  auto left = find_safe_part(*joined->left, types), right = find_safe_part(*joined->right, types);
+  if (left && right) return binary(*std::move(left), joined->op, *std::move(right));
+  if (joined->op == BinOp::Or) return std::nullopt;
+  return left ? std::move(left) : std::move(right);
+}
+
 }  // namespace
 
 bool is_safe_condition(const Expr& expr, Types types) {
@@ -98,6 +118,28 @@ Expr conjoin(std::vector<Expr> conjuncts) {
   for (size_t i = 1; i < conjuncts.size(); ++i)
     joined = binary(std::move(joined), BinOp::And, std::move(conjuncts[i]));
   return joined;
+}
+
+Expr with_safe_parts_first(Expr condition, Types types) {
+  check_stack();
+  auto* const joined = condition.as<BinaryExpr>();
+  if (joined == nullptr || (joined->op != BinOp::And && joined->op != BinOp::Or)) return condition;
+  if (joined->op == BinOp::Or) {
+    joined->left = make_box<Expr>(with_safe_parts_first(std::move(*joined->left), types));
+    joined->right = make_box<Expr>(with_safe_parts_first(std::move(*joined->right), types));
+    return condition;
+  }
+  std::vector<Expr> safe, rest;
+  for (const Expr* part : split_conjuncts(condition)) {
+    std::optional<Expr> safe_part = find_safe_part(*part, types);
+    if (safe_part != *part) rest.push_back(with_safe_parts_first(*part, types));
+    if (safe_part) safe.push_back(*std::move(safe_part));
+  }
+  if (rest.empty()) return condition;
+  if (safe.empty()) return conjoin(std::move(rest));
+  CaseExpr guarded;
+  guarded.branches.push_back({conjoin(std::move(safe)), conjoin(std::move(rest))});
+  return guarded;
 }
 
 }  // namespace vorlane

@@ -1,14 +1,15 @@
 #pragma once
 
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "sql/tree/expr.h"
 
 namespace vorlane {
 
-// AND evaluates both sides, so a condition may only move away from those beside it when that cannot change
-// which rows fail.
+// AND evaluates both sides, except where a WHERE or HAVING has it. So a condition may only move away from
+// those beside it when that cannot change which rows fail.
 
 // Whether a condition never fails, whatever the row: it compares columns and constants. Of columns
 // that it knows by position, `types` tells what they hold beside NULL, or ValueTag::Null for anything; with
@@ -17,5 +18,17 @@ bool is_safe_condition(const Expr& expr, std::span<const ValueTag> types = {});
 
 // Some of the conditions that an AND joined, as one; there is at least one.
 Expr conjoin(std::vector<Expr> conjuncts);
+
+// A WHERE or HAVING in which that decides first which cannot fail. So a row that it drops makes no error,
+// whichever path leads past that row. The names are positions.
+//
+//   a > 0 AND 10 / a > 1                       CASE WHEN a > 0 THEN 10 / a > 1 END
+//   (id = 5 AND 1 / a > 0 OR id = 7) AND f(b)  CASE WHEN id = 5 OR id = 7 THEN ... AND f(b) END, where
+//                                              1 / a > 0 has a guard of its own
+Expr with_safe_parts_first(Expr condition, std::span<const ValueTag> types);
+// The same where only the number of columns is known.
+inline Expr with_safe_parts_first(Expr condition, size_t columns) {
+  return with_safe_parts_first(std::move(condition), std::vector<ValueTag>(columns));
+}
 
 }  // namespace vorlane

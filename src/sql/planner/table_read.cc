@@ -7,6 +7,7 @@
 #include "sql/encoding/key_codec.h"
 #include "sql/planner/access_planner.h"
 #include "sql/planner/fold_constants.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/planner/simple_condition.h"
 #include "sql/schema/table_scope.h"
 
@@ -54,19 +55,11 @@ std::optional<size_t> count_ordering_columns(const ColumnOrder& order, const Tab
   return count;
 }
 
-// Whether a count may put the whole table or another path in the place of the first.
-bool may_take_other_rows(const BoundRead& bound) {
-  const AccessPath& first = bound.path;
-  return !bound.other_paths.empty() || (first.kind == AccessPath::IndexScan && first.keeps_key_order) ||
-         (first.kind == AccessPath::PkLookup && first.ranges.size() > 1);
-}
-
-Expr with_keys_first(const TableSchema& table, const WhereParts& where, SuppliedRows supplied) {
-  std::optional<Expr> keys = find_key_condition(table, where, supplied);
-  if (!keys) return where.where;
-  CaseExpr guarded;
-  guarded.branches.push_back({*std::move(keys), where.where});
-  return guarded;
+std::vector<ValueTag> column_types(const TableSchema& table) {
+  std::vector<ValueTag> types;
+  for (const TableColumn& column : table.columns)
+    types.push_back(column.is_virtual() ? ValueTag::Null : column.data_type.tag);
+  return types;
 }
 
 }  // namespace
@@ -102,9 +95,7 @@ BoundRead TableRead::bind(const StatementContext& context) const {
   add_other_paths(bound, planner ? &*planner : nullptr);
   fit_to_reader(bound.path);
 
-  const bool where_may_fail = where_ && where_->may_fail;
-  bound.may_fail = where_may_fail || first_by_.is_rest_computed;
-  if (where_may_fail && may_take_other_rows(bound)) bound.test = RowTest::KeysFirst;
+  bound.may_fail = where_may_fail() || first_by_.is_rest_computed;
   return bound;
 }
 
@@ -142,7 +133,6 @@ void TableRead::follow_order(BoundRead& bound) const {
 void TableRead::add_other_paths(BoundRead& bound, const AccessPlanner* planner) const {
   AccessPath& first = bound.path;
   if (first.ordering_index != nullptr) {
-    if (where_->may_fail) return;
     // To read that index may be less work than to give other rows its order.
     AccessPath described = planner->through_index(*first.ordering_index);
     bound.other_paths.emplace_back().push_back(std::exchange(first, std::move(described)));
@@ -171,8 +161,8 @@ void TableRead::fit_to_reader(AccessPath& path) const {
   if (path.is_covering && order_ == RowOrder::Any) path.keeps_key_order = false;
 }
 
-RowReader TableRead::filtering_reader(const StatementContext& context, RowTest test) const {
-  return where_ ? RowReader(*split(), condition_of_run(context, test)) : reader();
+RowReader TableRead::filtering_reader(const StatementContext& context) const {
+  return where_ ? RowReader(*split(), condition_of_run(context)) : reader();
 }
 
 const SplitDecodePlan* TableRead::split() const {
@@ -187,13 +177,12 @@ const Expr& TableRead::condition() const {
   return *condition_;
 }
 
-Expr TableRead::condition_of_run(const StatementContext& context, RowTest test) const {
-  const SuppliedRows supplied = SuppliedRows::of(context);
-  Expr condition = test == RowTest::KeysFirst ? with_keys_first(table_, *where_, supplied) : where_->where;
+Expr TableRead::condition_of_run(const StatementContext& context) const {
+  Expr condition = where_->where;
   fold_constants(condition, context);
-  bind_names(condition, table_scope(table_), supplied);
+  bind_names(condition, table_scope(table_), SuppliedRows::of(context));
   convert_constants(condition, table_, context);
-  return condition;
+  return where_may_fail() ? with_safe_parts_first(std::move(condition), column_types(table_)) : condition;
 }
 
 }  // namespace vorlane

@@ -27,14 +27,6 @@ struct WantedRows {
   ColumnOrder first_by = {};  // a limit means the first rows in this order
 };
 
-// How the WHERE is tested on the rows of a path.
-enum class RowTest : uint8_t {
-  AsWritten,
-  // What can serve as keys comes first, and the rest only where that is true. So a WHERE fails for the same
-  // rows on all paths among which counting chooses.
-  KeysFirst,
-};
-
 // The way to the rows, for the values of one run.
 struct BoundRead {
   AccessPath path;
@@ -46,7 +38,6 @@ struct BoundRead {
   std::vector<PathUnion> other_paths = {};
   std::optional<OrderedPath> ordered_path = {};  // where the rows do not come in order
 
-  RowTest test = RowTest::AsWritten;
   bool may_fail = false;  // the WHERE or the order, for some row
 };
 
@@ -74,14 +65,17 @@ class TableRead {
 
   // For rows of which it is known that they satisfy the WHERE, and for others. Both refer to this plan.
   RowReader reader() const { return RowReader(*decoded_); }
-  RowReader filtering_reader(const StatementContext& context, RowTest test = RowTest::AsWritten) const;
+  RowReader filtering_reader(const StatementContext& context) const;
 
   // The parts of these, for those who read batches.
   const DecodePlan& decoded() const noexcept { return *decoded_; }
   const SplitDecodePlan* split() const;  // null without a WHERE
-  // The WHERE with its names as positions: for any run, and with the constants of one worked out.
+  // For some row.
+  bool where_may_fail() const noexcept { return where_ && where_->may_fail; }
+  // The WHERE with its names as positions: one that cannot fail, for any run, and with the constants of one
+  // worked out, which tell what cannot fail and so comes first.
   const Expr& condition() const;
-  Expr condition_of_run(const StatementContext& context, RowTest test) const;
+  Expr condition_of_run(const StatementContext& context) const;
 
  private:
   void follow_order(BoundRead& bound) const;

@@ -425,6 +425,15 @@ class Case final : public BatchExpr {
                            make_batch_expr(result, evaluate)});
   }
 
+  // A WHERE that guards what may fail: CASE WHEN a > 0 THEN 10 / a > 1 END.
+  size_t keep_true(const Batch& batch, std::span<uint16_t> places) override {
+    check_stack();
+    if (subject_ || otherwise_ || branches_.size() != 1) return BatchExpr::keep_true(batch, places);
+    const auto& [condition, result] = branches_.front();
+    const size_t kept = condition.node->keep_true(batch, places);
+    return kept == 0 ? 0 : result->keep_true(batch, places.first(kept));
+  }
+
  private:
   struct Branch {
     Candidate condition;

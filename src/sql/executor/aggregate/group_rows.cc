@@ -9,8 +9,9 @@
 
 namespace vorlane {
 
-// The steps from the groups to the sink, in the order in which a group can fail: the calls for all groups,
-// the items, HAVING, the other calls. Each fills its columns of one batch.
+// The steps from the groups to the sink, in the order in which a group can fail: the calls that HAVING reads,
+// HAVING, the other calls, the items. Where HAVING reads the items, these and their calls come first. Each
+// step fills its columns of one batch.
 class GroupRows::Run {
  public:
   Run(const GroupPlan& plan, const RowEvaluator& evaluate)
@@ -44,7 +45,7 @@ class GroupRows::Run {
       poll_cancel(over_having_.cancel());
       numbers_ = order.subspan(first, std::min(kBatchSize, order.size() - first));
       add_first_rows();
-      add_results(0, plan_.calls_for_all, &Run::add_items);
+      add_results(0, plan_.calls_for_all, plan_.having_scope ? &Run::filter_items : &Run::filter_groups);
     }
   }
 
@@ -89,22 +90,30 @@ class GroupRows::Run {
     return failure;
   }
 
-  void add_items() {
-    if (plan_.items.empty()) return filter(batch_);
-    items_.pass(batch_, [this](Batch& items) {
-      std::ranges::copy_backward(items.columns, batch_.columns.end());
-      batch_.rows.resize(items.rows.size());
-      filter(plan_.having_scope ? items : batch_);
+  void filter_groups() { having_ ? filter(batch_, &Run::hand_on_items) : hand_on_items(); }
+  void filter_items() {
+    add_items([this](Batch& items) { filter(items, &Run::hand_on); });
+  }
+  void hand_on_items() {
+    add_items([this](Batch&) { hand_on(); });
+  }
+
+  // `read` has the places of the batch, and what HAVING reads.
+  void filter(Batch& read, void (Run::*next)()) {
+    having_->pass(read, [this, next](Batch& passed) {
+      batch_.rows = passed.rows;
+      add_results(plan_.calls_for_all, plan_.calls.size(), next);
       return true;
     });
   }
 
-  // `read` has the places of the batch, and what HAVING reads.
-  void filter(Batch& read) {
-    if (!having_) return hand_on();
-    having_->pass(read, [this](Batch& passed) {
-      batch_.rows = passed.rows;
-      add_results(plan_.calls_for_all, plan_.calls.size(), &Run::hand_on);
+  template <class Next>
+  void add_items(Next next) {
+    if (plan_.items.empty()) return next(batch_);
+    items_.pass(batch_, [this, &next](Batch& items) {
+      std::ranges::copy_backward(items.columns, batch_.columns.end());
+      batch_.rows.resize(items.rows.size());
+      next(items);
       return true;
     });
   }

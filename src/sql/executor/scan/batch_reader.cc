@@ -30,10 +30,12 @@ void unshare_constants(Expr& expr) {
 
 }  // namespace
 
-BatchReader::BatchReader(const TableRead& read, std::optional<RowTest> test, const StatementContext& context)
-    : read_(read), test_(test), context_(context), split_(test ? read.split() : nullptr) {}
+BatchReader::BatchReader(const TableRead& read, Where where, const StatementContext& context)
+    : read_(read), context_(context), split_(where == Where::IsTested ? read.split() : nullptr) {}
 
-BatchReader::BatchReader(const BatchReader& other) : BatchReader(other.read_, other.test_, other.context_) {
+BatchReader::BatchReader(const BatchReader& other)
+    : BatchReader(other.read_, other.split_ != nullptr ? Where::IsTested : Where::IsKnownTrue,
+                  other.context_) {
   if (other.own_condition_) unshare_constants(own_condition_.emplace(*other.own_condition_));
 }
 
@@ -53,14 +55,14 @@ std::exception_ptr BatchReader::keep_passing(Batch& batch) {
 bool BatchReader::is_volatile() { return split_ != nullptr && find_volatile_call(own_condition()); }
 
 const Expr& BatchReader::own_condition() {
-  if (!own_condition_) unshare_constants(own_condition_.emplace(read_.condition_of_run(context_, *test_)));
+  if (!own_condition_) unshare_constants(own_condition_.emplace(read_.condition_of_run(context_)));
   return *own_condition_;
 }
 
 void BatchReader::prepare_filter(size_t rows) {
   if (!evaluate_) evaluate_.emplace(RowEvaluator{context_, table_scope(read_.table())});
   rows_tested_ += rows;
-  filters_with_own_ = rows_tested_ > kFewRows || test_ != RowTest::AsWritten;
+  filters_with_own_ = rows_tested_ > kFewRows || read_.where_may_fail();
   if (filters_with_own_)
     filter_.emplace(own_condition(), *evaluate_);
   else if (!filter_)

@@ -12,8 +12,8 @@ namespace vorlane {
 // them, and the filter for the WHERE. The plan and the context outlive it.
 class BatchReader {
  public:
-  // Without a test, all rows are known to satisfy the WHERE.
-  BatchReader(const TableRead& read, std::optional<RowTest> test, const StatementContext& context);
+  enum class Where : uint8_t { IsTested, IsKnownTrue };
+  BatchReader(const TableRead& read, Where where, const StatementContext& context);
   // For another thread, which need not work out the constants of the WHERE again.
   BatchReader(const BatchReader& other);
 
@@ -36,7 +36,6 @@ class BatchReader {
   void prepare_filter(size_t rows);
 
   const TableRead& read_;
-  const std::optional<RowTest> test_;
   const StatementContext& context_;
   const SplitDecodePlan* const split_;
 

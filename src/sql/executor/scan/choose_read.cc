@@ -67,8 +67,7 @@ class ReadChooser {
             .limit = bound_.comes_in_order ? limit_ : UINT64_MAX,
             .ordering_key_columns = bound_.ordering_key_columns,
             .reads_first_rows_only = bound_.comes_in_order,
-            .has_ordering_tree = bound_.comes_in_order || bound_.ordered_path,
-            .test = bound_.test};
+            .has_ordering_tree = bound_.comes_in_order || bound_.ordered_path};
   }
 
   // Null: the first one is the best.

@@ -19,7 +19,6 @@ struct ChosenRead {
   bool reads_first_rows_only = false;
   // Some tree has the order of `first_by`, whether it is read or not.
   bool has_ordering_tree = false;
-  RowTest test = RowTest::AsWritten;
 };
 
 // Binds the plan, and takes that of its paths which counting shows to be the least work. All of them give the

@@ -56,7 +56,7 @@ NamedRows read_named_rows(Txn& txn, const TableRead& read, const std::vector<std
                           const StatementContext& context) {
   PathRows path(txn, read.table(), {.kind = AccessPath::ListedRows, .row_keys = keys},
                 ScanDirection::Forward);
-  BatchReader reader(read, std::nullopt, context);
+  BatchReader reader(read, BatchReader::Where::IsKnownTrue, context);
   NamedRows named{ColumnRows(read.table().columns.size())};
   uint32_t key = 0;
   size_t bytes = 0;

@@ -24,7 +24,8 @@ TableScan::TableScan(Txn& txn, const TableRead& read, ChosenRead chosen, const S
       direction_(chosen.direction),
       has_limit_(chosen.limit != UINT64_MAX),
       path_(txn, read.table(), std::move(chosen.path), chosen.direction),
-      reader_(read, path_.answer_where() ? std::nullopt : std::optional(chosen.test), context),
+      reader_(read, path_.answer_where() ? BatchReader::Where::IsKnownTrue : BatchReader::Where::IsTested,
+              context),
       rows_(path_, reader_, limit_of(chosen)) {}
 
 void TableScan::hand_to(const BatchSink& sink) {

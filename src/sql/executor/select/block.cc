@@ -4,6 +4,7 @@
 #include "sql/executor/aggregate/group_rows.h"
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/executor/window/windows.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/value/key_table.h"
 
 namespace vorlane {
@@ -19,7 +20,8 @@ BatchSink through(Step& step, const BatchSink& next) {
 
 struct SelectBlock::Where {
   Where(const Expr& where, const RowEvaluator& evaluate)
-      : condition(evaluate.bind(where)), filter(condition, evaluate) {}
+      : condition(with_safe_parts_first(evaluate.bind(where), evaluate.scope.size())),
+        filter(condition, evaluate) {}
 
   const Expr condition;
   BatchFilter filter;

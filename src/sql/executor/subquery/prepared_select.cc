@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "sql/planner/output_columns.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
@@ -90,7 +91,9 @@ BlockWithSlots::BlockWithSlots(const QueryContext& queries, const PreparedSelect
 void BlockWithSlots::run(const BatchProducer& produce, const BatchSink& sink) {
   if (!prepared_.plain_condition) return run_after_plain_condition(produce, sink);
   if (!plain_filter_)
-    plain_filter_.emplace(plain_condition_.emplace(evaluate_.bind(*prepared_.plain_condition)), evaluate_);
+    plain_filter_.emplace(plain_condition_.emplace(with_safe_parts_first(
+                              evaluate_.bind(*prepared_.plain_condition), evaluate_.scope.size())),
+                          evaluate_);
   const BatchProducer passing = [this, &produce](const BatchSink& next) {
     produce([this, &next](Batch& batch) { return plain_filter_->pass(batch, next); });
   };

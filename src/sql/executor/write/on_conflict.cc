@@ -8,6 +8,7 @@
 #include "base/ascii.h"
 #include "sql/eval/bind_names.h"
 #include "sql/executor/write/narrow_change.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/schema/foreign_key.h"
 #include "sql/value/compare.h"
 
@@ -78,8 +79,10 @@ OnConflictPlan plan_on_conflict(const TableSchema& table, const OnConflictClause
   if (!clause.update) return plan;
   if (plan.any) fail("ON CONFLICT without target requires DO NOTHING");
   plan.set.emplace(table, clause.update->assignments);
-  plan.where = clause.update->where_clause;
-  if (plan.where) bind_names(*plan.where, table_scope(table));
+  if (std::optional<Expr> where = clause.update->where_clause) {
+    bind_names(*where, table_scope(table));
+    plan.where = with_safe_parts_first(*std::move(where), table.columns.size());
+  }
   plan.narrow_row = plan_narrow_row(table, *clause.update, *plan.set);
   return plan;
 }
