@@ -53,9 +53,9 @@ void AtomKeyStore::repair(SlotFile& file) {
 }
 
 // The new slots come after those that are free already, the lowest first.
-void AtomKeyStore::grow(SlotFile& file) {
+void AtomKeyStore::grow(SlotFile& file, size_t slots_wanted) {
   const uint32_t first = file.slot_count();
-  file.grow();
+  file.grow(slots_wanted);
   std::vector<uint32_t> slots;
   for (uint32_t slot = file.slot_count(); slot > first; --slot) slots.push_back(slot - 1);
   free_slots_.insert(free_slots_.begin(), slots.begin(), slots.end());
@@ -70,7 +70,7 @@ void AtomKeyStore::release(const SlotFile& file, uint32_t slot) {
 
 std::vector<KeyRef> AtomKeyStore::reserve(std::span<const NewKey> keys) {
   SlotFile file = open_file(keys.size());
-  while (free_slots_.size() < keys.size()) grow(file);
+  if (free_slots_.size() < keys.size()) grow(file, keys.size() - free_slots_.size());
   const std::vector<uint32_t> slots(free_slots_.rbegin(), free_slots_.rbegin() + keys.size());
   // After a failure they are left alone until the next repair.
   free_slots_.resize(free_slots_.size() - keys.size());

@@ -50,7 +50,7 @@ class AtomKeyStore {
 
   SlotFile open_file(size_t slots_wanted);
   void repair(SlotFile& file);
-  void grow(SlotFile& file);
+  void grow(SlotFile& file, size_t slots_wanted);
   void release(const SlotFile& file, uint32_t slot);
 
   SlotFileIdentity identity_;

@@ -13,7 +13,7 @@ uint32_t find_free_slot(SlotFile& file) {
   const uint32_t count = file.slot_count();
   for (uint32_t slot = 0; slot < count; ++slot)
     if (file.read(slot).is_usable()) return slot;
-  file.grow();
+  file.grow(1);
   return count;
 }
 

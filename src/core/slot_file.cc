@@ -4,6 +4,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <concepts>
+#include <type_traits>
+#include <utility>
 
 #include "base/byte_order.h"
 #include "base/bytes.h"
@@ -30,11 +33,40 @@ uint64_t offset_of(uint32_t slot, int copy) { return file_size(slot) + copy * Sl
 
 SlotRecord tombstone(uint64_t generation) { return {SlotState::Tombstone, 0, generation, {}}; }
 
-std::string seal(std::string fields, const HmacSha256& mac_key, size_t size) {
-  fields += view(HmacSha256(mac_key).add(fields).finish());
-  fields.resize(size);
-  return fields;
+// One step of them.
+std::string free_slots(const SlotFileKind& kind, const HmacSha256& mac_key) {
+  const SecretBytes copy = SlotRecord().encode(mac_key);
+  std::string slots;
+  for (uint32_t count = 0; count < 2 * kind.step; ++count) slots += view(copy);
+  return slots;
 }
+
+// Puts a record together: its fields, their tag, and zeros.
+class RecordWriter {
+ public:
+  explicit RecordWriter(size_t size) : record_(size) {}
+
+  RecordWriter& put(std::string_view bytes) {
+    std::ranges::copy(bytes, record_.data() + std::exchange(end_, end_ + bytes.size()));
+    return *this;
+  }
+
+  template <std::integral T>
+  RecordWriter& put(std::type_identity_t<T> value) {
+    store_le<T>(record_.data() + std::exchange(end_, end_ + sizeof value), value);
+    return *this;
+  }
+
+  // Ends it.
+  SecretBytes seal(const HmacSha256& mac_key) {
+    put(view(HmacSha256(mac_key).add(view(record_).substr(0, end_)).finish()));
+    return std::move(record_);
+  }
+
+ private:
+  SecretBytes record_;
+  size_t end_ = 0;  // of what has been put
+};
 
 // The fields, when the tag behind them is theirs.
 std::optional<ByteReader> unseal(std::string_view bytes, size_t fields_size, const HmacSha256& mac_key) {
@@ -47,13 +79,13 @@ std::optional<ByteReader> unseal(std::string_view bytes, size_t fields_size, con
 
 }  // namespace
 
-std::string SlotRecord::encode(const HmacSha256& mac_key) const {
-  std::string fields;
-  append_le<uint32_t>(fields, static_cast<uint32_t>(state));
-  append_le<int64_t>(fields, owner_id);
-  append_le<uint64_t>(fields, generation);
-  fields += view(wrapped_key);
-  return seal(std::move(fields), mac_key, kSize);
+SecretBytes SlotRecord::encode(const HmacSha256& mac_key) const {
+  return RecordWriter(kSize)
+      .put<uint32_t>(static_cast<uint32_t>(state))
+      .put<int64_t>(owner_id)
+      .put<uint64_t>(generation)
+      .put(view(wrapped_key))
+      .seal(mac_key);
 }
 
 std::optional<SlotRecord> SlotRecord::decode(std::string_view bytes, const HmacSha256& mac_key) {
@@ -68,14 +100,14 @@ std::optional<SlotRecord> SlotRecord::decode(std::string_view bytes, const HmacS
   return record;
 }
 
-std::string KeyStoreHeader::encode(const HmacSha256& mac_key) const {
-  std::string fields;
-  append_le<uint32_t>(fields, magic);
-  append_le<uint32_t>(fields, kVersion);
-  append_le<uint64_t>(fields, binding);
-  append_le<uint32_t>(fields, slot_count);
-  append_le<uint64_t>(fields, generation);
-  return seal(std::move(fields), mac_key, kSize);
+SecretBytes KeyStoreHeader::encode(const HmacSha256& mac_key) const {
+  return RecordWriter(kSize)
+      .put<uint32_t>(magic)
+      .put<uint32_t>(kVersion)
+      .put<uint64_t>(binding)
+      .put<uint32_t>(slot_count)
+      .put<uint64_t>(generation)
+      .seal(mac_key);
 }
 
 std::optional<KeyStoreHeader> KeyStoreHeader::decode(std::string_view bytes, const HmacSha256& mac_key) {
@@ -108,9 +140,8 @@ SlotFile SlotFile::open_or_create(const SlotFileKind& kind, SlotFileIdentity ide
   if (!path_exists(identity.path)) {
     const KeyStoreHeader header{.magic = kind.magic, .binding = identity.binding, .slot_count = kind.step};
     std::string bytes;
-    for (int copy = 0; copy < 2; ++copy) bytes += header.encode(identity.mac_key);
-    const std::string free_slot = SlotRecord().encode(identity.mac_key);
-    for (uint32_t copy = 0; copy < 2 * kind.step; ++copy) bytes += free_slot;
+    for (int copy = 0; copy < 2; ++copy) bytes += view(header.encode(identity.mac_key));
+    bytes += free_slots(kind, identity.mac_key);
     if (const auto unflushed = atomic_write_file(identity.path, bytes)) {
       remove_file(identity.path);  // keys in it could vanish with it
       throw StorageError(StorageError::Io, *unflushed);
@@ -163,19 +194,19 @@ SlotFile::Slot SlotFile::choose_slot_copy(uint32_t number, std::string_view copi
 }
 
 SlotFile::Slot SlotFile::read(uint32_t number) const {
-  std::array<char, kSlotSize> copies;
+  SecretBytes copies(kSlotSize);
   if (number >= slot_count() || file_.read_at(offset_of(number, 0), copies) < copies.size())
     throw corrupt(kind_->out_of_bounds, number);
-  return choose_slot_copy(number, {copies.data(), copies.size()});
+  return choose_slot_copy(number, view(copies));
 }
 
 void SlotFile::for_each(const std::function<void(const Slot&)>& visit) const {
-  std::string chunk(kSlotsInChunk * kSlotSize, '\0');
+  SecretBytes chunk(kSlotsInChunk * kSlotSize);
   for (uint32_t slot = 0; slot < slot_count(); ++slot) {
     const size_t place = slot % kSlotsInChunk * kSlotSize;
     if (place == 0) chunk.resize(file_.read_at(offset_of(slot, 0), chunk));
     if (place + kSlotSize > chunk.size()) throw corrupt(kind_->out_of_bounds, slot);
-    visit(choose_slot_copy(slot, std::string_view(chunk).substr(place, kSlotSize)));
+    visit(choose_slot_copy(slot, view(chunk).substr(place, kSlotSize)));
   }
 }
 
@@ -188,19 +219,20 @@ std::vector<KeyRef> SlotFile::live_keys() const {
   return keys;
 }
 
-void SlotFile::grow() {
-  if (slot_count() > UINT32_MAX - kind_->step) throw corrupt(kind_->count_overflow);
-  const std::string free_slot = SlotRecord().encode(identity_.mac_key);
-  std::string slots;
-  for (uint32_t copy = 0; copy < 2 * kind_->step; ++copy) slots += free_slot;
-  file_.write_at(file_size(slot_count()), slots);  // over whatever an earlier attempt left there
+void SlotFile::grow(size_t slots_wanted) {
+  const uint64_t steps = (slots_wanted + kind_->step - 1) / kind_->step;
+  if (steps > (UINT32_MAX - slot_count()) / kind_->step) throw corrupt(kind_->count_overflow);
+  KeyStoreHeader grown = header_;
+  grown.slot_count += static_cast<uint32_t>(steps * kind_->step);
+  ++grown.generation;
+
+  const std::string slots = free_slots(*kind_, identity_.mac_key);
+  for (uint32_t slot = slot_count(); slot < grown.slot_count; slot += kind_->step)
+    file_.write_at(file_size(slot), slots);  // over whatever an earlier attempt left there
   file_.sync_contents();
 
-  KeyStoreHeader grown = header_;
-  grown.slot_count += kind_->step;
-  ++grown.generation;
   for (const size_t offset : {size_t{0}, KeyStoreHeader::kSize}) {
-    file_.write_at(offset, grown.encode(identity_.mac_key));
+    file_.write_at(offset, view(grown.encode(identity_.mac_key)));
     file_.sync_contents();
   }
   header_ = grown;
@@ -274,13 +306,13 @@ void SlotFile::bury(std::vector<Change> tombstones) {
 void SlotFile::write(std::span<const Change> changes, const char* not_kept) {
   if (changes.empty()) return;
   for (const auto& [slot, copy, record] : changes)
-    file_.write_at(offset_of(slot, copy), record.encode(identity_.mac_key));
+    file_.write_at(offset_of(slot, copy), view(record.encode(identity_.mac_key)));
   file_.sync_contents();
 
-  std::array<char, SlotRecord::kSize> bytes;
+  SecretBytes bytes(SlotRecord::kSize);
   for (const auto& [slot, copy, record] : changes) {
     const size_t size = file_.read_at(offset_of(slot, copy), bytes);
-    if (size < bytes.size() || SlotRecord::decode({bytes.data(), size}, identity_.mac_key) != record)
+    if (size < bytes.size() || SlotRecord::decode(view(bytes), identity_.mac_key) != record)
       throw corrupt(not_kept, slot);
   }
 }

@@ -28,7 +28,7 @@ struct SlotRecord {
 
   bool operator==(const SlotRecord&) const = default;
 
-  std::string encode(const HmacSha256& mac_key) const;
+  SecretBytes encode(const HmacSha256& mac_key) const;
 
   // Nothing when the bytes are no authentic record.
   static std::optional<SlotRecord> decode(std::string_view bytes, const HmacSha256& mac_key);
@@ -43,7 +43,7 @@ struct KeyStoreHeader {
   uint32_t slot_count = 0;
   uint64_t generation = 1;  // grows with the file
 
-  std::string encode(const HmacSha256& mac_key) const;
+  SecretBytes encode(const HmacSha256& mac_key) const;
   static std::optional<KeyStoreHeader> decode(std::string_view bytes, const HmacSha256& mac_key);
 };
 
@@ -127,8 +127,8 @@ class SlotFile {
 
   uint32_t slot_count() const noexcept { return header_.slot_count; }
 
-  // Adds free slots at the end.
-  void grow();
+  // Adds free slots at the end: as many steps at once as it takes to get so many.
+  void grow(size_t slots_wanted);
 
   // Destroys what is left of keys whose erasure or reservation was interrupted. Returns the usable slots, the
   // lowest first.

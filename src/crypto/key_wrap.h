@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <optional>
 
@@ -9,7 +8,7 @@
 namespace vorlane {
 
 // AES-256 key wrap (RFC 3394): a key under another key, with a check of its own.
-using WrappedKey = std::array<uint8_t, 40>;
+using WrappedKey = SecretArray<40>;
 
 WrappedKey aes_kw_wrap(const Key32& kek, const Key32& key);
 

@@ -51,7 +51,7 @@ class KeyStoresTest : public testing::Test {
   // Writes a record over one copy of a slot.
   void put(uint32_t slot, int copy, const SlotRecord& record) {
     std::string bytes = read_file(path_);
-    bytes.replace(1024 + 1024 * slot + 512 * copy, 512, record.encode(counting_key()));
+    bytes.replace(1024 + 1024 * slot + 512 * copy, 512, view(record.encode(counting_key())));
     write_file(path_, bytes);
   }
 
@@ -64,7 +64,7 @@ TEST_F(KeyStoresTest, GoldenBytes) {
   SlotRecord record{SlotState::Live, 5, 7, {}};
   record.wrapped_key.fill(0xAB);
   const struct {
-    std::string bytes;
+    SecretBytes bytes;
     const char* fields;
   } cases[] = {
       {header.encode(counting_key()),
@@ -78,7 +78,7 @@ TEST_F(KeyStoresTest, GoldenBytes) {
   for (const auto& [bytes, fields] : cases) {
     std::string expected = from_hex(fields);
     expected.resize(512);
-    EXPECT_EQ(to_hex(bytes), to_hex(expected));
+    EXPECT_EQ(to_hex(view(bytes)), to_hex(expected));
   }
 }
 
@@ -98,6 +98,10 @@ TEST_F(KeyStoresTest, AtomSlotsAreUsedAgain) {
   EXPECT_EQ(store.reserve(new_keys(1, 1)).front(), (KeyRef{1, 256, 1}));
   EXPECT_EQ(fs::file_size(path_), 1024 + 512 * 1024);
   EXPECT_EQ(AtomKeyStore::open(identity()).reserve(new_keys(2, 2)).front(), (KeyRef{2, 257, 1}));
+
+  store.reserve(new_keys(1000, 2023));  // the file grows once, however many they are
+  EXPECT_EQ(fs::file_size(path_), 1024 + 1536 * 1024);
+  EXPECT_EQ(KeyStoreHeader::decode(read_file(path_), counting_key())->generation, 3);
 }
 
 TEST_F(KeyStoresTest, RegionsTakeTheLowestSlot) {
@@ -182,11 +186,11 @@ TEST_F(KeyStoresTest, OpensWhatIsDamagedInOneCopy) {
       {"another database",
        [&](std::string& bytes) {
          const KeyStoreHeader other{AtomKeyStore::kKind.magic, 1, 256};
-         for (const size_t copy : {0, 512}) bytes.replace(copy, 512, other.encode(counting_key()));
+         for (const size_t copy : {0, 512}) bytes.replace(copy, 512, view(other.encode(counting_key())));
        },
        no_header, 0},
-      {"newer header", [&](std::string& bytes) { bytes.replace(512, 512, header(12, 9)); }, "", 12},
-      {"older header", [&](std::string& bytes) { bytes.replace(512, 512, header(12, 0)); }, "", 256},
+      {"newer header", [&](std::string& bytes) { bytes.replace(512, 512, view(header(12, 9))); }, "", 12},
+      {"older header", [&](std::string& bytes) { bytes.replace(512, 512, view(header(12, 0))); }, "", 256},
       {"half a growth", [](std::string& bytes) { bytes += std::string(5000, 'x'); }, "", 256},
       {"missing slots", [](std::string& bytes) { bytes.resize(1024 + 10 * 1024 + 7); }, "", 10},
       {"no slots", [](std::string& bytes) { bytes.resize(1023); }, corrupt + "atom store smaller than header",

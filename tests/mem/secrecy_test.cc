@@ -14,11 +14,15 @@
 namespace vorlane {
 namespace {
 
-// A random word that is only kept with each byte inverted, so that looking for it does not leave it anywhere.
+// A random word, or a key, that is only kept with each byte inverted, so that looking for it does not leave
+// it anywhere.
 class Mark {
  public:
   Mark() {
     for (const uint8_t byte : random_bytes<24>()) inverted_.push_back(static_cast<char>(~('a' + byte % 26)));
+  }
+  explicit Mark(const WrappedKey& key) {
+    for (const uint8_t byte : key) inverted_.push_back(static_cast<char>(~byte));
   }
 
   // The word often enough to outlast what the allocator writes into a freed block.
@@ -103,15 +107,15 @@ TEST_F(MemoryTest, ForgottenTextCannotBeHadAgain) {
   EXPECT_EQ(evict(engine(), "sealed", EvictPredicateMatch{"other"}), 0U);
   EXPECT_EQ(recall_mmr(engine(), "sealed", {.text = mark.text()}, {}).size(), 2U);
   const std::vector<KeyRef> keys = database_->keys().scan_atom_slots();
-  const WrappedKey key = read_atom_key_records(*database_, keys).front().value();
+  Mark key(read_atom_key_records(*database_, keys).front().value());
   const std::string file_with_row = read_file(builder_.path);
 
   EXPECT_EQ(forget(engine(), "sealed", {{1}}).erased_count, 1U);
   EXPECT_FALSE(mark.is_in_memory());
+  EXPECT_FALSE(key.is_in_memory());
   for (const auto& file : std::filesystem::directory_iterator(folder_ / "live")) {
     const std::string bytes = read_file(file.path());
-    EXPECT_FALSE(mark.is_in(bytes)) << file.path();
-    EXPECT_EQ(bytes.find(std::string(key.begin(), key.end())), std::string::npos) << file.path();
+    EXPECT_FALSE(mark.is_in(bytes) || key.is_in(bytes)) << file.path();
   }
 
   // Not even somebody who kept the sealed row, and has the passphrase and the key files.

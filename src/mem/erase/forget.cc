@@ -37,7 +37,7 @@ ErasureReceipt make_receipt(const Region& region, Erased erased) {
           .readback_confirmed = key_count > 0,
           .scope_caveat = kScopeCaveat,
           .slots_erased = std::move(erased.keys),
-          .wrapped_key_size = region.encrypted() ? uint32_t{std::tuple_size_v<WrappedKey>} : 0,
+          .wrapped_key_size = region.encrypted() ? uint32_t{sizeof(WrappedKey)} : 0,
           .fsync = key_count > 0};
 }
 
