@@ -4,6 +4,9 @@
 #include <utility>
 #include <vector>
 
+#include "json/write.h"
+#include "mem/error.h"
+
 namespace vorlane {
 namespace {
 
@@ -36,6 +39,21 @@ uint64_t own_size(const JsonValue& value) {
   return kOverhead + value.object().size();
 }
 
+// Adds up what JSON takes in a reply, which has it twice: as it is, and within a text.
+class ReplySize {
+ public:
+  void push_back(char byte) { append({&byte, 1}); }
+  void append(std::string_view json) {
+    const auto is_escaped = [](char byte) { return byte == '"' || byte == '\\'; };
+    bytes_ += 2 * json.size() + static_cast<uint64_t>(std::ranges::count_if(json, is_escaped));
+  }
+
+  uint64_t bytes() const noexcept { return bytes_; }
+
+ private:
+  uint64_t bytes_ = 0;
+};
+
 }  // namespace
 
 ReadLimitScope::ReadLimitScope(uint64_t frame_limit)
@@ -59,6 +77,21 @@ void charge_read_budget(ReadLimit limit, uint64_t text_bytes, const JsonValue& p
   if (ReadBudget* budget = ReadLimitScope::current(limit))
     budget->charge(text_bytes +
                    json_value_size_capped(payload, std::min(budget->remaining(), budget->max_value())));
+}
+
+void check_readable(std::initializer_list<std::string_view> texts, const JsonValue& document) {
+  const ReadBudget* budget = ReadLimitScope::current(ReadLimit::Output);
+  if (budget == nullptr) return;
+  const uint64_t limit = budget->max_value() / 5 * 4;  // the rest is for what a reply says beside it
+  uint64_t charge = json_value_size_capped(document, limit);
+  ReplySize reply;
+  write_json_compact(document, reply);
+  for (const std::string_view text : texts) {
+    charge += text.size();
+    JsonWriter(reply).write_string(text);
+  }
+  const uint64_t size = std::max(charge, reply.bytes() / 2);
+  if (size > limit) throw MemError(MemError::ReadLimitExceeded, size, limit, limit);
 }
 
 uint64_t json_value_size_capped(const JsonValue& value, uint64_t cap) {

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
+#include <string_view>
 
 #include "core/work_scope.h"
 #include "json/value.h"
@@ -39,6 +41,10 @@ class ReadLimitScope {
 // nothing.
 void charge_read_budget(ReadLimit limit, uint64_t bytes);
 void charge_read_budget(ReadLimit limit, uint64_t text_bytes, const JsonValue& payload);
+
+// For what is about to be stored: texts, and a document that belongs to them. Within a scope it throws
+// `ReadLimitExceeded` where that takes so much of a reply that whoever meets it could not be answered.
+void check_readable(std::initializer_list<std::string_view> texts, const JsonValue& document);
 
 // What a JSON value is charged. The measuring stops as soon as the result is above `cap`.
 uint64_t json_value_size_capped(const JsonValue& value, uint64_t cap);

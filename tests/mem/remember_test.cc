@@ -66,6 +66,8 @@ TEST_P(RememberTest, RefusesBadAtomsAndLeavesNothing) {
       {{.embedding = Embedding(3)}, "region 'notes' exists with dim 8, embedder has dim 3"},
       {{.embedding = Embedding{0, NAN, INFINITY, 0, 0, 0, 0, 0}},
        "passage embedding for region 'notes' has a non-finite component at index 1"},
+      {{.embedding = Embedding{0, 0, -3e38F, 0, 0, 0, 0, 0}},
+       "passage embedding for region 'notes' has a component that is too large to be compared at index 2"},
       {with_own_vector(deep_document()),
        "payload not serializable: recursion limit exceeded at line 1 column 128"},
   };

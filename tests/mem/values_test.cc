@@ -49,6 +49,19 @@ TEST(ReadLimitsTest, ChargesForGoodAndMeasuresNoMoreThanItMust) {
   EXPECT_EQ(ReadLimitScope::current(ReadLimit::Materialize)->remaining(), 1600);
 }
 
+// With this frame an atom may take 400 bytes, which are 800 in a reply.
+TEST(ReadLimitsTest, WhatNoReplyCouldHoldIsNotStored) {
+  const ReadLimitScope limits(1000);
+  const auto refusal = [](const std::string& text, const char* payload) {
+    return failure_of([&] { check_readable({text}, *read_json(payload)); });
+  };
+  EXPECT_EQ(refusal(std::string(380, 'x'), "null"), "");
+  EXPECT_EQ(refusal(std::string(390, 'x'), "null"),
+            "memory read limit exceeded: item is 410 bytes, per-item limit is 400 bytes, 400 bytes remain");
+  EXPECT_NE(refusal(std::string(150, '"'), "null"), "");  // which becomes 300 and 600
+  EXPECT_NE(refusal("", "[1,1,1,1,1,1,1,1,1,1,1,1,1,1,1,1,1,1,1,1,1,1,1,1,1]"), "");  // as it is charged
+}
+
 TEST(MocksTest, CountWords) {
   const std::string_view texts[] = {" a\ta\u3000b", ""};
   EXPECT_EQ(MockEmbedder(8).embed(texts, nullptr),

@@ -8,6 +8,7 @@
 #include "mem/atoms/stored_json.h"
 #include "mem/edges/graph_walk.h"
 #include "mem/engine.h"
+#include "mem/read_limits.h"
 #include "mem/region/region_write.h"
 #include "mem/tables/statements.h"
 
@@ -81,6 +82,7 @@ void link_atoms(RegionWrite& write, const EdgeRecord& edge) {
 }
 
 void link_upsert_edge(RegionWrite& write, const EdgeRecord& edge) {
+  if (edge.evidence) check_readable({}, *edge.evidence);
   const Value row[] = {Value::integer(edge.src), Value::integer(edge.dst),
                        Value::text(edge_kind_name(edge.kind)), Value::real(edge.weight),
                        edge.evidence ? Value::text(view(render_evidence(*edge.evidence))) : Value()};

@@ -5,6 +5,7 @@
 
 #include "ann/error.h"
 #include "ann/index.h"
+#include "ann/points.h"
 #include "base/worker_pool.h"
 #include "mem/atoms/stored_atom.h"
 #include "mem/error.h"
@@ -47,6 +48,9 @@ void OpenedAtoms::add(StoredAtom& atom) {
   const AtomFacts facts = atom.facts();
   const OpenedAtom& opened = atom.opened();
   const Embedding vector = opened.vector();
+  if (find_unfit_value(vector, vector.size()))
+    throw invalid("the vector of atom {} has a component that is too large to be compared; forget that atom",
+                  facts.id);
   build_index([&] { rows_.add(facts.id, vector); });
   append({.id = facts.id,
           .created_at = facts.created_at,

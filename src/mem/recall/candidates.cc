@@ -53,11 +53,17 @@ std::vector<RecallCandidate> nearest_not_superseded(const RegionView& view, cons
   }
 }
 
-void charge_candidates(std::span<const RecallCandidate> candidates) {
-  if (ReadLimitScope::current(ReadLimit::Materialize) == nullptr) return;  // then no payload is parsed
-  for (const RecallCandidate& candidate : candidates)
-    charge_read_budget(ReadLimit::Materialize, candidate.kind.size() + candidate.text.size(),
-                       parse_candidate_payload(candidate.payload));
+// Half of what a request may read is left for the steps that follow. The farthest candidates that do not fit
+// into the other half are left out.
+void charge_candidates(std::vector<RecallCandidate>& candidates) {
+  const ReadBudget* budget = ReadLimitScope::current(ReadLimit::Materialize);
+  if (budget == nullptr) return;  // then no payload is parsed
+  const uint64_t half = budget->remaining() / 2;
+  for (size_t i = 0; i < candidates.size(); ++i) {
+    if (budget->remaining() < half) return candidates.resize(i);
+    charge_read_budget(ReadLimit::Materialize, candidates[i].kind.size() + candidates[i].text.size(),
+                       parse_candidate_payload(candidates[i].payload));
+  }
 }
 
 std::vector<RecallCandidate> find_candidates(const RegionView& view, const SearchableAtoms& atoms,

@@ -115,7 +115,8 @@ std::vector<Embedding> VectorsPhase::embed(std::span<const Item> items) const {
   unchanged_row(connection);
   if (vectors.size() != items.size())
     throw invalid("embedder returned {} vectors for {} atoms", vectors.size(), items.size());
-  for (const Embedding& vector : vectors) validate_embedding(row_.name, target_.dim, vector, "re-embedded");
+  for (const Embedding& vector : vectors)
+    validate_new_embedding(row_.name, target_.dim, vector, "re-embedded");
   return vectors;
 }
 

@@ -8,8 +8,10 @@
 #include "mem/atoms/sealed_atom.h"
 #include "mem/atoms/stored_json.h"
 #include "mem/edges/link.h"
+#include "mem/read_limits.h"
 #include "mem/region/region_write.h"
 #include "mem/tables/schema.h"
+#include "sql/json/convert.h"
 
 namespace vorlane {
 namespace {
@@ -53,10 +55,11 @@ class AtomRowWriter {
 void insert_plaintext(RegionWrite& write, std::span<const int64_t> ids, std::span<const PreparedAtom> atoms) {
   AtomRowWriter rows(write, "embedding, payload, text_content");
   for (size_t i = 0; i < atoms.size(); ++i) {
-    const auto& [atom, vector] = atoms[i];
-    rows.insert(
-        ids[i], *atom,
-        {Value::vector(vector), Value::text(view(render_payload(atom->payload))), Value::text(atom->text)});
+    const NewAtom& atom = *atoms[i].atom;
+    const SecretBytes payload = render_payload(atom.payload);
+    rows.insert(ids[i], atom,
+                {Value::vector(atoms[i].vector()), parse_jsonb_literal(view(payload), write.cancel()),
+                 Value::text(atom.text)});
   }
 }
 
@@ -65,9 +68,9 @@ void insert_sealed(RegionWrite& write, std::span<const int64_t> ids, std::span<c
   std::vector<NewKey> new_keys;
   for (size_t i = 0; i < atoms.size(); ++i) {
     write.check_cancelled();
-    const auto& [atom, vector] = atoms[i];
+    const NewAtom& atom = *atoms[i].atom;
     const SealedAtom sealed = seal_atom(write.region().keys->atom_wrap_key, ids[i],
-                                        {vector, atom->text, view(render_payload(atom->payload))});
+                                        {atoms[i].vector(), atom.text, view(render_payload(atom.payload))});
     blobs.push_back(Value::blob(sealed.sealed));
     new_keys.push_back({ids[i], sealed.wrapped_key});
   }
@@ -85,6 +88,8 @@ void insert_sealed(RegionWrite& write, std::span<const int64_t> ids, std::span<c
 
 std::vector<int64_t> insert_atoms(RegionWrite& write, std::span<const PreparedAtom> atoms) {
   if (atoms.empty()) return {};
+  for (const PreparedAtom& each : atoms)
+    check_readable({each.atom->kind, each.atom->text}, each.atom->payload);
   std::vector<int64_t> ids(atoms.size());
   std::iota(ids.begin(), ids.end(), allocate_ids(write.connection(), kNextAtomId, std::ssize(atoms)));
   (write.region().encrypted() ? insert_sealed : insert_plaintext)(write, ids, atoms);

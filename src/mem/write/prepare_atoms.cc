@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "ann/points.h"
 #include "core/database.h"
 #include "mem/error.h"
 #include "mem/region/region.h"
@@ -18,7 +19,7 @@ void validate_atom_scores(const NewAtom& atom) {
 }
 
 void validate_passage(const Region& region, std::span<const float> vector) {
-  validate_embedding(region.name, region.model.dim, vector, "passage");
+  validate_new_embedding(region.name, region.model.dim, vector, "passage");
 }
 
 Embedding embed_one(const Region& region, std::string_view text, const Cancel& cancel) {
@@ -55,6 +56,14 @@ std::vector<Embedding> embed_passages(Embedder& embedder, std::span<const std::s
   }
 }
 
+void validate_new_embedding(std::string_view region, uint16_t dim, std::span<const float> vector,
+                            std::string_view label) {
+  validate_embedding(region, dim, vector, label);
+  if (const auto unfit = find_unfit_value(vector, dim))
+    throw invalid("{} embedding for region '{}' has a component that is too large to be compared at index {}",
+                  label, region, *unfit);
+}
+
 void validate_atom(const Region& region, const NewAtom& atom) {
   validate_atom_scores(atom);
   if (atom.embedding) validate_passage(region, *atom.embedding);
@@ -62,10 +71,10 @@ void validate_atom(const Region& region, const NewAtom& atom) {
 
 PreparedAtom prepare_atom(const DatabaseCore& database, const Region& region, const NewAtom& atom) {
   validate_atom_scores(atom);
-  Embedding vector = atom.embedding ? Embedding(*atom.embedding)
-                                    : embed_one(region, atom.text, database.effective_cancel_token());
-  validate_passage(region, vector);
-  return {&atom, std::move(vector)};
+  PreparedAtom prepared{&atom};
+  if (!atom.embedding) prepared.embedded = embed_one(region, atom.text, database.effective_cancel_token());
+  validate_passage(region, prepared.vector());
+  return prepared;
 }
 
 std::vector<PreparedAtom> prepare_atoms(const DatabaseCore& database, const Region& region,
@@ -79,8 +88,8 @@ std::vector<PreparedAtom> prepare_atoms(const DatabaseCore& database, const Regi
   auto next_embedded = embedded.begin();
   for (const NewAtom* atom : atoms) {
     poll_cancel(cancel.get());
-    prepared.push_back({atom, atom->embedding ? Embedding(*atom->embedding) : std::move(*next_embedded++)});
-    validate_passage(region, prepared.back().vector);
+    prepared.push_back({atom, atom->embedding ? Embedding() : std::move(*next_embedded++)});
+    validate_passage(region, prepared.back().vector());
   }
   return prepared;
 }

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "mem/atoms/new_atom.h"
@@ -14,8 +16,14 @@ struct Region;
 // payload may change until it is inserted.
 struct PreparedAtom {
   const NewAtom* atom;
-  Embedding vector;
+  Embedding embedded;  // unless the atom brings its own
+
+  const Embedding& vector() const noexcept { return atom->embedding ? *atom->embedding : embedded; }
 };
+
+// As validate_embedding, for a vector that is to be stored: one that no index could hold is `Invalid`, too.
+void validate_new_embedding(std::string_view region, uint16_t dim, std::span<const float> vector,
+                            std::string_view label);
 
 // Refuses what can be refused without an embedder: the scores, then the atom's own vector.
 void validate_atom(const Region& region, const NewAtom& atom);

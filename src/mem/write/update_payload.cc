@@ -5,6 +5,7 @@
 #include "mem/atoms/sealed_atom.h"
 #include "mem/atoms/stored_json.h"
 #include "mem/engine.h"
+#include "mem/read_limits.h"
 #include "mem/region/region_write.h"
 #include "mem/tables/stored_row.h"
 
@@ -44,8 +45,9 @@ JsonValue parse_payload(int64_t atom_id, std::string_view text) {
 
 bool update_plaintext(RegionWrite& write, int64_t atom_id, const JsonValue& payload) {
   const SecretBytes payload_text = render_payload(payload);
-  const Row row = read_mutable_row(write, atom_id, "CAST(payload AS TEXT)");
+  const Row row = read_mutable_row(write, atom_id, "CAST(payload AS TEXT), text_content");
   if (parse_payload(atom_id, expect_text_value(row[0])) == payload) return false;
+  check_readable({expect_text_value(row[1])}, payload);
   update_row(write, atom_id, "payload = CAST($1 AS JSONB)", Value::text(view(payload_text)));
   return true;
 }
@@ -61,6 +63,7 @@ bool update_sealed(RegionWrite& write, int64_t atom_id, const JsonValue& payload
   const OpenedAtom atom = open_sealed_atom(wrap_key, *wrapped_key, atom_id, expect_blob_value(row[0]));
   const std::string_view text = atom.text();
   if (parse_payload(atom_id, atom.payload_text()) == payload) return false;
+  check_readable({text}, payload);
 
   const std::string sealed =
       reseal_atom(wrap_key, *wrapped_key, atom_id, {atom.vector(), text, view(payload_text)});

@@ -158,6 +158,7 @@ TEST_P(EraseTest, EachPolicyEvictsItsAtoms) {
       {EvictLru{1}, "0: 1 2 3 4 5"},
       {EvictLru{0.5F}, "1: 1 2 4 5"},
       {EvictLru{0.3F}, "2: 1 4 5"},
+      {EvictLru{2 / 3.F}, "1: 1 2 4 5"},  // as floats, 1 - 2/3 is less than 1/3
       {EvictExpired{}, "1: 1 3 4 5"},
       {EvictLowImportance{1, 0.75F}, "1: 2 3 4 5"},
       {EvictLowImportance{0, 1}, "0: 1 2 3 4 5"},

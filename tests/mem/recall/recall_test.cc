@@ -301,7 +301,7 @@ TEST_F(RecallTest, ReadLimitsBoundTheCandidatesAndTheHits) {
         failure(6000, 3),
         "memory read limit exceeded: item is 1024 bytes, per-item limit is 3000 bytes, 952 bytes remain");
     remember_batch(engine(), region, std::vector(100, note(std::string(1000, 'x'))));
-    EXPECT_TRUE(failure(6000, 1).starts_with("memory read limit exceeded"));
+    EXPECT_EQ(failure(6000, 1), "");  // the farthest candidates are left out
   }
 }
 
