@@ -44,9 +44,9 @@ struct CodeScale {
 
 void l2_squared(std::span<const float> a, CodeScale scale, RowList<uint8_t> rows, float* results) noexcept;
 
-// Keys are in the total order of their floats.
+// Keys are in the total order of their floats, and -0 has that of 0.
 constexpr uint32_t distance_key(float distance) noexcept {
-  const auto bits = std::bit_cast<uint32_t>(distance);
+  const auto bits = std::bit_cast<uint32_t>(distance + 0.0F);
   return bits >> 31 != 0 ? ~bits : bits | 0x80000000;
 }
 

@@ -33,11 +33,12 @@ TEST(Distance, EdgesOfEachMetric) {
 
 TEST(Distance, KeysKeepTheOrder) {
   uint32_t last = 0;
-  for (const float distance : {-INFINITY, -1.0F, -0.0F, 0.0F, 1e-45F, 1.0F, INFINITY}) {
+  for (const float distance : {-INFINITY, -1.0F, -1e-45F, -0.0F, 1e-45F, 1.0F, INFINITY}) {
     EXPECT_GT(distance_key(distance), last);
     last = distance_key(distance);
     EXPECT_EQ(key_value(last), distance);
   }
+  EXPECT_EQ(distance_key(-0.0F), distance_key(0.0F));
 }
 
 TEST(Distance, ProcessorsAgree) {

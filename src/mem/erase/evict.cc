@@ -49,9 +49,10 @@ class PolicyQuery {
 
   std::vector<int64_t> operator()(const EvictLru& policy) const {
     std::vector<Use> uses = read_uses();
-    const float surplus = std::floor(static_cast<float>(uses.size()) * (1 - policy.keep_fraction));
+    // As floats, 10 * 0.8 is 8, but 10 * (1 - 0.8) is less than 2.
+    const float kept = std::ceil(static_cast<float>(uses.size()) * policy.keep_fraction);
     stable_sort(uses, std::less(), view_.cancel());
-    uses.resize(std::min(uses.size(), static_cast<size_t>(surplus)));
+    uses.resize(uses.size() - std::min(uses.size(), static_cast<size_t>(kept)));
     std::vector<int64_t> ids;
     for (const Use& use : uses) ids.push_back(use.id);
     return ids;
