@@ -75,9 +75,19 @@ std::shared_ptr<MemoryEngine> open_engine(const McpLaunchOptions& options) {
   return step("open memory engine", [&] { return open_memory_engine(database); });
 }
 
+// The mode for plaintext opens the database without region keys.
+std::optional<RegionIdentity> inspect_region(DatabaseCore& database, const std::string& region) {
+  try {
+    return region_identity(database, region);
+  } catch (const MemError& error) {
+    if (error.storage() == nullptr || error.storage()->kind() != StorageError::RegionKeysDisabled) throw;
+    throw Error("it is encrypted; start the server without --region-mode plaintext");
+  }
+}
+
 std::shared_ptr<Embedder> choose_embedder(MemoryEngine& engine, const std::string& region) {
-  const std::optional<RegionIdentity> found = step(
-      fmt::format("inspect region '{}'", region), [&] { return region_identity(engine.database(), region); });
+  const std::optional<RegionIdentity> found = step(fmt::format("inspect region '{}'", region),
+                                                   [&] { return inspect_region(engine.database(), region); });
   if (!found) return std::make_shared<MockEmbedder>(kNewRegionDim);
   return std::make_shared<MockEmbedder>(found->model.dim, found->model.metric);
 }

@@ -1,5 +1,7 @@
 #include "mcp/tool.h"
 
+#include <cerrno>
+
 #include "json/members.h"
 #include "json/write.h"
 #include "mcp/rpc.h"
@@ -29,14 +31,31 @@ JsonObject definition(const McpTool* tool) {
           {"outputSchema", normalize_tool_schema(tool->output_schema())}};
 }
 
+bool concerns_the_caller(const StorageError& error) {
+  switch (error.kind()) {
+    case StorageError::Interrupted:
+    case StorageError::RegionInUse:
+    case StorageError::AtomInUse:
+      return true;
+    case StorageError::Io:
+      return error.io_error().code == ENOSPC || error.io_error().code == EDQUOT;  // until something is erased
+    default:
+      return false;
+  }
+}
+
+// An invalid value is one of the call: plaintext regions refuse some of JSON's strings and numbers.
+bool concerns_the_caller(const SqlError& error) {
+  if (error.storage() != nullptr) return concerns_the_caller(*error.storage());
+  return error.kind() == SqlError::InvalidValue;
+}
+
 bool concerns_the_caller(const MemError& error) {
   switch (error.kind()) {
-    case MemError::Storage: {
-      const StorageError::Kind kind = error.storage()->kind();
-      return kind == StorageError::Interrupted || kind == StorageError::RegionInUse ||
-             kind == StorageError::AtomInUse;
-    }
+    case MemError::Storage:
+      return concerns_the_caller(*error.storage());
     case MemError::Sql:
+      return concerns_the_caller(*error.sql());
     case MemError::Embedding:
     case MemError::Invalid:
       return false;

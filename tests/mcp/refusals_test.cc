@@ -78,6 +78,7 @@ TEST(McpArguments, Recall) {
           {"'query':'x','weights':{'semantic':1}", "missing field `keyword`"},
           {"'query':'x','weights':7", "invalid type: integer `7`, expected struct FusionWeightsArgs"},
           {"'query':'x','weights':[1,0,1e39,-1e39]", "weights.recency must be finite"},
+          {"'query':'x','weights':[3e38,0,0,3e38]", "weights are too large to be added up"},
           {"'query':'x','k':1e2,'graph_depth':8,'weights':null,'payload_filter':null", kAccepted},
       });
   expect_refusals(kMcpProfileTool, {

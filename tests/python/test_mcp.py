@@ -141,19 +141,50 @@ def test_erasure(notes, tool, arguments, left):
 
 def test_large_memories(file):
     with connect(file) as client:
-        for size in 5_215_000, 3_000_000, 3_000_000, 6_000_000:
+        for size in 4_190_000, 3_000_000, 3_000_000:
             client.call("mem_remember", text="x" * size)
         # The atom that only tells of another page is not charged.
         assert client.call("mem_fetch", after_id=1, limit=1)["next_after_id"] == 2
         with pytest.raises(Refused, match="memory read limit exceeded"):
             client.call("mem_fetch", limit=2)
-        assert "memory read limit exceeded" in client.ask("resources/read", uri="memory://atom/4")["error"]["message"]
+        assert len(client.call("mem_recall", query="x", k=1)["hits"]) == 1
+
+        # What no reply could hold is not stored.
+        large = {"text": "x" * 4_200_000}
+        for tool, arguments in [
+            ("mem_remember", large),
+            ("mem_remember_batch", {"atoms": [{**large, "idempotency_key": "a"}]}),
+            ("mem_remember", {"text": "derived", "sources": [1], "evidence": large}),
+            ("mem_update", {"id": 2, "payload": "x" * 1_200_000}),
+            ("mem_link", {"src": 1, "dst": 2, "kind": "causes", "evidence": large}),
+        ]:
+            with pytest.raises(Refused, match="item is 4200.* bytes, per-item limit is 4194304 bytes"):
+                client.call(tool, **arguments)
+        assert client.call("mem_summarize")["total"] == 3
+
+
+def test_what_a_program_has_stored_may_be_too_large(path):
+    with vorlanedb.connect(path, key="pass") as db:
+        db.memory().create_region("default", vorlanedb.MockEmbedder(256))
+        atoms = [{"kind": "fact", "text": "x" * size} for size in (5_215_000, 6_000_000)]
+        db.memory().remember_batch("default", atoms)
+    with connect(path, *PLAINTEXT) as client:
+        assert "memory read limit exceeded" in client.ask("resources/read", uri="memory://atom/2")["error"]["message"]
         # This would fit into a frame, but not into a client together with the next reply.
         error = client.ask("tools/call", name="mem_get", arguments={"ids": [1]})["error"]
         assert (error["message"], error["data"]["maxFrameBytes"]) == ("response exceeds stdio frame limit", 10 << 20)
-        # What is too large to be read can still be erased.
+        # It can still be erased.
         assert client.call("mem_evict", policy="predicate_match", predicate={"a": 1})["removed"] == 0
-        assert client.call("mem_forget", ids=[4])["rowsDeleted"] == 1
+        assert client.call("mem_forget", ids=[2])["rowsDeleted"] == 1
+
+
+def test_a_value_that_cannot_be_stored_is_named(file):
+    with connect(file, *PLAINTEXT) as client:
+        for payload in rb'"\u0000"', b"1e400":
+            arguments = b'{"name":"mem_remember","arguments":{"text":"x","payload":%s}}' % payload
+            client.write(b'{"jsonrpc":"2.0","id":9,"method":"tools/call","params":%s}' % arguments)
+            result = json.loads(client.read())["result"]
+            assert result["isError"] and payload.decode().strip('"') in result["content"][0]["text"]
 
 
 def test_a_client_learns_nothing_of_other_regions(file):
@@ -216,6 +247,10 @@ def test_start_and_end(file):
         code, (warning, start) = first.close()
     assert code == 0 and warning.startswith("vorlanedb-mcp: WARNING mock embedder (dim=256, metric=Cosine) - ")
     assert start == f"vorlanedb-mcp: serving region 'Notes' (encrypted, embedder=mock) from {file} (MCP stdio)"
+
+    with Client(server_command(file, "--region", "notes", *PLAINTEXT)) as client:
+        hint = "it is encrypted; start the server without --region-mode plaintext"
+        assert client.close() == (1, [f"vorlanedb-mcp: inspect region 'notes': {hint}"])
 
     # A job in the background of a shell inherits that Ctrl-C is ignored.
     with Client(["env", "--default-signal=INT", *server_command(file, "--region", "notes")]).initialize() as client:

@@ -113,6 +113,9 @@ FusionWeights checked_weights(const FusionWeights& weights) {
   require_argument(std::isfinite(weights.keyword), "weights.keyword must be finite");
   require_argument(std::isfinite(weights.recency), "weights.recency must be finite");
   require_argument(std::isfinite(weights.importance), "weights.importance must be finite");
+  const float sum = std::abs(weights.semantic) + std::abs(weights.keyword) + std::abs(weights.recency) +
+                    std::abs(weights.importance);
+  require_argument(std::isfinite(sum), "weights are too large to be added up");
   return weights;
 }
 
