@@ -52,7 +52,7 @@ const char* system_path(const std::string& path) {
 
 StorageError path_error(const std::string& path, int code) {
   IoError error = IoError::from_errno(code);
-  if (code == ENOENT) error.text = error.message() + ": " + to_utf8_lossy(path);
+  if (code == ENOENT || code == EACCES) error.text = error.message() + ": " + to_utf8_lossy(path);
   return StorageError(StorageError::Io, error);
 }
 
@@ -63,7 +63,7 @@ std::optional<File> File::find(const std::string& path, int flags, mode_t permis
   while (!descriptor.is_open() && errno == EINTR);
   if (descriptor.is_open()) return File(descriptor.release());
   if (errno == ENOENT) return std::nullopt;
-  throw StorageError::last_io_error();
+  throw path_error(path, errno);
 }
 
 File File::open(const std::string& path, int flags, mode_t permissions) {

@@ -44,8 +44,8 @@ const char* pattern_of(MemError::Kind kind) {
 
 }  // namespace
 
-EmbedError EmbedError::backend(std::string_view message) {
-  return {Backend, fmt::format("embedding backend error: {}", message)};
+EmbedError EmbedError::backend(std::string_view message, std::shared_ptr<const void> cause) {
+  return {Backend, fmt::format("embedding backend error: {}", message), std::move(cause)};
 }
 
 std::string MemError::message(Kind kind, fmt::format_args fields) {

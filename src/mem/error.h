@@ -19,14 +19,19 @@ class EmbedError : public Error {
   enum Kind : uint8_t { Interrupted, Backend };
 
   static EmbedError interrupted() { return {Interrupted, "embedding operation interrupted"}; }
-  static EmbedError backend(std::string_view message);
+  static EmbedError backend(std::string_view message, std::shared_ptr<const void> cause = nullptr);
 
   Kind kind() const noexcept { return kind_; }
 
+  // What the model has failed with, for those who know its type; may be null.
+  const std::shared_ptr<const void>& cause() const noexcept { return cause_; }
+
  private:
-  EmbedError(Kind kind, const std::string& message) : Error(message), kind_(kind) {}
+  EmbedError(Kind kind, const std::string& message, std::shared_ptr<const void> cause = nullptr)
+      : Error(message), kind_(kind), cause_(std::move(cause)) {}
 
   Kind kind_;
+  std::shared_ptr<const void> cause_;
 };
 
 // Every failure of the memory engine. The fields of each kind stand beside its name, in the order in which

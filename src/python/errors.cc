@@ -9,6 +9,7 @@
 #include "base/storage_error.h"
 #include "llm/providers/select.h"
 #include "mem/error.h"
+#include "python/binding/call_python.h"
 #include "python/binding/guarded.h"
 #include "sql/value/sql_error.h"
 
@@ -172,6 +173,12 @@ void set_error(ErrorKind kind, const std::exception& error) noexcept {
   PyErr_SetString(class_for(kind), error.what());
 }
 
+// The exception with which an embedder or a reranker has failed is the cause of the pending one.
+void set_cause(const EmbedError* failure) noexcept {
+  if (failure == nullptr || failure->cause() == nullptr) return;
+  set_pending_cause(static_cast<const KeptRef*>(failure->cause().get())->get());
+}
+
 }  // namespace
 
 ModuleError json_failure(const JsonError& error) { return ModuleError(ErrorKind::Data, error.message()); }
@@ -200,6 +207,7 @@ void set_python_error() noexcept {
     set_error(kind_of(error), error);
   } catch (const MemError& error) {
     set_error(kind_of(error), error);
+    set_cause(error.embedding());
   } catch (const GraphError& error) {
     set_error(kind_of(error), error);
   } catch (const AgentError& error) {
@@ -214,6 +222,7 @@ void set_python_error() noexcept {
     set_error(error.kind() == ToolError::Failed ? ErrorKind::Operational : ErrorKind::Programming, error);
   } catch (const EmbedError& error) {
     set_error(ErrorKind::Operational, error);
+    set_cause(&error);
   } catch (const std::bad_alloc&) {
     PyErr_NoMemory();
   } catch (const std::exception& error) {  // a fault of the library

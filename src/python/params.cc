@@ -1,11 +1,8 @@
 #include "python/params.h"
 
-#include <algorithm>
-#include <cmath>
-
-#include "python/binding/floats.h"
 #include "python/json.h"
 #include "python/temporal.h"
+#include "python/vector_arrays.h"
 
 namespace vorlane {
 namespace {
@@ -43,12 +40,7 @@ std::optional<Value> find_vector(PyObject* object) {
   if (!is_numpy_array(object)) return std::nullopt;
   const Buffer buffer(object);
   if (!buffer.holds_float32(1)) return std::nullopt;
-  if (!buffer.is_contiguous()) raise(PyExc_ValueError, "vector parameter must be C-contiguous");
-  std::vector<float> floats(buffer.columns());
-  buffer.copy_row(0, floats);
-  if (!std::ranges::all_of(floats, [](float x) { return std::isfinite(x); }))
-    raise(PyExc_ValueError, "vector parameter contains non-finite values (NaN or inf)");
-  return Value::vector(floats);
+  return Value::vector(read_vector(buffer, "vector parameter"));
 }
 
 // What Python itself can turn into an int or a float. An object that says it could but fails is none.

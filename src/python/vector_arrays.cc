@@ -47,10 +47,10 @@ template struct FromPython<NumpyArray<float, 2>>;
 template struct FromPython<NumpyArray<int64_t, 1>>;
 template struct FromPython<NumpyArray<uint32_t, 2>>;
 
-SecretVector<float> read_vector(const VectorArray& array, std::string_view name) {
-  if (!array->is_contiguous()) raise(PyExc_ValueError, fmt::format("{} must be C-contiguous", name));
-  SecretVector<float> vector(array->columns());
-  array->copy_row(0, vector);
+SecretVector<float> read_vector(const Buffer& array, std::string_view name) {
+  if (!array.is_contiguous()) raise(PyExc_ValueError, fmt::format("{} must be C-contiguous", name));
+  SecretVector<float> vector(array.columns());
+  array.copy_row(0, vector);
   check_finite(vector, name);
   return vector;
 }

@@ -17,6 +17,7 @@ namespace vorlane {
 template <class Element, int kDimensions>
 struct NumpyArray {
   const Buffer* operator->() const noexcept { return buffer.get(); }
+  const Buffer& operator*() const noexcept { return *buffer; }
 
   std::unique_ptr<const Buffer> buffer;
 };
@@ -32,7 +33,7 @@ using VectorArray = NumpyArray<float, 1>;
 std::optional<Metric> find_metric(std::string_view name) noexcept;
 
 // These raise ValueError, with the name of the argument where they have one.
-SecretVector<float> read_vector(const VectorArray& array, std::string_view name);
+SecretVector<float> read_vector(const Buffer& array, std::string_view name);  // of one dimension
 void check_finite(std::span<const float> values, std::string_view name);
 Metric parse_metric(std::string_view text);
 

@@ -9,7 +9,7 @@ namespace vorlane {
 namespace {
 
 float measure(Metric metric, const VectorArray& a, const VectorArray& b) {
-  const SecretVector<float> left = read_vector(a, "a"), right = read_vector(b, "b");
+  const SecretVector<float> left = read_vector(*a, "a"), right = read_vector(*b, "b");
   if (left.size() != right.size())
     raise(PyExc_ValueError, fmt::format("length mismatch: {} vs {}", left.size(), right.size()));
   return metric_distance(metric, left, right);
@@ -24,7 +24,7 @@ float vector_distance(VectorArray a, VectorArray b, std::string_view metric) {
 }
 
 PyRef vector_normalize(VectorArray v) {
-  SecretVector<float> vector = read_vector(v, "v");
+  SecretVector<float> vector = read_vector(*v, "v");
   normalize(vector);
   return make_array(vector);
 }

@@ -76,7 +76,7 @@ VectorIndex make_index(Vectors vectors, Ids ids, std::string_view metric_name, A
 
 PyRef search(const VectorIndex& self, VectorArray query, uint64_t k, std::optional<uint64_t> ef,
              std::optional<AttrFilter> filter) {
-  const SecretVector<float> vector = read_vector(query, "query");
+  const SecretVector<float> vector = read_vector(*query, "query");
   if (vector.size() != self.index->dim())
     refuse(fmt::format("query dim {} != index dim {}", vector.size(), self.index->dim()));
   const AnnSearch how{.k = k, .ef = ef, .filter = std::move(filter).value_or(AttrFilter())};

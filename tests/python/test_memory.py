@@ -279,6 +279,12 @@ def test_refused(memory, call, exception, text):
     assert memory.count("notes", "fact") == 1
 
 
+def test_a_wrong_value_in_an_atom_is_named(memory):
+    with pytest.raises(TypeError) as refusal:
+        memory.remember("notes", fact("", confidence="high"))
+    assert refusal.value.__notes__ == ["while processing 'confidence'"]
+
+
 def test_memory_beside_sql(db):
     with pytest.raises(DataError, match="^memory schema is not present$"):
         db.memory_maintenance()

@@ -8,6 +8,7 @@ import subprocess
 import sys
 import threading
 import time
+import traceback
 import weakref
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
@@ -178,6 +179,23 @@ def test_rerankers(db):
             best_by(*arguments)
     memory.clear_reranker()
     assert memory.recall("notes", text="cats")[0].id == 1
+
+
+def test_the_exception_of_a_model_is_the_cause(db):
+    memory = db.memory()
+    memory.create_region("notes", LocalEmbedder(encode, "m", 16))
+    memory.remember("notes", *facts("cats"))
+
+    def fail(*_):
+        return 1 / 0
+
+    memory.create_region("failing", LocalEmbedder(fail, "m", 16))
+    memory.set_reranker(SimpleNamespace(model_id="m", rerank_with_cancel=fail))
+    for call in lambda: memory.remember("failing", *facts("cats")), lambda: memory.recall("notes", text="cats"):
+        with pytest.raises(OperationalError) as failure:
+            call()
+        assert isinstance(failure.value.__cause__, ZeroDivisionError)
+        assert traceback.extract_tb(failure.value.__cause__.__traceback__)[-1].name == "fail"
 
 
 def test_mocks():

@@ -44,7 +44,7 @@ T convert_argument(const Signature& signature, PyObject* const* arguments, size_
   try {
     return from_python<T>(arguments[position]);
   } catch (const PythonError&) {
-    signature.note_parameter(position);
+    note_refused_value(signature.name_of(position));
     throw;
   }
 }

@@ -30,17 +30,26 @@ PyRef take_pending_exception() noexcept {
   PyObject *type, *value, *traceback;
   PyErr_Fetch(&type, &value, &traceback);
   PyErr_NormalizeException(&type, &value, &traceback);
+  if (traceback != nullptr) PyException_SetTraceback(value, traceback);
   Py_XDECREF(type);
   Py_XDECREF(traceback);
   return adopt(value);
+}
+
+void set_pending_cause(PyObject* cause) noexcept {
+  const PyRef exception = take_pending_exception();
+  PyException_SetCause(exception.get(), share(cause).release());
+  PyErr_SetObject(PyExceptionInstance_Class(exception.get()), exception.get());
 }
 
 void CallbackFrame::fail() const {
   set_python_error();
   if (has_python_caller_ && !PyErr_ExceptionMatches(PyExc_Exception)) throw PythonError();
   const bool interrupted = PyErr_ExceptionMatches(PyExc_InterruptedError);
-  throw CallbackError(interrupted ? CallbackError::Interrupted : CallbackError::Failed,
-                      describe(take_pending_exception().get()));
+  PyRef exception = take_pending_exception();
+  const std::string message = describe(exception.get());
+  throw CallbackError(interrupted ? CallbackError::Interrupted : CallbackError::Failed, message,
+                      std::make_shared<const KeptRef>(std::move(exception)));
 }
 
 }  // namespace vorlane

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <type_traits>
 #include <utility>
@@ -16,7 +17,7 @@ namespace vorlane {
 // The way from the engine back into Python, from any thread and with or without the interpreter lock. Nobody
 // may hold a lock of the engine that a Python thread could be waiting for.
 
-// An `Exception` of code that the engine has called, as "Type: message". It holds nothing of Python.
+// An `Exception` of code that the engine has called, as "Type: message".
 class CallbackError : public Error {
  public:
   enum Kind : uint8_t {
@@ -24,16 +25,22 @@ class CallbackError : public Error {
     Interrupted,  // an InterruptedError, which a tripped CancelToken raises
   };
 
-  CallbackError(Kind kind, const std::string& message) : Error(message), kind_(kind) {}
+  CallbackError(Kind kind, const std::string& message, std::shared_ptr<const KeptRef> exception)
+      : Error(message), kind_(kind), exception_(std::move(exception)) {}
 
   Kind kind() const noexcept { return kind_; }
+  const std::shared_ptr<const KeptRef>& exception() const noexcept { return exception_; }
 
  private:
   Kind kind_;
+  std::shared_ptr<const KeptRef> exception_;
 };
 
-// The pending exception as an object, without its traceback. None is pending afterwards.
+// The pending exception as an object, with its traceback. None is pending afterwards.
 PyRef take_pending_exception() noexcept;
+
+// Makes another exception the cause of the pending one, as `raise ... from` does.
+void set_pending_cause(PyObject* cause) noexcept;
 
 // Has the interpreter lock for the length of one callback.
 class CallbackFrame {

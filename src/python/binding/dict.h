@@ -23,7 +23,7 @@ class Dict {
   template <class T>
   std::optional<T> get(std::string_view key) const {
     const PyRef value = find(key);
-    return value ? from_python<std::optional<T>>(value.get()) : std::nullopt;
+    return value ? convert<std::optional<T>>(key, value) : std::nullopt;
   }
 
   // Raises the ValueError "WHAT missing 'KEY'". None is a value like any other.
@@ -31,10 +31,20 @@ class Dict {
   T require(std::string_view key, std::string_view what) const {
     const PyRef value = find(key);
     if (!value) raise_missing(key, what);
-    return from_python<T>(value.get());
+    return convert<T>(key, value);
   }
 
  private:
+  template <class T>
+  static T convert(std::string_view key, const PyRef& value) {
+    try {
+      return from_python<T>(value.get());
+    } catch (const PythonError&) {
+      note_refused_value(key);
+      throw;
+    }
+  }
+
   [[noreturn]] static void raise_missing(std::string_view key, std::string_view what);
 
   PyRef dict_;

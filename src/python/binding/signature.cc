@@ -47,14 +47,14 @@ void Signature::bind(PyObject* const* given, size_t positional, PyObject* keywor
     const size_t position = find_keyword(PyTuple_GET_ITEM(keywords, i));
     if (arguments[position] != nullptr)
       raise(PyExc_TypeError,
-            fmt::format("{}() got multiple values for argument {}", name_, quoted_name(position)));
+            fmt::format("{}() got multiple values for argument '{}'", name_, name_of(position)));
     arguments[position] = given[positional + static_cast<size_t>(i)];
   }
 
   for (size_t i = 0; i < size(); ++i) {
     if (arguments[i] == nullptr) arguments[i] = parameters_[i].default_value;
     if (arguments[i] == nullptr)
-      raise(PyExc_TypeError, fmt::format("{}() missing required argument: {}", name_, quoted_name(i)));
+      raise(PyExc_TypeError, fmt::format("{}() missing required argument: '{}'", name_, name_of(i)));
   }
 }
 
@@ -67,18 +67,8 @@ size_t Signature::find_keyword(PyObject* name) const {
   throw PythonError();
 }
 
-std::string Signature::quoted_name(size_t position) const {
-  return fmt::format("'{}'", PyUnicode_AsUTF8(parameters_[position].name));
-}
-
-void Signature::note_parameter(size_t position) const {
-  PyObject *type, *value, *traceback;
-  PyErr_Fetch(&type, &value, &traceback);
-  PyErr_NormalizeException(&type, &value, &traceback);
-  const std::string note = "while processing " + quoted_name(position);
-  const PyRef added = adopt(PyObject_CallMethod(value, "add_note", "s", note.c_str()));
-  if (!added) PyErr_Clear();  // exceptions take notes since Python 3.11
-  PyErr_Restore(type, value, traceback);
+std::string_view Signature::name_of(size_t position) const {
+  return PyUnicode_AsUTF8(parameters_[position].name);
 }
 
 GivenArguments::GivenArguments(PyObject* positional, PyObject* by_name) {

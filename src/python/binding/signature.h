@@ -23,8 +23,7 @@ class Signature {
   // The given ones lie as in a vectorcall: the values of `keywords`, a tuple of names or null, come last.
   void bind(PyObject* const* given, size_t positional, PyObject* keywords, PyObject** arguments) const;
 
-  // Adds the parameter's name to the pending exception, which says why its argument was refused.
-  void note_parameter(size_t position) const;
+  std::string_view name_of(size_t position) const;
 
  private:
   struct Parameter {
@@ -33,7 +32,6 @@ class Signature {
   };
 
   size_t find_keyword(PyObject* name) const;
-  std::string quoted_name(size_t position) const;
 
   std::string name_;
   std::vector<Parameter> parameters_;

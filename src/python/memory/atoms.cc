@@ -130,16 +130,20 @@ std::vector<FunctionDefinition> describe_atom_methods() {
       define_method<add_edge>(
           "link($self, region, src, dst, kind, weight=1.0)",
           "Link two atoms with a typed edge\n"
-          "(causes/contradicts/refines/precedes/supersedes/derived_from/depends_on/similar_to)."),
+          "(causes/contradicts/refines/precedes/supersedes/derived_from/depends_on/similar_to).\n"
+          "An atom supersedes only while it lives."),
       define_method<remove_edge>("unlink($self, region, src, dst, kind)",
                                  "Remove one exact typed edge. Returns false when it does not exist."),
-      define_method<evict_atoms>("evict($self, region, policy)",
-                                 "Evict atoms by policy; returns the number removed."),
+      define_method<evict_atoms>(
+          "evict($self, region, policy)",
+          "Evict atoms by policy; returns the number removed. Waits as `forget` does."),
       define_method<forget_atoms>(
           "forget($self, region, ids, force=False, cascade_dependents=False)",
           "Forget atoms, optionally including their transitive provenance dependents.\n"
           "\n"
-          "Encrypted regions use cryptographic erasure and return its receipt."),
+          "Encrypted regions use cryptographic erasure and return its receipt. Waits a second\n"
+          "for embedders and rerankers, and is then refused. What a forgotten atom has\n"
+          "superseded is recalled again."),
       define_method<verify_atoms>("verify($self, region, ids)",
                                   "Attest the integrity/origin of atoms (encrypted regions)."),
       define_method<replace_payload>("update_atom_payload($self, region, atom_id, payload)",
@@ -149,9 +153,10 @@ std::vector<FunctionDefinition> describe_atom_methods() {
       define_method<find_edges>("fetch_edges($self, region, *, src=None, dst=None, kind=None, limit=1000)",
                                 "Read at most `limit` live region-local edges, optionally filtered by\n"
                                 "`src`/`dst`/`kind`; each is `{src, dst, kind, weight, evidence}`."),
-      define_method<evolve_atom>("evolve($self, region, atom_id, neighbors, max_distance)",
-                                 "Recompute an atom's `similar_to` links by ANN search; returns\n"
-                                 "`{links_added, importance}`."),
+      define_method<evolve_atom>(
+          "evolve($self, region, atom_id, neighbors, max_distance)",
+          "Recompute an atom's `similar_to` links by ANN search; returns\n"
+          "`{links_added, importance}`. That importance replaces the one that you gave."),
       define_method<summarize_kinds>("summarize($self, region, since_micros, *, after_kind=None, limit=256)",
                                      "One bounded kind-summary page since `since_micros`."),
   };

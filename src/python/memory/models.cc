@@ -29,7 +29,7 @@ Result ask_model(const KeptRef& model, const char* method, const Flag& cancel, V
                                cancel ? std::optional(CancelToken{cancel}) : std::nullopt);
   } catch (const CallbackError& error) {
     throw error.kind() == CallbackError::Interrupted ? EmbedError::interrupted()
-                                                     : EmbedError::backend(error.what());
+                                                     : EmbedError::backend(error.what(), error.exception());
   }
 }
 

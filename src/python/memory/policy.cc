@@ -24,9 +24,11 @@ ClassDefinition describe_eviction_policy() {
       .doc = "A selective-forgetting policy for `Memory.evict`.",
       .methods = {
           define_policy<EvictStale, int64_t>("stale(older_than_micros)",
-                                             "Never-accessed atoms older than `older_than_micros`."),
+                                             "Atoms older than `older_than_micros`, recalled or not."),
           define_policy<EvictLru, float>(
-              "lru(keep_fraction)", "Keep the top `keep_fraction` (0.0..=1.0) by recency; drop the rest."),
+              "lru(keep_fraction)",
+              "Keep the share `keep_fraction` (above 0, at most 1) that was recalled last since\n"
+              "the engine was opened; drop the rest."),
           define_policy<EvictExpired>("expired()", "Atoms whose `expires_at` TTL has lapsed."),
           define_policy<EvictLowImportance, float, float>(
               "low_importance(importance_threshold, confidence_threshold)", "Atoms below both thresholds."),

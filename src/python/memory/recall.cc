@@ -166,9 +166,9 @@ std::vector<FunctionDefinition> describe_recall_settings() {
           "Detach the reranker so later `recall`s use linear fusion only (the default)."),
       define_method<persist_index>(
           "persist_ann_index($self, region)",
-          "Freeze the region's ANN index into a persisted segment so a later cold reopen\n"
-          "LOADs it instead of paying the full FENNOX rebuild (encrypted regions seal it\n"
-          "under an erasable key). Returns the segment manifest dict."),
+          "Store the region's vector index, for searches of your own: `recall` needs none.\n"
+          "Encrypted regions seal it under an erasable key. Returns the segment manifest\n"
+          "dict."),
       define_method<index_status>(
           "ann_cache_status($self, region)",
           "How this region's recall is served: `None` if nothing is cached yet, else a\n"

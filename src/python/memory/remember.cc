@@ -80,8 +80,8 @@ std::vector<FunctionDefinition> describe_remember_methods() {
           "Remember one atom (a dict with `kind` + `text`, and optionally `payload`,\n"
           "`importance`, `confidence`, `created_at`, `expires_at`, `immutable`,\n"
           "`embedding`). A supplied embedding skips passage embedding but is still\n"
-          "validated against the region's dimension and finite-value rules. Returns the\n"
-          "atom id."),
+          "validated against the region's dimension and finite-value rules. Times are\n"
+          "microseconds since 1970. Returns the atom id."),
       define_method<add_one>("remember_if_absent_keyed($self, region, atom, key)",
                              "Remember one atom under a non-replacing idempotency key. An identical retry\n"
                              "returns the original id with `inserted = false`; changed reuse of a live key\n"
@@ -93,10 +93,10 @@ std::vector<FunctionDefinition> describe_remember_methods() {
       define_method<replace_one>(
           "remember_replacing_keyed($self, region, atom, key)",
           "Remember one atom as the sole occupant of `key`, superseding whatever atom\n"
-          "that key named before. Insert, rebind and the old row's delete commit\n"
-          "together, so concurrent writers to one key serialize instead of each\n"
-          "inserting. Returns the atom's id; an identical retry returns the stored one\n"
-          "untouched. Keys are scoped to `(region, kind)`."),
+          "that key named before, even an immutable one. Insert, rebind and the old\n"
+          "row's delete commit together, so concurrent writers to one key serialize\n"
+          "instead of each inserting. Returns the atom's id; an identical retry returns\n"
+          "the stored one untouched. Keys are scoped to `(region, kind)`."),
       define_method<replace_many>(
           "remember_replacing_keyed_batch($self, region, entries)",
           "`remember_replacing_keyed` over `(atom, key)` pairs in one transaction, which\n"
