@@ -12,11 +12,11 @@ void raise_not_an_instance(PyObject* object, const char* class_name) {
         fmt::format("'{}' object is not an instance of '{}'", _PyType_Name(Py_TYPE(object)), class_name));
 }
 
-void note_refused_value(std::string_view name) noexcept {
+void note_refused_value(std::string_view name) {
+  const std::string note = fmt::format("while processing '{}'", name);
   PyObject *type, *value, *traceback;
   PyErr_Fetch(&type, &value, &traceback);
   PyErr_NormalizeException(&type, &value, &traceback);
-  const std::string note = fmt::format("while processing '{}'", name);
   const PyRef added = adopt(PyObject_CallMethod(value, "add_note", "s", note.c_str()));
   if (!added) PyErr_Clear();  // exceptions take notes since Python 3.11
   PyErr_Restore(type, value, traceback);

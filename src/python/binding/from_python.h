@@ -17,7 +17,7 @@ namespace vorlane {
 [[noreturn]] void raise_not_an_instance(PyObject* object, const char* class_name);
 
 // Adds to the pending exception, which says why a value was refused, the name of that value.
-void note_refused_value(std::string_view name) noexcept;
+void note_refused_value(std::string_view name);
 
 // Whether the object is a bool of NumPy, which is none of Python's.
 bool is_numpy_bool(PyObject* object) noexcept;

@@ -27,8 +27,8 @@ ClassDefinition describe_eviction_policy() {
                                              "Atoms older than `older_than_micros`, recalled or not."),
           define_policy<EvictLru, float>(
               "lru(keep_fraction)",
-              "Keep the share `keep_fraction` (above 0, at most 1) that was recalled last since\n"
-              "the engine was opened; drop the rest."),
+              "Keep the share `keep_fraction` (above 0, at most 1) that was used last; drop the\n"
+              "rest. Only recalls since the engine was opened count as use."),
           define_policy<EvictExpired>("expired()", "Atoms whose `expires_at` TTL has lapsed."),
           define_policy<EvictLowImportance, float, float>(
               "low_importance(importance_threshold, confidence_threshold)", "Atoms below both thresholds."),

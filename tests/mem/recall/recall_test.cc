@@ -9,6 +9,8 @@
 #include "mem/recall/candidates.h"
 #include "mem/recall/profile.h"
 #include "mem/region/region_read.h"
+#include "mem/region/region_write.h"
+#include "mem/write/insert_atoms.h"
 #include "mem/write/update_payload.h"
 
 namespace vorlane {
@@ -303,6 +305,19 @@ TEST_F(RecallTest, ReadLimitsBoundTheCandidatesAndTheHits) {
     remember_batch(engine(), region, std::vector(100, note(std::string(1000, 'x'))));
     EXPECT_EQ(failure(6000, 1), "");  // the farthest candidates are left out
   }
+}
+
+TEST_F(RecallTest, AStoredVectorThatNoIndexCanHoldNamesItsAtom) {
+  const NewAtom atom{.kind = "note", .text = "large", .embedding = Embedding(8, 3e38F)};
+  const RegionHandle sealed = resolve_region(engine(), "sealed");
+  const int64_t id =
+      write_region(*database_, *sealed, [&](RegionWrite& write) { return insert_atom(write, {&atom}); });
+  EXPECT_EQ(
+      failure_of([&] { recall(engine(), "sealed", {.text = "x"}); }),
+      fmt::format("the vector of atom {} has a component that is too large to be compared; forget that atom",
+                  id));
+  forget(engine(), "sealed", {{id}});
+  EXPECT_TRUE(recall(engine(), "sealed", {.text = "x"}).empty());
 }
 
 TEST_F(RecallTest, AProfileHasTheEdgesBetweenItsHits) {
