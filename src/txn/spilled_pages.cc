@@ -20,7 +20,7 @@ void SpilledPages::spill() {
 }
 
 PagePtr SpilledPages::load(PageId id) const {
-  if (!ids_ || !ids_->contains(id) || pages_.find(id) != nullptr) return {};
+  if (!ids_ || !ids_->contains(id)) return {};
   PagePtr page = manager_.pages().load_page(id);
   // An earlier version has a good seal too. It would get new hashes above it, and pass every later check.
   if (page->txn_id() < start_.txn_id || page->merkle_hash() != start_.lock.page_digest(id))
@@ -33,7 +33,7 @@ void SpilledPages::load_all(PageMap& pages) const {
   PageIdSet freed;
   for (const PageId id : pages_.allocator().freed()) freed.insert(id);
   for (const PageId id : pages_.allocator().allocated()) {
-    if (freed.contains(id)) continue;
+    if (freed.contains(id) || pages.contains(id)) continue;
     if (PagePtr page = load(id)) pages.emplace(id, std::move(page));
   }
 }

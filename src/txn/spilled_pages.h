@@ -29,10 +29,11 @@ class SpilledPages {
   // Empties the WritePages, between two changes. After a failure they still have every page.
   void spill();
 
-  // Null unless the file has the only copy of this page.
+  // Null for a page that was never spilled. One that came back since may have changed there, so the
+  // WritePages are asked first.
   PagePtr load(PageId id) const;
 
-  // Adds all of those that are still in use.
+  // Adds those that are still in use and not there yet.
   void load_all(PageMap& pages) const;
 
   // For numbers that a rollback has made free again. With `secure_delete` their places are wiped, unless the

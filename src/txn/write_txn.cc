@@ -13,7 +13,11 @@ WriteTxn::WriteTxn(TxnManager& manager, WriteStart start)
     : manager_(manager),
       start_(std::move(start)),
       committed_(manager.pages(), start_.base),
-      pages_(start_.txn_id, std::move(start_.allocator), [this](PageId id) { return load_page(id); }),
+      pages_(start_.txn_id, std::move(start_.allocator),
+             [this](PageId id) {
+               PagePtr spilled = spilled_.load(id);
+               return spilled ? std::move(spilled) : committed_.fetch_page(id);
+             }),
       spilled_(manager, start_, pages_),
       tables_(manager, start_.base) {}
 
@@ -56,9 +60,9 @@ void WriteTxn::spill_beyond(size_t most_pages) {
 
 // Reads.
 
-PagePtr WriteTxn::load_page(PageId id) const {
-  PagePtr spilled = spilled_.load(id);
-  return spilled ? std::move(spilled) : committed_.fetch_page(id);
+PagePtr WriteTxn::find_own(PageId id) const {
+  const PagePtr* const held = pages_.find(id);
+  return held != nullptr ? *held : spilled_.load(id);
 }
 
 std::optional<TreeInfo> WriteTxn::find_tree(std::string_view name) {
@@ -69,7 +73,7 @@ std::optional<TreeInfo> WriteTxn::find_tree(std::string_view name) {
 }
 
 void WriteTxn::scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) {
-  if (PagePtr spilled = spilled_.load(ids.front())) return pages.push_back(std::move(spilled));
+  if (PagePtr own = find_own(ids.front())) return pages.push_back(std::move(own));
   committed_.scan_pages(
       ids, [this](PageId id) { return pages_.find(id); }, pages);
 }
@@ -77,9 +81,8 @@ void WriteTxn::scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pag
 void WriteTxn::read_overflow(OverflowRef chain, std::string& value) {
   if (limits.budget != nullptr) limits.budget->charge(chain.length);
   const auto load = [this](PageId id) {
-    if (PagePtr spilled = spilled_.load(id)) return spilled;
-    const PagePtr* own = pages_.find(id);
-    return own != nullptr ? *own : committed_.open_page(id);
+    PagePtr own = find_own(id);
+    return own ? std::move(own) : committed_.open_page(id);
   };
   read_overflow_chain(chain, start_.base.merkle_scheme, load, limits.cancel.get(), value);
 }

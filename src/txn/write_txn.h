@@ -123,13 +123,15 @@ class WriteTxn final : public Txn {
     }
   }
 
-  PagePtr load_page(PageId id) const;
+  // The page as this transaction has it, in memory or ahead of the commit in the file. Null: it stands as it
+  // was committed.
+  PagePtr find_own(PageId id) const;
   std::shared_ptr<const WriteView> make_view();
   PageId add_empty_tree() { return pages_.add(PageType::Leaf).page_id(); }
 
   BTree tree_of(OpenTable& table);
-  // Older versions left tombstones in the place of entries. One that is met where something is to change
-  // goes.
+  // Older versions left a tombstone in the place of a removed entry. Whoever comes to one on his way to a
+  // change takes it away, and finds no entry.
   bool find_entry(BTree& tree, OpenTable& table, std::string_view key);
   void put(BTree& tree, bool is_known, std::string_view key, std::string_view value);
 
