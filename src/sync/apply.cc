@@ -7,7 +7,7 @@
 
 #include "base/utf8.h"
 #include "core/database.h"
-#include "sql/encoding/row_codec.h"
+#include "sql/encoding/successor.h"
 #include "sql/schema/catalog_load.h"
 #include "sql/value/sql_error.h"
 #include "sync/limits.h"
@@ -89,54 +89,6 @@ std::shared_ptr<const SchemaObjects> load_definitions(WriteTxn& txn) {
   }
 }
 
-// Whether the column `now` can be read from where the column at `position` was stored. It may have got a new
-// name, but not that of another one.
-bool continues_column(const TableSchema& before, size_t position, const TableColumn& now) {
-  return before.columns[position].data_type == now.data_type &&
-         before.find_column(now.name).value_or(position) == position;
-}
-
-// Whether a row holds a value of which the definition `now` knows nothing: in a slot that it has yet to give
-// away, or in one that was dropped here and has a column of another type there.
-bool holds_stray_value(const StoredRow& row, const TableSchema& now) {
-  for (size_t slot = 0, offset = row.first_cell(); slot < row.slots(); ++slot) {
-    if (row.is_null(slot)) continue;
-    if (slot >= now.slot_columns.size()) return true;
-    const RowCell cell = row.cell_at(offset);
-    offset = cell.next;
-    const size_t position = now.slot_columns[slot];
-    if (position != TableSchema::kNoColumn &&
-        decode_cell_value(cell.tag, cell.payload).data_type() != now.columns[position].data_type)
-      return true;
-  }
-  return false;
-}
-
-// Only a definition that lacks an ADD or a DROP COLUMN of the one before can meet such values.
-bool has_stray_values(WriteTxn& txn, const TableSchema& before, const TableSchema& now) try {
-  if (now.slot_columns.size() >= before.slot_columns.size() &&
-      std::ranges::includes(now.dropped_slots, before.dropped_slots))
-    return false;
-  Cursor cursor(txn, txn.open_tree(now.name).root);
-  for (bool more = cursor.seek(""); more; more = cursor.next())
-    if (holds_stray_value(StoredRow(cursor.value()), now)) return true;
-  return false;
-} catch (const SqlError& error) {
-  refuse("the rows of table '{}' cannot be read: {}", now.name, error.what());
-}
-
-// Whether rows that were stored under one definition mean the same under the other.
-bool reads_rows_alike(const TableSchema& before, const TableSchema& now) {
-  const auto continues = [&](size_t old_position, size_t position) {
-    return old_position == TableSchema::kNoColumn || position == TableSchema::kNoColumn ||
-           continues_column(before, old_position, now.columns[position]);
-  };
-  if (!std::ranges::equal(before.primary_key, now.primary_key, continues)) return false;
-  for (size_t slot = 0; slot < std::min(before.slot_columns.size(), now.slot_columns.size()); ++slot)
-    if (!continues(before.slot_columns[slot], now.slot_columns[slot])) return false;
-  return true;
-}
-
 [[noreturn]] void refuse_as_different(std::string_view table) {
   refuse("table '{}' is defined differently on the two sides", table);
 }
@@ -147,8 +99,11 @@ void admit_table(WriteTxn& txn, const TableSchema& table, const SchemaObjects& b
   const bool has_rows = open_or_create(txn, table.name).tree.entry_count > 0;
   const auto old = before.tables.find(table.name);
   if (!has_rows || old == before.tables.end()) return;
-  if (!reads_rows_alike(*old->second, table) || has_stray_values(txn, *old->second, table))
-    refuse_as_different(table.name);
+  try {
+    if (!can_read_rows_of(txn, *old->second, table)) refuse_as_different(table.name);
+  } catch (const SqlError& error) {
+    refuse("the rows of table '{}' cannot be read: {}", table.name, error.what());
+  }
 }
 
 bool has_rows(WriteTxn& txn, const SchemaObjects& objects, std::string_view table) {
