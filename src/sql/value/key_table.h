@@ -15,9 +15,17 @@ namespace vorlane {
 // the same length become one, also inside arrays.
 Value collation_key_value(Collation collation, const Value& value);
 
-// Gives keys the numbers 0, 1, 2, ... in the order in which they come first, and keeps the first of each. A
-// key is the values of a row in the first columns of a batch, one for each collation. NULL equals NULL, and 1
-// equals 1.0; nothing else is converted. While nobody adds, any number of threads may find.
+// Gives keys the numbers 0, 1, 2, ... in the order in which they come first, and keeps the first of each.
+// GROUP BY, DISTINCT, UNION, IN and joins all ask for each of a million rows whether its key has come before:
+//
+//   GROUP BY city         Lyon  Paris  Lyon  Rome  Paris
+//   add() gives              0      1     0     2      1
+//   new_rows() gives         0      1            3
+//
+// Whoever counts then keeps an array of three counts and never looks at a city again.
+//
+// A key is the values of a row in the first columns of a batch, one for each collation. NULL equals NULL, and
+// 1 equals 1.0; nothing else is converted. While nobody adds, any number of threads may find.
 class KeyTable {
  public:
   enum class Nan : uint8_t {
@@ -69,13 +77,17 @@ class KeyTable {
   Nan nan_;
   ColumnRows keys_;
 
-  // One of two indexes is in use, and the other is empty. This one serves a single column of whole numbers
-  // that lie close together: the number of a key stands at its distance from `lowest_`, that of NULL at the
-  // end.
+  // Two indexes lead from a key to its number. One is in use, and the other is empty.
+  //
+  // Mostly keys are the ids of some table: 20,000 customers in a million orders. An array with a place for
+  // each id between the lowest and the highest finds them without a hash or a comparison. It serves a single
+  // column of whole numbers that lie close together; that of NULL stands at the end. When a key comes that
+  // does not suit it, all go over into the other index.
   LargeVector<uint32_t> by_offset_;
   int64_t lowest_ = 0;
   ValueTag type_ = ValueTag::Null;
-  // A key stands in the first free slot from the home of its hash on. Their count is a power of two.
+  // Everything else goes by its hash. A key stands in the first free slot from the home of its hash on, and a
+  // third of the slots or more stay free. Their count is a power of two.
   LargeVector<Slot> slots_;
 
   // Of the batch that was added last.
