@@ -129,12 +129,10 @@ class RankSort {
     for_each_piece(all, [&](size_t, size_t begin, size_t end) { std::iota(at(begin), at(end), begin); });
     sort(all);
     spare_memory_ = GrowingMemory();  // makes room for the result
-    LargeVector<uint32_t> order;
-    order.reserve(limit_);
-    for (size_t begin = 0; begin < limit_; begin += kPiece) {
-      poll_cancel(cancel_);
-      for (size_t i = begin; i < std::min(begin + kPiece, limit_); ++i) order.push_back(row_of(entries_[i]));
-    }
+    LargeVector<uint32_t> order(limit_);
+    for_each_piece({0, limit_}, [&](size_t, size_t begin, size_t end) {
+      std::transform(at(begin), at(end), &order[begin], [this](Entry entry) { return row_of(entry); });
+    });
     return order;
   }
 

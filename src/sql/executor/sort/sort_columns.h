@@ -22,7 +22,7 @@ struct SortColumn {
 std::weak_ordering compare_rows(std::span<const SortColumn> a, size_t row_a, std::span<const SortColumn> b,
                                 size_t row_b) noexcept;
 
-// Sets the mark of each of these rows that the keys do not hold equal to the one before it.
+// Sets the mark of each of these rows that differs by the keys from the one before it.
 void mark_changes(std::span<const SortColumn> keys, std::span<const uint32_t> rows, std::span<uint8_t> marks,
                   const CancelFlag* cancel);
 
