@@ -41,15 +41,20 @@ class GroupRows::Run {
     const std::span<const uint32_t> order = groups_.finish();
     if (plan_.has_wildcard && !order.empty()) refuse("SELECT * with GROUP BY");
     sink_ = &sink;
-    for (size_t first = 0; first < order.size(); first += kBatchSize) {
+    bool wants_more = true;
+    for (size_t first = 0; first < order.size() && wants_more; first += kBatchSize) {
       poll_cancel(over_having_.cancel());
       numbers_ = order.subspan(first, std::min(kBatchSize, order.size() - first));
       add_first_rows();
-      add_results(0, plan_.calls_for_all, plan_.having_scope ? &Run::filter_items : &Run::filter_groups);
+      wants_more =
+          add_results(0, plan_.calls_for_all, plan_.having_scope ? &Run::filter_items : &Run::filter_groups);
     }
   }
 
  private:
+  // Whether the sink wants more, as all steps from here on say.
+  using NextStep = bool (Run::*)();
+
   void add_first_rows() {
     batch_.select_all(numbers_.size());
     batch_.columns.assign(plan_.width(), Column());
@@ -60,7 +65,7 @@ class GroupRows::Run {
   }
 
   // Of these calls. The groups before one that fails go on to the next step first.
-  void add_results(size_t begin, size_t end, void (Run::*next)()) {
+  bool add_results(size_t begin, size_t end, NextStep next) {
     std::exception_ptr failure;
     for (size_t call = begin; call < end; ++call) {
       ColumnBuffer& results = results_[call];
@@ -68,8 +73,9 @@ class GroupRows::Run {
         if (auto earlier = ask_one_by_one(groups_.call(call), results)) failure = std::move(earlier);
       batch_.columns[plan_.source_width + call] = results.view();
     }
-    if (!batch_.rows.empty()) (this->*next)();
-    if (failure) std::rethrow_exception(failure);
+    const bool wants_more = batch_.rows.empty() || (this->*next)();
+    if (wants_more && failure) std::rethrow_exception(failure);
+    return wants_more;
   }
 
   // Gives the failure of the first group that has one, and takes the groups from there on out of the batch.
@@ -90,44 +96,40 @@ class GroupRows::Run {
     return failure;
   }
 
-  void filter_groups() { having_ ? filter(batch_, &Run::hand_on_items) : hand_on_items(); }
-  void filter_items() {
-    add_items([this](Batch& items) { filter(items, &Run::hand_on); });
+  bool filter_groups() { return having_ ? filter(batch_, &Run::hand_on_items) : hand_on_items(); }
+  bool filter_items() {
+    return add_items([this](Batch& items) { return filter(items, &Run::hand_on); });
   }
-  void hand_on_items() {
-    add_items([this](Batch&) { hand_on(); });
+  bool hand_on_items() {
+    return add_items([this](Batch&) { return hand_on(); });
   }
 
   // `read` has the places of the batch, and what HAVING reads.
-  void filter(Batch& read, void (Run::*next)()) {
-    having_->pass(read, [this, next](Batch& passed) {
+  bool filter(Batch& read, NextStep next) {
+    return having_->pass(read, [this, next](Batch& passed) {
       batch_.rows = passed.rows;
-      add_results(plan_.calls_for_all, plan_.calls.size(), next);
-      return true;
+      return add_results(plan_.calls_for_all, plan_.calls.size(), next);
     });
   }
 
   template <class Next>
-  void add_items(Next next) {
+  bool add_items(Next next) {
     if (plan_.items.empty()) return next(batch_);
-    items_.pass(batch_, [this, &next](Batch& items) {
+    return items_.pass(batch_, [this, &next](Batch& items) {
       std::ranges::copy_backward(items.columns, batch_.columns.end());
       batch_.rows.resize(items.rows.size());
-      next(items);
-      return true;
+      return next(items);
     });
   }
 
-  void hand_on() {
-    if (sink_ != nullptr && !(*sink_)(batch_)) sink_ = nullptr;
-  }
+  bool hand_on() { return (*sink_)(batch_); }
 
   const GroupPlan& plan_;
   const RowEvaluator over_having_;
   Groups groups_;
   Projection items_;
   std::optional<BatchFilter> having_;
-  const BatchSink* sink_ = nullptr;  // null: it wants no more
+  const BatchSink* sink_ = nullptr;
 
   Batch batch_;
   std::span<const uint32_t> numbers_;  // of the groups at its places

@@ -16,7 +16,7 @@ class GroupRows {
   ~GroupRows();
 
   // Reads all that `produce` gives, and hands the groups that HAVING lets pass to the sink, ascending by
-  // their keys. A group that fails does so even when the sink wants no more.
+  // their keys, as a BatchProducer does.
   void run(const BatchProducer& produce, const BatchSink& sink);
 
  private:

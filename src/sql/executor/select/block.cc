@@ -47,6 +47,7 @@ void SelectBlock::run(const BatchProducer& produce, const BatchSink& sink) {
 
 void SelectBlock::run_after_where(const BatchProducer& produce, const BatchSink& sink) {
   poll_cancel(evaluate_.cancel());
+  if (RowWindow(select_.offset, select_.limit, evaluate_.context).limit == 0) return;
   if (!plan_.groups) return select_with_windows(produce, sink);
   if (groups_ == nullptr) groups_ = std::make_unique<GroupRows>(*plan_.groups, evaluate_);
   select_with_windows([&](const BatchSink& groups) { groups_->run(produce, groups); }, sink);

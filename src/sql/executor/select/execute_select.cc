@@ -6,6 +6,7 @@
 #include "sql/executor/select/block_streams.h"
 #include "sql/executor/select/derived_table.h"
 #include "sql/executor/select/from.h"
+#include "sql/executor/select/known_window.h"
 #include "sql/executor/select/table_functions.h"
 #include "sql/executor/select/view.h"
 #include "sql/value/check_stack.h"
@@ -44,6 +45,11 @@ StreamPtr open_anew(const QueryContext& queries, const SelectStmt& select) {
 
 StreamPtr open_select(const QueryContext& queries, const SelectStmt& select) {
   check_stack();
+  if (auto known = with_known_window(queries, select)) {
+    StreamPtr stream = open_rewritten_select(queries, *std::move(known));
+    stream->limit_to_one_run();
+    return stream;
+  }
   if (may_be_kept_part(queries, select)) return recall_or_open(queries, select, open_anew);
   return open_anew(queries, select);
 }

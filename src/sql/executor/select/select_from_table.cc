@@ -24,7 +24,8 @@ class TableRun {
       : txn_(txn), plan_(plan), block_(block), sink_(sink) {}
 
   void run() const {
-    if (plan_.nearest && window().limit > 0) return select_nearest();
+    if (window().limit == 0) return;
+    if (plan_.nearest) return select_nearest();
     if (const auto key = plan_.read.bind_key(context_)) return select_named_row(*key);
     if (counts_all_rows(plan_.select)) return count_all_rows();
     if (const auto rows = read_extremes()) return block_.run_after_where(batches_of(*rows), sink_);
@@ -33,7 +34,6 @@ class TableRun {
 
  private:
   RowWindow window() const { return {plan_.select.offset, plan_.select.limit, context_}; }
-  uint64_t rows_to_read() const { return std::max<uint64_t>(window().end(), 1); }
 
   void select_nearest() const {
     const ColumnRows rows(width_, find_nearest_rows(txn_, plan_, window().end(), context_));
@@ -77,10 +77,10 @@ class TableRun {
 
   void select_rows() const {
     ChosenRead chosen =
-        choose_read(txn_, plan_.read, context_, plan_.limited_by ? rows_to_read() : UINT64_MAX);
+        choose_read(txn_, plan_.read, context_, plan_.limited_by ? window().end() : UINT64_MAX);
     const TableColumn* const top_column = find_heap_column(chosen);
     if (const auto order = find_rank_order(plan_, chosen.path, context_))
-      chosen.path = list_best_ranked(txn_, table_, chosen.path, *order, rows_to_read());
+      chosen.path = list_best_ranked(txn_, table_, chosen.path, *order, window().end());
     if (top_column != nullptr) return select_best(std::move(chosen), *top_column);
     TableScan scan(txn_, plan_.read, std::move(chosen), context_);
     if (scan.is_backward()) return select_turned_round(scan);
@@ -95,7 +95,6 @@ class TableRun {
   }
 
   void select_best(ChosenRead chosen, const TableColumn& column) const {
-    if (window().limit == 0) return;
     const SortBy sort_by{column.position, plan_.block.order.keys.front()};
     RowSorter best(width_, {&sort_by, 1}, window().end(), Ties::AsHeap, context_.cancel);
     // To look a row up takes as long as to keep several whole ones.

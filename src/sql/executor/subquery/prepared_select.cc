@@ -48,7 +48,8 @@ void prepare_order(std::vector<OrderByItem>& items, SubquerySlots& slots) {
 bool contains_subquery(const SelectStmt& select) {
   return any_child(select.columns, expr_has_subquery) || any_child(select.where_clause, expr_has_subquery) ||
          any_child(select.group_by, expr_has_subquery) || any_child(select.having, expr_has_subquery) ||
-         any_child(select.order_by, expr_has_subquery);
+         any_child(select.order_by, expr_has_subquery) || any_child(select.limit, expr_has_subquery) ||
+         any_child(select.offset, expr_has_subquery);
 }
 
 bool is_simple_block(const SelectStmt& select) { return select.joins.empty() && !contains_subquery(select); }

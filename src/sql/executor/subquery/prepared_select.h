@@ -10,8 +10,7 @@
 
 namespace vorlane {
 
-// Whether an expression of the block that is evaluated for its rows holds a subquery. The tables of FROM are
-// not looked into.
+// Whether an expression of the block holds a subquery. The tables of FROM are not looked into.
 bool contains_subquery(const SelectStmt& select);
 
 // Whether the block has neither joins nor such a subquery.
