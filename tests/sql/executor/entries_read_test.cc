@@ -63,6 +63,13 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT (SELECT count(*) FROM nodes WHERE coalesce(v, 3) >= id) "
        "FROM (SELECT 0 AS v UNION ALL SELECT NULL UNION ALL SELECT NULL UNION ALL SELECT NULL) q",
        "1 4 4 4", 4010},
+      // After a few runs the table is hashed: by what one side makes of its columns, and because of what the
+      // runs cost where a key leads each to half of the table.
+      {"SELECT count(*) FROM edges a WHERE NOT EXISTS (SELECT 1 FROM edges b WHERE b.dst = a.dst + 3)", "3",
+       25'000},
+      {"SELECT sum((SELECT count(*) FROM nodes b WHERE b.body = a.body AND b.id <= a.id)) FROM nodes a "
+       "WHERE id > 1900",
+       "100", 25'000},
       // The key of the other text begins with that of this one.
       {"SELECT tag FROM tags WHERE tag = 'a'", "a", 2},
       // The long text has the word too, but behind the last position of a document.

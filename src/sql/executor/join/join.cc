@@ -1,7 +1,5 @@
 #include "sql/executor/join/join.h"
 
-#include <algorithm>
-#include <iterator>
 #include <numeric>
 #include <utility>
 
@@ -41,46 +39,29 @@ bool Join::pass(Batch& left) {
 
 void Join::index_by(JoinKeys keys) {
   left_keys_.reset();
-  indexes_.clear();
+  index_.reset();
   keys_ = std::move(keys);
   pairs_.test_by(keys_->rest);
   if (keys_->look_ups.empty()) {
-    candidates_.resize(right_.size());
-    std::iota(candidates_.begin(), candidates_.end(), 0);
+    all_rows_.resize(right_.size());
+    std::iota(all_rows_.begin(), all_rows_.end(), 0);
     return;
   }
-  const BatchProducer produce = [this](const BatchSink& sink) {
-    BatchProjection right_keys(keys_->right, evaluate_);
-    right_.hand_to([&](Batch& batch) { return right_keys.pass(batch, sink); });
-  };
-  for (std::vector<JoinKey>& look_up : keys_->look_ups)
-    indexes_.emplace_back(produce, std::move(look_up), evaluate_.cancel());
+  index_.emplace(keys_->values_of(right_, evaluate_), keys_->look_ups, evaluate_.cancel());
   left_keys_.emplace(keys_->left, evaluate_);
 }
 
 bool Join::pair_with_all(const Batch& left) {
   for (const uint16_t place : left.rows)
-    if (!pairs_.add(left, place, candidates_)) return false;
+    if (!pairs_.add(left, place, all_rows_)) return false;
   return pairs_.flush(left);
 }
 
 bool Join::pair_by_keys(const Batch& left, const Batch& keys) {
-  for (JoinIndex& index : indexes_) index.look_up(keys);
-  JoinIndex* const only = indexes_.size() == 1 ? &indexes_.front() : nullptr;
+  index_->look_up(keys);
   for (size_t nth = 0; nth < keys.rows.size(); ++nth)
-    if (!pairs_.add(left, keys.rows[nth], only != nullptr ? only->partners(nth) : unite_partners(nth)))
-      return false;
+    if (!pairs_.add(left, keys.rows[nth], index_->partners(nth))) return false;
   return pairs_.flush(left);
-}
-
-std::span<const uint32_t> Join::unite_partners(size_t nth) {
-  candidates_.clear();
-  for (JoinIndex& index : indexes_) {
-    united_.clear();
-    std::ranges::set_union(candidates_, index.partners(nth), std::back_inserter(united_));
-    candidates_.swap(united_);
-  }
-  return candidates_;
 }
 
 }  // namespace vorlane

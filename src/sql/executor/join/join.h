@@ -27,7 +27,6 @@ class Join {
   void index_by(JoinKeys keys);
   bool pair_with_all(const Batch& left);
   bool pair_by_keys(const Batch& left, const Batch& keys);
-  std::span<const uint32_t> unite_partners(size_t nth);
 
   const ColumnRows& right_;
   const JoinStep& step_;
@@ -35,9 +34,8 @@ class Join {
   RowPairs pairs_;
   std::optional<JoinKeys> keys_;              // nothing before the first left row
   std::optional<BatchProjection> left_keys_;  // nothing: there is no look-up
-  std::vector<JoinIndex> indexes_;            // for each look-up
-  std::vector<uint32_t> candidates_;          // without one, all rows; with several, those of one left row
-  std::vector<uint32_t> united_;              // scratch
+  std::optional<JoinIndexes> index_;          // the same
+  std::vector<uint32_t> all_rows_;            // without it
 };
 
 }  // namespace vorlane

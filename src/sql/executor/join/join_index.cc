@@ -1,6 +1,7 @@
 #include "sql/executor/join/join_index.h"
 
 #include <algorithm>
+#include <iterator>
 #include <numeric>
 #include <ranges>
 #include <utility>
@@ -216,6 +217,37 @@ bool JoinIndex::equals(uint32_t row, size_t place) const {
     if (!eval_equals_collated(left_.columns[i].at(place), conversions_->keys.at(row, i), keys_[i].collation))
       return false;
   return true;
+}
+
+JoinIndexes::JoinIndexes(const BatchProducer& right, std::vector<std::vector<JoinKey>> look_ups,
+                         const CancelFlag* cancel) {
+  indexes_.reserve(look_ups.size());
+  for (std::vector<JoinKey>& keys : look_ups) indexes_.emplace_back(right, std::move(keys), cancel);
+}
+
+void JoinIndexes::look_up(const Batch& left) {
+  for (JoinIndex& index : indexes_) index.look_up(left);
+}
+
+std::span<const uint32_t> JoinIndexes::find(std::span<const Value> left) {
+  for (JoinIndex& index : indexes_) index.find(left);
+  return partners(0);
+}
+
+std::span<const uint32_t> JoinIndexes::unite_partners(size_t nth) {
+  united_.clear();
+  for (JoinIndex& index : indexes_) {
+    scratch_.clear();
+    std::ranges::set_union(united_, index.partners(nth), std::back_inserter(scratch_));
+    united_.swap(scratch_);
+  }
+  return united_;
+}
+
+size_t JoinIndexes::bytes() const noexcept {
+  size_t bytes = 0;
+  for (const JoinIndex& index : indexes_) bytes += index.bytes();
+  return bytes;
 }
 
 }  // namespace vorlane

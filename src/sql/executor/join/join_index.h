@@ -89,4 +89,25 @@ class JoinIndex {
   std::vector<uint32_t> found_;  // the numbers of the keys; where it converts, the last answer
 };
 
+// The same by several look-ups: partners are the rows that any of them finds.
+class JoinIndexes {
+ public:
+  JoinIndexes(const BatchProducer& right, std::vector<std::vector<JoinKey>> look_ups,
+              const CancelFlag* cancel);
+
+  void look_up(const Batch& left);
+  std::span<const uint32_t> partners(size_t nth) {
+    return indexes_.size() == 1 ? indexes_.front().partners(nth) : unite_partners(nth);
+  }
+  std::span<const uint32_t> find(std::span<const Value> left);
+
+  size_t bytes() const noexcept;
+
+ private:
+  std::span<const uint32_t> unite_partners(size_t nth);
+
+  std::vector<JoinIndex> indexes_;
+  std::vector<uint32_t> united_, scratch_;
+};
+
 }  // namespace vorlane

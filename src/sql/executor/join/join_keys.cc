@@ -4,7 +4,7 @@
 #include <optional>
 #include <utility>
 
-#include "sql/eval/eval.h"
+#include "sql/eval/eval_batch.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/tree/expr_traits.h"
@@ -23,7 +23,7 @@ Side side_of(const Expr& expr, const JoinStep& step) {
     (step.adds(column->index) ? reads_right : reads_left) = true;
     return column->index >= kFirstInputSlot;
   });
-  if (reads_slot || reads_left == reads_right || find_volatile_call(expr)) return Side::Neither;
+  if (reads_slot || reads_left == reads_right || expr_changes_with_call(expr)) return Side::Neither;
   return reads_left ? Side::Left : Side::Right;
 }
 
@@ -97,6 +97,13 @@ JoinKeys JoinKeys::find(const JoinStep& step) {
   for (const JoinCondition* condition : step.conditions)
     if (auto alternatives = find_alternatives(condition->expr, step)) return *std::move(alternatives);
   return keys;
+}
+
+BatchProducer JoinKeys::values_of(const ColumnRows& right_rows, const RowEvaluator& evaluate) const {
+  return [this, &right_rows, &evaluate](const BatchSink& sink) {
+    BatchProjection keys(right, evaluate);
+    right_rows.hand_to([&](Batch& batch) { return keys.pass(batch, sink); });
+  };
 }
 
 }  // namespace vorlane

@@ -2,8 +2,10 @@
 
 #include <vector>
 
+#include "sql/eval/row_evaluator.h"
 #include "sql/executor/join/join_index.h"
 #include "sql/planner/join_order.h"
+#include "sql/value/column_rows.h"
 
 namespace vorlane {
 
@@ -23,6 +25,9 @@ struct JoinKeys {
   std::vector<Expr> left = {}, right = {};
   std::vector<std::vector<JoinKey>> look_ups = {};  // none: every right row may be a partner
   std::vector<const JoinCondition*> rest = {};
+
+  // The values of the right keys, row for row. It refers to all three, and fails when a key does.
+  BatchProducer values_of(const ColumnRows& right_rows, const RowEvaluator& evaluate) const;
 };
 
 }  // namespace vorlane

@@ -9,10 +9,11 @@
 
 #include "base/hash.h"
 #include "base/ordered_set.h"
-#include "sql/executor/join/join_index.h"
+#include "sql/executor/kept/hashed_rows.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/repeatable.h"
 #include "sql/executor/subquery/outer_references.h"
+#include "sql/planner/costs.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
@@ -21,18 +22,15 @@ namespace vorlane {
 
 namespace {
 
-// One search of a tree costs about as much as reading and hashing so many rows.
-constexpr uint64_t kRowsPerSearch = 32;
-
-uint64_t count_values(const JoinPlan& plan, const KeptSides::Search& search) {
-  return search.all_rows * plan.sources[search.link.to].read_columns.size();
+size_t count_columns(const JoinPlan& plan, const KeptSides::Search& search) {
+  return plan.sources[search.link.to].read_columns.size();
 }
 
 }  // namespace
 
 struct KeptSides::Side final : KeptPart {
   Side(ColumnRows all, const JoinPlan::Link& link, Collation collation, const CancelFlag* cancel)
-      : link(link), rows(std::move(all)), index(batches_of(rows), {{0, link.column, collation}}, cancel) {}
+      : link(link), hashed(std::move(all), {{{0, link.column, collation}}}, cancel) {}
 
   // The rows that have one of the keys, ascending.
   std::vector<uint32_t> find(std::span<const Value> keys) {
@@ -40,7 +38,7 @@ struct KeptSides::Side final : KeptPart {
     tsl::robin_set<uint32_t, NumberHash> seen;  // the first rows of keys that have many
     const std::lock_guard lock(mutex);
     for (const Value& key : keys) {
-      const std::span<const uint32_t> partners = index.find({&key, 1});
+      const std::span<const uint32_t> partners = hashed.find({&key, 1});
       if (partners.size() > 1 && keys.size() > 1 && !seen.insert(partners.front()).second) continue;
       found.insert(found.end(), partners.begin(), partners.end());
     }
@@ -49,9 +47,8 @@ struct KeptSides::Side final : KeptPart {
   }
 
   const JoinPlan::Link& link;
-  const ColumnRows rows;
   std::mutex mutex;  // held for the look-ups of one run
-  JoinIndex index;
+  HashedRows hashed;
 };
 
 // That a statement has searched a side: hashing it pays only if another one does so before the next commit.
@@ -68,25 +65,25 @@ KeptSides::KeptSides(const QueryContext& queries, const SelectStmt& select,
                      std::shared_ptr<const JoinPlan> plan, KeptParts* parts)
     : queries_(queries), select_(select), plan_(std::move(plan)), parts_(parts) {}
 
-bool KeptSides::try_hand_to(const Search& search, const BatchSink& sink) {
-  states_.resize(plan_->links.size());
+void KeptSides::hand_to(const Search& search, const BatchSink& sink) {
+  while (states_.size() < plan_->links.size()) states_.emplace_back(queries_.txn);
   State& state = states_[&search.link - plan_->links.data()];
   if (state.side == nullptr && !state.is_refused) find_side(search, state);
-  if (state.side == nullptr) return false;
-
-  state.side->rows.hand_to(sink, state.side->find(search.keys));
-  return true;
+  if (state.side != nullptr) {
+    state.side->hashed.rows().hand_to(sink, state.side->find(search.keys));
+  } else {
+    const RunCosts::Run run(&state.costs, search.has_tree ? search.keys.size() * kRowsPerLookupOfFew : 0);
+    search.find(sink);
+  }
 }
 
 void KeptSides::find_side(const Search& search, State& state) const {
-  if (state.work > 0 && state.work >= search.all_rows) {
-    if (!search.has_tree || count_values(*plan_, search) <= KeptSize::kMostValues)
-      state.side = read(search, queries_.cancel());
+  if (state.costs.outweigh(search.all_rows, count_columns(*plan_, search))) {
+    state.side = read(search, queries_.cancel());
     state.is_refused = state.side == nullptr;
-    return;
+  } else if (state.costs.runs() == 0 && is_worth_a_part(search)) {
+    state.side = recall_or_read(search);
   }
-  if (state.work == 0 && is_worth_a_part(search)) state.side = recall_or_read(search);
-  state.work += search.has_tree ? kRowsPerSearch * search.keys.size() : search.all_rows;
 }
 
 // Null where the rows are others in each run, or one fails that a search may never come to.
@@ -103,7 +100,7 @@ std::shared_ptr<KeptSides::Side> KeptSides::read(const Search& search, const Can
 
 bool KeptSides::is_worth_a_part(const Search& search) const noexcept {
   return parts_ != nullptr && !search.has_tree && search.all_rows > kFewEntries &&
-         count_values(*plan_, search) <= KeptSize::kMostValues;
+         search.all_rows * count_columns(*plan_, search) <= KeptSize::kMostValues;
 }
 
 std::shared_ptr<KeptSides::Side> KeptSides::recall_or_read(const Search& search) const {
@@ -116,8 +113,8 @@ std::shared_ptr<KeptSides::Side> KeptSides::recall_or_read(const Search& search)
   // It outlives the flag of this statement.
   auto side = read(search, nullptr);
   if (side == nullptr) return nullptr;
-  KeptSize size{.bytes = side->index.bytes()};
-  size.add(side->rows);
+  KeptSize size{.bytes = side->hashed.index_bytes()};
+  size.add(side->hashed.rows());
   parts_->keep(side, size);
   return side;
 }

@@ -1,10 +1,11 @@
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <memory>
 #include <span>
-#include <vector>
 
+#include "sql/executor/kept/run_costs.h"
 #include "sql/executor/query_context.h"
 #include "sql/planner/join_plan.h"
 #include "sql/value/column_rows.h"
@@ -23,6 +24,7 @@ class KeptSides {
     uint64_t all_rows;                     // of the table
     bool has_tree;                         // that finds the rows of a key
     std::function<ColumnRows()> read_all;  // those that meet its conditions
+    BatchProducer find;                    // those of them that have one of the keys
   };
 
   // `parts` carries sides without a tree from one statement to the next; it may be null. It and the other two
@@ -30,15 +32,16 @@ class KeptSides {
   KeptSides(const QueryContext& queries, const SelectStmt& select, std::shared_ptr<const JoinPlan> plan,
             KeptParts* parts);
 
-  // Hands on the rows that have one of the keys, in their order. False: none are kept, and nothing has
-  // happened.
-  bool try_hand_to(const Search& search, const BatchSink& sink);
+  // Hands on the rows that have one of the keys, in their order.
+  void hand_to(const Search& search, const BatchSink& sink);
 
  private:
   struct Side;
   struct SeenSide;
   struct State {
-    uint64_t work = 0;  // of the searches so far, in rows that are read in order
+    explicit State(Txn& txn) : costs(txn) {}
+
+    RunCosts costs;  // of the searches so far
     bool is_refused = false;
     std::shared_ptr<Side> side = nullptr;
   };
@@ -52,7 +55,7 @@ class KeptSides {
   const SelectStmt& select_;
   const std::shared_ptr<const JoinPlan> plan_;
   KeptParts* const parts_;
-  std::vector<State> states_;  // by link; empty before the first search
+  std::deque<State> states_;  // by link; empty before the first search
 };
 
 }  // namespace vorlane

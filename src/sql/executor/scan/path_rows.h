@@ -9,13 +9,11 @@
 #include "sql/executor/scan/range_cursor.h"
 #include "sql/executor/scan/row_run.h"
 #include "sql/planner/access_path.h"
+#include "sql/planner/costs.h"
 
 namespace vorlane {
 
 class CommonPostings;
-
-// To look a row up by its key takes as long as to read this many in order.
-inline constexpr uint64_t kRowsPerLookup = 8;
 
 // The stored rows to which an access path leads, one after the other. An index may name a row that is gone:
 // it is passed over. Of a covering path the table is not read: the rows are made of the entries, with NULL

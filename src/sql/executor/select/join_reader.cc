@@ -10,6 +10,7 @@
 #include "sql/executor/keep_columns.h"
 #include "sql/executor/scan/read_rows.h"
 #include "sql/executor/scan/scan_table.h"
+#include "sql/planner/costs.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/value_set.h"
@@ -22,12 +23,6 @@ constexpr uint64_t kFewRows = 100;
 
 // Conditions of which no tree tells anything are taken to leave one of so many rows.
 constexpr uint64_t kRowsPerPassingRow = 4;
-
-// The keys of one source are worth a condition on a table that has so many rows for each of them.
-constexpr uint64_t kRowsPerKey = 8;
-
-// A table that waits is read when there was a look-up for so many of its rows.
-constexpr uint64_t kRowsPerWaitingLookUp = 32;
 
 // Of so many keys the rows are counted, to tell those of all.
 constexpr size_t kSampledKeys = 8;
@@ -104,7 +99,7 @@ void JoinReader::let_tables_wait() {
 std::optional<ColumnRows> JoinReader::look_up(uint32_t number, const Batch& left) {
   State& state = states_[number];
   state.look_ups += left.rows.size();
-  if (state.look_ups > state.all_rows / kRowsPerWaitingLookUp) return std::nullopt;
+  if (state.look_ups > state.all_rows / kRowsPerLookupOfFew) return std::nullopt;
   const JoinPlan::Source& from = plan_.sources[state.waits_for->from];
   const auto columns = std::span(left.columns).subspan(from.first_column, from.columns.size());
   Batch batch{left.size, {columns.begin(), columns.end()}, left.rows};
@@ -118,7 +113,7 @@ std::optional<ColumnRows> JoinReader::look_up(uint32_t number, const Batch& left
 }
 
 bool JoinReader::narrows(const JoinPlan::Link& link) const {
-  return !states_[link.to].is_kept && counts_[link.from] <= states_[link.to].all_rows / kRowsPerKey;
+  return !states_[link.to].is_kept && counts_[link.from] <= states_[link.to].all_rows / kRowsPerLookup;
 }
 
 // Whether rows with a known value in the column can be found without reading the table.
@@ -202,20 +197,19 @@ void JoinReader::search(uint32_t number, const BatchSink& sink) {
     if (link.to == number && states_[link.from].is_kept && narrows(link))
       if (auto keys = find_keys(link, batches_of(rows(link.from))))
         wanted.emplace_back(&link, *std::move(keys));
-  if (wanted.size() == 1 && try_kept_side(*wanted.front().first, wanted.front().second, sink)) return;
-  std::vector<Expr> conditions;
-  for (const auto& [link, keys] : wanted)
-    conditions.push_back(has_one_of(column_of(*link), keys, queries_.cancel()));
-  scan(number, std::move(conditions), sink);
-}
-
-bool JoinReader::try_kept_side(const JoinPlan::Link& link, std::span<const Value> keys,
-                               const BatchSink& sink) {
-  if (sides_ == nullptr || (link.to == 0 && plan_.limited_by)) return false;
-  const auto read_all = [this, &link] {
-    return keep_rows(plan_.sources[link.to], [&](const BatchSink& all) { scan(link.to, {}, all); });
+  const auto find = [&](const BatchSink& found) {
+    std::vector<Expr> conditions;
+    for (const auto& [link, keys] : wanted)
+      conditions.push_back(has_one_of(column_of(*link), keys, queries_.cancel()));
+    scan(number, std::move(conditions), found);
   };
-  return sides_->try_hand_to({link, keys, states_[link.to].all_rows, leads_to_rows(link), read_all}, sink);
+  if (wanted.size() != 1 || sides_ == nullptr || (number == 0 && plan_.limited_by)) return find(sink);
+
+  const auto& [link, keys] = wanted.front();
+  const auto read_all = [&] {
+    return keep_rows(plan_.sources[number], [&](const BatchSink& all) { scan(number, {}, all); });
+  };
+  sides_->hand_to({*link, keys, states_[number].all_rows, leads_to_rows(*link), read_all, find}, sink);
 }
 
 const TableColumn& JoinReader::column_of(const JoinPlan::Link& link) const {

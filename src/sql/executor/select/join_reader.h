@@ -58,7 +58,6 @@ class JoinReader {
   void keep(uint32_t source);
   void read(uint32_t source, const BatchSink& sink);
   void search(uint32_t source, const BatchSink& sink);
-  bool try_kept_side(const JoinPlan::Link& link, std::span<const Value> keys, const BatchSink& sink);
   const TableColumn& column_of(const JoinPlan::Link& link) const;
   void scan(uint32_t source, std::vector<Expr> conditions, const BatchSink& sink);
   void scan(const TableRead& read, const BatchSink& sink);

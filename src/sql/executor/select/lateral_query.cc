@@ -1,12 +1,11 @@
 #include "sql/executor/select/lateral_query.h"
 
-#include <tsl/robin_map.h>
-
 #include <algorithm>
 #include <utility>
 
 #include "base/error.h"
 #include "sql/executor/join/row_pairs.h"
+#include "sql/executor/kept/results_by_values.h"
 #include "sql/executor/query.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/planner/output_columns.h"
@@ -15,7 +14,6 @@
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
-#include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -65,8 +63,7 @@ class LateralQuery::Results {
   std::span<const uint32_t> find(const Batch& left, size_t place) {
     left.read_row(place, row_);
     query_.references_.read(row_, query_.queries_.context, values_);
-    const auto known = ranges_.find(values_);
-    const Range range = known != ranges_.end() ? known->second : run();
+    const Range range = find_range();
     while (numbers_.size() < range.end) numbers_.push_back(static_cast<uint32_t>(numbers_.size()));
     return std::span(numbers_).subspan(range.begin, range.end - range.begin);
   }
@@ -81,34 +78,32 @@ class LateralQuery::Results {
   struct Range {
     size_t begin, end;
   };
-  struct HashValues {
-    uint64_t operator()(const Row& values) const noexcept { return hash_row(values); }
-  };
-  // A query may treat 1 and 1.0 differently.
-  struct SameValues {
-    bool operator()(const Row& a, const Row& b) const noexcept {
-      return std::ranges::equal(a, b, values_identical);
-    }
-  };
+
+  Range find_range() {
+    std::optional<Range>* const place = varies_ ? nullptr : ranges_.place_of(values_);
+    if (place == nullptr) return run();
+    if (!*place) *place = run();
+    return **place;
+  }
 
   Range run() {
     poll_cancel(query_.queries_.cancel());
     query_.plan_.set_values(values_);
-    RowStream& result = query_.plan_.open();
-    VORLANE_CHECK(result.columns.size() == rows_.width(), "a LATERAL query changes its columns");
     const size_t begin = rows_.size();
-    result.hand_to(append_to(rows_));
-    const Range range{begin, rows_.size()};
-    if (!varies_) ranges_.emplace(values_, range);
-    return range;
+    query_.plan_.hand_to([this](Batch& batch) {
+      VORLANE_CHECK(batch.columns.size() == rows_.width(), "a LATERAL query changes its columns");
+      rows_.append(batch);
+      return true;
+    });
+    return {begin, rows_.size()};
   }
 
   LateralQuery& query_;
   const bool varies_;
   ColumnRows rows_;
-  tsl::robin_map<Row, Range, HashValues, SameValues> ranges_;  // by what the query read
-  std::vector<uint32_t> numbers_;                              // 0, 1, 2, ...
-  Row row_, values_;                                           // scratch
+  ResultsByValues<Range> ranges_;
+  std::vector<uint32_t> numbers_;  // 0, 1, 2, ...
+  Row row_, values_;               // scratch
 };
 
 LateralQuery::LateralQuery(const QueryContext& queries, const SelectStmt& select, SelectQuery query,
@@ -138,7 +133,7 @@ std::vector<SourceColumn> LateralQuery::find_columns() const {
   ask_for_no_rows(query.body);
   OuterReferences references = references_;
   try {
-    return SubqueryPlan(queries_, query, references).open().columns;
+    return SubqueryPlan(queries_, query, references).find_columns();
   } catch (const SqlError&) {
     const auto names = find_column_names(queries_, query_);
     if (!names) throw;

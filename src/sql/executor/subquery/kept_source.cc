@@ -5,7 +5,6 @@
 
 #include "base/ascii.h"
 #include "sql/eval/bind_names.h"
-#include "sql/eval/comparison.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/select/from.h"
@@ -15,20 +14,21 @@
 #include "sql/planner/access_path.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/output_columns.h"
+#include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
 
 constexpr const char* kKeptName = "__vorlane_kept";  // no name in a statement is like it
 
-// One search of an index costs about as much as reading and hashing so many rows, or testing them.
-constexpr uint64_t kRowsPerSearch = 64;
-constexpr uint64_t kMostSparingValues = 1 << 20;  // that are kept where an index would do
+// A run over more rows is not worth doing together with others.
+constexpr size_t kFewRows = 64;
 
 // Whether leaving out rows of the first source is the same as leaving out what the joins make of them.
 bool passes_first_rows(const JoinClause& join) {
@@ -58,39 +58,69 @@ bool is_computed(const QueryContext& queries, const FromItem& from) {
   return !std::holds_alternative<TablePtr>(source);
 }
 
-// The parts of WHERE that want a column of the source to equal a value of a row around it.
-std::vector<JoinKey> find_keys(const SelectStmt& subquery, const ColumnScope& scope, SuppliedRows supplied) {
-  const auto find_column = [&](const Expr& expr) {
+void replace_outer_values(Expr& expr) {
+  if (!is_outer_value(expr)) return for_each_child(expr, replace_outer_values);
+  const auto& value = *expr.as<ParameterExpr>();
+  expr = InputRefExpr{value.number - 1, value.collation};
+}
+
+// WHERE as the condition of a join. Its left rows are the parameters, among which are the values of the rows
+// around the subquery, its right rows those of the first source:
+//
+//   WHERE b.day = a.day + 3      look up $1 + 3 among the days
+//
+// What reads anything else is left to the run.
+JoinKeys find_keys(const QueryContext& queries, const SelectStmt& subquery, const ColumnScope& scope) {
+  const SuppliedRows supplied = SuppliedRows::of(queries.context);
+  const auto is_foreign = [&](const Expr& expr) {
     const auto* qualified = expr.as<QualifiedColumnExpr>();
+    if (supplied.have(expr)) return false;
+    if (qualified == nullptr && !expr.as<ColumnExpr>()) return is_subquery(expr) || expr.as<InputRefExpr>();
     const bool is_of_other_source = qualified != nullptr && !subquery.joins.empty() &&
                                     !equals_ignore_case(qualified->table, subquery.from.qualifier());
-    return is_of_other_source ? ColumnScope::kMissing : named_position(expr, scope, supplied);
+    return is_of_other_source || named_position(expr, scope, supplied) >= scope.size();
   };
-  std::vector<JoinKey> keys;
+  const auto width = static_cast<uint32_t>(queries.context.parameters.size());
+  std::vector<JoinCondition> conditions;
   for (const Expr* part : split_conjuncts(*subquery.where_clause)) {
-    const auto* comparison = part->as<BinaryExpr>();
-    if (comparison == nullptr || comparison->op != BinOp::Eq) continue;
-    const Expr &left = *comparison->left, &right = *comparison->right;
-    const bool is_value_first = is_outer_value(left);
-    const Expr& value = is_value_first ? left : right;
-    const uint32_t column = find_column(is_value_first ? right : left);
-    if (is_outer_value(value) && column < scope.size())
-      keys.push_back(
-          {value.as<ParameterExpr>()->number - 1, column, resolve_comparison_collation(left, right, scope)});
+    if (any_expr(*part, is_foreign)) continue;
+    // A pair that one part refuses need not fail in another.
+    Expr& condition = conditions.emplace_back(JoinCondition{.expr = *part, .is_safe = true}).expr;
+    bind_names(condition, scope, supplied);
+    replace_columns(condition, [&](const InputRefExpr& column) {
+      return InputRefExpr{width + column.index, column.collation};
+    });
+    replace_outer_values(condition);
   }
+  JoinStep step{.first_column = width, .end_column = width + static_cast<uint32_t>(scope.size())};
+  for (const JoinCondition& condition : conditions) step.conditions.push_back(&condition);
+  JoinKeys keys = JoinKeys::find(step);
+  keys.rest.clear();
   return keys;
 }
 
-// Whether nobody can tell the rows that hashing finds from those on the path, and all of them are not many.
-bool can_spare_search(const QueryContext& queries, const SelectStmt& subquery, const TableSchema& table,
-                      const AccessPath& path) {
-  if (path.kind == AccessPath::PkLookup || !follows_key_order(path, table) || !is_simple_block(subquery) ||
-      !subquery.order_by.empty() || !is_safe_condition(*subquery.where_clause) ||
-      std::ranges::any_of(table.columns, &TableColumn::is_virtual) || queries.txn.limits.budget != nullptr)
-    return false;
-  const auto columns = find_named_columns(subquery, table);
-  const size_t width = columns ? columns->size() : table.columns.size();
-  return queries.txn.open_tree(table.name).entries * width <= kMostSparingValues;
+// Whether WHERE fails for no row to which a run would not come. Either nothing in it can, but for the
+// constants of the conditions that lead the run to its rows, or these never fail, and so decide before the
+// others.
+bool adds_no_failure(const SelectStmt& subquery, const TableSchema& table, SuppliedRows supplied) {
+  const WhereParts where(*subquery.where_clause, table, supplied);
+  const auto is_safe = [](const Expr* part) { return is_safe_condition(*part); };
+  const auto leads_to_rows = [&](const Expr* part) {
+    return std::ranges::count(where.tests, part, &ColumnTest::conjunct) > 0;
+  };
+  return std::ranges::all_of(where.tests, is_safe, &ColumnTest::conjunct) ||
+         std::ranges::all_of(where.conjuncts,
+                             [&](const Expr* part) { return leads_to_rows(part) || is_safe(part); });
+}
+
+// Whether nobody can tell the rows that hashing finds from those that a run finds by itself.
+bool can_spare_search(const QueryContext& queries, const SelectStmt& subquery, const TableSchema& table) {
+  const AccessPath path = plan_table_access(table, &*subquery.where_clause, queries.context);
+  if (path.kind == AccessPath::FullScan) return true;
+  return path.kind != AccessPath::PkLookup && follows_key_order(path, table) && is_simple_block(subquery) &&
+         subquery.order_by.empty() && adds_no_failure(subquery, table, SuppliedRows::of(queries.context)) &&
+         std::ranges::none_of(table.columns, &TableColumn::is_virtual) &&
+         queries.txn.limits.budget == nullptr;
 }
 
 }  // namespace
@@ -111,46 +141,50 @@ std::optional<std::vector<ColumnPosition>> find_named_columns(const SelectStmt& 
 
 std::unique_ptr<KeptSource> KeptSource::plan(const QueryContext& queries, const SelectStmt& subquery) {
   if (!has_steady_source(subquery)) return nullptr;
-  const TablePtr table = find_table(queries, subquery.from);
-  if (table == nullptr) return std::make_unique<KeptSource>(queries, subquery, Spares::WholeSource);
-  if (find_keys(subquery, table_scope(*table), SuppliedRows::of(queries.context)).empty()) return nullptr;
-  const AccessPath path = plan_table_access(*table, &*subquery.where_clause, queries.context);
-  if (path.kind == AccessPath::FullScan)
-    return std::make_unique<KeptSource>(queries, subquery, Spares::WholeSource);
-  if (!can_spare_search(queries, subquery, *table, path)) return nullptr;
-  return std::make_unique<KeptSource>(queries, subquery, Spares::Search);
+  TablePtr table = find_table(queries, subquery.from);
+  if (table != nullptr && (find_keys(queries, subquery, table_scope(*table)).look_ups.empty() ||
+                           !can_spare_search(queries, subquery, *table)))
+    return nullptr;
+  return std::make_unique<KeptSource>(queries, subquery, std::move(table));
 }
 
-KeptSource::KeptSource(const QueryContext& queries, const SelectStmt& subquery, Spares spares)
+KeptSource::KeptSource(const QueryContext& queries, const SelectStmt& subquery, TablePtr table)
     : around_(queries),
       subquery_(subquery),
-      spares_(spares),
-      table_(find_table(queries, subquery.from)),
+      table_(std::move(table)),
+      columns_(table_ != nullptr ? find_named_columns(subquery, *table_) : std::nullopt),
+      rows_(table_ != nullptr ? queries.txn.open_tree(table_->name).entries : 0),
+      costs_(queries.txn),
       queries_(queries),
       over_matching_(subquery),
       query_([this] { return open_select(queries_, over_matching_); }) {
   over_matching_.from = {.name = kKeptName, .alias = ascii_lower(subquery.from.qualifier())};
 }
 
-uint64_t KeptSource::runs_to_pay() const {
-  return spares_ == Spares::Search ? around_.txn.open_tree(table_->name).entries / kRowsPerSearch : 0;
+bool KeptSource::is_worth_reading() const noexcept {
+  return table_ == nullptr || costs_.outweigh(rows_, columns_ ? columns_->size() : table_->columns.size());
 }
 
 Relation KeptSource::read_source() const {
   if (table_ == nullptr) return read_all(open_source(around_, subquery_.from));
   Relation source(source_columns(*table_));
-  const TableRead read(*table_, {.columns = find_named_columns(subquery_, *table_)}, {});
+  const TableRead read(*table_, {.columns = columns_}, {});
   TableScan(around_.txn, read, around_.context).hand_to(append_to(source.rows));
   return source;
 }
 
 void KeptSource::read() {
+  is_read_ = true;
   Relation source = read_source();
-  std::vector<JoinKey> keys =
-      find_keys(subquery_, scope_of(source.columns), SuppliedRows::of(around_.context));
-  if (!keys.empty()) {
-    rows_ = std::exchange(source.rows, ColumnRows(source.columns.size()));
-    index_.emplace(batches_of(rows_), std::move(keys), around_.cancel());
+  keys_ = find_keys(around_, subquery_, scope_of(source.columns));
+  if (!keys_.look_ups.empty()) {
+    try {
+      hashed_.emplace(std::exchange(source.rows, ColumnRows(source.columns.size())), keys_.look_ups,
+                      around_.cancel(),
+                      [this](const ColumnRows& rows) { return keys_.values_of(rows, evaluate_); });
+    } catch (const SqlError&) {
+      return;  // a run finds out whether it comes to the row that has no key
+    }
   } else if (!is_simple_block(subquery_) || !is_computed(around_, subquery_.from)) {
     return;
   }
@@ -158,19 +192,31 @@ void KeptSource::read() {
   queries_.ctes.add(kKeptName, matching_);
 }
 
-std::span<const uint32_t> KeptSource::find_few_rows() {
-  if (!index_) return {};
-  const std::span<const uint32_t> found = index_->find(around_.context.parameters);
-  return found.first(found.size() > kRowsPerSearch ? 0 : found.size());
+bool KeptSource::find_rows() {
+  if (!is_read_ && is_worth_reading()) read();
+  if (!hashed_) return matching_ != nullptr;
+  const auto found = look_up();
+  // A run of its own may take less: it can stop at the first row, or read a MAX from an index.
+  if (!found || (table_ != nullptr && found->size() > costs_.of_one_run())) return false;
+  matching_->rows.clear();
+  matching_->rows.append(hashed_->rows(), *found);
+  return true;
 }
 
-bool KeptSource::find_rows() {
-  if (!index_) return matching_ != nullptr;
-  const std::span<const uint32_t> found = index_->find(around_.context.parameters);
-  if (spares_ == Spares::Search && found.size() > kRowsPerSearch) return false;
-  matching_->rows.clear();
-  matching_->rows.append(rows_, found);
-  return true;
+// Nothing when a key fails, as the run may do.
+std::optional<std::span<const uint32_t>> KeptSource::look_up() {
+  values_.clear();
+  try {
+    for (const Expr& key : keys_.left) values_.push_back(evaluate_(key, around_.context.parameters));
+  } catch (const SqlError&) {
+    return std::nullopt;
+  }
+  return hashed_->find(values_);
+}
+
+std::span<const uint32_t> KeptSource::find_few_rows() {
+  const auto found = look_up();
+  return found && found->size() <= kFewRows ? *found : std::span<const uint32_t>();
 }
 
 }  // namespace vorlane

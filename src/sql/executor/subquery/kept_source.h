@@ -5,7 +5,10 @@
 #include <span>
 #include <vector>
 
-#include "sql/executor/join/join_index.h"
+#include "sql/eval/row_evaluator.h"
+#include "sql/executor/join/join_keys.h"
+#include "sql/executor/kept/hashed_rows.h"
+#include "sql/executor/kept/run_costs.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/row_stream.h"
 #include "sql/tree/query.h"
@@ -24,32 +27,41 @@ class KeptSource {
   // context has the parameters of some run; it and the block outlive this.
   static std::unique_ptr<KeptSource> plan(const QueryContext& queries, const SelectStmt& subquery);
 
-  // What a run does without kept rows.
-  enum class Spares { WholeSource, Search };
-  KeptSource(const QueryContext& queries, const SelectStmt& subquery, Spares spares);
+  KeptSource(const QueryContext& queries, const SelectStmt& subquery, TablePtr table);
 
-  // After so many runs these have cost as much as reading will.
-  uint64_t runs_to_pay() const;
-  void read();
+  // Of the runs that search the source themselves.
+  RunCosts& costs() noexcept { return costs_; }
 
-  // Chooses the rows for the present parameters. False: the run is better off without them.
+  // Chooses the rows for the present parameters. When the runs have cost as much as reading will, the source
+  // is read first. False: the run is better off without.
   bool find_rows();
   RowStream& open() { return query_.open_next(); }
 
-  // For who runs the block himself: the numbers of the rows that are chosen, but none if they are many.
+  // For who runs the block himself once the source is hashed: the numbers of the rows that are chosen, but
+  // none if they are many.
+  bool is_hashed() const noexcept { return hashed_.has_value(); }
   std::span<const uint32_t> find_few_rows();
-  const ColumnRows& rows() const noexcept { return rows_; }
+  const ColumnRows& rows() const noexcept { return hashed_->rows(); }
 
  private:
+  bool is_worth_reading() const noexcept;
+  void read();
   Relation read_source() const;
+  std::optional<std::span<const uint32_t>> look_up();
 
   const QueryContext& around_;
   const SelectStmt& subquery_;
-  const Spares spares_;
-  const TablePtr table_;  // null: the source is no table
+  const TablePtr table_;                                      // null: the source is no table
+  const std::optional<std::vector<ColumnPosition>> columns_;  // that are read of it; nothing: all
+  const uint64_t rows_;                                       // that it has
+  RunCosts costs_;
+  bool is_read_ = false;
 
-  ColumnRows rows_;
-  std::optional<JoinIndex> index_;  // nothing when there are no keys, and all rows match
+  const ColumnScope no_names_;
+  const RowEvaluator evaluate_{around_.context, no_names_};
+  JoinKeys keys_;                     // between the parameters and the rows
+  std::optional<HashedRows> hashed_;  // nothing when there are no keys, and all rows match
+  Row values_;                        // scratch: of the left keys
 
   std::shared_ptr<Relation> matching_;  // null until the source is read
   QueryContext queries_;                // has a name for them,

@@ -18,14 +18,13 @@ namespace {
 // Calls `visit` with each batch of the subquery's only column, and gives the collation of that.
 template <class Visit>
 Collation read_batches(SubqueryPlan& plan, Visit visit) {
-  RowStream& rows = plan.open();
-  rows.hand_to([&](Batch& batch) {
+  const std::vector<SourceColumn>& columns = plan.hand_to([&](Batch& batch) {
     poll_cancel(plan.cancel());
     if (!batch.columns.empty()) visit(batch);
     return true;
   });
-  if (rows.columns.size() != 1) throw SqlError(SqlError::SubqueryMultipleColumns);
-  return rows.columns.front().collation;
+  if (columns.size() != 1) throw SqlError(SqlError::SubqueryMultipleColumns);
+  return columns.front().collation;
 }
 
 // The same with each value.

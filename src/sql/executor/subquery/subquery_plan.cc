@@ -1,6 +1,7 @@
 #include "sql/executor/subquery/subquery_plan.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "sql/eval/shortcuts.h"
@@ -13,12 +14,13 @@
 #include "sql/executor/subquery/grouped_runs.h"
 #include "sql/executor/subquery/kept_source.h"
 #include "sql/executor/subquery/prepared_select.h"
+#include "sql/planner/costs.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
 
-constexpr uint64_t kFewRuns = 8;  // for these, reading and keeping all rows never pays
+constexpr uint64_t kFewRuns = 8;  // for these it does not pay to ask whether rows can be kept
 constexpr uint64_t kManyRuns = 64;
 
 bool is_wildcard_or_literal(const SelectColumn& column) {
@@ -93,32 +95,39 @@ SubqueryPlan::~SubqueryPlan() = default;
 void SubqueryPlan::set_values(std::span<const Value> values) {
   references_.run_constants(queries_);
   references_.assign(values, parameters_);
-  // A NULL says nothing about how the others would be found.
-  if (block_ != nullptr && std::ranges::none_of(values, &Value::is_null)) count_run();
+  // For the values of this run it may be another way than for most: nothing equals a NULL. So there is
+  // another try whenever the runs have doubled.
+  if (++runs_ >= kFewRuns && std::has_single_bit(runs_) && kept_ == nullptr && block_ != nullptr)
+    kept_ = KeptSource::plan(queries_, *block_);
   reads_kept_rows_ = kept_ != nullptr && kept_->find_rows();
 }
 
-void SubqueryPlan::count_run() {
-  if (++runs_ == kFewRuns) {
-    kept_ = KeptSource::plan(queries_, *block_);
-    if (kept_ != nullptr) runs_to_keep_ = std::max(kFewRuns, kept_->runs_to_pay());
-  }
-  if (runs_ == runs_to_keep_) kept_->read();
+RunCosts::Run SubqueryPlan::watch_run() {
+  return {kept_ != nullptr && !reads_kept_rows_ ? &kept_->costs() : nullptr, kRowsPerSearch};
 }
 
-RowStream& SubqueryPlan::open() { return reads_kept_rows_ ? kept_->open() : query_.open_next(); }
+const std::vector<SourceColumn>& SubqueryPlan::hand_to(const BatchSink& sink) {
+  const RunCosts::Run run = watch_run();
+  RowStream& rows = reads_kept_rows_ ? kept_->open() : query_.open_next();
+  rows.hand_to(sink);
+  return rows.columns;
+}
 
 bool SubqueryPlan::has_row() {
   if (!search_) search_ = may_be_kept_part(queries_, *block_) ? nullptr : plan_search(queries_, *block_);
-  if (*search_ != nullptr && !reads_kept_rows_) return TableScan(queries_.txn, **search_, context_).next();
+  if (*search_ != nullptr && !reads_kept_rows_) {
+    const RunCosts::Run run = watch_run();
+    return TableScan(queries_.txn, **search_, context_).next();
+  }
   bool has_row = false;
-  open().hand_to([&has_row](Batch&) { return has_row = true; });
+  hand_to([&has_row](Batch&) { return has_row = true; });
   return has_row;
 }
 
 // Rows that are read in vain must not count against a budget.
 bool SubqueryPlan::can_group_runs() {
-  if (runs_ < std::max(kManyRuns, runs_to_keep_) || queries_.txn.limits.budget != nullptr) return false;
+  if (runs_ < kManyRuns || queries_.txn.limits.budget != nullptr) return false;
+  if (kept_ != nullptr && !kept_->is_hashed()) return false;
   if (!grouping_) plan_grouping();
   return *grouping_ != nullptr && Shortcuts::column_loops;
 }

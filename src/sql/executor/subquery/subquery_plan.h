@@ -5,7 +5,9 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <vector>
 
+#include "sql/executor/kept/run_costs.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/row_stream.h"
 #include "sql/executor/subquery/outer_references.h"
@@ -28,9 +30,11 @@ class SubqueryPlan {
   // What the references have read, for the next run. Until then all of the row is NULL.
   void set_values(std::span<const Value> values);
 
-  // Good until the next call.
-  RowStream& open();
-  // Whether a run would give any.
+  // A run for them. It gives the columns, which are good until the next one.
+  const std::vector<SourceColumn>& hand_to(const BatchSink& sink);
+  // The same without any rows,
+  const std::vector<SourceColumn>& find_columns() { return query_.open_next().columns; }
+  // and whether there would be one.
   bool has_row();
 
   // Whether it has run often, and each run aggregates rows of a table that a key or a hash leads to.
@@ -44,7 +48,7 @@ class SubqueryPlan {
  private:
   SubqueryPlan(const QueryContext& around, OuterReferences& references, std::function<StreamPtr()> open);
 
-  void count_run();
+  RunCosts::Run watch_run();
   void plan_grouping();
   const ColumnRows& add_runs_over_kept_rows(std::span<const Value> values);
   ColumnRows add_runs_over_named_rows(std::span<const Value> values);
@@ -59,7 +63,6 @@ class SubqueryPlan {
   std::optional<std::unique_ptr<TableRead>> search_;  // for `has_row`; null: more than WHERE decides
 
   uint64_t runs_ = 0;
-  uint64_t runs_to_keep_ = 0;         // after so many the source is read
   std::unique_ptr<KeptSource> kept_;  // null: each run reads the source itself
   bool reads_kept_rows_ = false;      // the next run does
 

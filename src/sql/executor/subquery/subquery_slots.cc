@@ -136,8 +136,8 @@ Value SubquerySlots::input_slot(uint32_t index, const EvalContext& context) {
 Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
   slot.query->references.read(context.row, queries_.context, slot.values);
   if (!slot.query->is_repeatable) return eval_expr(run(slot), context);
-  slot.results.make_room(kMostResults);
-  SubqueryResults::Place* const place = slot.results.place_of(slot.values);
+  if (slot.results.size() >= kMostResults) slot.results.clear();
+  std::optional<Expr>* const place = slot.results.place_of(slot.values);
   if (place == nullptr) return eval_expr(run(slot), context);
   if (!*place) *place = run(slot);
   return eval_expr(**place, context);
@@ -165,13 +165,13 @@ void SubquerySlots::work_ahead(const Batch& batch) {
 
 void SubquerySlots::run_ahead(Slot& slot, const Batch& batch) const {
   const OuterReferences& references = slot.query->references;
-  slot.results.make_room(kMostGroupedResults);
-  std::vector<SubqueryResults::Place*> places;
+  if (slot.results.size() >= kMostGroupedResults) slot.results.clear();
+  std::vector<std::optional<Expr>*> places;
   Row row(batch.columns.size()), values;  // those of all runs, one behind the other
   for (const uint16_t place : batch.rows) {
     for (const uint32_t column : references.positions()) row[column] = batch.columns[column].at(place);
     references.read(row, queries_.context, slot.values);
-    if (SubqueryResults::Place* const added = slot.results.add_place(slot.values)) {
+    if (std::optional<Expr>* const added = slot.results.add_place(slot.values)) {
       places.push_back(added);
       std::ranges::move(slot.values, std::back_inserter(values));
     }

@@ -7,11 +7,11 @@
 #include <vector>
 
 #include "sql/eval/eval.h"
+#include "sql/executor/kept/results_by_values.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/subquery/outer_references.h"
 #include "sql/executor/subquery/outer_row.h"
 #include "sql/executor/subquery/subquery_plan.h"
-#include "sql/executor/subquery/subquery_results.h"
 
 namespace vorlane {
 
@@ -73,7 +73,7 @@ class SubquerySlots final : public InputSlotSource {
  private:
   struct Slot {
     std::shared_ptr<SlotQuery> query;
-    SubqueryResults results = {};
+    ResultsByValues<Expr> results = {};
     Row values = {};  // scratch: what the references read
     std::unique_ptr<SubqueryPlan> plan = {};
     uint64_t asked = 0;                                 // how often the evaluator has asked for it

@@ -1,0 +1,42 @@
+#include "sql/executor/kept/results_by_values.h"
+
+#include <algorithm>
+
+#include "base/hash.h"
+#include "sql/value/compare.h"
+
+namespace vorlane {
+namespace {
+
+// The hash of NULL is 0, so no usual number may stand for itself.
+constexpr uint64_t kZero = 0xD1B54A32D192ED03;
+
+// `hash_value` does not tell large integers apart that equal the same REAL.
+uint64_t hash_exactly(std::span<const Value> values) noexcept {
+  uint64_t hash = 0;
+  for (const Value& value : values)
+    hash =
+        combine_hash(hash, value.tag() == ValueTag::Integer ? kZero + value.as_integer() : hash_value(value));
+  return hash;
+}
+
+}  // namespace
+
+std::optional<uint32_t> NumberedValues::number_of(std::span<const Value> values) {
+  const auto [entry, is_new] =
+      numbers_.try_emplace(hash_exactly(values), static_cast<uint32_t>(numbers_.size()));
+  if (is_new) {
+    values_.insert(values_.end(), values.begin(), values.end());
+    return entry->second;
+  }
+  const auto known = values_.begin() + entry->second * std::ssize(values);
+  if (!std::equal(values.begin(), values.end(), known, values_identical)) return std::nullopt;
+  return entry->second;
+}
+
+void NumberedValues::clear() {
+  numbers_.clear();
+  values_.clear();
+}
+
+}  // namespace vorlane

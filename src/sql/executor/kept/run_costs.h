@@ -1,0 +1,53 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "txn/visit_scope.h"
+
+namespace vorlane {
+
+// What runs of one plan have cost that searched a source anew each time, in rows that are read in order. Once
+// that is as much as reading all of it takes, its rows are better kept for the runs to come.
+class RunCosts {
+ public:
+  explicit RunCosts(Txn& txn) : visits_(txn) {}
+
+  uint64_t runs() const noexcept { return runs_; }
+  uint64_t of_one_run() const noexcept { return runs_ > 0 ? total_ / runs_ : 0; }
+
+  // Whether it pays by now to keep a source of this size. The more memory that takes, the more the runs must
+  // have cost.
+  bool outweigh(uint64_t rows, uint64_t columns) const noexcept {
+    constexpr uint64_t kFewValues = 1 << 20, kMostPatience = 8;
+    return runs_ > 0 && total_ >= rows * std::clamp<uint64_t>(rows * columns / kFewValues, 1, kMostPatience);
+  }
+
+  // A run that is under way: it costs so much to begin it, and as much as it steps over.
+  class Run {
+   public:
+    // Without costs nothing happens.
+    Run(RunCosts* costs, uint64_t beginning) : costs_(costs) {
+      if (costs == nullptr) return;
+      earlier_visits_ = costs->visits_.count();
+      costs->total_ += beginning;
+      ++costs->runs_;
+    }
+    ~Run() {
+      if (costs_ != nullptr) costs_->total_ += costs_->visits_.count() - earlier_visits_;
+    }
+    Run(const Run&) = delete;
+    Run& operator=(const Run&) = delete;
+
+   private:
+    RunCosts* const costs_;
+    uint64_t earlier_visits_ = 0;
+  };
+
+ private:
+  const VisitScope visits_;
+  uint64_t total_ = 0;
+  uint64_t runs_ = 0;
+};
+
+}  // namespace vorlane
