@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <functional>
+#include <future>
+#include <optional>
 #include <thread>
 
 #include "support/failure.h"
@@ -13,6 +17,7 @@ namespace vorlane {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
 class KeyRegistryTest : public testing::Test {
  protected:
@@ -138,6 +143,40 @@ TEST_F(KeyRegistryTest, CountsWhatIsInUse) {
   }
   registry.check_atoms_not_in_use({{1, 2}});
   registry.check_region_not_in_use(3);
+}
+
+TEST_F(KeyRegistryTest, ALongReadKeepsOnlyThoseWaitingWhoChangeKeys) {
+  KeyRegistry registry = make();
+  std::timed_mutex memory_graph;
+  const auto change_keys = [&] { KeyLifecycleGuard(registry, MemoryGraphLock(memory_graph)); };
+  const auto run = [](auto work) { return std::async(std::launch::async, work); };
+  {
+    std::optional long_read = registry.share_lifecycle();
+    const auto writer = run(change_keys);
+    std::this_thread::sleep_for(100ms);
+    const auto others = run([&] {
+      const MemoryGraphLock plain_write(memory_graph);
+      const SharedKeyLifecycle short_read = registry.share_lifecycle();
+    });
+    EXPECT_EQ(others.wait_for(10s), std::future_status::ready);
+    EXPECT_EQ(writer.wait_for(0s), std::future_status::timeout);
+    long_read.reset();
+  }
+
+  // Beside long reads that overlap it has its turn as well.
+  std::atomic<bool> is_done = false;
+  std::vector<std::future<void>> readers;
+  for (int i = 0; i < 3; ++i)
+    readers.push_back(run([&, i] {
+      std::this_thread::sleep_for(i * 40ms);
+      while (!is_done) {
+        const SharedKeyLifecycle read = registry.share_lifecycle();
+        std::this_thread::sleep_for(120ms);
+      }
+    }));
+  const auto writer = run(change_keys);
+  EXPECT_EQ(writer.wait_for(10s), std::future_status::ready);
+  is_done = true;
 }
 
 }  // namespace
