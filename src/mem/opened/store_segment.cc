@@ -29,10 +29,11 @@ struct SegmentAtoms {
   AnnRows rows;
 };
 
-struct BuiltSegment {
+struct Segment {
+  std::string sealed;
+  NewKey key;
   std::vector<int64_t> atom_ids;
-  SegmentDigest atom_set;
-  SecretBytes plaintext;
+  AnnManifest manifest;
 };
 
 SegmentAtoms read_segment_atoms(const RegionView& view) {
@@ -53,49 +54,47 @@ SegmentAtoms read_segment_atoms(const RegionView& view) {
   return atoms;
 }
 
-// Most of the time goes here, into the graph.
-BuiltSegment build_segment(const Region& region, SegmentAtoms atoms, const CancelFlag* cancel) {
+// The graph takes most of the time, and then the encryption. The id is that of the segment.
+Segment build_segment(const Region& region, int64_t id, SegmentAtoms atoms, const CancelFlag* cancel) {
+  const EmbeddingModel& model = region.model;
   const auto index =
-      AnnIndex::make(std::move(atoms.rows), to_ann_metric(region.model.metric), cancel)->with_graph(cancel);
-  return {std::move(atoms.ids), atoms.fingerprint,
-          encode_sealed_segment_plaintext(region, atoms.fingerprint, atoms.kinds.kinds(), *index, cancel)};
+      AnnIndex::make(std::move(atoms.rows), to_ann_metric(model.metric), cancel)->with_graph(cancel);
+  const SecretBytes plaintext =
+      encode_sealed_segment_plaintext(region, atoms.fingerprint, atoms.kinds.kinds(), *index, cancel);
+  Key32 key;
+  fill_random(key);
+  std::string sealed =
+      content_cipher::seal(derive_content_keys(key), static_cast<uint64_t>(id), view(plaintext));
+
+  const AnnManifest manifest{
+      .segment_b3 = blake3_cancellable(sealed, cancel),
+      .content_fingerprint = atoms.fingerprint,
+      .n = atoms.ids.size(),
+      .chunk_count = static_cast<uint32_t>((sealed.size() + kSealedChunkSize - 1) / kSealedChunkSize),
+      .dim = model.dim,
+      .metric_tag = static_cast<uint8_t>(to_ann_metric(model.metric))};
+  return {
+      std::move(sealed), {id, aes_kw_wrap(region.keys->atom_wrap_key, key)}, std::move(atoms.ids), manifest};
 }
 
-// Returns how many chunks it takes.
-uint32_t write_chunks(RegionWrite& write, std::string_view sealed) {
+void store_segment(RegionWrite& write, const Segment& segment) {
+  write.end_sealed_segment();
   const std::string tree_name = segment_tree_name(write.region().atoms());
   drop_segment_tree(write.connection(), tree_name);  // one without a binding
   WriteTxn& txn = *write.connection().txn().writer();
   OpenTable& tree = txn.create_table(tree_name);
 
-  const auto count = static_cast<uint32_t>((sealed.size() + kSealedChunkSize - 1) / kSealedChunkSize);
+  const uint32_t count = segment.manifest.chunk_count;
   std::string head;
   append_le<uint32_t>(head, count);
   txn.insert(tree, segment_chunk_key(0), head);
   for (uint32_t chunk = 0; chunk < count; ++chunk)
-    txn.insert(tree, segment_chunk_key(chunk + 1), sealed.substr(chunk * kSealedChunkSize, kSealedChunkSize));
-  return count;
+    txn.insert(tree, segment_chunk_key(chunk + 1),
+               std::string_view(segment.sealed).substr(chunk * kSealedChunkSize, kSealedChunkSize));
+  write_segment_binding(write.connection(), write.region().id, write.reserve_keys({&segment.key, 1}).front());
 }
 
-AnnManifest store_segment(RegionWrite& write, const BuiltSegment& built) {
-  const Region& region = write.region();
-  const int64_t id = allocate_ids(write.connection(), kNextAtomId, 1);
-  Key32 key;
-  fill_random(key);
-  const std::string sealed =
-      content_cipher::seal(derive_content_keys(key), static_cast<uint64_t>(id), view(built.plaintext));
-
-  write.end_sealed_segment();
-  const AnnManifest manifest{.segment_b3 = blake3_cancellable(sealed, write.cancel()),
-                             .content_fingerprint = built.atom_set,
-                             .n = built.atom_ids.size(),
-                             .chunk_count = write_chunks(write, sealed),
-                             .dim = region.model.dim,
-                             .metric_tag = static_cast<uint8_t>(to_ann_metric(region.model.metric))};
-  const NewKey new_key{id, aes_kw_wrap(region.keys->atom_wrap_key, key)};
-  write_segment_binding(write.connection(), region.id, write.reserve_keys({&new_key, 1}).front());
-  return manifest;
-}
+int64_t allocate_id(RegionWrite& write) { return allocate_ids(write.connection(), kNextAtomId, 1); }
 
 }  // namespace
 
@@ -105,16 +104,21 @@ AnnManifest persist_sealed_segment(DatabaseCore& database, const Region& region)
   constexpr int kTriesBesideOthers = 3;
   const std::shared_ptr<CancelFlag> cancel = database.effective_cancel_token();
   for (int i = 0; i < kTriesBesideOthers; ++i) {
-    const BuiltSegment built =
-        build_segment(region, read_region(database, region, read_segment_atoms), cancel.get());
-    const auto manifest = write_region(database, region, [&](RegionWrite& write) {
-      const bool are_all_there = std::ranges::includes(ids_to_scan(write), built.atom_ids);
-      return are_all_there ? std::optional(store_segment(write, built)) : std::nullopt;
+    SegmentAtoms atoms = read_region(database, region, read_segment_atoms);
+    const int64_t id = write_region(database, region, allocate_id);
+    const Segment segment = build_segment(region, id, std::move(atoms), cancel.get());
+    const bool is_stored = write_region(database, region, [&](RegionWrite& write) {
+      if (!std::ranges::includes(ids_to_scan(write), segment.atom_ids)) return false;
+      store_segment(write, segment);
+      return true;
     });
-    if (manifest) return *manifest;
+    if (is_stored) return segment.manifest;
   }
   return write_region(database, region, [&](RegionWrite& write) {
-    return store_segment(write, build_segment(region, read_segment_atoms(write), cancel.get()));
+    SegmentAtoms atoms = read_segment_atoms(write);
+    const Segment segment = build_segment(region, allocate_id(write), std::move(atoms), cancel.get());
+    store_segment(write, segment);
+    return segment.manifest;
   });
 } catch (const AnnBuildError& error) {
   throw invalid("sealed ANN build: {}", error.what());
