@@ -173,7 +173,8 @@ std::vector<FunctionDefinition> describe_recall_settings() {
           "ann_cache_status($self, region)",
           "How this region's recall is served: `None` if nothing is cached yet, else a\n"
           "dict whose \"source\" is \"loaded\" (with the segment digest) or \"built\" (with\n"
-          "the refusal text or `None`)."),
+          "the refusal text or `None`). An encrypted region tries its stored index only\n"
+          "for this, which takes as long as its first recall."),
   };
 }
 
