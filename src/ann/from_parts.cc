@@ -30,7 +30,7 @@ class Assembly {
     check_sizes();
     auto points = std::make_shared<Points>(Points{.params = params_, .dim = parts_.dim});
     if (parts_.metric == Metric::Cosine)
-      points->norms = build_cosine_norms(parts_.vectors, parts_.dim, cancel_);
+      points->set_norms(build_cosine_norms(parts_.vectors, parts_.dim, cancel_));
     check_codes();
     check_list_lengths();
     points->by_id = invert_original_ids();

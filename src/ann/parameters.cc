@@ -1,5 +1,6 @@
 #include "ann/parameters.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -32,6 +33,14 @@ void FennoxParams::validate() const {
       throw FennoxError(FennoxError::Overflow, "{}={} exceeds the maximum representable graph parameter {}",
                         name, value, UINT32_MAX);
   }
+}
+
+// As measured in CPU time: for what each candidate of a walk costs, a scan passes so many points.
+bool FennoxParams::is_walked(size_t points, size_t dim, uint64_t list_size) const noexcept {
+  const bool is_linked = sigma_high > sigma_low;  // by walks through the graphs of all cells
+  if (scan_only_max_points == 0 || is_linked) return true;
+  const size_t points_for_candidate = std::clamp<size_t>(30'000 / dim, 25, 100);
+  return points > saturating_product(std::max(list_size, beam_width), points_for_candidate);
 }
 
 }  // namespace vorlane

@@ -17,8 +17,8 @@ struct FennoxParams {
   float vamana_alpha = 1;     // the larger, the more long edges the second pass leaves
   uint64_t seed = 0x46454E4E4F58414E;
 
-  uint64_t scan_only_max_points = 20'000;       // so many points are scanned,
-  uint64_t filtered_scan_max_points = 500'000;  // and so many when they are several cells but not all
+  uint64_t scan_only_max_points = 20'000;       // so many points are scanned; with 0, every cell is walked
+  uint64_t filtered_scan_max_points = 500'000;  // so many are, too, when they are several cells but not all
   uint64_t graph_expansion = 3;                 // a walk keeps this many times the candidates asked for
 
   // A filter that passes a smaller share of the points is answered exactly. Where the two differ, the cells
@@ -38,6 +38,11 @@ struct FennoxParams {
 
   // Fails with `FennoxError`.
   void validate() const;
+
+  // Whether a walk through a cell, which keeps `list_size` candidates, is worth more than measuring all of
+  // its points. Only such cells get a graph: one that is not walked for a short list is not walked for a long
+  // one.
+  bool is_walked(size_t points, size_t dim, uint64_t list_size) const noexcept;
 
   bool is_graph_index(size_t points) const noexcept {
     return metric != Metric::Inner && (scan_only_max_points == 0 || points > scan_only_max_points);

@@ -114,9 +114,14 @@ Points Points::arrange(AnnRows rows, const FennoxParams& params, const CancelFla
 
   if (params.metric == Metric::Cosine) {
     normalize_rows(points.vectors, dim, cancel);
-    points.norms = build_cosine_norms(points.vectors, dim, cancel);
+    points.set_norms(build_cosine_norms(points.vectors, dim, cancel));
   }
   return points;
+}
+
+void Points::set_norms(SecretVector<double> lengths) {
+  norms = std::move(lengths);
+  has_zeros = std::ranges::find(norms, 0) != norms.end();
 }
 
 std::optional<uint32_t> Points::find(int64_t id) const noexcept {

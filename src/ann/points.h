@@ -26,13 +26,16 @@ struct Points {
   std::span<const float> vector(size_t point) const noexcept { return {&vectors[point * dim], dim}; }
   bool is_wiped(uint32_t point) const noexcept { return !wiped.empty() && wiped[point]; }
 
+  void set_norms(SecretVector<double> lengths);
+
   // Nothing for a row that is unknown or wiped.
   std::optional<uint32_t> find(int64_t id) const noexcept;
 
   FennoxParams params;
   uint16_t dim = 0;
   SecretVector<float> vectors;  // under Cosine zero or of length 1,
-  SecretVector<double> norms;   // and only then with their exact lengths here
+  SecretVector<double> norms;   // and only then with their exact lengths here,
+  bool has_zeros = false;       // among which some are 0
   std::vector<int64_t> ids;
   std::vector<uint32_t> by_id;  // all points, in the order of their ids
   Cells cells;

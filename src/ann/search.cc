@@ -1,6 +1,7 @@
 #include "ann/search.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "ann/graph/search_graph.h"
 #include "ann/graph/walk.h"
@@ -10,11 +11,9 @@
 namespace vorlane {
 namespace {
 
-// With no more points for each candidate that is asked for, looking at all is faster than a walk.
-constexpr size_t kFewestPointsPerCandidate = 100;
-
-// Likewise in one cell among many, for each point that its walk would keep.
-constexpr size_t kFewestPointsPerPlace = 4;
+bool is_walked(const Points& points, const SearchRoute& route, uint32_t cell) noexcept {
+  return points.params.is_walked(points.cells.points(cell).size(), points.dim, route.list_size);
+}
 
 SearchRoute::Strategy choose_strategy(const Points& points, const SearchRoute& route) noexcept {
   const FennoxParams& params = points.params;
@@ -25,32 +24,59 @@ SearchRoute::Strategy choose_strategy(const Points& points, const SearchRoute& r
   if (route.matching <= params.scan_only_max_points ||
       (is_partial && route.matching <= params.filtered_scan_max_points))
     return SearchRoute::Scan;
-  return route.matching > kFewestPointsPerCandidate * route.list_size ? SearchRoute::Walk
-                                                                      : SearchRoute::Exact;
+  const bool walks =
+      std::ranges::any_of(route.cells, [&](uint32_t cell) { return is_walked(points, route, cell); });
+  return walks ? SearchRoute::Walk : SearchRoute::Exact;
 }
 
-// Each large cell has a walk of its own; the best candidates of all walks get their exact distances.
-std::vector<Scored> walk_cells(const VectorQuery& query, const SearchGraph& graph, const SearchRoute& route) {
+// Whether the codes, by which walks have chosen these candidates, told the query's neighbours apart. They do
+// not in a group of points that is so dense, or so far from all others, that all of it has one code.
+//
+// By its code, a point that is as near as the last hit is at most that distance and the error of the query's
+// own code away. Where the error is the larger part, and so near candidates fill the list, others were left
+// out.
+bool codes_could_tell(const VectorQuery& query, const Sq8Codes& codes, std::span<const Scored> candidates,
+                      std::span<const Scored> hits) noexcept {
+  const bool is_cosine = query.points().params.metric == Metric::Cosine;
+  const float farthest = hits.back().distance();
+  if (farthest <= (is_cosine ? 1e-6F : 0)) return true;  // nothing is nearer than copies of the query
+  const double reach = std::sqrt(is_cosine ? 2 * farthest : farthest);
+  const double error = std::sqrt(codes.measure_error(query.vector()));
+  return error <= reach || std::sqrt(candidates.back().distance()) > error + reach;
+}
+
+// The candidates of all walks, of which each goes through one cell.
+std::vector<Scored> walk_cells(const VectorQuery& query, const SearchGraph& graph, const SearchRoute& route,
+                               std::span<const uint32_t> cells) {
+  const Points& points = query.points();
   Scratch<Walk> walk;
   Nearest candidates(route.list_size);
-  std::vector<uint32_t> small_cells;
-  for (const uint32_t cell : route.cells) {
-    const PointRange range = query.points().cells.points(cell);
-    if (range.size() <= kFewestPointsPerPlace * route.walk_width) {
-      small_cells.push_back(cell);
-      continue;
-    }
+  for (const uint32_t cell : cells) {
     poll_cancel(query.cancel());
     walk->run(
-        {range, graph.medoids[cell], route.walk_width},
+        {points.cells.points(cell), graph.medoids[cell], route.walk_width},
         [&](uint32_t point) { return graph.graph.row(point); },
-        [&](auto points, float* distances) { graph.codes.measure(query.vector(), points, distances); });
+        [&](auto met, float* distances) { graph.measure(points, query.vector(), met, distances); });
     for (const Scored scored : walk->list()) query.offer(scored, candidates);
   }
-  std::vector<Scored> found = std::move(candidates).take();
-  if (!small_cells.empty())
-    std::ranges::copy(exact_search(query, small_cells, route.k), std::back_inserter(found));
-  return query.nearest_of(found, route.k);
+  return std::move(candidates).take();
+}
+
+// Walks where that is worth it, and gives the best candidates their exact distances. Nothing when the codes
+// have misled the walks.
+std::vector<Scored> walk_and_scan(const VectorQuery& query, const SearchGraph& graph,
+                                  const SearchRoute& route) {
+  std::vector<uint32_t> cells = route.cells;
+  const auto scanned = std::ranges::stable_partition(
+      cells, [&](uint32_t cell) { return is_walked(query.points(), route, cell); });
+  const std::vector<Scored> candidates =
+      walk_cells(query, graph, route, std::span(cells.begin(), scanned.begin()));
+  std::vector<Scored> found = candidates;
+  if (!scanned.empty()) std::ranges::copy(exact_search(query, scanned, route.k), std::back_inserter(found));
+  std::vector<Scored> hits = query.nearest_of(found, route.k);
+  const bool left_some_out = candidates.size() == route.list_size && !hits.empty();
+  if (left_some_out && !codes_could_tell(query, graph.codes, candidates, hits)) return {};
+  return hits;
 }
 
 // Nothing where only an exact search will do.
@@ -58,7 +84,7 @@ std::vector<Scored> search_approximately(const VectorQuery& query, const SearchG
                                          const SearchRoute& route) {
   if (graph.linked != nullptr)
     if (auto found = search_linked(query, graph, route)) return *std::move(found);
-  return route.strategy == SearchRoute::Walk ? walk_cells(query, graph, route) : std::vector<Scored>();
+  return route.strategy == SearchRoute::Walk ? walk_and_scan(query, graph, route) : std::vector<Scored>();
 }
 
 }  // namespace

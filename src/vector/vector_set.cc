@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "ann/build_graph.h"
-#include "ann/points.h"
 #include "base/lock_or_cancel.h"
 #include "base/worker_pool.h"
 
@@ -13,7 +12,7 @@ namespace {
 // A graph that may yet come is counted: with its codes it takes about a third more.
 size_t expected_memory(const AnnIndex& index, std::span<const Dictionary> dictionaries) {
   size_t bytes = index.memory_size();
-  if (index.graph() == nullptr && index.points().params.is_graph_index(index.size())) bytes += bytes / 3;
+  if (index.graph() == nullptr && index.would_use_graph({.k = 1})) bytes += bytes / 3;
   for (const Dictionary& dictionary : dictionaries) bytes += dictionary.memory_size();
   return bytes;
 }

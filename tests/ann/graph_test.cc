@@ -40,6 +40,20 @@ double recall(const AnnIndex& exact, const AnnIndex& index, const AnnSearch& how
   return static_cast<double>(hits) / static_cast<double>(wanted);
 }
 
+// Every tenth is zero, and the others have few dimensions, so that they too are far from most queries.
+AnnRows some_empty(AnnRows rows) {
+  for (size_t i = 0; i < rows.vectors.size(); ++i)
+    if (i / rows.dim % 10 == 0 || i % rows.dim >= 3) rows.vectors[i] = 0;
+  return rows;
+}
+
+// Codes that reach from one far half of them to the other are the same for all in between.
+AnnRows mostly_far(AnnRows rows) {
+  for (size_t i = 0; i < rows.vectors.size(); ++i)
+    if (i / rows.dim % 4 != 0) rows.vectors[i] *= 1e4F;
+  return rows;
+}
+
 AnnRows each_twice(AnnRows rows) {
   const AnnRows once = rows;
   for (size_t i = 0; i < once.ids.size(); ++i)
@@ -62,6 +76,9 @@ TEST(AnnGraph, FindsNearlyAllNeighbours) {
       {"cosine", random_rows(4000, 9), small_with([](FennoxParams& p) { p.metric = Metric::Cosine; })},
       {"long edges", random_rows(4000, 9), small_with([](FennoxParams& p) { p.vamana_alpha = 1.2F; })},
       {"twins", each_twice(random_rows(2000, 9)), kSmall},
+      {"vectors of zeros", some_empty(random_rows(4000, 12)),
+       small_with([](FennoxParams& p) { p.metric = Metric::Cosine; })},
+      {"one code for a thousand", mostly_far(random_rows(4000, 9)), kSmall},
       {"hidden", random_rows(4000, 9), kSmall, {.hidden = hidden}},
       {"cells", random_rows(4000, 9, {4}), kSmall, {.filter = most}},
       {"tiny cells", random_rows(4000, 9, {2, 120}), kSmall},
@@ -104,11 +121,21 @@ TEST(AnnGraph, IsLeftOutWhereItWouldNotHelp) {
   EXPECT_TRUE(graph_of(20'001, Metric::L2));
   EXPECT_FALSE(graph_of(20'001, Metric::Inner));
 
-  const auto index = AnnIndex::make(random_rows(30'000, 1, {4}), Metric::L2, nullptr);
-  EXPECT_TRUE(index->would_use_graph({.k = 74}));
-  EXPECT_FALSE(index->would_use_graph({.k = 75}));
-  EXPECT_FALSE(index->would_use_graph({.k = 1ULL << 62}));
-  EXPECT_FALSE(index->would_use_graph({.k = 1, .filter = {{{0, {0, 1, 2}}}}}));
+  // A cell is walked for so many neighbours at most, and a small one never.
+  const struct {
+    uint16_t dim;
+    std::vector<uint32_t> codes;
+    uint64_t most_neighbours;
+  } cases[] = {{1, {}, 74}, {1, {2}, 37}, {1, {3}, 0}, {600, {}, 149}};
+  for (const auto& [dim, codes, most] : cases) {
+    const auto index = AnnIndex::make(random_rows(30'000, dim, codes), Metric::L2, nullptr);
+    const auto walks = [&](uint64_t k) { return index->would_use_graph({.k = k}); };
+    EXPECT_TRUE(most == 0 || walks(most)) << dim << ", " << most;
+    EXPECT_FALSE(walks(most + 1) || walks(1ULL << 62)) << dim << ", " << most;
+  }
+  const auto filtered = AnnIndex::make(random_rows(60'000, 1, {4}), Metric::L2, nullptr);
+  EXPECT_TRUE(filtered->would_use_graph({.k = 1}));
+  EXPECT_FALSE(filtered->would_use_graph({.k = 1, .filter = {{{0, {0, 1, 2}}}}}));
 }
 
 TEST(AnnGraph, GivesWayWhenItFindsTooLittle) {

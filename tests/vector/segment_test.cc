@@ -197,7 +197,7 @@ TEST(Segment, RefusesGraphsThatWalksCannotTrust) {
     const char* part_of_message;
   } cases[] = {
       {[](IndexParts& parts) { parts.graph.neighbors[0] = 0; }, "graph contains a self-edge at point 0"},
-      {[](IndexParts& parts) { parts.graph.neighbors[1] = 1; }, "point 0 must be strictly increasing"},
+      {[](IndexParts& parts) { parts.graph.neighbors[2] = 0; }, "point 1 must be strictly increasing"},
       {[](IndexParts& parts) { parts.graph.neighbors[parts.graph.offsets[1] - 1] = 20'000; },
        "local-only graph edge 0->20000 crosses partition cells"},
       {[](IndexParts& parts) {

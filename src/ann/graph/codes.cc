@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ann/distance.h"
 #include "ann/error.h"
 #include "ann/points.h"
 #include "base/worker_pool.h"
@@ -109,12 +110,13 @@ void Sq8Codes::measure(std::span<const float> vector, std::span<const uint32_t> 
   l2_squared(vector, {mins.data(), scales.data()}, {codes.data(), points}, distances);
 }
 
-std::vector<Scored> Sq8Codes::score(std::span<const float> vector, std::span<const uint32_t> points) const {
-  std::vector<float> distances(points.size());
-  measure(vector, points, distances.data());
-  std::vector<Scored> scored;
-  for (size_t i = 0; i < points.size(); ++i) scored.emplace_back(distances[i], points[i]);
-  return scored;
+double Sq8Codes::measure_error(std::span<const float> vector) const noexcept {
+  double sum = 0;
+  for (size_t i = 0; i < vector.size(); ++i) {
+    const double error = vector[i] - (double{scales[i]} * encode(vector[i], mins[i], scales[i]) + mins[i]);
+    sum += error * error;
+  }
+  return sum;
 }
 
 void Sq8Codes::validate() const {

@@ -5,7 +5,6 @@
 #include <span>
 #include <vector>
 
-#include "ann/nearest.h"
 #include "base/cancel.h"
 #include "base/huge_pages.h"
 #include "base/secret.h"
@@ -38,7 +37,10 @@ struct Sq8Codes {
   // The squared Euclidean distances from a vector to what the codes of some points stand for.
   void measure(std::span<const float> vector, std::span<const uint32_t> points,
                float* distances) const noexcept;
-  std::vector<Scored> score(std::span<const float> vector, std::span<const uint32_t> points) const;
+
+  // The square of how far a vector is from what its own code stands for. Points that are nearer to it than
+  // that may have the same code.
+  double measure_error(std::span<const float> vector) const noexcept;
 
   bool operator==(const Sq8Codes&) const = default;
 

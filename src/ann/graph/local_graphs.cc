@@ -24,7 +24,8 @@ SeededRandom random_for_cell(const Points& points, uint64_t cell) noexcept {
 size_t find_degree(const Points& points) noexcept {
   uint64_t others = 1;
   for (size_t cell = 0; cell < points.cells.size(); ++cell)
-    others = std::max<uint64_t>(others, points.cells.points(cell).size() - 1);
+    if (const size_t size = points.cells.points(cell).size(); points.params.is_walked(size, points.dim, 0))
+      others = std::max<uint64_t>(others, size - 1);
   return std::min(others, points.params.m_local);
 }
 
@@ -61,6 +62,7 @@ void LocalGraphs::seed(PointRange range) {
 void LocalGraphs::draw_neighbours(uint32_t point, PointRange cell) {
   uint32_t* const list = &targets_[point * degree_];
   uint32_t& size = sizes_[point].all;
+  if (!is_walked(cell)) return;
   if (is_complete(cell)) {
     for (uint32_t other = cell.begin; other < cell.end; ++other)
       if (other != point) list[size++] = other;
@@ -75,7 +77,7 @@ void LocalGraphs::draw_neighbours(uint32_t point, PointRange cell) {
 void LocalGraphs::finish_seeding(uint32_t cell) {
   const PointRange range = points_.cells.points(cell);
   result_.medoids.push_back(centroid_.find_medoid({&cell, 1}));
-  if (!is_complete(range)) {
+  if (is_walked(range) && !is_complete(range)) {
     large_cells_.push_back(cell);
     for (auto& order : orders_) {
       order.resize(range.end);
@@ -135,7 +137,7 @@ std::vector<Pruner::Candidate> LocalGraphs::choose_neighbours(uint32_t point, fl
       {points_.cells.points(cell), result_.medoids[cell], points_.params.beam_width},
       [&](uint32_t from) { return neighbours(from); },
       [&](auto others, float* distances) {
-        result_.codes.measure(points_.vector(point), others, distances);
+        result_.measure(points_, points_.vector(point), others, distances);
       });
 
   const std::span<const uint32_t> seen = walk->expanded();
@@ -178,7 +180,7 @@ void LocalGraphs::store(uint32_t point, std::span<const Pruner::Candidate> list,
   }
 }
 
-// A chain through each cell sees to it that every point can be reached.
+// A chain through each cell sees to it that every point can be reached, as stored indexes promise.
 void LocalGraphs::emit(PointRange range) {
   if (range.begin == 0) {
     size_t edges = 0;

@@ -14,9 +14,10 @@
 
 namespace vorlane {
 
-// Makes a graph in each cell, by the method of Vamana: every point begins with random neighbours, and in two
-// passes looks for better ones by walking through the graph as it stands. The points of a batch do that side
-// by side, so the result depends on the batches, which are fixed, and not on the threads.
+// Makes a graph in each cell that is walked through, by the method of Vamana: every point begins with random
+// neighbours, and in two passes looks for better ones by walking through the graph as it stands. The points
+// of a batch do that side by side, so the result depends on the batches, which are fixed, and not on the
+// threads.
 //
 // The owner calls `seed` for all points, `insert` for all batches and `emit` for all points, each in order.
 class LocalGraphs {
@@ -45,6 +46,9 @@ class LocalGraphs {
 
   std::span<const uint32_t> neighbours(uint32_t point) const noexcept {
     return {&targets_[point * degree_], sizes_[point].all};
+  }
+  bool is_walked(PointRange cell) const noexcept {
+    return points_.params.is_walked(cell.size(), points_.dim, 0);
   }
   bool is_complete(PointRange cell) const noexcept { return cell.size() - 1 <= points_.params.m_local; }
 

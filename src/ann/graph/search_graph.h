@@ -3,10 +3,13 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "ann/graph/codes.h"
 #include "ann/graph/graph.h"
+#include "ann/nearest.h"
+#include "ann/points.h"
 
 namespace vorlane {
 
@@ -18,6 +21,14 @@ struct SearchGraph {
     return codes.codes.size() +
            (graph.offsets.size() + graph.neighbors.size() + medoids.size()) * sizeof(uint32_t);
   }
+
+  // How far some points are from a vector, as walks see it: the squared distances to their codes. Under
+  // Cosine they are twice 1 - cos, so a vector of zeros is at 2. It lies at 1, and many would drown the
+  // neighbours.
+  void measure(const Points& points, std::span<const float> vector, std::span<const uint32_t> others,
+               float* distances) const noexcept;
+  std::vector<Scored> score(const Points& points, std::span<const float> vector,
+                            std::span<const uint32_t> others) const;
 
   Sq8Codes codes;
   Graph graph;

@@ -53,7 +53,8 @@ std::vector<Scored> scan_binary_codes(const VectorQuery& query, const SearchGrap
     }
   }
   Nearest by_bytes(route.list_size);
-  for (const Scored scored : graph.codes.score(query.vector(), points_of(std::move(by_bits).take())))
+  for (const Scored scored :
+       graph.score(query.points(), query.vector(), points_of(std::move(by_bits).take())))
     by_bytes.offer(scored);
   return std::move(by_bytes).take();
 }

@@ -51,7 +51,7 @@ class FilteredWalk {
       entries.push_back(graph_.linked->global_medoid);
     else
       for (const uint32_t cell : route_.cells) entries.push_back(graph_.medoids[cell]);
-    return std::ranges::min(graph_.codes.score(query_.vector(), entries));
+    return std::ranges::min(graph_.score(query_.points(), query_.vector(), entries));
   }
 
   void expand(uint32_t point) {
@@ -60,7 +60,7 @@ class FilteredWalk {
       if (!is_met_[neighbour]) fresh.push_back(neighbour);
       is_met_[neighbour] = true;
     }
-    for (const Scored scored : graph_.codes.score(query_.vector(), fresh)) {
+    for (const Scored scored : graph_.score(query_.points(), query_.vector(), fresh)) {
       if (passes(scored.point())) {
         keep(scored);
       } else if (static_cast<double>(bridges_) < most_bridges_ && score_as_bridge(scored) > least_score_) {
