@@ -46,7 +46,17 @@ void KeptPlace::keep(std::shared_ptr<void> value, uint64_t bytes) {
   entry_ = entries.begin();
   filled_ = true;
   memory_->bytes_ += bytes;
-  while (memory_->bytes_ > memory_->bound_ && entries.size() > 1) entries.back().place->move_entry_to(gone);
+  if (memory_->bytes_ <= memory_->bound_) return;
+
+  // An index of very many vectors may exceed the bound alone. It must not go with the next small thing.
+  bool has_large = false;
+  uint64_t newer = 0;
+  for (auto next = entries.begin(); next != entries.end();) {
+    const KeptMemory::Entry& entry = *next++;
+    const bool stays = entry.bytes > memory_->bound_ ? !std::exchange(has_large, true)
+                                                     : (newer += entry.bytes) <= memory_->bound_;
+    if (!stays) entry.place->move_entry_to(gone);
+  }
 }
 
 std::shared_ptr<void> KeptPlace::use() {

@@ -14,8 +14,8 @@ class DatabaseCore;
 class KeptPlace;
 
 // What an open database keeps only to be fast, in one list under one bound. Above it, what was used longest
-// ago is let go; the newest thing stays, however large it is. Whoever still works with a thing holds it until
-// he is done. Any thread may call it, and nothing is destroyed under its lock.
+// ago is let go. Of things that exceed it alone, the newest stays beside the others. Whoever still works with
+// a thing holds it until he is done. Any thread may call it, and nothing is destroyed under its lock.
 class KeptMemory {
  public:
   KeptMemory();  // bounded by a quarter of the memory that the process may use

@@ -18,10 +18,22 @@ TEST(KeptMemoryTest, LetsGoOfWhatWasUsedLongestAgo) {
   EXPECT_EQ(*a.peek(), 1);
   EXPECT_EQ(memory->bytes(), 80);
 
-  a.keep(a.peek(), 500);
-  EXPECT_EQ(c.peek(), nullptr);
   EXPECT_EQ(*a.take(), 1);
-  EXPECT_EQ(memory->bytes(), 0);
+  EXPECT_EQ(memory->bytes(), 40);
+}
+
+TEST(KeptMemoryTest, AThingBeyondTheBoundTakesNoRoomFromOthers) {
+  const auto memory = std::make_shared<KeptMemory>(100);
+  Kept<const int> huge(memory), small(memory), next(memory), larger(memory);
+  huge.keep(std::make_shared<int>(1), 500);
+  small.keep(std::make_shared<int>(2), 60);
+  next.keep(std::make_shared<int>(3), 60);
+  EXPECT_EQ(small.peek(), nullptr);
+  EXPECT_EQ(*huge.use(), 1);
+  larger.keep(std::make_shared<int>(4), 600);
+  EXPECT_EQ(huge.peek(), nullptr);
+  EXPECT_EQ(*next.peek(), 3);
+  EXPECT_EQ(memory->bytes(), 660);
 }
 
 TEST(KeptMemoryTest, ThingsMayHavePlacesOfTheirOwn) {
