@@ -15,6 +15,16 @@ namespace {
 
 constexpr size_t kMostKeptPages = 256;
 
+// 0 when the root is damaged: that must not stop who only wants to drop the table. All others read it again.
+TxnId txn_id_of_root(ReadTxn& txn, PageId root) {
+  try {
+    return txn.page(root).txn_id();
+  } catch (const StorageError& error) {
+    if (error.kind() != StorageError::PageTampered && error.kind() != StorageError::ChecksumMismatch) throw;
+    return 0;
+  }
+}
+
 }  // namespace
 
 ReadTxn::ReadTxn(TxnManager& manager, Snapshots::Pin snapshot, ReadMemory memory)
@@ -96,7 +106,7 @@ std::optional<TreeInfo> ReadTxn::find_tree(std::string_view name) {
   if (const auto known = trees_.find(name); known != trees_.end()) return known->second;
   const std::optional<TableRecord> table = find_table(name);
   if (!table) return std::nullopt;
-  const TreeInfo tree{table->root, table->depth, table->entries, page(table->root).txn_id()};
+  const TreeInfo tree{table->root, table->depth, table->entries, txn_id_of_root(*this, table->root)};
   trees_.emplace(name, tree);
   return tree;
 }

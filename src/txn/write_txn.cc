@@ -43,8 +43,7 @@ void WriteTxn::poison(const std::exception_ptr& failure) noexcept {
   try {
     std::rethrow_exception(failure);
   } catch (const StorageError& error) {
-    if (error.kind() == StorageError::Interrupted || error.kind() == StorageError::TxnIdExhausted)
-      failure_ = error.kind();
+    if (error.kind() == StorageError::TxnIdExhausted) failure_ = error.kind();
   } catch (...) {
   }
 }
@@ -134,10 +133,13 @@ OpenTable& WriteTxn::create_table(std::string_view name) {
   return table;
 }
 
-void WriteTxn::drop_table(std::string_view name) {
-  OpenTable& table = open_table(name);
+void WriteTxn::drop_table(std::string_view name) { drop(open_table(name), free_tree); }
+
+void WriteTxn::drop_damaged_table(std::string_view name) { drop(open_table(name), free_damaged_tree); }
+
+void WriteTxn::drop(OpenTable& table, void (*free_pages)(WritePages&, PageId, const CancelFlag*)) {
   change([&] {
-    free_tree(pages_, table.tree.root, limits.cancel.get());
+    free_pages(pages_, table.tree.root, limits.cancel.get());
     table.tree = {};
   });
   table.verified_key.reset();

@@ -53,6 +53,8 @@ class WriteTxn final : public Txn {
   OpenTable& open_table(std::string_view name);  // throws `TableNotFound`
   OpenTable& create_table(std::string_view name);
   void drop_table(std::string_view name);
+  // For a table whose entries can all be made again: damaged pages do not keep it.
+  void drop_damaged_table(std::string_view name);
   void rename_table(std::string_view name, std::string_view new_name);
   // Removes all entries and returns how many there were.
   uint64_t clear_table(OpenTable& table);
@@ -127,6 +129,7 @@ class WriteTxn final : public Txn {
   // was committed.
   PagePtr find_own(PageId id) const;
   std::shared_ptr<const WriteView> make_view();
+  void drop(OpenTable& table, void (*free_pages)(WritePages&, PageId, const CancelFlag*));
   PageId add_empty_tree() { return pages_.add(PageType::Leaf).page_id(); }
 
   BTree tree_of(OpenTable& table);

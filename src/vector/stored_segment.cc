@@ -67,6 +67,17 @@ void check_is_own(const SegmentHeader& header, const SegmentHeader& own) {
               "stale: table root stamp changed since the segment was persisted");
 }
 
+// The tree of the table's segment and its header; nothing when it has none.
+std::optional<TreeInfo> find_segment(Txn& txn, std::string_view table, std::string& header) {
+  try {
+    const std::optional<TreeInfo> tree = txn.find_tree(ann_segment_tree(table));
+    return tree && txn.get(*tree, segment_chunk_key(0), header) ? tree : std::nullopt;
+  } catch (const StorageError& error) {
+    if (error.kind() == StorageError::Interrupted) throw;
+    throw Refusal{Refusal::Damaged, fmt::format("header: {}", error.what())};
+  }
+}
+
 // False as well when it cannot be read.
 bool read_chunk(Txn& txn, const TreeInfo& tree, uint32_t number, std::string& chunk) {
   try {
@@ -127,9 +138,9 @@ std::vector<int64_t> find_rows_without_vector(Txn& txn, const TableSchema& table
 }
 
 LoadedSegment load(Txn& txn, const IndexedColumn& column) {
-  const std::optional<TreeInfo> tree = txn.find_tree(ann_segment_tree(column.table.name));
   std::string record;
-  if (!tree || !txn.get(*tree, segment_chunk_key(0), record)) return {};
+  const std::optional<TreeInfo> tree = find_segment(txn, column.table.name, record);
+  if (!tree) return {};
   SegmentHeader header = sound_result<SqlError>("header", [&] { return SegmentHeader::parse(record); });
   check_is_own(header, header_for(column, tree_state(txn, column.table.name)));
 
@@ -162,7 +173,7 @@ std::string segment_chunk_key(uint32_t chunk) {
 
 void drop_ann_segment(WriteTxn& txn, std::string_view table) {
   const std::string name = ann_segment_tree(table);
-  if (txn.find_table(name) != nullptr) txn.drop_table(name);
+  if (txn.find_table(name) != nullptr) txn.drop_damaged_table(name);
 }
 
 // The body is encoded twice, here for its digest, so that it is never in memory as a whole.

@@ -221,6 +221,15 @@ TEST_F(WriteTxnTest, TakesTombstonesForNothing) {
   EXPECT_EQ(read_entries(*txn, txn->default_tree()), Entries({{"b", "1"}, {"c", "2"}}));
 }
 
+TEST_F(WriteTxnTest, DropsADamagedTableOnlyWhereItCanBeMadeAgain) {
+  commit_with([](WriteTxn& txn) { txn.insert(txn.create_table("damaged"), "a", std::string(10000, 'x')); });
+  damage_first_value("damaged");
+  EXPECT_NE(failure_of([&] { commit_with([](WriteTxn& txn) { txn.drop_table("damaged"); }); }), "");
+  EXPECT_EQ(text_of("t"), "a=old ");
+  commit_with([](WriteTxn& txn) { txn.drop_damaged_table("damaged"); });
+  EXPECT_EQ(text_of("damaged"), "no table");
+}
+
 template <char name>
 struct Counter : Companion {
   size_t mark() const noexcept override { return count; }
@@ -232,15 +241,14 @@ struct Counter : Companion {
 TEST_F(WriteTxnTest, IsPoisonedByAFailureUntilItIsRolledBack) {
   commit_with([](WriteTxn& txn) { txn.insert(txn.create_table("damaged"), "a", std::string(10000, 'x')); });
   damage_first_value("damaged");
-  const std::pair<std::function<void(WriteTxn&)>, const char*> failures[] = {
-      {[](WriteTxn& txn) { EXPECT_NE(failure_of([&] { txn.remove(txn.open_table("damaged"), "a"); }), ""); },
-       "write transaction cannot be committed because an earlier mutation failed; roll it back"},
-      {[](WriteTxn& txn) { txn.poison(std::make_exception_ptr(std::bad_alloc())); },
-       "write transaction cannot be committed because an earlier mutation failed; roll it back"},
-      {[](WriteTxn& txn) { txn.poison(std::make_exception_ptr(StorageError(StorageError::Interrupted))); },
-       "the operation was cancelled"},
+  const char* const message =
+      "write transaction cannot be committed because an earlier mutation failed; roll it back";
+  const std::function<void(WriteTxn&)> failures[] = {
+      [](WriteTxn& txn) { EXPECT_NE(failure_of([&] { txn.remove(txn.open_table("damaged"), "a"); }), ""); },
+      [](WriteTxn& txn) { txn.poison(std::make_exception_ptr(std::bad_alloc())); },
+      [](WriteTxn& txn) { txn.poison(std::make_exception_ptr(StorageError(StorageError::Interrupted))); },
   };
-  for (const auto& [fail, message] : failures) {
+  for (const auto& fail : failures) {
     auto txn = manager_->begin_write();
     txn->insert(txn->open_table("t"), "b", "kept");
     txn->companions.get<Counter<'a'>>().count = 1;

@@ -65,13 +65,18 @@ std::optional<uint32_t> count_segment_chunks(Txn& txn, std::string_view tree_nam
 }
 
 bool has_all_segment_chunks(Txn& txn, std::string_view tree_name) {
-  const std::optional<uint32_t> count = count_segment_chunks(txn, tree_name);
-  if (!count) return false;
-  Cursor cursor(txn, txn.open_tree(tree_name).root);
-  for (uint32_t number = 1; number <= *count; ++number)
-    if (const std::string key = segment_chunk_key(number); !cursor.seek(key) || cursor.key() != key)
-      return false;
-  return true;
+  try {
+    const std::optional<uint32_t> count = count_segment_chunks(txn, tree_name);
+    if (!count) return false;
+    Cursor cursor(txn, txn.open_tree(tree_name).root);
+    for (uint32_t number = 1; number <= *count; ++number)
+      if (const std::string key = segment_chunk_key(number); !cursor.seek(key) || cursor.key() != key)
+        return false;
+    return true;
+  } catch (const StorageError& error) {
+    if (error.kind() == StorageError::Interrupted) throw;
+    return false;  // what cannot be read is missing as well
+  }
 }
 
 std::optional<KeyRef> read_segment_binding(Connection& connection, int64_t region_id) {
@@ -116,7 +121,7 @@ void clear_segment_binding(Connection& connection, int64_t region_id) {
 
 void drop_segment_tree(Connection& connection, std::string_view tree_name) {
   WriteTxn& txn = *connection.txn().writer();
-  if (txn.find_table(tree_name) != nullptr) txn.drop_table(tree_name);
+  if (txn.find_table(tree_name) != nullptr) txn.drop_damaged_table(tree_name);
 }
 
 std::optional<KeyRef> remove_sealed_segment(Connection& connection, KeyRegistry& keys, RegionAtoms atoms) {

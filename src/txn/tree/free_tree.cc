@@ -14,18 +14,23 @@ namespace {
 // twice would be used twice.
 class Release {
  public:
-  Release(WritePages& pages, const CancelFlag* cancel) : pages_(pages), cancel_(cancel) {}
+  // Gives the page, or null for one that is freed without knowing what it leads to.
+  using Read = PagePtr (*)(const WritePages&, PageId);
+
+  Release(WritePages& pages, Read read, const CancelFlag* cancel)
+      : pages_(pages), read_(read), cancel_(cancel) {}
 
   void tree(PageId root) {
     for (TreeWalk walk(root); !walk.done();) {
       const PagePtr page = take(walk.next());
-      if (!walk.enter(*page)) values(*page);
+      if (page && !walk.enter(*page)) values(*page);
     }
   }
 
   void chain(PageId first) {
     for (PageId id = first; id != 0;) {
       const PagePtr page = take(id);
+      if (!page) return;
       if (page->page_type() != PageType::Overflow) throw_invalid_page_type(*page);
       id = page->right_child();
     }
@@ -44,24 +49,46 @@ class Release {
     if (!freed_.insert(id))
       throw StorageError(StorageError::CorruptOverflowChain,
                          fmt::format("cycle or duplicate reference to page {}", id));
-    PagePtr page = pages_.peek(id);
+    PagePtr page = read_(pages_, id);
     pages_.free(id);
     return page;
   }
 
   WritePages& pages_;
+  const Read read_;
   const CancelFlag* const cancel_;
   PageIdSet freed_;
 };
 
+PagePtr read_page(const WritePages& pages, PageId id) { return pages.peek(id); }
+
+PagePtr read_page_unless_damaged(const WritePages& pages, PageId id) {
+  try {
+    return pages.peek(id);
+  } catch (const StorageError& error) {
+    switch (error.kind()) {
+      case StorageError::PageTampered:
+      case StorageError::ChecksumMismatch:
+      case StorageError::Io:
+        return {};
+      default:
+        throw;
+    }
+  }
+}
+
 }  // namespace
 
 void free_overflow_chain(WritePages& pages, PageId first, const CancelFlag* cancel) {
-  Release(pages, cancel).chain(first);
+  Release(pages, read_page, cancel).chain(first);
 }
 
 void free_tree(WritePages& pages, PageId root, const CancelFlag* cancel) {
-  Release(pages, cancel).tree(root);
+  Release(pages, read_page, cancel).tree(root);
+}
+
+void free_damaged_tree(WritePages& pages, PageId root, const CancelFlag* cancel) {
+  Release(pages, read_page_unless_damaged, cancel).tree(root);
 }
 
 }  // namespace vorlane

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <functional>
 #include <random>
 #include <thread>
@@ -8,12 +9,15 @@
 #include "core/builder.h"
 #include "core/kept_memory.h"
 #include "core/work_scope.h"
+#include "io/memory_io.h"
+#include "page/leaf_node.h"
 #include "sql/connection/connection.h"
 #include "sql/connection/transaction.h"
 #include "sql/value/value_text.h"
 #include "support/failure.h"
 #include "support/faults.h"
 #include "support/temporary_folder.h"
+#include "txn/whole_file/backup.h"
 #include "txn/write_txn.h"
 #include "vector/reports.h"
 #include "vector/segment_header.h"
@@ -371,9 +375,9 @@ TEST_F(VectorTable, TheStatusOutlastsOnlyRowsThatAreAppended) {
 }
 
 TEST_F(VectorTable, AStoredIndexServesTheFirstSearchUntilTheTableChanges) {
-  fill(21'000);  // enough for a graph, and for several chunks
+  fill(40'000);  // enough for a graph in each of the three cells, and for several chunks
   const AnnManifest manifest = connection_->persist_ann_index("t", "e");
-  EXPECT_EQ(manifest.n, 21'000 - 420);
+  EXPECT_EQ(manifest.n, 40'000 - 800);
   EXPECT_GT(manifest.chunk_count, 1);
   reopen();
   {
@@ -476,6 +480,27 @@ TEST_F(VectorTable, ASegmentThatDoesNotFitIsRefused) {
                             reason.starts_with("index identity") || reason.starts_with("stale");
     EXPECT_EQ(testing::internal::GetCapturedStderr().find(reason) == std::string::npos, is_foreign) << reason;
     EXPECT_EQ(status().substr(0, reason.size()), reason);
+  }
+}
+
+TEST_F(VectorTable, ADamagedPageOfAStoredIndexStopsNobody) {
+  fill(100);
+  for (const char* refusal : {"header: page page:", "missing chunk 1"}) {
+    connection_->persist_ann_index("t", "e");
+    std::unique_ptr<ReadTxn> txn = database_->begin_read();
+    const PageId root = txn->find_tree(ann_segment_tree("t"))->root;
+    const LeafCell chunk = leaf_node::cell_at(txn->page(root), 1);
+    const PageId damaged = *refusal == 'h' ? root : OverflowRef::decode(chunk.value).first_page;
+    txn.reset();
+    std::fstream(folder_ / "db", std::ios::in | std::ios::out)
+            .seekp(static_cast<int64_t>(page_offset(damaged)) + 1000)
+        << "damage";
+    reopen();
+    expect_right_answers();
+    EXPECT_TRUE(status().starts_with(refusal)) << status();
+    execute("DELETE FROM t WHERE id = (SELECT MIN(id) FROM t)");
+    EXPECT_FALSE(has_segment());
+    backup_to(database_->txn_manager(), *std::make_unique<MemoryIo>());
   }
 }
 
