@@ -17,6 +17,7 @@
 #include "sql/json/jsonb.h"
 #include "sql/value/number_text.h"
 #include "sql/value/sql_error.h"
+#include "sql/value/type_mismatch.h"
 #include "sql/value/value_text.h"
 
 namespace vorlane {
@@ -202,7 +203,9 @@ Value cast_to_text_search(const Value& value, ValueTag target, const CancelFlag*
 Value cast_to_vector(const Value& value, DataType target) {
   if (value.tag() == ValueTag::Text) return parse_vector_literal(value.as_text(), target.dimension);
   if (value.data_type() == target) return value;
-  const char* why = value.tag() == ValueTag::Vector ? " (dim mismatch)" : "";
+  const std::string_view why = value.tag() == ValueTag::Vector  ? " (dim mismatch)"
+                               : value.tag() == ValueTag::Array ? kHowToPassVector
+                                                                : "";
   fail(fmt::format("cannot cast {} to {}{}", value.data_type().to_string(), target.to_string(), why));
 }
 
@@ -298,8 +301,10 @@ Value coerce_for_column(Value value, DataType column, bool strict) {
   const DataType type = value.data_type();
   std::optional<Value> converted =
       strict ? coerce_lossless(value, column) : coerce_to(std::move(value), column);
-  if (!converted) throw SqlError(SqlError::TypeMismatch, column.to_string(), type.to_string());
-  return *std::move(converted);
+  if (converted) return *std::move(converted);
+  const bool is_list_for_vector = type.tag == ValueTag::Array && column.tag == ValueTag::Vector;
+  throw SqlError(SqlError::TypeMismatch, column.to_string(),
+                 fmt::format("{}{}", type.to_string(), is_list_for_vector ? kHowToPassVector : ""));
 }
 
 Value parse_vector_literal(std::string_view text, uint16_t dimension) {

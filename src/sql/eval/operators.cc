@@ -24,10 +24,16 @@ bool is_temporal(const Value& value) noexcept {
   return value.tag() >= ValueTag::Time && value.tag() <= ValueTag::Interval;
 }
 
-[[noreturn]] void mismatch(const char* expected, const Value& left, const Value& right,
-                           const char* joint = "and") {
+[[noreturn]] void mismatch(const char* expected, const Value& left, const Value& right) {
   throw SqlError(SqlError::TypeMismatch, expected,
-                 fmt::format("{} {} {}", left.data_type().to_string(), joint, right.data_type().to_string()));
+                 fmt::format("{} and {}", left.data_type().to_string(), right.data_type().to_string()));
+}
+
+[[noreturn]] void refuse_distance(const Value& left, const Value& right) {
+  const bool has_array = left.tag() == ValueTag::Array || right.tag() == ValueTag::Array;
+  throw SqlError(SqlError::TypeMismatch, "VECTOR",
+                 fmt::format("{} vs {}{}", left.data_type().to_string(), right.data_type().to_string(),
+                             has_array ? kHowToPassVector : ""));
 }
 
 Truth logic_operand(const Value& value) {
@@ -175,8 +181,7 @@ bool comparison_holds(const Value& left, BinOp op, const Value& right) noexcept 
 
 Value eval_vector_distance(const Value& left, const Value& right, Metric metric) {
   if (left.is_null() || right.is_null()) return Value();
-  if (left.tag() != ValueTag::Vector || right.tag() != ValueTag::Vector)
-    mismatch("VECTOR", left, right, "vs");
+  if (left.tag() != ValueTag::Vector || right.tag() != ValueTag::Vector) refuse_distance(left, right);
   const auto a = left.as_vector(), b = right.as_vector();
   if (a.size() != b.size())
     throw SqlError(SqlError::InvalidValue,

@@ -224,16 +224,21 @@ void skip_joined_group(Parser& parser) {
   parser.expect(')');
 }
 
+std::string name_refused_source(const Parser& parser, size_t begin) {
+  return "non-table FROM source: " + parser.rendering(begin);
+}
+
 FromItem refuse_source(Parser& parser) {
   ClauseRefusals refusals(parser);
+  const size_t begin = parser.position();
   if (parser.at('(')) {
     skip_joined_group(parser);
   } else {
     parser.take_object_name();
     if (parser.at('(')) parser.skip_group();
   }
+  refusals.note(0, name_refused_source(parser, begin));
   parse_table_alias(parser, refusals);
-  refusals.note(0, "non-table FROM source");
   return {};
 }
 
@@ -289,10 +294,11 @@ FromItem parse_table_factor(Parser& parser) {
 
   ClauseRefusals refusals(parser);
   FromItem item = NamedTableParser(parser).parse();
+  const size_t begin = parser.position();
   if (parser.accept(K::Pivot) || parser.accept(K::Unpivot) || parser.accept(K::MatchRecognize)) {
     parser.skip_group();
+    refusals.note(0, name_refused_source(parser, begin));
     parse_table_alias(parser, refusals);
-    refusals.note(0, "non-table FROM source");
   }
   return item;
 }

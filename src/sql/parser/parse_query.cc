@@ -183,6 +183,8 @@ std::optional<SetOperator> next_set_operator(const Parser& parser) noexcept {
 }
 
 SelectBody parse_set_operand(Parser& parser) {
+  constexpr std::string_view kRefusal = "unsupported set expression: ";
+  const size_t begin = parser.position();
   switch (parser.next().keyword()) {
     case K::Select:
     case K::From:
@@ -196,8 +198,10 @@ SelectBody parse_set_operand(Parser& parser) {
       return {make_box<DeleteStmt>(parse_delete(parser))};
     case K::Values:
       parser.accept(K::Values);
-      do parser.skip_group();
-      while (parser.accept(','));
+      do {
+        parser.skip_group();
+        parser.refuse(kRefusal, begin);  // with the first row
+      } while (parser.accept(','));
       break;
     case K::Table:
       parser.accept(K::Table);
@@ -208,7 +212,7 @@ SelectBody parse_set_operand(Parser& parser) {
       parse_query(parser);
       parser.expect(')');
   }
-  parser.refuse("unsupported set expression");
+  parser.refuse(kRefusal, begin);
   return {make_box<SelectStmt>()};
 }
 

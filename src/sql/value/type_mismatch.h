@@ -12,4 +12,7 @@ inline SqlError type_mismatch(std::string_view expected, const Value& got) {
   return SqlError(SqlError::TypeMismatch, expected, got.data_type().to_string());
 }
 
+// Ends such a message where an array stands for a vector: it was a `list`, or had doubles.
+inline constexpr std::string_view kHowToPassVector = "; from Python, a vector is np.asarray(x, np.float32)";
+
 }  // namespace vorlane

@@ -5,8 +5,10 @@
 #include <algorithm>
 
 #include "base/ascii.h"
+#include "sql/executor/write/view_changes.h"
 #include "sql/parser/parse.h"
 #include "sql/schema/catalog_save.h"
+#include "sql/schema/table_scope.h"
 #include "sql/tree/debug_text.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/value/refuse.h"
@@ -44,6 +46,19 @@ void check_action(const CreateTriggerStmt& create) {
         !statement.as<SelectQuery>())
       refuse(fmt::format("trigger body may only contain INSERT/UPDATE/DELETE/SELECT, got: {}",
                          debug_text(statement)));
+}
+
+// UPDATE OF a column that is not there would never fire.
+void check_event_columns(const DdlContext& ddl, const CreateTriggerStmt& create, const std::string& owner) {
+  std::vector<std::string> names;
+  for (const TriggerEvent& event : create.events) std::ranges::copy(event.columns, std::back_inserter(names));
+  if (names.empty()) return;
+  const TablePtr table = create.timing == TriggerTiming::InsteadOf ? nullptr : ddl.catalog.get_table(owner);
+  const ColumnScope scope =
+      table != nullptr
+          ? table_scope(*table)
+          : scope_of(find_view_columns({ddl.txn, ddl.catalog, ddl.context}, *ddl.catalog.find_view(owner)));
+  for (const std::string& name : names) scope.resolve(name);
 }
 
 // There is one record for a name, so the TEMP tables of other sessions count here.
@@ -93,6 +108,7 @@ void remove_trigger(SchemaObjects& objects, const std::string& owner, std::strin
 void execute_create_trigger(const DdlContext& ddl, const CreateTriggerStmt& create) {
   std::string owner = find_owner(ddl.catalog, create);
   check_action(create);
+  check_event_columns(ddl, create, owner);
   if (is_name_taken(ddl.catalog.objects(), create.name)) {
     if (create.if_not_exists) return;
     refuse(fmt::format("trigger '{}' already exists", create.name));

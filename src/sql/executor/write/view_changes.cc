@@ -30,16 +30,6 @@ Relation read_view(const QueryContext& queries, const ViewDef& view, const std::
   return execute_select(reading, select);
 }
 
-// The view runs only where nothing else tells.
-std::vector<SourceColumn> find_columns(const QueryContext& queries, const ViewDef& view) {
-  const auto names = find_column_names(ViewContext(queries).queries(), parsed_query(view));
-  if (!names) return open_view(queries, view)->columns;
-  std::vector<SourceColumn> columns;
-  for (size_t i = 0; i < names->size(); ++i)
-    columns.push_back({i < view.columns.size() ? view.columns[i] : (*names)[i], {}});
-  return columns;
-}
-
 std::vector<uint32_t> find_positions(const ColumnScope& scope, const std::vector<std::string>& names) {
   std::vector<uint32_t> positions;
   for (const std::string& name : names) {
@@ -126,9 +116,18 @@ std::vector<Row> make_new_rows(const QueryContext& queries, const Relation& old_
 
 }  // namespace
 
+std::vector<SourceColumn> find_view_columns(const QueryContext& queries, const ViewDef& view) {
+  const auto names = find_column_names(ViewContext(queries).queries(), parsed_query(view));
+  if (!names) return open_view(queries, view)->columns;
+  std::vector<SourceColumn> columns;
+  for (size_t i = 0; i < names->size(); ++i)
+    columns.push_back({i < view.columns.size() ? view.columns[i] : (*names)[i], {}});
+  return columns;
+}
+
 Outcome insert_through_view(const QueryContext& queries, const ViewDef& view, const InsertStmt& insert) {
   check_writable(queries, view, TriggerEvent::Insert, insert.table);
-  const std::vector<SourceColumn> columns = find_columns(queries, view);
+  const std::vector<SourceColumn> columns = find_view_columns(queries, view);
   const std::vector<uint32_t> targets = find_insert_targets(columns, insert);
   ViewInsertion insertion(queries, view, columns, targets);
   InsertSource(insert, targets.size()).hand_to(queries, insertion);

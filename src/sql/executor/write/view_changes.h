@@ -6,6 +6,9 @@
 
 namespace vorlane {
 
+// The view runs only where nothing else tells.
+std::vector<SourceColumn> find_view_columns(const QueryContext& queries, const ViewDef& view);
+
 // Changes of a view: its INSTEAD OF triggers fire for each row, and nothing else is written. The outcome is
 // the number of rows, whatever the triggers made of them; RETURNING and ON CONFLICT are not looked at.
 // Without such a trigger they fail with `CannotModifyView`.
