@@ -1,8 +1,11 @@
 #include "python/params.h"
 
+#include <fmt/format.h>
+
 #include "python/json.h"
 #include "python/temporal.h"
 #include "python/vector_arrays.h"
+#include "sql/value/type_mismatch.h"
 
 namespace vorlane {
 namespace {
@@ -80,8 +83,9 @@ Value py_to_sql_value(PyObject* object) {
   if (PyBytes_CheckExact(object)) return blob_from(object);
   if (PyUnicode_CheckExact(object)) return text_from(object);
   if (auto value = find_value(object)) return *std::move(value);
-  raise(PyExc_ValueError,
-        "unsupported SQL parameter type (use None/bool/int/float/str/bytes/datetime/date/time/list/dict)");
+  raise(PyExc_ValueError, fmt::format("unsupported SQL parameter type (use None/bool/int/float/str/bytes/"
+                                      "datetime/date/time/list/dict){}",
+                                      is_numpy_array(object) ? kHowToPassVector : ""));
 }
 
 std::vector<Value> sql_params_from_py(const std::optional<Items>& items) {

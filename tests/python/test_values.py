@@ -128,7 +128,7 @@ nested.append(nested)
         ([1, [2**63]], OverflowError, "integer parameter out of range for a 64-bit INTEGER column"),
         ("\ud800", ValueError, r"'utf-8' codec can't encode character '\ud800' in position 0: surrogates not allowed"),
         ((1, 2), ValueError, UNSUPPORTED),
-        (numpy.array([1.5, 2.5]), ValueError, UNSUPPORTED),
+        (numpy.array([1.5, 2.5]), ValueError, UNSUPPORTED + "; from Python, a vector is np.asarray(x, np.float32)"),
         (numpy.arange(4, dtype="f")[::2], ValueError, "vector parameter must be C-contiguous"),
         (numpy.array([math.inf], "f"), ValueError, "vector parameter contains non-finite values (NaN or inf)"),
         ({"x": {1}}, TypeError, "Object of type set is not JSON serializable"),
