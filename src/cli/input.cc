@@ -5,7 +5,9 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <utility>
 
+#include "base/ascii.h"
 #include "base/huge_pages.h"
 #include "base/utf8.h"
 #include "cli/interrupt.h"
@@ -13,10 +15,23 @@
 
 namespace vorlane {
 
+namespace {
+
+constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+
+// A digit behind the dot makes it a number.
+bool looks_like_command(std::string_view line) noexcept {
+  return line.starts_with('.') && (line.size() == 1 || !is_ascii_digit(line[1]));
+}
+
+}  // namespace
+
 std::optional<InputEntry> InputReader::read_line(std::string_view line) {
+  if (std::exchange(is_at_start_, false) && line.starts_with(kByteOrderMark))
+    line.remove_prefix(kByteOrderMark.size());
   const std::string_view trimmed = trim_white_space(line);
   if (trimmed.empty() && !scanner_.is_in_quotes_or_comment()) return std::nullopt;
-  if (trimmed.starts_with('.') && takes_commands()) return InputEntry{InputEntry::DotCommand, trimmed};
+  if (looks_like_command(trimmed) && takes_commands()) return InputEntry{InputEntry::DotCommand, trimmed};
 
   if (scanner_.is_whole()) {
     lines_.clear();

@@ -54,6 +54,7 @@ class InputReader {
   bool takes_commands() const noexcept;
 
   InputSource source_;
+  bool is_at_start_ = true;
   StatementScanner scanner_;
   std::string lines_;     // since the scanner was last between statements
   bool has_end_ = false;  // of a statement, among them

@@ -173,6 +173,7 @@ Column widths reset.
         "Error: …multiple statements…\nError: .open is unavailable in piped input (x.db)\n",
         1,
     ),
+    "a number is no command": Case(CSV, "\ufeffSELECT abs(1 -\n.5);\n.mode", "0.5\nCurrent mode: csv\n"),
     "settings": Case(
         CSV,
         ".HELP mode\n.help MODE\n.\n.mode BOX\n.timer ON\n.nullvalue\n.timer on x\n.changes on\nDELETE FROM t;\n",
@@ -245,7 +246,7 @@ Usage: .read FILE
 """,
         code=1,
         files={
-            "a": b"SELECT * FROM u;\r\n.read ./a\r\n.open x.db\n.timer on\nSELECT 1;\nSELECT 2",
+            "a": b"\xef\xbb\xbfSELECT * FROM u;\r\n.read ./a\r\n.open x.db\n.timer on\nSELECT 1;\nSELECT 2",
             "bad": b"SELECT 3;\n\xff",
             "q": b".quit",
         },

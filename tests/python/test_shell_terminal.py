@@ -1,9 +1,11 @@
 """The shell as somebody at a terminal sees it."""
 
+import signal
+import termios
 import time
 
 import pytest
-from shell_command import OPEN, PASSPHRASE, Terminal, connect, run
+from shell_command import OPEN, PASSPHRASE, PATIENCE, Terminal, connect, run
 
 CSV = [*OPEN, "--mode", "csv", "--header", "off"]
 LEFT, UP, HOME = "\x1b[D", "\x1b[A", "\x1b[H"
@@ -60,6 +62,14 @@ def test_paste_of_a_thousand_lines(shell):
     assert len(shell.received) < 5000
     shell.enter("", "COMMIT;")
     shell.enter("SELECT count(*) FROM t WHERE length(nickname) = 1;", "1000")
+
+
+def test_a_signal_gives_the_terminal_back(folder):
+    with Terminal(folder, CSV) as shell:
+        shell.wait_for("vorlane>")
+        shell.process.terminate()
+        assert shell.process.wait(PATIENCE) == -signal.SIGTERM
+        assert termios.tcgetattr(shell.slave) == shell.mode_before
 
 
 def test_completion(shell):

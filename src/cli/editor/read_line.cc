@@ -14,9 +14,9 @@ namespace {
 class EditingMode {
  public:
   explicit EditingMode(Terminal& terminal) : terminal_(terminal), raw_(terminal) {
-    terminal_.write("\x1b[?2004h");
+    terminal_.write(kMarkPastes);
   }
-  ~EditingMode() { terminal_.write("\x1b[?2004l"); }
+  ~EditingMode() { terminal_.write(kMarkNoPastes); }
 
  private:
   Terminal& terminal_;

@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "cli/input.h"
-#include "cli/interrupt.h"
 
 namespace vorlane {
 namespace {
@@ -18,6 +17,23 @@ constexpr size_t kReadSize = 4096;
 void drop_last_character(SecretBytes& text) {
   while (!text.empty() && (text.back() & 0xC0) == 0x80) text.pop_back();
   if (!text.empty()) text.pop_back();
+}
+
+// What a signal handler needs to end raw mode.
+int raw_descriptor;
+termios mode_before;
+
+void end_in_old_mode(int signal) {
+  tcsetattr(raw_descriptor, TCSANOW, &mode_before);
+  [[maybe_unused]] const ssize_t written =
+      ::write(raw_descriptor, kMarkNoPastes.data(), kMarkNoPastes.size());
+  ::signal(signal, SIG_DFL);
+  raise(signal);
+}
+
+bool ends_process(int signal) noexcept {
+  struct sigaction action = {};
+  return sigaction(signal, nullptr, &action) == 0 && action.sa_handler == SIG_DFL;
 }
 
 }  // namespace
@@ -32,6 +48,10 @@ Terminal::RawMode::RawMode(Terminal& terminal) {
   terminal.open();
   descriptor_ = terminal.keyboard_;
   if (tcgetattr(descriptor_, &before_) != 0) throw StorageError::last_io_error();
+  raw_descriptor = descriptor_;
+  mode_before = before_;
+  for (const int signal : {SIGHUP, SIGQUIT, SIGTERM})
+    if (ends_process(signal)) endings_.emplace_back(signal, end_in_old_mode);
   termios raw = before_;
   raw.c_iflag &= ~(ICRNL | INLCR | IGNCR | ISTRIP | IXON);
   raw.c_lflag &= ~(ECHO | ECHONL | ICANON | IEXTEN | ISIG);

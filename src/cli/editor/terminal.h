@@ -3,10 +3,12 @@
 #include <termios.h>
 
 #include <cstddef>
+#include <list>
 #include <optional>
 #include <string_view>
 
 #include "base/secret.h"
+#include "cli/interrupt.h"
 #include "cli/output.h"
 
 namespace vorlane {
@@ -21,12 +23,16 @@ struct WindowSize {
 // Nothing when this is no terminal, or one that does not know.
 std::optional<WindowSize> find_window_size(int descriptor) noexcept;
 
+// The terminal marks what is pasted, or does no more.
+inline constexpr std::string_view kMarkPastes = "\x1b[?2004h", kMarkNoPastes = "\x1b[?2004l";
+
 // The keyboard and the screen of whoever runs the shell, also when the standard streams lead elsewhere. They
 // are opened when they are first needed. Failures are StorageErrors, and SIGINT ends a wait with
 // `Interrupted`.
 class Terminal {
  public:
-  // While it lives, keys come one by one and are not shown, and none sends a signal.
+  // While it lives, keys come one by one and are not shown, and none sends a signal. One from elsewhere that
+  // ends the process gives the terminal back first. There is one at a time.
   class RawMode {
    public:
     explicit RawMode(Terminal& terminal);
@@ -37,6 +43,7 @@ class Terminal {
    private:
     int descriptor_;
     termios before_;
+    std::list<SignalScope> endings_;
   };
 
   // One line that is not shown.
