@@ -5,8 +5,6 @@
 
 namespace vorlane {
 
-bool needs_row(const Expr& expr);  // sql/tree/expr_traits.cc
-
 bool stands_still(const Expr& expr, SuppliedRows supplied) {
   const auto varies = [&](const Expr& node) { return needs_row(node) && !supplied.have(node); };
   return !any_expr(expr, varies) && !expr_changes_with_call(expr);

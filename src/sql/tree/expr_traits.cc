@@ -324,8 +324,6 @@ bool expr_is_constant(const Expr& expr) {
 
 bool expr_changes_with_call(const Expr& expr) { return any_expr(expr, changes_with_call); }
 
-bool expr_is_stable(const Expr& expr) { return !any_expr(expr, needs_row) && !expr_changes_with_call(expr); }
-
 bool expr_contains_window_function(const Expr& expr) {
   switch (expr.kind()) {
     case ExprKind::WindowFunction:

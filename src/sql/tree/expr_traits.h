@@ -55,12 +55,12 @@ struct Instability {
 };
 std::optional<Instability> find_instability(const Expr& expr);
 
-// Whether it has one value for the whole statement, which can be worked out before any row is read.
-bool expr_is_constant(const Expr& expr);
+// Whether the node itself, not one below it, has a value only beside a row.
+bool needs_row(const Expr& expr);
 
-// The same for an expression that may also read the clock or the time zone: they stand still while a
-// statement runs, but not from one to the next.
-bool expr_is_stable(const Expr& expr);
+// Whether it has one value for the same parameters, in any statement. `stands_still` tells what has one only
+// while a statement runs.
+bool expr_is_constant(const Expr& expr);
 
 // Whether a window function must run before the expression can be evaluated. IN, BETWEEN, LIKE, COLLATE,
 // FILTER and subqueries are not looked into.

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "sql/eval/stands_still.h"
 #include "sql/parser/parse.h"
 #include "sql/value/sql_error.h"
 
@@ -24,10 +25,11 @@ TEST(ExprProps, Constants) {
 }
 
 TEST(ExprProps, StandStillWithinAStatement) {
-  for (const char* text : {"1 + 2", "now() - $1", "DATE('now')", "DATE($1)"})
-    EXPECT_TRUE(expr_is_stable(parse_stored_expression(text))) << text;
-  for (const char* text : {"a", "1 + random()", "clock_timestamp()", "(SELECT 1)"})
-    EXPECT_FALSE(expr_is_stable(parse_stored_expression(text))) << text;
+  const SuppliedRows of_trigger{.old_and_new = true};
+  for (const char* text : {"1 + 2", "now() - $1", "DATE('now')", "DATE($1)", "new.a + OLD.b"})
+    EXPECT_TRUE(stands_still(parse_stored_expression(text), of_trigger)) << text;
+  for (const char* text : {"a", "1 + random()", "clock_timestamp()", "(SELECT 1)", "excluded.a"})
+    EXPECT_FALSE(stands_still(parse_stored_expression(text), of_trigger)) << text;
 }
 
 TEST(ExprProps, WindowFunctions) {

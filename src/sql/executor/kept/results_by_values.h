@@ -17,6 +17,7 @@ class NumberedValues {
  public:
   // Nothing when other values have taken the place.
   std::optional<uint32_t> number_of(std::span<const Value> values);
+  size_t size() const noexcept { return numbers_.size(); }
   void clear();
 
  private:
@@ -33,19 +34,19 @@ class ResultsByValues {
   // Empty until somebody fills it, and good until `clear`. Null: there is none for these values, and each run
   // is on its own.
   Place* place_of(std::span<const Value> values) {
+    const size_t known = size();
     const auto number = numbers_.number_of(values);
-    if (!number) return nullptr;
-    if (*number == places_.size()) places_.emplace_back();
-    return &places_[*number];
+    if (size() > known) return &places_.emplace_back();
+    return number ? &places_[*number] : nullptr;
   }
   // The same, but null for all values that have been asked about before.
   Place* add_place(std::span<const Value> values) {
-    const size_t known = places_.size();
+    const size_t known = size();
     Place* const place = place_of(values);
-    return places_.size() > known ? place : nullptr;
+    return size() > known ? place : nullptr;
   }
 
-  size_t size() const noexcept { return places_.size(); }
+  size_t size() const noexcept { return numbers_.size(); }
   void clear() {
     numbers_.clear();
     places_.clear();
