@@ -6,68 +6,14 @@
 #include "base/storage_error.h"
 #include "crypto/blake3.h"
 #include "txn/commit/file_header.h"
+#include "txn/commit/slot_choice.h"
 #include "txn/pending_free/update.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {
 namespace {
 
-constexpr TxnId kEndOfTxnIds = TxnId{1} << 63;
 constexpr TxnId kFirstTxnId = 1;
-
-bool is_authenticated(const CommitSlot& slot, const Key32& mac_key) {
-  return slot.format == SlotFormat::V1 && slot.checksum_ok() && slot.verify_mac(mac_key);
-}
-
-bool is_valid(const CommitSlot& slot, const Key32& mac_key, bool v1_required) {
-  if (v1_required) return is_authenticated(slot, mac_key);
-  return slot.checksum_ok() && slot.verify_mac(mac_key);
-}
-
-// The place of the slot in force: the one that the header names, else the other. A slot that is newer but not
-// named belongs to a commit that was not finished.
-size_t choose_slot(const FileHeader& header, const Key32& mac_key, bool v1_required) {
-  for (const CommitSlot& slot : header.slots)
-    if (v1_required && slot.format == SlotFormat::Legacy && slot.checksum_ok())
-      throw StorageError(StorageError::SlotDowngradeDetected);
-  const size_t named = header.active_slot_byte & FileHeader::kActiveSlot;
-  if (is_valid(header.slots[named], mac_key, v1_required)) return named;
-  if (is_valid(header.slots[1 - named], mac_key, v1_required)) return 1 - named;
-  throw StorageError(StorageError::DatabaseCorrupted);
-}
-
-// Whether the last commit is not the one in force, though nothing interrupted it. Its slot is damaged, or the
-// byte that names it.
-bool lost_last_commit(const FileHeader& header, size_t chosen, const Key32& mac_key, bool v1_required) {
-  if (chosen != (header.active_slot_byte & FileHeader::kActiveSlot)) return true;
-  if (header.active_slot_byte & FileHeader::kCommitInProgress) return false;
-  const CommitSlot& other = header.slots[1 - chosen];
-  return other.txn_id > header.slots[chosen].txn_id && is_valid(other, mac_key, v1_required);
-}
-
-void check_slot(const CommitSlot& slot) {
-  if (slot.txn_id >= kEndOfTxnIds) throw StorageError(StorageError::DatabaseCorrupted);
-  if (slot.high_water_mark == 0) return;
-  if (slot.root >= slot.high_water_mark) throw StorageError(StorageError::PageOutOfBounds, slot.root);
-  if (slot.pending_free_head != kNoPage && slot.pending_free_head >= slot.high_water_mark)
-    throw StorageError(StorageError::PageOutOfBounds, slot.pending_free_head);
-}
-
-void write_active_slot_byte(PageIo& io, size_t slot) {
-  const char byte = static_cast<char>(slot);
-  io.write_at(FileHeader::kActiveSlotPlace, {&byte, 1});
-}
-
-// Ends the commit that was interrupted. What it wrote as a slot must not come into force should the chosen
-// slot ever be damaged, for its pages may be used otherwise by then.
-void undo_interrupted_commit(PageIo& io, const FileHeader& header, size_t chosen, const Key32& mac_key,
-                             bool v1_required) {
-  const CommitSlot& other = header.slots[1 - chosen];
-  if (is_valid(other, mac_key, v1_required) && other.txn_id > header.slots[chosen].txn_id)
-    io.write_at(FileHeader::slot_place(1 - chosen), header.slots[chosen].encode());
-  write_active_slot_byte(io, chosen);
-  io.sync();
-}
 
 // The default tree of a new database: one empty leaf, whose hash is that of nothing.
 PagePtr make_first_page() {
@@ -110,17 +56,15 @@ TxnManager::TxnManager(std::unique_ptr<PageIo> io, const StorageKeys& keys, cons
 std::unique_ptr<TxnManager> TxnManager::open(std::unique_ptr<PageIo> io, const StorageKeys& keys,
                                              const StorageOptions& options) {
   const FileHeader header = FileHeader::read(*io);
-  const bool v1_required = options.v1_required || (header.format_flags & FileHeader::kV1Required) != 0;
-  const size_t chosen = choose_slot(header, keys.mac_key, v1_required);
-  check_slot(header.slots[chosen]);
+  const SlotChoice choice(header, keys.mac_key, options.v1_required);
   if (header.active_slot_byte & FileHeader::kCommitInProgress)
-    undo_interrupted_commit(*io, header, chosen, keys.mac_key, v1_required);
+    choice.undo_interrupted_commit(*io);
   else if (options.sync_mode == SyncMode::Full)
     io->sync();  // a process that was killed may have left a commit that a power cut would take back
 
   std::unique_ptr<TxnManager> manager(
-      new TxnManager(std::move(io), keys, options, header.slots[chosen], chosen));
-  manager->fell_back_ = lost_last_commit(header, chosen, keys.mac_key, v1_required);
+      new TxnManager(std::move(io), keys, options, choice.slot(), choice.place()));
+  manager->fell_back_ = choice.lost_last_commit();
   manager->upgrade_header_flag();
   return manager;
 }
@@ -182,7 +126,7 @@ bool TxnManager::upgrade_header_flag() {
 
 void TxnManager::check_slot_seals() {
   for (const CommitSlot& slot : FileHeader::read(*io_).slots)
-    if (!is_authenticated(slot, keys_.mac_key)) throw StorageError(StorageError::DatabaseCorrupted);
+    if (!slot.is_authenticated(keys_.mac_key)) throw StorageError(StorageError::DatabaseCorrupted);
   v1_required_ = true;
 }
 

@@ -15,11 +15,6 @@ namespace {
 
 constexpr size_t kBatch = 64;  // pages that go to the file in one call
 
-void write_active_slot_byte(PageIo& io, size_t byte) {
-  const char value = static_cast<char>(byte);
-  io.write_at(FileHeader::kActiveSlotPlace, {&value, 1});
-}
-
 void seal_pages(const TxnManager& manager, std::span<PagePtr> pages, char* buffer) {
   std::array<Nonce16, kBatch> nonces;
   fill_random({nonces[0].data(), pages.size() * sizeof(Nonce16)});

@@ -128,6 +128,10 @@ bool CommitSlot::verify_mac(const Key32& mac_key) const {
   return format == SlotFormat::Legacy || ct_eq_16(tag, mac(mac_key));
 }
 
+bool CommitSlot::is_authenticated(const Key32& mac_key) const {
+  return format == SlotFormat::V1 && checksum_ok() && verify_mac(mac_key);
+}
+
 const NamedTableEntry* CommitSlot::find_table(uint32_t name_hash) const noexcept {
   const auto found = std::find_if(named_tables.begin(), named_tables.end(),
                                   [&](const NamedTableEntry& table) { return table.name_hash == name_hash; });

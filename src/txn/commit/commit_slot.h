@@ -77,6 +77,9 @@ struct CommitSlot {
   // A legacy slot has no tag and always passes.
   bool verify_mac(const Key32& mac_key) const;
 
+  // A whole V1 slot that was made with this key.
+  bool is_authenticated(const Key32& mac_key) const;
+
   // Null when the slot does not know the table. An entry without a tree counts as none.
   const NamedTableEntry* find_table(uint32_t name_hash) const noexcept;
 

@@ -9,10 +9,6 @@ namespace {
 
 constexpr uint32_t kVersion = 1;
 
-bool is_authenticated(const CommitSlot& slot, const Key32& mac_key) {
-  return slot.format == SlotFormat::V1 && slot.checksum_ok() && slot.verify_mac(mac_key);
-}
-
 }  // namespace
 
 FileHeader FileHeader::decode(std::string_view bytes) {
@@ -57,11 +53,16 @@ std::string FileHeader::encode() const {
   return bytes;
 }
 
+void write_active_slot_byte(PageIo& io, size_t byte) {
+  const char value = static_cast<char>(byte);
+  io.write_at(FileHeader::kActiveSlotPlace, {&value, 1});
+}
+
 bool require_v1_slots(PageIo& io, const Key32& mac_key) {
   const FileHeader header = FileHeader::read(io);
   if (header.format_flags & FileHeader::kV1Required) return true;
   for (const CommitSlot& slot : header.slots)
-    if (!is_authenticated(slot, mac_key)) return false;
+    if (!slot.is_authenticated(mac_key)) return false;
   const char flags = static_cast<char>(header.format_flags | FileHeader::kV1Required);
   io.write_at(FileHeader::kFormatFlagsPlace, {&flags, 1});
   io.sync();

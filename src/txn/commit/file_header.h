@@ -38,6 +38,8 @@ struct FileHeader {
   std::string encode() const;
 };
 
+void write_active_slot_byte(PageIo& io, size_t byte);
+
 // Whether the file accepts V1 slots only. It does from the moment at which both of its slots are
 // authenticated: then this call writes that down.
 bool require_v1_slots(PageIo& io, const Key32& mac_key);

@@ -1,0 +1,49 @@
+#include "txn/commit/slot_choice.h"
+
+#include "base/storage_error.h"
+
+namespace vorlane {
+
+SlotChoice::SlotChoice(const FileHeader& header, const Key32& mac_key, bool v1_required)
+    : header_(header),
+      mac_key_(mac_key),
+      v1_required_(v1_required || (header.format_flags & FileHeader::kV1Required) != 0),
+      place_(header.active_slot_byte & FileHeader::kActiveSlot) {
+  for (const CommitSlot& slot : header.slots)
+    if (v1_required_ && slot.format == SlotFormat::Legacy && slot.checksum_ok())
+      throw StorageError(StorageError::SlotDowngradeDetected);
+  if (!is_valid(slot())) place_ = 1 - place_;
+  if (!is_valid(slot())) throw StorageError(StorageError::DatabaseCorrupted);
+  check();
+}
+
+bool SlotChoice::lost_last_commit() const {
+  if (place_ != (header_.active_slot_byte & FileHeader::kActiveSlot)) return true;
+  return (header_.active_slot_byte & FileHeader::kCommitInProgress) == 0 && other_is_newer();
+}
+
+void SlotChoice::undo_interrupted_commit(PageIo& io) const {
+  if (other_is_newer()) io.write_at(FileHeader::slot_place(1 - place_), slot().encode());
+  write_active_slot_byte(io, place_);
+  io.sync();
+}
+
+bool SlotChoice::is_valid(const CommitSlot& slot) const {
+  return v1_required_ ? slot.is_authenticated(mac_key_) : slot.checksum_ok() && slot.verify_mac(mac_key_);
+}
+
+bool SlotChoice::other_is_newer() const {
+  const CommitSlot& other = header_.slots[1 - place_];
+  return other.txn_id > slot().txn_id && is_valid(other);
+}
+
+void SlotChoice::check() const {
+  const CommitSlot& chosen = slot();
+  if (chosen.txn_id >= kEndOfTxnIds) throw StorageError(StorageError::DatabaseCorrupted);
+  if (chosen.high_water_mark == 0) return;
+  if (chosen.root >= chosen.high_water_mark) throw StorageError(StorageError::PageOutOfBounds, chosen.root);
+  if (chosen.pending_free_head != kNoPage && chosen.pending_free_head >= chosen.high_water_mark)
+    throw StorageError(StorageError::PageOutOfBounds, chosen.pending_free_head);
+}
+
+}  // namespace vorlane
