@@ -6,7 +6,7 @@
 #include "ai/graph/belief_graph.h"
 #include "mem/atoms/atom_hit.h"
 #include "mem/erase/evict.h"
-#include "mem/recall/recall_query.h"
+#include "mem/search/recall_query.h"
 
 namespace vorlane {
 

@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "ai/prompts.h"
-#include "mem/recall/recall_query.h"
+#include "mem/search/recall_query.h"
 
 namespace vorlane {
 

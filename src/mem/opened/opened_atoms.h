@@ -12,7 +12,7 @@
 
 #include "ann/rows.h"
 #include "mem/opened/kind_codes.h"
-#include "mem/recall/atom_search.h"
+#include "mem/search/atom_search.h"
 
 namespace vorlane {
 

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "core/slot_file.h"
-#include "mem/recall/atom_search.h"
 #include "mem/region/ann_slot.h"
+#include "mem/search/atom_search.h"
 #include "vector/reports.h"
 
 namespace vorlane {

@@ -7,8 +7,8 @@
 #include "mem/error.h"
 #include "mem/opened/opened_region.h"
 #include "mem/read_limits.h"
-#include "mem/recall/plaintext_atoms.h"
 #include "mem/region/region_read.h"
+#include "mem/search/plaintext_atoms.h"
 #include "mem/tables/statements.h"
 #include "mem/tables/stored_row.h"
 

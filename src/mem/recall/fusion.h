@@ -4,8 +4,8 @@
 #include <span>
 #include <vector>
 
-#include "mem/recall/candidate.h"
-#include "mem/recall/recall_query.h"
+#include "mem/search/candidate.h"
+#include "mem/search/recall_query.h"
 
 namespace vorlane {
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/cancel.h"
-#include "mem/recall/candidate.h"
+#include "mem/search/candidate.h"
 
 namespace vorlane {
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/cancel.h"
-#include "mem/recall/recall_query.h"
+#include "mem/search/recall_query.h"
 
 namespace vorlane {
 

@@ -2,8 +2,8 @@
 
 #include "mem/edges/fetch_edges.h"
 #include "mem/error.h"
-#include "mem/recall/candidate.h"
 #include "mem/recall/recall.h"
+#include "mem/search/candidate.h"
 
 namespace vorlane {
 

@@ -6,7 +6,7 @@
 
 #include "mem/atoms/atom_hit.h"
 #include "mem/edges/edge.h"
-#include "mem/recall/recall_query.h"
+#include "mem/search/recall_query.h"
 
 namespace vorlane {
 

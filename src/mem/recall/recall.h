@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "mem/atoms/atom_hit.h"
-#include "mem/recall/recall_query.h"
+#include "mem/search/recall_query.h"
 
 namespace vorlane {
 

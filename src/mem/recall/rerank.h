@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "base/cancel.h"
-#include "mem/recall/candidate.h"
-#include "mem/recall/recall_query.h"
+#include "mem/search/candidate.h"
+#include "mem/search/recall_query.h"
 
 namespace vorlane {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mem/recall/recall_query.h"
+#include "mem/search/recall_query.h"
 #include "python/binding/definition.h"
 
 namespace vorlane {

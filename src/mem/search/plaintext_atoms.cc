@@ -1,4 +1,4 @@
-#include "mem/recall/plaintext_atoms.h"
+#include "mem/search/plaintext_atoms.h"
 
 #include <algorithm>
 #include <string>

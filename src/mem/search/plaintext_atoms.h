@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mem/recall/atom_search.h"
+#include "mem/search/atom_search.h"
 
 namespace vorlane {
 

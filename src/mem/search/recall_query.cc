@@ -1,4 +1,4 @@
-#include "mem/recall/recall_query.h"
+#include "mem/search/recall_query.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "mem/recall/candidate.h"
+#include "mem/search/candidate.h"
 
 #include <utility>
 
