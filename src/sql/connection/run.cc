@@ -4,13 +4,10 @@
 
 #include "sql/connection/concurrently.h"
 #include "sql/connection/txn_control.h"
-#include "sql/executor/kept_parts.h"
 #include "sql/executor/query_context.h"
-#include "sql/executor/repeatable.h"
 #include "sql/executor/select/select_from_table.h"
 #include "sql/executor/statement.h"
 #include "sql/program/program.h"
-#include "txn/visit_scope.h"
 
 namespace vorlane {
 namespace {
@@ -34,42 +31,6 @@ std::optional<QueryResult> stream(const QueryContext& queries, const TableSelect
   return result;
 }
 
-// Whoever bounds or counts what is read wants it to be read.
-bool may_keep_result(Txn& txn, const StatementRequest& request) {
-  return request.statement.as<SelectQuery>() && txn.writer() == nullptr && txn.limits.budget == nullptr &&
-         txn.limits.visits.empty();
-}
-
-// Without parameters the whole result is kept. With TEMP tables a name may mean another thing in a view.
-ExecutionResult run_with_parts(KeptResults& kept, Txn& txn, Catalog& catalog, const Statement& statement,
-                               const StatementContext& context, Program& program) {
-  const uint64_t generation = txn.generation();
-  if (context.parameters.empty() || !program.plan.empty() || !catalog.temp_names().empty() ||
-      !kept.takes(generation))
-    return execute_statement(txn, catalog, statement, context, &program.plan);
-  const auto known = program.parts.find<KeptParts>(generation);
-  KeptParts parts = known != nullptr ? *known : KeptParts();
-  const size_t known_count = parts.count();
-  ExecutionResult result = execute_statement(txn, catalog, statement, context, &program.plan, &parts);
-  if (parts.count() > known_count)
-    kept.keep(program.parts, generation, std::make_shared<const KeptParts>(parts), parts.bytes());
-  return result;
-}
-
-ExecutionResult recall_or_run(const Session& session, Txn& txn, Catalog& catalog, const Statement& statement,
-                              const StatementContext& context, Program& program) {
-  const ResultKey key{txn.generation(), context.parameters};
-  if (std::optional<QueryResult> known = program.result.find(key)) {
-    txn.check();
-    return *std::move(known);
-  }
-  const VisitScope visits(txn);
-  ExecutionResult result = run_with_parts(session.kept_results, txn, catalog, statement, context, program);
-  if (visits.count() > kFewEntries && is_repeatable(*statement.as<SelectQuery>(), catalog))
-    program.result.keep(session.kept_results, key, std::get<QueryResult>(result));
-  return result;
-}
-
 ExecutionResult execute(const Session& session, Txn& txn, Catalog& catalog, const StatementRequest& request) {
   struct EndBudget {
     WorkLimits& limits;
@@ -81,11 +42,10 @@ ExecutionResult execute(const Session& session, Txn& txn, Catalog& catalog, cons
   session.kept_results.advance_to(txn.generation());
   const auto program = request.plan != nullptr ? request.plan->find(request.statement, catalog) : nullptr;
   if (program == nullptr) return execute_statement(txn, catalog, request.statement, context);
-  if (const TableSelect* const select = program->plan.select(); select != nullptr && request.visit != nullptr)
+  if (const TableSelect* const select = program->plan().select();
+      select != nullptr && request.visit != nullptr)
     if (auto result = stream({txn, catalog, context}, *select, request)) return *std::move(result);
-  if (may_keep_result(txn, request))
-    return recall_or_run(session, txn, catalog, request.statement, context, *program);
-  return execute_statement(txn, catalog, request.statement, context, &program->plan);
+  return program->run(txn, catalog, context, session.kept_results);
 }
 
 // Transactions of one statement.

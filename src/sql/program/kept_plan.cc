@@ -23,7 +23,7 @@ std::optional<uint64_t> owner_of_names(const Catalog& catalog) {
 
 struct KeptPlan::Entry {
   Entry(const Statement& statement, const Catalog& catalog)
-      : objects(catalog.share_objects()), owner(owner_of_names(catalog)), program{{statement, catalog}} {}
+      : objects(catalog.share_objects()), owner(owner_of_names(catalog)), program(statement, catalog) {}
 
   bool is_good_for(const Catalog& catalog) const {
     return objects.get() == &catalog.objects() && owner == owner_of_names(catalog);

@@ -6,7 +6,7 @@
 namespace vorlane {
 
 class Catalog;
-struct Program;
+class Program;
 struct Statement;
 
 // The program of one parsed statement, kept from run to run. It is good while the catalog has the same
