@@ -5,6 +5,7 @@
 
 #include "sql/encoding/row_codec.h"
 #include "sql/executor/repeatable.h"
+#include "sql/planner/wanted_rows.h"
 #include "sql/tree/walk.h"
 #include "txn/visit_scope.h"
 
@@ -42,6 +43,15 @@ class RecordedBlock final : public RowStream {
     if (copy && visits_->count() > kFewEntries && is_repeatable(block_, queries_.catalog))
       keep(*std::move(copy));
     visits_.reset();
+  }
+
+  // Of other parameters the next run may want other rows.
+  bool narrow(const WantedOutput& wanted) override {
+    WantedOutput few = wanted;
+    few.by_keys_only = true;
+    if (!source_->narrow(few)) return false;
+    visits_.reset();
+    return true;
   }
 
  private:

@@ -43,7 +43,6 @@ StreamPtr open_behind_ctes(const QueryContext& queries, const SelectQuery& query
 
 StreamPtr open_query(const QueryContext& queries, const SelectQuery& query) {
   if (query.ctes.empty()) return open_body(queries, query.body);
-  if (auto merged = inline_single_cte(query)) return open_rewritten_select(queries, *std::move(merged));
   auto derived = derive_ctes(query);
   if (!derived) return open_behind_ctes(queries, query);
   const auto kept = std::make_shared<const SelectQuery>(*std::move(derived));

@@ -9,6 +9,8 @@
 
 namespace vorlane {
 
+struct WantedOutput;
+
 // A query, or an item of FROM, that is open: its columns are known, and what must be there before its first
 // row has been made. It refers to the context and the tree that it was opened with, and serves their thread.
 class RowStream {
@@ -27,6 +29,10 @@ class RowStream {
   // holds what was good for that run only.
   bool reopen() { return serves_again_ && reopen_sources(); }
   void limit_to_one_run() noexcept { serves_again_ = false; }
+
+  // Leaves out rows that the reader does not want, as far as that spares work. To be called before the first
+  // run; the order of the others stays. False: it makes all.
+  virtual bool narrow(const WantedOutput&) { return false; }
 
   // For what it refers to and nobody else has.
   void keep_alive(std::shared_ptr<const void> thing) { kept_alive_.push_back(std::move(thing)); }

@@ -1,10 +1,13 @@
 #include "sql/executor/set_operation.h"
 
+#include <algorithm>
+
 #include "base/cancel.h"
 #include "sql/executor/select/projection.h"
 #include "sql/executor/select/row_window.h"
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/planner/order_keys.h"
+#include "sql/planner/wanted_rows.h"
 #include "sql/value/check_stack.h"
 #include "sql/value/key_table.h"
 #include "sql/value/sql_error.h"
@@ -69,7 +72,26 @@ class SetOperation final : public RowStream {
     compound_.order_by.empty() ? combine(cut) : sort(window.end(), cut);
   }
 
+  bool narrow(const WantedOutput& wanted) override {
+    check_stack();
+    if (!passes_conditions()) return false;
+    WantedOutput of_sides{.conditions = wanted.conditions, .by_keys_only = wanted.by_keys_only};
+    if (only_appends(compound_)) of_sides = wanted;
+    const bool is_narrower = left_->narrow(of_sides);
+    return right_->narrow(of_sides) || is_narrower;
+  }
+
  private:
+  // Whether a condition on the result says the same of the rows of both sides. Where rows are compared, those
+  // that are equal must be so to the condition.
+  bool passes_conditions() const {
+    const std::vector<Collation> collations = collations_of(left_->columns);
+    const auto is_binary = [](Collation collation) { return collation == Collation::Binary; };
+    const bool compares_rows = compound_.op != SetOp::Union || !compound_.all;
+    return !compound_.limit && !compound_.offset && collations == collations_of(right_->columns) &&
+           (!compares_rows || std::ranges::all_of(collations, is_binary));
+  }
+
   bool reopen_sources() override {
     check_stack();
     return left_->reopen() && right_->reopen();

@@ -7,7 +7,6 @@
 #include "base/cancel.h"
 #include "sql/executor/query.h"
 #include "sql/executor/recursive_cte.h"
-#include "sql/executor/select/plain_filter.h"
 #include "sql/executor/set_operation.h"
 #include "sql/planner/join_plan.h"
 #include "sql/planner/output_columns.h"
@@ -20,17 +19,6 @@
 
 namespace vorlane {
 namespace {
-
-// The block behind WITH, where the last entry is its only source and nobody else reads that.
-const SelectStmt* find_only_reader(const SelectQuery& query) {
-  const auto* block = query.body.as<SelectStmt>();
-  const CteDefinition& cte = query.ctes.back();
-  if (query.recursive || block == nullptr || !cte.column_aliases.empty()) return nullptr;
-  // A subquery could read the entry once more.
-  const bool reads_it_once =
-      names_source(block->from, cte.name) && block->joins.empty() && !any_child(*block, expr_has_subquery);
-  return reads_it_once ? block : nullptr;
-}
 
 // Whether it hands its rows on as it makes them.
 bool keeps_no_rows(const SelectBody& body) {
@@ -83,13 +71,21 @@ const FromItem* find_place_for(const SelectQuery& query, size_t entry) {
   return readers == 1 ? place : nullptr;
 }
 
+// Whether the block behind WITH reads the only entry and nothing else.
+bool reads_only_entry(const SelectQuery& query) {
+  const auto* block = query.body.as<SelectStmt>();
+  return query.ctes.size() == 1 && !query.recursive && block != nullptr && block->joins.empty() &&
+         names_source(block->from, query.ctes[0].name) && !any_child(*block, expr_has_subquery);
+}
+
 void derive(SelectQuery& query, size_t entry) {
+  const bool is_only = reads_only_entry(query);
   auto& place = const_cast<FromItem&>(*find_place_for(query, entry));
   CteDefinition& cte = query.ctes[entry];
   for (size_t i = 0; i < cte.column_aliases.size(); ++i)
     cte.body.as<SelectStmt>()->columns[i].alias = cte.column_aliases[i];
   place.name = std::string(place.qualifier());
-  place.subquery = make_box<DerivedTable>(SelectQuery{.body = std::move(cte.body)});
+  place.subquery = make_box<DerivedTable>(SelectQuery{.body = std::move(cte.body)}, false, is_only);
   query.ctes.erase(query.ctes.begin() + static_cast<ptrdiff_t>(entry));
 }
 
@@ -109,13 +105,6 @@ QueryContext execute_ctes(const QueryContext& queries, const SelectQuery& query)
     inner.ctes.add(ascii_lower(cte.name), std::make_shared<const Relation>(std::move(relation)));
   }
   return inner;
-}
-
-std::optional<SelectStmt> inline_single_cte(const SelectQuery& query) {
-  const SelectStmt* block = query.ctes.size() == 1 ? find_only_reader(query) : nullptr;
-  const SelectStmt* filter = block != nullptr ? find_plain_filter(query.ctes[0].body) : nullptr;
-  if (filter == nullptr) return std::nullopt;
-  return merge_filter(*filter, query.ctes[0].name, *block);
 }
 
 std::optional<SelectQuery> derive_ctes(const SelectQuery& query) {

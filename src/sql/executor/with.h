@@ -11,10 +11,6 @@ namespace vorlane {
 // written, each sees those before it, and those that change data do so here and now.
 QueryContext execute_ctes(const QueryContext& queries, const SelectQuery& query);
 
-// WITH c AS (SELECT ... FROM t WHERE ...) SELECT ... FROM c as one block over t, where nobody could tell that
-// from running the entry first.
-std::optional<SelectStmt> inline_single_cte(const SelectQuery& query);
-
 // The query with derived tables in the place of those entries that only one block reads, and can read while
 // their rows come. Nothing when there is none.
 std::optional<SelectQuery> derive_ctes(const SelectQuery& query);

@@ -43,18 +43,6 @@ const Expr& select_item(std::span<const SelectColumn> columns, int64_t position)
   return column.expr;
 }
 
-// What an item of GROUP BY stands for: itself, or an item of the select list that it names by alias or by
-// position.
-const Expr& resolve_key(const Expr& item, std::span<const SelectColumn> columns, const ColumnScope& scope) {
-  const auto* literal = item.as<LiteralExpr>();
-  if (literal != nullptr && literal->value.tag() == ValueTag::Integer)
-    return select_item(columns, literal->value.as_integer());
-  const auto* name = item.as<ColumnExpr>();
-  if (name == nullptr || scope.find(name->name) < ColumnScope::kAmbiguous) return item;
-  const Expr* named = find_by_alias(columns, name->name);
-  return named != nullptr ? *named : item;
-}
-
 // Makes a plan of the expressions that it is given, in the order in which their calls count.
 class GroupPlanner {
  public:
@@ -94,7 +82,7 @@ class GroupPlanner {
 
   GroupPlan finish(const SelectStmt& select) && {
     for (const Expr& item : select.group_by) {
-      plan_.keys.push_back(bound(resolve_key(item, select.columns, source_.scope)));
+      plan_.keys.push_back(bound(resolve_group_key(item, select.columns, source_.scope)));
       plan_.collations.push_back(collation_of(plan_.keys.back()));
     }
     for (uint32_t column = 0; column < source_.width; ++column)
@@ -140,6 +128,17 @@ void move_computed_items(std::vector<Expr>& items, GroupPlan& plan) {
 }
 
 }  // namespace
+
+const Expr& resolve_group_key(const Expr& item, std::span<const SelectColumn> columns,
+                              const ColumnScope& scope) {
+  const auto* literal = item.as<LiteralExpr>();
+  if (literal != nullptr && literal->value.tag() == ValueTag::Integer)
+    return select_item(columns, literal->value.as_integer());
+  const auto* name = item.as<ColumnExpr>();
+  if (name == nullptr || scope.find(name->name) < ColumnScope::kAmbiguous) return item;
+  const Expr* named = find_by_alias(columns, name->name);
+  return named != nullptr ? *named : item;
+}
 
 GroupedBlock plan_grouped_block(const SelectStmt& select, const std::vector<SourceColumn>& output,
                                 const GroupSource& source) {

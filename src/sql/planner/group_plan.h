@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "sql/eval/bind_names.h"
@@ -33,6 +34,11 @@ struct GroupPlan {
 
   size_t width() const noexcept { return source_width + calls.size() + items.size(); }
 };
+
+// What an item of GROUP BY stands for: itself, or an item of the select list that it names by alias or by
+// position. Fails when there is none at that position.
+const Expr& resolve_group_key(const Expr& item, std::span<const SelectColumn> columns,
+                              const ColumnScope& scope);
 
 // The source of a block as its expressions see it.
 struct GroupSource {

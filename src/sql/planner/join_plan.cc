@@ -41,13 +41,6 @@ bool is_always_true(const Expr& expr) {
   return (type == ValueTag::Integer || type == ValueTag::Boolean) && is_true(literal->value);
 }
 
-// Alone a condition may be any value, beside others only a truth value.
-Expr as_truth_value(Expr condition) {
-  CaseExpr truth;
-  truth.branches.push_back({std::move(condition), LiteralExpr{Value::boolean(true)}});
-  return truth;
-}
-
 const BinaryExpr* as_equality(const JoinCondition& condition) {
   const auto* binary = condition.expr.as<BinaryExpr>();
   return binary != nullptr && binary->op == BinOp::Eq ? binary : nullptr;
@@ -131,7 +124,7 @@ class JoinPlanner {
     for (const Expr* conjunct : conjuncts) {
       JoinCondition& condition =
           source.on.emplace_back(read_condition(*conjunct, is_last ? scope_ : source.scope));
-      if (conjuncts.size() == 1 && !condition.is_safe && !gives_boolean(condition.expr))
+      if (conjuncts.size() == 1 && !condition.is_safe)
         condition.expr = as_truth_value(std::move(condition.expr));
       const bool has_subquery = expr_has_subquery(condition.expr);
       if (!has_subquery && !any_expr(condition.expr, is_name)) continue;
@@ -298,7 +291,7 @@ class JoinPlanner {
     const bool has_all_keys = key.as<InputRefExpr>() || from == join || reaches(from, join - 1);
     const bool is_bytewise = effective_collation(side, {}) == Collation::Binary &&
                              effective_collation(key, {}).value_or(Collation::Binary) == Collation::Binary;
-    if (source.table != nullptr && !is_lateral(from) && narrows(to, join) && has_all_keys && is_bytewise &&
+    if (!is_lateral(to) && !is_lateral(from) && narrows(to, join) && has_all_keys && is_bytewise &&
         !any_expr(key, reads_table) && !find_volatile_call(key))
       plan_.links.push_back({to, position, from, counted_from(plan_.sources[from].first_column, key)});
   }

@@ -110,6 +110,13 @@ bool is_safe_condition(const Expr& expr, Types types) {
   }
 }
 
+Expr as_truth_value(Expr condition) {
+  if (gives_boolean(condition)) return condition;
+  CaseExpr truth;
+  truth.branches.push_back({std::move(condition), LiteralExpr{Value::boolean(true)}});
+  return truth;
+}
+
 Expr conjoin(std::vector<Expr> conjuncts) {
   // AND refuses what is no truth value, and a lone condition must do the same.
   Expr joined = gives_boolean(conjuncts.front())

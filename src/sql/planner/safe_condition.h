@@ -16,6 +16,9 @@ namespace vorlane {
 // that, LIKE over a TEXT and the like are safe too.
 bool is_safe_condition(const Expr& expr, std::span<const ValueTag> types = {});
 
+// A whole WHERE or ON may be any value, but beside other conditions it must be a truth value.
+Expr as_truth_value(Expr condition);
+
 // Some of the conditions that an AND joined, as one; there is at least one.
 Expr conjoin(std::vector<Expr> conjuncts);
 

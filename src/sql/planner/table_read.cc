@@ -5,11 +5,13 @@
 #include <utility>
 
 #include "sql/encoding/key_codec.h"
+#include "sql/eval/stands_still.h"
 #include "sql/planner/access_planner.h"
 #include "sql/planner/fold_constants.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/simple_condition.h"
 #include "sql/schema/table_scope.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {
@@ -62,6 +64,14 @@ std::vector<ValueTag> column_types(const TableSchema& table) {
   return types;
 }
 
+// Whether a part that may fail as it is written could turn out to be safe in a run: id = abs($1).
+bool waits_for_constants(const Expr& part, SuppliedRows supplied) {
+  const auto is_unknown = [&](const Expr& expr) {
+    return !expr.as<LiteralExpr>() && stands_still(expr, supplied);
+  };
+  return !is_safe_condition(part) && any_expr(part, is_unknown);
+}
+
 }  // namespace
 
 TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows supplied)
@@ -95,7 +105,7 @@ BoundRead TableRead::bind(const StatementContext& context) const {
   add_other_paths(bound, planner ? &*planner : nullptr);
   fit_to_reader(bound.path);
 
-  bound.may_fail = where_may_fail() || first_by_.is_rest_computed;
+  bound.may_fail = (where_ && where_->may_fail) || first_by_.is_rest_computed;
   return bound;
 }
 
@@ -171,10 +181,15 @@ const SplitDecodePlan* TableRead::split() const {
   return &*split_;
 }
 
-const Expr& TableRead::condition() const {
-  std::call_once(is_bound_,
-                 [&] { bind_names(condition_.emplace(where_->where), table_scope(table_), supplied_); });
-  return *condition_;
+const Expr* TableRead::condition() const {
+  std::call_once(is_bound_, [&] {
+    const auto waits = [&](const Expr* part) { return waits_for_constants(*part, supplied_); };
+    if (std::ranges::any_of(where_->conjuncts, waits)) return;
+    Expr condition = where_->where;
+    bind_names(condition, table_scope(table_), supplied_);
+    condition_ = guarded(std::move(condition));
+  });
+  return condition_ ? &*condition_ : nullptr;
 }
 
 Expr TableRead::condition_of_run(const StatementContext& context) const {
@@ -182,7 +197,11 @@ Expr TableRead::condition_of_run(const StatementContext& context) const {
   fold_constants(condition, context);
   bind_names(condition, table_scope(table_), SuppliedRows::of(context));
   convert_constants(condition, table_, context);
-  return where_may_fail() ? with_safe_parts_first(std::move(condition), column_types(table_)) : condition;
+  return guarded(std::move(condition));
+}
+
+Expr TableRead::guarded(Expr bound) const {
+  return where_->may_fail ? with_safe_parts_first(std::move(bound), column_types(table_)) : bound;
 }
 
 }  // namespace vorlane

@@ -70,18 +70,18 @@ class TableRead {
   // The parts of these, for those who read batches.
   const DecodePlan& decoded() const noexcept { return *decoded_; }
   const SplitDecodePlan* split() const;  // null without a WHERE
-  // For some row.
-  bool where_may_fail() const noexcept { return where_ && where_->may_fail; }
-  // The WHERE with its names as positions: one that cannot fail, for any run, and with the constants of one
-  // worked out, which tell what cannot fail and so comes first.
-  const Expr& condition() const;
+  // The WHERE with its names as positions, and with the constants of one run worked out. What cannot fail
+  // comes first.
   Expr condition_of_run(const StatementContext& context) const;
+  // The same for any run. Null where only the constants tell what cannot fail.
+  const Expr* condition() const;
 
  private:
   void follow_order(BoundRead& bound) const;
   void settle_order(AccessPath& path) const;
   void add_other_paths(BoundRead& bound, const AccessPlanner* planner) const;
   void fit_to_reader(AccessPath& path) const;
+  Expr guarded(Expr bound) const;
 
   const TableSchema& table_;
   std::optional<WhereParts> where_;
@@ -97,7 +97,7 @@ class TableRead {
   // Made when they are first wanted: most lookups never test their WHERE.
   mutable std::once_flag is_split_, is_bound_;
   mutable std::optional<SplitDecodePlan> split_;
-  mutable std::optional<Expr> condition_;
+  mutable std::optional<Expr> condition_;  // nothing: constants decide
 };
 
 }  // namespace vorlane

@@ -1,7 +1,9 @@
 #include "sql/planner/table_select.h"
 
 #include <algorithm>
+#include <iterator>
 
+#include "base/ordered_set.h"
 #include "sql/eval/stands_still.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_columns.h"
@@ -92,8 +94,42 @@ std::list<TableRead> plan_extremes(const TableSchema& table, const SelectStmt& s
   return reads;
 }
 
+// Where a rest of WHERE reads slots, only the end of the read tells how many rows pass. Rows that are equal
+// in the order must then come by their keys, as the sort is to leave them.
+bool gives_sorted_rows(const ColumnOrder& order, const TableSchema& table) {
+  const auto is_sorted_by = [&](ColumnPosition column) {
+    return std::ranges::count(order.columns, column) > 0;
+  };
+  return order.use != ColumnOrder::Beginning &&
+         (order.direction == ScanDirection::Forward || std::ranges::all_of(table.primary_key, is_sorted_by));
+}
+
+std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const TableSelect& plan,
+                                              SuppliedRows supplied) {
+  auto order = find_limited_order(table, plan.select, supplied);
+  if (order && !plan.is_condition_whole && !gives_sorted_rows(*order, table)) order.reset();
+  return order;
+}
+
+std::optional<std::vector<ColumnPosition>> find_read_columns(const TableSchema& table,
+                                                             const SelectStmt& select, SuppliedRows supplied,
+                                                             const SlotReads* slots) {
+  auto columns = find_block_columns(select, table, supplied);
+  if (!columns || slots == nullptr) return columns;
+  columns->insert(columns->end(), slots->columns.begin(), slots->columns.end());
+  if (select.where_clause)
+    std::ranges::copy(expr_column_positions(*select.where_clause, table), std::back_inserter(*columns));
+  make_ordered_set(*columns);
+  return columns;
+}
+
+const Expr* find_condition(const SelectStmt& select, const SlotReads* slots) {
+  if (slots != nullptr) return slots->plain_condition;
+  return select.where_clause ? &*select.where_clause : nullptr;
+}
+
 WantedRows find_wanted_rows(const TableSelect& plan) {
-  return {.where = plan.select.where_clause ? &*plan.select.where_clause : nullptr,
+  return {.where = plan.condition,
           .columns = plan.columns,
           .order = plan.row_order,
           .first_by = plan.limited_by.value_or(ColumnOrder())};
@@ -112,14 +148,17 @@ bool can_run_in_pieces(const SelectStmt& select) {
 }
 
 TableSelect::TableSelect(const TableSchema& table, const SelectStmt& select, SuppliedRows supplied,
-                         RowOrder order)
+                         RowOrder order, const SlotReads* slots)
     : select(select),
       row_order(only_counts_rows(select) ? RowOrder::Any : order),
+      condition(find_condition(select, slots)),
+      is_condition_whole(slots == nullptr || !select.where_clause),
       block(select, source_columns(table), table_scope(table), supplied, table.columns.size()),
-      columns(find_block_columns(select, table, supplied)),
-      limited_by(find_limited_order(table, select, supplied)),
-      nearest(find_nearest_order(table, select, supplied)),
+      columns(find_read_columns(table, select, supplied, slots)),
+      limited_by(find_limited_order(table, *this, supplied)),
+      nearest(slots == nullptr ? find_nearest_order(table, select, supplied) : std::nullopt),
       read(table, find_wanted_rows(*this), supplied),
-      extremes(plan_extremes(table, select, find_wanted_rows(*this), supplied)) {}
+      extremes(slots == nullptr ? plan_extremes(table, select, find_wanted_rows(*this), supplied)
+                                : std::list<TableRead>()) {}
 
 }  // namespace vorlane

@@ -17,17 +17,27 @@ bool keeps_rows_apart(const SelectStmt& select);
 // Whether the block over all rows gives what it gives over any pieces of them, one after the other.
 bool can_run_in_pieces(const SelectStmt& select);
 
-// The plan of a SELECT block over one table, without subqueries. It holds no parameter and never changes: any
-// number of threads may run it, any number of times. The table and the block outlive it.
+// What slots in the place of subqueries change in the reading of a block's table.
+struct SlotReads {
+  const Expr* plain_condition;    // what has been taken out of WHERE since it reads no slot; null: nothing
+  std::vector<uint32_t> columns;  // that the slots read; some may come twice
+};
+
+// The plan of a SELECT block over one table, which has slots in the place of its subqueries. It holds no
+// parameter and never changes: any number of threads may run it, any number of times. The table and the block
+// outlive it.
 struct TableSelect {
   TableSelect(const TableSchema& table, const SelectStmt& select, SuppliedRows supplied,
-              RowOrder order = RowOrder::OfPath);
+              RowOrder order = RowOrder::OfPath, const SlotReads* slots = nullptr);
 
   const SelectStmt& select;
   const RowOrder row_order;
+  const Expr* const condition;    // tested as the rows are read; null: nothing
+  const bool is_condition_whole;  // or else a rest of WHERE reads slots
   const BlockPlan block;
   const std::optional<std::vector<ColumnPosition>> columns;  // that the rest of the block reads; nothing: all
-  // Where OFFSET and LIMIT tell how many rows it takes: the order in which these are the first.
+  // Where OFFSET and LIMIT tell how many of the rows that pass WHERE it takes: the order in which these are
+  // the first.
   const std::optional<ColumnOrder> limited_by;
   const std::optional<NearestOrder> nearest;  // the same where the order is that of a distance
   const TableRead read;

@@ -69,6 +69,8 @@ struct SelectColumn {
 struct DerivedTable {
   SelectQuery query;
   bool lateral = false;
+  // It stands for the only entry of a WITH, and is all that the block behind that reads.
+  bool is_only_entry = false;
   bool operator==(const DerivedTable&) const = default;
 };
 

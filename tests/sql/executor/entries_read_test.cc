@@ -29,6 +29,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   connection.execute("INSERT INTO tags VALUES (1, 'a'), (2, $1)",
                      std::vector{Value::text(std::string("a\0b", 3))});
 
+  connection.execute(
+      "CREATE VIEW pairs AS SELECT e.src, e.dst, n.region FROM edges e JOIN nodes n ON n.id = e.dst");
+
   connection.execute("CREATE TABLE changes (id INTEGER PRIMARY KEY)");
   connection.execute("CREATE TABLE found (dst INTEGER PRIMARY KEY)");
   connection.execute(
@@ -51,7 +54,16 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes WHERE region = 1 AND id > 1996 AND body <> ''", "1997 1999", 4},
       {"SELECT src FROM edges ORDER BY dst DESC LIMIT 2", "500 499", 6},
       {"SELECT body FROM (SELECT * FROM nodes) n WHERE id = 5", "the w5", 1},
-      {"WITH pairs AS (SELECT dst + 1 AS d FROM edges) SELECT d FROM pairs LIMIT 1", "2", 300},
+      {"WITH next AS (SELECT dst + 1 AS d FROM edges) SELECT d FROM next LIMIT 1", "2", 300},
+      {"SELECT dst FROM pairs WHERE src = 100", "400 401 402 403", 9},
+      {"SELECT dst FROM pairs ORDER BY src, dst LIMIT 2", "1 2", 300},
+      {"SELECT p.dst FROM tags t JOIN pairs p ON p.src = t.id WHERE t.id = 2", "8 9 10 11", 10},
+      {"SELECT id FROM (SELECT id FROM nodes UNION ALL SELECT dst FROM edges) q WHERE id = 5", "5 5", 3},
+      {"SELECT n FROM (SELECT src, count(*) AS n FROM edges GROUP BY src) q WHERE src = 7", "4", 5},
+      {"SELECT id, (SELECT src FROM edges WHERE dst = n.id) FROM nodes n ORDER BY id DESC LIMIT 2",
+       "2000 1999", 6},
+      {"SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM edges WHERE dst = n.id) ORDER BY id LIMIT 2",
+       "1 2", 2300},
       {"SELECT b.id FROM nodes a JOIN nodes b ON b.id = a.id + 1 WHERE a.id = 5", "6", 2},
       {"SELECT l.dst FROM nodes n, LATERAL (SELECT dst FROM edges WHERE src = n.id LIMIT 1) l WHERE n.id = 5",
        "20", 2},

@@ -255,7 +255,7 @@ TEST_F(Join, APlanServesOtherParametersUnlessItHoldsThem) {
     for (const auto& [id, first_partner] : {std::pair(5, 1), std::pair(3, 2)}) {
       const Row parameters = {Value::integer(id)};
       context_.parameters = parameters;
-      const PlannedJoin join(queries_, select, plan);
+      PlannedJoin join(queries_, select, plan);
       EXPECT_TRUE(plan == nullptr || (join.plan() == plan) == serves);
       plan = join.plan();
       ColumnRows rows(1);

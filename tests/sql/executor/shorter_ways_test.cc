@@ -74,6 +74,29 @@ TEST_F(ShorterWays, ThroughTreesGiveTheSameRowsInTheSameOrder) {
   }
 }
 
+// A source with a LIMIT makes all its rows, whatever its reader wants.
+TEST_F(ShorterWays, ThroughWhatAReaderWantsGiveTheSameRowsInTheSameOrder) {
+  for (const char* source :
+       {"SELECT x.id, y.a, y.n FROM t x JOIN t y ON y.id = x.a",
+        "SELECT x.id, y.a, y.n FROM t x LEFT JOIN t y ON y.id = x.u ORDER BY y.n DESC",
+        "SELECT id, a, n FROM t WHERE b UNION ALL SELECT u, b, n FROM t",
+        "SELECT id, a, n FROM t WHERE id < 900 UNION SELECT id, a, n FROM t WHERE a < 50",
+        "SELECT id, a, n FROM t EXCEPT SELECT id, b, d FROM t",
+        "SELECT a AS id, b AS a, n FROM t WHERE a > 5",
+        "SELECT max(id) AS id, a, min(n) AS n FROM t GROUP BY 2",
+        "SELECT max(id) AS id, max(a) AS a, n FROM t GROUP BY n", "SELECT DISTINCT b AS id, a, n FROM t",
+        "SELECT id, a, n, (SELECT max(u) FROM t y WHERE y.a = t.b) AS m FROM t"})
+    for (const char* wanted :
+         {"WHERE a = 7", "WHERE id > 1400 AND a > 3", "WHERE n = 'b5' OR id = 5",
+          "WHERE 7 / a >= 1 AND a > 0", "WHERE a IN (SELECT b FROM t WHERE id < 3) AND n > 'a3'",
+          "WHERE id > 9 ORDER BY a DESC LIMIT 4 OFFSET 2", "ORDER BY n, id LIMIT 9", "LIMIT 5",
+          "JOIN t z ON z.id = q.a AND z.id < 4"}) {
+      constexpr auto query = "SELECT * FROM ({}) q {}";
+      expect_same(fmt::format(query, source, wanted),
+                  fmt::format(query, fmt::format("SELECT * FROM ({}) s LIMIT 99999", source), wanted));
+    }
+}
+
 TEST_F(ShorterWays, ThroughListsKeepTheOrderOfTheIndexThatExplainNames) {
   for (const char* named : {"a > 20", "b = 2", "r <= 0", "n > 'a3'", "a > 98", "a > 20 AND 1 / (id + 1) = 0"})
     for (const char* other :

@@ -7,8 +7,9 @@
 #include "base/ascii.h"
 #include "sql/executor/explain/covering.h"
 #include "sql/executor/explain/path_text.h"
+#include "sql/executor/select/plain_filter.h"
+#include "sql/executor/select/source_name.h"
 #include "sql/executor/select/table_functions.h"
-#include "sql/executor/select/view.h"
 #include "sql/planner/constant_values.h"
 #include "sql/planner/select_label.h"
 #include "sql/tree/expr_traits.h"
@@ -32,15 +33,15 @@ Pointer source_as(const std::optional<NamedSource>& source) {
 
 // The block as one over the view's table, where the view is SELECT * of that with at most a WHERE. The
 // executor merges more views than these.
-std::optional<SelectStmt> inline_simple_view(const QueryContext& queries, const ViewDef& view,
-                                             const SelectStmt& select) {
-  const auto plain = select.joins.empty() ? as_filter(queries, view) : std::nullopt;
-  if (!plain || plain->filter.columns.front().kind != SelectColumn::AllColumns ||
-      find_source_table(queries, plain->filter.from.name) != plain->table)
+std::optional<SelectStmt> merge_simple_view(const QueryContext& queries, const SelectStmt& select) {
+  const auto source = select.joins.empty() ? find_stored_source(queries, select.from) : std::nullopt;
+  const SelectStmt* const filter = source ? source->filter : nullptr;
+  if (filter == nullptr || filter->columns.front().kind != SelectColumn::AllColumns ||
+      find_source_table(queries, filter->from.name) != source->table)
     return std::nullopt;
   SelectStmt merged = select;
-  merged.from = {.name = plain->filter.from.name, .alias = select.from.qualifier()};
-  if (const std::optional<Expr>& first = plain->filter.where_clause)
+  merged.from = {.name = filter->from.name, .alias = select.from.qualifier()};
+  if (const std::optional<Expr>& first = filter->where_clause)
     merged.where_clause = select.where_clause ? binary(*first, BinOp::And, *select.where_clause) : *first;
   return merged;
 }
@@ -182,8 +183,8 @@ PlanLines explain_select(const QueryContext& queries, const SelectStmt& select) 
   if (const auto table = source_as<TablePtr>(source))
     return select.joins.empty() ? BlockLines(queries, select).of_table(*table)
                                 : BlockLines(queries, select).of_joined_table();
-  if (const auto view = source_as<ViewPtr>(source)) {
-    const auto merged = inline_simple_view(queries, *view, select);
+  if (source_as<ViewPtr>(source) != nullptr) {
+    const auto merged = merge_simple_view(queries, select);
     return merged ? explain_select(queries, *merged) : BlockLines(queries, select).of_view();
   }
   return BlockLines(queries, select).of_other_rows();

@@ -62,11 +62,12 @@ const Expr& BatchReader::own_condition() {
 void BatchReader::prepare_filter(size_t rows) {
   if (!evaluate_) evaluate_.emplace(RowEvaluator{context_, table_scope(read_.table())});
   rows_tested_ += rows;
-  filters_with_own_ = rows_tested_ > kFewRows || read_.where_may_fail();
+  const Expr* const shared = rows_tested_ > kFewRows ? nullptr : read_.condition();
+  filters_with_own_ = shared == nullptr;
   if (filters_with_own_)
     filter_.emplace(own_condition(), *evaluate_);
   else if (!filter_)
-    filter_.emplace(read_.condition(), *evaluate_);
+    filter_.emplace(*shared, *evaluate_);
 }
 
 }  // namespace vorlane

@@ -194,6 +194,19 @@ ChosenRead choose_read(Txn& txn, const TableRead& read, const StatementContext& 
   return ReadChooser(txn, read, context, limit).choose();
 }
 
+uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit) {
+  const BoundRead bound = read.bind(context);
+  uint64_t fewest = estimate_rows(txn, read.table(), bound.path);
+  for (const PathUnion& parts : bound.other_paths) {
+    uint64_t rows = 0;
+    for (const AccessPath& part : parts) rows += estimate_rows(txn, read.table(), part);
+    fewest = std::min(fewest, rows);
+  }
+  const bool ends_at_limit =
+      (bound.comes_in_order || bound.ordered_path) && (bound.path.answers_where || read.split() == nullptr);
+  return ends_at_limit ? std::min(fewest, limit) : fewest;
+}
+
 uint64_t estimate_rows(Txn& txn, const TableSchema& table, const AccessPath& path) {
   if (path.kind == AccessPath::PkLookup || path.ranges.empty()) return path.ranges.size();
   if (path.kind == AccessPath::InvertedScan) return txn.open_tree(table.name).entries / kRowsPerLookup;

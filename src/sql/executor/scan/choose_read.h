@@ -26,6 +26,9 @@ struct ChosenRead {
 // order, any may be left out.
 ChosenRead choose_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit);
 
+// About how many entries it steps over, where it may end after `limit` rows in the plan's order.
+uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit);
+
 // About how many rows lie on a path.
 uint64_t estimate_rows(Txn& txn, const TableSchema& table, const AccessPath& path);
 

@@ -39,10 +39,19 @@ SelectBlock::SelectBlock(const SelectStmt& select, const std::vector<SourceColum
 
 SelectBlock::~SelectBlock() = default;
 
-void SelectBlock::run(const BatchProducer& produce, const BatchSink& sink) {
+void SelectBlock::run(const BatchProducer& produce, const BatchSink& sink, RowsLie lie) {
   if (!select_.where_clause) return run_after_where(produce, sink);
+  const BatchProducer passing = [&](const BatchSink& passed) {
+    if (lie == RowsLie::Anyhow) return filter(produce, passed);
+    RowWindow first_rows = RowWindow(select_.offset, select_.limit, evaluate_.context).from_first_row();
+    filter(produce, through(first_rows, passed));
+  };
+  run_after_where(passing, sink);
+}
+
+void SelectBlock::filter(const BatchProducer& produce, const BatchSink& sink) {
   if (where_ == nullptr) where_ = std::make_unique<Where>(*select_.where_clause, evaluate_);
-  run_after_where([&](const BatchSink& passed) { produce(through(where_->filter, passed)); }, sink);
+  produce(through(where_->filter, sink));
 }
 
 void SelectBlock::run_after_where(const BatchProducer& produce, const BatchSink& sink) {

@@ -4,14 +4,17 @@
 #include <utility>
 
 #include "sql/executor/join/kept_sides.h"
-#include "sql/executor/scan/read_rows.h"
+#include "sql/executor/kept_parts.h"
+#include "sql/executor/scan/choose_read.h"
 #include "sql/executor/select/block.h"
 #include "sql/executor/select/planned_join.h"
+#include "sql/executor/select/row_window.h"
 #include "sql/executor/select/select_from_table.h"
 #include "sql/executor/select/select_plan.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/planner/table_columns.h"
 #include "sql/planner/table_select.h"
+#include "sql/planner/wanted_rows.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -27,70 +30,104 @@ void keep_plan(const QueryContext& queries, const SelectStmt& select, SelectPlan
   if (queries.plans != nullptr) queries.plans->keep(select, std::move(plan));
 }
 
-// A block without subqueries over one table.
-class TableBlock final : public RowStream {
- public:
-  TableBlock(const QueryContext& queries, std::shared_ptr<const TableSelect> plan)
-      : RowStream(plan->block.output),
-        txn_(queries.txn),
-        plan_(std::move(plan)),
-        block_(plan_->block, {queries.context, table_scope(plan_->read.table())}) {}
-
-  void hand_to(const BatchSink& sink) override { select_from_table(txn_, *plan_, block_, sink); }
-
- private:
-  Txn& txn_;
-  const std::shared_ptr<const TableSelect> plan_;
-  SelectBlock block_;
-};
-
-StreamPtr open_table_block(const QueryContext& queries, const SelectStmt& select, const TableSchema& table,
-                           RowOrder order) {
-  std::shared_ptr<const TableSelect> plan = find_plan(queries, select).table;
-  if (plan == nullptr) {
-    plan = std::make_shared<const TableSelect>(table, select, SuppliedRows::of(queries.context), order);
-    keep_plan(queries, select, {.table = plan});
-  }
-  return std::make_unique<TableBlock>(queries, std::move(plan));
+SelectPlan plan_with_slots(const QueryContext& queries, std::shared_ptr<const PreparedSelect> prepared,
+                           const TableSchema& table, RowOrder order) {
+  const SlotReads reads{prepared->plain_condition ? &*prepared->plain_condition : nullptr,
+                        prepared->slot_columns()};
+  auto plan = std::make_shared<const TableSelect>(table, prepared->select, SuppliedRows::of(queries.context),
+                                                  order, &reads);
+  return {std::move(plan), std::move(prepared)};
 }
 
-class TableBlockWithSlots final : public RowStream {
+// The order in which the rows of a block come, whatever index further conditions name. Nothing: it is that of
+// an index.
+std::optional<RowOrder> find_lasting_order(const TableSelect& plan, const StatementContext& context) {
+  if (plan.row_order != RowOrder::OfPath) return plan.row_order;
+  const TableSchema& table = plan.read.table();
+  if (!follows_key_order(plan_table_access(table, plan.condition, context), table)) return std::nullopt;
+  return RowOrder::OfKey;
+}
+
+// A block over one table.
+class TableBlock final : public RowStream {
  public:
-  TableBlockWithSlots(const QueryContext& queries, std::shared_ptr<const TableSelectWithSlots> plan)
-      : queries_(queries),
-        plan_(std::move(plan)),
-        block_(queries, *plan_->rest, source_columns(plan_->read.table()), table_scope(plan_->read.table())) {
-    columns = block_.output();
-    if (!block_.serves_again()) limit_to_one_run();
+  TableBlock(const QueryContext& queries, SelectPlan plan) : queries_(queries), plan_(std::move(plan)) {
+    columns = open_block();
   }
 
   void hand_to(const BatchSink& sink) override {
-    const BatchProducer scan = [this](const BatchSink& rows) {
-      read_rows(queries_.txn, plan_->read, queries_.context, rows);
-    };
-    block_.run_after_plain_condition(scan, sink);
+    if (block_)
+      select_from_table(queries_.txn, *plan_.table, *block_, sink);
+    else
+      select_from_table(queries_.txn, *plan_.table, *with_slots_, sink);
+  }
+
+  bool narrow(const WantedOutput& wanted) override {
+    if (wanted.is_all()) return false;
+    const std::optional<RowOrder> order = find_lasting_order(*plan_.table, queries_.context);
+    auto narrower = order ? narrow_block(plan_.table->select, wanted, source_columns(table()),
+                                         table_scope(table()), queries_.context)
+                          : std::nullopt;
+    if (!narrower) return false;
+    SelectPlan plan = plan_for(*std::move(narrower), *order);
+    if (wanted.by_keys_only && !reads_few_entries(*plan.table)) return false;
+    // For other values its rows may come as an index lies.
+    if (plan_.table->condition != nullptr && any_expr(*plan_.table->condition, is_outer_value))
+      limit_to_one_run();
+    block_.reset();
+    with_slots_.reset();
+    plan_ = std::move(plan);
+    open_block();
+    return true;
   }
 
  private:
+  const TableSchema& table() const noexcept { return plan_.table->read.table(); }
+
+  const std::vector<SourceColumn>& open_block() {
+    const ColumnScope& scope = table_scope(table());
+    if (plan_.prepared == nullptr)
+      return block_.emplace(plan_.table->block, RowEvaluator{queries_.context, scope}).output();
+    with_slots_.emplace(queries_, *plan_.prepared, source_columns(table()), scope);
+    if (!with_slots_->serves_again()) limit_to_one_run();
+    return with_slots_->output();
+  }
+
+  SelectPlan plan_for(SelectStmt narrower, RowOrder order) {
+    if (plan_.prepared != nullptr)
+      return plan_with_slots(queries_, plan_.prepared->with_block(std::move(narrower)), table(), order);
+    const auto kept = std::make_shared<const SelectStmt>(std::move(narrower));
+    keep_alive(kept);
+    return {std::make_shared<const TableSelect>(table(), *kept, SuppliedRows::of(queries_.context), order)};
+  }
+
+  bool reads_few_entries(const TableSelect& plan) const {
+    const uint64_t limit = plan.limited_by
+                               ? RowWindow(plan.select.offset, plan.select.limit, queries_.context).end()
+                               : UINT64_MAX;
+    return estimate_read(queries_.txn, plan.read, queries_.context, limit) <= kFewEntries;
+  }
+
   const QueryContext& queries_;
-  const std::shared_ptr<const TableSelectWithSlots> plan_;
-  BlockWithSlots block_;
+  SelectPlan plan_;
+  std::optional<SelectBlock> block_;          // without subqueries,
+  std::optional<BlockWithSlots> with_slots_;  // or with slots in their place
 };
 
-StreamPtr open_table_block_with_subqueries(const QueryContext& queries, const SelectStmt& select,
-                                           const TableSchema& table) {
-  auto rest = std::make_shared<const PreparedSelect>(queries, select, table_scope(table));
-  if (rest->slots.empty()) {
-    StreamPtr stream = open_table_block(queries, rest->select, table, RowOrder::OfPath);
-    if (rest->lasts == Lasts::OneRun) stream->limit_to_one_run();
-    stream->keep_alive(std::move(rest));
+StreamPtr open_with_subqueries(const QueryContext& queries, const SelectStmt& select,
+                               const TableSchema& table, RowOrder order) {
+  auto prepared = std::make_shared<const PreparedSelect>(queries, select, table_scope(table));
+  if (prepared->slots.empty()) {
+    StreamPtr stream = select_over_table(queries, prepared->select, table, order);
+    if (prepared->lasts == Lasts::OneRun) stream->limit_to_one_run();
+    stream->keep_alive(std::move(prepared));
     return stream;
   }
-  auto plan = std::make_shared<const TableSelectWithSlots>(table, rest, SuppliedRows::of(queries.context));
   // Only running them tells the columns of WITH entries.
-  if (rest->lasts == Lasts::Always && queries.ctes.empty())
-    keep_plan(queries, select, {.table_with_slots = plan});
-  return std::make_unique<TableBlockWithSlots>(queries, std::move(plan));
+  const bool serves_other_runs = prepared->lasts == Lasts::Always && queries.ctes.empty();
+  SelectPlan plan = plan_with_slots(queries, std::move(prepared), table, order);
+  if (serves_other_runs) keep_plan(queries, select, plan);
+  return std::make_unique<TableBlock>(queries, std::move(plan));
 }
 
 // A block over joins. These are opened for each run, with the plan of the last one if that serves.
@@ -98,46 +135,67 @@ class JoinBlock final : public RowStream {
  public:
   JoinBlock(const QueryContext& queries, const SelectStmt& select)
       : queries_(queries),
-        select_(select),
+        select_(&select),
         plan_(find_plan(queries, select).join),
-        join_(std::in_place, queries, select, plan_ != nullptr ? plan_->join : nullptr),
-        join_plan_(join_->plan()),
-        sides_(queries, select, join_plan_, has_kept_plan() ? queries.parts : nullptr) {
-    columns = contains_subquery(select) ? prepare_subqueries() : bind_block();
-    if (!join_plan_->serves_other_runs) limit_to_one_run();
+        join_(std::in_place, queries, select, plan_ != nullptr ? plan_->join : nullptr) {
+    columns = open_block();
   }
 
   void hand_to(const BatchSink& sink) override {
-    const BatchProducer joined = [this](const BatchSink& rows) { join_->run(rows, &sides_); };
+    const BatchProducer joined = [this](const BatchSink& rows) { join_->run(rows, &*sides_); };
     block_ ? block_->run(joined, sink) : with_slots_->run(joined, sink);
   }
 
+  bool narrow(const WantedOutput& wanted) override {
+    const std::vector<SourceColumn> source = join_->columns();
+    auto narrower = narrow_block(*select_, wanted, source, scope_of(source), queries_.context);
+    if (!narrower) return false;
+    const auto kept = std::make_shared<const SelectStmt>(*std::move(narrower));
+    if (!join_->narrow(*kept, wanted)) return false;
+    keep_alive(kept);
+    select_ = &*kept;
+    block_.reset();
+    with_slots_.reset();
+    plan_ = nullptr;
+    open_block();
+    return true;
+  }
+
  private:
+  const std::vector<SourceColumn>& open_block() {
+    join_plan_ = join_->plan();
+    if (!join_plan_->serves_other_runs) limit_to_one_run();
+    sides_.emplace(queries_, *select_, join_plan_, has_kept_plan() ? queries_.parts : nullptr);
+    return contains_subquery(*select_) ? prepare_subqueries() : bind_block();
+  }
+
   bool has_kept_plan() const noexcept { return plan_ != nullptr && plan_->join == join_plan_; }
 
   const std::vector<SourceColumn>& bind_block() {
     if (!has_kept_plan()) {
-      plan_ = std::make_shared<const JoinSelect>(select_, join_plan_, SuppliedRows::of(queries_.context));
-      if (join_plan_->serves_other_runs) keep_plan(queries_, select_, {.join = plan_});
+      plan_ = std::make_shared<const JoinSelect>(*select_, join_plan_, SuppliedRows::of(queries_.context));
+      if (join_plan_->serves_other_runs) keep_plan(queries_, *select_, {.join = plan_});
     }
     return block_.emplace(plan_->block, RowEvaluator{queries_.context, join_plan_->scope}).output();
   }
 
   const std::vector<SourceColumn>& prepare_subqueries() {
-    prepared_.emplace(queries_, behind_join(select_, *join_plan_), join_plan_->scope);
+    prepared_.emplace(queries_, behind_join(*select_, *join_plan_), join_plan_->scope);
     with_slots_.emplace(queries_, *prepared_, join_plan_->columns, join_plan_->scope);
     if (!with_slots_->serves_again()) limit_to_one_run();
     return with_slots_->output();
   }
 
-  bool reopen_sources() override { return join_.emplace(queries_, select_, join_plan_).plan() == join_plan_; }
+  bool reopen_sources() override {
+    return join_.emplace(queries_, *select_, join_plan_).plan() == join_plan_;
+  }
 
   const QueryContext& queries_;
-  const SelectStmt& select_;
+  const SelectStmt* select_;
   std::shared_ptr<const JoinSelect> plan_;  // null with subqueries
   std::optional<PlannedJoin> join_;
-  const std::shared_ptr<const JoinPlan> join_plan_;
-  KeptSides sides_;
+  std::shared_ptr<const JoinPlan> join_plan_;
+  std::optional<KeptSides> sides_;
   std::optional<SelectBlock> block_;        // without subqueries,
   std::optional<PreparedSelect> prepared_;  // or with them
   std::optional<BlockWithSlots> with_slots_;
@@ -146,19 +204,27 @@ class JoinBlock final : public RowStream {
 class StreamBlock final : public RowStream {
  public:
   StreamBlock(const QueryContext& queries, const SelectStmt& select, StreamPtr source)
-      : source_(std::move(source)), scope_(scope_of(source_->columns)) {
+      : select_(select),
+        context_(queries.context),
+        source_(std::move(source)),
+        scope_(scope_of(source_->columns)) {
     if (!contains_subquery(select)) {
       columns = block_.emplace(select, source_->columns, scope_, queries.context).output();
-      return;
+    } else {
+      prepared_.emplace(queries, select, scope_);
+      whole_ = prepared_->with_whole_where();
+      columns = with_slots_.emplace(queries, *prepared_, source_->columns, scope_).output();
+      if (!with_slots_->serves_again()) limit_to_one_run();
     }
-    columns =
-        with_slots_.emplace(queries, prepared_.emplace(queries, select, scope_), source_->columns, scope_)
-            .output();
-    if (!with_slots_->serves_again()) limit_to_one_run();
+    // The source hears the present values of OLD and NEW.
+    const auto is_supplied = [&](const Expr& expr) { return SuppliedRows::of(context_).have(expr); };
+    if (context_.trigger_rows != nullptr && any_expr(select, is_supplied)) limit_to_one_run();
   }
 
   void hand_to(const BatchSink& sink) override {
     check_stack();
+    if (!std::exchange(has_told_source_, true))
+      source_->narrow(find_wanted_output(block(), scope_, context_));
     const BatchProducer produce = [this](const BatchSink& rows) {
       // The way of a batch up through nested blocks takes as much stack again as the way down.
       source_->hand_to([&rows](Batch& batch) {
@@ -169,24 +235,43 @@ class StreamBlock final : public RowStream {
     block_ ? block_->run(produce, sink) : with_slots_->run(produce, sink);
   }
 
+  // It goes on making all, but its source may not.
+  bool narrow(const WantedOutput& wanted) override {
+    check_stack();
+    const auto narrower = narrow_block(block(), wanted, source_->columns, scope_, context_);
+    if (!narrower) return false;
+    WantedOutput of_source = find_wanted_output(*narrower, scope_, context_);
+    of_source.by_keys_only = wanted.by_keys_only;
+    return has_told_source_ = source_->narrow(of_source);
+  }
+
  private:
   bool reopen_sources() override { return source_->reopen(); }
 
+  const SelectStmt& block() const noexcept { return whole_ ? *whole_ : select_; }
+
+  const SelectStmt& select_;
+  const StatementContext& context_;
   const StreamPtr source_;
   const ColumnScope scope_;
   std::optional<SelectBlock> block_;        // without subqueries,
   std::optional<PreparedSelect> prepared_;  // or with them
   std::optional<BlockWithSlots> with_slots_;
+  std::optional<SelectStmt> whole_;  // the block with what its subqueries have given, if it has any
+  bool has_told_source_ = false;     // what is wanted of it
 };
 
 }  // namespace
 
 StreamPtr select_over_table(const QueryContext& queries, const SelectStmt& select, const TableSchema& table,
                             RowOrder order) {
-  if (!contains_subquery(select)) return open_table_block(queries, select, table, order);
-  if (auto plan = find_plan(queries, select).table_with_slots)
-    return std::make_unique<TableBlockWithSlots>(queries, std::move(plan));
-  return open_table_block_with_subqueries(queries, select, table);
+  SelectPlan plan = find_plan(queries, select);
+  if (plan.table == nullptr) {
+    if (contains_subquery(select)) return open_with_subqueries(queries, select, table, order);
+    plan.table = std::make_shared<const TableSelect>(table, select, SuppliedRows::of(queries.context), order);
+    keep_plan(queries, select, plan);
+  }
+  return std::make_unique<TableBlock>(queries, std::move(plan));
 }
 
 StreamPtr select_over_joins(const QueryContext& queries, const SelectStmt& select) {

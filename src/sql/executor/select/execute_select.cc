@@ -4,11 +4,11 @@
 
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/select/block_streams.h"
-#include "sql/executor/select/derived_table.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/known_window.h"
-#include "sql/executor/select/table_functions.h"
-#include "sql/executor/select/view.h"
+#include "sql/executor/select/plain_filter.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
 
 namespace vorlane {
@@ -24,14 +24,17 @@ StreamPtr open_no_source() {
 // The block over a stored table, be that named in FROM or behind a view or a derived table that only leaves
 // out some of it. Null: the source is something else.
 StreamPtr select_over_stored_rows(const QueryContext& queries, const SelectStmt& select) {
-  const FromItem& from = select.from;
-  if (from.subquery) return select_through_derived_table(queries, select);
-  if (from.json_table || is_table_function(from.name, from.args)) return nullptr;
-  const NamedSource source = find_source(queries, from.name);
-  if (const auto* table = std::get_if<TablePtr>(&source)) return select_over_table(queries, select, **table);
-  const auto* view = std::get_if<ViewPtr>(&source);
-  auto merged = view != nullptr ? inline_view(queries, **view, select) : std::nullopt;
-  return merged ? open_rewritten_select(queries, *std::move(merged)) : nullptr;
+  const auto source = find_stored_source(queries, select.from);
+  if (!source) return nullptr;
+  if (source->filter == nullptr) return select_over_table(queries, select, *source->table);
+  auto merged = merge_filter(*source->filter, select.from.name, select);
+  if (!merged) return nullptr;
+  const auto kept = std::make_shared<const SelectStmt>(*std::move(merged));
+  StreamPtr stream = select_over_table(queries, *kept, *source->table, source->order);
+  stream->keep_alive(kept);
+  // Other values may lead the filter to an index with another order.
+  if (any_expr(*source->filter, is_outer_value)) stream->limit_to_one_run();
+  return stream;
 }
 
 StreamPtr open_anew(const QueryContext& queries, const SelectStmt& select) {
@@ -46,19 +49,14 @@ StreamPtr open_anew(const QueryContext& queries, const SelectStmt& select) {
 StreamPtr open_select(const QueryContext& queries, const SelectStmt& select) {
   check_stack();
   if (auto known = with_known_window(queries, select)) {
-    StreamPtr stream = open_rewritten_select(queries, *std::move(known));
+    const auto kept = std::make_shared<const SelectStmt>(*std::move(known));
+    StreamPtr stream = open_select(queries, *kept);
+    stream->keep_alive(kept);
     stream->limit_to_one_run();
     return stream;
   }
   if (may_be_kept_part(queries, select)) return recall_or_open(queries, select, open_anew);
   return open_anew(queries, select);
-}
-
-StreamPtr open_rewritten_select(const QueryContext& queries, SelectStmt select) {
-  const auto kept = std::make_shared<const SelectStmt>(std::move(select));
-  StreamPtr stream = open_select(queries, *kept);
-  stream->keep_alive(kept);
-  return stream;
 }
 
 }  // namespace vorlane

@@ -8,8 +8,6 @@ namespace vorlane {
 
 // Opens one SELECT block: finds out what FROM names and chooses how the rows are made.
 StreamPtr open_select(const QueryContext& queries, const SelectStmt& select);
-// The same for a block that the stream is to keep.
-StreamPtr open_rewritten_select(const QueryContext& queries, SelectStmt select);
 
 inline Relation execute_select(const QueryContext& queries, const SelectStmt& select) {
   return read_all(open_select(queries, select));

@@ -8,10 +8,12 @@
 #include "sql/eval/membership.h"
 #include "sql/executor/join/kept_sides.h"
 #include "sql/executor/keep_columns.h"
+#include "sql/executor/kept_parts.h"
 #include "sql/executor/scan/read_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/costs.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/planner/wanted_rows.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/value_set.h"
 
@@ -42,10 +44,12 @@ uint64_t expect_rows(const QueryContext& queries, const JoinPlan::Source& source
       .value_or(all_rows / kRowsPerPassingRow);
 }
 
+Expr has_one_of(Expr column, std::span<const Value> keys, const CancelFlag* cancel) {
+  if (keys.size() == 1) return binary(std::move(column), BinOp::Eq, LiteralExpr{keys.front()});
+  return make_in_set(std::move(column), std::make_shared<ValueSet>(keys, cancel), false, Collation::Binary);
+}
 Expr has_one_of(const TableColumn& column, std::span<const Value> keys, const CancelFlag* cancel) {
-  Expr name = ColumnExpr{ascii_lower(column.name)};
-  if (keys.size() == 1) return binary(std::move(name), BinOp::Eq, LiteralExpr{keys.front()});
-  return make_in_set(std::move(name), std::make_shared<ValueSet>(keys, cancel), false, Collation::Binary);
+  return has_one_of(ColumnExpr{ascii_lower(column.name)}, keys, cancel);
 }
 
 // The columns that are read of a source; the others stay NULL.
@@ -64,6 +68,45 @@ JoinReader::JoinReader(const QueryContext& queries, const JoinPlan& plan, std::s
       states_(made.size()),
       counts_(made.size()) {}
 
+bool JoinReader::reads_few_entries(uint64_t limit) const {
+  std::vector<bool> reads_few;
+  for (const JoinPlan::Source& source : plan_.sources)
+    reads_few.push_back(source.table != nullptr &&
+                        estimate_read(queries_.txn, *source.read, queries_.context,
+                                      reads_few.empty() && plan_.limited_by ? limit : UINT64_MAX) <=
+                            kFewEntries);
+  // From the few rows of one table, keys lead on to those of others.
+  for (size_t round = 0; round < plan_.links.size(); ++round)
+    for (const JoinPlan::Link& link : plan_.links)
+      if (reads_few[link.from] && is_table(link.to) && leads_to_rows(link)) reads_few[link.to] = true;
+  return std::ranges::count(reads_few, false) == 0;
+}
+
+WantedOutput JoinReader::find_wanted(uint32_t number) {
+  WantedOutput wanted;
+  if (const std::optional<Expr>& where = plan_.sources[number].where)
+    for (const Expr* part : split_conjuncts(*where))
+      if (auto condition = with_positions(*part, {}, queries_.context))
+        wanted.conditions.push_back(*std::move(condition));
+  // Where LIMIT may end the join, its tables are not read first.
+  if (plan_.limited_by) return wanted;
+  for (const JoinPlan::Link& link : plan_.links) {
+    if (link.to != number || !is_small(link.from)) continue;
+    if (const auto keys = find_keys(link, batches_of(rows(link.from))))
+      wanted.conditions.push_back(
+          has_one_of(InputRefExpr{link.column, Collation::Binary}, *keys, queries_.cancel()));
+  }
+  return wanted;
+}
+
+// Of tables only.
+bool JoinReader::is_small(uint32_t number) {
+  if (!is_table(number)) return false;
+  State& state = states_[number];
+  state.all_rows = queries_.txn.open_tree(plan_.sources[number].table->name).entries;
+  return state.is_kept || expect_rows(queries_, plan_.sources[number], state.all_rows) <= kFewRows;
+}
+
 bool JoinReader::keep_sources() {
   if (!plan_.links.empty() || plan_.order != JoinPlan::Order::Written) estimate();
   if (plan_.limited_by) let_tables_wait();
@@ -79,7 +122,7 @@ bool JoinReader::keep_sources() {
 void JoinReader::estimate() {
   for (size_t number = 0; number < states_.size(); ++number) {
     const JoinPlan::Source& source = plan_.sources[number];
-    if (source.kind == JoinItem::Lateral) continue;
+    if (source.kind == JoinItem::Lateral || states_[number].is_kept) continue;
     states_[number].all_rows = source.table != nullptr ? queries_.txn.open_tree(source.table->name).entries
                                                        : made_[number].least_rows();
     counts_[number] = expect_rows(queries_, source, states_[number].all_rows);
@@ -90,8 +133,9 @@ void JoinReader::estimate() {
 void JoinReader::let_tables_wait() {
   for (const JoinPlan::Link& link : plan_.links) {
     const JoinPlan::Source& source = plan_.sources[link.to];
-    if (link.from < link.to && states_[link.to].all_rows > kFewRows && leads_to_rows(link) &&
-        !keeps_lonely_right_rows(source.type) && (!source.where || source.type == JoinType::Left))
+    if (is_table(link.to) && link.from < link.to && states_[link.to].all_rows > kFewRows &&
+        leads_to_rows(link) && !keeps_lonely_right_rows(source.type) &&
+        (!source.where || source.type == JoinType::Left))
       states_[link.to].waits_for = &link;
   }
 }
@@ -113,7 +157,8 @@ std::optional<ColumnRows> JoinReader::look_up(uint32_t number, const Batch& left
 }
 
 bool JoinReader::narrows(const JoinPlan::Link& link) const {
-  return !states_[link.to].is_kept && counts_[link.from] <= states_[link.to].all_rows / kRowsPerLookup;
+  return is_table(link.to) && !states_[link.to].is_kept &&
+         counts_[link.from] <= states_[link.to].all_rows / kRowsPerLookup;
 }
 
 // Whether rows with a known value in the column can be found without reading the table.
@@ -233,10 +278,9 @@ void JoinReader::scan(const TableRead& read, const BatchSink& sink) {
 }
 
 // The values that rows of the other source want in the column. Nothing when these are of other types and may
-// equal other keys, one of them fails, or they are of little use.
+// equal other keys of a table, one of them fails, or they are of little use.
 std::optional<std::vector<Value>> JoinReader::find_keys(const JoinPlan::Link& link,
                                                         const BatchProducer& from) const {
-  const TableColumn& column = column_of(link);
   const RowEvaluator evaluate{queries_.context, plan_.sources[link.from].scope};
   BatchProjection project({&link.key, 1}, evaluate);
   std::vector<Value> keys;
@@ -251,10 +295,13 @@ std::optional<std::vector<Value>> JoinReader::find_keys(const JoinPlan::Link& li
   } catch (const SqlError&) {
     return std::nullopt;
   }
-  if (std::ranges::any_of(keys, [&](const Value& key) { return key.tag() != column.data_type.tag; }))
-    return std::nullopt;
-  if (keys.size() > kFewRows && leads_to_rows(link) && leave_most_rows(link, keys)) return std::nullopt;
-  return keys;
+  return is_table(link.to) && !suit_table(link, keys) ? std::nullopt : std::optional(std::move(keys));
+}
+
+bool JoinReader::suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const {
+  const ValueTag type = column_of(link).data_type.tag;
+  return std::ranges::all_of(keys, [&](const Value& key) { return key.tag() == type; }) &&
+         (keys.size() <= kFewRows || !leads_to_rows(link) || !leave_most_rows(link, keys));
 }
 
 // As the keys of all customers do with their orders.

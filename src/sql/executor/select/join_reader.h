@@ -17,9 +17,18 @@ class KeptSides;
 // are as wide as their source, and in its order wherever that can be seen. It refers to what it is given.
 class JoinReader {
  public:
-  // `made` has an entry for each source, which is empty unless that is made. `sides` may be null.
+  // `made` has an entry for each source, which is empty unless that is made, or until it is. `sides` may be
+  // null.
   JoinReader(const QueryContext& queries, const JoinPlan& plan, std::span<const MadeSource> made,
              KeptSides* sides);
+
+  // About how much would be read: whether keys lead to all that is wanted of the tables, and that is little.
+  // The first source ends after the limit where the plan lets it.
+  bool reads_few_entries(uint64_t limit) const;
+
+  // What the join wants of a source that is still to be made. Small tables are kept from then on, as their
+  // keys tell that.
+  WantedOutput find_wanted(uint32_t source);
 
   // False when that shows that the join has no rows.
   bool keep_sources();
@@ -48,6 +57,7 @@ class JoinReader {
     uint64_t look_ups = 0;  // while it waits: keys and rows so far
   };
 
+  bool is_table(uint32_t source) const noexcept { return plan_.sources[source].table != nullptr; }
   void let_tables_wait();
   void estimate();
   bool narrows(const JoinPlan::Link& link) const;
@@ -61,7 +71,9 @@ class JoinReader {
   const TableColumn& column_of(const JoinPlan::Link& link) const;
   void scan(uint32_t source, std::vector<Expr> conditions, const BatchSink& sink);
   void scan(const TableRead& read, const BatchSink& sink);
+  bool is_small(uint32_t source);
   std::optional<std::vector<Value>> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
+  bool suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const;
   bool leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const;
 
   const QueryContext& queries_;

@@ -1,6 +1,7 @@
 #include "sql/executor/select/made_source.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "base/ascii.h"
@@ -45,8 +46,7 @@ uint64_t most_rows_to_keep(const QueryContext& queries, const SelectStmt& select
 }
 
 // Only running the item tells which side is the smaller one.
-MadeSource keep_or_stream(const QueryContext& queries, const FromItem& item, uint64_t most_rows) {
-  const StreamPtr source = open_source(queries, item);
+MadeSource keep_or_stream(StreamPtr source, std::function<StreamPtr()> open_again, uint64_t most_rows) {
   const auto relation = std::make_shared<Relation>(source->columns);
   source->hand_to([&](Batch& batch) {
     relation->rows.append(batch);
@@ -54,21 +54,28 @@ MadeSource keep_or_stream(const QueryContext& queries, const FromItem& item, uin
   });
   if (relation->rows.size() <= most_rows) return {relation};
   return {std::make_shared<const Relation>(source->columns),
-          [&queries, &item](const BatchSink& sink) { open_source(queries, item)->hand_to(sink); },
+          [open_again = std::move(open_again)](const BatchSink& sink) { open_again()->hand_to(sink); },
           most_rows + 1};
 }
 
 }  // namespace
 
 // An entry of WITH is not copied.
-MadeSource make_source(const QueryContext& queries, const SelectStmt& select, size_t number) {
+MadeSource make_source(const QueryContext& queries, const SelectStmt& select, size_t number, StreamPtr open,
+                       WantedOutput wanted) {
   const FromItem& item = from_item(select, number);
   if (item.is_named())
     if (RelationPtr entry = queries.ctes.find(ascii_lower(item.name))) return {std::move(entry)};
-  if (item.subquery && item.subquery->query.ctes.empty() &&
-      flows_from_tables(queries, item.subquery->query.body))
-    return keep_or_stream(queries, item, most_rows_to_keep(queries, select));
-  return {std::make_shared<const Relation>(read_all(open_source(queries, item)))};
+  open->narrow(wanted);
+  if (!item.subquery || !item.subquery->query.ctes.empty() ||
+      !flows_from_tables(queries, item.subquery->query.body))
+    return {std::make_shared<const Relation>(read_all(std::move(open)))};
+  const auto open_again = [&queries, &item, wanted = std::move(wanted)] {
+    StreamPtr stream = open_source(queries, item);
+    stream->narrow(wanted);
+    return stream;
+  };
+  return keep_or_stream(std::move(open), open_again, most_rows_to_keep(queries, select));
 }
 
 }  // namespace vorlane

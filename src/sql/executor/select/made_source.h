@@ -1,7 +1,9 @@
 #pragma once
 
 #include "sql/executor/query_context.h"
+#include "sql/executor/row_stream.h"
 #include "sql/executor/select/source_name.h"
+#include "sql/planner/wanted_rows.h"
 #include "sql/tree/query.h"
 
 namespace vorlane {
@@ -17,7 +19,8 @@ struct MadeSource {
   void hand_to(const BatchSink& sink) const { stream ? stream(sink) : void(relation->rows.hand_to(sink)); }
 };
 
-// Of the item of FROM with this number. The context and the block outlive it.
-MadeSource make_source(const QueryContext& queries, const SelectStmt& select, size_t number);
+// Of the item of FROM with this number, which is open, and has not run. The context and the block outlive it.
+MadeSource make_source(const QueryContext& queries, const SelectStmt& select, size_t number, StreamPtr open,
+                       WantedOutput wanted);
 
 }  // namespace vorlane

@@ -3,6 +3,10 @@
 #include <algorithm>
 
 #include "base/ascii.h"
+#include "sql/eval/bind_names.h"
+#include "sql/executor/select/source_name.h"
+#include "sql/executor/select/view.h"
+#include "sql/planner/access_path.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -55,14 +59,12 @@ void replace_stars(std::vector<SelectColumn>& columns, const std::vector<SelectC
   columns = std::move(replaced);
 }
 
-}  // namespace
-
-const SelectStmt* find_plain_filter(const SelectBody& body) {
-  const auto* block = body.as<SelectStmt>();
+// A block that only leaves out rows and columns of what it reads. Null: it does more.
+const SelectStmt* find_plain_filter(const SelectQuery& query) {
+  const auto* block = query.ctes.empty() ? query.body.as<SelectStmt>() : nullptr;
   if (block == nullptr || !block->from.is_named()) return nullptr;
   const bool is_plain = block->joins.empty() && block->group_by.empty() && !block->having &&
                         !block->distinct && block->order_by.empty() && !block->limit && !block->offset &&
-
                         (is_star(block->columns) || are_plain(block->columns)) &&
                         !any_child(*block, expr_has_subquery);
   return is_plain ? block : nullptr;
@@ -73,6 +75,47 @@ bool has_columns(const TableSchema& table, const std::vector<SelectColumn>& colu
     const auto* plain = column.expr.as<ColumnExpr>();
     return plain == nullptr || table.find_column(plain->name);
   });
+}
+
+// Whether names in a filter would come to mean OLD or NEW outside of its view.
+bool reads_trigger_rows(const SelectStmt& filter, const StatementContext& context) {
+  const SuppliedRows supplied = SuppliedRows::of(context);
+  return supplied.old_and_new && any_expr(filter, [&](const Expr& expr) { return supplied.have(expr); });
+}
+
+// Whether it drops rows by a condition that never fails, and leaves the others in the order of their keys.
+bool keeps_key_order(const SelectStmt& filter, const TableSchema& table, const StatementContext& context) {
+  const std::optional<Expr>& where = filter.where_clause;
+  return !where ||
+         (is_safe_condition(*where) && follows_key_order(plan_table_access(table, &*where, context), table));
+}
+
+std::optional<StoredSource> find_source_of_view(const QueryContext& queries, const ViewDef& view) {
+  const SelectStmt* const filter = view.columns.empty() ? find_plain_filter(parsed_query(view)) : nullptr;
+  if (filter == nullptr || reads_trigger_rows(*filter, queries.context)) return std::nullopt;
+  TablePtr table = find_source_table(StoredTextCatalog(queries.catalog).get(), filter->from.name);
+  if (table == nullptr || !has_columns(*table, filter->columns)) return std::nullopt;
+  return StoredSource{std::move(table), filter};
+}
+
+std::optional<StoredSource> find_source_of_query(const QueryContext& queries, const DerivedTable& derived) {
+  const SelectStmt* const filter = derived.lateral ? nullptr : find_plain_filter(derived.query);
+  TablePtr table = filter != nullptr ? find_source_table(queries, filter->from.name) : nullptr;
+  if (table == nullptr || !has_columns(*table, filter->columns)) return std::nullopt;
+  if (derived.is_only_entry) return StoredSource{std::move(table), filter};
+  if (!keeps_key_order(*filter, *table, queries.context)) return std::nullopt;
+  return StoredSource{std::move(table), filter, RowOrder::OfKey};
+}
+
+}  // namespace
+
+std::optional<StoredSource> find_stored_source(const QueryContext& queries, const FromItem& item) {
+  if (item.subquery) return find_source_of_query(queries, *item.subquery);
+  if (!item.is_named()) return std::nullopt;
+  const NamedSource source = find_source(queries, item.name);
+  if (const auto* table = std::get_if<TablePtr>(&source)) return StoredSource{*table};
+  const auto* view = std::get_if<ViewPtr>(&source);
+  return view != nullptr ? find_source_of_view(queries, **view) : std::nullopt;
 }
 
 std::optional<SelectStmt> merge_filter(const SelectStmt& filter, std::string_view name,

@@ -3,17 +3,22 @@
 #include <optional>
 #include <string_view>
 
-#include "sql/schema/table_schema.h"
+#include "sql/executor/query_context.h"
+#include "sql/planner/table_read.h"
 #include "sql/tree/query.h"
 
 namespace vorlane {
 
-// A block that only leaves out rows and columns of one table: SELECT a, b FROM t WHERE ... Null: it does
-// more.
-const SelectStmt* find_plain_filter(const SelectBody& body);
+// The stored rows behind an item of FROM: those of a table, or of a view or derived table that only leaves
+// out some of a table's rows and columns, as SELECT a, b FROM t WHERE ... does.
+struct StoredSource {
+  TablePtr table;
+  const SelectStmt* filter = nullptr;  // null: the item names the table itself
+  RowOrder order = RowOrder::OfPath;   // in which a block that reads nothing else gets them
+};
 
-// Whether the table has what such a filter selects by name.
-bool has_columns(const TableSchema& table, const std::vector<SelectColumn>& columns);
+// Nothing: the item is something else. Fails with `TableNotFound`.
+std::optional<StoredSource> find_stored_source(const QueryContext& queries, const FromItem& item);
 
 // The block that reads such a filter by a name, as one over the filter's table, whose keys and indexes then
 // serve it. Nothing: it reads what the filter does not give, or joining both conditions would change which

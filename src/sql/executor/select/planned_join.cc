@@ -8,11 +8,11 @@
 
 #include "base/ascii.h"
 #include "sql/executor/join/join.h"
-#include "sql/executor/select/derived_table.h"
+#include "sql/executor/select/from.h"
 #include "sql/executor/select/join_reader.h"
 #include "sql/executor/select/lateral_query.h"
+#include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/row_window.h"
-#include "sql/executor/select/view.h"
 #include "sql/executor/sort/sort_columns.h"
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/planner/safe_condition.h"
@@ -44,19 +44,10 @@ bool only_leaves_out_rows(const SelectStmt& filter) {
 
 // Nothing when the item is neither a table nor a view or a query that is like one.
 std::optional<JoinItem> as_table(const QueryContext& queries, const FromItem& item) {
-  const auto make = [&](const TablePtr& table, std::optional<Expr> where) {
-    return JoinItem{JoinItem::Table, qualified(item, source_columns(*table)), table, std::move(where)};
-  };
-  const auto make_filtered = [&](const std::optional<FilterView>& plain) -> std::optional<JoinItem> {
-    if (!plain || !only_leaves_out_rows(plain->filter)) return std::nullopt;
-    return make(plain->table, plain->filter.where_clause);
-  };
-  if (item.subquery) return make_filtered(as_filter(queries, *item.subquery));
-  if (!item.is_named()) return std::nullopt;
-  const NamedSource source = find_source(queries, item.name);
-  if (const auto* table = std::get_if<TablePtr>(&source)) return make(*table, std::nullopt);
-  const auto* view = std::get_if<ViewPtr>(&source);
-  return view != nullptr ? make_filtered(as_filter(queries, **view)) : std::nullopt;
+  auto source = find_stored_source(queries, item);
+  if (!source || (source->filter != nullptr && !only_leaves_out_rows(*source->filter))) return std::nullopt;
+  return JoinItem{JoinItem::Table, qualified(item, source_columns(*source->table)), source->table,
+                  source->filter != nullptr ? source->filter->where_clause : std::nullopt};
 }
 
 }  // namespace
@@ -83,10 +74,7 @@ class PlannedJoin::Run {
  private:
   // A block that sorts does not say when it has enough.
   RowWindow rows_up_to_limit() const {
-    RowWindow window(join_.select_.offset, join_.select_.limit, join_.queries_.context);
-    window.limit = window.end();
-    window.offset = 0;
-    return window;
+    return RowWindow(join_.select_->offset, join_.select_->limit, join_.queries_.context).from_first_row();
   }
 
   // Hands on the rows that a step makes.
@@ -157,7 +145,7 @@ class PlannedJoin::Run {
   // A subquery in the condition of a join runs before it, or when a pair of rows first asks for it.
   void run_with_subqueries(const BatchProducer& left, JoinStep step, const BatchSink& sink) const {
     const ColumnScope& scope = plan_.sources[step.source].scope;
-    const OuterRow row(scope, join_.select_);
+    const OuterRow row(scope, *join_.select_);
     SubquerySlots slots(join_.queries_, row);
     const RowEvaluator evaluate{join_.queries_.context, scope, &slots};
     std::vector<JoinCondition> prepared;
@@ -204,53 +192,90 @@ class PlannedJoin::Run {
 
 PlannedJoin::PlannedJoin(const QueryContext& queries, const SelectStmt& select,
                          std::shared_ptr<const JoinPlan> earlier)
-    : queries_(queries), select_(select), made_(select.joins.size() + 1), plan_(std::move(earlier)) {
-  if (plan_ != nullptr && plan_->serves_other_runs && make_rows_for(*plan_)) return;
+    : queries_(queries),
+      select_(&select),
+      open_(select.joins.size() + 1),
+      made_(open_.size()),
+      plan_(std::move(earlier)) {
+  if (plan_ != nullptr && plan_->serves_other_runs && open_for(*plan_)) return;
   for (const JoinClause& join : select.joins)
     if (join.source.args)
       refuse(fmt::format("table function on the right side of JOIN: {}", join.source.name));
   std::vector<JoinItem> items;
-  for (size_t source = 0; source < made_.size(); ++source) items.push_back(open(source, items));
+  for (size_t source = 0; source < open_.size(); ++source) items.push_back(open(source, items));
   plan_ = std::make_shared<const JoinPlan>(plan_join(select, std::move(items), queries.context));
 }
 
 PlannedJoin::~PlannedJoin() = default;
 
 // False when they have other columns than the plan knows.
-bool PlannedJoin::make_rows_for(const JoinPlan& plan) {
-  for (size_t source = 0; source < made_.size(); ++source) {
+bool PlannedJoin::open_for(const JoinPlan& plan) {
+  for (size_t source = 0; source < open_.size(); ++source) {
     if (plan.sources[source].kind != JoinItem::Made) continue;
-    made_[source] = make_source(queries_, select_, source);
-    if (!std::ranges::equal(qualified(from_item(select_, source), made_[source].relation->columns),
-                            plan.sources[source].columns, is_same_column))
+    const FromItem& item = from_item(*select_, source);
+    open_[source] = open_source(queries_, item);
+    if (!std::ranges::equal(qualified(item, open_[source]->columns), plan.sources[source].columns,
+                            is_same_column))
       return false;
   }
   return true;
 }
 
 JoinItem PlannedJoin::open(size_t source, std::span<const JoinItem> before) {
-  const FromItem& item = from_item(select_, source);
+  const FromItem& item = from_item(*select_, source);
   if (source > 0 && item.is_lateral()) return open_lateral(source, before);
-  if (made_[source].relation == nullptr) {
+  if (open_[source] == nullptr) {
     if (auto table = as_table(queries_, item)) return *std::move(table);
-    made_[source] = make_source(queries_, select_, source);
+    open_[source] = open_source(queries_, item);
   }
-  return {JoinItem::Made, qualified(item, made_[source].relation->columns)};
+  return {JoinItem::Made, qualified(item, open_[source]->columns)};
 }
 
 JoinItem PlannedJoin::open_lateral(size_t source, std::span<const JoinItem> before) {
-  const FromItem& item = from_item(select_, source);
-  laterals_.resize(made_.size());
+  const FromItem& item = from_item(*select_, source);
+  laterals_.resize(open_.size());
   laterals_[source] =
-      std::make_unique<LateralQuery>(queries_, select_, item.subquery->query, scope_of_items(before));
+      std::make_unique<LateralQuery>(queries_, *select_, item.subquery->query, scope_of_items(before));
   auto rows = laterals_[source]->run_once();
   if (!rows) return {JoinItem::Lateral, qualified(item, laterals_[source]->find_columns())};
   made_[source].relation = std::make_shared<const Relation>(*std::move(rows));
   return {JoinItem::Made, qualified(item, made_[source].relation->columns)};
 }
 
-void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) const {
+std::vector<SourceColumn> PlannedJoin::columns() const {
+  std::vector<SourceColumn> columns;
+  for (const JoinItem& item : plan_->sources)
+    columns.insert(columns.end(), item.columns.begin(), item.columns.end());
+  return columns;
+}
+
+std::shared_ptr<const JoinPlan> PlannedJoin::plan_for(const SelectStmt& narrower) const {
+  std::vector<JoinItem> items;
+  for (size_t source = 0; source < open_.size(); ++source) {
+    const JoinItem& item = plan_->sources[source];
+    // The conditions of the block have joined those that a table's view has.
+    items.push_back(item.kind == JoinItem::Table ? *as_table(queries_, from_item(*select_, source))
+                                                 : JoinItem{item.kind, item.columns});
+  }
+  return std::make_shared<const JoinPlan>(plan_join(narrower, std::move(items), queries_.context));
+}
+
+bool PlannedJoin::narrow(const SelectStmt& narrower, const WantedOutput& wanted) {
+  auto plan = plan_for(narrower);
+  const bool reads_few =
+      !wanted.by_keys_only ||
+      JoinReader(queries_, *plan, made_, nullptr).reads_few_entries(wanted.limit.value_or(UINT64_MAX));
+  if (!reads_few) return false;
+  select_ = &narrower;
+  plan_ = std::move(plan);
+  return true;
+}
+
+void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) {
   JoinReader reader(queries_, *plan_, made_, sides);
+  for (uint32_t source = 0; source < open_.size(); ++source)
+    if (StreamPtr stream = std::move(open_[source]))
+      made_[source] = make_source(queries_, *select_, source, std::move(stream), reader.find_wanted(source));
   if (reader.keep_sources()) Run(*this, reader).hand_to(sink);
 }
 

@@ -18,8 +18,8 @@ class LateralQuery;
 // what it would give if each join were made as it is written. The context and the block outlive it.
 class PlannedJoin {
  public:
-  // Finds out what the items are, and makes the rows of those that are no tables. `earlier` is the plan of
-  // another run of the very same block under the same catalog: it serves again if it can.
+  // Finds out what the items are. `earlier` is the plan of another run of the very same block under the same
+  // catalog: it serves again if it can.
   PlannedJoin(const QueryContext& queries, const SelectStmt& select,
               std::shared_ptr<const JoinPlan> earlier = nullptr);
   PlannedJoin(const PlannedJoin&) = delete;
@@ -29,18 +29,29 @@ class PlannedJoin {
   // Any number of threads may share it.
   const std::shared_ptr<const JoinPlan>& plan() const noexcept { return plan_; }
 
-  // Hands on the joined rows, as a BatchProducer does. `sides` is what runs of this plan share, or null.
-  void run(const BatchSink& sink, KeptSides* sides = nullptr) const;
+  // All that the items have.
+  std::vector<SourceColumn> columns() const;
+
+  // From now on it serves a block that reads the same items and wants fewer of their rows: what
+  // `narrow_block` has made of its own. That outlives it, too. False: it stays as it is, since trees do not
+  // lead to these.
+  bool narrow(const SelectStmt& narrower, const WantedOutput& wanted);
+
+  // Hands on the joined rows, as a BatchProducer does. Those of items that are no tables are made first, as
+  // far as the join wants them. `sides` is what runs of this plan share, or null.
+  void run(const BatchSink& sink, KeptSides* sides = nullptr);
 
  private:
   class Run;
 
-  bool make_rows_for(const JoinPlan& plan);
+  bool open_for(const JoinPlan& plan);
   JoinItem open(size_t source, std::span<const JoinItem> before);
   JoinItem open_lateral(size_t source, std::span<const JoinItem> before);
+  std::shared_ptr<const JoinPlan> plan_for(const SelectStmt& narrower) const;
 
   const QueryContext& queries_;
-  const SelectStmt& select_;
+  const SelectStmt* select_;
+  std::vector<StreamPtr> open_;                          // by source; null for other kinds, and after a run
   std::vector<MadeSource> made_;                         // by source; empty for other kinds
   std::vector<std::unique_ptr<LateralQuery>> laterals_;  // by source, if there is any
   std::shared_ptr<const JoinPlan> plan_;

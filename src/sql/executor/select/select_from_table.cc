@@ -10,6 +10,7 @@
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/block.h"
 #include "sql/executor/sort/row_sorter.h"
+#include "sql/executor/subquery/prepared_select.h"
 #include "sql/planner/select_label.h"
 #include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
@@ -20,20 +21,29 @@ namespace {
 // One run of a TableSelect. It finds the fewest rows that give the block its result.
 class TableRun {
  public:
-  TableRun(Txn& txn, const TableSelect& plan, SelectBlock& block, const BatchSink& sink)
-      : txn_(txn), plan_(plan), block_(block), sink_(sink) {}
+  TableRun(Txn& txn, const TableSelect& plan, SelectBlock& block, const BatchSink& sink,
+           BlockWithSlots* with_slots = nullptr)
+      : txn_(txn), plan_(plan), block_(block), with_slots_(with_slots), sink_(sink) {}
 
   void run() const {
     if (window().limit == 0) return;
     if (plan_.nearest) return select_nearest();
     if (const auto key = plan_.read.bind_key(context_)) return select_named_row(*key);
     if (counts_all_rows(plan_.select)) return count_all_rows();
-    if (const auto rows = read_extremes()) return block_.run_after_where(batches_of(*rows), sink_);
+    if (const auto rows = read_extremes()) return run_rest(batches_of(*rows));
     select_rows();
   }
 
  private:
   RowWindow window() const { return {plan_.select.offset, plan_.select.limit, context_}; }
+
+  // Of rows that meet the plan's condition.
+  void run_rest(const BatchProducer& rows, RowsLie lie = RowsLie::Anyhow) const {
+    if (with_slots_ != nullptr)
+      with_slots_->run_after_plain_condition(rows, sink_, lie);
+    else
+      block_.run_after_where(rows, sink_);
+  }
 
   void select_nearest() const {
     const ColumnRows rows(width_, find_nearest_rows(txn_, plan_, window().end(), context_));
@@ -41,10 +51,7 @@ class TableRun {
   }
 
   void select_named_row(const std::string& key) const {
-    const auto read = [this, &key](const BatchSink& sink) {
-      read_named_row(txn_, plan_.read, key, context_, sink);
-    };
-    block_.run_after_where(read, sink_);
+    run_rest([this, &key](const BatchSink& sink) { read_named_row(txn_, plan_.read, key, context_, sink); });
   }
 
   // A tree knows how many entries it has.
@@ -76,6 +83,7 @@ class TableRun {
   }
 
   void select_rows() const {
+    if (!plan_.is_condition_whole) return select_up_to_limit();
     ChosenRead chosen =
         choose_read(txn_, plan_.read, context_, plan_.limited_by ? window().end() : UINT64_MAX);
     const TableColumn* const top_column = find_heap_column(chosen);
@@ -84,12 +92,21 @@ class TableRun {
     if (top_column != nullptr) return select_best(std::move(chosen), *top_column);
     TableScan scan(txn_, plan_.read, std::move(chosen), context_);
     if (scan.is_backward()) return select_turned_round(scan);
-    block_.run_after_where([&scan](const BatchSink& sink) { scan.hand_to(sink); }, sink_);
+    run_rest([&scan](const BatchSink& sink) { scan.hand_to(sink); });
+  }
+
+  // Only the block knows how many rows the rest of WHERE lets pass.
+  void select_up_to_limit() const {
+    ChosenRead chosen = choose_read(txn_, plan_.read, context_, UINT64_MAX);
+    const RowsLie lie = plan_.limited_by && chosen.reads_first_rows_only ? RowsLie::InOrder : RowsLie::Anyhow;
+    TableScan scan(txn_, plan_.read, std::move(chosen), context_);
+    run_rest([&scan](const BatchSink& sink) { scan.hand_to(sink); }, lie);
   }
 
   // The column by which a heap keeps the best rows. Null: equal rows stay in their order.
   const TableColumn* find_heap_column(const ChosenRead& chosen) const {
-    if (plan_.select.order_by.empty() || plan_.row_order != RowOrder::OfPath) return nullptr;
+    if (plan_.select.order_by.empty() || plan_.row_order != RowOrder::OfPath || with_slots_ != nullptr)
+      return nullptr;
     if (plan_.limited_by && chosen.has_ordering_tree) return nullptr;
     return find_top_column(plan_.select, table_, context_);
   }
@@ -111,8 +128,7 @@ class TableRun {
   AccessPath list_best(ChosenRead chosen, ColumnPosition column, RowSorter& best) const {
     std::vector<ColumnPosition> columns = table_.primary_key;
     columns.push_back(column);
-    const std::optional<Expr>& where = plan_.select.where_clause;
-    const TableRead read(table_, {.where = where ? &*where : nullptr, .columns = std::move(columns)},
+    const TableRead read(table_, {.where = plan_.condition, .columns = std::move(columns)},
                          SuppliedRows::of(context_));
     TableScan(txn_, read, std::move(chosen), context_).hand_to(best.sink());
 
@@ -135,12 +151,13 @@ class TableRun {
     scan.hand_to(append_to(rows));
     std::vector<uint32_t> turned(rows.size());
     std::iota(turned.rbegin(), turned.rend(), 0U);
-    block_.run_after_where([&](const BatchSink& sink) { rows.hand_to(sink, turned); }, sink_);
+    run_rest([&](const BatchSink& sink) { rows.hand_to(sink, turned); });
   }
 
   Txn& txn_;
   const TableSelect& plan_;
   SelectBlock& block_;
+  BlockWithSlots* const with_slots_;  // null: the block has none
   const BatchSink& sink_;
   const StatementContext& context_ = block_.context();
   const TableSchema& table_ = plan_.read.table();
@@ -163,6 +180,10 @@ void select_from_table(Txn& txn, const TableSelect& plan, const StatementContext
 
 void select_from_table(Txn& txn, const TableSelect& plan, SelectBlock& block, const BatchSink& sink) {
   TableRun(txn, plan, block, sink).run();
+}
+
+void select_from_table(Txn& txn, const TableSelect& plan, BlockWithSlots& block, const BatchSink& sink) {
+  TableRun(txn, plan, block.block(), sink, &block).run();
 }
 
 }  // namespace vorlane

@@ -6,6 +6,7 @@
 
 namespace vorlane {
 
+class BlockWithSlots;
 class SelectBlock;
 struct TableSelect;
 
@@ -19,5 +20,6 @@ void select_from_table(Txn& txn, const TableSelect& plan, const StatementContext
 
 // The same for many runs in one context, which share a block of `plan.block`.
 void select_from_table(Txn& txn, const TableSelect& plan, SelectBlock& block, const BatchSink& sink);
+void select_from_table(Txn& txn, const TableSelect& plan, BlockWithSlots& block, const BatchSink& sink);
 
 }  // namespace vorlane

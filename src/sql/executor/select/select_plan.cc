@@ -1,36 +1,11 @@
 #include "sql/executor/select/select_plan.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
-#include "base/ordered_set.h"
-#include "sql/executor/subquery/prepared_select.h"
-#include "sql/planner/table_columns.h"
-#include "sql/schema/table_scope.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
-namespace {
-
-WantedRows find_wanted_rows(const TableSchema& table, const PreparedSelect& rest, SuppliedRows supplied) {
-  WantedRows wanted{.where = rest.plain_condition ? &*rest.plain_condition : nullptr,
-                    .columns = find_block_columns(rest.select, table, supplied)};
-  if (!wanted.columns) return wanted;
-  std::vector<ColumnPosition>& columns = *wanted.columns;
-  std::ranges::copy(rest.slot_columns(), std::back_inserter(columns));
-  if (rest.select.where_clause)
-    std::ranges::copy(expr_column_positions(*rest.select.where_clause, table), std::back_inserter(columns));
-  make_ordered_set(columns);
-  return wanted;
-}
-
-}  // namespace
-
-TableSelectWithSlots::TableSelectWithSlots(const TableSchema& table,
-                                           std::shared_ptr<const PreparedSelect> prepared,
-                                           SuppliedRows supplied)
-    : rest(std::move(prepared)), read(table, find_wanted_rows(table, *rest, supplied), supplied) {}
 
 SelectStmt behind_join(const SelectStmt& select, const JoinPlan& join) {
   SelectStmt rest = select;

@@ -6,22 +6,12 @@
 
 #include "sql/planner/block_plan.h"
 #include "sql/planner/join_plan.h"
-#include "sql/planner/table_read.h"
 
 namespace vorlane {
 
 struct PreparedSelect;
 struct Statement;
 struct TableSelect;
-
-// The plan of a block with slots over one table.
-struct TableSelectWithSlots {
-  TableSelectWithSlots(const TableSchema& table, std::shared_ptr<const PreparedSelect> rest,
-                       SuppliedRows supplied);
-
-  const std::shared_ptr<const PreparedSelect> rest;
-  const TableRead read;  // tests its plain condition
-};
 
 // The plan of a block with joins and without subqueries.
 struct JoinSelect {
@@ -38,7 +28,7 @@ SelectStmt behind_join(const SelectStmt& select, const JoinPlan& join);
 // What a run of a block leaves to later ones. None holds a parameter or a row, and none ever changes.
 struct SelectPlan {
   std::shared_ptr<const TableSelect> table = nullptr;
-  std::shared_ptr<const TableSelectWithSlots> table_with_slots = nullptr;
+  std::shared_ptr<const PreparedSelect> prepared = nullptr;  // what `table` plans, where that has slots
   std::shared_ptr<const JoinSelect> join = nullptr;
 };
 

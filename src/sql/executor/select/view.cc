@@ -3,11 +3,8 @@
 #include <algorithm>
 #include <mutex>
 
-#include "sql/eval/bind_names.h"
 #include "sql/executor/query.h"
-#include "sql/executor/select/plain_filter.h"
 #include "sql/parser/parse.h"
-#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -20,12 +17,6 @@ struct ParsedView {
   std::once_flag once;
   SelectQuery query;
 };
-
-// Whether names in a filter would come to mean OLD or NEW outside of its view.
-bool reads_trigger_rows(const SelectStmt& filter, const StatementContext& context) {
-  return context.trigger_rows != nullptr &&
-         any_expr(filter, [&](const Expr& expr) { return SuppliedRows::of(context).have(expr); });
-}
 
 }  // namespace
 
@@ -58,24 +49,6 @@ StreamPtr open_view(const QueryContext& queries, const ViewDef& view) {
   const size_t named = std::min(view.columns.size(), stream->columns.size());
   for (size_t i = 0; i < named; ++i) stream->columns[i].name = view.columns[i];
   return stream;
-}
-
-std::optional<FilterView> as_filter(const QueryContext& queries, const ViewDef& view) {
-  const SelectQuery& query = parsed_query(view);
-  const SelectStmt* filter =
-      view.columns.empty() && query.ctes.empty() ? find_plain_filter(query.body) : nullptr;
-  if (filter == nullptr || reads_trigger_rows(*filter, queries.context)) return std::nullopt;
-  TablePtr table = find_source_table(StoredTextCatalog(queries.catalog).get(), filter->from.name);
-  if (table == nullptr || !has_columns(*table, filter->columns)) return std::nullopt;
-  return FilterView{*filter, std::move(table)};
-}
-
-std::optional<SelectStmt> inline_view(const QueryContext& queries, const ViewDef& view,
-                                      const SelectStmt& select) {
-  const auto plain = select.joins.empty() ? as_filter(queries, view) : std::nullopt;
-  // The name of the table must mean the same outside of the view.
-  if (!plain || find_source_table(queries, plain->filter.from.name) != plain->table) return std::nullopt;
-  return merge_filter(plain->filter, view.name, select);
 }
 
 }  // namespace vorlane

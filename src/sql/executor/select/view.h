@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "sql/executor/query_context.h"
 #include "sql/executor/row_stream.h"
 #include "sql/executor/select/source_name.h"
@@ -32,16 +30,5 @@ class ViewContext {
 
 // The rows of a view, with the names that it gives to its columns. Views may read views, up to 32 deep.
 StreamPtr open_view(const QueryContext& queries, const ViewDef& view);
-
-// A view that only leaves out rows and columns of one table.
-struct FilterView {
-  const SelectStmt& filter;
-  TablePtr table;
-};
-std::optional<FilterView> as_filter(const QueryContext& queries, const ViewDef& view);
-
-// The block as one over the view's table, where nobody could tell that from running the view.
-std::optional<SelectStmt> inline_view(const QueryContext& queries, const ViewDef& view,
-                                      const SelectStmt& select);
 
 }  // namespace vorlane

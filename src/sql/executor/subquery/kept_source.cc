@@ -9,7 +9,7 @@
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/plain_filter.h"
-#include "sql/executor/select/view.h"
+#include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/planner/access_path.h"
 #include "sql/planner/column_condition.h"
@@ -48,14 +48,6 @@ bool has_steady_source(const SelectStmt& subquery) {
 
 TablePtr find_table(const QueryContext& queries, const FromItem& from) {
   return from.subquery ? nullptr : find_source_table(queries, from.name);
-}
-
-// Whether a source is more than some rows of a table, which a run can read as fast and leave early.
-bool is_computed(const QueryContext& queries, const FromItem& from) {
-  if (from.subquery) return find_plain_filter(from.subquery->query.body) == nullptr;
-  const NamedSource source = find_source(queries, from.name);
-  if (const auto* view = std::get_if<ViewPtr>(&source)) return !as_filter(queries, **view);
-  return !std::holds_alternative<TablePtr>(source);
 }
 
 void replace_outer_values(Expr& expr) {
@@ -185,8 +177,8 @@ void KeptSource::read() {
     } catch (const SqlError&) {
       return;  // a run finds out whether it comes to the row that has no key
     }
-  } else if (!is_simple_block(subquery_) || !is_computed(around_, subquery_.from)) {
-    return;
+  } else if (!is_simple_block(subquery_) || find_stored_source(around_, subquery_.from)) {
+    return;  // a run reads some rows of a table as fast, and may leave early
   }
   matching_ = std::make_shared<Relation>(std::move(source));
   queries_.ctes.add(kKeptName, matching_);

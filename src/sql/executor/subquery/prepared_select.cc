@@ -65,8 +65,32 @@ PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt block, co
   prepare_having(select, scope, made);
   prepare_order(select.order_by, made);
   slots = made.share();
-  if (!slots.empty()) plain_condition = take_plain_conditions(select.where_clause);
+  if (!slots.empty()) take_plain_condition();
   lasts = may_vary ? Lasts::OneRun : made.lasts();
+}
+
+void PreparedSelect::take_plain_condition() {
+  auto plain = take_plain_conditions(select.where_clause);
+  if (!plain) return;
+  plain_condition = plain_condition
+                        ? binary(as_truth_value(*std::move(plain_condition)), BinOp::And, *std::move(plain))
+                        : std::move(plain);
+}
+
+std::shared_ptr<const PreparedSelect> PreparedSelect::with_block(SelectStmt narrower) const {
+  auto prepared = std::make_shared<PreparedSelect>(*this);
+  prepared->select = std::move(narrower);
+  prepared->take_plain_condition();
+  return prepared;
+}
+
+SelectStmt PreparedSelect::with_whole_where() const {
+  SelectStmt whole = select;
+  if (plain_condition)
+    whole.where_clause = whole.where_clause
+                             ? binary(*plain_condition, BinOp::And, *std::move(whole.where_clause))
+                             : plain_condition;
+  return whole;
 }
 
 std::vector<uint32_t> PreparedSelect::slot_columns() const {
@@ -101,15 +125,16 @@ void BlockWithSlots::run(const BatchProducer& produce, const BatchSink& sink) {
   run_after_plain_condition(passing, sink);
 }
 
-void BlockWithSlots::run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink) {
+void BlockWithSlots::run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink,
+                                               RowsLie lie) {
   const BatchProducer announced = [this, &produce](const BatchSink& next) {
     produce([this, &next](Batch& batch) {
       slots_.work_ahead(batch);
       return next(batch);
     });
   };
-  if (!slots_.vary()) return block_.run(announced, sink);
-  block_.run(slots_.number_rows(announced, width_), sink);
+  if (!slots_.vary()) return block_.run(announced, sink, lie);
+  block_.run(slots_.number_rows(announced, width_), sink, lie);
 }
 
 }  // namespace vorlane

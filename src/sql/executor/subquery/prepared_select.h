@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -21,6 +22,11 @@ struct PreparedSelect {
   // The scope is that of the rows that FROM makes.
   PreparedSelect(const QueryContext& queries, SelectStmt block, const ColumnScope& scope);
 
+  // The same slots for what `narrow_block` has made of `select`.
+  std::shared_ptr<const PreparedSelect> with_block(SelectStmt narrower) const;
+  // The block with its plain condition.
+  SelectStmt with_whole_where() const;
+
   // The positions in these rows that slots read; some may come twice.
   std::vector<uint32_t> slot_columns() const;
 
@@ -30,6 +36,9 @@ struct PreparedSelect {
   // that subqueries run only for the rows that pass.
   std::optional<Expr> plain_condition;
   Lasts lasts;
+
+ private:
+  void take_plain_condition();
 };
 
 // Runs such a block as a SelectBlock does. It refers to all that it is given.
@@ -45,7 +54,11 @@ class BlockWithSlots {
   // Of the rows of the source,
   void run(const BatchProducer& produce, const BatchSink& sink);
   // and of those that meet the plain condition.
-  void run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink);
+  void run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink,
+                                 RowsLie lie = RowsLie::Anyhow);
+
+  // What runs behind the slots.
+  SelectBlock& block() noexcept { return block_; }
 
  private:
   const PreparedSelect& prepared_;

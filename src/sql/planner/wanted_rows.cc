@@ -1,0 +1,192 @@
+#include "sql/planner/wanted_rows.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "base/ascii.h"
+#include "sql/eval/bind_names.h"
+#include "sql/planner/column_condition.h"
+#include "sql/planner/group_plan.h"
+#include "sql/planner/output_columns.h"
+#include "sql/planner/replace_columns.h"
+#include "sql/planner/safe_condition.h"
+#include "sql/planner/table_select.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+
+namespace vorlane {
+namespace {
+
+// Nothing unless it is the same in all runs for rows around the query.
+std::optional<uint64_t> find_count(const Expr& expr, const StatementContext& context) {
+  const auto value = is_outer_value(expr) ? std::nullopt : constant_value(expr, context);
+  if (!value || value->tag() != ValueTag::Integer || value->as_integer() < 0) return std::nullopt;
+  return value->as_integer();
+}
+
+// How many rows a block wants before its OFFSET and LIMIT cut them. Nothing: all.
+std::optional<uint64_t> find_end(const SelectStmt& block, const StatementContext& context) {
+  const auto limit = block.limit ? find_count(*block.limit, context) : std::nullopt;
+  const auto offset = block.offset ? find_count(*block.offset, context) : 0;
+  if (!limit || !offset || *limit + *offset > INT64_MAX) return std::nullopt;
+  return *limit + *offset;
+}
+
+// What an item of ORDER BY sorts by; null where only the output knows.
+const Expr* find_sorted_item(const OrderByItem& item, const SelectStmt& block) {
+  if (item.output_ordinal) return nullptr;
+  return item.output_name ? find_by_alias(block.columns, *item.output_name) : &item.expr;
+}
+
+// Whether each row that the block makes stands or falls with the rows that it is made of.
+bool can_test_before(const SelectStmt& block) {
+  const bool makes_one_row =
+      block.group_by.empty() && (block.having || any_child(block.columns, expr_contains_aggregate));
+  return !makes_one_row && !block.limit && !block.offset &&
+         !any_child(block.columns, expr_contains_window_function);
+}
+
+// Finds in the source of a block what conditions on its output are about.
+class OutputReader {
+ public:
+  OutputReader(const SelectStmt& block, const std::vector<SourceColumn>& source, const ColumnScope& scope,
+               SuppliedRows supplied)
+      : block_(block), source_(source), scope_(scope), supplied_(supplied) {
+    for (const SelectColumn& item : block.columns) {
+      if (!is_wildcard(item)) {
+        positions_.push_back(named_position(item.expr, scope, supplied));
+        continue;
+      }
+      positions_.resize(positions_.size() + source.size());
+      std::iota(positions_.end() - std::ssize(source), positions_.end(), 0U);
+    }
+  }
+
+  // The expression over the columns of the source, by their names. Nothing when it reads what the block
+  // computes, or tells rows apart that the block takes for equal.
+  std::optional<Expr> over_source(Expr expr) const {
+    bool can_read = true;
+    replace_columns(expr, [&](const InputRefExpr& column) -> Expr {
+      const uint32_t position = positions_[column.index];
+      if (position >= source_.size() || !decides_alone(position)) {
+        can_read = false;
+        return Expr();
+      }
+      const Expr name = ColumnExpr{ascii_lower(source_[position].name)};
+      can_read &= named_position(name, scope_, supplied_) == position;
+      return name;
+    });
+    return can_read ? std::optional(std::move(expr)) : std::nullopt;
+  }
+
+ private:
+  bool decides_alone(uint32_t position) const {
+    if (!block_.distinct && block_.group_by.empty()) return true;
+    const auto is_column = [&](const Expr& key) {
+      return named_position(resolve_group_key(key, block_.columns, scope_), scope_, supplied_) == position;
+    };
+    return scope_.collation_of(position) == Collation::Binary &&
+           (block_.group_by.empty() || std::ranges::any_of(block_.group_by, is_column));
+  }
+
+  const SelectStmt& block_;
+  const std::vector<SourceColumn>& source_;
+  const ColumnScope& scope_;
+  const SuppliedRows supplied_;
+  std::vector<uint32_t> positions_;  // in the source, by column of the output
+};
+
+void add_conditions(std::vector<Expr> conditions, std::optional<Expr>& where) {
+  if (conditions.empty()) return;
+  if (where) conditions.insert(conditions.begin(), as_truth_value(*std::move(where)));
+  where = conjoin(std::move(conditions));
+}
+
+// Nothing when it sorts by more than columns.
+std::optional<std::vector<OrderByItem>> find_order(const SelectStmt& block, const ColumnScope& scope,
+                                                   SuppliedRows supplied) {
+  std::vector<OrderByItem> order_by;
+  for (const OrderByItem& item : block.order_by) {
+    const Expr* const sorted = find_sorted_item(item, block);
+    const uint32_t position =
+        sorted != nullptr ? named_position(*sorted, scope, supplied) : ColumnScope::kMissing;
+    if (position >= scope.size()) return std::nullopt;
+    order_by.push_back({.expr = InputRefExpr{position, scope.collation_of(position)},
+                        .descending = item.descending,
+                        .nulls_first = item.nulls_first});
+  }
+  return order_by;
+}
+
+}  // namespace
+
+std::optional<Expr> with_positions(Expr condition, const ColumnScope& scope,
+                                   const StatementContext& context) {
+  const SuppliedRows supplied = SuppliedRows::of(context);
+  bool has_all = true;
+  const auto replace = [&](Expr& expr, const auto& self) -> void {
+    if (supplied.have(expr)) {  // a view does not know OLD and NEW, nor the collations of their texts
+      auto value = constant_value(expr, context);
+      has_all &= value && value->tag() != ValueTag::Text;
+      if (has_all) expr = LiteralExpr{*std::move(value)};
+    } else if (expr.as<ColumnExpr>() || expr.as<QualifiedColumnExpr>()) {
+      const uint32_t position = named_position(expr, scope, supplied);
+      has_all &= position < scope.size();
+      expr = InputRefExpr{position, scope.collation_of(position)};
+    } else {
+      for_each_child(expr, [&](Expr& child) { self(child, self); });
+    }
+  };
+  replace(condition, replace);
+  return has_all ? std::optional(std::move(condition)) : std::nullopt;
+}
+
+WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scope,
+                                const StatementContext& context) {
+  WantedOutput wanted;
+  bool says_all = keeps_rows_apart(block);
+  if (block.where_clause)
+    for (const Expr* part : split_conjuncts(*block.where_clause)) {
+      auto condition = is_safe_condition(*part) ? with_positions(*part, scope, context) : std::nullopt;
+      says_all &= condition.has_value();
+      if (condition) wanted.conditions.push_back(*std::move(condition));
+    }
+  if (const auto limit = says_all ? find_end(block, context) : std::nullopt) {
+    if (auto order_by = find_order(block, scope, SuppliedRows::of(context))) {
+      wanted.order_by = *std::move(order_by);
+      wanted.limit = limit;
+    }
+  }
+  return wanted;
+}
+
+std::optional<SelectStmt> narrow_block(const SelectStmt& block, const WantedOutput& wanted,
+                                       const std::vector<SourceColumn>& source, const ColumnScope& scope,
+                                       const StatementContext& context) {
+  if (wanted.is_all() || !can_test_before(block)) return std::nullopt;
+  const OutputReader output(block, source, scope, SuppliedRows::of(context));
+  std::vector<Expr> conditions;
+  for (const Expr& condition : wanted.conditions)
+    if (auto moved = output.over_source(condition)) conditions.push_back(*std::move(moved));
+
+  // A block that sorts may be cut only by a reader who does not.
+  bool takes_limit = wanted.limit && conditions.size() == wanted.conditions.size() &&
+                     keeps_rows_apart(block) && (block.order_by.empty() || wanted.order_by.empty());
+  std::vector<OrderByItem> order_by = wanted.order_by;
+  for (OrderByItem& item : order_by) {
+    auto moved = output.over_source(std::move(item.expr));
+    takes_limit &= moved.has_value();
+    if (moved) item.expr = *std::move(moved);
+  }
+  if (conditions.empty() && !takes_limit) return std::nullopt;
+
+  SelectStmt narrower = block;
+  add_conditions(std::move(conditions), narrower.where_clause);
+  if (takes_limit) {
+    if (!order_by.empty()) narrower.order_by = std::move(order_by);
+    narrower.limit = LiteralExpr{Value::integer(static_cast<int64_t>(*wanted.limit))};
+  }
+  return narrower;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "sql/planner/source_column.h"
+#include "sql/tree/query.h"
+#include "sql/value/statement_context.h"
+
+namespace vorlane {
+
+// What a reader wants of a query, whose columns it knows by position. It still tests, sorts and cuts the rows
+// itself, so the query may take over as much of that as it can, or nothing:
+//
+//   SELECT * FROM (SELECT o.id, c.name FROM o JOIN c ON c.id = o.cid) q WHERE id > 5 ORDER BY id LIMIT 3
+//
+//   column 0 > 5, by column 0, 3 rows          what the outer block wants;
+//   WHERE o.id > 5 ORDER BY o.id LIMIT 3       what that makes of the inner one
+struct WantedOutput {
+  std::vector<Expr> conditions = {};       // it drops each row for which one is not true; they never fail
+  std::vector<OrderByItem> order_by = {};  // where there is a limit: the rest is wanted in this order,
+  std::optional<uint64_t> limit = {};      // and only so many of it
+  // Who keeps rows for later runs gives them up only if trees lead to the few that are wanted.
+  bool by_keys_only = false;
+
+  bool is_all() const noexcept { return conditions.empty() && !limit; }
+};
+
+// What a block wants of the rows that FROM makes, which the scope names.
+WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scope,
+                                const StatementContext& context);
+
+// A condition with positions in the place of names. Nothing when a name means no column of the scope, or the
+// value that it has is good for the present reader only.
+std::optional<Expr> with_positions(Expr condition, const ColumnScope& scope, const StatementContext& context);
+
+// A block that makes no more rows than its reader wants, as far as they can be told before they are made.
+// Nothing: it makes the same.
+std::optional<SelectStmt> narrow_block(const SelectStmt& block, const WantedOutput& wanted,
+                                       const std::vector<SourceColumn>& source, const ColumnScope& scope,
+                                       const StatementContext& context);
+
+}  // namespace vorlane
