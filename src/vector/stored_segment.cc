@@ -14,35 +14,19 @@
 #include "txn/tree/cursor.h"
 #include "txn/tree_state.h"
 #include "txn/write_txn.h"
+#include "vector/chunked_tree.h"
 #include "vector/column_index.h"
 #include "vector/segment_header.h"
 
 namespace vorlane {
 namespace {
 
-struct Refusal {
-  enum Kind : bool { Foreign, Damaged };
-
-  Kind kind;
-  std::string reason;
-};
-
 void require_own(bool holds, std::string otherwise) {
-  if (!holds) throw Refusal{Refusal::Foreign, std::move(otherwise)};
+  if (!holds) throw SegmentRefusal{std::move(otherwise), false};
 }
 
 void require_sound(bool holds, std::string otherwise) {
-  if (!holds) throw Refusal{Refusal::Damaged, std::move(otherwise)};
-}
-
-// What a step gives, unless it fails with an E.
-template <class E, class Step>
-auto sound_result(std::string_view name, Step step) {
-  try {
-    return step();
-  } catch (const E& error) {
-    throw Refusal{Refusal::Damaged, fmt::format("{}: {}", name, error.what())};
-  }
+  if (!holds) throw SegmentRefusal{std::move(otherwise)};
 }
 
 // As much of a header as column and state tell.
@@ -67,54 +51,33 @@ void check_is_own(const SegmentHeader& header, const SegmentHeader& own) {
               "stale: table root stamp changed since the segment was persisted");
 }
 
-// The tree of the table's segment and its header; nothing when it has none.
-std::optional<TreeInfo> find_segment(Txn& txn, std::string_view table, std::string& header) {
-  try {
-    const std::optional<TreeInfo> tree = txn.find_tree(ann_segment_tree(table));
-    return tree && txn.get(*tree, segment_chunk_key(0), header) ? tree : std::nullopt;
-  } catch (const StorageError& error) {
-    if (error.kind() == StorageError::Interrupted) throw;
-    throw Refusal{Refusal::Damaged, fmt::format("header: {}", error.what())};
-  }
-}
-
-// False as well when it cannot be read.
-bool read_chunk(Txn& txn, const TreeInfo& tree, uint32_t number, std::string& chunk) {
-  try {
-    return txn.get(tree, segment_chunk_key(number), chunk);
-  } catch (const StorageError& error) {
-    if (error.kind() == StorageError::Interrupted) throw;
-    return false;
-  }
-}
-
-SecretBytes read_body(Txn& txn, const TreeInfo& tree, uint32_t chunk_count) {
+SecretBytes read_body(Txn& txn, std::string_view tree, uint32_t chunk_count) {
   require_sound(chunk_count != 0, "segment has no body chunks");
   SecretBytes body;
   try {
-    reserve_huge_pages(body, std::min<uint64_t>(chunk_count, tree.entries) * kSegmentChunkSize);
+    reserve_huge_pages(body, std::min<uint64_t>(chunk_count, txn.open_tree(tree).entries) * kChunkSize);
   } catch (const std::bad_alloc&) {
     throw SegmentAllocationError("ANN segment allocation failed in segment body");
   }
-  std::string chunk;
   for (uint32_t done = 0; done < chunk_count; ++done) {
     const uint32_t number = done + 1;
-    require_sound(read_chunk(txn, tree, number, chunk), fmt::format("missing chunk {}", number));
-    const size_t shortest = number == chunk_count ? 1 : kSegmentChunkSize;
-    require_sound(chunk.size() >= shortest && chunk.size() <= kSegmentChunkSize,
+    const std::optional<std::string> chunk = read_chunk(txn, tree, number);
+    require_sound(chunk.has_value(), fmt::format("missing chunk {}", number));
+    const size_t shortest = number == chunk_count ? 1 : kChunkSize;
+    require_sound(chunk->size() >= shortest && chunk->size() <= kChunkSize,
                   fmt::format("invalid chunk {} length", number));
-    SecretSink(body).append(chunk);
+    SecretSink(body).append(*chunk);
   }
   return body;
 }
 
-IndexParts read_parts(Txn& txn, const TreeInfo& tree, const SegmentHeader& header) {
+IndexParts read_parts(Txn& txn, std::string_view tree, const SegmentHeader& header) {
   const CancelFlag* const cancel = txn.limits.cancel.get();
   const SecretBytes body = read_body(txn, tree, header.chunk_count);
   require_sound(blake3_cancellable(view(body), cancel) == header.body,
                 "segment body BLAKE3 mismatch (corrupt)");
-  IndexParts parts =
-      sound_result<SegmentError>("segment decode", [&] { return decode_ann_segment(view(body), cancel); });
+  IndexParts parts = result_or_refusal<SegmentError>("segment decode",
+                                                     [&] { return decode_ann_segment(view(body), cancel); });
   require_sound(parts.point_count == header.point_count && parts.dim == header.dim &&
                     static_cast<uint8_t>(parts.metric) == header.metric &&
                     static_cast<int64_t>(parts.max_row_id) == header.max_row_id,
@@ -138,14 +101,18 @@ std::vector<int64_t> find_rows_without_vector(Txn& txn, const TableSchema& table
 }
 
 LoadedSegment load(Txn& txn, const IndexedColumn& column) {
+  const std::string tree = ann_segment_tree(column.table.name);
   std::string record;
-  const std::optional<TreeInfo> tree = find_segment(txn, column.table.name, record);
-  if (!tree) return {};
-  SegmentHeader header = sound_result<SqlError>("header", [&] { return SegmentHeader::parse(record); });
+  const bool is_stored = result_or_refusal<StorageError>("header", [&] {
+    const std::optional<TreeInfo> found = txn.find_tree(tree);
+    return found && txn.get(*found, chunk_key(0), record);
+  });
+  if (!is_stored) return {};
+  SegmentHeader header = result_or_refusal<SqlError>("header", [&] { return SegmentHeader::parse(record); });
   check_is_own(header, header_for(column, tree_state(txn, column.table.name)));
 
-  const std::shared_ptr<const AnnIndex> index = sound_result<FennoxError>("index assembly", [&] {
-    return index_from_parts(read_parts(txn, *tree, header), txn.limits.cancel.get());
+  const std::shared_ptr<const AnnIndex> index = result_or_refusal<FennoxError>("index assembly", [&] {
+    return index_from_parts(read_parts(txn, tree, header), txn.limits.cancel.get());
   });
   auto vectors = std::make_shared<const VectorSet>(index, std::move(header.dictionaries));
   return {std::make_shared<const ColumnIndex>(std::move(vectors),
@@ -165,15 +132,8 @@ void report_damage(std::string_view table, std::string_view reason) {
 
 std::string ann_segment_tree(std::string_view table) { return fmt::format("__annseg_{}", table); }
 
-std::string segment_chunk_key(uint32_t chunk) {
-  std::string key;
-  append_be<uint32_t>(key, chunk);
-  return key;
-}
-
 void drop_ann_segment(WriteTxn& txn, std::string_view table) {
-  const std::string name = ann_segment_tree(table);
-  if (txn.find_table(name) != nullptr) txn.drop_damaged_table(name);
+  drop_chunked_tree(txn, ann_segment_tree(table));
 }
 
 // The body is encoded twice, here for its digest, so that it is never in memory as a whole.
@@ -189,34 +149,16 @@ SegmentHeader describe_ann_segment(const IndexedColumn& column, TreeState state,
   header.max_row_id = index->points().ids[index->points().by_id.back()];
   header.dictionaries = vectors.dictionaries();
   header.body = body.finish<sizeof(SegmentDigest)>();
-  header.chunk_count =
-      static_cast<uint32_t>((ann_segment_size(*index) + kSegmentChunkSize - 1) / kSegmentChunkSize);
+  header.chunk_count = chunks_for(ann_segment_size(*index));
   return header;
 }
 
 void write_ann_segment(WriteTxn& txn, std::string_view table, const SegmentHeader& header,
                        const AnnIndex& index) {
-  drop_ann_segment(txn, table);
-  OpenTable& tree = txn.create_table(ann_segment_tree(table));
-  txn.insert(tree, segment_chunk_key(0), header.encode());
-
-  SecretBytes chunk;
-  chunk.reserve(kSegmentChunkSize);
-  uint32_t number = 0;
-  const auto end_chunk = [&] {
-    txn.insert(tree, segment_chunk_key(++number), view(chunk));
-    chunk.clear();
-  };
-  const auto add = [&](std::string_view piece) {
-    while (!piece.empty()) {
-      if (chunk.size() == kSegmentChunkSize) end_chunk();
-      const std::string_view fitting = piece.substr(0, kSegmentChunkSize - chunk.size());
-      SecretSink(chunk).append(fitting);
-      piece.remove_prefix(fitting.size());
-    }
-  };
-  encode_ann_segment(index, add, txn.limits.cancel.get());
-  end_chunk();
+  ChunkedTreeWriter chunks(txn, ann_segment_tree(table), header.encode());
+  const auto append = [&](std::string_view piece) { chunks.append(piece); };
+  encode_ann_segment(index, append, txn.limits.cancel.get());
+  chunks.finish();
 }
 
 LoadedSegment load_ann_segment(Txn& txn, const IndexedColumn& column) {
@@ -225,8 +167,8 @@ LoadedSegment load_ann_segment(Txn& txn, const IndexedColumn& column) {
   reader->limits.budget = nullptr;
   try {
     return load(*reader, column);
-  } catch (const Refusal& refusal) {
-    if (refusal.kind == Refusal::Damaged) report_damage(column.table.name, refusal.reason);
+  } catch (const SegmentRefusal& refusal) {
+    if (refusal.is_damage) report_damage(column.table.name, refusal.reason);
     return {nullptr, {.refusal = refusal.reason}};
   } catch (const SegmentAllocationError& error) {
     throw SqlError(SqlError::InvalidValue, error.what());

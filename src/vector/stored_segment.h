@@ -16,12 +16,9 @@ struct IndexedColumn;
 struct SegmentHeader;
 class VectorSet;
 
-// A table can have one index stored, in a tree of its own: the header, then the body in chunks.
-
-inline constexpr size_t kSegmentChunkSize = 1 << 20;
+// A table can have one index stored, as a `chunked_tree` whose head is a `SegmentHeader`.
 
 std::string ann_segment_tree(std::string_view table);
-std::string segment_chunk_key(uint32_t chunk);  // 0 is the header
 
 // For whoever changes the rows or the definition of a table. Nothing happens when it has no segment.
 void drop_ann_segment(WriteTxn& txn, std::string_view table);

@@ -9,6 +9,7 @@
 #include "mem/tables/sealed_segment.h"
 #include "txn/read_txn.h"
 #include "txn/write_txn.h"
+#include "vector/chunked_tree.h"
 
 namespace vorlane {
 
@@ -41,12 +42,12 @@ class FrameTest : public MemoryTest {
         fmt::format("INSERT INTO memory_meta VALUES ('annseg_slot:{0}', {1}), ('annseg_gen:{0}', {2}), "
                     "('annseg_id:{0}', {3})",
                     write.region().id, key.slot, key.generation, key.owner_id));
-    WriteTxn& txn = *write.connection().txn().writer();
-    OpenTable& tree = txn.create_table(segment_tree_name(write.region().atoms()));
     std::string count;
     append_le<uint32_t>(count, 1);
-    txn.insert(tree, segment_chunk_key(0), count);
-    txn.insert(tree, segment_chunk_key(1), "body");
+    ChunkedTreeWriter chunks(*write.connection().txn().writer(), segment_tree_name(write.region().atoms()),
+                             count);
+    chunks.append("body");
+    chunks.finish();
     return key;
   }
 

@@ -102,7 +102,7 @@ TEST_F(RepairTest, MendsWhatDisagrees) {
   restore(kept);
   write_region(*database_, *stored_region(*database_, "notes"), [](RegionWrite& write) {
     WriteTxn& txn = *write.connection().txn().writer();
-    txn.remove(txn.open_table(segment_tree_name(write.region().atoms())), segment_chunk_key(1));
+    txn.remove(txn.open_table(segment_tree_name(write.region().atoms())), chunk_key(1));
   });
   EXPECT_EQ(repaired(), no_segment);
 }

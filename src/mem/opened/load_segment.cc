@@ -9,21 +9,17 @@
 #include "mem/error.h"
 #include "mem/region/region_view.h"
 #include "mem/tables/sealed_segment.h"
+#include "vector/chunked_tree.h"
 
 namespace vorlane {
 namespace {
 
-struct Refusal {
-  std::string reason;
-};
-
 template <class Step>
-std::optional<std::string> refusal_of(Step step, const CancelFlag* cancel) {
+std::optional<std::string> refusal_of(Step step) {
   try {
     step();
     return std::nullopt;
-  } catch (const Refusal& refusal) {
-    poll_cancel(cancel);  // which may be why something could not be read
+  } catch (const SegmentRefusal& refusal) {
     return refusal.reason;
   } catch (const SegmentAllocationError& error) {
     throw invalid("{}", error.what());
@@ -32,43 +28,29 @@ std::optional<std::string> refusal_of(Step step, const CancelFlag* cancel) {
 
 WrappedKey read_segment_key(KeyRegistry& keys, const KeyRef& key) {
   constexpr std::string_view kStates[] = {"Empty", "Live", "Tombstone"};
-  SlotRecord record;
-  try {
-    record = keys.read_atom_keys({&key.slot, 1}).front();
-  } catch (const StorageError& error) {
-    throw Refusal{fmt::format("slot read: {}", error.what())};
-  }
+  const SlotRecord record = result_or_refusal<StorageError>("slot read", [&] {
+    return keys.read_atom_keys({&key.slot, 1}).front();
+  });
   if (is_live(record, key)) return record.wrapped_key;
-  throw Refusal{fmt::format("slot mismatch: state={} owner={} (want {}) gen={} (want {})",
-                            kStates[static_cast<size_t>(record.state)], record.owner_id, key.owner_id,
-                            record.generation, key.generation)};
-}
-
-// Nothing as well when it cannot be read.
-std::optional<std::string> read_chunk(Txn& txn, std::string_view tree_name, uint32_t number) {
-  try {
-    const std::optional<TreeInfo> tree = txn.find_tree(tree_name);
-    std::string chunk;
-    if (tree && txn.get(*tree, segment_chunk_key(number), chunk)) return chunk;
-  } catch (const StorageError&) {
-  }
-  return std::nullopt;
+  throw SegmentRefusal{fmt::format("slot mismatch: state={} owner={} (want {}) gen={} (want {})",
+                                   kStates[static_cast<size_t>(record.state)], record.owner_id, key.owner_id,
+                                   record.generation, key.generation)};
 }
 
 std::string read_sealed_bytes(const RegionView& view) {
   Txn& txn = view.connection().txn();
   const std::string tree_name = segment_tree_name(view.region().atoms());
   const std::optional<std::string> head = read_chunk(txn, tree_name, 0);
-  if (!head) throw Refusal{"chunk count row missing"};
-  if (head->size() != sizeof(uint32_t)) throw Refusal{"chunk count malformed"};
+  if (!head) throw SegmentRefusal{"chunk count row missing"};
+  if (head->size() != sizeof(uint32_t)) throw SegmentRefusal{"chunk count malformed"};
   const std::optional<uint32_t> count = count_segment_chunks(txn, tree_name);
-  if (!count) throw Refusal{"chunk count implausible"};
+  if (!count) throw SegmentRefusal{"chunk count implausible"};
 
   std::string sealed;
   for (uint32_t number = 1; number <= *count; ++number) {
     view.check_cancelled();
     const std::optional<std::string> chunk = read_chunk(txn, tree_name, number);
-    if (!chunk) throw Refusal{"chunk missing"};
+    if (!chunk) throw SegmentRefusal{"chunk missing"};
     sealed += *chunk;
   }
   return sealed;
@@ -77,7 +59,7 @@ std::string read_sealed_bytes(const RegionView& view) {
 SecretBytes open_segment(const Region& region, const WrappedKey& wrapped_key, int64_t id,
                          std::string_view sealed) {
   const std::optional<Key32> key = try_aes_kw_unwrap(region.keys->atom_wrap_key, wrapped_key);
-  if (!key) throw Refusal{"segment key unwrap failed"};
+  if (!key) throw SegmentRefusal{"segment key unwrap failed"};
   try {
     return content_cipher::open(derive_content_keys(*key), static_cast<uint64_t>(id), sealed);
   } catch (const StorageError&) {
@@ -86,24 +68,22 @@ SecretBytes open_segment(const Region& region, const WrappedKey& wrapped_key, in
                            region.id)
                    .c_str(),
                stderr);
-    throw Refusal{"authenticated decryption failed"};
+    throw SegmentRefusal{"authenticated decryption failed"};
   }
 }
 
 SealedSegmentPlaintext decode_segment(std::string_view plaintext, const CancelFlag* cancel) {
-  try {
-    if (auto segment = decode_sealed_segment_plaintext(plaintext, cancel)) return *std::move(segment);
-  } catch (const SegmentError& error) {
-    throw Refusal{fmt::format("inner segment decode failed: {}", error.what())};
-  }
-  throw Refusal{"inner parse/decode failed"};
+  auto segment = result_or_refusal<SegmentError>(
+      "inner segment decode failed", [&] { return decode_sealed_segment_plaintext(plaintext, cancel); });
+  if (!segment) throw SegmentRefusal{"inner parse/decode failed"};
+  return *std::move(segment);
 }
 
 }  // namespace
 
 SegmentTrial::SegmentTrial(const RegionView& view, const KeyRef& key)
     : view_(view), fingerprint_(view.region()) {
-  refusal_ = refusal_of([&] { load(key); }, view.cancel());
+  refusal_ = refusal_of([&] { load(key); });
 }
 
 void SegmentTrial::load(const KeyRef& key) {
@@ -112,7 +92,7 @@ void SegmentTrial::load(const KeyRef& key) {
   const std::string sealed = read_sealed_bytes(view_);
   segment_ = decode_segment(view(open_segment(region, wrapped_key, key.owner_id, sealed)), view_.cancel());
   if (segment_.config != region_config_fingerprint(region))
-    throw Refusal{"fennox config changed since the segment was built"};
+    throw SegmentRefusal{"fennox config changed since the segment was built"};
   digest_ = blake3_cancellable(sealed, view_.cancel());
 
   const std::vector<int64_t>& ids = segment_.index.row_ids;
@@ -136,7 +116,7 @@ void SegmentTrial::add(StoredAtom& atom) {
 }
 
 AnnCacheStatus SegmentTrial::verdict() {
-  if (!refusal_) refusal_ = refusal_of([&] { check_fit(); }, view_.cancel());
+  if (!refusal_) refusal_ = refusal_of([&] { check_fit(); });
   return refusal_ ? AnnCacheStatus{.refusal = refusal_} : AnnCacheStatus{.segment_b3 = digest_};
 }
 
@@ -145,13 +125,11 @@ void SegmentTrial::check_fit() {
   const bool has_same_rows = fingerprint_.finish() == segment_.atom_set;
   const uint64_t count = segment_.index.point_count;
   if (has_unknown_atom_ || !has_same_rows || filled_ != count)
-    throw Refusal{fmt::format("stale: unknown={} fp_match={} filled={}/{}", has_unknown_atom_, has_same_rows,
-                              filled_, count)};
-  try {
-    rehydrate_index(std::move(segment_.index), std::move(vectors_), count, view_.cancel());
-  } catch (const SegmentError& error) {
-    throw Refusal{fmt::format("into_index: {}", error.what())};
-  }
+    throw SegmentRefusal{fmt::format("stale: unknown={} fp_match={} filled={}/{}", has_unknown_atom_,
+                                     has_same_rows, filled_, count)};
+  result_or_refusal<SegmentError>("into_index", [&] {
+    return rehydrate_index(std::move(segment_.index), std::move(vectors_), count, view_.cancel());
+  });
 }
 
 }  // namespace vorlane

@@ -18,8 +18,6 @@ struct Region;
 
 // What is sealed in the stored vector index of an encrypted region, see docs/file-format.md.
 
-inline constexpr size_t kSealedChunkSize = 1 << 20;
-
 // Ties a segment to the rows that it was built from: a digest of all rows of the region, added in the order
 // of their ids, and of whether each has its key. Nothing is decrypted for it.
 class AtomSetFingerprint {

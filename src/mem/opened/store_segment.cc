@@ -16,7 +16,7 @@
 #include "mem/region/region_write.h"
 #include "mem/tables/schema.h"
 #include "mem/tables/sealed_segment.h"
-#include "txn/write_txn.h"
+#include "vector/chunked_tree.h"
 
 namespace vorlane {
 namespace {
@@ -66,31 +66,24 @@ Segment build_segment(const Region& region, int64_t id, SegmentAtoms atoms, cons
   std::string sealed =
       content_cipher::seal(derive_content_keys(key), static_cast<uint64_t>(id), view(plaintext));
 
-  const AnnManifest manifest{
-      .segment_b3 = blake3_cancellable(sealed, cancel),
-      .content_fingerprint = atoms.fingerprint,
-      .n = atoms.ids.size(),
-      .chunk_count = static_cast<uint32_t>((sealed.size() + kSealedChunkSize - 1) / kSealedChunkSize),
-      .dim = model.dim,
-      .metric_tag = static_cast<uint8_t>(to_ann_metric(model.metric))};
+  const AnnManifest manifest{.segment_b3 = blake3_cancellable(sealed, cancel),
+                             .content_fingerprint = atoms.fingerprint,
+                             .n = atoms.ids.size(),
+                             .chunk_count = chunks_for(sealed.size()),
+                             .dim = model.dim,
+                             .metric_tag = static_cast<uint8_t>(to_ann_metric(model.metric))};
   return {
       std::move(sealed), {id, aes_kw_wrap(region.keys->atom_wrap_key, key)}, std::move(atoms.ids), manifest};
 }
 
 void store_segment(RegionWrite& write, const Segment& segment) {
   write.end_sealed_segment();
-  const std::string tree_name = segment_tree_name(write.region().atoms());
-  drop_segment_tree(write.connection(), tree_name);  // one without a binding
-  WriteTxn& txn = *write.connection().txn().writer();
-  OpenTable& tree = txn.create_table(tree_name);
-
-  const uint32_t count = segment.manifest.chunk_count;
   std::string head;
-  append_le<uint32_t>(head, count);
-  txn.insert(tree, segment_chunk_key(0), head);
-  for (uint32_t chunk = 0; chunk < count; ++chunk)
-    txn.insert(tree, segment_chunk_key(chunk + 1),
-               std::string_view(segment.sealed).substr(chunk * kSealedChunkSize, kSealedChunkSize));
+  append_le<uint32_t>(head, segment.manifest.chunk_count);
+  ChunkedTreeWriter chunks(*write.connection().txn().writer(), segment_tree_name(write.region().atoms()),
+                           head);
+  chunks.append(segment.sealed);
+  chunks.finish();
   write_segment_binding(write.connection(), write.region().id, write.reserve_keys({&segment.key, 1}).front());
 }
 

@@ -15,6 +15,7 @@
 #include "sql/encoding/decode_plan.h"
 #include "sql/value/statement_context.h"
 #include "txn/read_txn.h"
+#include "vector/chunked_tree.h"
 #include "vector/tree_pieces.h"
 
 namespace vorlane {
@@ -223,7 +224,7 @@ SealedDamage find_sealed_damage(KeyRegistry& keys, Connection& connection, std::
 }
 
 void delete_damaged(Connection& connection, const SealedDamage& damage) {
-  for (const std::string& tree : damage.stale_trees) drop_segment_tree(connection, tree);
+  for (const std::string& tree : damage.stale_trees) drop_chunked_tree(*connection.txn().writer(), tree);
   for (const int64_t region_id : damage.stale_bindings) clear_segment_binding(connection, region_id);
   delete_atom_dependents(connection, damage.lost_atoms);
   for (const auto& [table, ids] : damage.orphans) delete_where_in(connection, {table, "id"}, ids);

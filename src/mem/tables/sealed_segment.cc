@@ -10,7 +10,7 @@
 #include "mem/tables/statements.h"
 #include "mem/tables/stored_row.h"
 #include "txn/tree/cursor.h"
-#include "txn/write_txn.h"
+#include "vector/chunked_tree.h"
 
 namespace vorlane {
 namespace {
@@ -57,8 +57,7 @@ std::optional<int64_t> region_of_segment_tree(std::string_view name) {
 std::optional<uint32_t> count_segment_chunks(Txn& txn, std::string_view tree_name) {
   const std::optional<TreeInfo> tree = txn.find_tree(tree_name);
   std::string head;
-  if (!tree || !txn.get(*tree, segment_chunk_key(0), head) || head.size() != sizeof(uint32_t))
-    return std::nullopt;
+  if (!tree || !txn.get(*tree, chunk_key(0), head) || head.size() != sizeof(uint32_t)) return std::nullopt;
   const auto count = load_le<uint32_t>(head.data());
   if (count == 0 || count > kMaxSegmentChunks) return std::nullopt;
   return count;
@@ -70,8 +69,7 @@ bool has_all_segment_chunks(Txn& txn, std::string_view tree_name) {
     if (!count) return false;
     Cursor cursor(txn, txn.open_tree(tree_name).root);
     for (uint32_t number = 1; number <= *count; ++number)
-      if (const std::string key = segment_chunk_key(number); !cursor.seek(key) || cursor.key() != key)
-        return false;
+      if (const std::string key = chunk_key(number); !cursor.seek(key) || cursor.key() != key) return false;
     return true;
   } catch (const StorageError& error) {
     if (error.kind() == StorageError::Interrupted) throw;
@@ -119,15 +117,10 @@ void clear_segment_binding(Connection& connection, int64_t region_id) {
                        Row{Value::text(binding_key(field, region_id))});
 }
 
-void drop_segment_tree(Connection& connection, std::string_view tree_name) {
-  WriteTxn& txn = *connection.txn().writer();
-  if (txn.find_table(tree_name) != nullptr) txn.drop_damaged_table(tree_name);
-}
-
 std::optional<KeyRef> remove_sealed_segment(Connection& connection, KeyRegistry& keys, RegionAtoms atoms) {
   const std::optional<KeyRef> key = read_segment_binding(connection, atoms.region_id);
   if (!key) return std::nullopt;
-  drop_segment_tree(connection, segment_tree_name(atoms));
+  drop_chunked_tree(*connection.txn().writer(), segment_tree_name(atoms));
   clear_segment_binding(connection, atoms.region_id);
   return is_live_segment_key(connection, keys, *key) ? key : std::nullopt;
 }

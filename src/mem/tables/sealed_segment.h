@@ -9,7 +9,6 @@
 #include "core/key_registry.h"
 #include "mem/tables/atom_delete.h"
 #include "sql/connection/connection.h"
-#include "vector/stored_segment.h"
 
 namespace vorlane {
 
@@ -38,7 +37,6 @@ std::vector<int64_t> regions_with_segment_binding(Connection& connection);
 // These write within the caller's transaction.
 void write_segment_binding(Connection& connection, int64_t region_id, const KeyRef& key);
 void clear_segment_binding(Connection& connection, int64_t region_id);
-void drop_segment_tree(Connection& connection, std::string_view tree_name);  // unless it is missing
 
 // Removes tree and binding, if there is a binding. Returns the key if it is there: the caller erases it when
 // the removal is committed.

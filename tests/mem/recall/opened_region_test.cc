@@ -14,6 +14,7 @@
 #include "mem/write/update_payload.h"
 #include "support/faults.h"
 #include "txn/write_txn.h"
+#include "vector/chunked_tree.h"
 
 namespace vorlane {
 namespace {
@@ -61,7 +62,7 @@ class OpenedRegionTest : public MemoryTest {
   void put_chunk(uint32_t number, std::string_view bytes) const {
     write_region(*database_, *notes(), [&](RegionWrite& write) {
       WriteTxn& txn = *write.connection().txn().writer();
-      txn.insert(txn.open_table(segment_tree_name(notes()->atoms())), segment_chunk_key(number), bytes);
+      txn.insert(txn.open_table(segment_tree_name(notes()->atoms())), chunk_key(number), bytes);
     });
   }
 
@@ -72,7 +73,7 @@ class OpenedRegionTest : public MemoryTest {
         aes_kw_unwrap(notes()->keys->atom_wrap_key, *read_atom_key_records(*database_, {&key, 1}).front()));
     std::string sealed;
     const auto txn = database_->begin_read();
-    txn->get(txn->open_tree(segment_tree_name(notes()->atoms())), segment_chunk_key(1), sealed);
+    txn->get(txn->open_tree(segment_tree_name(notes()->atoms())), chunk_key(1), sealed);
     SecretBytes plaintext = content_cipher::open(keys, key.owner_id, sealed);
     change(plaintext);
     put_chunk(1, content_cipher::seal(keys, key.owner_id, view(plaintext)));

@@ -19,6 +19,7 @@
 #include "support/temporary_folder.h"
 #include "txn/whole_file/backup.h"
 #include "txn/write_txn.h"
+#include "vector/chunked_tree.h"
 #include "vector/reports.h"
 #include "vector/segment_header.h"
 #include "vector/stored_segment.h"
@@ -466,12 +467,12 @@ TEST_F(VectorTable, ASegmentThatDoesNotFitIsRefused) {
     connection_->persist_ann_index("t", "e");
     change_tree(ann_segment_tree("t"), [&damage = damage](WriteTxn& txn, OpenTable& tree) {
       Segment segment;
-      txn.get(tree, segment_chunk_key(0), segment.header);
-      txn.get(tree, segment_chunk_key(1), segment.body);
+      txn.get(tree, chunk_key(0), segment.header);
+      txn.get(tree, chunk_key(1), segment.body);
       damage(segment);
       txn.clear_table(tree);
-      txn.insert(tree, segment_chunk_key(0), segment.header);
-      if (!segment.body.empty()) txn.insert(tree, segment_chunk_key(1), segment.body);
+      txn.insert(tree, chunk_key(0), segment.header);
+      if (!segment.body.empty()) txn.insert(tree, chunk_key(1), segment.body);
     });
     reopen();
     testing::internal::CaptureStderr();
