@@ -111,7 +111,7 @@ LoadedSegment load(Txn& txn, const IndexedColumn& column) {
   SegmentHeader header = result_or_refusal<SqlError>("header", [&] { return SegmentHeader::parse(record); });
   check_is_own(header, header_for(column, tree_state(txn, column.table.name)));
 
-  const std::shared_ptr<const AnnIndex> index = result_or_refusal<FennoxError>("index assembly", [&] {
+  const std::shared_ptr<AnnIndex> index = result_or_refusal<FennoxError>("index assembly", [&] {
     return index_from_parts(read_parts(txn, tree, header), txn.limits.cancel.get());
   });
   auto vectors = std::make_shared<const VectorSet>(index, std::move(header.dictionaries));

@@ -1,20 +1,15 @@
 #pragma once
 
-#include <atomic>
-#include <chrono>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <span>
 #include <string>
 #include <vector>
 
-#include "ann/index.h"
+#include "ann/graph_on_demand.h"
 #include "vector/read_vectors.h"
 
 namespace vorlane {
-
-class GraphBuild;
 
 // Holds for the rows whose value in one of the filter columns is among these, which are a Dictionary's.
 struct ColumnFilter {
@@ -29,18 +24,15 @@ struct ColumnSearch {
   const CancelFlag* cancel = nullptr;
 };
 
-// A fixed set of rows of an indexed column, to be searched by any thread. Searches are exact until they have
-// built the graph: once many would have used one, each goes on building it for as long as it took itself.
-// So nobody waits for a graph, and who asks seldom never pays for one.
+// A fixed set of rows of an indexed column, to be searched by any thread. Once a graph pays, each search goes
+// on building it for as long as it took itself. So nobody waits for one, and who asks seldom never pays for
+// it.
 class VectorSet {
  public:
-  static constexpr uint64_t kSearchesBeforeGraph = 100;
-
-  VectorSet(std::shared_ptr<const AnnIndex> index, std::vector<Dictionary> dictionaries);
+  VectorSet(std::shared_ptr<AnnIndex> index, std::vector<Dictionary> dictionaries);
   VectorSet(CodedRows rows, Metric metric, const CancelFlag* cancel);  // at least one
-  ~VectorSet();
 
-  std::shared_ptr<const AnnIndex> index() const;
+  std::shared_ptr<const AnnIndex> index() const { return graph_->index(); }
   const std::vector<Dictionary>& dictionaries() const noexcept { return dictionaries_; }
   size_t memory_size() const noexcept { return memory_size_; }
 
@@ -48,24 +40,16 @@ class VectorSet {
   std::vector<Neighbour> search(const ColumnSearch& search, std::span<const int64_t> hidden) const;
 
   // Builds what is missing of the graph.
-  std::shared_ptr<const AnnIndex> index_with_graph(const CancelFlag* cancel) const;
+  std::shared_ptr<const AnnIndex> index_with_graph(const CancelFlag* cancel) const {
+    return graph_->complete(cancel);
+  }
 
  private:
-  using Clock = std::chrono::steady_clock;
-
   AttrFilter encode(std::span<const ColumnFilter> filters) const;
-  void help_building(Clock::duration time, const CancelFlag* cancel) const;
-  bool build_step() const;
 
   const std::vector<Dictionary> dictionaries_;
   const size_t memory_size_;
-
-  mutable std::mutex index_mutex_;
-  mutable std::shared_ptr<const AnnIndex> index_;  // is replaced once, by the same with a graph
-
-  mutable std::atomic<uint64_t> searches_ = 0;  // that missed the graph
-  mutable std::timed_mutex build_mutex_;
-  mutable std::unique_ptr<GraphBuild> build_;  // null before and after
+  const std::unique_ptr<GraphOnDemand> graph_;
 };
 
 }  // namespace vorlane

@@ -14,7 +14,7 @@ TEST(VectorSet, ManySearchesBuildTheGraph) {
   uint64_t searches = 1;
   for (; set.index()->graph() == nullptr && searches < 10'000; ++searches)
     ASSERT_EQ(set.search(search, {}), exact);
-  EXPECT_GT(searches, VectorSet::kSearchesBeforeGraph);
+  EXPECT_GT(searches, GraphOnDemand::kSearchesBeforeGraph);
   ASSERT_NE(set.index()->graph(), nullptr);
   EXPECT_EQ(set.search(search, {}), exact);
 }

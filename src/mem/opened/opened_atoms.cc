@@ -1,10 +1,10 @@
 #include "mem/opened/opened_atoms.h"
 
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "ann/error.h"
-#include "ann/index.h"
 #include "ann/points.h"
 #include "base/worker_pool.h"
 #include "mem/atoms/stored_atom.h"
@@ -14,7 +14,6 @@
 namespace vorlane {
 namespace {
 
-constexpr size_t kSearchesBeforeGraph = 100;
 constexpr size_t kAtomsPerTask = 4096;
 constexpr size_t kLargestBlock = 1 << 20;  // but for an atom that is larger
 
@@ -64,7 +63,7 @@ void OpenedAtoms::add(StoredAtom& atom) {
 }
 
 void OpenedAtoms::add_all(const OpenedAtoms& others) {
-  others.index_.load()->copy_rows_to(rows_, {});
+  others.graph_->index()->copy_rows_to(rows_, {});
   for (const Atom& atom : others.atoms_)
     if (!atom.is_wiped) append(atom, others.kinds_.kinds()[atom.kind], atom.text(), atom.payload());
 }
@@ -91,7 +90,10 @@ char* OpenedAtoms::make_room(size_t size) {
 
 void OpenedAtoms::make_index(const CancelFlag* cancel) {
   std::ranges::sort(atoms_, {}, &Atom::id);
-  build_index([&] { index_ = AnnIndex::make(std::move(rows_), to_ann_metric(metric_), cancel); });
+  build_index([&] {
+    graph_ =
+        std::make_unique<GraphOnDemand>(AnnIndex::make(std::move(rows_), to_ann_metric(metric_), cancel));
+  });
 }
 
 bool OpenedAtoms::wipe(std::span<const int64_t> ids) {
@@ -104,13 +106,12 @@ bool OpenedAtoms::wipe(std::span<const int64_t> ids) {
     ++wiped_count_;
   }
   if (wiped_count_ == wiped_before) return false;
-  index_.load()->wipe(ids);
-  graphless_searches_ = 0;
+  graph_->wipe(ids);
   return true;
 }
 
 size_t OpenedAtoms::memory_size() const noexcept {
-  return atoms_.capacity() * sizeof(Atom) + block_bytes_ + index_.load()->memory_size();
+  return atoms_.capacity() * sizeof(Atom) + block_bytes_ + graph_->index()->memory_size();
 }
 
 const OpenedAtoms::Atom* OpenedAtoms::find(int64_t id) const noexcept {
@@ -181,15 +182,12 @@ void OpenedAtoms::find_nearest(const AtomSearch& search, uint64_t count, std::ve
   }
   if (hidden.size() == atoms_.size()) return;
   for (const Neighbour neighbour :
-       search_index(*index_.load(), search.vector, {.k = count, .hidden = hidden, .cancel = search.cancel}))
+       search_index(*graph_->index(), search.vector, {.k = count, .hidden = hidden, .cancel = search.cancel}))
     found.push_back({this, neighbour.row, neighbour.distance});
 }
 
 void OpenedAtoms::note_neighbour_search(uint64_t count, const CancelFlag* cancel) const {
-  const std::unique_lock lock(graph_mutex_, std::try_to_lock);
-  const std::shared_ptr<AnnIndex> index = index_;
-  if (!lock || index->graph() != nullptr || !index->would_use_graph({.k = count})) return;
-  if (++graphless_searches_ >= kSearchesBeforeGraph) index_ = index->with_graph(cancel);
+  graph_->note_search({.k = count, .cancel = cancel}, std::chrono::steady_clock::time_point::max());
 }
 
 }  // namespace vorlane

@@ -1,22 +1,20 @@
 #pragma once
 
-#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <string_view>
 #include <vector>
 
+#include "ann/graph_on_demand.h"
 #include "ann/rows.h"
 #include "mem/opened/kind_codes.h"
 #include "mem/search/atom_search.h"
 
 namespace vorlane {
 
-class AnnIndex;
 class StoredAtom;
 
 // Some decrypted atoms of one region: their vectors in an index, texts and payloads in large blocks, and 56
@@ -88,10 +86,8 @@ class OpenedAtoms {
   int64_t first_expiry_ = INT64_MAX;
   bool has_directionless_ = false;
 
-  AnnRows rows_;  // until they are the index
-  mutable std::atomic<std::shared_ptr<AnnIndex>> index_;
-  mutable std::mutex graph_mutex_;  // nobody waits for it
-  mutable size_t graphless_searches_ = 0;
+  AnnRows rows_;  // until they are indexed
+  std::unique_ptr<GraphOnDemand> graph_;
 };
 
 }  // namespace vorlane
