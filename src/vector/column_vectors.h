@@ -19,8 +19,20 @@ class ColumnIndex;
 class DatabaseCore;
 struct SchemaObjects;
 
-// The indexed columns that an open database keeps in memory, each in the newest state that somebody has
-// asked for, and the links that lead from there to other states. Any thread may call it.
+// Keeps the vectors of indexed columns in memory while the database is open.
+//
+// The tree of a vector index is empty, so a search needs all vectors of the column. To read a million rows
+// takes seconds, to measure them milliseconds. And while somebody writes, others still see an older state:
+//
+//   a search in state A             reads 1,000,000 rows, and its index is kept
+//   a commit changes rows 7 and 9   and leaves a link: A and B differ in these two
+//   a search in state B             reads 2 rows, shares the others with A, and is kept instead
+//   another search in state A       follows the link back and reads 2 rows, for itself alone
+//
+// An index describes one committed state and never changes. Only links lead to another state: where one is
+// missing, the column is read anew. So what nobody has announced costs time, but never gives a wrong row.
+//
+// Any thread may call it.
 class ColumnVectors {
  public:
   static ColumnVectors& of(DatabaseCore& database);

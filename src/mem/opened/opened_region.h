@@ -17,12 +17,24 @@ class OpenedAtoms;
 class RegionRead;
 struct Region;
 
-// All atoms of an encrypted region that have their key, decrypted, as of one state of their table. It lies in
-// the region's `ann_slot`, and writers tell it what they change, so it is read once and then kept up.
+// The atoms of an encrypted region, decrypted, where recall searches them.
 //
-// Writers have the life cycle of keys alone, and each reader who comes after them passes the region's
-// `ann_lock`. So the first of these brings it up to date while nobody else is looking, and searches need no
-// lock.
+// A recall measures every vector of its region. Among 100,000 atoms that takes milliseconds, but to decrypt
+// them takes seconds. So they are decrypted once, and writers tell what they change:
+//
+//   the first recall          decrypts all; one layer of 100,000
+//   300 atoms are new         their ids are noted as unread
+//   a recall                  decrypts these; layers of 100,000 and 300
+//   50 more, then a recall    100,000, 300 and 50
+//   60 more, then a recall    100,000, 300 and 110: a layer that is no larger than all behind it joins them
+//   an atom is forgotten      it is wiped in its layer before `forget` returns
+//
+// It always stands for one state of the table, and each live atom is in one layer or unread. After a change
+// of which nobody has told, such as one by plain SQL, everything is decrypted anew.
+//
+// It lies in the region's `ann_slot`. Writers have the life cycle of keys alone, and each reader who comes
+// after them passes the region's `ann_lock`. So the first of these brings it up to date while nobody else is
+// looking, and searches need no lock.
 class OpenedRegion final : public RegionAnnState, public SearchableAtoms {
  public:
   // The region as this read sees it. The caller lets go of it before the read ends.
