@@ -12,6 +12,7 @@
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
 #include "sql/planner/join_order.h"
+#include "sql/planner/null_rejection.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
@@ -50,6 +51,15 @@ const BinaryExpr* as_equality(const JoinCondition& condition) {
 bool passes_left_rows(JoinType type) noexcept { return !keeps_lonely_right_rows(type); }
 bool passes_right_rows(JoinType type) noexcept { return !keeps_lonely_left_rows(type); }
 bool is_inner(JoinType type) noexcept { return passes_left_rows(type) && passes_right_rows(type); }
+
+JoinType without_lonely_left_rows(JoinType type) noexcept {
+  if (!keeps_lonely_left_rows(type)) return type;
+  return type == JoinType::Left ? JoinType::Inner : JoinType::Right;
+}
+JoinType without_lonely_right_rows(JoinType type) noexcept {
+  if (!keeps_lonely_right_rows(type)) return type;
+  return type == JoinType::Right ? JoinType::Inner : JoinType::Left;
+}
 
 // Moves each condition to where it first can be tested:
 //
@@ -107,11 +117,39 @@ class JoinPlanner {
       plan_.where = select_.where_clause;
       return;
     }
+    const std::vector<const Expr*> conjuncts =
+        select_.where_clause ? split_conjuncts(*select_.where_clause) : std::vector<const Expr*>();
+    std::vector<JoinCondition> where;
+    for (const Expr* conjunct : conjuncts) where.push_back(read_condition(*conjunct, scope_));
+    simplify_outer_joins(where);
     for (uint32_t join = 1; join < count(); ++join)
       for (JoinCondition& condition : std::exchange(plan_.sources[join].on, {}))
         if (!condition.is_safe || !move_on(condition, join))
           plan_.sources[join].on.push_back(std::move(condition));
-    if (select_.where_clause) add_where(*select_.where_clause);
+    add_where(conjuncts, std::move(where));
+  }
+
+  // An outer join need not keep rows without a partner that a later condition drops:
+  //
+  //   before  o LEFT JOIN c ON c.id = o.cid LEFT JOIN d ON d.id = c.did WHERE d.name LIKE 'N7%'
+  //   after   o JOIN c ON c.id = o.cid JOIN d ON d.id = c.did WHERE d.name LIKE 'N7%'
+  void simplify_outer_joins(const std::vector<JoinCondition>& where) {
+    for (const JoinCondition& condition : where) drop_lonely_rows(condition, count());
+    for (uint32_t join = count() - 1; join > 0; --join)
+      if (!keeps_lonely_left_rows(type_of(join)))
+        for (const JoinCondition& condition : plan_.sources[join].on) drop_lonely_rows(condition, join);
+  }
+
+  // Of the joins before `end`, whose rows pass the condition only where it is true.
+  void drop_lonely_rows(const JoinCondition& condition, uint32_t end) {
+    for (const uint32_t source : condition.sources) {
+      const auto is_of_source = [&](uint32_t column) { return source_of_[column] == source; };
+      if (!condition.is_safe || source >= end || !rejects_nulls(condition.expr, is_of_source)) continue;
+      for (uint32_t join = std::max(source, 1U); join < end; ++join) {
+        JoinType& type = plan_.sources[join].type;
+        type = join == source ? without_lonely_left_rows(type) : without_lonely_right_rows(type);
+      }
+    }
   }
 
   void read_on(uint32_t join) {
@@ -133,16 +171,14 @@ class JoinPlanner {
     }
   }
 
-  void add_where(const Expr& where) {
+  void add_where(const std::vector<const Expr*>& conjuncts, std::vector<JoinCondition> where) {
     std::vector<Expr> rest;
-    const std::vector<const Expr*> conjuncts = split_conjuncts(where);
-    for (const Expr* conjunct : conjuncts) {
-      JoinCondition condition = read_condition(*conjunct, scope_);
-      where_may_fail_ |= !condition.is_safe;
-      if (!condition.is_safe || !move_down(condition, count() - 1)) rest.push_back(*conjunct);
+    for (size_t i = 0; i < where.size(); ++i) {
+      where_may_fail_ |= !where[i].is_safe;
+      if (!where[i].is_safe || !move_down(where[i], count() - 1)) rest.push_back(*conjuncts[i]);
     }
     if (rest.size() == conjuncts.size())
-      plan_.where = where;
+      plan_.where = select_.where_clause;
     else if (!rest.empty())
       plan_.where = conjoin(std::move(rest));
   }

@@ -129,7 +129,7 @@ void TableRead::settle_order(AccessPath& path) const {
         count_ordering_columns(first_by_, table_, path.known_key_columns) == table_.primary_key.size();
     if (order_ != RowOrder::OfPath || sorts_by_key) path.ordering_index = nullptr;
   }
-  path.keeps_key_order |= order_ == RowOrder::OfKey;
+  path.keeps_key_order |= order_ != RowOrder::OfPath;
 }
 
 void TableRead::follow_order(BoundRead& bound) const {

@@ -65,6 +65,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM edges WHERE dst = n.id) ORDER BY id LIMIT 2",
        "1 2", 2300},
       {"SELECT b.id FROM nodes a JOIN nodes b ON b.id = a.id + 1 WHERE a.id = 5", "6", 2},
+      {"SELECT e.src FROM edges e LEFT JOIN nodes n ON n.id = e.dst WHERE n.id IN (7, 8)", "1 2", 8},
       {"SELECT l.dst FROM nodes n, LATERAL (SELECT dst FROM edges WHERE src = n.id LIMIT 1) l WHERE n.id = 5",
        "20", 2},
       {"SELECT id FROM nodes ORDER BY region DESC LIMIT 3", "0 1 3", 9},

@@ -56,8 +56,9 @@ TEST_F(ShorterWays, ThroughTreesGiveTheSameRowsInTheSameOrder) {
         "id = 5 OR id > 1495 OR a = 5 OR u = 55", "id > 9 AND (n = 'a1' OR r >= 0)", "d LIKE '%-3-%'",
         "id % 500 = 0", "id = ANY (ARRAY[9, NULL, 3])"}) {
     for (const char* query :
-         {"SELECT id, a FROM {}", "SELECT count(*) FROM {}",
+         {"SELECT id, a FROM {}", "SELECT count(*) FROM {}", "SELECT max(id) FROM {}",
           "SELECT min(a), max(id) + 1, max(r), max(n), min(u) FROM {}",
+          "SELECT b, sum(id), max(d) FROM {} GROUP BY b", "SELECT n, sum(r), id FROM {} GROUP BY n",
           "SELECT * FROM {} ORDER BY id DESC LIMIT 3", "SELECT id FROM {} ORDER BY a, b LIMIT 3 OFFSET 14",
           "SELECT id FROM {} ORDER BY a DESC, u LIMIT 4",
           "SELECT id, b FROM {} ORDER BY b DESC, a DESC LIMIT 2",
@@ -133,6 +134,23 @@ TEST_F(ShorterWays, ThroughComputedKeysFindTheSamePairs) {
     for (const char* join : {"JOIN", "FULL JOIN"}) {
       constexpr auto query = "SELECT x.id, y.id FROM (SELECT * FROM t LIMIT 40) x {} t y ON {}";
       expect_same(fmt::format(query, join, on), fmt::format(query, join, fmt::format("NOT NOT ({})", on)));
+    }
+}
+
+TEST_F(ShorterWays, LeaveOutWhatAnOuterJoinKeepsInVain) {
+  for (const char* where :
+       {"y.a > 90", "y.n LIKE 'a1%'", "y.a BETWEEN 3 AND 5", "y.id NOT BETWEEN 9 AND x.b", "y.b IN (1, 2)",
+        "y.b NOT IN ()", "y.a NOT IN (SELECT id FROM t WHERE id > 2000)", "y.id IS NOT NULL", "y.u IS NULL",
+        "NOT (y.a < 95 AND z.b = 1)", "y.a = 5 OR x.id < 9", "y.a = 5 OR y.b = z.b", "z.a = 5", "x.u = 55",
+        "y.a IS DISTINCT FROM 5"})
+    for (const char* from : {"t x LEFT JOIN t y ON y.id = x.u LEFT JOIN t z ON z.id = y.a",
+                             "t x LEFT JOIN t y ON y.id = x.u JOIN t z ON z.id = y.a",
+                             "t x FULL JOIN t y ON y.id = x.u + 1300 LEFT JOIN t z ON z.id = x.a",
+                             "t x LEFT JOIN t y ON y.id = x.u + 1300 RIGHT JOIN t z ON z.id = x.a",
+                             "t x RIGHT JOIN t y ON y.id = x.u + 1300 FULL JOIN t z ON z.u = y.id"}) {
+      constexpr auto query = "SELECT x.id, y.id, z.id FROM {} WHERE {}";
+      expect_same(fmt::format(query, from, where),
+                  fmt::format(query, from, fmt::format("CASE WHEN {} THEN TRUE END", where)));
     }
 }
 
