@@ -4,12 +4,7 @@
 #include <numeric>
 #include <utility>
 
-#include "base/ascii.h"
 #include "base/ordered_set.h"
-#include "sql/planner/output_columns.h"
-#include "sql/tree/expr_traits.h"
-#include "sql/tree/walk.h"
-#include "sql/value/batch.h"
 
 namespace vorlane {
 namespace {
@@ -107,71 +102,6 @@ void choose_columns(const JoinPlan& plan, std::vector<JoinStep>& steps) {
   }
 }
 
-// Finds what in a block that makes groups depends on the order of their rows.
-class OrderWatch {
- public:
-  OrderWatch(const SelectStmt& select, const ColumnScope& scope, std::span<const ValueTag> types,
-             SuppliedRows supplied)
-      : select_(select), scope_(scope), types_(types), supplied_(supplied) {}
-
-  bool sees_order() const {
-    const auto sees = [this](const Expr& expr) { return this->sees(expr); };
-    const bool has_groups = !select_.group_by.empty() || any_child(select_.columns, expr_contains_aggregate);
-    return !has_groups || has_wildcard(select_) ||
-           !std::ranges::all_of(select_.group_by, [this](const Expr& key) { return is_exact_key(key); }) ||
-           any_child(select_.columns, sees) || any_child(select_.having, sees) ||
-           any_child(select_.order_by, sees);
-  }
-
- private:
-  uint32_t position_of(const Expr& expr) const { return named_position(expr, scope_, supplied_); }
-
-  // Whether it is a column of which equal values cannot be told apart, so that any of them may be the first.
-  bool is_exact(const Expr& expr) const {
-    const uint32_t position = position_of(expr);
-    if (position >= types_.size()) return false;
-    const Column::Form form = form_of(types_[position]);
-    return form == Column::Numbers ||
-           (form == Column::Texts && scope_.collation_of(position) == Collation::Binary);
-  }
-
-  bool is_exact_key(const Expr& key) const {
-    const auto* name = key.as<ColumnExpr>();
-    const auto hides_name = [&](const SelectColumn& item) {
-      return item.alias && equals_ignore_case(*item.alias, name->name);
-    };
-    return is_exact(key) && (name == nullptr || std::ranges::none_of(select_.columns, hides_name));
-  }
-
-  bool ignores_order(const FunctionCall& aggregate) const {
-    if (aggregate.filter || aggregate.args.size() != 1) return false;
-    const Expr& argument = aggregate.args.front();
-    const uint32_t position = position_of(argument);
-    if (position >= types_.size()) return false;
-    const std::string_view name = aggregate.name.view();
-    if (name == "COUNT") return !aggregate.distinct || is_exact(argument);
-    if (name == "SUM") return types_[position] == ValueTag::Integer;
-    return (name == "MIN" || name == "MAX") && is_exact(argument);
-  }
-
-  // A column that is no key has the value of the group's first row.
-  bool sees(const Expr& expr) const {
-    if (is_subquery(expr) || expr.as<WindowFunctionExpr>()) return true;
-    if (const auto* function = expr.as<FunctionExpr>())
-      if (is_aggregate_function(function->call->name, function->call->args.size()))
-        return !ignores_order(*function->call);
-    if (const uint32_t position = position_of(expr); position < types_.size())
-      return std::ranges::none_of(select_.group_by,
-                                  [&](const Expr& key) { return position_of(key) == position; });
-    return any_child(expr, [this](const Expr& child) { return sees(child); });
-  }
-
-  const SelectStmt& select_;
-  const ColumnScope& scope_;
-  const std::span<const ValueTag> types_;
-  const SuppliedRows supplied_;
-};
-
 }  // namespace
 
 std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const uint64_t> rows) {
@@ -198,11 +128,6 @@ bool multiplies_needlessly(const JoinPlan& plan) {
   const size_t unlinked = count_unlinked(plan, written_order(plan));
   const std::vector<uint64_t> rows(plan.sources.size());
   return unlinked > 1 && count_unlinked(plan, linked_order(plan, 0, rows)) < unlinked;
-}
-
-bool sees_row_order(const SelectStmt& select, const ColumnScope& scope, std::span<const ValueTag> types,
-                    SuppliedRows supplied) {
-  return OrderWatch(select, scope, types, supplied).sees_order();
 }
 
 }  // namespace vorlane

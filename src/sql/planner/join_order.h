@@ -3,7 +3,6 @@
 #include <span>
 #include <vector>
 
-#include "sql/eval/bind_names.h"
 #include "sql/planner/join_plan.h"
 
 namespace vorlane {
@@ -30,10 +29,5 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
 
 // Whether the written order joins a source to others that nothing links it with, and another order would not.
 bool multiplies_needlessly(const JoinPlan& plan);
-
-// False where a block gives the same rows and errors in whichever order they pass its WHERE: it only counts,
-// sums up INTEGERs and the like. `types` has those of the scope's columns, ValueTag::Null for any.
-bool sees_row_order(const SelectStmt& select, const ColumnScope& scope, std::span<const ValueTag> types,
-                    SuppliedRows supplied);
 
 }  // namespace vorlane

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 #include <utility>
 
 #include "base/ascii.h"
@@ -15,7 +16,9 @@
 #include "sql/planner/null_rejection.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/replace_columns.h"
+#include "sql/planner/row_order.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/planner/table_columns.h"
 #include "sql/planner/table_select.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -101,9 +104,7 @@ class JoinPlanner {
     plan_.width += static_cast<uint32_t>(source.columns.size());
     source_of_.resize(plan_.width, number);
     // Only a table vouches for its types.
-    if (source.table != nullptr)
-      for (const TableColumn& column : source.table->columns)
-        types_.push_back(column.is_virtual() ? ValueTag::Null : column.data_type.tag);
+    if (source.table != nullptr) std::ranges::copy(column_types(*source.table), std::back_inserter(types_));
     types_.resize(plan_.width, ValueTag::Null);
 
     if (from_item(select_, number).is_lateral() || any_child(source.where, expr_has_parameter))

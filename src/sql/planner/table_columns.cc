@@ -26,6 +26,13 @@ const std::vector<SourceColumn>& source_columns(const TableSchema& table) {
   return table.attachments.get<TableSource>(table).columns;
 }
 
+std::vector<ValueTag> column_types(const TableSchema& table) {
+  std::vector<ValueTag> types;
+  for (const TableColumn& column : table.columns)
+    types.push_back(column.is_virtual() ? ValueTag::Null : column.data_type.tag);
+  return types;
+}
+
 std::optional<std::vector<ColumnPosition>> find_block_columns(const SelectStmt& select,
                                                               const TableSchema& table,
                                                               SuppliedRows supplied) {

@@ -13,6 +13,9 @@ namespace vorlane {
 // The columns of a table as a source of rows. Made once and kept with the schema.
 const std::vector<SourceColumn>& source_columns(const TableSchema& table);
 
+// What they hold beside NULL, or ValueTag::Null where a column may hold anything.
+std::vector<ValueTag> column_types(const TableSchema& table);
+
 // The columns that a SELECT block over the table reads once WHERE has been applied. Nothing when it reads all
 // of them.
 std::optional<std::vector<ColumnPosition>> find_block_columns(const SelectStmt& select,

@@ -10,6 +10,7 @@
 #include "sql/planner/fold_constants.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/simple_condition.h"
+#include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/walk.h"
 
@@ -55,13 +56,6 @@ std::optional<size_t> count_ordering_columns(const ColumnOrder& order, const Tab
     ++count;
   }
   return count;
-}
-
-std::vector<ValueTag> column_types(const TableSchema& table) {
-  std::vector<ValueTag> types;
-  for (const TableColumn& column : table.columns)
-    types.push_back(column.is_virtual() ? ValueTag::Null : column.data_type.tag);
-  return types;
 }
 
 // Whether a part that may fail as it is written could turn out to be safe in a run: id = abs($1).
@@ -168,7 +162,7 @@ void TableRead::fit_to_reader(AccessPath& path) const {
   path.is_covering = std::ranges::all_of(read_columns_, [&](ColumnPosition column) {
     return table_.is_key_column(column) || holds_column(*path.index, table_.columns[column]);
   });
-  if (path.is_covering && order_ == RowOrder::Any) path.keeps_key_order = false;
+  if (path.is_covering && order_ == RowOrder::Any && first_by_.columns.empty()) path.keeps_key_order = false;
 }
 
 RowReader TableRead::filtering_reader(const StatementContext& context) const {

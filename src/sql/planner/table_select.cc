@@ -6,6 +6,7 @@
 #include "base/ordered_set.h"
 #include "sql/eval/stands_still.h"
 #include "sql/planner/output_columns.h"
+#include "sql/planner/row_order.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
@@ -52,11 +53,6 @@ std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const Se
 // Whether all rows of the source make one row of the result, of nothing but its select list.
 bool has_one_group(const SelectStmt& select) {
   return select.group_by.empty() && !select.having && select.order_by.empty() && !has_wildcard(select);
-}
-
-bool only_counts_rows(const SelectStmt& select) {
-  const auto counts_rows = [](const SelectColumn& item) { return item.expr.as<CountStarExpr>() != nullptr; };
-  return has_one_group(select) && std::ranges::all_of(select.columns, counts_rows);
 }
 
 // Appends the order of each MIN and MAX of a column. False when the expression reads the rows in another way.
@@ -150,7 +146,8 @@ bool can_run_in_pieces(const SelectStmt& select) {
 TableSelect::TableSelect(const TableSchema& table, const SelectStmt& select, SuppliedRows supplied,
                          RowOrder order, const SlotReads* slots)
     : select(select),
-      row_order(only_counts_rows(select) ? RowOrder::Any : order),
+      row_order(sees_row_order(select, table_scope(table), column_types(table), supplied) ? order
+                                                                                          : RowOrder::Any),
       condition(find_condition(select, slots)),
       is_condition_whole(slots == nullptr || !select.where_clause),
       block(select, source_columns(table), table_scope(table), supplied, table.columns.size()),

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <span>
+
+#include "sql/eval/bind_names.h"
+#include "sql/tree/query.h"
+
+namespace vorlane {
+
+// False where a block gives the same rows and errors in whichever order they pass its WHERE: it only counts,
+// sums up INTEGERs and the like. `types` has those of the scope's columns, ValueTag::Null for any.
+bool sees_row_order(const SelectStmt& select, const ColumnScope& scope, std::span<const ValueTag> types,
+                    SuppliedRows supplied);
+
+}  // namespace vorlane
