@@ -51,7 +51,7 @@ class ShorterWays : public testing::Test {
 
 TEST_F(ShorterWays, ThroughTreesGiveTheSameRowsInTheSameOrder) {
   for (const char* where :
-       {"TRUE", "a = 7 AND id < 1400", "a = 7 AND id > 1490", "a > 90", "a BETWEEN 3 AND 5",
+       {"TRUE", "a = 7 AND id < 1400", "a = 7 AND id > 1490", "a > 20", "a > 90", "a BETWEEN 3 AND 5",
         "b = 2 AND id > 3", "b = 2 AND n = 'B5'", "b IN (1, 2) AND a < 9",
         "id = 5 OR id > 1495 OR a = 5 OR u = 55", "id > 9 AND (n = 'a1' OR r >= 0)", "d LIKE '%-3-%'",
         "id % 500 = 0", "id = ANY (ARRAY[9, NULL, 3])"}) {

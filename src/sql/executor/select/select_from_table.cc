@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "base/ordered_set.h"
 #include "sql/encoding/row_key.h"
 #include "sql/executor/scan/best_ranked.h"
 #include "sql/executor/scan/nearest_rows.h"
@@ -11,6 +12,7 @@
 #include "sql/executor/select/block.h"
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/executor/subquery/prepared_select.h"
+#include "sql/planner/access_planner.h"
 #include "sql/planner/select_label.h"
 #include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
@@ -90,6 +92,7 @@ class TableRun {
     if (const auto order = find_rank_order(plan_, chosen.path, context_))
       chosen.path = list_best_ranked(txn_, table_, chosen.path, *order, window().end());
     if (top_column != nullptr) return select_best(std::move(chosen), *top_column);
+    if (plan_.block.groups && is_long_way(chosen.path)) return select_sorted_back(*chosen.path.index);
     TableScan scan(txn_, plan_.read, std::move(chosen), context_);
     if (scan.is_backward()) return select_turned_round(scan);
     run_rest([&scan](const BatchSink& sink) { scan.hand_to(sink); });
@@ -143,6 +146,41 @@ class TableRun {
     };
     best.hand_to(list_keys, width_);
     return path;
+  }
+
+  // Whether the rows come as a wide range of an index lies, and it is less work to read the whole table and
+  // to sort what passes than to look each of them up.
+  bool is_long_way(const AccessPath& path) const {
+    constexpr uint64_t kRowsPerSortedLookup = kRowsPerLookup / 2;
+    return !follows_key_order(path, table_) && !path.is_covering && path.index->is_plain() &&
+           !order_of(*path.index).empty() &&
+           estimate_rows(txn_, table_, path) > txn_.open_tree(table_.name).entries / kRowsPerSortedLookup;
+  }
+
+  // How the entries of an index lie. Empty where sorting cannot tell: a REAL has two zeros.
+  std::vector<SortBy> order_of(const IndexDef& index) const {
+    std::vector<SortBy> order;
+    for (const KeyColumn& key : TreeKeys::of(table_).indexes[&index - table_.indexes.data()].columns) {
+      const TableColumn& column = table_.columns[key.position];
+      if (!sorts_as_stored(column, key.collation) || column.data_type.tag == ValueTag::Real) return {};
+      order.push_back({key.position, {}});
+      order.back().key.collation = key.collation;
+    }
+    return order;
+  }
+
+  void select_sorted_back(const IndexDef& index) const {
+    const std::vector<SortBy> order = order_of(index);
+    std::optional<std::vector<ColumnPosition>> columns = plan_.columns;
+    if (columns) {
+      for (const SortBy& by : order) columns->push_back(static_cast<ColumnPosition>(by.column));
+      make_ordered_set(*columns);
+    }
+    const TableRead read(table_, {.where = plan_.condition, .columns = std::move(columns)},
+                         SuppliedRows::of(context_));
+    RowSorter rows(width_, order, UINT64_MAX, Ties::Stable, context_.cancel);
+    TableScan(txn_, read, ChosenRead(), context_).hand_to(rows.sink());
+    run_rest([&](const BatchSink& sink) { rows.hand_to(sink, width_); });
   }
 
   // So that the sort finds equal rows in the order of their keys.
