@@ -5,7 +5,7 @@
 
 namespace vorlane {
 
-// Owns the memory of an array that may become large. From two megabytes on it comes straight from the system:
+// Owns the memory of an array that may become large. Beyond one megabyte it comes straight from the system:
 // in huge pages, which are many times cheaper to touch first; it grows without being copied; and it goes back
 // when it is freed. Its bytes have no value until they are written.
 class GrowingMemory {

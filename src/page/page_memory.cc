@@ -40,8 +40,7 @@ struct alignas(void*) Frame {
   bool is_in_slab;
 };
 
-// One huge page of the system, cut into frames. It is provided in one fault instead of 512, which would take
-// longer than reading and decrypting what goes there.
+// One huge page of the system, cut into frames. It is provided in one fault instead of 512.
 struct Slab {
   static constexpr size_t kFrames = 256;
 

@@ -4,15 +4,24 @@
 
 namespace vorlane {
 
-// Room for one Page. Each thread keeps a few that it no longer needs for the next time. The first 16 MB
-// of a process come from the heap, all further ones from huge pages of the system.
+// Memory for the pages that a process holds, 8 KB each. A write transaction may hold 800 MB of them, and let
+// go of all at once. `malloc` serves that badly. The system provides its memory 4 KB at a time, when each
+// piece is first written, which takes longer than reading and decrypting a page. And much of what is freed
+// stays with the process. So a page gets the first of these that there is:
+//
+//   a spare     that the thread has given back before, without any lock
+//   the heap    for the first 2,048 pages, 16 MB: a small database needs no more
+//   a slab      a huge page of the system: 2 MB, provided at once, for 256 pages. When the last of them has
+//               gone, it goes back to the system; one empty slab is kept for the next page.
+
+// Room for one Page.
 inline constexpr size_t kPageMemorySize = 8164;
 
 void* take_page_memory();
 // Overwrites it first: a page is decrypted.
 void give_page_memory(void* memory) noexcept;
 
-// For who has let go of many pages. The allocator would keep their memory for the rest of the process.
+// For who has let go of many pages: gives the system what lies free in the heap and in slabs that others use.
 void return_free_memory() noexcept;
 
 }  // namespace vorlane

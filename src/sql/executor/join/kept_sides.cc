@@ -51,7 +51,9 @@ struct KeptSides::Side final : KeptPart {
   HashedRows hashed;
 };
 
-// That a statement has searched a side: hashing it pays only if another one does so before the next commit.
+// Left behind by the first statement that searches a table without an index. The second one before the next
+// commit hashes it, and leaves that to the others. Most statements never come again, and hashing costs as
+// much as reading the table once more.
 struct KeptSides::SeenSide final : KeptPart {
   SeenSide(std::shared_ptr<const JoinPlan> plan, const JoinPlan::Link& link)
       : plan(std::move(plan)), link(link) {}

@@ -12,9 +12,17 @@
 
 namespace vorlane {
 
-// The tables in which run after run of one join looks for the partners of a few keys. When that has cost as
-// much as reading one does, its rows are kept and hashed by the column. The database does not change
-// meanwhile.
+// The tables in which run after run of one join looks for the partners of a few keys.
+//
+//   SELECT name, (SELECT sum(l.price) FROM orders o JOIN lines l ON l.oid = o.id WHERE o.cid = c.id)
+//   FROM customers c
+//
+// The join runs for each customer, who has three orders, and wants the lines of these. Without an index on
+// l.oid each run would read all 50,000 lines. So the second one keeps them, hashed by `oid`, for itself and
+// the others. With an index it takes some 400 customers until that pays: to find the lines of three orders
+// costs as much as reading 120 lines.
+//
+// The database does not change meanwhile.
 class KeptSides {
  public:
   // What one run wants of the table that a link leads to.

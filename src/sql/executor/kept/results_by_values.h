@@ -15,7 +15,7 @@ namespace vorlane {
 // them so.
 class NumberedValues {
  public:
-  // Nothing when other values have taken the place.
+  // Nothing for values whose hash is that of others.
   std::optional<uint32_t> number_of(std::span<const Value> values);
   size_t size() const noexcept { return numbers_.size(); }
   void clear();

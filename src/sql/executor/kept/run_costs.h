@@ -7,8 +7,12 @@
 
 namespace vorlane {
 
-// What runs of one plan have cost that searched a source anew each time, in rows that are read in order. Once
-// that is as much as reading all of it takes, its rows are better kept for the runs to come.
+// Decides when the rows of a source are worth keeping for the runs of one plan that search it. Nobody knows
+// how many will come: for a few it would be a waste, for thousands it is the only way.
+//
+// So what they cost is added up, in rows that are read in order. Once that is as much as reading the whole
+// source, it is read and kept: of 10,000 rows, after some twenty runs that each step over 500. If no further
+// run comes, this has doubled the work, and no more.
 class RunCosts {
  public:
   explicit RunCosts(Txn& txn) : visits_(txn) {}

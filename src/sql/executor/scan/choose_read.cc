@@ -29,7 +29,7 @@ AccessPath list_rows(std::vector<std::string> keys) {
   return {.kind = AccessPath::ListedRows, .row_keys = std::move(keys)};
 }
 
-// Weighs the paths of a BoundRead. With an index on chat, and a million rows:
+// Weighs the paths of a BoundRead. With an index on chat, and a million rows, these may be the least work:
 //
 //   WHERE chat = 77 AND id < 900000       of the index, what begins with 77 and goes on below 900000
 //   WHERE chat = 77 AND id > 999990       the end of the table

@@ -21,9 +21,19 @@ struct ChosenRead {
   bool has_ordering_tree = false;
 };
 
-// Binds the plan, and takes that of its paths which counting shows to be the least work. All of them give the
-// same rows in the same order, or the same error; of those that are not among the first `limit` in the plan's
-// order, any may be left out.
+// Binds the plan to the parameters, and takes the path that is the least work. The text of a WHERE does not
+// tell which one that is. With an index on chat and one on day:
+//
+//   WHERE chat = 77 AND day = 5
+//
+//   by chat       500 entries, the work of 4,000 rows
+//   by day     25,000 entries, the work of 200,000 rows
+//
+// For each entry names a row, and to look that up takes as long as reading eight in order. How many entries
+// there are is estimated by two descents of the tree.
+//
+// An estimate never shows in the result: all paths give the same rows in the same order, or the same error.
+// Only of the rows that are not among the first `limit` in the plan's order, any may be left out.
 ChosenRead choose_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit);
 
 // About how many entries it steps over, where it may end after `limit` rows in the plan's order.

@@ -21,10 +21,18 @@ struct RowLimit {
   const CancelFlag* abandoned = nullptr;  // by another thread: nobody wants the rows any more
 };
 
-// Those rows on a path that pass the test of a reader, a batch at a time. It reads ahead, but nobody can
-// tell: a failure waits until the rows before it have been taken and more are wanted, and entries count as
-// visited only up to the last row that was taken. It serves one thread at a time; all that it is given
-// outlives it.
+// The rows on a path that satisfy the WHERE, a batch at a time.
+//
+//   SELECT body FROM notes WHERE 100 / priority > 20
+//
+// To take one note after the other would be slow, and so would be decoding every body for the few that pass.
+// So 256 notes are read, and only their `priority` is decoded and tested. If 30 pass, 30 bodies are decoded.
+//
+// Nobody can tell that rows were read ahead. When the 200th note has the priority 0, those that pass before
+// it are handed on first, and the division fails only if more are wanted: not if LIMIT has ended the query.
+// Entries count as visited only up to the last row that was taken.
+//
+// It serves one thread at a time; all that it is given outlives it.
 class PassingRows {
  public:
   PassingRows(PathRows& path, BatchReader& reader, RowLimit limit);

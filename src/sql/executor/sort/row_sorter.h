@@ -44,8 +44,8 @@ class RowSorter {
   const Ties ties_;
   const CancelFlag* const cancel_;
   ColumnRows rows_;
-  // Once rows have been dropped: the keys of one that `limit` others, itself among them, do not come behind.
-  // What does not come before it cannot get in.
+  // The keys of the last of those rows that stayed when others were dropped; empty before that. If LIMIT 3
+  // has kept 1, 2 and 5, neither a 7 nor another 5 can be among the first three.
   ColumnRows worst_row_;
   std::vector<SortColumn> worst_, offered_;
 };

@@ -19,8 +19,16 @@ namespace vorlane {
 std::optional<std::vector<ColumnPosition>> find_named_columns(const SelectStmt& subquery,
                                                               const TableSchema& table);
 
-// The rows of a subquery's first source, read once for all its runs and hashed by what WHERE compares with
-// the rows around it. The block then runs as any other, over those of them that can match.
+// Spares the runs of a subquery from searching its first source anew each time.
+//
+//   SELECT (SELECT count(*) FROM b WHERE b.day = a.day + 3) FROM a
+//
+// With 10,000 rows in each table, all of other days, and no index on b.day, 10,000 runs would read 100
+// million rows. So the first eight read `b`, and then it is clear that runs are many and dear. The ninth has
+// `b` read once more and hashed by day. From then on a run is the same block over another source: a relation
+// with nothing but the rows of its day.
+//
+// The result is the one that searching would give, errors included. Where that is not sure, a run searches.
 class KeptSource {
  public:
   // Nothing is read yet. Null where keeping gains nothing, or the source is another one each time. The

@@ -33,10 +33,21 @@ enum class Lasts : uint8_t {
   Always,        // under the same definitions
 };
 
-// The subqueries of the expressions that one step of a statement evaluates for its rows. Those that read
-// nothing of the row run at once. The others become slots: they run when the evaluator asks for them, once
-// for each combination of the values that they read, or once for each row when they may give another result
-// at every call. It belongs to the step and serves its thread.
+// The subqueries of the expressions that one step of a statement evaluates for its rows. To run each for each
+// row would take forever, and mostly there is no need:
+//
+//   SELECT name, (SELECT tax FROM countries WHERE code = c.country) FROM customers c
+//   WHERE joined > (SELECT max(day) FROM audits)
+//
+//   max(day)  reads nothing of the customer. It runs once, before the first row is read, and its value takes
+//             its place, so that an index on `joined` can serve.
+//   tax       reads the country. A slot takes its place, and it runs when the evaluator asks for that slot.
+//             Its results are kept by what it has read: 10,000 customers from 30 countries make 30 runs.
+//
+// If it also called random(), it would run for each customer. A slot that nobody asks for, as below a CASE,
+// never runs and so never fails.
+//
+// This belongs to the step and serves its thread.
 class SubquerySlots final : public InputSlotSource {
  public:
   // Both outlive it.
