@@ -12,9 +12,20 @@ namespace vorlane {
 
 struct Statement;
 
-// What can be worked out of a statement before it has its parameters: of a query that is one block over one
-// table, and of a change of a table. Any other block leaves its plan here when it first runs. Any number
-// of threads may run it. The statement and the objects of the catalog outlive it.
+// What can be worked out of a statement before it has its parameters. Any other block than the one over one
+// table leaves its plan here when it first runs. Which plan holds which:
+//
+//   StatementPlan        of one statement; a Program keeps it from run to run
+//     TableSelect          a query that is one block over one table
+//       TableRead            how its rows are found: each run makes an AccessPath of that
+//       BlockPlan            what follows WHERE
+//         GroupPlan            GROUP BY, aggregates and HAVING
+//     InsertPlan, UpdatePlan, DeletePlan
+//     SelectPlans          the other blocks in the text
+//       TableSelect          as above, also for blocks with subqueries
+//       JoinSelect           a JoinPlan, which has a TableRead for each table, and a BlockPlan
+//
+// Any number of threads may run it. The statement and the objects of the catalog outlive it.
 class StatementPlan {
  public:
   // Empty for any other statement, and for one that is wrong: it says so when it runs.

@@ -9,8 +9,9 @@
 
 namespace vorlane {
 
-// What a reader wants of a query, whose columns it knows by position. It still tests, sorts and cuts the rows
-// itself, so the query may take over as much of that as it can, or nothing:
+// What a reader wants of a query, so that this does not make a million rows of which three are used. The
+// reader knows the columns by position. It still tests, sorts and cuts the rows itself, so the query may take
+// over as much of that as it can, or nothing:
 //
 //   SELECT * FROM (SELECT o.id, c.name FROM o JOIN c ON c.id = o.cid) q WHERE id > 5 ORDER BY id LIMIT 3
 //

@@ -129,7 +129,9 @@ void JoinReader::estimate() {
   }
 }
 
-// Conditions of its own in an inner join may leave so few rows that its keys serve the others better.
+// A table with conditions of its own in an inner join is read first after all. `c.city = 'Lyon'` may leave 12
+// customers: their keys lead to their orders, while one order after the other would mostly lead to customers
+// from elsewhere.
 void JoinReader::let_tables_wait() {
   for (const JoinPlan::Link& link : plan_.links) {
     const JoinPlan::Source& source = plan_.sources[link.to];

@@ -12,9 +12,20 @@ namespace vorlane {
 
 class KeptSides;
 
-// Reads the sources for one run of a JoinPlan. All but the one to begin with are kept, and the small ones are
-// read first: of a large table that is joined with one of them, only the rows with its keys are wanted. Rows
-// are as wide as their source, and in its order wherever that can be seen. It refers to what it is given.
+// Reads the sources for one run of a JoinPlan, the smallest first, so that it can spare most of a large one.
+//
+//   SELECT ... FROM orders o JOIN customers c ON c.id = o.cid WHERE c.city = 'Lyon'
+//
+//   customers   12 rows, by the index on city. They are kept as columns until the join ends.
+//   orders      a million. 12 keys are fewer than an eighth of that, so `cid IN (...)` becomes one more
+//               condition of the read, which the index on cid serves. These rows stream through the join and
+//               are never held.
+//
+// With LIMIT it may be the other way round. For the first 3 of all orders it is enough to look up their
+// customers, so that table waits, and perhaps it is never read.
+//
+// Rows are as wide as their source, and in its order wherever that can be seen. It refers to what it is
+// given.
 class JoinReader {
  public:
   // `made` has an entry for each source, which is empty unless that is made, or until it is. `sides` may be

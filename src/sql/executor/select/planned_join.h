@@ -13,9 +13,21 @@ namespace vorlane {
 class KeptSides;
 class LateralQuery;
 
-// The items of a block's FROM for one run, joined as a JoinPlan says. The rows have only the columns that the
-// rest of the block reads, and may lack those that WHERE would not let pass; apart from that, the block gives
-// what it would give if each join were made as it is written. The context and the block outlive it.
+// The items of a block's FROM for one run, joined in an order that spares work.
+//
+//   FROM colours c CROSS JOIN sizes s JOIN stock t ON t.colour = c.id AND t.size = s.id
+//
+// As it is written, 1,000 colours and 1,000 sizes make a million pairs, to find 500 that are in stock. So
+// `stock` comes second, and the 500 rows are sorted as the text would give them. Who decides:
+//
+//   plan_join       which orders are allowed, from the text alone (JoinPlan::Order). Here it is any, if the
+//                   rows are sorted back.
+//   JoinReader      which source streams through the joins. It counts the rows of all, and keeps the others.
+//   arrange_steps   in which order these follow. That is the last word.
+//
+// The rows have only the columns that the rest of the block reads, and may lack those that WHERE would not
+// let pass. Apart from that, the block gives what it would give if each join were made as it is written. The
+// context and the block outlive it.
 class PlannedJoin {
  public:
   // Finds out what the items are. `earlier` is the plan of another run of the very same block under the same
