@@ -26,7 +26,8 @@ std::optional<uint64_t> find_count(const Expr& expr, const StatementContext& con
 
 // How many rows a block wants before its OFFSET and LIMIT cut them. Nothing: all.
 std::optional<uint64_t> find_end(const SelectStmt& block, const StatementContext& context) {
-  const auto limit = block.limit ? find_count(*block.limit, context) : std::nullopt;
+  if (!block.limit) return std::nullopt;
+  const auto limit = find_count(*block.limit, context);
   const auto offset = block.offset ? find_count(*block.offset, context) : 0;
   if (!limit || !offset || *limit + *offset > INT64_MAX) return std::nullopt;
   return *limit + *offset;
