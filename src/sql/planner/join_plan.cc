@@ -51,16 +51,16 @@ const BinaryExpr* as_equality(const JoinCondition& condition) {
 }
 
 // Whether leaving out rows of one side before the join is the same as leaving out what it makes of them.
-bool passes_left_rows(JoinType type) noexcept { return !keeps_lonely_right_rows(type); }
-bool passes_right_rows(JoinType type) noexcept { return !keeps_lonely_left_rows(type); }
+bool passes_left_rows(JoinType type) noexcept { return !keeps_unmatched_right_rows(type); }
+bool passes_right_rows(JoinType type) noexcept { return !keeps_unmatched_left_rows(type); }
 bool is_inner(JoinType type) noexcept { return passes_left_rows(type) && passes_right_rows(type); }
 
-JoinType without_lonely_left_rows(JoinType type) noexcept {
-  if (!keeps_lonely_left_rows(type)) return type;
+JoinType without_unmatched_left_rows(JoinType type) noexcept {
+  if (!keeps_unmatched_left_rows(type)) return type;
   return type == JoinType::Left ? JoinType::Inner : JoinType::Right;
 }
-JoinType without_lonely_right_rows(JoinType type) noexcept {
-  if (!keeps_lonely_right_rows(type)) return type;
+JoinType without_unmatched_right_rows(JoinType type) noexcept {
+  if (!keeps_unmatched_right_rows(type)) return type;
   return type == JoinType::Right ? JoinType::Inner : JoinType::Left;
 }
 
@@ -135,20 +135,20 @@ class JoinPlanner {
   //   before  o LEFT JOIN c ON c.id = o.cid LEFT JOIN d ON d.id = c.did WHERE d.name LIKE 'N7%'
   //   after   o JOIN c ON c.id = o.cid JOIN d ON d.id = c.did WHERE d.name LIKE 'N7%'
   void simplify_outer_joins(const std::vector<JoinCondition>& where) {
-    for (const JoinCondition& condition : where) drop_lonely_rows(condition, count());
+    for (const JoinCondition& condition : where) drop_unmatched_rows(condition, count());
     for (uint32_t join = count() - 1; join > 0; --join)
-      if (!keeps_lonely_left_rows(type_of(join)))
-        for (const JoinCondition& condition : plan_.sources[join].on) drop_lonely_rows(condition, join);
+      if (!keeps_unmatched_left_rows(type_of(join)))
+        for (const JoinCondition& condition : plan_.sources[join].on) drop_unmatched_rows(condition, join);
   }
 
   // Of the joins before `end`, whose rows pass the condition only where it is true.
-  void drop_lonely_rows(const JoinCondition& condition, uint32_t end) {
+  void drop_unmatched_rows(const JoinCondition& condition, uint32_t end) {
     for (const uint32_t source : condition.sources) {
       const auto is_of_source = [&](uint32_t column) { return source_of_[column] == source; };
       if (!condition.is_safe || source >= end || !rejects_nulls(condition.expr, is_of_source)) continue;
       for (uint32_t join = std::max(source, 1U); join < end; ++join) {
         JoinType& type = plan_.sources[join].type;
-        type = join == source ? without_lonely_left_rows(type) : without_lonely_right_rows(type);
+        type = join == source ? without_unmatched_left_rows(type) : without_unmatched_right_rows(type);
       }
     }
   }

@@ -105,10 +105,10 @@ ColumnScope scope_of_items(const Items& items) {
   return ColumnScope(columns);
 }
 
-inline bool keeps_lonely_left_rows(JoinType type) noexcept {
+inline bool keeps_unmatched_left_rows(JoinType type) noexcept {
   return type == JoinType::Left || type == JoinType::FullOuter;
 }
-inline bool keeps_lonely_right_rows(JoinType type) noexcept {
+inline bool keeps_unmatched_right_rows(JoinType type) noexcept {
   return type == JoinType::Right || type == JoinType::FullOuter;
 }
 

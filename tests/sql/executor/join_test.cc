@@ -41,10 +41,10 @@ Relation nested_loop(const Relation& left, const Relation& right, const JoinClau
       matched[i] = true;
       rows.push_back(std::move(row));
     }
-    if (rows.size() == before && keeps_lonely_left_rows(join.join_type))
+    if (rows.size() == before && keeps_unmatched_left_rows(join.join_type))
       rows.push_back(pair(a, Row(right.columns.size())));
   }
-  for (size_t i = 0; i < right_rows.size() && keeps_lonely_right_rows(join.join_type); ++i)
+  for (size_t i = 0; i < right_rows.size() && keeps_unmatched_right_rows(join.join_type); ++i)
     if (!matched[i]) rows.push_back(pair(Row(left.columns.size()), right_rows[i]));
   return {std::move(columns), std::move(rows)};
 }

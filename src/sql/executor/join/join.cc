@@ -10,7 +10,7 @@ namespace vorlane {
 void Join::run(const BatchProducer& left) {
   bool wants_more = true;
   left([&](Batch& batch) { return wants_more = pass(batch); });
-  if (wants_more) pairs_.add_lonely_right_rows();
+  if (wants_more) pairs_.add_unmatched_right_rows();
 }
 
 // Where a computed key fails, the join goes on without such keys: testing the pairs reports the failure, if

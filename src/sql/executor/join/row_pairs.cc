@@ -12,7 +12,7 @@ namespace vorlane {
 RowPairs::RowPairs(const JoinStep& step, const ColumnRows& right, const RowEvaluator& evaluate,
                    const BatchSink& sink)
     : step_(step), right_(right), evaluate_(evaluate), sink_(sink) {
-  if (keeps_lonely_right_rows(step.type)) has_partner_.resize(right.size());
+  if (keeps_unmatched_right_rows(step.type)) has_partner_.resize(right.size());
 }
 
 void RowPairs::test_by(std::span<const JoinCondition* const> conditions) {
@@ -59,11 +59,11 @@ bool RowPairs::test_and_hand_on(const Batch& left, size_t begin, size_t end) {
     return test_and_hand_on(left, begin, middle) && test_and_hand_on(left, middle, end);
   }
   passed_.clear();
-  const bool keeps_lonely_rows = keeps_lonely_left_rows(step_.type);
+  const bool keeps_unmatched_rows = keeps_unmatched_left_rows(step_.type);
   for (size_t pair = begin; pair < end; ++pair) {
     const uint32_t place = waiting_.left[pair];
     if (passes_[pair - begin] != 0) passed_.add(place, waiting_.right[pair]);
-    if (!keeps_lonely_rows) continue;
+    if (!keeps_unmatched_rows) continue;
     row_has_partner_ |= passes_[pair - begin] != 0;
     const bool ends_row = pair + 1 < waiting_.size() ? waiting_.left[pair + 1] != place : !row_goes_on_;
     if (ends_row && !std::exchange(row_has_partner_, false)) passed_.add(place, kNoRow);
@@ -111,7 +111,7 @@ void RowPairs::gather(const Batch& left, std::span<const uint32_t> places, std::
   }
 }
 
-bool RowPairs::add_lonely_right_rows() {
+bool RowPairs::add_unmatched_right_rows() {
   if (has_partner_.empty()) return true;
   filter_.reset();
   const Batch no_left{.columns = std::vector<Column>(step_.width)};

@@ -27,14 +27,14 @@ class RowPairs {
   // For each row of a left batch, in their order; `flush` follows the last one.
   bool add(const Batch& left, uint16_t place, std::span<const uint32_t> candidates) {
     if (candidates.size() > 1) return add_many(left, place, candidates);
-    if (candidates.empty() && !keeps_lonely_left_rows(step_.type)) return true;
+    if (candidates.empty() && !keeps_unmatched_left_rows(step_.type)) return true;
     waiting_.add(place, candidates.empty() ? kNoRow : candidates.front());
     return waiting_.size() < kBatchSize || flush(left);
   }
   bool flush(const Batch& left);
 
   // When all left rows have come.
-  bool add_lonely_right_rows();
+  bool add_unmatched_right_rows();
 
  private:
   struct Pairs {

@@ -136,7 +136,7 @@ void JoinReader::let_tables_wait() {
   for (const JoinPlan::Link& link : plan_.links) {
     const JoinPlan::Source& source = plan_.sources[link.to];
     if (is_table(link.to) && link.from < link.to && states_[link.to].all_rows > kFewRows &&
-        leads_to_rows(link) && !keeps_lonely_right_rows(source.type) &&
+        leads_to_rows(link) && !keeps_unmatched_right_rows(source.type) &&
         (!source.where || source.type == JoinType::Left))
       states_[link.to].waits_for = &link;
   }
