@@ -249,23 +249,25 @@ std::vector<SourceColumn> PlannedJoin::columns() const {
   return columns;
 }
 
-std::shared_ptr<const JoinPlan> PlannedJoin::plan_for(const SelectStmt& narrower) const {
+std::vector<JoinItem> PlannedJoin::items() const {
   std::vector<JoinItem> items;
   for (size_t source = 0; source < open_.size(); ++source) {
     const JoinItem& item = plan_->sources[source];
-    // The conditions of the block have joined those that a table's view has.
-    items.push_back(item.kind == JoinItem::Table ? *as_table(queries_, from_item(*select_, source))
-                                                 : JoinItem{item.kind, item.columns});
+    // What the view of a table says has become one with the conditions of the block.
+    auto table =
+        item.kind == JoinItem::Table ? as_table(queries_, from_item(*select_, source)) : std::nullopt;
+    items.push_back(table ? *std::move(table) : JoinItem{item.kind, item.columns, item.table, item.where});
   }
-  return std::make_shared<const JoinPlan>(plan_join(narrower, std::move(items), queries_.context));
+  return items;
 }
 
 bool PlannedJoin::narrow(const SelectStmt& narrower, const WantedOutput& wanted) {
-  auto plan = plan_for(narrower);
-  const bool reads_few =
-      !wanted.by_keys_only ||
-      JoinReader(queries_, *plan, made_, nullptr).reads_few_entries(wanted.limit.value_or(UINT64_MAX));
-  if (!reads_few) return false;
+  auto plan = std::make_shared<const JoinPlan>(plan_join(narrower, items(), queries_.context));
+  const auto reads_few = [&] {
+    const uint64_t limit = wanted.limit.value_or(UINT64_MAX);
+    return JoinReader(queries_, *plan, made_, nullptr).reads_few_entries(limit);
+  };
+  if (wanted.by_keys_only && !reads_few()) return false;
   select_ = &narrower;
   plan_ = std::move(plan);
   return true;

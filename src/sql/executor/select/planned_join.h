@@ -59,7 +59,7 @@ class PlannedJoin {
   bool open_for(const JoinPlan& plan);
   JoinItem open(size_t source, std::span<const JoinItem> before);
   JoinItem open_lateral(size_t source, std::span<const JoinItem> before);
-  std::shared_ptr<const JoinPlan> plan_for(const SelectStmt& narrower) const;
+  std::vector<JoinItem> items() const;
 
   const QueryContext& queries_;
   const SelectStmt* select_;
