@@ -18,8 +18,7 @@ class GraphBuild;
 // would have used it only count, and those that follow build it a step at a time, each for as long as its
 // caller grants.
 //
-// Whatever they have built, all answers are right, and nobody waits for another's steps. Any thread may call
-// it.
+// Any thread may search and note it, and never waits for the steps of another.
 class GraphOnDemand {
  public:
   static constexpr uint64_t kSearchesBeforeGraph = 100;
