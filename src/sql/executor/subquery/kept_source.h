@@ -23,7 +23,7 @@ std::optional<std::vector<ColumnPosition>> find_named_columns(const SelectStmt& 
 //
 //   SELECT (SELECT count(*) FROM b WHERE b.day = a.day + 3) FROM a
 //
-// With 10,000 rows in each table, all of other days, and no index on b.day, 10,000 runs would read 100
+// With 10,000 rows in each table, one for each day, and no index on b.day, 10,000 runs would read 100
 // million rows. So the first eight read `b`, and then it is clear that runs are many and dear. The ninth has
 // `b` read once more and hashed by day. From then on a run is the same block over another source: a relation
 // with nothing but the rows of its day.
