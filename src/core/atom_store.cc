@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <iterator>
 #include <unordered_set>
 
 #include "base/storage_error.h"
@@ -40,11 +41,6 @@ SlotFile AtomKeyStore::open_file(size_t slots_wanted) {
   return file;
 }
 
-void AtomKeyStore::repair() {
-  SlotFile file = SlotFile::open(kKind, identity_);
-  repair(file);
-}
-
 void AtomKeyStore::repair(SlotFile& file) {
   free_slots_ = file.scrub();
   std::reverse(free_slots_.begin(), free_slots_.end());
@@ -54,12 +50,17 @@ void AtomKeyStore::repair(SlotFile& file) {
 
 // The new slots come after those that are free already, the lowest first.
 void AtomKeyStore::grow(SlotFile& file, size_t slots_wanted) {
+  const AwaitedSlots& awaited = *identity_.awaited;
   const uint32_t first = file.slot_count();
-  file.grow(slots_wanted);
+  file.grow(slots_wanted + std::distance(awaited.lower_bound(first), awaited.end()));
+  is_free_.resize(file.slot_count(), false);
   std::vector<uint32_t> slots;
-  for (uint32_t slot = file.slot_count(); slot > first; --slot) slots.push_back(slot - 1);
+  for (uint32_t slot = file.slot_count(); slot-- > first;) {
+    if (awaited.contains(slot)) continue;
+    slots.push_back(slot);
+    is_free_[slot] = true;
+  }
   free_slots_.insert(free_slots_.begin(), slots.begin(), slots.end());
-  is_free_.resize(file.slot_count(), true);
 }
 
 void AtomKeyStore::release(const SlotFile& file, uint32_t slot) {

@@ -33,9 +33,6 @@ class AtomKeyStore {
     return AtomKeyStore(identity, SlotFile::open_or_create(kKind, identity));
   }
 
-  // Finishes erasures and reservations that were interrupted and finds the free slots. Opening does it too.
-  void repair();
-
   // One slot for each key, in their order; one flush for all.
   std::vector<KeyRef> reserve(std::span<const NewKey> keys);
 
@@ -46,6 +43,7 @@ class AtomKeyStore {
   SlotFile file() const { return SlotFile::open_for_reading(kKind, identity_); }
 
  private:
+  // Finishes erasures and reservations that were interrupted, and finds the free slots.
   AtomKeyStore(const SlotFileIdentity& identity, SlotFile file) : identity_(identity) { repair(file); }
 
   SlotFile open_file(size_t slots_wanted);

@@ -95,8 +95,8 @@ const RegionStoreKeys& KeyRegistry::own_keys() const {
 }
 
 template <class Store>
-SlotFileIdentity KeyRegistry::identity() const {
-  return {Store::path_beside(key_path_), file_id_, HmacSha256(own_keys().mac_key)};
+SlotFileIdentity KeyRegistry::identity(const Lazy<Store>& lazy) const {
+  return {Store::path_beside(key_path_), file_id_, HmacSha256(own_keys().mac_key), lazy.awaited};
 }
 
 template <class Store>
@@ -107,13 +107,13 @@ bool KeyRegistry::exists(Lazy<Store>& lazy) {
 
 template <class Store>
 Store& KeyRegistry::opened(Lazy<Store>& lazy) {
-  if (!lazy.store) lazy.store.emplace(Store::open(identity<Store>()));
+  if (!lazy.store) lazy.store.emplace(Store::open(identity(lazy)));
   return *lazy.store;
 }
 
 template <class Store>
 Store& KeyRegistry::opened_or_created(Lazy<Store>& lazy) {
-  if (!lazy.store) lazy.store.emplace(Store::open_or_create(identity<Store>()));
+  if (!lazy.store) lazy.store.emplace(Store::open_or_create(identity(lazy)));
   return *lazy.store;
 }
 
@@ -122,7 +122,7 @@ template <class Store, class Read>
 auto KeyRegistry::read_file(Lazy<Store>& lazy, Read read) {
   const std::lock_guard lock(lazy.mutex);
   if (lazy.store) return read(lazy.store->file());
-  return read(SlotFile::open_for_reading(Store::kKind, identity<Store>()));
+  return read(SlotFile::open_for_reading(Store::kKind, identity(lazy)));
 }
 
 template <class Store>
@@ -199,12 +199,6 @@ std::vector<KeyRef> KeyRegistry::live_atom_keys(std::span<const KeyRef> keys) {
   });
 }
 
-void KeyRegistry::repair_atom_slots() {
-  const std::lock_guard lock(atoms_.mutex);
-  if (atoms_.store) return atoms_.store->repair();
-  opened(atoms_);  // which repairs it
-}
-
 std::vector<KeyRef> KeyRegistry::scan_atom_slots() {
   return read_file(atoms_, [](const SlotFile& file) { return file.live_keys(); });
 }
@@ -249,8 +243,7 @@ std::vector<SlotOutcome> KeyRegistry::read_region_keys(std::span<const uint32_t>
 }
 
 std::vector<KeyRef> KeyRegistry::scan_region_slots() {
-  const std::lock_guard lock(regions_.mutex);
-  return opened(regions_).file().live_keys();
+  return read_file(regions_, [](const SlotFile& file) { return file.live_keys(); });
 }
 
 Key32 KeyRegistry::unwrap_region_key(const WrappedKey& wrapped_key) const {
@@ -287,6 +280,19 @@ std::vector<Deferred> KeyRegistry::notify_region_changed(int64_t region_id) {
   for (const auto& observer : region_observers_.living())
     if (Deferred value = observer->region_changed(region_id)) deferred.push_back(std::move(value));
   return deferred;
+}
+
+template <class Store>
+void KeyRegistry::repair(Lazy<Store>& lazy, AwaitedSlots awaited) {
+  const std::lock_guard lock(lazy.mutex);
+  lazy.awaited = std::make_shared<const AwaitedSlots>(std::move(awaited));
+  lazy.store.reset();
+  if (keys_ && path_exists(Store::path_beside(key_path_))) opened(lazy);  // which repairs it
+}
+
+void KeyRegistry::repair_stores(AwaitedSlots of_regions, AwaitedSlots of_atoms) {
+  repair(regions_, std::move(of_regions));
+  repair(atoms_, std::move(of_atoms));
 }
 
 KeyRegistry::StoresLock KeyRegistry::hold_stores() {

@@ -120,8 +120,6 @@ class KeyRegistry {
   std::vector<SlotOutcome> read_atom_slot_records(std::span<const uint32_t> slots);
   std::vector<KeyRef> live_atom_keys(std::span<const KeyRef> keys);  // those of them that are there
 
-  // For the start of a memory engine, which compares the store with its tables.
-  void repair_atom_slots();
   std::vector<KeyRef> scan_atom_slots();
 
   [[nodiscard]] AtomsInUseGuard mark_atoms_in_use(std::vector<int64_t> atom_ids);
@@ -154,6 +152,10 @@ class KeyRegistry {
   void add_region_observer(const std::shared_ptr<RegionObserver>& observer);
   std::vector<Deferred> notify_region_changed(int64_t region_id);
 
+  // For the start of a memory engine, which has compared the stores with its tables. Finishes what was
+  // interrupted in those that exist.
+  void repair_stores(AwaitedSlots of_regions, AwaitedSlots of_atoms);
+
   // Keeps the files of both stores as they are, for as long as the result lives.
   using StoresLock = std::pair<std::unique_lock<std::mutex>, std::unique_lock<std::mutex>>;
   [[nodiscard]] StoresLock hold_stores();
@@ -178,13 +180,16 @@ class KeyRegistry {
   struct Lazy {
     std::mutex mutex;
     std::optional<Store> store;
+    std::shared_ptr<const AwaitedSlots> awaited = std::make_shared<AwaitedSlots>();
   };
 
   const RegionStoreKeys& own_keys() const;
   template <class Store>
-  SlotFileIdentity identity() const;
+  SlotFileIdentity identity(const Lazy<Store>& lazy) const;
   template <class Store>
   bool exists(Lazy<Store>& lazy);
+  template <class Store>
+  void repair(Lazy<Store>& lazy, AwaitedSlots awaited);
   template <class Store>
   Store& opened(Lazy<Store>& lazy);
   template <class Store>

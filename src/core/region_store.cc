@@ -10,11 +10,10 @@ namespace vorlane {
 namespace {
 
 uint32_t find_free_slot(SlotFile& file) {
-  const uint32_t count = file.slot_count();
-  for (uint32_t slot = 0; slot < count; ++slot)
+  for (uint32_t slot = 0;; ++slot) {
+    if (slot == file.slot_count()) file.grow(1);
     if (file.read(slot).is_usable()) return slot;
-  file.grow(1);
-  return count;
+  }
 }
 
 }  // namespace

@@ -182,7 +182,7 @@ SlotFile::Slot SlotFile::choose_slot_copy(uint32_t number, std::string_view copi
   for (const int copy : {newer, 1 - newer}) {
     const auto record = SlotRecord::decode(records[copy], identity_.mac_key);
     if (!record) continue;
-    Slot slot{number, copy, *record};
+    Slot slot{number, copy, *record, Remains::Nothing, identity_.awaited->contains(number)};
     if (record->state != SlotState::Live) {
       const auto older = SlotRecord::decode(records[1 - copy], identity_.mac_key);
       if (!older) slot.remains = Remains::TornWrite;
@@ -243,7 +243,8 @@ std::vector<uint32_t> SlotFile::scrub() {
   std::vector<Change> tombstones;
   for_each([&](Slot slot) {
     // A torn write may have been a key of the next generation or that key's tombstone. The slot moves past
-    // both, so that whoever repeats the erasure finds it done.
+    // both, so that whoever repeats the erasure finds it done. But an awaited key was damaged, not erased.
+    if (slot.remains == Remains::TornWrite && slot.is_awaited) return;
     if (slot.remains == Remains::TornWrite) slot.record.generation += 2;
     if (slot.remains != Remains::Nothing)
       tombstones.push_back({slot.number, 1 - slot.copy, tombstone(slot.record.generation)});

@@ -2,7 +2,9 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -81,10 +83,16 @@ struct SlotFileKind {
   const char* not_cleaned;
 };
 
+// Slots that the database names although their keys are not there: the file is older or damaged, and the
+// right one may come back. They are left as they are. Another key there would end one day, which would look
+// like the erasure of the one that is awaited.
+using AwaitedSlots = std::set<uint32_t>;
+
 struct SlotFileIdentity {
   std::string path;
   uint64_t binding;
   HmacSha256 mac_key;
+  std::shared_ptr<const AwaitedSlots> awaited = std::make_shared<AwaitedSlots>();
 };
 
 // A file of numbered slots with wrapped keys. Its header and its records exist twice, and of two copies only
@@ -113,10 +121,11 @@ class SlotFile {
     int copy;  // which one counts
     SlotRecord record;
     Remains remains = Remains::Nothing;
+    bool is_awaited = false;
 
     // Whether it can take a new key. Not while an erasure is half done, which its caller may repeat.
     bool is_usable() const {
-      return record.state != SlotState::Live && remains == Remains::Nothing &&
+      return record.state != SlotState::Live && remains == Remains::Nothing && !is_awaited &&
              record.generation < kLastGeneration;
     }
   };

@@ -67,7 +67,6 @@ TEST_F(KeyRegistryTest, NeedsKeysAndAStore) {
          keys.erase_atom_keys(guard, {{{1, 0, 1}}});
        },
        atoms},
-      {[](KeyRegistry& keys) { keys.repair_atom_slots(); }, atoms},
       {[](KeyRegistry& keys) { keys.read_atom_keys({{0}}); }, missing + "atomkeys"},
       {[](KeyRegistry& keys) { keys.read_region_keys({{0}}); }, missing + "regions"},
   };

@@ -1,6 +1,7 @@
 #include <filesystem>
 #include <set>
 
+#include "mem/erase/forget.h"
 #include "mem/frame_test.h"
 #include "mem/region/drop.h"
 #include "mem/region/stored_region.h"
@@ -162,6 +163,8 @@ TEST_F(RepairTest, AMissingKeyStoreIsNoErasure) {
   open();
   EXPECT_EQ(failure_of([&] { create("notes", true); }),
             "region 'notes' has been forgotten: its content key was cryptographically erased");
+  drop_region(engine(), create("takes no slot of another", true)->name);
+  reopen();
   create("begins another store", true);
   reopen();
   const std::string without_store = keep();
@@ -176,7 +179,7 @@ TEST_F(RepairTest, AMissingKeyStoreIsNoErasure) {
   fs::remove(store);
   open();
   drop_region(engine(), "notes");
-  EXPECT_EQ(contents(), "regions 2");
+  EXPECT_EQ(contents(), "regions 3");
 }
 
 TEST_F(RepairTest, AnOlderOrCutKeyStoreIsNoErasure) {
@@ -194,6 +197,10 @@ TEST_F(RepairTest, AnOlderOrCutKeyStoreIsNoErasure) {
   fs::copy_file(older, store, fs::copy_options::overwrite_existing);
   EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1, 2, 4; keys 1, 2, 3" + rest +
                             "; bindings annseg_id:1; tree 1");
+  // What comes and goes meanwhile takes no slot of another.
+  write_region(*database_, *create("notes", true), add_atom);
+  forget(engine(), "notes", {{5}}, Force::No);
+  reopen();
   close();
   fs::copy_file(right, store, fs::copy_options::overwrite_existing);
   fs::resize_file(store, 1024 + 1024);  // one slot

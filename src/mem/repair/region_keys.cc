@@ -19,10 +19,12 @@ RegionKeyReport check_region_keys(KeyRegistry& keys, std::span<const RegionRow> 
       report.strays.push_back(key);
   }
   for (const KeyRef& key : report.strays) named.erase(key.owner_id);
-  for (const auto& [id, key] : named)
-    if (!report.with_key.contains(id) &&
-        !(has_store && was_erased(keys.read_region_keys({&key.slot, 1}).front(), key)))
-      report.key_elsewhere.insert(id);
+  for (const auto& [id, key] : named) {
+    if (report.with_key.contains(id)) continue;
+    if (has_store && was_erased(keys.read_region_keys({&key.slot, 1}).front(), key)) continue;
+    report.key_elsewhere.insert(id);
+    report.awaited_slots.insert(key.slot);
+  }
   return report;
 }
 

@@ -18,6 +18,7 @@ struct RegionKeyReport {
   // Regions whose key was never in this store: the file is missing, or another was begun in its place. Theirs
   // may come back, so nothing of them is touched.
   std::unordered_set<int64_t> key_elsewhere;
+  AwaitedSlots awaited_slots;  // which these name
 
   std::vector<KeyRef> strays;  // live keys that no row names
 };

@@ -23,6 +23,7 @@ Findings look(KeyRegistry& keys, Connection& connection) {
   const std::vector<RegionRow> regions = all_region_rows(connection);
   const RegionKeyReport region_keys = check_region_keys(keys, regions);
   const SealedDamage damage = find_sealed_damage(keys, connection, regions, region_keys);
+  keys.repair_stores(region_keys.awaited_slots, damage.awaited_slots);
   return {region_keys.strays.empty() && damage.empty() && find_dangling_rows(connection, regions).empty(),
           damage.keyless_atoms};
 }

@@ -142,6 +142,7 @@ class DamageSearch {
       const bool belongs_here = region != nullptr && std::ranges::count(region->tables, table) > 0;
       const bool has_key =
           (belongs_here || is_spared(row.region_id)) && row.key && live_keys_.claim(*row.key);
+      if (!has_key && is_spared(row.region_id) && row.key) damage_.awaited_slots.insert(row.key->slot);
       if (has_key || is_spared(row.region_id))
         kept_atoms_.push_back(row.id);
       else if (belongs_here && row.key)
@@ -161,6 +162,7 @@ class DamageSearch {
         note_orphan(table, rows[i]);
       } else {
         kept_atoms_.push_back(rows[i].id);
+        damage_.awaited_slots.insert(rows[i].key->slot);
         ++damage_.keyless_atoms;
       }
     }
@@ -219,7 +221,6 @@ class DamageSearch {
 SealedDamage find_sealed_damage(KeyRegistry& keys, Connection& connection, std::span<const RegionRow> regions,
                                 const RegionKeyReport& region_keys) {
   if (!keys.has_atom_store()) return {};
-  keys.repair_atom_slots();
   return DamageSearch(keys, connection, region_keys).run(regions);
 }
 

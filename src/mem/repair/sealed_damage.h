@@ -23,6 +23,7 @@ struct SealedDamage {
 
   // Rows that nobody can open now, but whose keys were not erased: they may be in another file. They stay.
   uint64_t keyless_atoms = 0;
+  AwaitedSlots awaited_slots;  // which they name, and those of regions whose key is elsewhere
 
   bool empty() const noexcept {
     return stray_keys.empty() && orphans.empty() && stale_bindings.empty() && stale_trees.empty();
