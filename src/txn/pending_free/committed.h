@@ -16,26 +16,20 @@ namespace vorlane {
 // The life of a page:
 //
 //   in use     a tree of the last commit reaches it, or it is part of the chain;
-//   waiting    a commit freed it. It is listed in the chain, but older snapshots reach it: those of readers,
-//   and
-//              the one to which a crash may lead back;
-//   released   a later commit found that none of them is left. It is still listed, and now the allocator's
-//   list
-//              has it too;
-//   in use     a transaction took it from the allocator. The commit of that transaction takes it off the
-//   chain.
+//   waiting    a commit freed it. The chain lists it, but older snapshots still reach it: those of readers,
+//              and the one to which a crash may lead back;
+//   released   a later commit found that nobody reaches it. Now the allocator's list has it, too;
+//   in use     a transaction took it from there, and its commit takes it off the chain.
 //
 // What holds after every commit:
 //
 //   1. A page below the high-water mark is either reached by a tree, or part of the chain, or listed in the
-//   chain
-//      once.
+//      chain once.
 //   2. Whatever is on the allocator's list is listed in the chain, and neither of the last two commits nor
-//   any
-//      pinned snapshot reaches it.
-//   3. The allocator's list has the order of the chain. A page of the chain never changes, it is replaced,
-//   and so is
-//      every page before it. But since transactions take their pages from the front, only the first ones are.
+//      any pinned snapshot reaches it.
+//   3. The allocator's list has the order of the chain. A page of the chain never changes: it is replaced,
+//      and so is every page before it. But since transactions take their pages from the front, only the
+//      first ones are.
 //
 // The third makes the cost of a commit independent of the length of the chain.
 class CommittedPendingFree {
