@@ -6,6 +6,8 @@ function(precompile target)
     return()
   endif()
   target_precompile_headers(${target} PRIVATE ${ARGN})
+  # GCC 12 takes headers of its own that come this way for ours, and warns of what is no fault in them.
+  target_compile_options(${target} PUBLIC -Wno-array-bounds)
   # The result differs from folder to folder, what is in it does not. So ccache is told to go by this sum.
   string(SHA256 sum "${ARGN} ${CMAKE_CXX_COMPILER_VERSION} ${fmt_VERSION} ${GTest_VERSION}")
   file(WRITE ${CMAKE_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum ${sum})

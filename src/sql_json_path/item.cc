@@ -45,8 +45,7 @@ void PathMemory::give_back(std::vector<PathItem> list) noexcept {
 void PathMemory::extend(size_t bytes) {
   constexpr size_t kTimesTheDocument = 4;
   if (document_ != nullptr) left_ += kTimesTheDocument * size_of_copy(*std::exchange(document_, nullptr));
-  if (bytes > left_)
-    throw SqlError(SqlError::InvalidValue, "JSON path eval: the result takes too much memory");
+  if (bytes > left_) throw invalid_value("JSON path eval: the result takes too much memory");
 }
 
 size_t size_of_copy(const JsonValue& document) noexcept {

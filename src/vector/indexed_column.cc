@@ -49,8 +49,7 @@ std::string key_of_row(int64_t id) {
 }
 
 int64_t id_of_row(std::string_view key) {
-  if (!key.starts_with(static_cast<char>(StoredTag::Integer)))
-    throw SqlError(SqlError::InvalidValue, "not an integer key");
+  if (!key.starts_with(static_cast<char>(StoredTag::Integer))) throw invalid_value("not an integer key");
   key.remove_prefix(1);
   return decode_key_integer(key);
 }

@@ -39,7 +39,7 @@ class ColumnReader {
   void decode(std::string_view key, std::string_view row) {
     decoder_.decode(key, row, values_, context_);
     if (has_vector() && values_.front().tag() != ValueTag::Vector)
-      throw SqlError(SqlError::InvalidValue, "ANN column produced non-vector value");
+      throw invalid_value("ANN column produced non-vector value");
   }
 
   // Of the row that was decoded last.

@@ -12,7 +12,7 @@ constexpr std::string_view kMagic("ANNSEG\0", 7);
 constexpr std::string_view kWriter = "vorlane-sql 2.7.0";
 
 void require(bool holds, std::string_view otherwise) {
-  if (!holds) throw SqlError(SqlError::InvalidValue, fmt::format("ANN segment header: {}", otherwise));
+  if (!holds) throw invalid_value(fmt::format("ANN segment header: {}", otherwise));
 }
 
 // The fields of a record that may end anywhere.

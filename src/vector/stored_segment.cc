@@ -171,7 +171,7 @@ LoadedSegment load_ann_segment(Txn& txn, const IndexedColumn& column) {
     if (refusal.is_damage) report_damage(column.table.name, refusal.reason);
     return {nullptr, {.refusal = refusal.reason}};
   } catch (const SegmentAllocationError& error) {
-    throw SqlError(SqlError::InvalidValue, error.what());
+    throw invalid_value(error.what());
   }
 }
 

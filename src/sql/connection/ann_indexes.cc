@@ -19,7 +19,7 @@
 namespace vorlane {
 namespace {
 
-[[noreturn]] void refuse(std::string why) { throw SqlError(SqlError::InvalidValue, std::move(why)); }
+[[noreturn]] void refuse(std::string why) { throw invalid_value(std::move(why)); }
 
 ColumnPosition resolve_column(const TableSchema& table, std::string_view name) {
   const std::optional<ColumnPosition> position = table.find_column(name);

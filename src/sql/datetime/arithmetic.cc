@@ -10,7 +10,7 @@
 namespace vorlane {
 namespace {
 
-[[noreturn]] void refuse_value(const char* reason) { throw SqlError(SqlError::InvalidValue, reason); }
+[[noreturn]] void refuse_value(const char* reason) { throw invalid_value(reason); }
 [[noreturn]] void interval_out_of_range() { refuse_value("interval out of range"); }
 
 template <class Field>

@@ -21,8 +21,6 @@
 namespace vorlane {
 namespace {
 
-SqlError invalid_value(std::string_view text) { return SqlError(SqlError::InvalidValue, text); }
-
 std::string_view text_arg(const Value& value, const char* expected) {
   if (value.tag() != ValueTag::Text) throw type_mismatch(expected, value);
   return value.as_text();

@@ -39,7 +39,7 @@ Value seconds_value(int64_t micros) {
 
 int32_t first_day(int64_t year, int month, const char* failure) {
   const auto days = civil_to_days(year, month, 1);
-  if (!days) throw SqlError(SqlError::InvalidValue, failure);
+  if (!days) throw invalid_value(failure);
   return *days;
 }
 

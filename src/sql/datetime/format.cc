@@ -193,14 +193,12 @@ std::string timestamp_in_zone_text(int64_t timestamp, std::string_view zone) {
 
 std::string strftime_format(std::string_view format, const Value& value) {
   const int64_t instant = instant_of(value);
-  if (!is_instant_in_range(instant))
-    throw SqlError(SqlError::InvalidValue, fmt::format("ts: {}", kInstantOutOfRange));
+  if (!is_instant_in_range(instant)) throw invalid_value(fmt::format("ts: {}", kInstantOutOfRange));
   const Moment moment(instant, 0);
   Formatter formatter(moment);
   const std::string_view unknown = formatter.write(format);
   if (!unknown.empty())
-    throw SqlError(SqlError::InvalidValue,
-                   fmt::format("strftime: invalid format '{}': there is no %{}", format, unknown));
+    throw invalid_value(fmt::format("strftime: invalid format '{}': there is no %{}", format, unknown));
   return formatter.take_text();
 }
 

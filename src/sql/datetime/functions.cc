@@ -127,8 +127,7 @@ int64_t trunc_time(std::string_view unit_name, int64_t micros) {
 // Moves whole amounts of the lower field into the upper one.
 template <class Lower>
 void carry(Lower& lower, Lower size, int32_t& upper) {
-  if (__builtin_add_overflow(upper, lower / size, &upper))
-    throw SqlError(SqlError::InvalidValue, "interval out of range");
+  if (__builtin_add_overflow(upper, lower / size, &upper)) throw invalid_value("interval out of range");
   lower %= size;
 }
 
@@ -203,8 +202,7 @@ int64_t timestamp_arg(const Value& value) {
 int64_t finite_timestamp_arg(const Value& value, const char* function) {
   const int64_t micros = timestamp_arg(value);
   if (is_infinite_timestamp(micros))
-    throw SqlError(SqlError::InvalidValue,
-                   fmt::format("{} is not defined for infinite timestamps", function));
+    throw invalid_value(fmt::format("{} is not defined for infinite timestamps", function));
   return micros;
 }
 
@@ -256,15 +254,14 @@ Value date_trunc_value(std::string_view unit, const Value& value) {
 int64_t date_trunc_in_zone(std::string_view unit_name, int64_t timestamp, std::string_view zone) {
   const TimeZone clocks = parse_time_zone(zone);
   if (is_infinite_timestamp(timestamp)) return timestamp;
-  if (!is_instant_in_range(timestamp))
-    throw SqlError(SqlError::InvalidValue, fmt::format("ts: {}", kInstantOutOfRange));
+  if (!is_instant_in_range(timestamp)) throw invalid_value(fmt::format("ts: {}", kInstantOutOfRange));
   const int64_t offset = offset_micros_at(timestamp, clocks);
   const TimeField unit = truncation_unit(unit_name);
   const int64_t local = date_trunc_timestamp(unit, timestamp + offset);
   // An hour that occurs twice stays the one it was; a day begins at its own midnight, whose offset may
   // differ.
   if (is_within_day(unit)) return local - offset;
-  if (!is_instant_in_range(local)) throw SqlError(SqlError::InvalidValue, kInstantOutOfRange);
+  if (!is_instant_in_range(local)) throw invalid_value(kInstantOutOfRange);
   return local_to_instant(local, clocks);
 }
 
@@ -318,7 +315,7 @@ int64_t make_time_from_fields(const char* maker, int64_t hour, int64_t minute, c
 
 Interval timestamp_age(int64_t a, int64_t b) {
   if (is_infinite_timestamp(a) || is_infinite_timestamp(b))
-    throw SqlError(SqlError::InvalidValue, "cannot subtract infinite timestamps");
+    throw invalid_value("cannot subtract infinite timestamps");
   const auto [late_day, late_time] = split_timestamp(std::max(a, b));
   const auto [early_day, early_time] = split_timestamp(std::min(a, b));
   const CivilDate late = civil_from_days(late_day);

@@ -86,9 +86,8 @@ void DecodePlan::decode_row(std::string_view key, std::string_view row, std::spa
     const TableColumn& column = generated->column();
     Value value = generated->compute(values, context);
     if (value.is_null() && !column.nullable && refuses_null_)
-      throw SqlError(SqlError::InvalidValue,
-                     fmt::format("VIRTUAL generated column at position {} produced NULL but is NOT NULL",
-                                 column.position));
+      throw invalid_value(fmt::format("VIRTUAL generated column at position {} produced NULL but is NOT NULL",
+                                      column.position));
     values[column.position] = std::move(value);
   }
 }

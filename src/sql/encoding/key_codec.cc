@@ -20,10 +20,8 @@ namespace {
 constexpr uint32_t kSign32 = 0x8000'0000;
 constexpr uint64_t kSign64 = 0x8000'0000'0000'0000;
 
-[[noreturn]] void fail(const char* message) { throw SqlError(SqlError::InvalidValue, message); }
-
 std::string_view take(std::string_view& key, size_t size, const char* message) {
-  if (key.size() < size) fail(message);
+  if (key.size() < size) throw invalid_value(message);
   const std::string_view taken = key.substr(0, size);
   key.remove_prefix(size);
   return taken;
@@ -56,14 +54,14 @@ Interval decode_interval(std::string_view& key) {
 
 std::string decode_utf8(std::string_view& key, const char* message) {
   std::string text = decode_key_bytes(key);
-  if (!is_utf8(text)) fail(message);
+  if (!is_utf8(text)) throw invalid_value(message);
   return text;
 }
 
 Value decode_value(std::string_view& key, uint32_t array_depth);
 
 Value decode_array(std::string_view& key, uint32_t array_depth) {
-  if (array_depth > kMaxArrayDepth) fail("recursion limit exceeded");
+  if (array_depth > kMaxArrayDepth) throw invalid_value("recursion limit exceeded");
   check_stack();
   const std::string encoded = decode_key_bytes(key);
   std::vector<Value> elements;
@@ -74,24 +72,24 @@ Value decode_array(std::string_view& key, uint32_t array_depth) {
 Value decode_vector(std::string_view& key) {
   const std::string encoded = decode_key_bytes(key);
   if (encoded.size() < 2 || encoded.size() != vector_byte_size(load_le<uint16_t>(encoded.data())))
-    fail("truncated vector key");
+    throw invalid_value("truncated vector key");
   return vector_from_bytes(encoded);
 }
 
 [[noreturn]] void refuse_tag(StoredTag tag) {
-  throw SqlError(SqlError::InvalidValue, fmt::format("unknown key tag: {:#04x}", static_cast<uint8_t>(tag)));
+  throw invalid_value(fmt::format("unknown key tag: {:#04x}", static_cast<uint8_t>(tag)));
 }
 
 // How many bytes an integer has behind its marker.
 int integer_size(int marker) {
-  if (marker < kZeroMarker - 8 || marker > kZeroMarker + 8) fail("invalid integer width");
+  if (marker < kZeroMarker - 8 || marker > kZeroMarker + 8) throw invalid_value("invalid integer width");
   return std::abs(marker - kZeroMarker);
 }
 
 void skip_escaped_bytes(std::string_view& key) {
   for (bool ended = false; !ended;) {
     const size_t zero = key.find('\0');
-    if (zero == std::string_view::npos) fail("unterminated null-escaped string");
+    if (zero == std::string_view::npos) throw invalid_value("unterminated null-escaped string");
     ended = zero + 1 == key.size() || key[zero + 1] != '\xFF';
     key.remove_prefix(zero + 1);
   }
@@ -160,10 +158,10 @@ int64_t decode_key_integer(std::string_view& key) {
   uint64_t magnitude = 0;
   for (const char byte : bytes) magnitude = magnitude << 8 | static_cast<uint8_t>(negative ? ~byte : byte);
   if (!negative) {
-    if (magnitude >= kSign64) fail("positive integer out of range");
+    if (magnitude >= kSign64) throw invalid_value("positive integer out of range");
     return static_cast<int64_t>(magnitude);
   }
-  if (magnitude > kSign64) fail("negative integer out of range");
+  if (magnitude > kSign64) throw invalid_value("negative integer out of range");
   return static_cast<int64_t>(0 - magnitude);
 }
 
@@ -180,7 +178,7 @@ std::string decode_key_bytes(std::string_view& key) {
   std::string bytes;
   for (;;) {
     const size_t zero = key.find('\0');
-    if (zero == std::string_view::npos) fail("unterminated null-escaped string");
+    if (zero == std::string_view::npos) throw invalid_value("unterminated null-escaped string");
     bytes.append(key.data(), zero);
     const bool escaped = zero + 1 < key.size() && key[zero + 1] == '\xFF';
     key.remove_prefix(zero + 1 + escaped);

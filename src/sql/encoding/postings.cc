@@ -66,7 +66,7 @@ std::string make_posting_key(std::string_view term, std::string_view row_key) {
 std::vector<IndexTerm> fts_index_terms(const Value& value, uint8_t config_id, const CancelFlag* cancel) {
   poll_cancel(cancel);
   if (config_id > static_cast<uint8_t>(TsConfig::English))
-    throw SqlError(SqlError::InvalidValue, fmt::format("unknown FTS config_id: {}", config_id));
+    throw invalid_value(fmt::format("unknown FTS config_id: {}", config_id));
   switch (value.tag()) {
     case ValueTag::Null:
       return {};
@@ -75,8 +75,7 @@ std::vector<IndexTerm> fts_index_terms(const Value& value, uint8_t config_id, co
     case ValueTag::TsVector:
       return terms_of_document(value.as_bytes(), cancel);
     default:
-      throw SqlError(SqlError::InvalidValue,
-                     "FTS index requires TEXT or TSVECTOR, got " + value.data_type().to_string());
+      throw invalid_value("FTS index requires TEXT or TSVECTOR, got " + value.data_type().to_string());
   }
 }
 

@@ -177,13 +177,12 @@ Value decode_value(StoredTag tag, std::string_view payload, uint32_t array_depth
     case StoredTag::Vector:
       return decode_vector_payload(payload);
   }
-  throw SqlError(SqlError::InvalidValue,
-                 fmt::format("unknown column type tag: {}", static_cast<uint8_t>(tag)));
+  throw invalid_value(fmt::format("unknown column type tag: {}", static_cast<uint8_t>(tag)));
 }
 
 }  // namespace
 
-void refuse_row(const char* why) { throw SqlError(SqlError::InvalidValue, why); }
+void refuse_row(const char* why) { throw invalid_value(why); }
 
 size_t cell_payload_size(const Value& value) noexcept {
   switch (value.tag()) {

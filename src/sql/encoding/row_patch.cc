@@ -34,8 +34,7 @@ void append_stored_cell(const RowCell& cell, std::string& out) {
 void set_encoded_row_column(std::string_view row, size_t slot, const Value& value, std::string& changed) {
   const StoredRow stored(row);
   if (slot >= kMaxRowSlots)
-    throw SqlError(SqlError::InvalidValue,
-                   fmt::format("encoded row column index must be less than {}", kMaxRowSlots));
+    throw invalid_value(fmt::format("encoded row column index must be less than {}", kMaxRowSlots));
 
   const size_t slots = std::max(slot + 1, stored.slots());
   changed.clear();

@@ -119,14 +119,12 @@ std::optional<Value> number_from_text_lossless(const Text& text, ValueTag target
   return Value::real(*value);
 }
 
-[[noreturn]] void fail(std::string message) { throw SqlError(SqlError::InvalidValue, std::move(message)); }
-
 [[noreturn]] void refuse_text(const Value& value, DataType target) {
-  fail(fmt::format("cannot cast '{}' to {}", value.as_text().view(), target.to_string()));
+  throw invalid_value(fmt::format("cannot cast '{}' to {}", value.as_text().view(), target.to_string()));
 }
 
 [[noreturn]] void refuse_type(const Value& value, DataType target) {
-  fail(fmt::format("cannot cast {} to {}", value.data_type().to_string(), target.to_string()));
+  throw invalid_value(fmt::format("cannot cast {} to {}", value.data_type().to_string(), target.to_string()));
 }
 
 Value cast_to_integer(const Value& value) {
@@ -206,7 +204,8 @@ Value cast_to_vector(const Value& value, DataType target) {
   const std::string_view why = value.tag() == ValueTag::Vector  ? " (dim mismatch)"
                                : value.tag() == ValueTag::Array ? kHowToPassVector
                                                                 : "";
-  fail(fmt::format("cannot cast {} to {}{}", value.data_type().to_string(), target.to_string(), why));
+  throw invalid_value(
+      fmt::format("cannot cast {} to {}{}", value.data_type().to_string(), target.to_string(), why));
 }
 
 // The conversions to JSON whose length the value decides, so that they can be cancelled.
@@ -318,11 +317,12 @@ Value parse_vector_literal(std::string_view text, uint16_t dimension) {
     text.remove_prefix(std::min(comma + 1, text.size()));
     if (piece.empty()) continue;
     const auto element = read_float<float>(piece);
-    if (!element) fail(fmt::format("invalid vector element: '{}'", piece));
+    if (!element) throw invalid_value(fmt::format("invalid vector element: '{}'", piece));
     elements.push_back(*element);
   }
   if (elements.size() != dimension)
-    fail(fmt::format("vector literal has {} elements, expected {}", elements.size(), dimension));
+    throw invalid_value(
+        fmt::format("vector literal has {} elements, expected {}", elements.size(), dimension));
   return Value::vector(elements);
 }
 

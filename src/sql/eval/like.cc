@@ -99,8 +99,7 @@ void expect_text(const Value& value) {
 
 std::string_view checked_escape(const Value& escape) {
   if (escape.tag() != ValueTag::Text) throw SqlError(SqlError::TypeMismatch, "TEXT", "non-text");
-  if (count_scalars(escape.as_text()) != 1)
-    throw SqlError(SqlError::InvalidValue, "ESCAPE must be a single character");
+  if (count_scalars(escape.as_text()) != 1) throw invalid_value("ESCAPE must be a single character");
   return escape.as_text();
 }
 
@@ -111,8 +110,7 @@ std::optional<LikePattern> LikePattern::of(const Value& pattern, const Value* es
   expect_text(pattern);
   if (pattern.as_text().size() > kMaxPatternLength)
     if (const size_t length = count_scalars(pattern.as_text()); length > kMaxPatternLength)
-      throw SqlError(SqlError::InvalidValue,
-                     fmt::format("LIKE pattern too long ({} chars, max {})", length, kMaxPatternLength));
+      throw invalid_value(fmt::format("LIKE pattern too long ({} chars, max {})", length, kMaxPatternLength));
   if (escape != nullptr && escape->is_null()) return std::nullopt;
   return LikePattern{pattern.as_text(), escape != nullptr ? checked_escape(*escape) : ""};
 }

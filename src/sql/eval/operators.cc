@@ -184,8 +184,7 @@ Value eval_vector_distance(const Value& left, const Value& right, Metric metric)
   if (left.tag() != ValueTag::Vector || right.tag() != ValueTag::Vector) refuse_distance(left, right);
   const auto a = left.as_vector(), b = right.as_vector();
   if (a.size() != b.size())
-    throw SqlError(SqlError::InvalidValue,
-                   fmt::format("vector dimension mismatch: {} vs {}", a.size(), b.size()));
+    throw invalid_value(fmt::format("vector dimension mismatch: {} vs {}", a.size(), b.size()));
 
   double squares = 0, dot = 0, squares_a = 0, squares_b = 0;
   for (size_t i = 0; i < a.size(); ++i) {

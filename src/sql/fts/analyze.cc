@@ -21,8 +21,7 @@ TsConfig parse_ts_config(std::string_view name) {
 
 void check_lexeme_length(size_t length) {
   if (length <= kMaxLexemeBytes) return;
-  throw SqlError(SqlError::InvalidValue,
-                 fmt::format("FTS lexeme is {} bytes; the maximum is {}", length, kMaxLexemeBytes));
+  throw invalid_value(fmt::format("FTS lexeme is {} bytes; the maximum is {}", length, kMaxLexemeBytes));
 }
 
 FtsTokenizer::FtsTokenizer(TsConfig config, std::string_view text, const CancelFlag* cancel)

@@ -37,7 +37,7 @@ void require_text(const Value& value, const char* expected) {
 }
 
 [[noreturn]] void throw_empty_query() {
-  throw SqlError(SqlError::InvalidValue, "tsquery would be empty (input had only stop-words?)");
+  throw invalid_value("tsquery would be empty (input had only stop-words?)");
 }
 
 // The operands of one AND or OR to be.
@@ -158,7 +158,7 @@ std::optional<FtsConstructor> fts_function_kind(std::string_view name) noexcept 
 Value eval_fts_constructor(FtsConstructor kind, std::span<const Value> arguments, const CancelFlag* cancel) {
   const auto& [name, construct] = kConstructors[static_cast<size_t>(kind)];
   if (arguments.empty() || arguments.size() > 2)
-    throw SqlError(SqlError::InvalidValue, ascii_lower(name) + " requires 1 or 2 arguments");
+    throw invalid_value(ascii_lower(name) + " requires 1 or 2 arguments");
   if (std::ranges::any_of(arguments, &Value::is_null)) return {};
   if (arguments.size() == 2) require_text(arguments.front(), "TEXT (config)");
   require_text(arguments.back(), "TEXT");

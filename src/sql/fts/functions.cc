@@ -22,7 +22,7 @@ namespace {
 
 using Arguments = std::span<const Value>;
 
-[[noreturn]] void throw_invalid(const std::string& text) { throw SqlError(SqlError::InvalidValue, text); }
+[[noreturn]] void throw_invalid(const std::string& text) { throw invalid_value(text); }
 
 void require_count(const char* name, Arguments arguments, size_t least, size_t most) {
   if (arguments.size() >= least && arguments.size() <= most) return;

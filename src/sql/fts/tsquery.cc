@@ -32,7 +32,7 @@ class Decoder {
 
   TsQuery decode_all() {
     TsQuery query = decode(1);
-    if (!rest_.empty()) throw SqlError(SqlError::InvalidValue, "trailing tsquery bytes");
+    if (!rest_.empty()) throw invalid_value("trailing tsquery bytes");
     return query;
   }
 
@@ -56,7 +56,7 @@ class Decoder {
         return TsQuery::phrase(distance, std::move(left), decode(depth + 1));
       }
       default:
-        throw SqlError(SqlError::InvalidValue, fmt::format("unknown tsquery tag: {}", tag));
+        throw invalid_value(fmt::format("unknown tsquery tag: {}", tag));
     }
   }
 
@@ -70,7 +70,7 @@ class Decoder {
   }
 
   std::string_view take(size_t size, const char* error) {
-    if (rest_.size() < size) throw SqlError(SqlError::InvalidValue, error);
+    if (rest_.size() < size) throw invalid_value(error);
     const std::string_view bytes = rest_.substr(0, size);
     rest_.remove_prefix(size);
     return bytes;
@@ -107,9 +107,8 @@ std::string lexeme_text(const TsQuery& lexeme) {
 }  // namespace
 
 void throw_tsquery_too_complex() {
-  throw SqlError(SqlError::InvalidValue,
-                 fmt::format("tsquery exceeds the complexity limit ({} nodes, depth {})", TsQuery::kMaxNodes,
-                             TsQuery::kMaxDepth));
+  throw invalid_value(fmt::format("tsquery exceeds the complexity limit ({} nodes, depth {})",
+                                  TsQuery::kMaxNodes, TsQuery::kMaxDepth));
 }
 
 TsQuery TsQuery::lexeme(std::string_view text) {

@@ -16,11 +16,6 @@
 namespace vorlane {
 namespace {
 
-template <class... Arguments>
-[[noreturn]] void fail(fmt::format_string<Arguments...> text, Arguments&&... arguments) {
-  throw SqlError(SqlError::InvalidValue, fmt::format(text, std::forward<Arguments>(arguments)...));
-}
-
 // The bit of a weight letter in either case, or 0.
 uint8_t weight_bit(char c) {
   const char letter = to_ascii_upper(c);
@@ -35,7 +30,7 @@ class TsQueryParser {
   TsQuery parse() {
     Parsed query = parse_or();
     skip_space();
-    if (!rest_.empty()) fail("unexpected trailing input in tsquery: {}", rest_);
+    if (!rest_.empty()) throw invalid_value(fmt::format("unexpected trailing input in tsquery: {}", rest_));
     return std::move(query.tree);
   }
 
@@ -80,7 +75,7 @@ class TsQueryParser {
       descend();
       Parsed inner = parse_or();
       --nesting_;
-      if (!take_operator(')')) fail("missing closing paren");
+      if (!take_operator(')')) throw invalid_value("missing closing paren");
       return inner;
     }
     const std::string_view text = take('\'') ? read_quoted() : read_word();
@@ -93,25 +88,25 @@ class TsQueryParser {
   // The rest of a phrase operator after its <.
   uint16_t read_distance() {
     if (take('-')) {
-      if (!take('>')) fail("expected '<->' phrase op");
+      if (!take('>')) throw invalid_value("expected '<->' phrase op");
       return 1;
     }
     const auto end = std::find_if_not(rest_.begin(), rest_.end(), is_ascii_digit);
     const std::string_view digits = take(static_cast<size_t>(end - rest_.begin()));
-    if (digits.empty()) fail("expected distance after '<' in phrase op");
+    if (digits.empty()) throw invalid_value("expected distance after '<' in phrase op");
     uint16_t distance = 0;
     const auto result = std::from_chars(digits.data(), digits.data() + digits.size(), distance);
-    if (result.ec != std::errc()) fail("invalid phrase distance: {}", digits);
+    if (result.ec != std::errc()) throw invalid_value(fmt::format("invalid phrase distance: {}", digits));
     if (distance == 0 || distance > kMaxPosition)
-      fail("phrase distance {} out of range 1..={}", distance, kMaxPosition);
-    if (!take('>')) fail("expected '>' after distance");
+      throw invalid_value(fmt::format("phrase distance {} out of range 1..={}", distance, kMaxPosition));
+    if (!take('>')) throw invalid_value("expected '>' after distance");
     return distance;
   }
 
   std::string_view read_quoted() {
     const size_t end = rest_.find('\'');
-    if (end == std::string_view::npos) fail("unterminated quoted lexeme in tsquery");
-    if (end == 0) fail("empty lexeme in tsquery");
+    if (end == std::string_view::npos) throw invalid_value("unterminated quoted lexeme in tsquery");
+    if (end == 0) throw invalid_value("empty lexeme in tsquery");
     const std::string_view text = take(end);
     take('\'');
     return text;
@@ -125,7 +120,7 @@ class TsQueryParser {
       if (next.value != '_' && !is_alphanumeric(next.value)) break;
       end += next.length;
     }
-    if (end == 0) fail("expected lexeme at: {}", rest_);
+    if (end == 0) throw invalid_value(fmt::format("expected lexeme at: {}", rest_));
     return take(end);
   }
 
@@ -197,7 +192,7 @@ void normalize_query_lexemes(TsQuery& query, TsConfig config, const CancelFlag* 
   for (TsQuery& operand : query.operands) normalize_query_lexemes(operand, config, cancel);
   if (query.kind != TsQuery::Lexeme) return;
   const auto lexeme = lexize_word(config, query.text);
-  if (!lexeme) fail("tsquery: lexeme '{}' is a stop-word", query.text);
+  if (!lexeme) throw invalid_value(fmt::format("tsquery: lexeme '{}' is a stop-word", query.text));
   query.text = *lexeme;
 }
 

@@ -51,8 +51,8 @@ void add_lexemes(TsVector& document, TsVectorReader& reader, CancelTicker& ticke
 }  // namespace
 
 TsVectorReader::TsVectorReader(std::string_view bytes) {
-  if (bytes.empty()) throw SqlError(SqlError::InvalidValue, "empty tsvector");
-  if (bytes.size() < kTsVectorHeaderSize) throw SqlError(SqlError::InvalidValue, "truncated tsvector header");
+  if (bytes.empty()) throw invalid_value("empty tsvector");
+  if (bytes.size() < kTsVectorHeaderSize) throw invalid_value("truncated tsvector header");
   flags_ = static_cast<uint8_t>(bytes[0]);
   left_ = load_le<uint32_t>(bytes.data() + 1);
   rest_ = bytes.substr(kTsVectorHeaderSize);
@@ -72,7 +72,7 @@ uint16_t TsVectorReader::read_number(const char* error) {
 }
 
 std::string_view TsVectorReader::read_bytes(size_t size, const char* error) {
-  if (rest_.size() < size) throw SqlError(SqlError::InvalidValue, error);
+  if (rest_.size() < size) throw invalid_value(error);
   const std::string_view bytes = rest_.substr(0, size);
   rest_.remove_prefix(size);
   return bytes;

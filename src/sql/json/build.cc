@@ -8,22 +8,20 @@
 namespace vorlane {
 namespace {
 
-[[noreturn]] void fail(const char* message) { throw SqlError(SqlError::InvalidValue, message); }
-
 // Keys and values in turn; a last one without a partner does not count.
 JsonObject pair_elements(JsonValue document) {
-  if (document.kind() != JsonValue::Array) fail("json_object expects text array");
+  if (document.kind() != JsonValue::Array) throw invalid_value("json_object expects text array");
   JsonArray& elements = document.array();
   std::vector<JsonMember> members;
   for (size_t i = 0; i + 1 < elements.size(); i += 2) {
-    if (elements[i].kind() != JsonValue::String) fail("json_object key must be string");
+    if (elements[i].kind() != JsonValue::String) throw invalid_value("json_object key must be string");
     members.push_back({elements[i].string(), std::move(elements[i + 1])});
   }
   return JsonObject(std::move(members));
 }
 
 JsonObject pair_lists(const std::vector<Text>& keys, const std::vector<Text>& values) {
-  if (keys.size() != values.size()) fail("json_object: keys and values must be same length");
+  if (keys.size() != values.size()) throw invalid_value("json_object: keys and values must be same length");
   std::vector<JsonMember> members;
   for (size_t i = 0; i < keys.size(); ++i) members.push_back({keys[i], values[i]});
   return JsonObject(std::move(members));
@@ -31,7 +29,7 @@ JsonObject pair_lists(const std::vector<Text>& keys, const std::vector<Text>& va
 
 JsonObject make_object(std::span<const Value> arguments, const CancelFlag* cancel) {
   if (arguments.size() == 1) return pair_elements(parse_json_operand(arguments[0], cancel));
-  if (arguments.size() != 2) fail("json_object requires 1 or 2 arguments");
+  if (arguments.size() != 2) throw invalid_value("json_object requires 1 or 2 arguments");
   const std::vector<Text> keys = read_key_list_operand(arguments[0], cancel);
   return pair_lists(keys, read_key_list_operand(arguments[1], cancel));
 }
@@ -50,7 +48,8 @@ Value eval_json_build_array(std::span<const Value> arguments, ValueTag type, con
 }
 
 Value eval_json_build_object(std::span<const Value> arguments, ValueTag type, const CancelFlag* cancel) {
-  if (arguments.size() % 2 != 0) fail("jsonb_build_object requires an even number of arguments");
+  if (arguments.size() % 2 != 0)
+    throw invalid_value("jsonb_build_object requires an even number of arguments");
   std::vector<JsonMember> members;
   for (size_t i = 0; i < arguments.size(); i += 2) {
     const Value& key = arguments[i];

@@ -19,10 +19,8 @@
 namespace vorlane {
 namespace {
 
-[[noreturn]] void fail(std::string_view message) { throw SqlError(SqlError::InvalidValue, message); }
-
 [[noreturn]] void fail_to_read(const JsonError& error) {
-  fail(fmt::format("invalid JSON: {}", error.message()));
+  throw invalid_value(fmt::format("invalid JSON: {}", error.message()));
 }
 
 JsonArray vector_to_json(std::span<const float> elements) {
@@ -40,7 +38,7 @@ JsonValue convert(const Value& value, CancelTicker& ticker) {
     case ValueTag::Integer:
       return value.as_integer();
     case ValueTag::Real:
-      if (!std::isfinite(value.as_real())) fail("non-finite number");
+      if (!std::isfinite(value.as_real())) throw invalid_value("non-finite number");
       return *json_number_from_f64(value.as_real());
     case ValueTag::Text:
       return value.as_text();
@@ -88,8 +86,8 @@ JsonValue value_to_json(const Value& value, const CancelFlag* cancel) {
 
 Value json_to_value(const JsonValue& document, DataType type, const CancelFlag* cancel) {
   if (type.tag != ValueTag::Json && type.tag != ValueTag::Jsonb)
-    fail(fmt::format("cannot serialize JSON to {}", type.to_string()));
-  if (nests_deeper(document, kMaxJsonDepth)) fail("recursion limit exceeded");
+    throw invalid_value(fmt::format("cannot serialize JSON to {}", type.to_string()));
+  if (nests_deeper(document, kMaxJsonDepth)) throw invalid_value("recursion limit exceeded");
   if (type.tag == ValueTag::Json) return Value::json(render_json_text(document, cancel));
   std::string bytes;
   jsonb_encode_node(document, bytes, cancel);
@@ -121,7 +119,7 @@ Value parse_json_literal(const Text& text, const CancelFlag* cancel) {
 Value parse_jsonb_literal(std::string_view text, const CancelFlag* cancel) {
   std::string why;
   const auto bytes = jsonb_from_text(text, cancel, &why);
-  if (!bytes) fail(why);
+  if (!bytes) throw invalid_value(why);
   return Value::jsonb(*bytes);
 }
 

@@ -23,7 +23,7 @@ void edit_element(JsonArray& elements, int64_t index, JsonValue value, JsonEdit 
 void edit_member(JsonObject& members, const Text& key, JsonValue value, JsonEdit edit) {
   const bool exists = members.find(key) != nullptr;
   if (exists && edit >= JsonEdit::InsertBefore)
-    throw SqlError(SqlError::InvalidValue, "cannot replace existing key; jsonb_set replaces a key's value");
+    throw invalid_value("cannot replace existing key; jsonb_set replaces a key's value");
   if (exists || edit != JsonEdit::Replace) members.set(key, std::move(value));
 }
 

@@ -15,15 +15,13 @@
 namespace vorlane {
 namespace {
 
-[[noreturn]] void fail(std::string_view message) { throw SqlError(SqlError::InvalidValue, message); }
-
 // What one argument of JSON_EXTRACT_PATH leads to.
 std::optional<JsonPart> take_named_step(const JsonPart& part, const Value& argument,
                                         const CancelFlag* cancel) {
   const Text step = argument.tag() == ValueTag::Text ? argument.as_text() : Text(value_to_display(argument));
   if (part.kind() != JsonValue::Array) return part.member(step, cancel);
   const auto index = read_integer(step);
-  if (!index) fail(fmt::format("array path key not integer: {}", step.view()));
+  if (!index) throw invalid_value(fmt::format("array path key not integer: {}", step.view()));
   return part.element(*index, cancel);
 }
 
@@ -49,13 +47,15 @@ Value eval_json_typeof(std::span<const Value> arguments, const CancelFlag* cance
 
 Value eval_json_array_length(std::span<const Value> arguments, const CancelFlag* cancel) {
   const JsonDocument document(arguments[0], cancel);
-  if (document.top().kind() != JsonValue::Array) fail("jsonb_array_length called on non-array");
+  if (document.top().kind() != JsonValue::Array)
+    throw invalid_value("jsonb_array_length called on non-array");
   return Value::integer(document.top().size(cancel));
 }
 
 Value eval_json_object_length(std::span<const Value> arguments, const CancelFlag* cancel) {
   const JsonDocument document(arguments[0], cancel);
-  if (document.top().kind() != JsonValue::Object) fail("jsonb_object_length called on non-object");
+  if (document.top().kind() != JsonValue::Object)
+    throw invalid_value("jsonb_object_length called on non-object");
   return Value::integer(document.top().size(cancel));
 }
 

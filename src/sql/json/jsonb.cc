@@ -209,7 +209,7 @@ class TextWriter {
 
 void jsonb_encode_node(const JsonValue& value, std::string& out, const CancelFlag* cancel) {
   if (const Text* refused = DocumentEncoder(out, cancel).encode(value))
-    throw SqlError(SqlError::InvalidValue, fmt::format(kUnsupportedNumber, refused->view()));
+    throw invalid_value(fmt::format(kUnsupportedNumber, refused->view()));
 }
 
 std::optional<std::string> jsonb_from_text(std::string_view text, const CancelFlag* cancel,

@@ -9,7 +9,7 @@
 
 namespace vorlane {
 
-void throw_invalid_jsonb(const char* reason) { throw SqlError(SqlError::InvalidValue, reason); }
+void throw_invalid_jsonb(const char* reason) { throw invalid_value(reason); }
 
 JsonbLongLength read_jsonb_long_length(std::string_view bytes) {
   const int code = bytes[0] & 0x0F;

@@ -29,8 +29,7 @@ PathPtr compile_json_path(std::string_view text, const CancelFlag* cancel) {
   thread_local LruMap<PathPtr> kept(kKept);
   if (const PathPtr* known = kept.find(text)) return *known;
   auto path = parse_json_path(text, cancel);
-  if (!path)
-    throw SqlError(SqlError::InvalidValue, fmt::format("invalid JSON path: {}", path.failure().to_string()));
+  if (!path) throw invalid_value(fmt::format("invalid JSON path: {}", path.failure().to_string()));
   auto compiled = std::make_shared<const CompiledJsonPath>(*std::move(path));
   return text.size() <= kLongestKept ? kept.put(text, std::move(compiled)) : compiled;
 }
@@ -38,8 +37,7 @@ PathPtr compile_json_path(std::string_view text, const CancelFlag* cancel) {
 std::optional<JsonValue> read_path_vars(const Value& value, const CancelFlag* cancel) {
   if (value.is_null()) return std::nullopt;
   JsonValue vars = parse_json_operand(value, cancel);
-  if (vars.kind() != JsonValue::Object)
-    throw SqlError(SqlError::InvalidValue, "jsonpath vars argument must be a JSONB object");
+  if (vars.kind() != JsonValue::Object) throw invalid_value("jsonpath vars argument must be a JSONB object");
   return vars;
 }
 
@@ -78,7 +76,7 @@ class PathCall {
   const CancelFlag* cancel() const noexcept { return cancel_; }
 
   [[noreturn]] void fail(const char* reason) const {
-    throw SqlError(SqlError::InvalidValue, fmt::format("{}: {}", name_, reason));
+    throw invalid_value(fmt::format("{}: {}", name_, reason));
   }
 
  private:
@@ -89,7 +87,7 @@ class PathCall {
     poll_cancel(cancel_);
     if (items) return *std::move(items);
     if (silent_ && !items.failure().is_always_reported()) return std::nullopt;
-    throw SqlError(SqlError::InvalidValue, fmt::format("JSON path eval: {}", items.failure().message()));
+    throw invalid_value(fmt::format("JSON path eval: {}", items.failure().message()));
   }
 
   const char* name_;

@@ -11,8 +11,6 @@
 namespace vorlane {
 namespace {
 
-[[noreturn]] void fail(std::string_view message) { throw SqlError(SqlError::InvalidValue, message); }
-
 std::string_view trim_quotes(std::string_view text, char quote) {
   while (text.starts_with(quote)) text.remove_prefix(1);
   while (text.ends_with(quote)) text.remove_suffix(1);
@@ -46,16 +44,16 @@ PathStep read_bracket(std::string_view content) {
 
 PathStep read_array_step(const JsonValue& element) {
   if (element.kind() == JsonValue::String) return element.string();
-  if (element.kind() != JsonValue::Number) fail("path segments must be strings or integers");
+  if (element.kind() != JsonValue::Number) throw invalid_value("path segments must be strings or integers");
   const auto index = element.integer<int64_t>();
-  if (!index) fail("path index out of range");
+  if (!index) throw invalid_value("path index out of range");
   return *index;
 }
 
 // The elements of a JSON array operand.
 JsonArray read_array(const Value& operand, const char* otherwise, const CancelFlag* cancel) {
   JsonValue document = parse_json_operand(operand, cancel);
-  if (document.kind() != JsonValue::Array) fail(otherwise);
+  if (document.kind() != JsonValue::Array) throw invalid_value(otherwise);
   return std::move(document.array());
 }
 
@@ -100,7 +98,7 @@ JsonPath parse_simple_json_path(std::string_view text, const CancelFlag* cancel)
       text.remove_prefix(length);
     } else if (first == '[') {
       const size_t length = text.find(']');
-      if (length == std::string_view::npos) fail("unterminated index");
+      if (length == std::string_view::npos) throw invalid_value("unterminated index");
       path.push_back(read_bracket(text.substr(0, length)));
       text.remove_prefix(length + 1);
     }
@@ -148,7 +146,7 @@ std::vector<Text> read_key_list_operand(const Value& operand, const CancelFlag* 
   if (!holds_json(operand)) throw type_mismatch("TEXT array or JSON array", operand);
   std::vector<Text> keys;
   for (const JsonValue& element : read_array(operand, "expected JSON text array", cancel)) {
-    if (element.kind() != JsonValue::String) fail("array elements must be strings");
+    if (element.kind() != JsonValue::String) throw invalid_value("array elements must be strings");
     keys.push_back(element.string());
   }
   return keys;

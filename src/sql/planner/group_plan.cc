@@ -37,7 +37,7 @@ bool has_unknown_column(const Expr& expr, const ColumnScope& scope) {
 
 const Expr& select_item(std::span<const SelectColumn> columns, int64_t position) {
   if (position < 1 || position > static_cast<int64_t>(columns.size()))
-    throw SqlError(SqlError::InvalidValue, fmt::format("GROUP BY position {} out of range", position));
+    throw invalid_value(fmt::format("GROUP BY position {} out of range", position));
   const SelectColumn& column = columns[position - 1];
   if (column.kind != SelectColumn::Expression) refuse("GROUP BY position references SELECT *");
   return column.expr;

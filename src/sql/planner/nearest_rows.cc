@@ -112,8 +112,8 @@ std::optional<IndexSearch> plan_index_search(const TableSchema& table, const Sel
   if (order.nulls == NearestOrder::LastById && (vector.size() != dim || find_unfit_value(vector, dim)))
     return std::nullopt;
   if (vector.size() != dim)
-    throw SqlError(SqlError::InvalidValue,
-                   fmt::format("ANN query vector dim {} does not match column dim {}", vector.size(), dim));
+    throw invalid_value(
+        fmt::format("ANN query vector dim {} does not match column dim {}", vector.size(), dim));
 
   const IndexedColumn* const index = find_indexed_column(table, order.column, order.metric);
   if (index == nullptr) return std::nullopt;

@@ -62,8 +62,7 @@ std::vector<SourceColumn> output_columns(std::span<const SelectColumn> items,
 std::optional<uint32_t> resolve_output_reference(const OrderByItem& item, const ColumnScope& output) {
   if (item.output_ordinal) {
     if (*item.output_ordinal >= output.size())
-      throw SqlError(SqlError::InvalidValue,
-                     fmt::format("ORDER BY position {} out of range", *item.output_ordinal + 1));
+      throw invalid_value(fmt::format("ORDER BY position {} out of range", *item.output_ordinal + 1));
     return item.output_ordinal;
   }
   if (item.output_name) return output.resolve(ascii_lower(*item.output_name));

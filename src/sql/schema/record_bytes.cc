@@ -5,7 +5,7 @@
 
 namespace vorlane {
 
-void refuse_record(std::string problem) { throw SqlError(SqlError::InvalidValue, std::move(problem)); }
+void refuse_record(std::string problem) { throw invalid_value(std::move(problem)); }
 
 void RecordWriter::put_count(size_t count) {
   if (count > UINT16_MAX) refuse_record("schema metadata field exceeds 65535 bytes or entries");

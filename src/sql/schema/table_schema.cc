@@ -13,18 +13,16 @@ namespace {
 constexpr size_t kMaxSlots = 65'536;
 constexpr size_t kMaxStoredSlots = 32'767;  // the header of a stored row counts in 15 bits
 
-[[noreturn]] void fail(std::string message) { throw SqlError(SqlError::InvalidValue, std::move(message)); }
-
 void check_slots(size_t slots, std::span<const uint16_t> dropped) {
-  if (slots > kMaxSlots) fail("schema physical column position exceeds u16");
+  if (slots > kMaxSlots) throw invalid_value("schema physical column position exceeds u16");
   const bool ascending =
       std::adjacent_find(dropped.begin(), dropped.end(), std::greater_equal<>()) == dropped.end();
   if (!ascending || (!dropped.empty() && dropped.back() >= slots))
-    fail("invalid dropped physical column positions");
+    throw invalid_value("invalid dropped physical column positions");
 }
 
 void check_columns(size_t count) {
-  if (count > kMaxColumns) fail(fmt::format("schema exceeds {} logical columns", kMaxColumns));
+  if (count > kMaxColumns) throw invalid_value(fmt::format("schema exceeds {} logical columns", kMaxColumns));
 }
 
 }  // namespace
@@ -93,7 +91,8 @@ void TableSchema::check_physical_layout() const {
   for (size_t position = 0; position < columns.size(); ++position)
     slots += !is_key_column(static_cast<ColumnPosition>(position));
   check_slots(slots, dropped_slots);
-  if (slots > kMaxStoredSlots) fail(fmt::format("encoded row exceeds {} physical columns", kMaxStoredSlots));
+  if (slots > kMaxStoredSlots)
+    throw invalid_value(fmt::format("encoded row exceeds {} physical columns", kMaxStoredSlots));
 }
 
 bool TableSchema::is_key_column(ColumnPosition position) const noexcept {

@@ -209,8 +209,7 @@ void refuse_scalar_call(std::string_view name, size_t argument_count) {
   const FunctionTraits* const function = find_function(name, Scalar);
   if (function == nullptr) throw SqlError(SqlError::Unsupported, fmt::format("scalar function: {}", name));
   const Arity& arity = function->arity;
-  throw SqlError(SqlError::InvalidValue,
-                 fmt::format(fmt::runtime(arity.message), name, arity.least, argument_count));
+  throw invalid_value(fmt::format(fmt::runtime(arity.message), name, arity.least, argument_count));
 }
 
 }  // namespace vorlane

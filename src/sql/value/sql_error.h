@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -93,5 +94,8 @@ class SqlError : public Error {
   std::shared_ptr<const std::vector<ErrorField>> fields_;  // shared, so that copying never throws
   std::shared_ptr<const StorageError> storage_;
 };
+
+// For a value that an operation cannot take.
+inline SqlError invalid_value(std::string_view text) { return SqlError(SqlError::InvalidValue, text); }
 
 }  // namespace vorlane

@@ -53,7 +53,7 @@ std::string debug_list(const char* name, const Elements& elements, Format format
 Value Value::array(std::vector<Value> elements) {
   uint64_t depth = 0;
   for (const Value& element : elements) depth = std::max(depth, depth_of(element));
-  if (++depth > kMaxArrayDepth) throw SqlError(SqlError::InvalidValue, "recursion limit exceeded");
+  if (++depth > kMaxArrayDepth) throw invalid_value("recursion limit exceeded");
 
   Block* block = Block::make_empty(sizeof(ArrayHeader) + elements.size() * sizeof(Value));
   block->destroy = release_array;
@@ -64,8 +64,8 @@ Value Value::array(std::vector<Value> elements) {
 
 Value Value::vector(std::span<const float> elements) {
   if (elements.size() > kMaxVectorDimension)
-    throw SqlError(SqlError::InvalidValue, fmt::format("vector has {} elements, more than the {} allowed",
-                                                       elements.size(), kMaxVectorDimension));
+    throw invalid_value(fmt::format("vector has {} elements, more than the {} allowed", elements.size(),
+                                    kMaxVectorDimension));
   const std::string_view bytes(reinterpret_cast<const char*>(elements.data()), elements.size_bytes());
   return Value(ValueTag::Vector, Block::make(bytes));
 }

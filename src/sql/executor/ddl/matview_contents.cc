@@ -125,7 +125,7 @@ Relation run_matview_query(const QueryContext& queries, const SelectQuery& query
 bool fit_column_types(TableSchema& storage, Relation& result) {
   if (result.rows.empty()) return false;
   if (result.columns.size() != storage.columns.size())
-    throw SqlError(SqlError::InvalidValue, "materialized view row width changed");
+    throw invalid_value("materialized view row width changed");
   bool has_changed = false;
   for (TableColumn& column : storage.columns) {
     const auto [type, has_integers] = find_types(result.rows.column(column.position), result.rows.size());

@@ -189,8 +189,7 @@ LastStep prepare_refresh(const QueryContext& snapshot, const RefreshMatviewStmt&
           refreshment = find_refreshment(snapshot, seen, refresh)](const DdlContext& ddl) {
     const Matview matview = find_matview(ddl.catalog, refresh.name);
     if (!is_same_definition(matview, seen))
-      throw SqlError(SqlError::InvalidValue,
-                     "materialized view definition changed during concurrent refresh");
+      throw invalid_value("materialized view definition changed during concurrent refresh");
     // Another refresh has come between, and its rows may be newer than these.
     if (tree_state(ddl.txn, matview.storage->name) != rows_seen) return execute_refresh_matview(ddl, refresh);
     apply(ddl, matview, refreshment);

@@ -258,7 +258,7 @@ class IndexedSearch {
     try {
       check_vector_values(search_.query, search_.query.size(), "query");
     } catch (const FennoxError& error) {
-      throw SqlError(SqlError::InvalidValue, fmt::format("ANN search failed: {}", error.what()));
+      throw invalid_value(fmt::format("ANN search failed: {}", error.what()));
     }
   }
 

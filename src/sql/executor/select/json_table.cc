@@ -18,8 +18,6 @@
 namespace vorlane {
 namespace {
 
-[[noreturn]] void fail(std::string_view message) { throw SqlError(SqlError::InvalidValue, message); }
-
 // --- Selecting the parts of a document.
 
 using Nodes = std::vector<const JsonValue*>;
@@ -70,7 +68,7 @@ Nodes select_nodes(const JsonValue& top, const JsonPath& path, CancelTicker& tic
 
 template <class T>
 T expect(const std::optional<T>& value, const char* otherwise) {
-  if (!value) fail(otherwise);
+  if (!value) throw invalid_value(otherwise);
   return *value;
 }
 
@@ -88,7 +86,7 @@ Value convert(const JsonValue& node, DataType type, const CancelFlag* cancel) {
   if (type == ValueTag::Real && node.kind() == JsonValue::Number)
     return Value::real(expect(read_finite(node.number()), "JSON_TABLE: number not f64"));
   auto value = coerce_to(json_to_text(node, cancel), type);
-  if (!value) fail(fmt::format("JSON_TABLE: cannot coerce value to {}", type.to_string()));
+  if (!value) throw invalid_value(fmt::format("JSON_TABLE: cannot coerce value to {}", type.to_string()));
   return *std::move(value);
 }
 

@@ -11,8 +11,6 @@
 namespace vorlane {
 namespace {
 
-[[noreturn]] void fail(const char* message) { throw SqlError(SqlError::InvalidValue, message); }
-
 // A member as a value that CAST takes. A number that is too large for a REAL has none.
 Value to_scalar(const JsonValue& member, const CancelFlag* cancel) {
   if (member.kind() == JsonValue::Bool) return Value::boolean(member.boolean());
@@ -44,7 +42,7 @@ std::vector<Row> populate_record(const TableSchema& table, const Value& document
   if (document.is_null()) return {};
   poll_cancel(cancel);
   const JsonValue object = parse_json_operand(document, cancel);
-  if (object.kind() != JsonValue::Object) fail("jsonb_populate_record requires JSON object");
+  if (object.kind() != JsonValue::Object) throw invalid_value("jsonb_populate_record requires JSON object");
   return {populate_row(table, object, cancel)};
 }
 
@@ -53,13 +51,14 @@ std::vector<Row> populate_recordset(const TableSchema& table, const Value& docum
   if (document.is_null()) return {};
   poll_cancel(cancel);
   const JsonValue array = parse_json_operand(document, cancel);
-  if (array.kind() != JsonValue::Array) fail("jsonb_populate_recordset requires JSON array");
+  if (array.kind() != JsonValue::Array) throw invalid_value("jsonb_populate_recordset requires JSON array");
   std::vector<Row> rows;
   rows.reserve(array.array().size());
   CancelTicker ticker(cancel);
   for (const JsonValue& element : array.array()) {
     ticker.tick();
-    if (element.kind() != JsonValue::Object) fail("jsonb_populate_recordset array elements must be objects");
+    if (element.kind() != JsonValue::Object)
+      throw invalid_value("jsonb_populate_recordset array elements must be objects");
     rows.push_back(populate_row(table, element, cancel));
   }
   return rows;

@@ -17,8 +17,6 @@
 namespace vorlane {
 namespace {
 
-[[noreturn]] void fail(std::string_view message) { throw SqlError(SqlError::InvalidValue, message); }
-
 // --- The parts of a document.
 
 // A function that makes a row of each member of an object or of each element of an array.
@@ -63,12 +61,12 @@ class JsonCall {
 
   std::vector<Row> run(std::span<const Value> args, const CancelFlag* cancel) const {
     poll_cancel(cancel);
-    if (args.size() != 1) fail(fmt::format("{} requires 1 argument", name_));
+    if (args.size() != 1) throw invalid_value(fmt::format("{} requires 1 argument", name_));
     if (args[0].is_null()) return {};
     const JsonValue document = parse_json_operand(args[0], cancel);
     if (document.kind() != function_.input)
-      fail(fmt::format("{} requires JSON {}", name_,
-                       function_.input == JsonValue::Object ? "object" : "array"));
+      throw invalid_value(fmt::format("{} requires JSON {}", name_,
+                                      function_.input == JsonValue::Object ? "object" : "array"));
     return function_.input == JsonValue::Object ? member_rows(document.object(), cancel)
                                                 : element_rows(document.array(), cancel);
   }
@@ -130,9 +128,11 @@ const PopulateFunction* find_populate_function(std::string_view name) {
 
 // The table whose rows a call makes: its first argument is NULL::table.
 TablePtr find_row_type(const Catalog& catalog, const PopulateFunction& function, std::span<const Expr> args) {
-  if (args.size() != 2) fail(fmt::format("{} requires 2 arguments: NULL::table_type, jsonb", function.name));
+  if (args.size() != 2)
+    throw invalid_value(fmt::format("{} requires 2 arguments: NULL::table_type, jsonb", function.name));
   const auto* record = args[0].as<TypedNullRecordExpr>();
-  if (record == nullptr) fail(fmt::format("{}: first argument must be NULL::table_type", function.name));
+  if (record == nullptr)
+    throw invalid_value(fmt::format("{}: first argument must be NULL::table_type", function.name));
   TablePtr table = catalog.find_table(record->type_name);
   if (table == nullptr)
     throw SqlError(SqlError::TableNotFound,

@@ -25,7 +25,7 @@ const SelectQuery& parsed_query(const ViewDef& view) {
   std::call_once(parsed.once, [&] {
     Statement statement = parse_sql(view.sql, TextOrigin::Engine);
     auto* query = statement.as<SelectQuery>();
-    if (query == nullptr) throw SqlError(SqlError::InvalidValue, "view body is not a SELECT");
+    if (query == nullptr) throw invalid_value("view body is not a SELECT");
     parsed.query = std::move(*query);
   });
   return parsed.query;

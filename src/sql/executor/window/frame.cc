@@ -17,10 +17,10 @@ bool is_column(const Expr& expr) {
 
 int64_t constant_distance(const Expr& expr, const StatementContext& context) {
   if (expr_has_subquery(expr) || expr_contains_aggregate_or_window(expr) || any_expr(expr, is_column))
-    throw SqlError(SqlError::InvalidValue, "ROWS frame offset must not depend on rows or aggregates");
+    throw invalid_value("ROWS frame offset must not depend on rows or aggregates");
   const Value distance = eval_constant(expr, context);
   if (distance.tag() != ValueTag::Integer || distance.as_integer() < 0)
-    throw SqlError(SqlError::InvalidValue, "ROWS frame offset must be a nonnegative integer");
+    throw invalid_value("ROWS frame offset must be a nonnegative integer");
   return std::min(distance.as_integer(), Frame::kUnbounded);
 }
 
@@ -49,7 +49,7 @@ WindowFrame effective_frame(const WindowSpec& spec) {
   }
   const FrameBound::Kind start = spec.frame->start.kind, end = spec.frame->end.kind;
   if (start == FrameBound::UnboundedFollowing || end == FrameBound::UnboundedPreceding || start > end)
-    throw SqlError(SqlError::InvalidValue, "invalid window frame bounds");
+    throw invalid_value("invalid window frame bounds");
   return *spec.frame;
 }
 

@@ -50,7 +50,7 @@ void ntile(const WindowPartition& partition) {
   if (first == partition.size()) return;
   const Value wanted = partition.argument(first);
   if (wanted.tag() != ValueTag::Integer || wanted.as_integer() <= 0)
-    throw SqlError(SqlError::InvalidValue, "NTILE argument must be a positive integer");
+    throw invalid_value("NTILE argument must be a positive integer");
 
   const size_t buckets = std::min<uint64_t>(wanted.as_integer(), partition.size());
   const size_t small = partition.size() / buckets;

@@ -104,8 +104,7 @@ void InsertSource::hand_listed(const ListedRows& rows, InsertTarget& target) con
   target.begin();
   for (const std::vector<Expr>& values : rows) {
     if (values.size() != width_)
-      throw SqlError(SqlError::InvalidValue,
-                     fmt::format("expected {} values, got {}", width_, values.size()));
+      throw invalid_value(fmt::format("expected {} values, got {}", width_, values.size()));
     target.insert(values);
   }
 }
@@ -116,9 +115,8 @@ void InsertSource::hand_selected(const QueryContext& queries, const SelectQuery&
   const QueryContext reading = queries.with_txn(read);
   const StreamPtr source = open_query(reading, query);
   if (source->columns.size() != width_)
-    throw SqlError(SqlError::InvalidValue,
-                   fmt::format("INSERT ... SELECT column count mismatch: expected {}, got {}", width_,
-                               source->columns.size()));
+    throw invalid_value(fmt::format("INSERT ... SELECT column count mismatch: expected {}, got {}", width_,
+                                    source->columns.size()));
   SelectedRows rows(queries.writer(), read, width_, target);
   try {
     source->hand_to([&](Batch& batch) {

@@ -99,7 +99,7 @@ std::optional<MutationResult> ConflictHandler::insert(const Row& row, Triggers& 
 
 MutationResult ConflictHandler::update(std::string key, std::span<const Value> excluded) {
   std::optional<Row> old_row = updates_unseen_ ? table_.read(key, *plan_.narrow_row) : table_.read(key);
-  if (!old_row) throw SqlError(SqlError::InvalidValue, "primary row missing for DO UPDATE target");
+  if (!old_row) throw invalid_value("primary row missing for DO UPDATE target");
   const ColumnScope& scope = plan_.set->scope();
   const EvalContext context{.statement = context_,
                             .scope = scope,
