@@ -66,19 +66,22 @@ uint64_t VectorsPhase::run() {
   }
 }
 
-// The texts are checked before the mark is committed: no call could ever take it from a region that fails.
+// The atoms are checked before the mark is committed: no call could ever take it from a region that fails.
 void VectorsPhase::begin() {
   write_with_mark(is_of_vectors(mark_) ? *mark_ : ReembedMark{target_}, [&](RegionWrite& write) {
     database_.keys().check_region_not_in_use(row_.id);
     in_use_.emplace(database_.keys().mark_region_in_use(row_.id));
-    check_all_have_text(write);
+    check_all_can_move(write);
     ensure_atom_table(write.connection(), target_, row_.encrypted);
   });
 }
 
-void VectorsPhase::check_all_have_text(const RegionView& view) const {
+void VectorsPhase::check_all_can_move(const RegionView& view) const {
   uint64_t textless = 0;
-  for_each_atom(view, {}, AtomDetail::Content, [&](StoredAtom& atom) {
+  for_each_atom(view, {.without_key_too = true}, AtomDetail::Content, [&](StoredAtom& atom) {
+    // It would stay behind with the old model, where the next opening deletes it.
+    if (atom.is_erased())
+      throw invalid("the key of atom {} is missing: put the right file of atom keys back", atom.id());
     // The mark could not tell whether it is done.
     if (atom.id() <= 0) throw invalid("atom id {} cannot name an atom key", atom.id());
     textless += atom.text().empty();

@@ -37,7 +37,7 @@ class VectorsPhase {
   };
 
   void begin();
-  void check_all_have_text(const RegionView& view) const;
+  void check_all_can_move(const RegionView& view) const;
   Page read_page() const;
   std::vector<Embedding> embed(std::span<const Item> items) const;
   void write_page(RegionWrite& write, std::span<const Item> items, std::span<const Embedding> vectors) const;

@@ -1,6 +1,7 @@
 #include "mem/reembed/reembed.h"
 
 #include <cmath>
+#include <filesystem>
 #include <map>
 
 #include "mem/edges/link.h"
@@ -208,6 +209,23 @@ TEST_P(SimilarityTest, AtomWithoutTextNeverLocksItsRegion) {
          "reembed_to_dim": 2, "reembed_to_metric": "l2", "reembed_to_model": "length"}' WHERE id = 1)");
   run();
   inspect();
+}
+
+TEST_P(SimilarityTest, AtomsThatWaitForTheirKeysAreNotLeftBehind) {
+  if (!encrypted()) return;
+  close();
+  const std::string store = AtomKeyStore::path_beside(key_path()), right = folder_ / "right";
+  std::filesystem::copy_file(store, right);
+  std::filesystem::resize_file(store, 1024 + 1024);  // one slot
+  open();
+  EXPECT_EQ(reembed(length_), "the key of atom 2 is missing: put the right file of atom keys back");
+  forget_without_model(*database_, "notes", {{2}}, Force::No);
+  EXPECT_EQ(reembed(length_), "the key of atom 3 is missing: put the right file of atom keys back");
+
+  close();
+  std::filesystem::copy_file(right, store, std::filesystem::copy_options::overwrite_existing);
+  open();
+  EXPECT_EQ(reembed(length_), "length: 3 atoms, 0 edges, 0 cleared");
 }
 
 TEST_P(SimilarityTest, StoppedRunGoesOnWithTheSameModelOnly) {
