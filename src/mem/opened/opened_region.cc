@@ -68,6 +68,9 @@ std::optional<AnnCacheStatus> OpenedRegion::status(DatabaseCore& database, const
     const std::shared_ptr<OpenedRegion> opened = as_opened(region.ann_slot.peek());
     if (opened == nullptr || opened->table_ != read.atom_table_state()) return std::nullopt;
     if (opened->is_revised_ || opened->layers_.empty()) return std::nullopt;
+    // Another one may have taken its place since.
+    if (opened->untried_segment_)
+      opened->untried_segment_ = read_segment_binding(read.connection(), region.id);
     if (!opened->untried_segment_) return opened->source_;
 
     segment = *opened->untried_segment_;

@@ -70,7 +70,7 @@ class OpenedRegion final : public RegionAnnState, public SearchableAtoms {
   bool is_revised_ = false;      // since the last search, atoms have changed or gone
 
   AnnCacheStatus source_;
-  std::optional<KeyRef> untried_segment_;  // that there was at the opening
+  std::optional<KeyRef> untried_segment_;  // nothing unless there was one at the opening
 };
 
 }  // namespace vorlane

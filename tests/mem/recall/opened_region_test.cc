@@ -156,6 +156,11 @@ TEST_F(OpenedRegionTest, AStoredSegmentIsLoadedUntilAnAtomGoes) {
   EXPECT_EQ(recalled(), "a b c");
   EXPECT_EQ(ann_cache_status(engine(), "notes").value().segment_b3, second.segment_b3);
 
+  restart();
+  EXPECT_EQ(recalled(), "a b c");
+  const AnnManifest third = persist_ann_index(engine(), "notes");
+  EXPECT_EQ(ann_cache_status(engine(), "notes").value().segment_b3, third.segment_b3);
+
   forget(engine(), "notes", {{1}});
   EXPECT_EQ(recalled(), "b c");
   EXPECT_EQ(status(), "built");
