@@ -92,7 +92,7 @@ TEST(Commit, SurvivesALossOfPowerAtAnyTime) {
         txn->force_rewrite({});  // even if the changes come to nothing
         commit(std::move(txn));
         ends.push_back(file.events.size());
-        if (round % 3 == 2)  // the next writer finds its free pages in the file
+        if (round % 3 == 1)  // the next writer finds its free pages in the file
           manager = TxnManager::open(std::make_unique<RecordingIo>(file), {}, options);
       }
 
