@@ -30,12 +30,12 @@ Expr bound(Expr expr, const GroupSource& source) {
   return expr;
 }
 
+}  // namespace
+
 bool is_grouped(const SelectStmt& select) {
   return !select.group_by.empty() || select.having || any_child(select.columns, expr_contains_aggregate) ||
          any_child(select.order_by, expr_contains_aggregate);
 }
-
-}  // namespace
 
 BlockPlan::BlockPlan(const SelectStmt& select, const std::vector<SourceColumn>& columns,
                      const ColumnScope& scope, SuppliedRows supplied, size_t row_width)

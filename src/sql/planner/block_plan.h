@@ -55,4 +55,7 @@ struct BlockPlan {
   uint32_t compared_column(Expr bound);
 };
 
+// Whether it makes its rows of groups. Without GROUP BY that is one for all rows.
+bool is_grouped(const SelectStmt& select);
+
 }  // namespace vorlane

@@ -5,6 +5,7 @@
 
 #include "base/ascii.h"
 #include "sql/eval/bind_names.h"
+#include "sql/planner/block_plan.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/group_plan.h"
 #include "sql/planner/output_columns.h"
@@ -19,7 +20,7 @@ namespace {
 
 // Nothing unless it is the same in all runs for rows around the query.
 std::optional<uint64_t> find_count(const Expr& expr, const StatementContext& context) {
-  const auto value = is_outer_value(expr) ? std::nullopt : constant_value(expr, context);
+  const auto value = any_expr(expr, is_outer_value) ? std::nullopt : constant_value(expr, context);
   if (!value || value->tag() != ValueTag::Integer || value->as_integer() < 0) return std::nullopt;
   return value->as_integer();
 }
@@ -41,10 +42,10 @@ const Expr* find_sorted_item(const OrderByItem& item, const SelectStmt& block) {
 
 // Whether each row that the block makes stands or falls with the rows that it is made of.
 bool can_test_before(const SelectStmt& block) {
-  const bool makes_one_row =
-      block.group_by.empty() && (block.having || any_child(block.columns, expr_contains_aggregate));
+  const bool makes_one_row = block.group_by.empty() && is_grouped(block);
   return !makes_one_row && !block.limit && !block.offset &&
-         !any_child(block.columns, expr_contains_window_function);
+         !any_child(block.columns, expr_contains_window_function) &&
+         !any_child(block.order_by, expr_contains_window_function);
 }
 
 // Finds in the source of a block what conditions on its output are about.

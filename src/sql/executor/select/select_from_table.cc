@@ -31,7 +31,7 @@ class TableRun {
     if (window().limit == 0) return;
     if (plan_.nearest) return select_nearest();
     if (const auto key = plan_.read.bind_key(context_)) return select_named_row(*key);
-    if (counts_all_rows(plan_.select)) return count_all_rows();
+    if (plan_.condition == nullptr && counts_all_rows(plan_.select)) return count_all_rows();
     if (const auto rows = read_extremes()) return run_rest(batches_of(*rows));
     select_rows();
   }
