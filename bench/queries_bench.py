@@ -21,7 +21,7 @@ from queries.engines import ENGINES
 from queries.process import EngineProcess, measure, same_summaries, summarize
 
 PATIENCE = 10  # seconds, after which a peer need not repeat a line
-MEMORY_RATIO = 2  # our peak over the analytic queries by SQLite's, at most
+MEMORY_RATIO = 1.5  # our peak over the analytic queries by SQLite's, at most
 PAIRS_MB = 50
 
 

@@ -23,10 +23,6 @@ inline void advise_huge_pages(const void* memory, size_t size) noexcept {
   if (begin < end) madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
 }
 
-// A mapping of its own, for `munmap` to end. The size is a multiple of a huge page, and so is the address.
-// Null: the system refuses.
-void* map_huge_pages(size_t size) noexcept;
-
 // Has the system provide the pages now, on this thread, instead of when they are first written. It is only
 // advice: nothing is changed, and the memory may be gone.
 inline void populate_pages(uintptr_t begin, size_t size) noexcept {

@@ -16,6 +16,7 @@
 #include <span>
 #include <utility>
 
+#include "base/huge_page_reserve.h"
 #include "base/huge_pages.h"
 
 namespace vorlane {
@@ -48,12 +49,12 @@ struct Slab {
 
   // Null when the system refuses.
   static Slab* make() noexcept {
-    void* const memory = map_huge_pages(kHugePage);
+    void* const memory = take_huge_pages(kHugePage);
     return memory != nullptr ? new (memory) Slab : nullptr;
   }
 
   static void destroy(Slab* slab) noexcept {
-    if (slab != nullptr) munmap(slab, kHugePage);
+    if (slab != nullptr) give_huge_pages(slab, kHugePage);
   }
 
   static Slab& of(Frame* frame) noexcept {
@@ -127,6 +128,7 @@ class Slabs {
   void trim() noexcept {
     const std::lock_guard lock(mutex_);
     Slab::destroy(std::exchange(reserve_, nullptr));
+    release_huge_pages(SIZE_MAX);
     for (Slab* slab = partly_used_; slab != nullptr; slab = slab->next) slab->trim();
   }
 
