@@ -20,13 +20,7 @@ Outcome execute_change(const QueryContext& queries, const SelectBody& body) {
 }
 
 StreamPtr open_compound(const QueryContext& queries, const CompoundSelect& compound) {
-  if (auto known = with_known_window(queries, compound)) {
-    const auto kept = std::make_shared<const CompoundSelect>(*std::move(known));
-    StreamPtr stream = open_compound(queries, *kept);
-    stream->keep_alive(kept);
-    stream->limit_to_one_run();
-    return stream;
-  }
+  if (StreamPtr stream = open_with_known_window(queries, compound, open_compound)) return stream;
   StreamPtr left = open_body(queries, compound.left);
   return open_set_operation(compound, std::move(left), open_body(queries, compound.right), queries.context);
 }

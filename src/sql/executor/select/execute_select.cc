@@ -48,13 +48,7 @@ StreamPtr open_anew(const QueryContext& queries, const SelectStmt& select) {
 
 StreamPtr open_select(const QueryContext& queries, const SelectStmt& select) {
   check_stack();
-  if (auto known = with_known_window(queries, select)) {
-    const auto kept = std::make_shared<const SelectStmt>(*std::move(known));
-    StreamPtr stream = open_select(queries, *kept);
-    stream->keep_alive(kept);
-    stream->limit_to_one_run();
-    return stream;
-  }
+  if (StreamPtr stream = open_with_known_window(queries, select, open_select)) return stream;
   if (may_be_kept_part(queries, select)) return recall_or_open(queries, select, open_anew);
   return open_anew(queries, select);
 }

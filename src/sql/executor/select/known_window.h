@@ -1,24 +1,30 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <utility>
 
+#include "sql/executor/row_stream.h"
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
 
-// A block or a set operation with what the subqueries in its LIMIT and OFFSET give: these stand outside of
-// all rows. It is good for one run. Nothing where there are none.
+// Opens a block or a set operation with what the subqueries in its LIMIT and OFFSET give: these stand outside
+// of all rows. That is good for one run. Null where there are none.
 template <class Query>
-std::optional<Query> with_known_window(const QueryContext& queries, const Query& query) {
+StreamPtr open_with_known_window(const QueryContext& queries, const Query& query,
+                                 StreamPtr (*open)(const QueryContext&, const Query&)) {
   if (!any_child(query.limit, expr_has_subquery) && !any_child(query.offset, expr_has_subquery))
-    return std::nullopt;
-  Query known = query;
-  for (std::optional<Expr>* count : {&known.limit, &known.offset})
+    return nullptr;
+  const auto known = std::make_shared<Query>(query);
+  for (std::optional<Expr>* count : {&known->limit, &known->offset})
     if (*count) *count = evaluate_subqueries(queries, *std::move(*count));
-  return known;
+  StreamPtr stream = open(queries, *known);
+  stream->keep_alive(known);
+  stream->limit_to_one_run();
+  return stream;
 }
 
 }  // namespace vorlane
