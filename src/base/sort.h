@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/cancel.h"
+#include "base/large_vector.h"
 
 namespace vorlane {
 
@@ -37,8 +38,8 @@ void merge_runs(std::span<const T> from, std::span<T> to, size_t width, Less& le
 }  // namespace sort_detail
 
 // Sorts small elements, such as row numbers or (key, row) pairs, by copying them.
-template <class T, class Less>
-void stable_sort(std::vector<T>& items, Less less, const CancelFlag* cancel) {
+template <class T, class Allocator, class Less>
+void stable_sort(std::vector<T, Allocator>& items, Less less, const CancelFlag* cancel) {
   using sort_detail::kRunLength;
   CancelTicker ticker(cancel);
   ticker.poll();
@@ -49,7 +50,7 @@ void stable_sort(std::vector<T>& items, Less less, const CancelFlag* cancel) {
   }
   if (items.size() <= kRunLength) return;
 
-  std::vector<T> scratch(items.size());
+  std::vector<T, Allocator> scratch(items.size());
   for (size_t width = kRunLength; width < items.size(); width *= 2) {
     sort_detail::merge_runs<T>(items, scratch, width, less, ticker);
     items.swap(scratch);
@@ -59,20 +60,20 @@ void stable_sort(std::vector<T>& items, Less less, const CancelFlag* cancel) {
 
 // The order in which `count` elements, known by their numbers, are sorted; `less(i, j)` compares two of them.
 template <class Less>
-std::vector<uint32_t> sorted_order(size_t count, Less less, const CancelFlag* cancel) {
-  std::vector<uint32_t> order(count);
+LargeVector<uint32_t> sorted_order(size_t count, Less less, const CancelFlag* cancel) {
+  LargeVector<uint32_t> order(count);
   std::iota(order.begin(), order.end(), 0U);
   stable_sort(order, less, cancel);
   return order;
 }
 
 // Sorts elements that are costly to copy: each one moves once.
-template <class T, class Less>
-void stable_sort_by_moving(std::vector<T>& items, Less less, const CancelFlag* cancel) {
+template <class T, class Allocator, class Less>
+void stable_sort_by_moving(std::vector<T, Allocator>& items, Less less, const CancelFlag* cancel) {
   const auto order = sorted_order(
       items.size(), [&](uint32_t a, uint32_t b) { return less(items[a], items[b]); }, cancel);
   CancelTicker ticker(cancel);
-  std::vector<T> sorted;
+  std::vector<T, Allocator> sorted;
   sorted.reserve(items.size());
   for (const uint32_t index : order) {
     ticker.tick();

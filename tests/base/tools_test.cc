@@ -87,7 +87,7 @@ TEST(Sort, IsStableAndSafeForAnyOrder) {
     for (double& key : keys) key = random() % 50;
     const auto order = sorted_order(
         count, [&](uint32_t a, uint32_t b) { return keys[a] < keys[b]; }, nullptr);
-    std::vector<uint32_t> expected(count);
+    LargeVector<uint32_t> expected(count);
     std::iota(expected.begin(), expected.end(), 0);
     std::stable_sort(expected.begin(), expected.end(),
                      [&](uint32_t a, uint32_t b) { return keys[a] < keys[b]; });

@@ -45,9 +45,9 @@ struct AccessPath {
 
   std::vector<std::string> terms;  // of an InvertedScan
   Value positional_query;          // there: a TSQUERY that the positions of the terms must satisfy, or NULL
-  std::vector<std::string> row_keys;  // of ListedRows, in the order in which the rows come
-  bool is_covering = false;           // the entries of the index hold all columns that are read
-  bool answers_where = false;         // every row on the path satisfies the WHERE
+  RowKeys row_keys;                // of ListedRows, in the order in which the rows come
+  bool is_covering = false;        // the entries of the index hold all columns that are read
+  bool answers_where = false;      // every row on the path satisfies the WHERE
 };
 
 // The WHERE must be as it was parsed: an index is recognised by the names in it.

@@ -4,7 +4,12 @@
 #include <string_view>
 #include <utility>
 
+#include "base/large_vector.h"
+
 namespace vorlane {
+
+// Of rows in one table. There may be as many as these.
+using RowKeys = LargeVector<std::string>;
 
 enum class ScanDirection : bool { Forward, Backward };
 

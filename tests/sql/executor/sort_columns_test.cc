@@ -87,7 +87,7 @@ TEST(SortColumns, GivesTheStableOrderOfTheValues) {
           if (const auto order = compare_by_values(key, a, b); order != 0) return order < 0;
         return false;
       };
-      std::vector<uint32_t> expected = sorted_order(rows, less, nullptr);
+      LargeVector<uint32_t> expected = sorted_order(rows, less, nullptr);
       EXPECT_TRUE(std::ranges::equal(sorted_rows(keys, rows, UINT64_MAX, nullptr), expected)) << kinds[0];
       std::vector<uint8_t> changes(rows);
       mark_changes(keys, expected, changes, nullptr);

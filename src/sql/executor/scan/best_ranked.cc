@@ -30,9 +30,9 @@ class HighScores {
     if (rows_.size() >= full_at_) drop_low_scores();
   }
 
-  std::vector<std::string> take_keys() && {
+  RowKeys take_keys() && {
     if (rows_.size() > count_) drop_low_scores();
-    std::vector<std::string> keys;
+    RowKeys keys;
     for (ScoredRow& row : rows_) keys.push_back(std::move(row.key));
     return keys;
   }

@@ -7,16 +7,12 @@
 #include "sql/encoding/index_entry.h"
 #include "sql/executor/scan/first_keys.h"
 #include "sql/executor/scan/path_rows.h"
-#include "txn/estimate.h"
 
 namespace vorlane {
 namespace {
 
 // Work is counted in rows of a table that are read in order. Less than this is not worth a second thought.
 constexpr uint64_t kLittleWork = 100;
-
-// Of more ranges only a sample is estimated.
-constexpr size_t kSampledRanges = 8;
 
 uint64_t work_per_row(const AccessPath& path) {
   if (path.ordering_index != nullptr) return 2 * kRowsPerLookup;
@@ -25,9 +21,7 @@ uint64_t work_per_row(const AccessPath& path) {
   return reads_one_tree ? 1 : kRowsPerLookup;
 }
 
-AccessPath list_rows(std::vector<std::string> keys) {
-  return {.kind = AccessPath::ListedRows, .row_keys = std::move(keys)};
-}
+AccessPath list_rows(RowKeys keys) { return {.kind = AccessPath::ListedRows, .row_keys = std::move(keys)}; }
 
 // Weighs the paths of a BoundRead. With an index on chat, and a million rows, these may be the least work:
 //
@@ -97,7 +91,7 @@ class ReadChooser {
   }
 
   AccessPath unite(PathUnion parts) const {
-    std::vector<std::string> keys;
+    RowKeys keys;
     for (AccessPath& part : parts) {
       RangeCursor entries(txn_, open_path_tree(txn_, table_, part).root, std::move(part.ranges));
       while (entries.next())
@@ -210,14 +204,7 @@ uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& 
 uint64_t estimate_rows(Txn& txn, const TableSchema& table, const AccessPath& path) {
   if (path.kind == AccessPath::PkLookup || path.ranges.empty()) return path.ranges.size();
   if (path.kind == AccessPath::InvertedScan) return txn.open_tree(table.name).entries / kRowsPerLookup;
-  const TreeInfo tree = open_path_tree(txn, table, path);
-  const size_t samples = std::min(path.ranges.size(), kSampledRanges);
-  uint64_t rows = 0;
-  for (size_t sample = 0; sample < samples; ++sample) {
-    const KeyRange& range = path.ranges[sample * path.ranges.size() / samples];
-    rows += estimate_entries(txn, tree, range.begin, range.end);
-  }
-  return std::min(rows * path.ranges.size() / samples, tree.entries);
+  return estimate_entries(txn, open_path_tree(txn, table, path), path.ranges);
 }
 
 }  // namespace vorlane

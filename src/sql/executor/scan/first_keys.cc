@@ -42,7 +42,7 @@ class FirstKeys {
         reader_(ordered.path.answers_where ? read.reader() : read.filtering_reader(context)),
         limits_(limits) {}
 
-  std::optional<std::vector<std::string>> find() && {
+  std::optional<RowKeys> find() && {
     PathRows rows(txn_, read_.table(), ordered_.path, read_.first_by().direction);
     read_to_limit(rows);
     if (keys_.size() == limits_.rows) {
@@ -100,7 +100,7 @@ class FirstKeys {
   const RowReader reader_;
   FirstRowsLimits limits_;  // with the entries that are left
 
-  std::vector<std::string> keys_;
+  RowKeys keys_;
   std::string run_;       // the ordering parts of the last of them,
   size_t run_begin_ = 0;  // and the first that has the same
   Row values_;            // scratch
@@ -108,9 +108,8 @@ class FirstKeys {
 
 }  // namespace
 
-std::optional<std::vector<std::string>> find_first_keys(Txn& txn, const TableRead& read,
-                                                        const OrderedPath& ordered, FirstRowsLimits limits,
-                                                        const StatementContext& context) {
+std::optional<RowKeys> find_first_keys(Txn& txn, const TableRead& read, const OrderedPath& ordered,
+                                       FirstRowsLimits limits, const StatementContext& context) {
   return FirstKeys(txn, read, ordered, limits, context).find();
 }
 

@@ -17,8 +17,7 @@ struct FirstRowsLimits {
 
 // The keys of rows that satisfy the WHERE, among which the first ones in the order of `first_by` are; in the
 // order in which the path has them. Nothing: that takes more entries.
-std::optional<std::vector<std::string>> find_first_keys(Txn& txn, const TableRead& read,
-                                                        const OrderedPath& ordered, FirstRowsLimits limits,
-                                                        const StatementContext& context);
+std::optional<RowKeys> find_first_keys(Txn& txn, const TableRead& read, const OrderedPath& ordered,
+                                       FirstRowsLimits limits, const StatementContext& context);
 
 }  // namespace vorlane

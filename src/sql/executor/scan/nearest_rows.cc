@@ -76,8 +76,8 @@ class BestKeys {
   }
 
   // The best first.
-  std::vector<std::string> take(const CancelFlag* cancel) && {
-    std::vector<std::string> keys(heap_.size());
+  RowKeys take(const CancelFlag* cancel) && {
+    RowKeys keys(heap_.size());
     for (CancelTicker ticker(cancel); !heap_.empty(); heap_.pop_back()) {
       ticker.tick();
       std::ranges::pop_heap(heap_);
@@ -110,7 +110,7 @@ class ExactSearch {
   std::vector<Row> find(uint64_t count) const {
     const TreeInfo tree = txn_.open_tree(table().name);
     const RowReader reader = read_.reader();
-    const std::vector<std::string> keys = find_keys(tree, count).take(context_.cancel);
+    const RowKeys keys = find_keys(tree, count).take(context_.cancel);
     std::vector<Row> rows(keys.size());
     KeyPieces(txn_, tree, keys).read([&](size_t, KeyPieces::Entries& best) {
       while (best.next()) reader.decode(best.key(), best.row(), rows[best.position()], context_);
@@ -133,9 +133,9 @@ class ExactSearch {
   }
 
   // Rows with vectors are long, so it pays to ask a second index before they are read.
-  std::vector<std::string> keys_on_index_path(AccessPath path) const {
-    const std::optional<std::vector<std::string>> posted = ask_inverted_index();
-    std::vector<std::string> keys;
+  RowKeys keys_on_index_path(AccessPath path) const {
+    const std::optional<RowKeys> posted = ask_inverted_index();
+    RowKeys keys;
     RangeCursor entries(txn_, open_path_tree(txn_, table(), path).root, std::move(path.ranges));
     while (entries.next()) {
       const std::string_view key = index_entry_row_key(*path.index, entries.key(), entries.value());
@@ -145,7 +145,7 @@ class ExactSearch {
   }
 
   // The keys of the only rows that can satisfy the WHERE, in order. Nothing: no such index knows.
-  std::optional<std::vector<std::string>> ask_inverted_index() const {
+  std::optional<RowKeys> ask_inverted_index() const {
     if (!where_) return std::nullopt;
     for (const Expr* conjunct : split_conjuncts(*where_)) {
       auto lookup = find_inverted_lookup(*conjunct, table(), context_);
@@ -153,7 +153,7 @@ class ExactSearch {
       const AccessPath path{
           .kind = AccessPath::InvertedScan, .index = lookup->index, .terms = std::move(lookup->terms)};
       CommonPostings postings(txn_, open_path_tree(txn_, table(), path).root, path, ScanDirection::Forward);
-      std::vector<std::string> keys;
+      RowKeys keys;
       while (postings.next()) keys.emplace_back(postings.row_key());
       return keys;
     }
@@ -307,7 +307,7 @@ class IndexedSearch {
   }
 
   void read_rows(std::vector<Found>& named) const {
-    std::vector<std::string> keys;
+    RowKeys keys;
     for (const Found& found : named) keys.push_back(key_of_row(found.id));
     KeyPieces(txn_, tree_, keys).read([&](size_t, KeyPieces::Entries& rows) {
       for (Row row; rows.next();) {

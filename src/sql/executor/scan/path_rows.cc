@@ -9,9 +9,16 @@
 #include "sql/encoding/row_layout.h"
 #include "sql/executor/scan/posting_cursor.h"
 #include "sql/schema/tree_names.h"
+#include "txn/estimate.h"
 #include "txn/tree/find_leaf.h"
 
 namespace vorlane {
+namespace {
+
+// What fewer keys cost, nobody notices.
+constexpr size_t kFewKeys = 1000;
+
+}  // namespace
 
 std::string_view read_stored_row(Txn& txn, const LeafCell& cell, std::string& buffer) {
   if (cell.type == ValueType::Inline) {
@@ -25,6 +32,18 @@ std::string_view read_stored_row(Txn& txn, const LeafCell& cell, std::string& bu
 TreeInfo open_path_tree(Txn& txn, const TableSchema& table, const AccessPath& path) {
   if (path.index == nullptr) return txn.open_tree(table.name);
   return txn.open_tree(index_tree_name(table.name, path.index->name));
+}
+
+uint64_t estimate_entries(Txn& txn, const TreeInfo& tree, std::span<const KeyRange> ranges) {
+  constexpr size_t kMostSamples = 8;
+  const size_t samples = std::min(ranges.size(), kMostSamples);
+  if (samples == 0) return 0;
+  uint64_t entries = 0;
+  for (size_t sample = 0; sample < samples; ++sample) {
+    const KeyRange& range = ranges[sample * ranges.size() / samples];
+    entries += estimate_entries(txn, tree, range.begin, range.end);
+  }
+  return std::min(entries * ranges.size() / samples, tree.entries);
 }
 
 PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDirection direction)
@@ -73,15 +92,23 @@ void PathRows::read_whole_table() {
   answer_where_ = false;
 }
 
-// Gives up for the table itself when the index leads to too many of its rows.
+// Gives up for the table itself when the index leads to too many of its rows, at best before it has read
+// them.
 void PathRows::sort_by_key() {
+  const uint64_t most = table_.entries / kRowsPerLookup;
   while (next_key()) {
     keys_.emplace_back(key_);
-    if (keys_.size() > table_.entries / kRowsPerLookup) return read_whole_table();
+    if (keys_.size() > most || (keys_.size() == kFewKeys && kFewKeys + estimate_rest() > most))
+      return read_whole_table();
   }
   stable_sort_by_moving(keys_, std::less(), txn_.limits.cancel.get());
   source_ = Source::Keys;
   is_covering_ = false;
+}
+
+uint64_t PathRows::estimate_rest() {
+  const TreeInfo index = txn_.open_tree(index_tree_name(schema_.name, index_->name));
+  return estimate_entries(txn_, index, entries_->rest());
 }
 
 bool PathRows::look_up_next() {

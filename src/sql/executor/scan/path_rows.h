@@ -77,6 +77,7 @@ class PathRows {
   void read_table(std::vector<KeyRange> ranges);
   void read_whole_table();
   void sort_by_key();
+  uint64_t estimate_rest();
   size_t count_rows_ahead() const noexcept;
   void read_table_run(RowRun& run, size_t count);
   void look_up_run(RowRun& run, size_t count);
@@ -97,7 +98,7 @@ class PathRows {
   Source source_ = Source::Keys;
   std::optional<RangeCursor> entries_;
   std::unique_ptr<CommonPostings> postings_;
-  std::vector<std::string> keys_;
+  RowKeys keys_;
   size_t next_key_ = 0;
 
   std::string_view key_;
@@ -114,5 +115,8 @@ std::string_view read_stored_row(Txn& txn, const LeafCell& cell, std::string& bu
 
 // The tree in which the ranges of a path lie.
 TreeInfo open_path_tree(Txn& txn, const TableSchema& table, const AccessPath& path);
+
+// About how many entries of a tree lie in the ranges. Of many ranges only a sample is looked at.
+uint64_t estimate_entries(Txn& txn, const TreeInfo& tree, std::span<const KeyRange> ranges);
 
 }  // namespace vorlane

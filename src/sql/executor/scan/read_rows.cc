@@ -52,7 +52,7 @@ void read_named_row(Txn& txn, const TableRead& read, std::string_view key, const
   sink(row.batch(plan.columns()));
 }
 
-NamedRows read_named_rows(Txn& txn, const TableRead& read, const std::vector<std::string>& keys,
+NamedRows read_named_rows(Txn& txn, const TableRead& read, const RowKeys& keys,
                           const StatementContext& context) {
   PathRows path(txn, read.table(), {.kind = AccessPath::ListedRows, .row_keys = keys},
                 ScanDirection::Forward);

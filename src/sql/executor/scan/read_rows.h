@@ -24,7 +24,7 @@ struct NamedRows {
   ColumnRows rows;
   std::vector<uint32_t> key_of_row = {};  // its number in the list
 };
-NamedRows read_named_rows(Txn& txn, const TableRead& read, const std::vector<std::string>& keys,
+NamedRows read_named_rows(Txn& txn, const TableRead& read, const RowKeys& keys,
                           const StatementContext& context);
 
 }  // namespace vorlane

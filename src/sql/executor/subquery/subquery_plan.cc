@@ -166,7 +166,7 @@ const ColumnRows& SubqueryPlan::add_runs_over_kept_rows(std::span<const Value> v
 
 ColumnRows SubqueryPlan::add_runs_over_named_rows(std::span<const Value> values) {
   auto& [runs, by_key] = **grouping_;
-  std::vector<std::string> keys;  // by run; no row has an empty one
+  RowKeys keys;  // by run; no row has an empty one
   for (; !values.empty(); values = values.subspan(references_.size())) {
     references_.assign(values, parameters_);
     runs.add_run();
