@@ -1,13 +1,17 @@
 #include "core/builder.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <utility>
 
 #include "base/byte_order.h"
 #include "base/random.h"
 #include "base/storage_error.h"
 #include "base/usable_memory.h"
+#include "core/atom_store.h"
 #include "core/database_files.h"
+#include "core/new_database_files.h"
+#include "core/region_store.h"
 #include "io/directory.h"
 #include "io/durable_file.h"
 #include "io/file_io.h"
@@ -112,9 +116,10 @@ std::shared_ptr<DatabaseCore> DatabaseBuilder::open() const {
   const UnlockedKeyFile unlocked =
       KeyFile::parse(read_whole_file(paths.keys, KeyFile::kSize), view(*passphrase), database.header.file_id);
   if (!has_keys(database.header, unlocked.keys)) throw StorageError(StorageError::BadPassphrase);
-  remove_unfinished_writes(unnamed_database_path(paths.database));
-  remove_unfinished_writes(paths.keys);
-  remove_unfinished_writes(audit_log_path(paths.database));
+  for (const std::string& path :
+       {unnamed_database_path(paths.database), paths.keys, RegionKeyStore::path_beside(paths.keys),
+        AtomKeyStore::path_beside(paths.keys), audit_log_path(paths.database)})
+    remove_unfinished_writes(path);
 
   StorageOptions options = storage_options(*this);
   options.v1_required = (unlocked.file.flags & KeyFile::kAuthenticated) != 0;
@@ -127,33 +132,32 @@ std::shared_ptr<DatabaseCore> DatabaseBuilder::open() const {
 std::shared_ptr<DatabaseCore> DatabaseBuilder::create() const {
   check_file_options(*this);
   const Paths paths(*this);
-  check_no_leftovers(paths.database, paths.keys);
+  NewDatabaseFiles files(paths.database, paths.keys);
   const UnlockedKeyFile unlocked = new_key_file(*this);
-
-  // Both files get their names when they are whole, so a killed process leaves nothing that stands in the way
-  // of the next one. The key file comes first: it is of no use without a database, but a database without it
-  // is lost. Until then its lock tells others that the database is on its way (`check_no_leftovers`).
-  CreatedFiles created;
-  TemporaryFile database_file = create_temporary_file(unnamed_database_path(paths.database));
-  created.add(database_file.path);
-  auto txn_manager = create_txn_manager(
-      *this, std::make_unique<FileIo>(LockedFile(std::move(database_file.file))), unlocked);
-  TemporaryFile key_file = create_temporary_file(paths.keys);
-  created.add(key_file.path);
-  key_file.file.write(unlocked.file.encode());
-  key_file.file.sync();
-  const LockedFile creation(std::move(key_file.file));
-  publish_temporary_file(key_file, paths.keys);
-  created.add(paths.keys);
-  publish_temporary_file(database_file, paths.database);
-  created.add(paths.database);
-  sync_directory(paths.keys);
-  sync_directory(paths.database);
+  File& key_file = files.create_beside(paths.keys);
+  key_file.write(unlocked.file.encode());
+  key_file.sync();
+  auto txn_manager = create_txn_manager(*this, std::make_unique<FileIo>(files.create_database()), unlocked);
+  files.give_names();
 
   auto database = std::make_shared<DatabaseCore>(file_parts(*this, paths, unlocked, std::move(txn_manager)),
                                                  AuditEventKind::DatabaseCreated, encode_created_detail(kdf));
-  created.keep();
+  files.keep();
   return database;
+}
+
+std::shared_ptr<DatabaseCore> DatabaseBuilder::open_or_create() const {
+  const auto exists = [this] {
+    std::error_code unknown;
+    return std::filesystem::exists(path, unknown);
+  };
+  if (exists()) return open();
+  try {
+    return create();
+  } catch (const StorageError&) {
+    if (!exists()) throw;
+    return open();  // somebody else was faster
+  }
 }
 
 std::shared_ptr<DatabaseCore> DatabaseBuilder::create_in_memory() const {

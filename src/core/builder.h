@@ -38,6 +38,9 @@ struct DatabaseBuilder {
 
   std::shared_ptr<DatabaseCore> open() const;
 
+  // Creates the database unless there is one.
+  std::shared_ptr<DatabaseCore> open_or_create() const;
+
   // Neither leaves anything behind when it fails. The second one needs no path.
   std::shared_ptr<DatabaseCore> create() const;
   std::shared_ptr<DatabaseCore> create_in_memory() const;

@@ -1,6 +1,7 @@
 #include "base/storage_error.h"
 #include "core/database.h"
 #include "core/database_files.h"
+#include "core/new_database_files.h"
 #include "io/durable_file.h"
 #include "io/file_io.h"
 #include "txn/whole_file/backup.h"
@@ -40,35 +41,22 @@ void DatabaseCore::compact(const std::string& destination) {
 void DatabaseCore::copy_to(const std::string& destination, CopyPages* copy_pages) {
   const MemoryGraphLock no_memory_writes = lock_memory_graph();
   const SharedKeyLifecycle no_key_changes = keys().share_lifecycle();
-  const std::string new_key_path = key_file_path(destination);
-  check_no_leftovers(destination, new_key_path);
-
-  CreatedFiles created;
-  copy_key_file(new_key_path, created);
-  CancellableFileIo copy(create_database_file(destination, permissions_of(path_), created),
-                         effective_cancel_token());
+  NewDatabaseFiles files(destination, key_file_path(destination));
+  copy_keys(key_file_path(destination), files);
+  CancellableFileIo copy(files.create_database(permissions_of(path_)), effective_cancel_token());
   copy_pages(*txn_manager_, copy);
-  copy_key_stores(new_key_path, created);
-  sync_directory(destination);
-  check_no_audit_leftovers(destination);  // again: this took a while
-  created.keep();
+  files.give_names();
+  files.keep();
 }
 
-void DatabaseCore::copy_key_file(const std::string& new_key_path, CreatedFiles& created) {
+void DatabaseCore::copy_keys(const std::string& new_key_path, NewDatabaseFiles& files) {
+  const KeyRegistry::StoresLock no_growth = keys_.hold_stores();
   const std::lock_guard lock(key_file_mutex_);
   read_key_file();  // throws unless it is the right one
-  copy_file_durable(key_path_, new_key_path);
-  created.add(new_key_path);
-}
-
-void DatabaseCore::copy_key_stores(const std::string& new_key_path, CreatedFiles& created) {
-  const KeyRegistry::StoresLock no_growth = keys_.hold_stores();
-  for (const auto path_beside : {RegionKeyStore::path_beside, AtomKeyStore::path_beside}) {
-    const std::string store = path_beside(key_path_), new_store = path_beside(new_key_path);
-    if (!path_exists(store)) continue;
-    copy_file_durable(store, new_store);
-    created.add(new_store);
-  }
+  copy_file_durable(key_path_, files.create_beside(new_key_path));
+  for (const auto path_beside : {RegionKeyStore::path_beside, AtomKeyStore::path_beside})
+    if (const std::string store = path_beside(key_path_); path_exists(store))
+      copy_file_durable(store, files.create_beside(path_beside(new_key_path)));
 }
 
 }  // namespace vorlane

@@ -19,7 +19,7 @@
 
 namespace vorlane {
 
-class CreatedFiles;
+class NewDatabaseFiles;
 
 // What a database is made of, as its builder has opened or created it.
 struct DatabaseParts {
@@ -128,8 +128,7 @@ class DatabaseCore : public std::enable_shared_from_this<DatabaseCore> {
 
   using CopyPages = void(TxnManager& manager, PageIo& copy);
   void copy_to(const std::string& destination, CopyPages* copy_pages);
-  void copy_key_file(const std::string& new_key_path, CreatedFiles& created);
-  void copy_key_stores(const std::string& new_key_path, CreatedFiles& created);
+  void copy_keys(const std::string& new_key_path, NewDatabaseFiles& files);
 
   const ForkGuard fork_guard_;
   const std::string path_;

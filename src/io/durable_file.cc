@@ -10,9 +10,11 @@
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
+#include <vector>
 
 #include "base/utf8.h"
 #include "io/directory.h"
+#include "io/locked_file.h"
 
 namespace vorlane {
 namespace {
@@ -55,6 +57,17 @@ class NewFile {
   bool kept_ = false;
 };
 
+// Those that create_temporary_file() made for a path.
+std::vector<std::string> temporary_files(const std::string& path) {
+  const std::string directory = directory_of(path);
+  const std::string begin = std::filesystem::path(path).filename().string() + ".tmp.";
+  std::vector<std::string> files;
+  for (const std::string& name : names_in(directory))
+    if (name.starts_with(begin) && name.find_first_not_of("0123456789.", begin.size()) == std::string::npos)
+      files.push_back(directory + "/" + name);
+  return files;
+}
+
 // The error of a replacement that failed, after its temporary file was removed.
 StorageError clean_up_after(const StorageError& failure, const std::string& temporary) {
   if (unlink(temporary.c_str()) == 0 || errno == ENOENT) return failure;
@@ -81,12 +94,12 @@ TemporaryFile create_temporary_file(const std::string& path, mode_t permissions)
   throw StorageError(StorageError::Io, IoError{0, "could not reserve a unique atomic-write temporary path"});
 }
 
-void publish_temporary_file(const TemporaryFile& temporary, const std::string& path) {
-  if (link(temporary.path.c_str(), system_path(path)) == 0) return void(unlink(temporary.path.c_str()));
+void publish_temporary_file(const std::string& temporary, const std::string& path) {
+  if (link(temporary.c_str(), system_path(path)) == 0) return;
   if (errno == EEXIST) throw StorageError::last_io_error();
   // A file system without links. There it replaces an empty file, which only one process can have created.
   NewFile place(path, File::kForOwner);
-  if (std::rename(temporary.path.c_str(), path.c_str()) != 0) throw StorageError::last_io_error();
+  if (std::rename(temporary.c_str(), path.c_str()) != 0) throw StorageError::last_io_error();
   place.keep();
 }
 
@@ -113,12 +126,24 @@ std::optional<IoError> atomic_write_file(const std::string& path, std::string_vi
 }
 
 void remove_unfinished_writes(const std::string& path) {
-  const std::string begin = std::filesystem::path(path).filename().string() + ".tmp.";
   try {
-    for (const std::string& name : names_in(directory_of(path)))
-      if (name.starts_with(begin) && name.find_first_not_of("0123456789.", begin.size()) == std::string::npos)
-        remove_file(directory_of(path) + "/" + name);
+    for (const std::string& temporary : temporary_files(path)) remove_file(temporary);
   } catch (const StorageError&) {  // they do no harm to the database
+  }
+}
+
+void remove_abandoned_file(const std::string& path) {
+  for (const std::string& temporary : temporary_files(path)) {
+    try {
+      std::optional<File> file = find_regular_file(temporary, Access::ReadWrite);
+      if (!file || file->size() == 0) continue;  // somebody may be about to lock it
+      const LockedFile lock(std::move(*file));
+      if (!path_exists(temporary)) continue;  // whoever had the lock has just finished
+      std::error_code no_file;
+      if (std::filesystem::equivalent(temporary, path, no_file)) remove_file(path);
+      remove_file(temporary);
+    } catch (const StorageError&) {  // somebody is at work, or it is not ours
+    }
   }
 }
 
@@ -130,14 +155,12 @@ void create_file_durable(const std::string& path, std::string_view bytes, mode_t
   file.keep();
 }
 
-void copy_file_durable(const std::string& source, const std::string& destination) {
+void copy_file_durable(const std::string& source, File& copy) {
   File from = open_regular_file(source, Access::Read);
-  NewFile to(destination, File::kForOwner);
   std::array<char, kCopyChunk> chunk;
-  while (const size_t size = from.read(chunk)) to->write({chunk.data(), size});
-  to->set_permissions(from.permissions());
-  to->sync();
-  to.keep();
+  while (const size_t size = from.read(chunk)) copy.write({chunk.data(), size});
+  copy.set_permissions(from.permissions());
+  copy.sync();
 }
 
 void rewrite_file_durable(const std::string& path, std::string_view bytes) {

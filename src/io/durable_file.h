@@ -28,19 +28,23 @@ struct TemporaryFile {
 };
 TemporaryFile create_temporary_file(const std::string& path, mode_t permissions = File::kForAll);
 
-// Gives it its path, which must be free. The caller has flushed the file, and flushes the directory.
-void publish_temporary_file(const TemporaryFile& temporary, const std::string& path);
+// Gives it its path, which must be free. It keeps the temporary one as well, if the file system can do that.
+// The caller has flushed the file, and flushes the directory.
+void publish_temporary_file(const std::string& temporary, const std::string& path);
 
 // Removes, as far as it can, the temporary files for this path that a killed process left. Whoever is still
 // writing one for it fails.
 void remove_unfinished_writes(const std::string& path);
 
+// As above, but spares those who lock the file before they write to it. If one of the temporary files has
+// this path already, it loses that, too.
+void remove_abandoned_file(const std::string& path);
+
 // Creates a file that must not exist yet. Nothing is left of it after a failure.
 void create_file_durable(const std::string& path, std::string_view bytes, mode_t permissions = File::kForAll);
 
-// Creates the destination, which must not exist yet, with the permissions of the source. Nothing is left of
-// it after a failure. The caller flushes the directory.
-void copy_file_durable(const std::string& source, const std::string& destination);
+// Fills a new file with the contents of the source, and gives it the same permissions.
+void copy_file_durable(const std::string& source, File& copy);
 
 // These four change a file in place: after a failure it may hold a part of the change. The first also creates
 // it; the others need it to exist.

@@ -6,8 +6,6 @@
 #include "core/builder.h"
 #include "core/lost_commit.h"
 #include "core/work_scope.h"
-#include "io/durable_file.h"
-#include "mcp/blocked_signals.h"
 #include "mcp/command_line.h"
 #include "mcp/dispatch.h"
 #include "mcp/rpc.h"
@@ -54,22 +52,14 @@ SecretBytes read_passphrase() {
   return to_secret(*passphrase);
 }
 
-// Clients end a server with SIGTERM whenever they like, and a database that is half made can neither be
-// opened nor made again.
-std::shared_ptr<DatabaseCore> create_undisturbed(const DatabaseBuilder& builder) {
-  const BlockedSignals blocked;
-  return builder.create();
-}
-
 std::shared_ptr<MemoryEngine> open_engine(const McpLaunchOptions& options) {
   DatabaseBuilder builder = {.path = options.db,
                              .passphrase = read_passphrase(),
                              .region_keys = options.region_mode == RegionMode::Encrypted,
                              .cache_size = kCachedPages,
                              .argon2_profile = Argon2Profile::Iot};
-  const std::shared_ptr<DatabaseCore> database = step("open database " + options.db, [&] {
-    return path_exists(options.db) ? builder.open() : create_undisturbed(builder);
-  });
+  const std::shared_ptr<DatabaseCore> database =
+      step("open database " + options.db, [&] { return builder.open_or_create(); });
   builder.passphrase.reset();
   if (const auto warning = lost_commit_warning(*database)) tell_operator("WARNING " + *warning);
   return step("open memory engine", [&] { return open_memory_engine(database); });

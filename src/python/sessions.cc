@@ -157,10 +157,9 @@ std::shared_ptr<SqlSession> OpenFiles::reuse(OpenFile& file, const std::shared_p
 std::shared_ptr<SqlSession> OpenFiles::open(const ConnectRequest& request) {
   DatabaseBuilder builder = make_builder(request);
   builder.path = request.path;
-  std::error_code unknown;
-  const bool create = request.create.value_or(!fs::exists(request.path, unknown));
-  const std::shared_ptr<DatabaseCore> database = create ? builder.create() : builder.open();
-
+  const std::shared_ptr<DatabaseCore> database = !request.create   ? builder.open_or_create()
+                                                 : *request.create ? builder.create()
+                                                                   : builder.open();
   auto session = std::make_shared<SqlSession>(database);
   std::erase_if(files_, [](const auto& entry) { return entry.second.database.expired(); });
   const std::string& path = database->path();

@@ -114,6 +114,30 @@ TEST_P(CopyTest, RefusesATakenPlace) {
   EXPECT_TRUE(fs::is_empty(folder_ / "copy"));
 }
 
+// Wherever it is stopped, the copy is there with all its keys, or can be made again.
+TEST_P(CopyTest, IsWholeOrNotThereAfterAKill) {
+  database_->keys().reserve_region_key(5, Key32());
+  const KeyRef atom = database_->keys().reserve_atom_key(5, aes_kw_wrap(Key32(), Key32()));
+  builder_.audit.enabled = false;  // a log that missed an event takes no more until it is opened anew
+  database_.reset();
+  database_ = builder_.open();
+  builder_.path = copy_path_;
+  const auto clear = [&] {
+    fs::remove_all(folder_ / "copy");
+    fs::create_directory(folder_ / "copy");
+  };
+  const auto inspect = [&] {
+    if (!fs::exists(copy_path_)) copy(copy_path_);
+    const auto copied = builder_.open();
+    EXPECT_EQ(read_entries(*copied), read_entries(*database_));
+    EXPECT_EQ(copied->keys().scan_atom_slots(), std::vector<KeyRef>{atom});
+    EXPECT_EQ(copied->keys().scan_region_slots().size(), 1);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder_ / "copy"), {}), 4);
+  };
+  for_each_power_cut(
+      clear, [&] { failure_to_copy(); }, inspect);
+}
+
 TEST_P(CopyTest, SurvivesALossOfPower) {
   for (const Loss& loss : kEveryLoss) {
     fs::remove_all(folder_ / "copy");

@@ -290,19 +290,14 @@ TEST_F(DatabaseTest, SurvivesALossOfPowerOnceCreated) {
   }
 }
 
-// Only a process that is killed while it gives the two whole files their names leaves a key file alone.
 TEST_F(DatabaseTest, IsThereOrCanBeCreatedAfterAKill) {
   const auto clear = [&] {
     for (const auto& file : fs::directory_iterator(folder_ / "live")) fs::remove(file);
   };
-  size_t lone_key_files = 0;
   const auto inspect = [&] {
-    const bool is_there = fs::exists(builder_.path);
-    if (!is_there && fs::exists(key_path())) return void(++lone_key_files);
-    EXPECT_EQ(failure_of([&] { is_there ? builder_.open() : builder_.create(); }), "");
+    EXPECT_EQ(failure_of([&] { fs::exists(builder_.path) ? builder_.open() : builder_.create(); }), "");
   };
   for_each_power_cut(clear, [&] { failure_of([&] { builder_.create(); }); }, inspect, {Loss()});
-  EXPECT_EQ(lone_key_files, 2);
 }
 
 TEST_F(DatabaseTest, TwoProcessesMayCreateItAtOnce) {

@@ -63,51 +63,34 @@ TEST(DurableFile, IsOldOrNewAfterAPowerCut) {
 
 TEST(DurableFile, IsCreatedWholeOrNotAtAll) {
   const TemporaryFolder folder;
-  write_file(folder / "source", std::string(20000, 'x'));
-  fs::permissions(folder / "source", fs::perms(0400));
   const std::string made = folder / "made";
-  const struct {
-    std::function<void()> create;
-    size_t size;
-  } cases[] = {
-      {[&] { create_file_durable(made, "contents"); }, 8},
-      {[&] { copy_file_durable(folder / "source", made); }, 20000},
-  };
-  for (const auto& [create, size] : cases) {
-    for (int step = 0;; ++step) {
-      const FailingCall failing(step);
-      try {
-        create();
-        break;
-      } catch (const StorageError&) {
-        EXPECT_FALSE(path_exists(made));
-      }
+  const auto create = [&] { create_file_durable(made, "contents"); };
+  for (int step = 0;; ++step) {
+    const FailingCall failing(step);
+    try {
+      create();
+      break;
+    } catch (const StorageError&) {
+      EXPECT_FALSE(path_exists(made));
     }
-    EXPECT_EQ(fs::file_size(made), size);
-    EXPECT_THROW(create(), StorageError);
-    EXPECT_EQ(fs::file_size(made), size);
-    fs::remove(made);
   }
+  EXPECT_EQ(fs::file_size(made), 8);
+  EXPECT_THROW(create(), StorageError);
+  EXPECT_EQ(fs::file_size(made), 8);
 }
 
 // The power goes right after the new file was created: what is left shows who could have opened it then.
-TEST(DurableFile, BeginsAsPrivateAsWhatItFollows) {
-  const std::function<void(const std::string&)> cases[] = {
-      [](const std::string& path) { (void)atomic_write_file(path, "new"); },
-      [](const std::string& path) { copy_file_durable(path, path + ".copy"); },
-  };
-  for (const auto& follow : cases) {
-    const TemporaryFolder folder;
-    write_file(folder / "keys", "old");
-    fs::permissions(folder / "keys", fs::perms(0600));
-    {
-      const PowerCut cut(1, {});
-      EXPECT_THROW(follow(folder / "keys"), StorageError);
-    }
-    EXPECT_EQ(folder.count_files(), 2);
-    for (const auto& file : fs::directory_iterator(folder / ""))
-      EXPECT_EQ(file.status().permissions(), fs::perms(0600));
+TEST(DurableFile, BeginsAsPrivateAsWhatItReplaces) {
+  const TemporaryFolder folder;
+  write_file(folder / "keys", "old");
+  fs::permissions(folder / "keys", fs::perms(0600));
+  {
+    const PowerCut cut(1, {});
+    EXPECT_THROW((void)atomic_write_file(folder / "keys", "new"), StorageError);
   }
+  EXPECT_EQ(folder.count_files(), 2);
+  for (const auto& file : fs::directory_iterator(folder / ""))
+    EXPECT_EQ(file.status().permissions(), fs::perms(0600));
 }
 
 TEST(DurableFile, ChangesInPlace) {
