@@ -46,7 +46,7 @@ void check_nobody_creates(const std::string& key_path) {
 
 void check_no_leftovers(const std::string& database_path, const std::string& key_path) {
   const auto check_is_free = [&] {
-    if (path_exists(database_path)) throw StorageError(StorageError::Io, IoError::from_errno(EEXIST));
+    if (path_exists(database_path)) throw path_error(database_path, EEXIST);
   };
   check_is_free();
   const std::string region_path = RegionKeyStore::path_beside(key_path),

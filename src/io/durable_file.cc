@@ -96,7 +96,7 @@ TemporaryFile create_temporary_file(const std::string& path, mode_t permissions)
 
 void publish_temporary_file(const std::string& temporary, const std::string& path) {
   if (link(temporary.c_str(), system_path(path)) == 0) return;
-  if (errno == EEXIST) throw StorageError::last_io_error();
+  if (errno == EEXIST) throw path_error(path, errno);
   // A file system without links. There it replaces an empty file, which only one process can have created.
   NewFile place(path, File::kForOwner);
   if (std::rename(temporary.c_str(), path.c_str()) != 0) throw StorageError::last_io_error();

@@ -52,7 +52,8 @@ const char* system_path(const std::string& path) {
 
 StorageError path_error(const std::string& path, int code) {
   IoError error = IoError::from_errno(code);
-  if (code == ENOENT || code == EACCES) error.text = error.message() + ": " + to_utf8_lossy(path);
+  if (code == ENOENT || code == EACCES || code == EEXIST)
+    error.text = error.message() + ": " + to_utf8_lossy(path);
   return StorageError(StorageError::Io, error);
 }
 

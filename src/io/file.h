@@ -64,7 +64,7 @@ class File {
 // The path as the system takes it. One with a NUL byte inside would name another file and is refused.
 const char* system_path(const std::string& path);
 
-// The failure of a system call on a path. When that is missing or forbidden, it says which.
+// The failure of a system call on a path. When that is missing, forbidden or taken, it says which.
 StorageError path_error(const std::string& path, int code);
 
 }  // namespace vorlane

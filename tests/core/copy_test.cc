@@ -100,7 +100,7 @@ TEST_P(CopyTest, OpensAsTheOriginal) {
 TEST_P(CopyTest, RefusesATakenPlace) {
   fs::create_directory(folder_ / "copy");
   write_file(copy_path_, "mine");
-  EXPECT_EQ(failure_to_copy(), "I/O error: File exists (os error 17)");
+  EXPECT_EQ(failure_to_copy(), "I/O error: File exists (os error 17): " + copy_path_);
   EXPECT_EQ(read_file(copy_path_), "mine");
   fs::remove(copy_path_);
 

@@ -257,7 +257,7 @@ TEST_F(DatabaseTest, RefusesLeftovers) {
 
   builder_.create();
   const std::string database = read_file(builder_.path);
-  EXPECT_EQ(failure_of([&] { builder_.create(); }), "I/O error: File exists (os error 17)");
+  EXPECT_EQ(failure_of([&] { builder_.create(); }), "I/O error: File exists (os error 17): " + builder_.path);
   EXPECT_EQ(read_file(builder_.path), database);
 }
 

@@ -25,7 +25,7 @@ void check_settings(const AuditSettings& settings) {
 
 // The segment has its whole header from the moment that it has its name.
 File create_segment_file(const std::string& path, const AuditHeader& header) {
-  if (path_exists(path)) throw StorageError(StorageError::Io, IoError::from_errno(EEXIST));
+  if (path_exists(path)) throw path_error(path, EEXIST);
   if (const auto unflushed = atomic_write_file(path, header.encode())) {
     try {
       remove_file(path);
