@@ -179,6 +179,12 @@ void set_cause(const EmbedError* failure) noexcept {
   set_pending_cause(static_cast<const KeptRef*>(failure->cause().get())->get());
 }
 
+// The engine's message cannot know by which argument a program opens a database.
+void note_remedy(const StorageError* error) noexcept {
+  if (error == nullptr || error->kind() != StorageError::RegionKeysDisabled) return;
+  add_note("encrypted regions need connect(..., region_keys=True)");
+}
+
 }  // namespace
 
 ModuleError json_failure(const JsonError& error) { return ModuleError(ErrorKind::Data, error.message()); }
@@ -208,6 +214,7 @@ void set_python_error() noexcept {
   } catch (const MemError& error) {
     set_error(kind_of(error), error);
     set_cause(error.embedding());
+    note_remedy(error.storage());
   } catch (const GraphError& error) {
     set_error(kind_of(error), error);
   } catch (const AgentError& error) {

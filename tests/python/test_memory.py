@@ -267,7 +267,6 @@ REFUSED = [
     (lambda m: m.set_reranker(MockReranker(), strategy="Rank"), ValueError, "rerank strategy 'rank' (replace|rrf)"),
     (lambda m: m.set_reranker(MockReranker(), rrf_k=1e39), ValueError, "rrf_k must be finite and greater than"),
     (lambda m: m.reclassify_region("missing", " Default"), DataError, "model id 'Default' is a placeholder"),
-    (lambda m: m.create_encrypted_region("notes", MODEL), ProgrammingError, "is not enabled for this database"),
 ]
 
 
@@ -283,6 +282,12 @@ def test_a_wrong_value_in_an_atom_is_named(memory):
     with pytest.raises(TypeError) as refusal:
         memory.remember("notes", fact("", confidence="high"))
     assert refusal.value.__notes__ == ["while processing 'confidence'"]
+
+
+def test_the_argument_for_encrypted_regions_is_named(memory):
+    with pytest.raises(ProgrammingError, match="is not enabled for this database") as refusal:
+        memory.create_encrypted_region("notes", MODEL)
+    assert refusal.value.__notes__ == ["encrypted regions need connect(..., region_keys=True)"]
 
 
 def test_memory_beside_sql(db):

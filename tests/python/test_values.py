@@ -2,6 +2,7 @@
 
 import datetime
 import decimal
+import json
 import math
 from datetime import date, time, timedelta, timezone
 
@@ -141,6 +142,14 @@ def test_refused_parameters(db, parameter, exception, text):
     with pytest.raises(exception) as refusal:
         db.query("SELECT $1", [parameter])
     assert str(refusal.value) == text
+
+
+def test_a_list_is_no_document(db):
+    db.execute("CREATE TABLE note (id INTEGER PRIMARY KEY, tags JSONB)")
+    insert = "INSERT INTO note VALUES (1, $1) RETURNING tags"
+    with pytest.raises(vorlanedb.DataError, match=r"got ARRAY; from Python, a list is json.dumps\(x\)$"):
+        db.execute(insert, [["shop"]])
+    assert db.query(insert, [json.dumps(["shop"])]).rows == [(["shop"],)]
 
 
 def test_numbers_in_documents(db):

@@ -12,8 +12,7 @@ void raise_not_an_instance(PyObject* object, const char* class_name) {
         fmt::format("'{}' object is not an instance of '{}'", _PyType_Name(Py_TYPE(object)), class_name));
 }
 
-void note_refused_value(std::string_view name) {
-  const std::string note = fmt::format("while processing '{}'", name);
+void add_note(const std::string& note) noexcept {
   PyObject *type, *value, *traceback;
   PyErr_Fetch(&type, &value, &traceback);
   PyErr_NormalizeException(&type, &value, &traceback);
@@ -21,6 +20,8 @@ void note_refused_value(std::string_view name) {
   if (!added) PyErr_Clear();  // exceptions take notes since Python 3.11
   PyErr_Restore(type, value, traceback);
 }
+
+void note_refused_value(std::string_view name) { add_note(fmt::format("while processing '{}'", name)); }
 
 // NumPy writes its types in C, and only such a type has the module in its name.
 bool is_numpy_bool(PyObject* object) noexcept {

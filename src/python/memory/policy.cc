@@ -23,8 +23,8 @@ ClassDefinition describe_eviction_policy() {
       .name = "EvictionPolicy",
       .doc = "A selective-forgetting policy for `Memory.evict`.",
       .methods = {
-          define_policy<EvictStale, int64_t>("stale(older_than_micros)",
-                                             "Atoms older than `older_than_micros`, recalled or not."),
+          define_policy<EvictStale, int64_t>(
+              "stale(older_than_micros)", "Atoms that are older than so many microseconds, recalled or not."),
           define_policy<EvictLru, float>(
               "lru(keep_fraction)",
               "Keep the share `keep_fraction` (above 0, at most 1) that was used last; drop the\n"

@@ -301,9 +301,9 @@ Value coerce_for_column(Value value, DataType column, bool strict) {
   std::optional<Value> converted =
       strict ? coerce_lossless(value, column) : coerce_to(std::move(value), column);
   if (converted) return *std::move(converted);
-  const bool is_list_for_vector = type.tag == ValueTag::Array && column.tag == ValueTag::Vector;
-  throw SqlError(SqlError::TypeMismatch, column.to_string(),
-                 fmt::format("{}{}", type.to_string(), is_list_for_vector ? kHowToPassVector : ""));
+  throw SqlError(
+      SqlError::TypeMismatch, column.to_string(),
+      fmt::format("{}{}", type.to_string(), type.tag == ValueTag::Array ? how_to_pass_list(column) : ""));
 }
 
 Value parse_vector_literal(std::string_view text, uint16_t dimension) {
