@@ -28,7 +28,7 @@ GeneratedColumn::GeneratedColumn(const TableSchema& table, const TableColumn& co
   bind_names(expr_, scope_);
 }
 
-bool GeneratedColumn::may_read_clock() const { return expr_may_read_clock(expr_); }
+bool GeneratedColumn::may_read_clock() const { return find_reader(expr_, Reads::ClockForNow) != nullptr; }
 
 Value GeneratedColumn::compute(std::span<const Value> row, const StatementContext& context) const {
   Value value = eval_expr(expr_, {.statement = context, .scope = scope_, .row = row});

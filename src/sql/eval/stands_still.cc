@@ -6,8 +6,9 @@
 namespace vorlane {
 
 bool stands_still(const Expr& expr, SuppliedRows supplied) {
-  const auto varies = [&](const Expr& node) { return needs_row(node) && !supplied.have(node); };
-  return !any_expr(expr, varies) && !expr_changes_with_call(expr);
+  return !any_expr(expr, [supplied](const Expr& node) {
+    return (needs_row(node) && !supplied.have(node)) || node_reads(node, Reads::AnewEachCall);
+  });
 }
 
 }  // namespace vorlane

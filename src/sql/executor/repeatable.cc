@@ -19,7 +19,8 @@ bool is_distance(const Expr& expr) {
 }
 
 bool may_vary(const Expr& expr) {
-  return find_instability(expr) || expr_may_read_clock(expr) || any_expr(expr, is_distance);
+  return any_expr(expr,
+                  [](const Expr& node) { return node_reads(node, Reads::ClockForNow) || is_distance(node); });
 }
 
 // A DEFAULT is evaluated for rows that are older than their column.

@@ -329,7 +329,7 @@ class JoinPlanner {
     const bool is_bytewise = effective_collation(side, {}) == Collation::Binary &&
                              effective_collation(key, {}).value_or(Collation::Binary) == Collation::Binary;
     if (!is_lateral(to) && !is_lateral(from) && narrows(to, join) && has_all_keys && is_bytewise &&
-        !any_expr(key, reads_table) && !find_volatile_call(key))
+        !any_expr(key, reads_table) && !any_expr(key, is_volatile))
       plan_.links.push_back({to, position, from, counted_from(plan_.sources[from].first_column, key)});
   }
 

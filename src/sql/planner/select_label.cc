@@ -13,6 +13,7 @@
 #include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {
@@ -44,7 +45,7 @@ class Labeller {
     if (select_.where_clause && !filters_all_rows(*select_.where_clause)) return nullptr;
     const TableColumn* const column =
         collated_column(find_sorted_expr(select_.order_by.front(), select_, table_));
-    if (column != nullptr && column->default_value && find_volatile_call(column->default_value->expr))
+    if (column != nullptr && column->default_value && any_expr(column->default_value->expr, is_volatile))
       return nullptr;
     return column;
   }

@@ -22,29 +22,11 @@ bool has_unbacked_foreign_key(const SchemaObjects& objects, const TableSchema& t
                      [&](const TableForeignKey& key) { return !is_backed(objects, table, key); });
 }
 
-std::optional<Text> find_volatile_key(const IndexDef& index) {
-  for (const IndexKey& key : index.keys)
-    if (const auto* computed = std::get_if<StoredExpr>(&key))
-      if (auto function = find_volatile_call(computed->expr)) return function;
-  return std::nullopt;
-}
-
 std::optional<std::string> find_volatile_definition(const TableSchema& table) {
-  for (const TableColumn& column : table.columns)
-    if (column.generated)
-      if (const auto function = find_volatile_call(column.generated->expr))
-        return fmt::format("generated column \"{}.{}\" calls volatile function {}()", table.name, column.name,
-                           function->view());
-  for (const IndexDef& index : table.indexes) {
-    if (const auto function = find_volatile_key(index))
-      return fmt::format("expression key of index \"{}\" on table \"{}\" calls volatile function {}()",
-                         index.name, table.name, function->view());
-    if (!index.predicate) continue;
-    if (const auto function = find_volatile_call(index.predicate->expr))
-      return fmt::format("predicate of partial index \"{}\" on table \"{}\" calls volatile function {}()",
-                         index.name, table.name, function->view());
-  }
-  return std::nullopt;
+  const auto found = find_stored_reader(table, Reads::ZoneRules);
+  if (!found) return std::nullopt;
+  return fmt::format("{} calls volatile function {}()", found->definition,
+                     found->reader.as<FunctionExpr>()->call->name.view());
 }
 
 void note_faults(SchemaObjects& objects, const TableSchema& table) {
@@ -59,6 +41,27 @@ const TableSchema* find_stored(const SchemaObjects& objects, std::string_view na
 }
 
 }  // namespace
+
+std::optional<StoredReader> find_stored_reader(const TableSchema& table, Reads least) {
+  const Expr* reader = nullptr;
+  const auto reads = [&](const StoredExpr& stored) {
+    reader = find_reader(stored.expr, least);
+    return reader != nullptr;
+  };
+  for (const TableColumn& column : table.columns)
+    if (column.generated && reads(*column.generated))
+      return StoredReader{fmt::format(R"(generated column "{}.{}")", table.name, column.name), *reader};
+  for (const IndexDef& index : table.indexes) {
+    for (const IndexKey& key : index.keys)
+      if (const auto* computed = std::get_if<StoredExpr>(&key); computed != nullptr && reads(*computed))
+        return StoredReader{
+            fmt::format(R"(expression key of index "{}" on table "{}")", index.name, table.name), *reader};
+    if (index.predicate && reads(*index.predicate))
+      return StoredReader{
+          fmt::format(R"(predicate of partial index "{}" on table "{}")", index.name, table.name), *reader};
+  }
+  return std::nullopt;
+}
 
 void find_schema_faults(SchemaObjects& objects) {
   objects.recovery_reason.reset();

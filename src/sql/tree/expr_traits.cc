@@ -13,7 +13,7 @@
 namespace vorlane {
 namespace {
 
-Reads what_it_reads(std::string_view name) noexcept {
+Reads listed_reads(std::string_view name) noexcept {
   for (const FunctionKind kind : {FunctionKind::Scalar, FunctionKind::ForeignScalar})
     if (const FunctionTraits* const function = find_function(name, kind)) return function->reads;
   return Reads::Nothing;
@@ -34,17 +34,45 @@ bool may_be(const Expr& expr, std::initializer_list<ValueTag> tags) {
   return !type || std::ranges::find(tags, type->tag) != tags.end();
 }
 
+// A path that is computed, or that is none, may depend on anything.
+bool may_need_time_zone(const Expr& path) {
+  check_stack();
+  if (const auto* collate = path.as<CollateExpr>()) return may_need_time_zone(*collate->operand);
+  if (const auto* cast = path.as<CastExpr>(); cast != nullptr && cast->data_type.tag == ValueTag::Text)
+    return may_need_time_zone(*cast->operand);
+  const Text* text = text_literal(path);
+  if (text == nullptr) return true;
+  const auto parsed = parse_json_path(*text);
+  return !parsed || depends_on_time_zone(*parsed);
+}
+
+bool call_reads(const FunctionCall& call, Reads least) {
+  const std::vector<Expr>& args = call.args;
+  const Reads reads = listed_reads(call.name);
+  switch (reads) {
+    case Reads::ClockForNow:
+      if (args.empty() || is_text_now(args.front())) return least <= Reads::Clock;
+      return least <= reads && !args.front().as<LiteralExpr>();
+    case Reads::ClockForOneArgument:
+      return least <= Reads::Clock && args.size() == 1;
+    case Reads::SessionZoneByPath:
+      return least <= Reads::SessionZone && (args.size() < 2 || may_need_time_zone(args[1]));
+    default:
+      return least <= reads;
+  }
+}
+
 // `@@` also searches texts, where no path is involved.
-bool operator_uses_session_time_zone(const BinaryExpr& expr) {
+bool reads_session_zone(const BinaryExpr& expr) {
   switch (expr.op) {
     case BinOp::JsonPathExistsTz:
     case BinOp::JsonPathMatchTz:
       return true;
     case BinOp::JsonPathExists:
-      return jsonpath_arg_depends_on_time_zone(&*expr.right);
+      return may_need_time_zone(*expr.right);
     case BinOp::JsonPathMatch:
       return may_be(*expr.left, {ValueTag::Json, ValueTag::Jsonb}) && may_be(*expr.right, {ValueTag::Text}) &&
-             jsonpath_arg_depends_on_time_zone(&*expr.right);
+             may_need_time_zone(*expr.right);
     default:
       return false;
   }
@@ -71,27 +99,12 @@ std::optional<std::string_view> refused_in_partial_predicate(const Expr& expr) {
     case ExprKind::Function: {
       const FunctionCall& call = *expr.as<FunctionExpr>()->call;
       if (is_aggregate_function(call.name, call.args.size())) return "aggregates";
-      if (is_volatile_call(call.name, call.args)) return "non-deterministic functions";
+      if (is_volatile(expr)) return "non-deterministic functions";
       return std::nullopt;
     }
     default:
       return std::nullopt;
   }
-}
-
-// A text that is not known yet may turn out to be 'now'.
-bool may_read_clock(const Expr& expr) {
-  const auto* function = expr.as<FunctionExpr>();
-  if (function == nullptr) return false;
-  const FunctionCall& call = *function->call;
-  const bool reads_text = what_it_reads(call.name) == Reads::ClockForNow;
-  return reads_text && (call.args.empty() || call.args[0].kind() != ExprKind::Literal);
-}
-
-// Whether each call may give something else, even for the same row.
-bool changes_with_call(const Expr& expr) {
-  const auto* function = expr.as<FunctionExpr>();
-  return function != nullptr && what_it_reads(function->call->name) == Reads::AnewEachCall;
 }
 
 }  // namespace
@@ -158,57 +171,21 @@ bool expr_has_parameter(const Expr& expr) {
   return any_expr(expr, [](const Expr& node) { return node.kind() == ExprKind::Parameter; });
 }
 
-bool is_volatile_call(std::string_view name, std::span<const Expr> args) {
-  switch (what_it_reads(name)) {
-    case Reads::Nothing:
-    case Reads::SessionZone:
-    case Reads::SessionZoneByPath:
-      return false;
-    case Reads::ClockForOneArgument:
-      return args.size() == 1;
-    case Reads::ClockForNow:
-      return args.empty() || is_text_now(args.front());
-    case Reads::ZoneRules:
-    case Reads::Clock:
-    case Reads::AnewEachCall:
-      break;
-  }
-  return true;
+bool node_reads(const Expr& node, Reads least) {
+  if (const auto* function = node.as<FunctionExpr>()) return call_reads(*function->call, least);
+  const auto* operation = node.as<BinaryExpr>();
+  return operation != nullptr && least <= Reads::SessionZone && reads_session_zone(*operation);
 }
 
-std::optional<Text> find_volatile_call(const Expr& expr) {
-  std::optional<Text> found;
+bool is_volatile(const Expr& node) { return node_reads(node, Reads::ZoneRules); }
+
+const Expr* find_reader(const Expr& expr, Reads least) {
+  const Expr* found = nullptr;
   any_expr(expr, [&](const Expr& node) {
-    const auto* function = node.as<FunctionExpr>();
-    if (function == nullptr || !is_volatile_call(function->call->name, function->call->args)) return false;
-    found = function->call->name;
-    return true;
+    if (node_reads(node, least)) found = &node;
+    return found != nullptr;
   });
   return found;
-}
-
-bool function_uses_session_time_zone(std::string_view name, std::span<const Expr> args) {
-  const Reads reads = what_it_reads(name);
-  if (reads != Reads::SessionZoneByPath) return reads == Reads::SessionZone;
-  return jsonpath_arg_depends_on_time_zone(args.size() < 2 ? nullptr : &args[1]);
-}
-
-// A path that is computed, or that is none, may depend on anything.
-bool jsonpath_arg_depends_on_time_zone(const Expr* path) {
-  while (path != nullptr) {
-    const auto* collate = path->as<CollateExpr>();
-    const auto* cast = path->as<CastExpr>();
-    if (collate != nullptr)
-      path = &*collate->operand;
-    else if (cast != nullptr && cast->data_type.tag == ValueTag::Text)
-      path = &*cast->operand;
-    else
-      break;
-  }
-  const Text* text = path != nullptr ? text_literal(*path) : nullptr;
-  if (text == nullptr) return true;
-  const auto parsed = parse_json_path(*text);
-  return !parsed || depends_on_time_zone(*parsed);
 }
 
 std::optional<DataType> static_type(const Expr& expr) {
@@ -248,23 +225,6 @@ bool gives_boolean(const Expr& expr) {
   }
 }
 
-std::optional<Instability> find_instability(const Expr& expr) {
-  std::optional<Instability> found;
-  any_expr(expr, [&](const Expr& node) {
-    if (const auto* function = node.as<FunctionExpr>()) {
-      const FunctionCall& call = *function->call;
-      if (is_volatile_call(call.name, call.args))
-        found = Instability{call.name};
-      else if (function_uses_session_time_zone(call.name, call.args))
-        found = Instability{};
-    } else if (const auto* operation = node.as<BinaryExpr>()) {
-      if (operator_uses_session_time_zone(*operation)) found = Instability{};
-    }
-    return found.has_value();
-  });
-  return found;
-}
-
 // Only what computes is looked into, so `SUM(a) IS NULL` passes: it fails when it is evaluated.
 std::optional<std::string> check_aggregates_and_windows(const Expr& expr, std::string_view context) {
   const auto* function = expr.as<FunctionExpr>();
@@ -293,11 +253,11 @@ std::optional<std::string> check_aggregates_and_windows(const Expr& expr, std::s
 }
 
 std::optional<std::string> check_volatile_and_time_zone(const Expr& expr, std::string_view context) {
-  const auto instability = find_instability(expr);
-  if (!instability) return std::nullopt;
-  if (instability->volatile_function)
-    return fmt::format("volatile function {}() not allowed in {}", instability->volatile_function->view(),
-                       context);
+  const Expr* const reader = find_reader(expr, Reads::SessionZone);
+  if (reader == nullptr) return std::nullopt;
+  if (is_volatile(*reader))
+    return fmt::format("volatile function {}() not allowed in {}",
+                       reader->as<FunctionExpr>()->call->name.view(), context);
   return fmt::format("session-time-zone-dependent JSON path evaluation not allowed in {}", context);
 }
 
@@ -307,22 +267,16 @@ std::optional<std::string> check_partial_predicate(const Expr& expr) {
     found = refused_in_partial_predicate(node);
     return found.has_value();
   });
-  if (!found) {
-    const auto instability = find_instability(expr);
-    if (!instability) return std::nullopt;
-    found = instability->volatile_function ? "non-deterministic functions"
-                                           : "session-time-zone-dependent JSON path evaluation";
-  }
+  if (!found && find_reader(expr, Reads::SessionZone))
+    found = "session-time-zone-dependent JSON path evaluation";
+  if (!found) return std::nullopt;
   return fmt::format("partial index predicate cannot contain {}", *found);
 }
 
-bool expr_may_read_clock(const Expr& expr) { return any_expr(expr, may_read_clock); }
-
 bool expr_is_constant(const Expr& expr) {
-  return !any_expr(expr, needs_row) && !expr_may_read_clock(expr) && !find_instability(expr);
+  return !any_expr(expr,
+                   [](const Expr& node) { return needs_row(node) || node_reads(node, Reads::ClockForNow); });
 }
-
-bool expr_changes_with_call(const Expr& expr) { return any_expr(expr, changes_with_call); }
 
 bool expr_contains_window_function(const Expr& expr) {
   switch (expr.kind()) {

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "sql/tree/expr.h"
+#include "sql/tree/functions.h"
 
 namespace vorlane {
 
@@ -27,33 +28,19 @@ bool expr_has_parameter(const Expr& expr);
 // Whether the node is a parameter that stands for a column of a row around its query.
 bool is_outer_value(const Expr& expr) noexcept;
 
-// Whether DATE, TIME or DATETIME gets a text that is not known yet, and so may be 'now'.
-bool expr_may_read_clock(const Expr& expr);
-
-// Whether a call may give another value tomorrow for the same arguments.
-bool is_volatile_call(std::string_view name, std::span<const Expr> args);
-// The name of the first such call, subqueries included.
-std::optional<Text> find_volatile_call(const Expr& expr);
-
-// Whether it may give something else each time, even for the same row.
-bool expr_changes_with_call(const Expr& expr);
-
-// Whether a call evaluates a JSON path that needs the time zone of the session.
-bool function_uses_session_time_zone(std::string_view name, std::span<const Expr> args);
-// The same for the path alone; null when the call lacks it.
-bool jsonpath_arg_depends_on_time_zone(const Expr* path);
+// Whether the node itself, a call or an operator, reads this beside its operands, or what changes more often.
+// With `ClockForNow`, whether it may read anything: a text that is not known yet may turn out to be 'now'.
+bool node_reads(const Expr& node, Reads least);
+// Whether the node is a call that may give another value tomorrow for the same arguments.
+bool is_volatile(const Expr& node);
+// The first node that reads this or what changes more often, subqueries included. Null when none does.
+const Expr* find_reader(const Expr& expr, Reads least);
 
 // The type that an expression has whatever its row, where its outermost node tells.
 std::optional<DataType> static_type(const Expr& expr);
 
 // Whether its value is a truth value or NULL, as AND wants it.
 bool gives_boolean(const Expr& expr);
-
-// What makes a value depend on more than its row.
-struct Instability {
-  std::optional<Text> volatile_function;  // none: a JSON path that depends on the session's time zone
-};
-std::optional<Instability> find_instability(const Expr& expr);
 
 // Whether the node itself, not one below it, has a value only beside a row.
 bool needs_row(const Expr& expr);

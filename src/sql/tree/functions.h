@@ -33,16 +33,17 @@ struct Arity {
   constexpr bool admits(size_t count) const noexcept { return count >= least && count <= most; }
 };
 
-// What a result depends on beside the arguments. All but the last stand still while a statement runs.
+// What a result depends on beside the arguments, from what never changes to what changes most often.
 enum class Reads : uint8_t {
   Nothing,
-  SessionZone,        // to evaluate a JSON path
-  SessionZoneByPath,  // where the path, its second argument, needs one
-  ZoneRules,          // which an update of the system may change
-  Clock,
-  ClockForOneArgument,  // instead of the second
-  ClockForNow,          // where its first argument is missing or the text 'now'
+  ClockForNow,  // where its first argument is missing or the text 'now'
+  SessionZone,  // to evaluate a JSON path
+  ZoneRules,    // which an update of the system may change
+  Clock,        // which stands still while a statement runs
   AnewEachCall,
+  // One of those above, as the arguments say. Whoever asks `node_reads` need not know.
+  SessionZoneByPath,    // where the path, its second argument, needs one
+  ClockForOneArgument,  // instead of the second
 };
 
 struct FunctionTraits {

@@ -21,10 +21,10 @@ namespace {
 void check_matview_determinism(const Expr& expr) {
   switch (expr.kind()) {
     case ExprKind::Function:
-      if (const FunctionCall& call = *expr.as<FunctionExpr>()->call; is_volatile_call(call.name, call.args))
-        throw SqlError(
-            SqlError::Unsupported,
-            fmt::format("non-deterministic function '{}' in matview definition", ascii_lower(call.name)));
+      if (is_volatile(expr))
+        throw SqlError(SqlError::Unsupported,
+                       fmt::format("non-deterministic function '{}' in matview definition",
+                                   ascii_lower(expr.as<FunctionExpr>()->call->name)));
       [[fallthrough]];
     case ExprKind::Binary:
     case ExprKind::Unary:

@@ -17,13 +17,13 @@ enum class Side : uint8_t { Neither, Left, Right };
 // The side of which the value depends on a row, and on nothing else.
 Side side_of(const Expr& expr, const JoinStep& step) {
   bool reads_left = false, reads_right = false;
-  const bool reads_slot = any_expr(expr, [&](const Expr& node) {
+  const bool reads_more = any_expr(expr, [&](const Expr& node) {
     const auto* column = node.as<InputRefExpr>();
-    if (column == nullptr) return false;
+    if (column == nullptr) return node_reads(node, Reads::AnewEachCall);
     (step.adds(column->index) ? reads_right : reads_left) = true;
     return column->index >= kFirstInputSlot;
   });
-  if (reads_slot || reads_left == reads_right || expr_changes_with_call(expr)) return Side::Neither;
+  if (reads_more || reads_left == reads_right) return Side::Neither;
   return reads_left ? Side::Left : Side::Right;
 }
 

@@ -52,7 +52,9 @@ std::exception_ptr BatchReader::keep_passing(Batch& batch) {
   return failure;
 }
 
-bool BatchReader::is_volatile() { return split_ != nullptr && find_volatile_call(own_condition()); }
+bool BatchReader::has_volatile_condition() {
+  return split_ != nullptr && any_expr(own_condition(), is_volatile);
+}
 
 const Expr& BatchReader::own_condition() {
   if (!own_condition_) unshare_constants(own_condition_.emplace(read_.condition_of_run(context_)));

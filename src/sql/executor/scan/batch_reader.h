@@ -29,7 +29,7 @@ class BatchReader {
   std::exception_ptr keep_passing(Batch& batch);
 
   // Whether the test may tell the same row something else another time.
-  bool is_volatile();
+  bool has_volatile_condition();
 
  private:
   const Expr& own_condition();

@@ -198,7 +198,7 @@ bool try_parallel_scan(Txn& txn, BatchReader& reader, std::span<const KeyRange> 
   if (ranges.size() > 1 && ranges.size() < std::max(kFewestLeaves, tree.entries / kMostRowsPerRange))
     return false;
   const LeafBorders leaves(txn, tree.root, ranges.front().begin, ranges.back().end);
-  if (leaves.count() < kFewestLeaves || reader.is_volatile()) return false;
+  if (leaves.count() < kFewestLeaves || reader.has_volatile_condition()) return false;
   const std::unique_ptr<ParallelScan, DeleteUnlessForked> scan(
       new ParallelScan(txn, reader, ranges, leaves.cut(leaves.count() / leaves_in_piece(reader.read()))));
   scan->hand_to(sink);

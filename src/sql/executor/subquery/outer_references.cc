@@ -159,7 +159,7 @@ class OuterBinder {
     bind_exprs(expr);
     conditions_ -= is_conditional;
     if (conditions_ == 0 && is_subquery(expr) && is_self_contained_ && outer_reads_ == known_reads &&
-        !find_volatile_call(expr)) {
+        !any_expr(expr, is_volatile)) {
       constants_.resize(known_constants);  // those inside are part of it
       constants_.push_back(&expr);
     }
@@ -351,11 +351,6 @@ class OuterBinder {
 };
 
 }  // namespace
-
-bool is_volatile(const Expr& expr) {
-  const auto* function = expr.as<FunctionExpr>();
-  return function != nullptr && is_volatile_call(function->call->name, function->call->args);
-}
 
 bool OuterReferences::run_constants(const QueryContext& queries) {
   if (!has_constants()) return true;

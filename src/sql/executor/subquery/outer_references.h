@@ -60,9 +60,6 @@ OuterReferences bind_outer_references(const QueryContext& queries, const OuterRo
 // The same for a LATERAL query.
 OuterReferences bind_outer_references(const QueryContext& queries, const OuterRow& row, SelectQuery& query);
 
-// Whether the node itself is a call that may give another value each time.
-bool is_volatile(const Expr& expr);
-
 // The names of a query's columns, without running it. Nothing: it calls a table function that does not tell.
 std::optional<std::vector<std::string>> find_column_names(const QueryContext& queries, SelectQuery query);
 

@@ -71,10 +71,10 @@ Expr SubquerySlots::add_array_slot(Expr subquery, OuterReferences references) {
 InputRefExpr SubquerySlots::add_slot(Expr subquery, OuterReferences references, bool is_array) {
   if (references.has_constants()) lasts_ = std::min(lasts_, Lasts::OneStatement);
   SlotQuery slot{std::move(subquery), std::move(references), is_array};
-  if (find_volatile_call(slot.subquery)) {
+  if (any_expr(slot.subquery, is_volatile)) {
     const Expr* operand = operand_of(slot.subquery);
     slot.is_repeatable = slot.references.empty();
-    slot.varies = !slot.is_repeatable || (operand != nullptr && !is_array && find_volatile_call(*operand));
+    slot.varies = !slot.is_repeatable || (operand != nullptr && !is_array && any_expr(*operand, is_volatile));
   }
   if (Expr* operand = operand_of(slot.subquery))
     bind_names(*operand, row_->columns(), SuppliedRows::of(queries_.context));
