@@ -63,7 +63,7 @@ class RecordedBlock final : public RowStream {
     KeptSize size;
     size.add(result.rows);
     queries_.parts->keep(std::make_shared<KeptBlock>(block_, std::move(result)), size);
-    limit_to_one_run();  // the next one finds the rows
+    limit_to(Lasts::OneRun);  // the next one finds the rows
   }
 
   bool reopen_sources() override { return source_->reopen(); }

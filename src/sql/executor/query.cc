@@ -28,8 +28,7 @@ StreamPtr open_compound(const QueryContext& queries, const CompoundSelect& compo
 StreamPtr open_behind_ctes(const QueryContext& queries, const SelectQuery& query) {
   const auto with_entries = std::make_shared<const QueryContext>(execute_ctes(queries, query));
   StreamPtr stream = open_body(*with_entries, query.body);
-  stream->keep_alive(with_entries);
-  if (!query.ctes.empty()) stream->limit_to_one_run();
+  stream->keep_alive(with_entries, query.ctes.empty() ? Lasts::Always : Lasts::OneRun);
   return stream;
 }
 
@@ -41,7 +40,7 @@ StreamPtr open_query(const QueryContext& queries, const SelectQuery& query) {
   if (!derived) return open_behind_ctes(queries, query);
   const auto kept = std::make_shared<const SelectQuery>(*std::move(derived));
   StreamPtr stream = open_behind_ctes(queries, *kept);
-  stream->keep_alive(kept);
+  stream->keep_alive(kept, Lasts::Always);
   return stream;
 }
 

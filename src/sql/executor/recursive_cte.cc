@@ -70,7 +70,7 @@ class Recursion {
     check_column_count(stream->columns.size());
     if (any_expr(step_,
                  [&](const Expr& expr) { return is_subquery(expr) && count_readers(expr, cte_.name) > 0; }))
-      stream->limit_to_one_run();
+      stream->limit_to(Lasts::OneRun);
     return stream;
   }
 

@@ -13,15 +13,15 @@ class SharedRows final : public RowStream {
   void hand_to(const BatchSink& sink) override { relation_->rows.hand_to(sink); }
 
  private:
+  bool reopen_sources() override { return true; }
+
   const std::shared_ptr<const Relation> relation_;
 };
 
 class MadeRows final : public RowStream {
  public:
   explicit MadeRows(Relation relation)
-      : RowStream(std::move(relation.columns)), rows_(std::move(relation.rows)) {
-    limit_to_one_run();
-  }
+      : RowStream(std::move(relation.columns)), rows_(std::move(relation.rows)) {}
 
   void hand_to(const BatchSink& sink) override { rows_.hand_to(sink); }
   ColumnRows take_rows() override { return std::move(rows_); }

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <utility>
 #include <vector>
 
+#include "sql/planner/lasts.h"
 #include "sql/planner/relation.h"
 
 namespace vorlane {
@@ -27,22 +29,27 @@ class RowStream {
   // Gets ready for another run, with the same columns. Since the last one the values of the rows around the
   // query may have changed, and the rows of a WITH entry that no subquery reads; nothing else may. False: it
   // holds what was good for that run only.
-  bool reopen() { return serves_again_ && reopen_sources(); }
-  void limit_to_one_run() noexcept { serves_again_ = false; }
+  bool reopen() { return lasts_ != Lasts::OneRun && reopen_sources(); }
+  // Says that it holds something which is good for no longer.
+  void limit_to(Lasts lasts) noexcept { lasts_ = std::min(lasts_, lasts); }
 
   // Leaves out rows that the reader does not want, as far as that spares work. To be called before the first
   // run; the order of the others stays. False: it makes all.
   virtual bool narrow(const WantedOutput&) { return false; }
 
-  // For what it refers to and nobody else has.
-  void keep_alive(std::shared_ptr<const void> thing) { kept_alive_.push_back(std::move(thing)); }
+  // For what it refers to and nobody else has, and how long that is good.
+  void keep_alive(std::shared_ptr<const void> thing, Lasts lasts) {
+    kept_alive_.push_back(std::move(thing));
+    limit_to(lasts);
+  }
 
   std::vector<SourceColumn> columns;  // whoever has opened it may rename them
 
  private:
-  virtual bool reopen_sources() { return true; }
+  // What does not say how it gets ready serves one run.
+  virtual bool reopen_sources() { return false; }
 
-  bool serves_again_ = true;
+  Lasts lasts_ = Lasts::Always;
   std::vector<std::shared_ptr<const void>> kept_alive_;
 };
 

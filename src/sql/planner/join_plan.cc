@@ -108,7 +108,7 @@ class JoinPlanner {
     types_.resize(plan_.width, ValueTag::Null);
 
     if (from_item(select_, number).is_lateral() || any_child(source.where, expr_has_parameter))
-      plan_.serves_other_runs = false;
+      plan_.lasts = Lasts::OneRun;
   }
 
   void read_conditions() {
@@ -212,7 +212,7 @@ class JoinPlanner {
     }
     const Expr written = condition;
     fold_constants(condition, context_);
-    plan_.serves_other_runs &= condition == written;
+    if (condition != written) plan_.lasts = Lasts::OneRun;
   }
 
   // In subqueries as well: a name there can mean a column of this block.

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "sql/planner/column_order.h"
+#include "sql/planner/lasts.h"
 #include "sql/planner/source_column.h"
 #include "sql/planner/table_read.h"
 #include "sql/schema/table_schema.h"
@@ -76,7 +77,7 @@ struct JoinPlan {
   // Where LIMIT can end the join: the order in which the first table is read for that. It has no columns
   // without ORDER BY.
   std::optional<ColumnOrder> limited_by;
-  bool serves_other_runs = true;  // it holds no value that a parameter, the clock or an outer row gave
+  Lasts lasts = Lasts::Always;  // OneRun: it holds a value that a parameter, the clock or an outer row gave
 
   // For the rest of the block: the columns that it reads, what its names mean there, what is left of WHERE.
   std::vector<uint32_t> output;

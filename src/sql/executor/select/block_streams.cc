@@ -73,7 +73,7 @@ class TableBlock final : public RowStream {
     if (wanted.by_keys_only && !reads_few_entries(*plan.table)) return false;
     // For other values its rows may come as an index lies.
     if (plan_.table->condition != nullptr && any_expr(*plan_.table->condition, is_outer_value))
-      limit_to_one_run();
+      limit_to(Lasts::OneRun);
     block_.reset();
     with_slots_.reset();
     plan_ = std::move(plan);
@@ -88,16 +88,15 @@ class TableBlock final : public RowStream {
     const ColumnScope& scope = table_scope(table());
     if (plan_.prepared == nullptr)
       return block_.emplace(plan_.table->block, RowEvaluator{queries_.context, scope}).output();
-    with_slots_.emplace(queries_, *plan_.prepared, source_columns(table()), scope);
-    if (!with_slots_->serves_again()) limit_to_one_run();
-    return with_slots_->output();
+    limit_to(plan_.prepared->lasts);
+    return with_slots_.emplace(queries_, *plan_.prepared, source_columns(table()), scope).output();
   }
 
   SelectPlan plan_for(SelectStmt narrower, RowOrder order) {
     if (plan_.prepared != nullptr)
       return plan_with_slots(queries_, plan_.prepared->with_block(std::move(narrower)), table(), order);
     const auto kept = std::make_shared<const SelectStmt>(std::move(narrower));
-    keep_alive(kept);
+    keep_alive(kept, Lasts::Always);
     return {std::make_shared<const TableSelect>(table(), *kept, SuppliedRows::of(queries_.context), order)};
   }
 
@@ -107,6 +106,8 @@ class TableBlock final : public RowStream {
                                : UINT64_MAX;
     return estimate_read(queries_.txn, plan.read, queries_.context, limit) <= kFewEntries;
   }
+
+  bool reopen_sources() override { return true; }
 
   const QueryContext& queries_;
   SelectPlan plan_;
@@ -119,8 +120,8 @@ StreamPtr open_with_subqueries(const QueryContext& queries, const SelectStmt& se
   auto prepared = std::make_shared<const PreparedSelect>(queries, select, table_scope(table));
   if (prepared->slots.empty()) {
     StreamPtr stream = select_over_table(queries, prepared->select, table, order);
-    if (prepared->lasts == Lasts::OneRun) stream->limit_to_one_run();
-    stream->keep_alive(std::move(prepared));
+    const Lasts lasts = prepared->lasts;
+    stream->keep_alive(std::move(prepared), lasts);
     return stream;
   }
   // Only running them tells the columns of WITH entries.
@@ -152,7 +153,7 @@ class JoinBlock final : public RowStream {
     if (!narrower) return false;
     const auto kept = std::make_shared<const SelectStmt>(*std::move(narrower));
     if (!join_->narrow(*kept, wanted)) return false;
-    keep_alive(kept);
+    keep_alive(kept, Lasts::Always);
     select_ = &*kept;
     block_.reset();
     with_slots_.reset();
@@ -164,7 +165,7 @@ class JoinBlock final : public RowStream {
  private:
   const std::vector<SourceColumn>& open_block() {
     join_plan_ = join_->plan();
-    if (!join_plan_->serves_other_runs) limit_to_one_run();
+    limit_to(join_plan_->lasts);
     sides_.emplace(queries_, *select_, join_plan_, has_kept_plan() ? queries_.parts : nullptr);
     return contains_subquery(*select_) ? prepare_subqueries() : bind_block();
   }
@@ -174,16 +175,15 @@ class JoinBlock final : public RowStream {
   const std::vector<SourceColumn>& bind_block() {
     if (!has_kept_plan()) {
       plan_ = std::make_shared<const JoinSelect>(*select_, join_plan_, SuppliedRows::of(queries_.context));
-      if (join_plan_->serves_other_runs) keep_plan(queries_, *select_, {.join = plan_});
+      if (join_plan_->lasts == Lasts::Always) keep_plan(queries_, *select_, {.join = plan_});
     }
     return block_.emplace(plan_->block, RowEvaluator{queries_.context, join_plan_->scope}).output();
   }
 
   const std::vector<SourceColumn>& prepare_subqueries() {
     prepared_.emplace(queries_, behind_join(*select_, *join_plan_), join_plan_->scope);
-    with_slots_.emplace(queries_, *prepared_, join_plan_->columns, join_plan_->scope);
-    if (!with_slots_->serves_again()) limit_to_one_run();
-    return with_slots_->output();
+    limit_to(prepared_->lasts);
+    return with_slots_.emplace(queries_, *prepared_, join_plan_->columns, join_plan_->scope).output();
   }
 
   bool reopen_sources() override {
@@ -214,11 +214,11 @@ class StreamBlock final : public RowStream {
       prepared_.emplace(queries, select, scope_);
       whole_ = prepared_->with_whole_where();
       columns = with_slots_.emplace(queries, *prepared_, source_->columns, scope_).output();
-      if (!with_slots_->serves_again()) limit_to_one_run();
+      limit_to(prepared_->lasts);
     }
     // The source hears the present values of OLD and NEW.
     const auto is_supplied = [&](const Expr& expr) { return SuppliedRows::of(context_).have(expr); };
-    if (context_.trigger_rows != nullptr && any_expr(select, is_supplied)) limit_to_one_run();
+    if (context_.trigger_rows != nullptr && any_expr(select, is_supplied)) limit_to(Lasts::OneRun);
   }
 
   void hand_to(const BatchSink& sink) override {
@@ -277,10 +277,9 @@ StreamPtr select_over_table(const QueryContext& queries, const SelectStmt& selec
 StreamPtr select_over_joins(const QueryContext& queries, const SelectStmt& select) {
   if (!any_child(select, expr_has_subquery)) return std::make_unique<JoinBlock>(queries, select);
   const auto with_results = std::make_shared<SelectStmt>(select);
-  const bool results_last = run_constant_subqueries(queries, *with_results);
+  const Lasts lasts = run_constant_subqueries(queries, *with_results);
   StreamPtr stream = std::make_unique<JoinBlock>(queries, *with_results);
-  stream->keep_alive(with_results);
-  if (!results_last) stream->limit_to_one_run();
+  stream->keep_alive(with_results, lasts);
   return stream;
 }
 

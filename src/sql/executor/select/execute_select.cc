@@ -31,9 +31,8 @@ StreamPtr select_over_stored_rows(const QueryContext& queries, const SelectStmt&
   if (!merged) return nullptr;
   const auto kept = std::make_shared<const SelectStmt>(*std::move(merged));
   StreamPtr stream = select_over_table(queries, *kept, *source->table, source->order);
-  stream->keep_alive(kept);
   // Other values may lead the filter to an index with another order.
-  if (any_expr(*source->filter, is_outer_value)) stream->limit_to_one_run();
+  stream->keep_alive(kept, any_expr(*source->filter, is_outer_value) ? Lasts::OneRun : Lasts::Always);
   return stream;
 }
 

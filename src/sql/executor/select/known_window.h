@@ -22,8 +22,7 @@ StreamPtr open_with_known_window(const QueryContext& queries, const Query& query
   for (std::optional<Expr>* count : {&known->limit, &known->offset})
     if (*count) *count = evaluate_subqueries(queries, *std::move(*count));
   StreamPtr stream = open(queries, *known);
-  stream->keep_alive(known);
-  stream->limit_to_one_run();
+  stream->keep_alive(known, Lasts::OneRun);
   return stream;
 }
 

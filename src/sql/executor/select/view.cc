@@ -45,7 +45,7 @@ StreamPtr open_view(const QueryContext& queries, const ViewDef& view) {
   const auto inside = std::make_shared<const ViewContext>(queries);
   if (inside->is_too_deep()) throw SqlError(SqlError::CircularViewReference, view.name);
   StreamPtr stream = open_query(inside->queries(), parsed_query(view));
-  stream->keep_alive(inside);
+  stream->keep_alive(inside, Lasts::Always);
   const size_t named = std::min(view.columns.size(), stream->columns.size());
   for (size_t i = 0; i < named; ++i) stream->columns[i].name = view.columns[i];
   return stream;

@@ -352,15 +352,15 @@ class OuterBinder {
 
 }  // namespace
 
-bool OuterReferences::run_constants(const QueryContext& queries) {
-  if (!has_constants()) return true;
-  bool are_lasting = true;
+Lasts OuterReferences::run_constants(const QueryContext& queries) {
+  if (!has_constants()) return Lasts::Always;
+  Lasts lasts = Lasts::OneStatement;
   for (Expr* constant : std::exchange(constants_, {})) {
-    are_lasting &= !any_expr(subquery_of(*constant), is_outer_value);
+    if (any_expr(subquery_of(*constant), is_outer_value)) lasts = Lasts::OneRun;
     limit_rows(*constant);
     *constant = run_subquery(queries, *constant);
   }
-  return are_lasting;
+  return lasts;
 }
 
 uint32_t OuterReferences::add_column(uint32_t position) {
@@ -398,7 +398,7 @@ Names find_column_names(const QueryContext& queries, SelectQuery query) {
   return OuterBinder(queries, nullptr).bind(query);
 }
 
-bool run_constant_subqueries(const QueryContext& queries, SelectStmt& block) {
+Lasts run_constant_subqueries(const QueryContext& queries, SelectStmt& block) {
   const ColumnScope no_columns;
   const OuterRow no_row(no_columns, "", "");
   OuterBinder binder(queries, &no_row, OuterBinder::Runs::One);

@@ -9,6 +9,7 @@
 
 #include "sql/executor/query_context.h"
 #include "sql/executor/subquery/outer_row.h"
+#include "sql/planner/lasts.h"
 #include "sql/tree/query.h"
 #include "sql/value/value.h"
 
@@ -39,11 +40,10 @@ class OuterReferences {
   void assign(std::span<const Value> values, Row& parameters) const;
 
   // Some subqueries inside the query read nothing around themselves, so that one run is enough for all rows.
-  // This runs them, if they have not, and leaves their results in their place. False: a result holds only for
-  // the present rows further out.
+  // This runs them, if they have not, leaves their results in their place, and says how long these are good.
   void set_constants(std::vector<Expr*> constants) { constants_ = std::move(constants); }
   bool has_constants() const noexcept { return !constants_.empty(); }
-  bool run_constants(const QueryContext& queries);
+  Lasts run_constants(const QueryContext& queries);
 
  private:
   size_t known_parameters_ = 0;
@@ -64,8 +64,8 @@ OuterReferences bind_outer_references(const QueryContext& queries, const OuterRo
 std::optional<std::vector<std::string>> find_column_names(const QueryContext& queries, SelectQuery query);
 
 // Runs those subqueries of a block that read nothing around themselves, and leaves their results in their
-// place, so that the plan for the block can use them. Those that CASE or COALESCE may not ask for stay.
-// False: a result holds only for the present rows around the block.
-bool run_constant_subqueries(const QueryContext& queries, SelectStmt& block);
+// place, so that the plan for the block can use them. Those that CASE or COALESCE may not ask for stay. Says
+// how long the results are good.
+Lasts run_constant_subqueries(const QueryContext& queries, SelectStmt& block);
 
 }  // namespace vorlane

@@ -48,8 +48,6 @@ class BlockWithSlots {
                  const std::vector<SourceColumn>& columns, const ColumnScope& scope);
 
   const std::vector<SourceColumn>& output() const noexcept { return block_.output(); }
-  // Whether what its subqueries have given holds for other rows around the block.
-  bool serves_again() const noexcept { return prepared_.lasts != Lasts::OneRun; }
 
   // Of the rows of the source,
   void run(const BatchProducer& produce, const BatchSink& sink);

@@ -73,8 +73,8 @@ InputRefExpr SubquerySlots::add_slot(Expr subquery, OuterReferences references, 
   SlotQuery slot{std::move(subquery), std::move(references), is_array};
   if (any_expr(slot.subquery, is_volatile)) {
     const Expr* operand = operand_of(slot.subquery);
-    slot.is_repeatable = slot.references.empty();
-    slot.varies = !slot.is_repeatable || (operand != nullptr && !is_array && any_expr(*operand, is_volatile));
+    slot.keeps_results = slot.references.empty();
+    slot.varies = !slot.keeps_results || (operand != nullptr && !is_array && any_expr(*operand, is_volatile));
   }
   if (Expr* operand = operand_of(slot.subquery))
     bind_names(*operand, row_->columns(), SuppliedRows::of(queries_.context));
@@ -135,7 +135,7 @@ Value SubquerySlots::input_slot(uint32_t index, const EvalContext& context) {
 
 Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
   slot.query->references.read(context.row, queries_.context, slot.values);
-  if (!slot.query->is_repeatable) return eval_expr(run(slot), context);
+  if (!slot.query->keeps_results) return eval_expr(run(slot), context);
   if (slot.results.size() >= kMostResults) slot.results.clear();
   std::optional<Expr>* const place = slot.results.place_of(slot.values);
   if (place == nullptr) return eval_expr(run(slot), context);
@@ -157,7 +157,7 @@ void SubquerySlots::work_ahead(const Batch& batch) {
   const uint64_t earlier_rows = std::exchange(rows_, rows_ + batch.rows.size());
   if (batch.rows.size() < kFewestRowsAhead) return;
   for (const auto& slot : slots_)
-    if (slot->asked >= earlier_rows && slot->query->is_repeatable &&
+    if (slot->asked >= earlier_rows && slot->query->keeps_results &&
         slot->query->subquery.as<ScalarSubqueryExpr>() && slot->plan != nullptr &&
         slot->plan->can_group_runs())
       run_ahead(*slot, batch);

@@ -12,6 +12,7 @@
 #include "sql/executor/subquery/outer_references.h"
 #include "sql/executor/subquery/outer_row.h"
 #include "sql/executor/subquery/subquery_plan.h"
+#include "sql/planner/lasts.h"
 
 namespace vorlane {
 
@@ -21,17 +22,10 @@ struct SlotQuery {
   Expr subquery;  // the node, with its operand if it has one
   OuterReferences references;
   bool is_array;              // the result is what the subquery gives, as an array
-  bool is_repeatable = true;  // the same values give the same result of the subquery
+  bool keeps_results = true;  // by what the references have read: the same gives the same
   bool varies = false;        // the same row may give another value
 };
 using SlotQueries = std::vector<std::shared_ptr<SlotQuery>>;
-
-// For how long what was made of some expressions is good, from the shortest to the longest.
-enum class Lasts : uint8_t {
-  OneRun,        // for the present rows around the query
-  OneStatement,  // it has results of subqueries
-  Always,        // under the same definitions
-};
 
 // The subqueries of the expressions that one step of a statement evaluates for its rows. To run each for each
 // row would take forever, and mostly there is no need:
