@@ -17,20 +17,27 @@ std::shared_ptr<const AnnIndex> GraphOnDemand::index() const {
   return index_;
 }
 
-void GraphOnDemand::note_search(const AnnSearch& search, std::chrono::steady_clock::time_point build_until) {
+std::vector<Neighbour> GraphOnDemand::search(std::span<const float> query, const AnnSearch& how) {
+  const Clock::time_point start = Clock::now();
   const std::shared_ptr<const AnnIndex> searched = index();
-  if (searched->graph() != nullptr || !searched->would_use_graph(search)) return;
-  // Not as a job of the pool: there a step would have one core instead of all.
-  if (++searches_ < kSearchesBeforeGraph || is_inside_parallel_for()) return;
-  const std::unique_lock lock(build_mutex_, std::try_to_lock);
-  if (!lock) return;
-  while (build_step() && std::chrono::steady_clock::now() < build_until) poll_cancel(search.cancel);
+  std::vector<Neighbour> found = searched->search(query, how);
+  if (searched->graph() == nullptr && searched->would_use_graph(how) && ++searches_ >= kSearchesBeforeGraph)
+    build_for(Clock::now() - start, how.cancel);
+  return found;
 }
 
 std::shared_ptr<const AnnIndex> GraphOnDemand::complete(const CancelFlag* cancel) {
   const auto lock = lock_or_cancel(build_mutex_, cancel);
   while (build_step()) poll_cancel(cancel);
   return index();
+}
+
+// Not as a job of the pool: there a step would have one core instead of all.
+void GraphOnDemand::build_for(Clock::duration time, const CancelFlag* cancel) {
+  if (is_inside_parallel_for()) return;
+  const std::unique_lock lock(build_mutex_, std::try_to_lock);
+  const Clock::time_point end = Clock::now() + time;
+  while (lock && build_step() && Clock::now() < end) poll_cancel(cancel);
 }
 
 // With build_mutex_ held. False when there is no step left. A step that fails takes the build with it.

@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <vector>
 
 #include "ann/index.h"
 
@@ -15,10 +16,10 @@ class GraphBuild;
 
 // An index that gets its graph when that pays. Among 100,000 vectors an exact search takes milliseconds, one
 // through the graph a tenth of that, but to build it takes many seconds. So the first hundred searches that
-// would have used it only count, and those that follow build it a step at a time, each for as long as its
-// caller grants.
+// would have used it only count, and each of those that follow goes on building it for as long as it took
+// itself. Nobody waits for a graph, and who asks seldom never pays for it.
 //
-// Any thread may search and note it, and never waits for the steps of another.
+// Any thread may search it, and never waits for the steps of another.
 class GraphOnDemand {
  public:
   static constexpr uint64_t kSearchesBeforeGraph = 100;
@@ -29,8 +30,8 @@ class GraphOnDemand {
   // As it is now, with the graph or without.
   std::shared_ptr<const AnnIndex> index() const;
 
-  // For each search of this kind in an index that had no graph.
-  void note_search(const AnnSearch& search, std::chrono::steady_clock::time_point build_until);
+  // See `AnnIndex`.
+  std::vector<Neighbour> search(std::span<const float> query, const AnnSearch& how);
 
   // Builds what is missing of the graph.
   std::shared_ptr<const AnnIndex> complete(const CancelFlag* cancel);
@@ -39,6 +40,9 @@ class GraphOnDemand {
   void wipe(std::span<const int64_t> rows);
 
  private:
+  using Clock = std::chrono::steady_clock;
+
+  void build_for(Clock::duration time, const CancelFlag* cancel);
   bool build_step();
 
   mutable std::mutex index_mutex_;

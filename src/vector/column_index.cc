@@ -34,10 +34,8 @@ bool is_nearer(const Neighbour& a, const Neighbour& b) noexcept {
 
 }  // namespace
 
-ColumnIndex::Layer::Layer(std::shared_ptr<const VectorSet> vectors)
-    : set(std::move(vectors)), index(set->index()) {}
-
 void ColumnIndex::Layer::hide(std::span<const int64_t> rows) {
+  const std::shared_ptr<const AnnIndex> index = set->index();
   std::vector<int64_t> own;
   std::ranges::copy_if(rows, std::back_inserter(own),
                        [&](int64_t row) { return index->points().find(row).has_value(); });
@@ -51,7 +49,7 @@ ColumnIndex::ColumnIndex(RowVectors all, Metric metric, const CancelFlag* cancel
 
 ColumnIndex::ColumnIndex(std::shared_ptr<const VectorSet> vectors, std::vector<int64_t> without_vector)
     : metric_(vectors->index()->metric()),
-      layers_{Layer(std::move(vectors))},
+      layers_{{std::move(vectors)}},
       without_vector_(std::move(without_vector)) {}
 
 ColumnIndex ColumnIndex::with_changes(std::span<const int64_t> changed, RowVectors rows,
@@ -70,7 +68,7 @@ ColumnIndex ColumnIndex::with_changes(std::span<const int64_t> changed, RowVecto
 
 void ColumnIndex::add_layer(CodedRows rows, const CancelFlag* cancel) {
   if (!rows.rows.ids.empty())
-    layers_.emplace_back(std::make_shared<const VectorSet>(std::move(rows), metric_, cancel));
+    layers_.push_back({std::make_shared<const VectorSet>(std::move(rows), metric_, cancel)});
 }
 
 // The number of layers when all may stay as they are.
@@ -86,13 +84,13 @@ size_t ColumnIndex::first_layer_to_merge() const {
 void ColumnIndex::merge_layers(size_t first, const CancelFlag* cancel) {
   const auto layers = std::span(layers_).subspan(first);
   if (layers.empty()) return;
-  CodedRows merged(layers.front().index->dim(), layers.front().set->dictionaries().size());
+  CodedRows merged(layers.front().set->index()->dim(), layers.front().set->dictionaries().size());
   size_t count = 0;
   for (const Layer& layer : layers) count += layer.size();
   merged.rows.reserve(count);
   for (const Layer& layer : layers) {
     const size_t before = merged.rows.ids.size();
-    layer.index->copy_rows_to(merged.rows, layer.hidden);
+    layer.set->index()->copy_rows_to(merged.rows, layer.hidden);
     merged.recode(before, layer.set->dictionaries());
   }
   layers_.erase(layers_.begin() + static_cast<ptrdiff_t>(first), layers_.end());
@@ -117,7 +115,8 @@ size_t ColumnIndex::size() const noexcept {
 std::optional<int64_t> ColumnIndex::largest_id() const {
   std::optional<int64_t> largest;
   for (const Layer& layer : layers_) {
-    const Points& points = layer.index->points();
+    const std::shared_ptr<const AnnIndex> index = layer.set->index();
+    const Points& points = index->points();
     const auto id_of = [&](uint32_t point) { return points.ids[point]; };
     const auto last = std::find_if(points.by_id.rbegin(), points.by_id.rend(), [&](uint32_t point) {
       return id_of(point) >= 0 && !std::ranges::binary_search(layer.hidden, id_of(point));

@@ -12,8 +12,16 @@ namespace vorlane {
 
 // An indexed column in one state of its table. It never changes, and any thread may search it.
 //
-// The vectors lie in layers, which states share: first a large one, then ever smaller ones with the rows that
-// have changed since. No row is seen in more than one.
+// Each commit that changes a vector makes a new state, while others still search the old one. A million
+// vectors are too many to be copied for that, so the states share them, in layers:
+//
+//   the column is read       1,000,000
+//   2 rows change            1,000,000 without these two, and 2
+//   100 rows are added       1,000,000 and 102: a layer that is small beside those behind it joins them
+//   3 more                   1,000,000, 102 and 3
+//   20,001 rows differ       one layer again
+//
+// No row is seen in more than one of them.
 class ColumnIndex {
  public:
   // When more rows have changed, all layers become one. So many are searched without a graph anyway.
@@ -41,14 +49,11 @@ class ColumnIndex {
 
  private:
   struct Layer {
-    explicit Layer(std::shared_ptr<const VectorSet> vectors);
-
     void hide(std::span<const int64_t> rows);
-    size_t size() const noexcept { return index->size() - hidden.size(); }
+    size_t size() const noexcept { return set->index()->size() - hidden.size(); }
 
     std::shared_ptr<const VectorSet> set;
-    std::shared_ptr<const AnnIndex> index;  // of the set, be it without its graph
-    std::vector<int64_t> hidden;            // ascending: its rows that have changed since
+    std::vector<int64_t> hidden;  // ascending: its rows that have changed since
   };
 
   void add_layer(CodedRows rows, const CancelFlag* cancel);

@@ -1,6 +1,5 @@
 #include "vector/vector_set.h"
 
-#include <chrono>
 #include <utility>
 
 namespace vorlane {
@@ -25,17 +24,9 @@ VectorSet::VectorSet(CodedRows rows, Metric metric, const CancelFlag* cancel)
     : VectorSet(AnnIndex::make(std::move(rows.rows), metric, cancel), std::move(rows.dictionaries)) {}
 
 std::vector<Neighbour> VectorSet::search(const ColumnSearch& search, std::span<const int64_t> hidden) const {
-  using Clock = std::chrono::steady_clock;
-  const Clock::time_point start = Clock::now();
-  const std::shared_ptr<const AnnIndex> searched = index();
-  const AnnSearch how{
-      .k = search.k, .filter = encode(search.filters), .hidden = hidden, .cancel = search.cancel};
-  std::vector<Neighbour> found = searched->search(search.query, how);
-  if (searched->graph() == nullptr) {
-    const Clock::time_point end = Clock::now();
-    graph_->note_search(how, end + (end - start));
-  }
-  return found;
+  return graph_->search(
+      search.query,
+      {.k = search.k, .filter = encode(search.filters), .hidden = hidden, .cancel = search.cancel});
 }
 
 AttrFilter VectorSet::encode(std::span<const ColumnFilter> filters) const {

@@ -24,9 +24,7 @@ struct ColumnSearch {
   const CancelFlag* cancel = nullptr;
 };
 
-// A fixed set of rows of an indexed column, to be searched by any thread. Once a graph pays, each search goes
-// on building it for as long as it took itself. So nobody waits for one, and who asks seldom never pays for
-// it.
+// A fixed set of rows of an indexed column, to be searched by any thread.
 class VectorSet {
  public:
   VectorSet(std::shared_ptr<AnnIndex> index, std::vector<Dictionary> dictionaries);

@@ -1,7 +1,6 @@
 #include "mem/opened/opened_atoms.h"
 
 #include <algorithm>
-#include <chrono>
 #include <utility>
 
 #include "ann/error.h"
@@ -26,7 +25,7 @@ void build_index(Build build) {
   }
 }
 
-std::vector<Neighbour> search_index(const AnnIndex& index, std::span<const float> vector,
+std::vector<Neighbour> search_index(GraphOnDemand& index, std::span<const float> vector,
                                     const AnnSearch& how) {
   try {
     return index.search(vector, how);
@@ -182,12 +181,8 @@ void OpenedAtoms::find_nearest(const AtomSearch& search, uint64_t count, std::ve
   }
   if (hidden.size() == atoms_.size()) return;
   for (const Neighbour neighbour :
-       search_index(*graph_->index(), search.vector, {.k = count, .hidden = hidden, .cancel = search.cancel}))
+       search_index(*graph_, search.vector, {.k = count, .hidden = hidden, .cancel = search.cancel}))
     found.push_back({this, neighbour.row, neighbour.distance});
-}
-
-void OpenedAtoms::note_neighbour_search(uint64_t count, const CancelFlag* cancel) const {
-  graph_->note_search({.k = count, .cancel = cancel}, std::chrono::steady_clock::time_point::max());
 }
 
 }  // namespace vorlane

@@ -48,9 +48,6 @@ class OpenedAtoms {
   // Adds, in any order, atoms among which are the `count` nearest.
   void find_nearest(const AtomSearch& search, uint64_t count, std::vector<Found>& found) const;
 
-  // After enough searches for so few neighbours that a graph would serve them, builds one.
-  void note_neighbour_search(uint64_t count, const CancelFlag* cancel) const;
-
  private:
   struct Atom {
     int64_t id;

@@ -89,23 +89,14 @@ OpenedRegion::OpenedRegion(const RegionRead& read)
     : table_(read.atom_table_state()),
       source_{.generation = generation_of(read)},
       untried_segment_(read_segment_binding(read.connection(), read.region().id)) {
-  const std::vector<int64_t> ids = ids_to_scan(read);
-  auto layer = std::make_unique<OpenedAtoms>(read.region().model, ids.size());
-  scan_sealed_atoms(read, ids, [&](StoredAtom& atom) {
-    if (!atom.is_erased()) layer->add(atom);
-  });
-  add_layer(std::move(layer), read.cancel());
+  read_layer(read, ids_to_scan(read));
 }
 
 OpenedRegion::~OpenedRegion() = default;
 
 // Each step leaves it sound: what a failure leaves undone, a later reader does.
 void OpenedRegion::catch_up(const RegionRead& read) {
-  auto layer = std::make_unique<OpenedAtoms>(read.region().model, unread_.size());
-  scan_sealed_atoms(read, unread_, [&](StoredAtom& atom) {
-    if (!atom.is_erased()) layer->add(atom);
-  });
-  add_layer(std::move(layer), read.cancel());
+  read_layer(read, unread_);
   unread_ = {};
   merge_layers(read);
   if (!std::exchange(is_revised_, false)) return;
@@ -113,9 +104,13 @@ void OpenedRegion::catch_up(const RegionRead& read) {
   untried_segment_.reset();
 }
 
-void OpenedRegion::add_layer(std::unique_ptr<OpenedAtoms> layer, const CancelFlag* cancel) {
+void OpenedRegion::read_layer(const RegionRead& read, std::span<const int64_t> atom_ids) {
+  auto layer = std::make_unique<OpenedAtoms>(read.region().model, atom_ids.size());
+  scan_sealed_atoms(read, atom_ids, [&](StoredAtom& atom) {
+    if (!atom.is_erased()) layer->add(atom);
+  });
   if (layer->size() == 0) return;
-  layer->make_index(cancel);
+  layer->make_index(read.cancel());
   layers_.push_back(std::move(layer));
 }
 
@@ -161,10 +156,6 @@ std::vector<int64_t> OpenedRegion::live_among(std::span<const int64_t> ids, int6
     return std::ranges::none_of(layers_, [&](const auto& layer) { return layer->is_live(id, now); });
   });
   return live;
-}
-
-void OpenedRegion::note_neighbour_search(uint64_t count, const CancelFlag* cancel) const {
-  for (const auto& layer : layers_) layer->note_neighbour_search(count, cancel);
 }
 
 void OpenedRegion::table_changed(TreeState before, TreeState after, std::span<const int64_t> atom_ids) {

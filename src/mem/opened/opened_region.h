@@ -50,14 +50,13 @@ class OpenedRegion final : public RegionAnnState, public SearchableAtoms {
 
   std::vector<RecallCandidate> nearest(const AtomSearch& search, uint64_t count) const override;
   std::vector<int64_t> live_among(std::span<const int64_t> ids, int64_t now) const override;
-  void note_neighbour_search(uint64_t count, const CancelFlag* cancel) const;  // see OpenedAtoms
 
   void table_changed(TreeState before, TreeState after, std::span<const int64_t> atom_ids) override;
   void atoms_erased(std::span<const int64_t> atom_ids) override;
 
  private:
   void catch_up(const RegionRead& read);
-  void add_layer(std::unique_ptr<OpenedAtoms> layer, const CancelFlag* cancel);
+  void read_layer(const RegionRead& read, std::span<const int64_t> atom_ids);
   void merge_layers(const RegionRead& read);
   uint64_t memory_size() const noexcept;
 

@@ -76,23 +76,23 @@ std::vector<RecallCandidate> find_candidates(const RegionView& view, const Searc
   return candidates;
 }
 
+std::vector<RecallCandidate> find_candidates(const RegionRead& read, const AtomSearch& search,
+                                             uint64_t limit) {
+  if (!read.region().encrypted()) return find_candidates(read, PlaintextAtoms(read), search, limit);
+  return find_candidates(read, *OpenedRegion::of(read), search, limit);
+}
+
 }  // namespace
 
 std::vector<RecallCandidate> recall_candidates(const RegionRead& read, const RecallQuery& query,
                                                std::span<const float> vector, int64_t now) {
-  const AtomSearch search{query, vector, now, read.cancel()};
   const uint64_t pool = std::max(saturating_product(query.k, kPoolPerHit), kSmallestPool);
-  if (!read.region().encrypted()) return find_candidates(read, PlaintextAtoms(read), search, pool);
-  return find_candidates(read, *OpenedRegion::of(read), search, pool);
+  return find_candidates(read, {query, vector, now, read.cancel()}, pool);
 }
 
 std::vector<RecallCandidate> similarity_candidates(const RegionRead& read, const RecallQuery& query,
                                                    std::span<const float> vector) {
-  const AtomSearch search{query, vector, wall_clock_micros(), read.cancel()};
-  if (!read.region().encrypted()) return find_candidates(read, PlaintextAtoms(read), search, query.k);
-  const std::shared_ptr<const OpenedRegion> opened = OpenedRegion::of(read);
-  opened->note_neighbour_search(query.k, read.cancel());
-  return find_candidates(read, *opened, search, query.k);
+  return find_candidates(read, {query, vector, wall_clock_micros(), read.cancel()}, query.k);
 }
 
 }  // namespace vorlane

@@ -19,8 +19,7 @@ class RegionRead;
 std::vector<RecallCandidate> recall_candidates(const RegionRead& read, const RecallQuery& query,
                                                std::span<const float> vector, int64_t now);
 
-// `k` atoms, for whoever wants a few neighbours of each of many atoms: from some such searches on, a large
-// region gets a graph that leads them.
+// `k` atoms. Where many ask for so few of a large region, it gets a graph that leads them.
 std::vector<RecallCandidate> similarity_candidates(const RegionRead& read, const RecallQuery& query,
                                                    std::span<const float> vector);
 

@@ -250,11 +250,11 @@ TEST_F(OpenedRegionTest, ALargeRegionGetsAGraph) {
   EXPECT_GT(manifest.chunk_count, 1U);
 
   const RegionHandle region = notes();
-  for (int i = 0; i < 120; ++i) {
-    if (i == 110) forget(engine(), "notes", {{2}});
+  for (int i = 0; i < 480; ++i) {
+    if (i == 470) forget(engine(), "notes", {{2}});
     const auto found = similarity_candidates(RegionRead(*database_, *region), {.k = 1}, turned(19));
-    ASSERT_EQ(found.at(0).id, i < 110 ? 2 : 1);
-    EXPECT_EQ(status(), i < 110 ? "loaded" : "built");
+    ASSERT_EQ(found.at(0).id, i < 470 ? 2 : 1);
+    EXPECT_EQ(status(), i < 470 ? "loaded" : "built");
   }
 }
 
