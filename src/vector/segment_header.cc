@@ -2,8 +2,11 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/bytes.h"
 #include "sql/value/sql_error.h"
+#include "sql/value/take_bytes.h"
 
 namespace vorlane {
 namespace {
@@ -15,35 +18,20 @@ void require(bool holds, std::string_view otherwise) {
   if (!holds) throw invalid_value(fmt::format("ANN segment header: {}", otherwise));
 }
 
-// The fields of a record that may end anywhere.
-class Fields {
- public:
-  explicit Fields(std::string_view bytes) noexcept : in_(bytes) {}
+constexpr const char* kTruncated = "ANN segment header: truncated";
 
-  size_t left() const noexcept { return in_.rest().size(); }
+template <std::integral T>
+T take(std::string_view& record) {
+  return take_number<T>(record, kTruncated);
+}
 
-  std::string_view take(uint64_t size) {
-    require(size <= left(), "truncated");
-    return in_.take(size);
-  }
-  template <std::integral T>
-  T take() {
-    return load_le<T>(take(sizeof(T)).data());
-  }
-  template <class... T>
-  void fill(T&... fields) {
-    (fill_one(fields), ...);
-  }
-
- private:
-  template <std::integral T>
-  void fill_one(T& number) {
-    number = take<T>();
-  }
-  void fill_one(SegmentDigest& digest) { ByteReader(take(digest.size())).take(digest); }
-
-  ByteReader in_;
-};
+template <std::integral T>
+void take(std::string_view& record, T& number) {
+  number = take<T>(record);
+}
+void take(std::string_view& record, SegmentDigest& digest) {
+  std::ranges::copy(take_bytes(record, digest.size(), kTruncated), digest.begin());
+}
 
 void put(std::string& record, const SegmentDigest& digest) { record += view(digest); }
 
@@ -60,14 +48,15 @@ std::string_view open_record(std::string_view record) {
   return fields;
 }
 
-Dictionary take_dictionary(Fields& in) {
+Dictionary take_dictionary(std::string_view& record) {
   constexpr size_t kSmallestEntry = sizeof(uint64_t) + sizeof(uint32_t);
-  const auto count = in.take<uint64_t>();
-  require(count <= in.left() / kSmallestEntry, "dictionary entry count exceeds the header");
+  const auto count = take<uint64_t>(record);
+  require(count <= record.size() / kSmallestEntry, "dictionary entry count exceeds the header");
   Dictionary dictionary;
   for (uint64_t code = 0; code < count; ++code) {
-    dictionary.code_of(in.take(in.take<uint64_t>()));
-    require(in.take<uint32_t>() == code, "dictionary codes are not canonical");
+    const auto size = take<uint64_t>(record);
+    dictionary.code_of(take_bytes(record, size, kTruncated));
+    require(take<uint32_t>(record) == code, "dictionary codes are not canonical");
   }
   require(dictionary.values().size() == count, "dictionary contains duplicate keys");
   return dictionary;
@@ -85,22 +74,24 @@ void put_dictionary(std::string& record, const Dictionary& dictionary) {
 }  // namespace
 
 SegmentHeader SegmentHeader::parse(std::string_view record) {
-  Fields in(open_record(record));
-  require(in.take(kMagic.size()) == kMagic, "bad magic");
+  record = open_record(record);
+  require(take_bytes(record, kMagic.size(), kTruncated) == kMagic, "bad magic");
   SegmentHeader header;
-  in.fill(header.version, header.config, header.dim, header.metric, header.point_count, header.max_row_id,
-          header.root_page, header.root_txn, header.column);
+  const auto fill = [&](auto&... fields) { (take(record, fields), ...); };
+  fill(header.version, header.config, header.dim, header.metric, header.point_count, header.max_row_id,
+       header.root_page, header.root_txn, header.column);
 
-  const auto count = in.take<uint32_t>();
-  require(count <= in.left() / sizeof(uint32_t), "filter column count exceeds the header");
-  for (uint32_t i = 0; i < count; ++i) header.filters.push_back(in.take<uint32_t>());
-  require(in.take<uint32_t>() == count, "dictionary count does not match filter columns");
-  require(count <= in.left() / sizeof(uint64_t), "dictionary count exceeds the header");
-  for (uint32_t i = 0; i < count; ++i) header.dictionaries.push_back(take_dictionary(in));
+  const auto count = take<uint32_t>(record);
+  require(count <= record.size() / sizeof(uint32_t), "filter column count exceeds the header");
+  for (uint32_t i = 0; i < count; ++i) header.filters.push_back(take<uint32_t>(record));
+  require(take<uint32_t>(record) == count, "dictionary count does not match filter columns");
+  require(count <= record.size() / sizeof(uint64_t), "dictionary count exceeds the header");
+  for (uint32_t i = 0; i < count; ++i) header.dictionaries.push_back(take_dictionary(record));
 
-  in.fill(header.content, header.body, header.chunk_count);
-  in.take(in.take<uint32_t>());  // who wrote it
-  require(in.left() == 0, "trailing bytes");
+  fill(header.content, header.body, header.chunk_count);
+  const auto writer_size = take<uint32_t>(record);
+  take_bytes(record, writer_size, kTruncated);
+  require(record.empty(), "trailing bytes");
   return header;
 }
 

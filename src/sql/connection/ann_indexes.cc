@@ -19,8 +19,6 @@
 namespace vorlane {
 namespace {
 
-[[noreturn]] void refuse(std::string why) { throw invalid_value(std::move(why)); }
-
 ColumnPosition resolve_column(const TableSchema& table, std::string_view name) {
   const std::optional<ColumnPosition> position = table.find_column(name);
   if (!position) throw SqlError(SqlError::ColumnNotFound, name);
@@ -31,24 +29,25 @@ TablePtr find_lasting_table(const Catalog& catalog, std::string_view name) {
   check_recovery(catalog);
   const TablePtr table = catalog.find_table(name);
   if (table == nullptr) throw SqlError(SqlError::TableNotFound, ascii_lower(name));
-  if (is_temp_table(table->name)) refuse("persist_ann_index: TEMP tables are not persistable");
+  if (is_temp_table(table->name)) throw invalid_value("persist_ann_index: TEMP tables are not persistable");
   return table;
 }
 
 const IndexedColumn& find_storable_column(const TableSchema& table, std::string_view name) {
   const ColumnPosition position = resolve_column(table, name);
   if (table.columns[position].data_type.tag != ValueTag::Vector)
-    refuse(fmt::format("column `{}` is not VECTOR(N)", name));
+    throw invalid_value(fmt::format("column `{}` is not VECTOR(N)", name));
   if (!has_row_ids(table))
-    refuse("ANN persistence requires a single INTEGER primary key (same rule as the ANN query plan)");
+    throw invalid_value(
+        "ANN persistence requires a single INTEGER primary key (same rule as the ANN query plan)");
   const IndexedColumn* const column = find_indexed_column(table, position, std::nullopt);
-  if (column == nullptr) refuse(fmt::format("no ANN index declared on `{}`", name));
+  if (column == nullptr) throw invalid_value(fmt::format("no ANN index declared on `{}`", name));
   return *column;
 }
 
 TreeState state_of_present_table(Txn& txn, const TableSchema& table) {
   const TreeState state = tree_state(txn, table.name);
-  if (state == TreeState()) refuse("table vanished during ANN persist");
+  if (state == TreeState()) throw invalid_value("table vanished during ANN persist");
   return state;
 }
 
@@ -66,19 +65,20 @@ ColumnContent read_content(Txn& txn, const IndexedColumn& column, const Statemen
   if (content.index == nullptr || !content.index->is_as_read())
     content.index = std::make_shared<const ColumnIndex>(read_all_vectors(txn, column, context), column.metric,
                                                         context.cancel);
-  if (content.index->size() == 0) refuse("nothing to persist: the table has no indexable (non-NULL) vectors");
+  if (content.index->size() == 0)
+    throw invalid_value("nothing to persist: the table has no indexable (non-NULL) vectors");
   return content;
 } catch (const FennoxError& error) {
-  refuse(fmt::format("ANN build failed: FENNOX rejected the index: {}", error.what()));
+  throw invalid_value(fmt::format("ANN build failed: FENNOX rejected the index: {}", error.what()));
 }
 
 void check_unchanged(WriteTxn& txn, const Catalog& catalog, const TableSchema& table, TreeState state) {
   check_recovery(catalog);
   const TablePtr now = catalog.get_table(table.name);
   if (now == nullptr || encode_table_schema(*now) != encode_table_schema(table))
-    refuse("table definition changed while the ANN index was being built; retry persistence");
+    throw invalid_value("table definition changed while the ANN index was being built; retry persistence");
   if (state_of_present_table(txn, table) != state)
-    refuse("table changed while the ANN index was being built; retry persistence");
+    throw invalid_value("table changed while the ANN index was being built; retry persistence");
 }
 
 }  // namespace
@@ -99,7 +99,8 @@ std::function<AnnManifest()> build_ann_index(Session& session, std::string_view 
                                              std::string_view column_name) {
   const std::shared_ptr<CancelFlag> cancel = session.database->effective_cancel_token();
   poll_cancel(cancel.get());
-  if (session.transaction != nullptr) refuse("persist_ann_index: not allowed inside an explicit transaction");
+  if (session.transaction != nullptr)
+    throw invalid_value("persist_ann_index: not allowed inside an explicit transaction");
 
   std::unique_ptr<ReadTxn> reader = session.begin_read();
   const TablePtr table = find_lasting_table(session.catalog, table_name);

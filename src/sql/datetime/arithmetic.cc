@@ -10,8 +10,7 @@
 namespace vorlane {
 namespace {
 
-[[noreturn]] void refuse_value(const char* reason) { throw invalid_value(reason); }
-[[noreturn]] void interval_out_of_range() { refuse_value("interval out of range"); }
+[[noreturn]] void interval_out_of_range() { throw invalid_value("interval out of range"); }
 
 template <class Field>
 Field checked_add(Field a, int64_t b) {
@@ -35,13 +34,13 @@ Field checked_mul(Field a, int64_t b) {
 }
 
 int32_t finite_date(int64_t days) {
-  if (days <= kDateMinusInfinity || days >= kDateInfinity) refuse_value("date out of range");
+  if (days <= kDateMinusInfinity || days >= kDateInfinity) throw invalid_value("date out of range");
   return static_cast<int32_t>(days);
 }
 
 int64_t finite_timestamp(__int128 micros) {
   if (micros <= kTimestampMinusInfinity || micros >= kTimestampInfinity)
-    refuse_value("timestamp out of range");
+    throw invalid_value("timestamp out of range");
   return static_cast<int64_t>(micros);
 }
 
@@ -108,7 +107,7 @@ std::optional<int64_t> try_date_to_timestamp(int32_t days) noexcept {
 
 int64_t date_to_timestamp(int32_t days) {
   const auto micros = try_date_to_timestamp(days);
-  if (!micros) refuse_value("date out of range for timestamp");
+  if (!micros) throw invalid_value("date out of range for timestamp");
   return *micros;
 }
 
@@ -125,19 +124,19 @@ int32_t timestamp_to_date(int64_t micros) noexcept {
 int32_t date_add_days(int32_t date, int64_t days) {
   if (is_infinite_date(date)) return date;
   int64_t sum;
-  if (__builtin_add_overflow(date, days, &sum)) refuse_value("date out of range");
+  if (__builtin_add_overflow(date, days, &sum)) throw invalid_value("date out of range");
   return finite_date(sum);
 }
 
 int32_t date_sub_days(int32_t date, int64_t days) {
   if (is_infinite_date(date)) return date;
   int64_t difference;
-  if (__builtin_sub_overflow(date, days, &difference)) refuse_value("date out of range");
+  if (__builtin_sub_overflow(date, days, &difference)) throw invalid_value("date out of range");
   return finite_date(difference);
 }
 
 int64_t date_diff_days(int32_t a, int32_t b) {
-  if (is_infinite_date(a) || is_infinite_date(b)) refuse_value("cannot subtract infinite dates");
+  if (is_infinite_date(a) || is_infinite_date(b)) throw invalid_value("cannot subtract infinite dates");
   return int64_t{a} - b;
 }
 
@@ -161,13 +160,14 @@ int64_t timestamp_add_interval(int64_t timestamp, const Interval& interval) {
 
 Interval timestamp_diff(int64_t a, int64_t b) {
   if (is_infinite_timestamp(a) || is_infinite_timestamp(b))
-    refuse_value("cannot subtract infinite timestamps");
+    throw invalid_value("cannot subtract infinite timestamps");
   const int64_t difference = checked_sub(a, b);
   return {0, static_cast<int32_t>(difference / kMicrosPerDay), difference % kMicrosPerDay};
 }
 
 int64_t time_add_interval(int64_t time, const Interval& interval) {
-  if (interval.months != 0 || interval.days != 0) refuse_value("cannot add month/day interval to TIME");
+  if (interval.months != 0 || interval.days != 0)
+    throw invalid_value("cannot add month/day interval to TIME");
   return floor_remainder<int64_t>(time + interval.micros % kMicrosPerDay, kMicrosPerDay);
 }
 

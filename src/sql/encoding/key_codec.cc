@@ -13,19 +13,13 @@
 #include "sql/value/check_stack.h"
 #include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
+#include "sql/value/take_bytes.h"
 
 namespace vorlane {
 namespace {
 
 constexpr uint32_t kSign32 = 0x8000'0000;
 constexpr uint64_t kSign64 = 0x8000'0000'0000'0000;
-
-std::string_view take(std::string_view& key, size_t size, const char* message) {
-  if (key.size() < size) throw invalid_value(message);
-  const std::string_view taken = key.substr(0, size);
-  key.remove_prefix(size);
-  return taken;
-}
 
 int significant_bytes(uint64_t value) noexcept { return (64 - std::countl_zero(value) + 7) / 8; }
 
@@ -35,7 +29,7 @@ void encode_real(double value, std::string& key) {
 }
 
 double decode_real(std::string_view& key) {
-  const auto bits = load_be<uint64_t>(take(key, 8, "truncated real").data());
+  const auto bits = load_be<uint64_t>(take_bytes(key, 8, "truncated real").data());
   return std::bit_cast<double>((bits & kSign64) != 0 ? bits & ~kSign64 : ~bits);
 }
 
@@ -46,7 +40,7 @@ void encode_interval(const Interval& interval, std::string& key) {
 }
 
 Interval decode_interval(std::string_view& key) {
-  const char* bytes = take(key, 16, "truncated interval").data();
+  const char* bytes = take_bytes(key, 16, "truncated interval").data();
   return {static_cast<int32_t>(load_be<uint32_t>(bytes) ^ kSign32),
           static_cast<int32_t>(load_be<uint32_t>(bytes + 4) ^ kSign32),
           static_cast<int64_t>(load_be<uint64_t>(bytes + 8) ^ kSign64)};
@@ -97,7 +91,7 @@ void skip_escaped_bytes(std::string_view& key) {
 
 // `array_depth` counts the arrays around the value.
 Value decode_value(std::string_view& key, uint32_t array_depth) {
-  const auto tag = static_cast<StoredTag>(take(key, 1, "empty key data")[0]);
+  const auto tag = static_cast<StoredTag>(take_number<uint8_t>(key, "empty key data"));
   switch (tag) {
     case StoredTag::Null:
       return Value();
@@ -106,7 +100,7 @@ Value decode_value(std::string_view& key, uint32_t array_depth) {
     case StoredTag::Text:
       return Value::text(decode_utf8(key, "invalid UTF-8 in key"));
     case StoredTag::Boolean:
-      return Value::boolean(take(key, 1, "truncated boolean")[0] != 0);
+      return Value::boolean(take_number<uint8_t>(key, "truncated boolean") != 0);
     case StoredTag::Integer:
       return Value::integer(decode_key_integer(key));
     case StoredTag::Real:
@@ -149,11 +143,11 @@ void encode_key_integer(StoredTag tag, int64_t value, std::string& key) {
 }
 
 int64_t decode_key_integer(std::string_view& key) {
-  const int marker = static_cast<uint8_t>(take(key, 1, "truncated integer")[0]);
+  const int marker = take_number<uint8_t>(key, "truncated integer");
   const int size = integer_size(marker);
   const bool negative = marker < kZeroMarker;
   const std::string_view bytes =
-      take(key, size, negative ? "truncated negative integer" : "truncated positive integer");
+      take_bytes(key, size, negative ? "truncated negative integer" : "truncated positive integer");
 
   uint64_t magnitude = 0;
   for (const char byte : bytes) magnitude = magnitude << 8 | static_cast<uint8_t>(negative ? ~byte : byte);
@@ -188,26 +182,26 @@ std::string decode_key_bytes(std::string_view& key) {
 }
 
 void skip_key_value(std::string_view& key) {
-  const auto tag = static_cast<StoredTag>(take(key, 1, "empty key data")[0]);
+  const auto tag = static_cast<StoredTag>(take_number<uint8_t>(key, "empty key data"));
   switch (tag) {
     case StoredTag::Null:
       return;
     case StoredTag::Boolean:
-      take(key, 1, "truncated boolean");
+      take_bytes(key, 1, "truncated boolean");
       return;
     case StoredTag::Integer:
     case StoredTag::Time:
     case StoredTag::Date:
     case StoredTag::Timestamp: {
-      const int marker = static_cast<uint8_t>(take(key, 1, "truncated integer")[0]);
-      take(key, integer_size(marker), "truncated integer");
+      const int marker = take_number<uint8_t>(key, "truncated integer");
+      take_bytes(key, integer_size(marker), "truncated integer");
       return;
     }
     case StoredTag::Real:
-      take(key, 8, "truncated real");
+      take_bytes(key, 8, "truncated real");
       return;
     case StoredTag::Interval:
-      take(key, 16, "truncated interval");
+      take_bytes(key, 16, "truncated interval");
       return;
     default:
       if (tag > StoredTag::Vector) refuse_tag(tag);

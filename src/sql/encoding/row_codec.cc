@@ -82,7 +82,7 @@ void encode_slots(size_t slots, ValueOf value_of, std::string& row) {
 }
 
 std::string_view checked_utf8(std::string_view bytes, const char* message) {
-  if (!is_utf8(bytes)) refuse_row(message);
+  if (!is_utf8(bytes)) refuse_bytes(message);
   return bytes;
 }
 
@@ -91,9 +91,9 @@ Interval read_interval(const char* bytes) noexcept {
 }
 
 [[gnu::noinline]] Value decode_vector_payload(std::string_view payload) {
-  if (payload.size() < 2) refuse_row("truncated vector");
+  if (payload.size() < 2) refuse_bytes("truncated vector");
   if (payload.size() < vector_byte_size(load_le<uint16_t>(payload.data())))
-    refuse_row("truncated vector payload");
+    refuse_bytes("truncated vector payload");
   return vector_from_bytes(payload);
 }
 
@@ -101,38 +101,27 @@ Value decode_value(StoredTag tag, std::string_view payload, uint32_t array_depth
 
 // Reads the element at the front, whose marker says that it is there.
 Value decode_element(std::string_view& rest, uint32_t array_depth) {
-  if (rest.empty()) refuse_row("truncated array element");
-  const auto tag = static_cast<StoredTag>(rest[0]);
-  rest.remove_prefix(1);
-  size_t size = fixed_payload_size(tag);
-  if (size != 0) {
-    if (rest.size() < size) refuse_row("truncated fixed-width array element");
-  } else {
-    if (rest.size() < 4) refuse_row("truncated array element length");
-    size = load_le<uint32_t>(rest.data());
-    rest.remove_prefix(4);
-    if (rest.size() < size) refuse_row("truncated variable-width array element");
+  const auto tag = static_cast<StoredTag>(take_number<uint8_t>(rest, "truncated array element"));
+  if (is_fixed_width(tag)) {
+    const size_t size = fixed_payload_size(tag);
+    return decode_value(tag, take_bytes(rest, size, "truncated fixed-width array element"), array_depth);
   }
-  const std::string_view payload = rest.substr(0, size);
-  rest.remove_prefix(size);
-  return decode_value(tag, payload, array_depth);
+  const auto size = take_number<uint32_t>(rest, "truncated array element length");
+  return decode_value(tag, take_bytes(rest, size, "truncated variable-width array element"), array_depth);
 }
 
 [[gnu::noinline]] Value decode_array_payload(std::string_view payload, uint32_t array_depth) {
-  if (array_depth > kMaxArrayDepth) refuse_row("recursion limit exceeded");
+  if (array_depth > kMaxArrayDepth) refuse_bytes("recursion limit exceeded");
   check_stack();
-  if (payload.size() < 4) refuse_row("truncated array length");
-  const uint32_t count = load_le<uint32_t>(payload.data());
-  std::string_view rest = payload.substr(4);
-  if (count > rest.size()) refuse_row("truncated array elements");
+  std::string_view rest = payload;
+  const auto count = take_number<uint32_t>(rest, "truncated array length");
+  if (count > rest.size()) refuse_bytes("truncated array elements");
 
   std::vector<Value> elements;
   elements.reserve(count);
   for (uint32_t i = 0; i < count; ++i) {
-    if (rest.empty()) refuse_row("truncated array elements");
-    const char marker = rest[0];
-    rest.remove_prefix(1);
-    if (marker != kNullElement && marker != kPresentElement) refuse_row("invalid array element marker");
+    const auto marker = take_number<char>(rest, "truncated array elements");
+    if (marker != kNullElement && marker != kPresentElement) refuse_bytes("invalid array element marker");
     elements.push_back(marker == kNullElement ? Value() : decode_element(rest, array_depth));
   }
   return Value::array(std::move(elements));
@@ -141,7 +130,7 @@ Value decode_element(std::string_view& rest, uint32_t array_depth) {
 // `array_depth` counts the arrays around the value.
 Value decode_value(StoredTag tag, std::string_view payload, uint32_t array_depth) {
   if (is_fixed_width(tag) && payload.size() != fixed_payload_size(tag))
-    refuse_row("invalid fixed-width column length");
+    refuse_bytes("invalid fixed-width column length");
   const char* bytes = payload.data();
   switch (tag) {
     case StoredTag::Null:
@@ -181,8 +170,6 @@ Value decode_value(StoredTag tag, std::string_view payload, uint32_t array_depth
 }
 
 }  // namespace
-
-void refuse_row(const char* why) { throw invalid_value(why); }
 
 size_t cell_payload_size(const Value& value) noexcept {
   switch (value.tag()) {

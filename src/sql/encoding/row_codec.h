@@ -7,6 +7,7 @@
 
 #include "base/byte_order.h"
 #include "sql/value/stored_tag.h"
+#include "sql/value/take_bytes.h"
 #include "sql/value/value.h"
 
 namespace vorlane {
@@ -33,17 +34,15 @@ struct RowCell {
   size_t next;  // where the cell behind it begins
 };
 
-[[noreturn]] void refuse_row(const char* why);  // `InvalidValue`
-
 // A stored row, looked at in place. Bytes that nobody wrote are an `InvalidValue`.
 class StoredRow {
  public:
   explicit StoredRow(std::string_view bytes) : bytes_(bytes) {
-    if (bytes.size() < 2) refuse_row("row data too short");
+    if (bytes.size() < 2) refuse_bytes("row data too short");
     const auto header = load_le<uint16_t>(bytes.data());
     slots_ = header & ~kCompactRow;
     compact_ = (header & kCompactRow) != 0;
-    if (bytes.size() < first_cell()) refuse_row("truncated null bitmap");
+    if (bytes.size() < first_cell()) refuse_bytes("truncated null bitmap");
   }
 
   size_t slots() const noexcept { return slots_; }
@@ -54,15 +53,15 @@ class StoredRow {
   // The cells of the slots that are not NULL follow one another from here.
   size_t first_cell() const noexcept { return 2 + (slots_ + 7) / 8; }
   RowCell cell_at(size_t offset) const {
-    if (offset >= bytes_.size()) refuse_row("truncated column data");
+    if (offset >= bytes_.size()) refuse_bytes("truncated column data");
     const auto tag = static_cast<StoredTag>(bytes_[offset++]);
     size_t size = compact_ ? fixed_payload_size(tag) : 0;
     if (size == 0) {
-      if (bytes_.size() - offset < 4) refuse_row("truncated column data");
+      if (bytes_.size() - offset < 4) refuse_bytes("truncated column data");
       size = load_le<uint32_t>(bytes_.data() + offset);
       offset += 4;
     }
-    if (bytes_.size() - offset < size) refuse_row("truncated column value");
+    if (bytes_.size() - offset < size) refuse_bytes("truncated column value");
     return {tag, bytes_.substr(offset, size), offset + size};
   }
 

@@ -22,11 +22,9 @@ namespace {
 
 using Arguments = std::span<const Value>;
 
-[[noreturn]] void throw_invalid(const std::string& text) { throw invalid_value(text); }
-
 void require_count(const char* name, Arguments arguments, size_t least, size_t most) {
   if (arguments.size() >= least && arguments.size() <= most) return;
-  throw_invalid(fmt::format("{} requires {} argument(s), got {}", name, least, arguments.size()));
+  throw invalid_value(fmt::format("{} requires {} argument(s), got {}", name, least, arguments.size()));
 }
 
 void require_type(const Value& value, ValueTag tag, const char* expected) {
@@ -44,7 +42,7 @@ uint8_t read_weight(std::string_view text) {
   constexpr std::string_view kWeights = "DCBA";
   const size_t weight = text.size() == 1 ? kWeights.find(to_ascii_upper(text[0])) : std::string_view::npos;
   if (weight == std::string_view::npos)
-    throw_invalid(
+    throw invalid_value(
         fmt::format("unrecognized weight: {}", text.empty() ? 0 : static_cast<unsigned char>(text[0])));
   return static_cast<uint8_t>(weight);
 }
@@ -112,7 +110,7 @@ using Rank = double (*)(const Value& document, const Value& query, int64_t norma
 
 Value eval_rank(const char* name, Rank rank, Arguments arguments, const CancelFlag* cancel) {
   if (arguments.size() < 2 || arguments.size() > 3)
-    throw_invalid(fmt::format("{} requires 2 or 3 arguments", name));
+    throw invalid_value(fmt::format("{} requires 2 or 3 arguments", name));
   if (any_null(arguments.first(2))) return {};
   require_type(arguments[0], ValueTag::TsVector, "TSVECTOR");
   require_type(arguments[1], ValueTag::TsQuery, "TSQUERY");
@@ -162,7 +160,7 @@ Value eval_numnode(Arguments arguments, const CancelFlag*) {
 }
 
 Value eval_ts_lexize(Arguments arguments, const CancelFlag*) {
-  if (arguments.size() != 2) throw_invalid("ts_lexize requires 2 arguments (config, word)");
+  if (arguments.size() != 2) throw invalid_value("ts_lexize requires 2 arguments (config, word)");
   if (any_null(arguments)) return {};
   const TsConfig config = read_config(arguments[0]);
   require_type(arguments[1], ValueTag::Text, "TEXT (word)");
@@ -171,7 +169,8 @@ Value eval_ts_lexize(Arguments arguments, const CancelFlag*) {
 }
 
 Value eval_ts_headline(Arguments arguments, const CancelFlag* cancel) {
-  if (arguments.size() < 2 || arguments.size() > 4) throw_invalid("ts_headline requires 2 to 4 arguments");
+  if (arguments.size() < 2 || arguments.size() > 4)
+    throw invalid_value("ts_headline requires 2 to 4 arguments");
   if (any_null(arguments)) return {};
   const bool has_config = arguments.size() > 2;
   const TsConfig config = has_config ? read_config(arguments[0]) : TsConfig::English;

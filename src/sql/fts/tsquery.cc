@@ -8,6 +8,7 @@
 #include "base/utf8.h"
 #include "sql/fts/analyze.h"
 #include "sql/value/sql_error.h"
+#include "sql/value/take_bytes.h"
 
 namespace vorlane {
 namespace {
@@ -39,7 +40,7 @@ class Decoder {
  private:
   TsQuery decode(size_t depth) {
     limit_.enter(depth);
-    const auto tag = static_cast<uint8_t>(take(1, "truncated tsquery")[0]);
+    const auto tag = take_number<uint8_t>(rest_, "truncated tsquery");
     switch (tag) {
       case TsQuery::Lexeme:
         return decode_lexeme();
@@ -51,7 +52,7 @@ class Decoder {
         return TsQuery::join(static_cast<TsQuery::Kind>(tag), std::move(left), decode(depth + 1));
       }
       case TsQuery::Phrase: {
-        const auto distance = load_le<uint16_t>(take(2, "truncated phrase distance").data());
+        const auto distance = take_number<uint16_t>(rest_, "truncated phrase distance");
         TsQuery left = decode(depth + 1);
         return TsQuery::phrase(distance, std::move(left), decode(depth + 1));
       }
@@ -61,19 +62,12 @@ class Decoder {
   }
 
   TsQuery decode_lexeme() {
-    const auto length = load_le<uint16_t>(take(2, "truncated tsquery lex").data());
-    const std::string_view body = take(length + size_t{2}, "truncated tsquery lex body");
+    const auto length = take_number<uint16_t>(rest_, "truncated tsquery lex");
+    const std::string_view body = take_bytes(rest_, length + size_t{2}, "truncated tsquery lex body");
     TsQuery lexeme = TsQuery::lexeme(body.substr(0, length));
     lexeme.weights = static_cast<uint8_t>(body[length]);
     lexeme.prefix = (body[length + 1] & kPrefixFlag) != 0;
     return lexeme;
-  }
-
-  std::string_view take(size_t size, const char* error) {
-    if (rest_.size() < size) throw invalid_value(error);
-    const std::string_view bytes = rest_.substr(0, size);
-    rest_.remove_prefix(size);
-    return bytes;
   }
 
   std::string_view rest_;

@@ -9,6 +9,7 @@
 
 #include "base/utf8.h"
 #include "sql/value/sql_error.h"
+#include "sql/value/take_bytes.h"
 
 namespace vorlane {
 namespace {
@@ -52,30 +53,18 @@ void add_lexemes(TsVector& document, TsVectorReader& reader, CancelTicker& ticke
 
 TsVectorReader::TsVectorReader(std::string_view bytes) {
   if (bytes.empty()) throw invalid_value("empty tsvector");
-  if (bytes.size() < kTsVectorHeaderSize) throw invalid_value("truncated tsvector header");
-  flags_ = static_cast<uint8_t>(bytes[0]);
-  left_ = load_le<uint32_t>(bytes.data() + 1);
-  rest_ = bytes.substr(kTsVectorHeaderSize);
+  rest_ = bytes;
+  flags_ = take_number<uint8_t>(rest_, "truncated tsvector header");
+  left_ = take_number<uint32_t>(rest_, "truncated tsvector header");
 }
 
 std::optional<DocEntry> TsVectorReader::next_lexeme() {
   if (left_ == 0) return std::nullopt;
   --left_;
-  const uint16_t length = read_number("truncated tsvector lex");
-  const std::string_view lexeme = read_bytes(length, "truncated lex bytes");
-  const uint16_t count = read_number("truncated pos count");
-  return DocEntry{lexeme, PositionWords(read_bytes(count * sizeof(uint16_t), "truncated positions"))};
-}
-
-uint16_t TsVectorReader::read_number(const char* error) {
-  return load_le<uint16_t>(read_bytes(sizeof(uint16_t), error).data());
-}
-
-std::string_view TsVectorReader::read_bytes(size_t size, const char* error) {
-  if (rest_.size() < size) throw invalid_value(error);
-  const std::string_view bytes = rest_.substr(0, size);
-  rest_.remove_prefix(size);
-  return bytes;
+  const auto length = take_number<uint16_t>(rest_, "truncated tsvector lex");
+  const std::string_view lexeme = take_bytes(rest_, length, "truncated lex bytes");
+  const auto count = take_number<uint16_t>(rest_, "truncated pos count");
+  return DocEntry{lexeme, PositionWords(take_bytes(rest_, count * sizeof(uint16_t), "truncated positions"))};
 }
 
 void TsVector::add_position(std::string_view lexeme, uint16_t position, uint8_t weight) {

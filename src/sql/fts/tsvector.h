@@ -69,9 +69,6 @@ class TsVectorReader {
   bool position_overflow() const noexcept { return (flags_ & kPositionOverflow) != 0; }
 
  private:
-  uint16_t read_number(const char* error);
-  std::string_view read_bytes(size_t size, const char* error);
-
   uint8_t flags_;
   uint32_t left_;
   std::string_view rest_;

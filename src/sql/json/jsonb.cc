@@ -128,7 +128,7 @@ class Decoder {
     std::vector<JsonMember> members;
     for (JsonbCursor cursor(payload); !cursor.done();) {
       const JsonbNode key = cursor.next();
-      if (key.type != JsonbType::String) throw_invalid_jsonb("JSONB object key not string");
+      if (key.type != JsonbType::String) refuse_bytes("JSONB object key not string");
       members.push_back({jsonb_string(key), decode(cursor.next(), depth)});
     }
     return JsonObject(std::move(members));
@@ -233,7 +233,7 @@ std::optional<std::string> jsonb_from_text(std::string_view text, const CancelFl
 JsonValue jsonb_to_json_value(std::string_view bytes, const CancelFlag* cancel) {
   const JsonbNode node = read_jsonb_node(bytes);
   JsonValue document = Decoder(cancel).decode(node, 0);
-  if (node.bytes.size() != bytes.size()) throw_invalid_jsonb("trailing bytes in JSONB");
+  if (node.bytes.size() != bytes.size()) refuse_bytes("trailing bytes in JSONB");
   return document;
 }
 

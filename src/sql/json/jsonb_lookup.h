@@ -12,7 +12,7 @@ namespace vorlane {
 // Reads the key of the next member; its value follows.
 inline std::string_view next_jsonb_key(JsonbCursor& members) {
   const JsonbNode key = members.next();
-  if (key.type != JsonbType::String) throw_invalid_jsonb("JSONB object key not string");
+  if (key.type != JsonbType::String) refuse_bytes("JSONB object key not string");
   return key.payload;
 }
 

@@ -9,12 +9,10 @@
 
 namespace vorlane {
 
-void throw_invalid_jsonb(const char* reason) { throw invalid_value(reason); }
-
 JsonbLongLength read_jsonb_long_length(std::string_view bytes) {
   const int code = bytes[0] & 0x0F;
   const size_t size = size_t{1} << (code - kJsonbLength8);
-  if (bytes.size() < 1 + size) throw_invalid_jsonb("truncated JSONB header");
+  if (bytes.size() < 1 + size) refuse_bytes("truncated JSONB header");
   const auto header_size = static_cast<uint8_t>(1 + size);
   const char* length = bytes.data() + 1;
   switch (code) {
@@ -33,12 +31,12 @@ int64_t jsonb_integer(const JsonbNode& node) noexcept { return load_le<int64_t>(
 
 double jsonb_float(const JsonbNode& node) {
   const auto value = std::bit_cast<double>(load_le<uint64_t>(node.payload.data()));
-  if (!std::isfinite(value)) throw_invalid_jsonb("non-finite JSONB number");
+  if (!std::isfinite(value)) refuse_bytes("non-finite JSONB number");
   return value;
 }
 
 std::string_view jsonb_string(const JsonbNode& node) {
-  if (!is_utf8(node.payload)) throw_invalid_jsonb("JSONB string not UTF-8");
+  if (!is_utf8(node.payload)) refuse_bytes("JSONB string not UTF-8");
   return node.payload;
 }
 

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/stack.h"
+#include "sql/value/take_bytes.h"
 
 namespace vorlane {
 
@@ -35,13 +36,10 @@ struct JsonbNode {
   std::string_view payload;
 };
 
-[[noreturn]] void throw_invalid_jsonb(const char* reason);
-
 // Before a recursion enters an array or object that lies in `depth` others. Flat documents, which are most,
 // do not pay for a look at the stack.
 inline void check_jsonb_depth(int depth) {
-  if (depth == kMaxJsonbDepth || (depth > 8 && stack_is_low()))
-    throw_invalid_jsonb("recursion limit exceeded");
+  if (depth == kMaxJsonbDepth || (depth > 8 && stack_is_low())) refuse_bytes("recursion limit exceeded");
 }
 
 // A header whose length does not fit into its first byte.
@@ -55,17 +53,17 @@ JsonbLongLength read_jsonb_long_length(std::string_view bytes);
 // bytes that are none.
 inline JsonbNode read_jsonb_node(std::string_view bytes) {
   if (bytes.empty()) [[unlikely]]
-    throw_invalid_jsonb("empty JSONB");
+    refuse_bytes("empty JSONB");
   const auto first = static_cast<uint8_t>(bytes[0]);
   if (first >= 0x80) [[unlikely]]
-    throw_invalid_jsonb("invalid JSONB type tag");
+    refuse_bytes("invalid JSONB type tag");
 
   const auto type = static_cast<JsonbType>(first >> 4);
   JsonbLongLength header{1, first & 0x0FU};
   if (header.length >= kJsonbLength8) header = read_jsonb_long_length(bytes);
   if (type <= JsonbType::Float) header.length = type <= JsonbType::False ? 0 : 8;
   if (header.length > bytes.size() - header.header_size) [[unlikely]]
-    throw_invalid_jsonb("JSONB payload truncated");
+    refuse_bytes("JSONB payload truncated");
   return {type, bytes.substr(0, header.header_size + header.length),
           bytes.substr(header.header_size, header.length)};
 }

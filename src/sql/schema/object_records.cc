@@ -8,7 +8,7 @@ namespace {
 constexpr uint8_t kVersion = 1;
 
 RecordReader open_record(std::string_view record, const char* wrong_version) {
-  if (record.empty() || record.front() != kVersion) refuse_record(wrong_version);
+  if (record.empty() || record.front() != kVersion) refuse_bytes(wrong_version);
   return RecordReader(record.substr(1));
 }
 

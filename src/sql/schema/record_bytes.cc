@@ -5,10 +5,8 @@
 
 namespace vorlane {
 
-void refuse_record(std::string problem) { throw invalid_value(std::move(problem)); }
-
 void RecordWriter::put_count(size_t count) {
-  if (count > UINT16_MAX) refuse_record("schema metadata field exceeds 65535 bytes or entries");
+  if (count > UINT16_MAX) throw invalid_value("schema metadata field exceeds 65535 bytes or entries");
   put<uint16_t>(static_cast<uint16_t>(count));
 }
 
@@ -18,16 +16,9 @@ void RecordWriter::put_short_text(std::string_view text) {
 }
 
 void RecordWriter::put_long_text(std::string_view text) {
-  if (text.size() > UINT32_MAX) refuse_record("schema metadata text exceeds 4294967295 bytes");
+  if (text.size() > UINT32_MAX) throw invalid_value("schema metadata text exceeds 4294967295 bytes");
   put<uint32_t>(static_cast<uint32_t>(text.size()));
   record_ += text;
-}
-
-std::string_view RecordReader::take_bytes(size_t count, const char* truncated) {
-  if (count > rest_.size()) refuse_record(truncated);
-  const std::string_view taken = rest_.substr(0, count);
-  rest_.remove_prefix(count);
-  return taken;
 }
 
 std::optional<std::string> RecordReader::take_optional_text() {
@@ -37,7 +28,7 @@ std::optional<std::string> RecordReader::take_optional_text() {
 }
 
 std::string RecordReader::take_text(size_t length, const char* truncated) {
-  return to_utf8_lossy(take_bytes(length, truncated));
+  return to_utf8_lossy(take_bytes(rest_, length, truncated));
 }
 
 }  // namespace vorlane

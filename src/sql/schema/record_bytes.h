@@ -9,14 +9,13 @@
 #include <vector>
 
 #include "base/byte_order.h"
+#include "sql/value/take_bytes.h"
 
 namespace vorlane {
 
 // What the records of the catalog are made of: little-endian numbers, texts behind their lengths and lists
 // behind their counts. A short text has a length of 16 bits, a long one of 32. What cannot be written or read
 // is an `InvalidValue`.
-
-[[noreturn]] void refuse_record(std::string problem);
 
 class RecordWriter {
  public:
@@ -67,13 +66,13 @@ class RecordReader {
   // `truncated` is what to say where the record ends too early.
   template <std::integral T>
   T take(const char* truncated = kTruncated) {
-    return load_le<T>(take_bytes(sizeof(T), truncated).data());
+    return take_number<T>(rest_, truncated);
   }
   // One of the first `count` values of an enumeration.
   template <class Code>
   Code take_code(size_t count, const char* unknown, const char* truncated = kTruncated) {
     const auto code = take<uint8_t>(truncated);
-    if (code >= count) refuse_record(unknown);
+    if (code >= count) refuse_bytes(unknown);
     return static_cast<Code>(code);
   }
   bool take_flag() { return take<uint8_t>() != 0; }
@@ -101,8 +100,6 @@ class RecordReader {
 
  private:
   static constexpr const char* kTruncated = "truncated schema metadata";
-
-  std::string_view take_bytes(size_t count, const char* truncated);
 
   std::string_view rest_;
 };

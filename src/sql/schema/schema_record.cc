@@ -32,7 +32,7 @@ StoredExpr parse_text(const std::string& sql, const char* role) {
   try {
     return {parse_stored_expression(sql), sql};
   } catch (const SqlError&) {
-    refuse_record(fmt::format("cannot parse {}: {}", role, sql));
+    throw invalid_value(fmt::format("cannot parse {}: {}", role, sql));
   }
 }
 
@@ -90,7 +90,7 @@ void take_generation(RecordReader& in, TableColumn& column) {
   const auto code = in.take<uint8_t>();
   if (code == 0) return;
   column.generated = parse_text(in.take_long_text(), "GENERATED expression");
-  if (code > 2) refuse_record("unknown GENERATED kind tag");
+  if (code > 2) throw invalid_value("unknown GENERATED kind tag");
   column.generated_kind = static_cast<GeneratedKind>(code - 1);
 }
 
@@ -205,7 +205,7 @@ void take_kind(RecordReader& in, IndexDef& index) {
       index.kind = AnnKind{in.take_code<Metric>(3, "unknown ANN metric tag", "ANN index missing metric tag")};
       break;
     default:
-      refuse_record("unknown IndexKind tag");
+      throw invalid_value("unknown IndexKind tag");
   }
 }
 
@@ -254,7 +254,7 @@ void check_expressions(const TableSchema& table) {
       std::ranges::none_of(table.indexes, [](const IndexDef& index) {
         return any_expr(index.keys, depends_on_a_row) || any_expr(index.predicate, depends_on_a_row);
       });
-  if (!all_storable) refuse_record("runtime-bound columns cannot be stored in schema definitions");
+  if (!all_storable) throw invalid_value("runtime-bound columns cannot be stored in schema definitions");
 }
 
 // Each part is there from the version on in which it appeared.
@@ -290,17 +290,18 @@ TableSchema take_schema(RecordReader& in, uint8_t version) {
 // Executors use positions and kinds without another look.
 void check_references(const TableSchema& table) {
   const auto check = [&](ColumnPosition position) {
-    if (position >= table.columns.size()) refuse_record("schema metadata names a column that is not there");
+    if (position >= table.columns.size())
+      throw invalid_value("schema metadata names a column that is not there");
   };
   for (size_t i = 0; i < table.columns.size(); ++i)
-    if (table.columns[i].position != i) refuse_record("schema columns are not in order");
+    if (table.columns[i].position != i) throw invalid_value("schema columns are not in order");
   std::ranges::for_each(table.primary_key, check);
   for (const TableForeignKey& key : table.foreign_keys) std::ranges::for_each(key.columns, check);
   for (const IndexDef& index : table.indexes) {
     for (const IndexKey& key : index.keys)
       if (const auto* column = std::get_if<KeyColumn>(&key)) check(column->position);
     std::ranges::for_each(index.ann_filter_cols, check);
-    if (const auto problem = find_index_problem(table, index)) refuse_record(*problem);
+    if (const auto problem = find_index_problem(table, index)) throw invalid_value(*problem);
   }
 }
 
@@ -335,7 +336,7 @@ std::string encode_table_schema(const TableSchema& table) {
 
 TableSchema decode_table_schema(std::string_view record) {
   const uint8_t version = record.empty() ? 0 : static_cast<uint8_t>(record.front());
-  if (version == 0 || version > kVersion) refuse_record("invalid schema version");
+  if (version == 0 || version > kVersion) throw invalid_value("invalid schema version");
   RecordReader in(record.substr(1));
   TableSchema table = take_schema(in, version);
   check_references(table);
