@@ -179,10 +179,12 @@ void set_cause(const EmbedError* failure) noexcept {
   set_pending_cause(static_cast<const KeptRef*>(failure->cause().get())->get());
 }
 
-// The engine's message cannot know by which argument a program opens a database.
+// Whose message does not say what the program has to mend gets a note.
 void note_remedy(const StorageError* error) noexcept {
-  if (error == nullptr || error->kind() != StorageError::RegionKeysDisabled) return;
-  add_note("encrypted regions need connect(..., region_keys=True)");
+  if (error == nullptr) return;
+  if (error->kind() == StorageError::RegionKeysDisabled)
+    add_note("encrypted regions need connect(..., region_keys=True)");
+  if (error->kind() == StorageError::KeyFileIntegrity) add_note("a wrong passphrase can look like this, too");
 }
 
 }  // namespace
@@ -209,6 +211,7 @@ void set_python_error() noexcept {
     set_error(error.kind(), error);
   } catch (const StorageError& error) {
     set_error(kind_of(error), error);
+    note_remedy(&error);
   } catch (const SqlError& error) {
     set_error(kind_of(error), error);
   } catch (const MemError& error) {

@@ -111,6 +111,9 @@ def test_passphrase_and_its_escrow(path):
         db.change_passphrase("pass", "forgotten")
         with pytest.raises(OperationalError):  # nobody may have it open
             vorlanedb.Database.restore_key_from_backup(escrow, "escrow", "new", path)
+    with pytest.raises(vorlanedb.EncryptionError) as refusal:
+        vorlanedb.Database.restore_key_from_backup(escrow, "wrong", "new", path)
+    assert refusal.value.__notes__ == ["a wrong passphrase can look like this, too"]
     vorlanedb.Database.restore_key_from_backup(escrow, "escrow", "new", path)
     with pytest.raises(vorlanedb.EncryptionError):
         connect(path, key="forgotten")
