@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/heap.h"
 #include "base/lock_or_cancel.h"
 #include "base/storage_error.h"
 #include "core/work_scope.h"
@@ -31,6 +32,7 @@ DatabaseCore::DatabaseCore(DatabaseParts parts, AuditEventKind event, std::strin
       key_file_(parts.key_file),
       audit_log_(std::move(parts.audit_log)),
       keys_(key_path_, file_id_, parts.region_keys) {
+  keep_end_of_heap();
   if (txn_manager_->v1_required()) require_current_formats("authenticated format policy repair");
   if (!audit_log_) return;
   audit_log_->append(event, detail);

@@ -1,6 +1,5 @@
 #include "page/page_memory.h"
 
-#include <malloc.h>
 #include <pthread.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -16,6 +15,7 @@
 #include <span>
 #include <utility>
 
+#include "base/heap.h"
 #include "base/huge_page_reserve.h"
 #include "base/huge_pages.h"
 
@@ -29,12 +29,6 @@ constexpr size_t kMostOnHeap = SIZE_MAX;
 constexpr size_t kMostSpares = 64;
 constexpr size_t kMostOnHeap = 2048;  // a process with no more pages than these never pays for a slab
 #endif
-
-void trim_heap() noexcept {
-#ifdef __GLIBC__
-  malloc_trim(0);
-#endif
-}
 
 struct alignas(void*) Frame {
   std::byte memory[kPageMemorySize];
@@ -104,8 +98,8 @@ class Slabs {
     Frame* const frame = &slab.frames[slab.free[slab.free_count]];
     if (++frames_in_use_ < trim_heap_at_) return frame;
 
-    // Slabs cannot use what lies free in the heap, so it goes back while they grow. That takes time, and so
-    // does getting it again: work that needs no more pages than earlier work did never pays for it.
+    // Slabs cannot use what lies free in the heap, so it goes back while they grow. Work that needs no more
+    // pages than earlier work did never pays for that.
     trim_heap_at_ += trim_heap_at_ / 2;
     lock.unlock();
     trim_heap();
