@@ -60,6 +60,8 @@ void ColumnScope::keep_columns(std::span<const uint32_t> positions) {
   collations_ = std::move(collations);
 }
 
+void ColumnScope::set_only_source(std::string_view source) { std::erase(qualifiers_, source); }
+
 bool ColumnScope::knows_qualifier(std::string_view table) const noexcept {
   return std::find(qualifiers_.begin(), qualifiers_.end(), table) != qualifiers_.end();
 }

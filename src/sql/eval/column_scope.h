@@ -42,6 +42,10 @@ class ColumnScope {
   // before; that column must be there when somebody asks.
   void keep_columns(std::span<const uint32_t> positions);
 
+  // Lets `source` stand before each column, where a block joins nothing to its source: the columns may still
+  // be called as inside of that. FROM (SELECT p.id, q.name FROM p, q) q has a q.id.
+  void set_only_source(std::string_view source);
+
   // Whether some column's name begins with it, up to the last dot.
   bool knows_qualifier(std::string_view table) const noexcept;
 

@@ -22,6 +22,13 @@ inline ColumnScope scope_of(const std::vector<SourceColumn>& columns) {
   return ColumnScope(described);
 }
 
+// The same for a block that calls its only source so.
+inline ColumnScope scope_of_only(const std::vector<SourceColumn>& columns, std::string_view source) {
+  ColumnScope scope = scope_of(columns);
+  scope.set_only_source(source);
+  return scope;
+}
+
 inline std::vector<Collation> collations_of(const std::vector<SourceColumn>& columns) {
   std::vector<Collation> collations;
   for (const SourceColumn& column : columns) collations.push_back(column.collation);

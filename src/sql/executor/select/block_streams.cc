@@ -3,6 +3,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/ascii.h"
 #include "sql/executor/join/kept_sides.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/scan/choose_read.h"
@@ -207,7 +208,7 @@ class StreamBlock final : public RowStream {
       : select_(select),
         context_(queries.context),
         source_(std::move(source)),
-        scope_(scope_of(source_->columns)) {
+        scope_(scope_of_only(source_->columns, ascii_lower(select.from.qualifier()))) {
     if (!contains_subquery(select)) {
       columns = block_.emplace(select, source_->columns, scope_, queries.context).output();
     } else {

@@ -168,7 +168,7 @@ Relation KeptSource::read_source() const {
 void KeptSource::read() {
   is_read_ = true;
   Relation source = read_source();
-  keys_ = find_keys(around_, subquery_, scope_of(source.columns));
+  keys_ = find_keys(around_, subquery_, scope_of_only(source.columns, over_matching_.from.qualifier()));
   if (!keys_.look_ups.empty()) {
     try {
       hashed_.emplace(std::exchange(source.rows, ColumnRows(source.columns.size())), keys_.look_ups,
