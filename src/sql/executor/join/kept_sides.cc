@@ -12,7 +12,6 @@
 #include "sql/executor/kept/hashed_rows.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/repeatable.h"
-#include "sql/executor/subquery/outer_references.h"
 #include "sql/planner/costs.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
