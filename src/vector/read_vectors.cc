@@ -178,19 +178,6 @@ class Fingerprint {
 
 }  // namespace
 
-uint32_t Dictionary::code_of(std::string_view value) {
-  if (const auto known = find(value)) return *known;
-  const auto code = static_cast<uint32_t>(values_.size());
-  codes_.emplace(values_.emplace_back(value), code);
-  memory_size_ += 2 * (sizeof(std::string) + value.size());
-  return code;
-}
-
-std::optional<uint32_t> Dictionary::find(std::string_view value) const {
-  const auto found = codes_.find(value);
-  return found != codes_.end() ? std::optional(found->second) : std::nullopt;
-}
-
 void CodedRows::recode(size_t first, std::span<const Dictionary> others) {
   for (size_t i = 0; i < dictionaries.size(); ++i)
     for (uint32_t& code : std::span(rows.attributes[i]).subspan(first))

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <tsl/robin_map.h>
-
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -10,29 +8,13 @@
 #include <vector>
 
 #include "ann/rows.h"
-#include "base/hash.h"
 #include "sql/value/statement_context.h"
 #include "txn/txn.h"
+#include "vector/dictionary.h"
 #include "vector/indexed_column.h"
 #include "vector/segment.h"
 
 namespace vorlane {
-
-// Numbers the values of one filter column in the order in which they come. A value is its key bytes under the
-// collation of the column.
-class Dictionary {
- public:
-  uint32_t code_of(std::string_view value);  // a new one for a new value
-  std::optional<uint32_t> find(std::string_view value) const;
-
-  const std::vector<std::string>& values() const noexcept { return values_; }  // by their codes
-  size_t memory_size() const noexcept { return memory_size_; }
-
- private:
-  std::vector<std::string> values_;
-  tsl::robin_map<std::string, uint32_t, BytesHash, std::equal_to<>> codes_;
-  size_t memory_size_ = 0;
-};
 
 // Vectors of a column with the values of its filters: what an index is made of.
 struct CodedRows {
@@ -42,7 +24,7 @@ struct CodedRows {
   void recode(size_t first, std::span<const Dictionary> others);
 
   AnnRows rows;
-  std::vector<Dictionary> dictionaries;
+  std::vector<Dictionary> dictionaries;  // for each filter, of key bytes under its collation
 };
 
 // What some rows of a table hold in an indexed column. All ids ascend.

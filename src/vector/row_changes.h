@@ -42,12 +42,18 @@ class VectorWatch {
   bool segment_is_gone_ = false;
 };
 
-// What one commit does to a table: in some of its columns, two states differ in these rows at most.
+// What one commit does to a table with vectors. Who has those of one state reads only these rows for another:
+//
+//   UPDATE t SET v = $1 WHERE id IN (7, 9)    from A to B: 7 and 9
+//   UPDATE t SET title = 'x'                  from B to C: none, since no index reads the titles
+//   INSERT INTO t VALUES (12, $1, 'y')        from C to D: 12, and nothing else has changed
+//
+// So A and D differ in 7, 9 and 12.
 struct RowLink {
   TreeState from;
   TreeState to;
-  std::vector<uint32_t> slots;  // ascending: of these columns
-  std::vector<int64_t> rows;
+  std::vector<uint32_t> slots;           // ascending: in these columns,
+  std::vector<int64_t> rows;             // only these rows may differ
   std::optional<int64_t> appended_from;  // the least id that it adds; nothing when it does more than add rows
 };
 

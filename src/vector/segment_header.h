@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "vector/read_vectors.h"
+#include "vector/dictionary.h"
 #include "vector/segment.h"
 
 namespace vorlane {

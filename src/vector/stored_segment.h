@@ -16,7 +16,9 @@ struct IndexedColumn;
 struct SegmentHeader;
 class VectorSet;
 
-// A table can have one index stored, as a `chunked_tree` whose head is a `SegmentHeader`.
+// To read a million vectors takes seconds, and to build their graph minutes. So a table can have one index
+// stored, as a `chunked_tree` whose head is a `SegmentHeader`. It is good for one state of the table, and the
+// next change of a row drops it.
 
 std::string ann_segment_tree(std::string_view table);
 

@@ -64,10 +64,10 @@ void OpenedAtoms::add(StoredAtom& atom) {
 void OpenedAtoms::add_all(const OpenedAtoms& others) {
   others.graph_->index()->copy_rows_to(rows_, {});
   for (const Atom& atom : others.atoms_)
-    if (!atom.is_wiped) append(atom, others.kinds_.kinds()[atom.kind], atom.text(), atom.payload());
+    if (!atom.is_wiped) append(atom, others.kinds_.values()[atom.kind], atom.text(), atom.payload());
 }
 
-void OpenedAtoms::append(Atom atom, const Text& kind, std::string_view text, std::string_view payload) {
+void OpenedAtoms::append(Atom atom, std::string_view kind, std::string_view text, std::string_view payload) {
   atom.kind = kinds_.code_of(kind);
   atom.contents = make_room(text.size() + payload.size());
   std::ranges::copy(payload, std::ranges::copy(text, atom.contents).out);
@@ -126,7 +126,7 @@ bool OpenedAtoms::is_live(int64_t id, int64_t now) const noexcept {
 RecallCandidate OpenedAtoms::Found::candidate() const {
   const Atom& atom = *holder->find(id);
   return {AtomFacts{.id = id,
-                    .kind = holder->kinds_.kinds()[atom.kind],
+                    .kind = holder->kinds_.values()[atom.kind],
                     .importance = atom.importance,
                     .confidence = atom.confidence,
                     .created_at = atom.created_at,
@@ -148,7 +148,7 @@ bool OpenedAtoms::is_index_enough(const AtomSearch& search) const noexcept {
 
 std::vector<uint8_t> OpenedAtoms::mark_wanted(const AtomSearch& search) const {
   std::vector<bool> wanted_kinds;
-  for (const Text& kind : kinds_.kinds()) wanted_kinds.push_back(search.query.wants_kind(kind));
+  for (const std::string& kind : kinds_.values()) wanted_kinds.push_back(search.query.wants_kind(kind));
   const auto has_wanted_payload = [&, &filter = search.query.payload_filter](const Atom& atom) {
     return !filter || json_contains_tree(parse_candidate_payload(atom.payload()), *filter, search.cancel);
   };

@@ -10,8 +10,8 @@
 
 #include "ann/graph_on_demand.h"
 #include "ann/rows.h"
-#include "mem/opened/kind_codes.h"
 #include "mem/search/atom_search.h"
+#include "vector/dictionary.h"
 
 namespace vorlane {
 
@@ -66,7 +66,7 @@ class OpenedAtoms {
   };
   static_assert(sizeof(Atom) == 56);
 
-  void append(Atom atom, const Text& kind, std::string_view text, std::string_view payload);
+  void append(Atom atom, std::string_view kind, std::string_view text, std::string_view payload);
   char* make_room(size_t size);
   const Atom* find(int64_t id) const noexcept;  // null for a wiped one too
   bool is_directionless(std::span<const float> vector) const noexcept;
@@ -78,7 +78,7 @@ class OpenedAtoms {
   std::vector<SecretBytes> blocks_;
   size_t block_bytes_ = 0;  // of all
   std::span<char> room_;    // what is left of the last
-  KindCodes kinds_;
+  Dictionary kinds_;
   size_t wiped_count_ = 0;
   int64_t first_expiry_ = INT64_MAX;
   bool has_directionless_ = false;

@@ -1,7 +1,6 @@
 #include "mem/opened/segment_format.h"
 
 #include <bit>
-#include <set>
 #include <string>
 
 #include "base/bytes.h"
@@ -9,6 +8,7 @@
 #include "crypto/labels.h"
 #include "mem/atoms/stored_atom.h"
 #include "mem/region/region.h"
+#include "vector/dictionary.h"
 
 namespace vorlane {
 namespace {
@@ -16,14 +16,14 @@ namespace {
 // The number of kinds in a sound dictionary.
 std::optional<uint64_t> take_kinds(ByteReader& reader, const CancelFlag* cancel) {
   const auto count = reader.take<uint32_t>();
-  std::set<std::string_view> kinds;
+  Dictionary kinds;
   for (uint32_t code = 0; code < count; ++code) {
     poll_cancel(cancel);
     if (reader.rest().size() < sizeof(uint32_t)) return std::nullopt;
     const size_t length = reader.take<uint32_t>();
     if (reader.rest().size() < length + sizeof code) return std::nullopt;
     const std::string_view kind = reader.take(length);
-    if (!is_utf8(kind) || reader.take<uint32_t>() != code || !kinds.insert(kind).second) return std::nullopt;
+    if (!is_utf8(kind) || reader.take<uint32_t>() != code || kinds.code_of(kind) != code) return std::nullopt;
   }
   return count == 0 ? std::nullopt : std::optional(count);
 }
@@ -63,14 +63,14 @@ SegmentDigest region_config_fingerprint(const Region& region) {
 }
 
 SecretBytes encode_sealed_segment_plaintext(const Region& region, const SegmentDigest& atom_set,
-                                            std::span<const Text> kinds, const AnnIndex& index,
+                                            std::span<const std::string> kinds, const AnnIndex& index,
                                             const CancelFlag* cancel) {
   std::string head(view(atom_set));
   head += view(region_config_fingerprint(region));
   append_le<uint32_t>(head, static_cast<uint32_t>(kinds.size()));
   for (uint32_t code = 0; code < kinds.size(); ++code) {
     append_le<uint32_t>(head, static_cast<uint32_t>(kinds[code].size()));
-    head += kinds[code].view();
+    head += kinds[code];
     append_le<uint32_t>(head, code);
   }
 

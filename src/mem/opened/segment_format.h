@@ -4,10 +4,10 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <string>
 #include <string_view>
 
 #include "base/secret.h"
-#include "base/text.h"
 #include "crypto/blake3.h"
 #include "vector/segment.h"
 
@@ -36,7 +36,7 @@ SegmentDigest region_config_fingerprint(const Region& region);
 
 // The index has one attribute: the position of each atom's kind among `kinds`.
 SecretBytes encode_sealed_segment_plaintext(const Region& region, const SegmentDigest& atom_set,
-                                            std::span<const Text> kinds, const AnnIndex& index,
+                                            std::span<const std::string> kinds, const AnnIndex& index,
                                             const CancelFlag* cancel);
 
 struct SealedSegmentPlaintext {

@@ -9,7 +9,6 @@
 #include "base/random.h"
 #include "crypto/content_cipher.h"
 #include "mem/error.h"
-#include "mem/opened/kind_codes.h"
 #include "mem/opened/scan_sealed.h"
 #include "mem/opened/segment_format.h"
 #include "mem/region/region_read.h"
@@ -17,6 +16,7 @@
 #include "mem/tables/schema.h"
 #include "mem/tables/sealed_segment.h"
 #include "vector/chunked_tree.h"
+#include "vector/dictionary.h"
 
 namespace vorlane {
 namespace {
@@ -25,7 +25,7 @@ namespace {
 struct SegmentAtoms {
   std::vector<int64_t> ids;  // ascending
   SegmentDigest fingerprint;
-  KindCodes kinds;
+  Dictionary kinds;
   AnnRows rows;
 };
 
@@ -60,7 +60,7 @@ Segment build_segment(const Region& region, int64_t id, SegmentAtoms atoms, cons
   const auto index =
       AnnIndex::make(std::move(atoms.rows), to_ann_metric(model.metric), cancel)->with_graph(cancel);
   const SecretBytes plaintext =
-      encode_sealed_segment_plaintext(region, atoms.fingerprint, atoms.kinds.kinds(), *index, cancel);
+      encode_sealed_segment_plaintext(region, atoms.fingerprint, atoms.kinds.values(), *index, cancel);
   Key32 key;
   fill_random(key);
   std::string sealed =

@@ -20,6 +20,7 @@
 #include "txn/whole_file/backup.h"
 #include "txn/write_txn.h"
 #include "vector/chunked_tree.h"
+#include "vector/indexed_column.h"
 #include "vector/reports.h"
 #include "vector/segment_header.h"
 #include "vector/stored_segment.h"
