@@ -3,10 +3,21 @@
 #include <utility>
 
 #include "ann/build_graph.h"
+#include "ann/parameters.h"
 #include "base/lock_or_cancel.h"
 #include "base/worker_pool.h"
 
 namespace vorlane {
+namespace {
+
+// Whether a graph would make such searches several times faster, so that it is worth being built: they would
+// walk through it even for four times as many neighbours.
+bool would_gain(const AnnIndex& index, AnnSearch how) {
+  how.k = saturating_product(how.k, 4);
+  return index.would_use_graph(how);
+}
+
+}  // namespace
 
 GraphOnDemand::GraphOnDemand(std::shared_ptr<AnnIndex> index) noexcept : index_(std::move(index)) {}
 
@@ -21,7 +32,7 @@ std::vector<Neighbour> GraphOnDemand::search(std::span<const float> query, const
   const Clock::time_point start = Clock::now();
   const std::shared_ptr<const AnnIndex> searched = index();
   std::vector<Neighbour> found = searched->search(query, how);
-  if (searched->graph() == nullptr && searched->would_use_graph(how) && ++searches_ >= kSearchesBeforeGraph)
+  if (searched->graph() == nullptr && would_gain(*searched, how) && ++searches_ >= kSearchesBeforeGraph)
     build_for(Clock::now() - start, how.cancel);
   return found;
 }

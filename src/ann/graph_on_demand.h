@@ -16,8 +16,8 @@ class GraphBuild;
 
 // An index that gets its graph when that pays. Among 100,000 vectors an exact search takes milliseconds, one
 // through the graph a tenth of that, but to build it takes many seconds. So the first hundred searches that
-// would have used it only count, and each of those that follow goes on building it for as long as it took
-// itself. Nobody waits for a graph, and who asks seldom never pays for it.
+// could have gained as much only count, and each of those that follow goes on building it for as long as it
+// took itself. Nobody waits for a graph, and who asks seldom never pays for it.
 //
 // Any thread may search it, and never waits for the steps of another.
 class GraphOnDemand {

@@ -10,6 +10,7 @@ TEST(VectorSet, ManySearchesBuildTheGraph) {
   const float query[] = {0.5F, -0.25F};
   const ColumnSearch search{.query = query, .k = 5};
   const std::vector<Neighbour> exact = set.search(search, {});
+  for (int i = 0; i < 200; ++i) set.search({.query = query, .k = 40}, {});  // these would gain little
 
   uint64_t searches = 1;
   for (; set.index()->graph() == nullptr && searches < 10'000; ++searches)
