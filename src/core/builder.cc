@@ -123,8 +123,8 @@ std::shared_ptr<DatabaseCore> DatabaseBuilder::open() const {
 
   StorageOptions options = storage_options(*this);
   options.v1_required = (unlocked.file.flags & KeyFile::kAuthenticated) != 0;
-  auto txn_manager =
-      TxnManager::open(std::make_unique<FileIo>(std::move(database.file)), storage_keys(unlocked), options);
+  auto txn_manager = TxnManager::open(std::make_unique<FileIo>(std::move(database.file), paths.database),
+                                      storage_keys(unlocked), options);
   return std::make_shared<DatabaseCore>(file_parts(*this, paths, unlocked, std::move(txn_manager)),
                                         AuditEventKind::DatabaseOpened);
 }
@@ -137,7 +137,8 @@ std::shared_ptr<DatabaseCore> DatabaseBuilder::create() const {
   File& key_file = files.create_beside(paths.keys);
   key_file.write(unlocked.file.encode());
   key_file.sync();
-  auto txn_manager = create_txn_manager(*this, std::make_unique<FileIo>(files.create_database()), unlocked);
+  auto txn_manager =
+      create_txn_manager(*this, std::make_unique<FileIo>(files.create_database(), paths.database), unlocked);
   files.give_names();
 
   auto database = std::make_shared<DatabaseCore>(file_parts(*this, paths, unlocked, std::move(txn_manager)),

@@ -92,6 +92,13 @@ void File::set_size(uint64_t size) {
 
 bool File::is_regular() const { return S_ISREG(status_of(descriptor_).st_mode); }
 
+bool File::is_at(const std::string& path) const {
+  struct stat there;
+  if (stat(system_path(path), &there) != 0) return errno == EACCES;  // as after a change of the user
+  const struct stat own = status_of(descriptor_);
+  return there.st_ino == own.st_ino && there.st_dev == own.st_dev;
+}
+
 mode_t File::permissions() const { return status_of(descriptor_).st_mode & kPermissionBits; }
 
 void File::set_permissions(mode_t permissions) {

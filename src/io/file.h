@@ -38,6 +38,7 @@ class File {
   uint64_t size() const;
   void set_size(uint64_t size);
   bool is_regular() const;
+  bool is_at(const std::string& path) const;  // whether the path leads to this very file
   mode_t permissions() const;
   void set_permissions(mode_t permissions);
 

@@ -11,7 +11,7 @@ constexpr uint64_t kFirstSize = 1 << 20;
 
 }  // namespace
 
-FileIo::FileIo(LockedFile file) : file_(std::move(file)) {
+FileIo::FileIo(LockedFile file, std::string path) : file_(std::move(file)), path_(std::move(path)) {
   if (file_->size() < kFirstSize) file_->set_size(kFirstSize);
 }
 
@@ -24,5 +24,6 @@ void FileIo::do_write(uint64_t offset, std::string_view bytes) { file_->write_at
 void FileIo::do_sync() { file_->sync_contents(); }
 uint64_t FileIo::do_file_size() { return file_->size(); }
 void FileIo::do_set_len(uint64_t length) { file_->set_size(length); }
+bool FileIo::do_is_in_place() { return path_.empty() || file_->is_at(path_); }
 
 }  // namespace vorlane

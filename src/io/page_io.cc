@@ -67,6 +67,11 @@ void PageIo::set_len(uint64_t length) {
   do_set_len(length);
 }
 
+bool PageIo::is_in_place() {
+  fork_guard_.check();
+  return do_is_in_place();
+}
+
 void ensure_file_len(PageIo& io, uint64_t offset) {
   const uint64_t needed = offset + kSealedPageSize;
   const uint64_t length = io.file_size();

@@ -45,12 +45,16 @@ class PageIo {
   uint64_t file_size();
   void set_len(uint64_t length);
 
+  // Whether the next opening will find this database, and not another that has taken its place.
+  bool is_in_place();
+
  private:
   virtual void do_read(uint64_t offset, std::span<char> buffer) = 0;
   virtual void do_write(uint64_t offset, std::string_view bytes) = 0;
   virtual void do_sync() = 0;
   virtual uint64_t do_file_size() = 0;
   virtual void do_set_len(uint64_t length) = 0;
+  virtual bool do_is_in_place() { return true; }
 
   ForkGuard fork_guard_;
 };

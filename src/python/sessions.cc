@@ -1,10 +1,8 @@
 #include "python/sessions.h"
 
 #include <fmt/format.h>
-#include <sys/stat.h>
 
 #include <atomic>
-#include <cerrno>
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -31,26 +29,11 @@ struct VerifiedPassphrase {
   bool operator==(const VerifiedPassphrase&) const = default;
 };
 
-// Tells a file from another that has taken its name.
-struct FileIdentity {
-  dev_t device;
-  ino_t inode;
-
-  bool operator==(const FileIdentity&) const = default;
-};
-
-FileIdentity identify(const std::string& path) {
-  struct stat status;
-  if (stat(path.c_str(), &status) != 0) throw path_error(path, errno);
-  return {status.st_dev, status.st_ino};
-}
-
 // A file that is open, as long as anybody uses it.
 struct OpenFile {
   std::weak_ptr<DatabaseCore> database;
   std::weak_ptr<SqlSession> session;  // the last one that was handed out
   VerifiedPassphrase verified;
-  FileIdentity identity;
 };
 
 // The files that this process has open. Opening one a second time would fail at its lock.
@@ -122,7 +105,7 @@ std::shared_ptr<SqlSession> OpenFiles::connect(const ConnectRequest& request) {
 std::shared_ptr<SqlSession> OpenFiles::reuse(OpenFile& file, const std::shared_ptr<DatabaseCore>& database,
                                              const ConnectRequest& request) {
   const std::string& path = request.path;
-  if (identify(path) != file.identity)
+  if (!database->txn_manager().io().is_in_place())
     throw ModuleError(
         ErrorKind::Operational,
         path +
@@ -162,8 +145,7 @@ std::shared_ptr<SqlSession> OpenFiles::open(const ConnectRequest& request) {
                                                                    : builder.open();
   auto session = std::make_shared<SqlSession>(database);
   std::erase_if(files_, [](const auto& entry) { return entry.second.database.expired(); });
-  const std::string& path = database->path();
-  files_.insert_or_assign(path, OpenFile{database, session, fingerprint(*database, request), identify(path)});
+  files_.insert_or_assign(database->path(), OpenFile{database, session, fingerprint(*database, request)});
   return session;
 }
 

@@ -301,18 +301,16 @@ TEST_F(DatabaseTest, IsThereOrCanBeCreatedAfterAKill) {
 }
 
 TEST_F(DatabaseTest, TwoProcessesMayCreateItAtOnce) {
-  const std::string creating = "database file is locked by another process",
-                    created = "I/O error: File exists";
   for (int round = 0; round < 5; ++round) {
     const pid_t child = fork();
-    const std::string failure = failure_of([&] { builder_.create(); });
-    const bool is_told_right =
-        failure.empty() || failure.starts_with(creating) || failure.starts_with(created);
+    const std::string failure = failure_of([&] { builder_.open_or_create(); });
+    const bool is_told_right = failure.empty() || failure == kLocked;
     if (child == 0) _exit(is_told_right ? failure.empty() : 2);
     int status = 0;
     waitpid(child, &status, 0);
     EXPECT_TRUE(is_told_right) << failure;
-    EXPECT_EQ(WEXITSTATUS(status), failure.empty() ? 0 : 1) << failure;
+    EXPECT_NE(WEXITSTATUS(status), 2);
+    EXPECT_TRUE(failure.empty() || WEXITSTATUS(status) == 1);
     EXPECT_EQ(failure_of([&] { builder_.open(); }), "");
     for (const auto& file : fs::directory_iterator(folder_ / "live")) fs::remove(file);
   }

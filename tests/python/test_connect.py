@@ -3,6 +3,7 @@
 import multiprocessing
 import os
 import pathlib
+import shutil
 import subprocess
 import sys
 import threading
@@ -97,6 +98,19 @@ def test_a_file_that_was_replaced_is_not_the_open_one(path):
         with pytest.raises(OperationalError, match="was replaced by another file while this process holds it open"):
             connect(path, key="pass")
     connect(path, key="pass").close()
+
+
+@pytest.mark.parametrize("restore", [shutil.copyfile, os.replace])
+def test_a_restored_backup_is_not_written_to_by_those_who_knew_the_old_file(path, restore):
+    with connect(path, key="pass") as db:
+        db.backup(path + ".copy")
+        db.execute("INSERT INTO t VALUES (2, 'two')")
+        restore(path + ".copy", path)
+        with pytest.raises(OperationalError, match="file was changed, moved or replaced while it was open"):
+            db.execute("INSERT INTO t VALUES (3, 'three')")
+    with connect(path, key="pass") as db:
+        assert db.query("SELECT * FROM t").rows == [(1, "one")]
+        assert db.integrity_check()["ok"]
 
 
 @pytest.mark.filterwarnings("error")

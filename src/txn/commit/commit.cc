@@ -66,6 +66,7 @@ class Commit {
 
 uint64_t Commit::run() {
   if (!changes_anything()) return manager_.generation();
+  check_undisturbed(manager_, writer_, base_);
   CommitSlot slot = make_slot();
 
   const std::optional<TxnId> oldest_reader = lock_.oldest_reader();
@@ -159,6 +160,7 @@ uint64_t commit(TxnManager& manager, WriteStart& start, WritePages& pages, const
 }
 
 void write_ahead(TxnManager& manager, WriteStart& start, PageMap& pages, std::span<const PageId> written) {
+  check_undisturbed(manager, *start.lock, start.base);
   if (keeps_hashes(manager, start.base))
     renew_all_hashes(start, pages, written);
   else

@@ -27,6 +27,12 @@ void seal_pages(const TxnManager& manager, std::span<PagePtr> pages, char* buffe
   });
 }
 
+[[noreturn]] void throw_disturbed() {
+  throw StorageError::io(
+      "the database file was changed, moved or replaced while it was open; close every handle on it, "
+      "then open it again");
+}
+
 // Whether the new slot is in force after a crash, nobody knows. This tries to take it back, as an opening
 // does that finds the mark, and lets no other commit build on the doubt.
 void abandon_switch(PageIo& io, WriterState& writer) noexcept {
@@ -39,6 +45,19 @@ void abandon_switch(PageIo& io, WriterState& writer) noexcept {
 }
 
 }  // namespace
+
+void check_undisturbed(TxnManager& manager, const WriterState& writer, const CommitSlot& last_commit) {
+  if (manager.options().sync_mode == SyncMode::Off) return;  // a fifth of the time of a small commit
+  check_unchanged(manager.io(), writer, last_commit);
+  if (!manager.io().is_in_place()) throw_disturbed();
+}
+
+void check_unchanged(PageIo& io, const WriterState& writer, const CommitSlot& last_commit) {
+  std::array<char, CommitSlot::kSize> bytes;
+  io.read_at(FileHeader::slot_place(writer.active_slot), bytes);
+  const CommitSlot found = CommitSlot::decode({bytes.data(), bytes.size()});
+  if (found.txn_id != last_commit.txn_id || found.tag != last_commit.tag) throw_disturbed();
+}
 
 void mark_commit_in_progress(TxnManager& manager, const WriterState& writer) {
   if (manager.options().sync_mode == SyncMode::Off) return;

@@ -10,6 +10,13 @@
 
 namespace vorlane {
 
+// Throws unless the file is as the last commit left it. Somebody may copy a backup over an open database, or
+// put one in its place: what is written then would tear the one, and be lost to the other.
+void check_undisturbed(TxnManager& manager, const WriterState& writer, const CommitSlot& last_commit);
+
+// The first half of it, for a copy: what was only moved can still be copied.
+void check_unchanged(PageIo& io, const WriterState& writer, const CommitSlot& last_commit);
+
 // The part of a commit that writes to the file. The steps come in this order; each may fail, and until the
 // last has succeeded the file opens on the state before.
 

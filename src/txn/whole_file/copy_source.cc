@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/storage_error.h"
+#include "txn/commit/commit_io.h"
 #include "txn/commit/file_header.h"
 #include "txn/read_txn.h"
 
@@ -34,6 +35,7 @@ TreeInfo CopySource::find_table(std::string_view name) {
 }
 
 void CopySource::finish(PageIo& copy, CommitSlot slot, PageId end) {
+  check_unchanged(manager_.io(), *no_writer_, slot_);
   slot.seal(manager_.keys().mac_key);
   FileHeader header = FileHeader::read(manager_.io());
   header.active_slot_byte = 0;
