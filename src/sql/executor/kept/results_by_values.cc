@@ -11,6 +11,9 @@ namespace {
 // The hash of NULL is 0, so no usual number may stand for itself.
 constexpr uint64_t kZero = 0xD1B54A32D192ED03;
 
+// 0.0 and -0.0 are equal and have one hash, but are not the same. The second takes the next number.
+constexpr uint64_t kMostAttempts = 8;
+
 // `hash_value` does not tell large integers apart that equal the same REAL.
 uint64_t hash_exactly(std::span<const Value> values) noexcept {
   uint64_t hash = 0;
@@ -23,15 +26,14 @@ uint64_t hash_exactly(std::span<const Value> values) noexcept {
 }  // namespace
 
 std::optional<uint32_t> NumberedValues::number_of(std::span<const Value> values) {
-  const auto [entry, is_new] =
-      numbers_.try_emplace(hash_exactly(values), static_cast<uint32_t>(numbers_.size()));
-  if (is_new) {
-    values_.insert(values_.end(), values.begin(), values.end());
-    return entry->second;
+  const uint64_t hash = hash_exactly(values);
+  for (uint64_t attempt = 0; attempt < kMostAttempts; ++attempt) {
+    const auto [entry, is_new] = numbers_.try_emplace(hash + attempt, static_cast<uint32_t>(numbers_.size()));
+    if (is_new) values_.insert(values_.end(), values.begin(), values.end());
+    const auto known = values_.begin() + entry->second * std::ssize(values);
+    if (is_new || std::equal(values.begin(), values.end(), known, values_identical)) return entry->second;
   }
-  const auto known = values_.begin() + entry->second * std::ssize(values);
-  if (!std::equal(values.begin(), values.end(), known, values_identical)) return std::nullopt;
-  return entry->second;
+  return std::nullopt;
 }
 
 void NumberedValues::clear() {

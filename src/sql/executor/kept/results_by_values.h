@@ -15,7 +15,7 @@ namespace vorlane {
 // them so.
 class NumberedValues {
  public:
-  // Nothing for values whose hash is that of others.
+  // Nothing for values whose hash is that of many others.
   std::optional<uint32_t> number_of(std::span<const Value> values);
   size_t size() const noexcept { return numbers_.size(); }
   void clear();
