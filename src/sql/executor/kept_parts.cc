@@ -54,6 +54,8 @@ class RecordedBlock final : public RowStream {
     return true;
   }
 
+  uint64_t count_entries() const override { return source_->count_entries(); }
+
  private:
   static bool is_too_large(const ColumnRows& rows) {
     return !KeptSize{rows.size() * rows.width(), rows.bytes()}.is_allowed();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <utility>
@@ -36,6 +37,9 @@ class RowStream {
   // Leaves out rows that the reader does not want, as far as that spares work. To be called before the first
   // run; the order of the others stays. False: it makes all.
   virtual bool narrow(const WantedOutput&) { return false; }
+
+  // How many entries the tables have of which it makes its rows, whether keys lead to these or not.
+  virtual uint64_t count_entries() const { return 0; }
 
   // For what it refers to and nobody else has, and how long that is good.
   void keep_alive(std::shared_ptr<const void> thing, Lasts lasts) {

@@ -81,6 +81,8 @@ class SetOperation final : public RowStream {
     return right_->narrow(of_sides) || is_narrower;
   }
 
+  uint64_t count_entries() const override { return left_->count_entries() + right_->count_entries(); }
+
  private:
   // Whether a condition on the result says the same of the rows of both sides. Where rows are compared, those
   // that are equal must be so to the condition.

@@ -76,6 +76,12 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT (SELECT count(*) FROM nodes WHERE coalesce(v, 3) >= id) "
        "FROM (SELECT 0 AS v UNION ALL SELECT NULL UNION ALL SELECT NULL UNION ALL SELECT NULL) q",
        "1 4 4 4", 4010},
+      // Nor is 0.0 the same as -0.0, though they are equal.
+      {"SELECT (SELECT count(*) FROM nodes WHERE v * 1 >= id) "
+       "FROM (SELECT 0.0 AS v UNION ALL SELECT -0.0 UNION ALL SELECT -0.0 UNION ALL SELECT -0.0) q",
+       "1 1 1 1", 4010},
+      // Keys lead each run to its row, and there are few runs.
+      {"SELECT sum((SELECT region FROM pairs p WHERE p.dst = n.id)) FROM nodes n WHERE id <= 20", "10", 100},
       // After a few runs the table is hashed: by what one side makes of its columns, and because of what the
       // runs cost where a key leads each to half of the table.
       {"SELECT count(*) FROM edges a WHERE NOT EXISTS (SELECT 1 FROM edges b WHERE b.dst = a.dst + 3)", "3",

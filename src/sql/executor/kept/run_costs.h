@@ -24,7 +24,7 @@ class RunCosts {
   // have cost.
   bool outweigh(uint64_t rows, uint64_t columns) const noexcept {
     constexpr uint64_t kFewValues = 1 << 20, kMostPatience = 8;
-    return runs_ > 0 && total_ >= rows * std::clamp<uint64_t>(rows * columns / kFewValues, 1, kMostPatience);
+    return total_ >= rows * std::clamp<uint64_t>(rows * columns / kFewValues, 1, kMostPatience);
   }
 
   // A run that is under way: it costs so much to begin it, and as much as it steps over.

@@ -40,8 +40,8 @@ SelectPlan plan_with_slots(const QueryContext& queries, std::shared_ptr<const Pr
   return {std::move(plan), std::move(prepared)};
 }
 
-// The order in which the rows of a block come, whatever index further conditions name. Nothing: it is that of
-// an index.
+// The order that the rows must keep when conditions are added. Nothing: they lie as an index does, and
+// another index would change that.
 std::optional<RowOrder> find_lasting_order(const TableSelect& plan, const StatementContext& context) {
   if (plan.row_order != RowOrder::OfPath) return plan.row_order;
   const TableSchema& table = plan.read.table();
@@ -81,6 +81,8 @@ class TableBlock final : public RowStream {
     open_block();
     return true;
   }
+
+  uint64_t count_entries() const override { return queries_.txn.open_tree(table().name).entries; }
 
  private:
   const TableSchema& table() const noexcept { return plan_.table->read.table(); }
@@ -163,6 +165,8 @@ class JoinBlock final : public RowStream {
     return true;
   }
 
+  uint64_t count_entries() const override { return join_->count_entries(); }
+
  private:
   const std::vector<SourceColumn>& open_block() {
     join_plan_ = join_->plan();
@@ -236,7 +240,7 @@ class StreamBlock final : public RowStream {
     block_ ? block_->run(produce, sink) : with_slots_->run(produce, sink);
   }
 
-  // It goes on making all, but its source may not.
+  // This block still filters, sorts and cuts as written; only its source hears the wish.
   bool narrow(const WantedOutput& wanted) override {
     check_stack();
     const auto narrower = narrow_block(block(), wanted, source_->columns, scope_, context_);
@@ -245,6 +249,8 @@ class StreamBlock final : public RowStream {
     of_source.by_keys_only = wanted.by_keys_only;
     return has_told_source_ = source_->narrow(of_source);
   }
+
+  uint64_t count_entries() const override { return source_->count_entries(); }
 
  private:
   bool reopen_sources() override { return source_->reopen(); }

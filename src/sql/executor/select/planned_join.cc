@@ -273,6 +273,17 @@ bool PlannedJoin::narrow(const SelectStmt& narrower, const WantedOutput& wanted)
   return true;
 }
 
+uint64_t PlannedJoin::count_entries() const {
+  uint64_t count = 0;
+  for (size_t source = 0; source < open_.size(); ++source) {
+    if (const TablePtr& table = plan_->sources[source].table)
+      count += queries_.txn.open_tree(table->name).entries;
+    else if (open_[source] != nullptr)
+      count += open_[source]->count_entries();
+  }
+  return count;
+}
+
 void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) {
   JoinReader reader(queries_, *plan_, made_, sides);
   for (uint32_t source = 0; source < open_.size(); ++source)

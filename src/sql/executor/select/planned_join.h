@@ -44,10 +44,12 @@ class PlannedJoin {
   // All that the items have.
   std::vector<SourceColumn> columns() const;
 
-  // From now on it serves a block that reads the same items and wants fewer of their rows: what
-  // `narrow_block` has made of its own. That outlives it, too. False: it stays as it is, since trees do not
-  // lead to these.
+  // Plans the join anew for `narrower`, which `narrow_block` made and which outlives this. False: nothing has
+  // changed, since too much would be read.
   bool narrow(const SelectStmt& narrower, const WantedOutput& wanted);
+
+  // Of all tables in which the items have their rows. Until it has run.
+  uint64_t count_entries() const;
 
   // Hands on the joined rows, as a BatchProducer does. Those of items that are no tables are made first, as
   // far as the join wants them. `sides` is what runs of this plan share, or null.

@@ -13,6 +13,7 @@
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/planner/access_path.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/costs.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
@@ -145,7 +146,8 @@ KeptSource::KeptSource(const QueryContext& queries, const SelectStmt& subquery, 
       subquery_(subquery),
       table_(std::move(table)),
       columns_(table_ != nullptr ? find_named_columns(subquery, *table_) : std::nullopt),
-      rows_(table_ != nullptr ? queries.txn.open_tree(table_->name).entries : 0),
+      entries_(table_ != nullptr ? queries.txn.open_tree(table_->name).entries
+                                 : open_source(queries, subquery.from)->count_entries()),
       costs_(queries.txn),
       queries_(queries),
       over_matching_(subquery),
@@ -153,8 +155,13 @@ KeptSource::KeptSource(const QueryContext& queries, const SelectStmt& subquery, 
   over_matching_.from = {.name = kKeptName, .alias = ascii_lower(subquery.from.qualifier())};
 }
 
+RunCosts::Run KeptSource::watch_run() {
+  return {&costs_, table_ != nullptr ? kRowsPerSearch : kRowsPerQuery};
+}
+
 bool KeptSource::is_worth_reading() const noexcept {
-  return table_ == nullptr || costs_.outweigh(rows_, columns_ ? columns_->size() : table_->columns.size());
+  const size_t columns = columns_ ? columns_->size() : table_ != nullptr ? table_->columns.size() : 1;
+  return costs_.outweigh(entries_, columns);
 }
 
 Relation KeptSource::read_source() const {
@@ -167,21 +174,20 @@ Relation KeptSource::read_source() const {
 
 void KeptSource::read() {
   is_read_ = true;
-  Relation source = read_source();
-  keys_ = find_keys(around_, subquery_, scope_of_only(source.columns, over_matching_.from.qualifier()));
-  if (!keys_.look_ups.empty()) {
-    try {
+  try {
+    Relation source = read_source();
+    keys_ = find_keys(around_, subquery_, scope_of_only(source.columns, over_matching_.from.qualifier()));
+    if (!keys_.look_ups.empty())
       hashed_.emplace(std::exchange(source.rows, ColumnRows(source.columns.size())), keys_.look_ups,
                       around_.cancel(),
                       [this](const ColumnRows& rows) { return keys_.values_of(rows, evaluate_); });
-    } catch (const SqlError&) {
-      return;  // a run finds out whether it comes to the row that has no key
-    }
-  } else if (!is_simple_block(subquery_) || find_stored_source(around_, subquery_.from)) {
-    return;  // a run reads some rows of a table as fast, and may leave early
+    else if (!is_simple_block(subquery_) || find_stored_source(around_, subquery_.from))
+      return;  // a run reads some rows of a table as fast, and may leave early
+    matching_ = std::make_shared<Relation>(std::move(source));
+    queries_.ctes.add(kKeptName, matching_);
+  } catch (const SqlError&) {
+    // A run finds out whether it comes to the row that fails or has no key.
   }
-  matching_ = std::make_shared<Relation>(std::move(source));
-  queries_.ctes.add(kKeptName, matching_);
 }
 
 bool KeptSource::find_rows() {

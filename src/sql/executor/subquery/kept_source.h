@@ -37,8 +37,8 @@ class KeptSource {
 
   KeptSource(const QueryContext& queries, const SelectStmt& subquery, TablePtr table);
 
-  // Of the runs that search the source themselves.
-  RunCosts& costs() noexcept { return costs_; }
+  // For a run that searches the source itself.
+  RunCosts::Run watch_run();
 
   // Chooses the rows for the present parameters. When the runs have cost as much as reading will, the source
   // is read first. False: the run is better off without.
@@ -61,7 +61,7 @@ class KeptSource {
   const SelectStmt& subquery_;
   const TablePtr table_;                                      // null: the source is no table
   const std::optional<std::vector<ColumnPosition>> columns_;  // that are read of it; nothing: all
-  const uint64_t rows_;                                       // that it has
+  const uint64_t entries_;                                    // of all tables behind it
   RunCosts costs_;
   bool is_read_ = false;
 

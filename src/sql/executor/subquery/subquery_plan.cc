@@ -14,7 +14,6 @@
 #include "sql/executor/subquery/grouped_runs.h"
 #include "sql/executor/subquery/kept_source.h"
 #include "sql/executor/subquery/prepared_select.h"
-#include "sql/planner/costs.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -103,7 +102,7 @@ void SubqueryPlan::set_values(std::span<const Value> values) {
 }
 
 RunCosts::Run SubqueryPlan::watch_run() {
-  return {kept_ != nullptr && !reads_kept_rows_ ? &kept_->costs() : nullptr, kRowsPerSearch};
+  return kept_ != nullptr && !reads_kept_rows_ ? kept_->watch_run() : RunCosts::Run(nullptr, 0);
 }
 
 const std::vector<SourceColumn>& SubqueryPlan::hand_to(const BatchSink& sink) {
