@@ -7,6 +7,7 @@
 #include "sql/executor/repeatable.h"
 #include "sql/planner/wanted_rows.h"
 #include "sql/tree/walk.h"
+#include "sql/value/sql_error.h"
 #include "txn/visit_scope.h"
 
 namespace vorlane {
@@ -15,23 +16,53 @@ namespace {
 // Each costs every later run a comparison.
 constexpr size_t kMostParts = 16;
 
+using OpenBlock = StreamPtr (*)(const QueryContext&, const SelectStmt&);
+
 struct KeptBlock final : KeptPart {
-  KeptBlock(SelectStmt block, Relation result) : block(std::move(block)), result(std::move(result)) {}
+  KeptBlock(SelectStmt block, std::optional<Relation> result)
+      : block(std::move(block)), result(std::move(result)) {}
 
   const SelectStmt block;
-  const Relation result;
+  const std::optional<Relation> result;  // nothing: it cannot be kept, so each run makes what it wants
 };
 
-// Hands on the rows of a block, and copies those of its first run.
+bool is_too_large(const ColumnRows& rows) {
+  return !KeptSize{rows.size() * rows.width(), rows.bytes()}.is_allowed();
+}
+
+// Nothing when these are too many, or one fails.
+std::optional<Relation> read_if_small(RowStream& stream) {
+  Relation all(stream.columns);
+  try {
+    stream.hand_to([&](Batch& batch) {
+      all.rows.append(batch);
+      return !is_too_large(all.rows);
+    });
+  } catch (const SqlError&) {
+    return std::nullopt;
+  }
+  return is_too_large(all.rows) ? std::nullopt : std::optional(std::move(all));
+}
+
+// Hands on the rows of a block, and keeps those of its first run.
 class RecordedBlock final : public RowStream {
  public:
-  RecordedBlock(const QueryContext& queries, const SelectStmt& block,
-                StreamPtr (*open)(const QueryContext&, const SelectStmt&))
-      : queries_(queries), block_(block), visits_(std::in_place, queries.txn), source_(open(queries, block)) {
+  RecordedBlock(const QueryContext& queries, const SelectStmt& block, OpenBlock open)
+      : queries_(queries),
+        block_(block),
+        open_(open),
+        visits_(std::in_place, queries.txn),
+        source_(open(queries, block)) {
     columns = source_->columns;
   }
 
   void hand_to(const BatchSink& sink) override {
+    if (const StreamPtr all = std::move(all_)) {
+      const auto part = std::make_shared<KeptBlock>(block_, read_if_small(*all));
+      if (!part->result || visits_->count() > kFewEntries) keep(part);
+      visits_.reset();
+      return part->result ? void(part->result->rows.hand_to(sink)) : source_->hand_to(sink);
+    }
     if (!visits_) return source_->hand_to(sink);
     std::optional<Relation> copy(source_->columns);
     source_->hand_to([&](Batch& batch) {
@@ -41,39 +72,44 @@ class RecordedBlock final : public RowStream {
       return wants_more;
     });
     if (copy && visits_->count() > kFewEntries && is_repeatable(block_, queries_.catalog))
-      keep(*std::move(copy));
+      keep(std::make_shared<KeptBlock>(block_, std::move(copy)));
     visits_.reset();
   }
 
-  // Of other parameters the next run may want other rows.
+  // Of other parameters the next run may want other rows. So the first one makes all, if they can be kept,
+  // and nobody sees whether a row fails that he does not want.
   bool narrow(const WantedOutput& wanted) override {
     WantedOutput few = wanted;
     few.by_keys_only = true;
-    if (!source_->narrow(few)) return false;
-    visits_.reset();
+    const bool wants_few = source_->narrow(few);
+    if (!wants_few && (wanted.by_keys_only || !source_->narrow(wanted))) return false;
+    if (wants_few || !is_repeatable(block_, queries_.catalog))
+      visits_.reset();
+    else
+      all_ = open_(queries_, block_);
     return true;
   }
 
   uint64_t count_entries() const override { return source_->count_entries(); }
 
  private:
-  static bool is_too_large(const ColumnRows& rows) {
-    return !KeptSize{rows.size() * rows.width(), rows.bytes()}.is_allowed();
-  }
-
-  void keep(Relation result) {
+  void keep(const std::shared_ptr<KeptBlock>& part) {
     KeptSize size;
-    size.add(result.rows);
-    queries_.parts->keep(std::make_shared<KeptBlock>(block_, std::move(result)), size);
-    limit_to(Lasts::OneRun);  // the next one finds the rows
+    if (part->result) size.add(part->result->rows);
+    if (!queries_.parts->keep(part, size))
+      queries_.parts->keep(std::make_shared<KeptBlock>(block_, std::nullopt), {});
+    else if (part->result)
+      limit_to(Lasts::OneRun);  // the next one finds the rows
   }
 
   bool reopen_sources() override { return source_->reopen(); }
 
   const QueryContext& queries_;
   const SelectStmt& block_;
+  const OpenBlock open_;
   std::optional<VisitScope> visits_;  // until the first run has ended
   const StreamPtr source_;
+  StreamPtr all_;  // where the source makes only what is wanted now; null after the first run
 };
 
 }  // namespace
@@ -94,11 +130,12 @@ void KeptSize::add(const ColumnRows& rows) {
   }
 }
 
-void KeptParts::keep(std::shared_ptr<KeptPart> part, KeptSize size) {
+bool KeptParts::keep(std::shared_ptr<KeptPart> part, KeptSize size) {
   const KeptSize all{size_.values + size.values, size_.bytes + size.bytes};
-  if (parts_.size() == kMostParts || !all.is_allowed()) return;
+  if (parts_.size() == kMostParts || !all.is_allowed()) return false;
   parts_.push_back(std::move(part));
   size_ = all;
+  return true;
 }
 
 bool may_be_kept_part(const QueryContext& queries, const SelectStmt& block) {
@@ -110,12 +147,11 @@ bool may_be_kept_part(const QueryContext& queries, const SelectStmt& block) {
          !any_expr(block, is_of_one_run);
 }
 
-StreamPtr recall_or_open(const QueryContext& queries, const SelectStmt& block,
-                         StreamPtr (*open)(const QueryContext&, const SelectStmt&)) {
+StreamPtr recall_or_open(const QueryContext& queries, const SelectStmt& block, OpenBlock open) {
   const auto kept =
       queries.parts->find<KeptBlock>([&](const KeptBlock& part) { return part.block == block; });
   if (kept == nullptr) return std::make_unique<RecordedBlock>(queries, block, open);
-  return open_shared_rows({kept, &kept->result});
+  return kept->result ? open_shared_rows({kept, &*kept->result}) : open(queries, block);
 }
 
 }  // namespace vorlane

@@ -46,8 +46,8 @@ class KeptParts {
     return nullptr;
   }
 
-  // Unless all would be too much then.
-  void keep(std::shared_ptr<KeptPart> part, KeptSize size);
+  // False: all would be too much then.
+  bool keep(std::shared_ptr<KeptPart> part, KeptSize size);
 
   size_t count() const noexcept { return parts_.size(); }
   uint64_t bytes() const noexcept { return size_.bytes; }

@@ -77,8 +77,8 @@ class SetOperation final : public RowStream {
     if (!passes_conditions()) return false;
     WantedOutput of_sides{.conditions = wanted.conditions, .by_keys_only = wanted.by_keys_only};
     if (only_appends(compound_)) of_sides = wanted;
-    const bool is_narrower = left_->narrow(of_sides);
-    return right_->narrow(of_sides) || is_narrower;
+    const bool left = left_->narrow(of_sides), right = right_->narrow(of_sides);
+    return wanted.by_keys_only ? left && right : left || right;
   }
 
   uint64_t count_entries() const override { return left_->count_entries() + right_->count_entries(); }

@@ -18,10 +18,12 @@ namespace vorlane {
 //   column 0 > 5, by column 0, 3 rows          what the outer block wants;
 //   WHERE o.id > 5 ORDER BY o.id LIMIT 3       what that makes of the inner one
 struct WantedOutput {
-  std::vector<Expr> conditions = {};       // it drops each row for which one is not true; they never fail
+  // The reader drops every row for which one of these is not true. None of them can fail.
+  std::vector<Expr> conditions = {};
   std::vector<OrderByItem> order_by = {};  // where there is a limit: the rest is wanted in this order,
   std::optional<uint64_t> limit = {};      // and only so many of it
-  // Who keeps rows for later runs gives them up only if trees lead to the few that are wanted.
+  // Set by a source that could keep its rows for later parameters: narrow only if keys or indexes lead to at
+  // most `kFewEntries`.
   bool by_keys_only = false;
 
   bool is_all() const noexcept { return conditions.empty() && !limit; }

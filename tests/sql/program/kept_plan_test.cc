@@ -216,6 +216,8 @@ TEST_F(KeptResultTest, PlansAndPartsServeOtherParametersUntilTheNextCommit) {
        false},
       {"SELECT $1 + (SELECT count(r) FROM t, above_chance)", false},
       {"SELECT * FROM (SELECT id + 1 AS n FROM t) q WHERE n > 1500 + $1 LIMIT 1", false},
+      // As a whole it fails, so each run makes only what it wants.
+      {"SELECT sum(r) FROM (SELECT id, 10 / (id - 1) AS r FROM t) q WHERE id > $1", false},
   };
   connection_.execute("CREATE TABLE u (id INTEGER PRIMARY KEY, ref INTEGER, name TEXT COLLATE NOCASE)");
   connection_.execute("INSERT INTO u SELECT id, id % 500, 'n' || id % 500 FROM t");
@@ -232,6 +234,11 @@ TEST_F(KeptResultTest, PlansAndPartsServeOtherParametersUntilTheNextCommit) {
     }
     EXPECT_EQ(visits_of_later_run(sql) < 100, has_part) << sql;
   }
+  // So does each where there are too many rows to be kept, and ends early.
+  EXPECT_LT(
+      visits_of_later_run("SELECT id FROM (SELECT u.id, u.ref, t.id AS other FROM u JOIN t ON t.id <= 66) q "
+                          "WHERE ref > $1 ORDER BY id DESC LIMIT 2"),
+      500);
 }
 
 TEST_F(KeptResultTest, BelongsToOneStateAndItsParameters) {

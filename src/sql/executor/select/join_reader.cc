@@ -92,7 +92,9 @@ WantedOutput JoinReader::find_wanted(uint32_t number) {
   if (plan_.limited_by) return wanted;
   for (const JoinPlan::Link& link : plan_.links) {
     if (link.to != number || !is_small(link.from)) continue;
-    if (const auto keys = find_keys(link, batches_of(rows(link.from))))
+    // A source without rows may end the join before it comes to one of these that fails.
+    const BatchProducer from = [&](const BatchSink& sink) { rows(link.from).hand_to(sink); };
+    if (const auto keys = find_keys(link, from))
       wanted.conditions.push_back(
           has_one_of(InputRefExpr{link.column, Collation::Binary}, *keys, queries_.cancel()));
   }
