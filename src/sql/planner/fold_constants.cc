@@ -44,4 +44,10 @@ void fold_constants(Expr& expr, const StatementContext& context) {
   expr = LiteralExpr{*std::move(value)};
 }
 
+void fold_lasting_constants(Expr& expr, const StatementContext& context) {
+  StatementContext without_rows = context;
+  without_rows.trigger_rows = nullptr;
+  fold_constants(expr, without_rows);
+}
+
 }  // namespace vorlane

@@ -9,7 +9,6 @@
 #include "sql/eval/comparison.h"
 #include "sql/eval/eval.h"
 #include "sql/planner/output_columns.h"
-#include "sql/planner/safe_condition.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/refuse.h"
@@ -68,13 +67,12 @@ class GroupPlanner {
 
   // The calls that are taken from now on do not count for a group that it drops.
   void set_having(Expr condition) {
-    condition = over_groups(std::move(condition));
-    plan_.having = with_safe_parts_first(std::move(condition), plan_.width());
+    plan_.having = over_groups(std::move(condition));
     plan_.calls_for_all = plan_.calls.size();
   }
   void set_having_over_output(Expr condition, const std::vector<SourceColumn>& output) {
     bind_names(condition, plan_.having_scope.emplace(scope_of(output)), source_.supplied);
-    plan_.having = with_safe_parts_first(std::move(condition), output.size());
+    plan_.having = std::move(condition);
     plan_.calls_for_all = plan_.calls.size();
   }
 

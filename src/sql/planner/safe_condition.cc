@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "sql/planner/column_condition.h"
+#include "sql/planner/fold_constants.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
@@ -147,6 +148,11 @@ Expr with_safe_parts_first(Expr condition, Types types) {
   CaseExpr guarded;
   guarded.branches.push_back({conjoin(std::move(safe)), conjoin(std::move(rest))});
   return guarded;
+}
+
+Expr with_safe_parts_first(Expr condition, size_t columns, const StatementContext& context) {
+  fold_lasting_constants(condition, context);
+  return with_safe_parts_first(std::move(condition), columns);
 }
 
 }  // namespace vorlane

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "sql/tree/expr.h"
+#include "sql/value/statement_context.h"
 
 namespace vorlane {
 
@@ -29,9 +30,11 @@ Expr conjoin(std::vector<Expr> conjuncts);
 //   (id = 5 AND 1 / a > 0 OR id = 7) AND f(b)  CASE WHEN id = 5 OR id = 7 THEN ... AND f(b) END, where
 //                                              1 / a > 0 has a guard of its own
 Expr with_safe_parts_first(Expr condition, std::span<const ValueTag> types);
-// The same where only the number of columns is known.
+// The same where only the number of columns is known,
 inline Expr with_safe_parts_first(Expr condition, size_t columns) {
   return with_safe_parts_first(std::move(condition), std::vector<ValueTag>(columns));
 }
+// and with the constants worked out, so that `a > abs($1)` cannot fail either.
+Expr with_safe_parts_first(Expr condition, size_t columns, const StatementContext& context);
 
 }  // namespace vorlane

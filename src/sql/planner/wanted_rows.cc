@@ -7,6 +7,7 @@
 #include "sql/eval/bind_names.h"
 #include "sql/planner/block_plan.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/fold_constants.h"
 #include "sql/planner/group_plan.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/replace_columns.h"
@@ -40,7 +41,8 @@ const Expr* find_sorted_item(const OrderByItem& item, const SelectStmt& block) {
   return item.output_name ? find_by_alias(block.columns, *item.output_name) : &item.expr;
 }
 
-// Whether each row that the block makes stands or falls with the rows that it is made of.
+// Whether a condition on the result may be tested on the source: not behind LIMIT, windows, or an aggregate
+// over all rows.
 bool can_test_before(const SelectStmt& block) {
   const bool makes_one_row = block.group_by.empty() && is_grouped(block);
   return !makes_one_row && !block.limit && !block.offset &&
@@ -149,7 +151,10 @@ WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scop
   bool says_all = keeps_rows_apart(block);
   if (block.where_clause)
     for (const Expr* part : split_conjuncts(*block.where_clause)) {
-      auto condition = is_safe_condition(*part) ? with_positions(*part, scope, context) : std::nullopt;
+      Expr written = *part;
+      if (!is_safe_condition(written)) fold_lasting_constants(written, context);
+      auto condition =
+          is_safe_condition(written) ? with_positions(std::move(written), scope, context) : std::nullopt;
       says_all &= condition.has_value();
       if (condition) wanted.conditions.push_back(*std::move(condition));
     }

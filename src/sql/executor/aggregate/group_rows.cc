@@ -5,6 +5,7 @@
 
 #include "base/cancel.h"
 #include "sql/executor/aggregate/groups.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/value/refuse.h"
 
 namespace vorlane {
@@ -22,7 +23,9 @@ class GroupRows::Run {
         items_(plan.items, evaluate),
         first_values_(plan.read_columns.size()),
         results_(plan.calls.size()) {
-    if (plan.having) having_.emplace(*plan.having, over_having_);
+    if (plan.having)
+      having_.emplace(condition_.emplace(with_safe_parts_first(*plan.having, plan.width(), evaluate.context)),
+                      over_having_);
   }
 
   // Gives how many rows there were.
@@ -128,7 +131,8 @@ class GroupRows::Run {
   const RowEvaluator over_having_;
   Groups groups_;
   Projection items_;
-  std::optional<BatchFilter> having_;
+  std::optional<Expr> condition_;
+  std::optional<BatchFilter> having_;  // by that
   const BatchSink* sink_ = nullptr;
 
   Batch batch_;

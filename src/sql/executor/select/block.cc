@@ -20,7 +20,7 @@ BatchSink through(Step& step, const BatchSink& next) {
 
 struct SelectBlock::Where {
   Where(const Expr& where, const RowEvaluator& evaluate)
-      : condition(with_safe_parts_first(evaluate.bind(where), evaluate.scope.size())),
+      : condition(with_safe_parts_first(evaluate.bind(where), evaluate.scope.size(), evaluate.context)),
         filter(condition, evaluate) {}
 
   const Expr condition;

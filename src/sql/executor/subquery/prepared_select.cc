@@ -116,9 +116,10 @@ BlockWithSlots::BlockWithSlots(const QueryContext& queries, const PreparedSelect
 void BlockWithSlots::run(const BatchProducer& produce, const BatchSink& sink) {
   if (!prepared_.plain_condition) return run_after_plain_condition(produce, sink);
   if (!plain_filter_)
-    plain_filter_.emplace(plain_condition_.emplace(with_safe_parts_first(
-                              evaluate_.bind(*prepared_.plain_condition), evaluate_.scope.size())),
-                          evaluate_);
+    plain_filter_.emplace(
+        plain_condition_.emplace(with_safe_parts_first(evaluate_.bind(*prepared_.plain_condition),
+                                                       evaluate_.scope.size(), evaluate_.context)),
+        evaluate_);
   const BatchProducer passing = [this, &produce](const BatchSink& next) {
     produce([this, &next](Batch& batch) { return plain_filter_->pass(batch, next); });
   };
