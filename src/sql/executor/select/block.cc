@@ -1,10 +1,13 @@
 #include "sql/executor/select/block.h"
 
+#include <algorithm>
+
 #include "base/cancel.h"
 #include "sql/executor/aggregate/group_rows.h"
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/executor/window/windows.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/tree/walk.h"
 #include "sql/value/key_table.h"
 
 namespace vorlane {
@@ -56,10 +59,27 @@ void SelectBlock::filter(const BatchProducer& produce, const BatchSink& sink) {
 
 void SelectBlock::run_after_where(const BatchProducer& produce, const BatchSink& sink) {
   poll_cancel(evaluate_.cancel());
-  if (RowWindow(select_.offset, select_.limit, evaluate_.context).limit == 0) return;
+  if (RowWindow(select_.offset, select_.limit, evaluate_.context).limit == 0) return check_names();
   if (!plan_.groups) return select_with_windows(produce, sink);
   if (groups_ == nullptr) groups_ = std::make_unique<GroupRows>(*plan_.groups, evaluate_);
   select_with_windows([&](const BatchSink& groups) { groups_->run(produce, groups); }, sink);
+}
+
+void SelectBlock::check_names() const {
+  const Row no_values(plan_.width);
+  const auto check = [&](const Expr& bound) {
+    any_expr(bound, [&](const Expr& node) {
+      if (node.as<ColumnExpr>() || node.as<QualifiedColumnExpr>()) evaluate_(node, no_values);
+      return false;
+    });
+  };
+  if (select_.where_clause) check(evaluate_.bind(*select_.where_clause));
+  if (plan_.groups) {
+    std::ranges::for_each(plan_.groups->keys, check);
+    std::ranges::for_each(plan_.groups->calls, check);
+    if (plan_.groups->having) check(*plan_.groups->having);
+  }
+  std::ranges::for_each(plan_.compared, check);
 }
 
 void SelectBlock::run_after_order(const BatchProducer& produce, const BatchSink& sink) {

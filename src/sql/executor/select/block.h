@@ -46,6 +46,8 @@ class SelectBlock {
  private:
   struct Where;
 
+  // For LIMIT 0, where no row comes to a name that means nothing.
+  void check_names() const;
   void filter(const BatchProducer& produce, const BatchSink& sink);
   void select_with_windows(const BatchProducer& produce, const BatchSink& sink);
   void select_from(const BatchProducer& produce, const BatchSink& sink);

@@ -28,7 +28,7 @@ class TableRun {
       : txn_(txn), plan_(plan), block_(block), with_slots_(with_slots), sink_(sink) {}
 
   void run() const {
-    if (window().limit == 0) return;
+    if (window().limit == 0) return run_rest([](const BatchSink&) {});
     if (plan_.nearest) return select_nearest();
     if (const auto key = plan_.read.bind_key(context_)) return select_named_row(*key);
     if (plan_.condition == nullptr && counts_all_rows(plan_.select)) return count_all_rows();
