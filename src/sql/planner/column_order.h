@@ -11,9 +11,11 @@ namespace vorlane {
 // An order of rows by some of their columns, all the same way round, with NULL as the smallest value.
 struct ColumnOrder {
   enum Use : uint8_t {
-    Whole,      // equal rows stay in the order in which they are read
-    Beginning,  // something else decides between them
-    Extreme,    // of one column: any of them will do, but none with NULL
+    Whole,  // equal rows stay in the order in which they are read
+    // The tree sorts by these columns only; ORDER BY goes on with others, so all rows equal to the last one
+    // are needed.
+    Beginning,
+    Extreme,  // of one column: any of them will do, but none with NULL
   };
 
   std::vector<ColumnPosition> columns;  // none: any order will do

@@ -54,7 +54,8 @@ class JoinReader {
   const ColumnRows& rows(uint32_t source);
   std::span<const uint64_t> row_counts() const noexcept { return counts_; }
 
-  // Where LIMIT may end the join soon, a table waits if its rows can be found by the keys of left rows.
+  // Whether it is not read before the join, as LIMIT may end that soon: its rows are looked up for a few left
+  // rows at a time.
   bool waits(uint32_t source) const noexcept { return states_[source].waits_for != nullptr; }
   // Those that the rows of a step's left batch may want. Nothing: by now it pays to read all.
   std::optional<ColumnRows> look_up(uint32_t source, const Batch& left);

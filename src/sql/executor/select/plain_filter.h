@@ -14,7 +14,8 @@ namespace vorlane {
 struct StoredSource {
   TablePtr table;
   const SelectStmt* filter = nullptr;  // null: the item names the table itself
-  RowOrder order = RowOrder::OfPath;   // in which a block that reads nothing else gets them
+  // The order in which the block around must read the table, so that merging the filter does not change it.
+  RowOrder order = RowOrder::OfPath;
 };
 
 // Nothing: the item is something else. Fails with `TableNotFound`.
