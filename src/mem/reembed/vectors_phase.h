@@ -10,9 +10,15 @@
 
 namespace vorlane {
 
-// The part of a re-embedding during which the region's row names the old model: a chain of frames, with no
-// lock held between them. Each write commits its work together with the mark, and first makes sure that row
-// and mark are as the last one left them. It serves one thread and runs once.
+// The part of a re-embedding during which the region's row names the old model. An embedder may take minutes
+// for all atoms, so they go in pages, and a mark in the row tells how far the last write has come:
+//
+//   atoms 1 to 256      read; embedded without a lock; written, with the mark "done through 256"
+//   atoms 257 to 512    likewise, and then the process is killed
+//   the next call       begins with atom 513
+//
+// Each write first makes sure that row and mark are as the last one left them. It serves one thread and runs
+// once.
 class VectorsPhase {
  public:
   // The row has no mark, that of a repair, or that of this phase for the same target, after which it goes on.

@@ -14,7 +14,14 @@
 
 namespace vorlane {
 
-// The frame of writes: what the work of `write_region` gets. The calls about keys are for encrypted regions.
+// The frame of writes: what the work of `write_region` gets.
+//
+// The keys of an encrypted region lie in a file of their own, where one that is erased never comes back. But
+// a row does, when a transaction is rolled back or the power goes. So a key is there before its row, and
+// outlives it:
+//
+//   remember    the key is on stable storage; the row is committed
+//   forget      the deletion of the row is committed, and flushed; the key is erased
 class RegionWrite : public RegionView {
  public:
   // Rows of the region that are new or different: recall will read them again.
