@@ -8,6 +8,7 @@
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/planner/order_keys.h"
 #include "sql/planner/wanted_rows.h"
+#include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
 #include "sql/value/key_table.h"
 #include "sql/value/sql_error.h"
@@ -63,7 +64,10 @@ class SetOperation final : public RowStream {
         compound_(compound),
         left_(std::move(left)),
         right_(std::move(right)),
-        context_(context) {}
+        context_(context) {
+    for (size_t i = 0; i < columns.size(); ++i)
+      if (columns[i].data_type != right_->columns[i].data_type) columns[i].data_type = {};
+  }
 
   void hand_to(const BatchSink& sink) override {
     check_stack();
@@ -74,7 +78,7 @@ class SetOperation final : public RowStream {
 
   bool narrow(const WantedOutput& wanted) override {
     check_stack();
-    if (!passes_conditions()) return false;
+    if (!passes(wanted)) return false;
     WantedOutput of_sides{.conditions = wanted.conditions, .by_keys_only = wanted.by_keys_only};
     if (only_appends(compound_)) of_sides = wanted;
     const bool left = left_->narrow(of_sides), right = right_->narrow(of_sides);
@@ -84,14 +88,18 @@ class SetOperation final : public RowStream {
   uint64_t count_entries() const override { return left_->count_entries() + right_->count_entries(); }
 
  private:
-  // Whether a condition on the result says the same of the rows of both sides. Where rows are compared, those
-  // that are equal must be so to the condition.
-  bool passes_conditions() const {
-    const std::vector<Collation> collations = collations_of(left_->columns);
-    const auto is_binary = [](Collation collation) { return collation == Collation::Binary; };
+  // Whether what is wanted of the result means the same for the rows of both sides. Where rows are compared,
+  // those that are equal must be so to each condition.
+  bool passes(const WantedOutput& wanted) const {
     const bool compares_rows = compound_.op != SetOp::Union || !compound_.all;
-    return !compound_.limit && !compound_.offset && collations == collations_of(right_->columns) &&
-           (!compares_rows || std::ranges::all_of(collations, is_binary));
+    const auto tells_sides_apart = [&](const Expr& expr) {
+      const auto* read = expr.as<InputRefExpr>();
+      return read != nullptr &&
+             (left_->columns[read->index].collation != right_->columns[read->index].collation ||
+              (compares_rows && !has_exact_equality(columns[read->index])));
+    };
+    return !compound_.limit && !compound_.offset && !any_expr(wanted.conditions, tells_sides_apart) &&
+           !any_expr(wanted.order_by, tells_sides_apart);
   }
 
   bool reopen_sources() override {

@@ -89,7 +89,7 @@ class OutputReader {
     const auto is_column = [&](const Expr& key) {
       return named_position(resolve_group_key(key, block_.columns, scope_), scope_, supplied_) == position;
     };
-    return scope_.collation_of(position) == Collation::Binary &&
+    return has_exact_equality(source_[position]) &&
            (block_.group_by.empty() || std::ranges::any_of(block_.group_by, is_column));
   }
 
@@ -123,6 +123,10 @@ std::optional<std::vector<OrderByItem>> find_order(const SelectStmt& block, cons
 }
 
 }  // namespace
+
+bool has_exact_equality(const SourceColumn& column) noexcept {
+  return column.collation == Collation::Binary && column.data_type.tag != ValueTag::Null;
+}
 
 std::optional<Expr> with_positions(Expr condition, const ColumnScope& scope,
                                    const StatementContext& context) {

@@ -33,6 +33,11 @@ struct WantedOutput {
 WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scope,
                                 const StatementContext& context);
 
+// Whether a condition says the same of all values of the column that are equal. Not so where letter case does
+// not count, or where 1 may stand beside 1.0, as in a column of no known type: only the 1 equals an INTERVAL
+// of one day.
+bool has_exact_equality(const SourceColumn& column) noexcept;
+
 // A condition with positions in the place of names. Nothing when a name means no column of the scope, or the
 // value that it has is good for the present reader only.
 std::optional<Expr> with_positions(Expr condition, const ColumnScope& scope, const StatementContext& context);
