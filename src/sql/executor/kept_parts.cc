@@ -5,6 +5,7 @@
 
 #include "sql/encoding/row_codec.h"
 #include "sql/executor/repeatable.h"
+#include "sql/planner/table_select.h"
 #include "sql/planner/wanted_rows.h"
 #include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
@@ -57,12 +58,7 @@ class RecordedBlock final : public RowStream {
   }
 
   void hand_to(const BatchSink& sink) override {
-    if (const StreamPtr all = std::move(all_)) {
-      const auto part = std::make_shared<KeptBlock>(block_, read_if_small(*all));
-      if (!part->result || visits_->count() > kFewEntries) keep(part);
-      visits_.reset();
-      return part->result ? void(part->result->rows.hand_to(sink)) : source_->hand_to(sink);
-    }
+    if (all_ != nullptr) return hand_all_to(sink);
     if (!visits_) return source_->hand_to(sink);
     std::optional<Relation> copy(source_->columns);
     source_->hand_to([&](Batch& batch) {
@@ -76,14 +72,15 @@ class RecordedBlock final : public RowStream {
     visits_.reset();
   }
 
-  // Of other parameters the next run may want other rows. So the first one makes all, if they can be kept,
-  // and nobody sees whether a row fails that he does not want.
+  // Of other parameters the next run may want other rows. So the first one makes all, unless keys lead to the
+  // few that are wanted now, or the reader leaves early.
   bool narrow(const WantedOutput& wanted) override {
     WantedOutput few = wanted;
     few.by_keys_only = true;
-    const bool wants_few = source_->narrow(few);
-    if (!wants_few && (wanted.by_keys_only || !source_->narrow(wanted))) return false;
-    if (wants_few || !is_repeatable(block_, queries_.catalog))
+    const bool reads_few = source_->narrow(few);
+    if (!reads_few && (wanted.by_keys_only || !source_->narrow(wanted))) return false;
+    const bool ends_early = wanted.limit && wanted.order_by.empty() && keeps_rows_apart(block_);
+    if (reads_few || ends_early || !is_repeatable(block_, queries_.catalog))
       visits_.reset();
     else
       all_ = open_(queries_, block_);
@@ -93,6 +90,17 @@ class RecordedBlock final : public RowStream {
   uint64_t count_entries() const override { return source_->count_entries(); }
 
  private:
+  // A row that fails need not be one that the reader wants. Then only the source tells.
+  void hand_all_to(const BatchSink& sink) {
+    const auto part = std::make_shared<KeptBlock>(block_, read_if_small(*std::exchange(all_, nullptr)));
+    if (!part->result || visits_->count() > kFewEntries) keep(part);
+    visits_.reset();
+    if (part->result)
+      part->result->rows.hand_to(sink);
+    else
+      source_->hand_to(sink);
+  }
+
   void keep(const std::shared_ptr<KeptBlock>& part) {
     KeptSize size;
     if (part->result) size.add(part->result->rows);

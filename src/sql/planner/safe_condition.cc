@@ -151,8 +151,10 @@ Expr with_safe_parts_first(Expr condition, Types types) {
 }
 
 Expr with_safe_parts_first(Expr condition, size_t columns, const StatementContext& context) {
+  const std::vector<ValueTag> types(columns);
+  if (is_safe_condition(condition, types)) return condition;
   fold_lasting_constants(condition, context);
-  return with_safe_parts_first(std::move(condition), columns);
+  return with_safe_parts_first(std::move(condition), types);
 }
 
 }  // namespace vorlane
