@@ -90,7 +90,7 @@ class RecordedBlock final : public RowStream {
   uint64_t count_entries() const override { return source_->count_entries(); }
 
  private:
-  // A row that fails need not be one that the reader wants. Then only the source tells.
+  // If a row fails, that need not be one that the reader wants. Only the source tells.
   void hand_all_to(const BatchSink& sink) {
     const auto part = std::make_shared<KeptBlock>(block_, read_if_small(*std::exchange(all_, nullptr)));
     if (!part->result || visits_->count() > kFewEntries) keep(part);
@@ -117,7 +117,9 @@ class RecordedBlock final : public RowStream {
   const OpenBlock open_;
   std::optional<VisitScope> visits_;  // until the first run has ended
   const StreamPtr source_;
-  StreamPtr all_;  // where the source makes only what is wanted now; null after the first run
+  // The same block, to make all rows, where the source makes only those that are wanted now. Null after the
+  // first run.
+  StreamPtr all_;
 };
 
 }  // namespace

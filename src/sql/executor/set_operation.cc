@@ -82,7 +82,13 @@ class SetOperation final : public RowStream {
     WantedOutput of_sides{.conditions = wanted.conditions, .by_keys_only = wanted.by_keys_only};
     if (only_appends(compound_)) of_sides = wanted;
     const bool left = left_->narrow(of_sides), right = right_->narrow(of_sides);
-    return wanted.by_keys_only ? left && right : left || right;
+    is_narrower_ |= left || right;
+    if (!wanted.by_keys_only) return is_narrower_;
+    // Who hears a no asks again without `by_keys_only`, and then learns that one side is narrower already.
+    const auto reads_few = [](bool is_narrower, const RowStream& side) {
+      return is_narrower || side.count_entries() == 0;
+    };
+    return is_narrower_ && reads_few(left, *left_) && reads_few(right, *right_);
   }
 
   uint64_t count_entries() const override { return left_->count_entries() + right_->count_entries(); }
@@ -165,6 +171,7 @@ class SetOperation final : public RowStream {
   const CompoundSelect& compound_;
   const StreamPtr left_, right_;
   const StatementContext& context_;
+  bool is_narrower_ = false;  // one side or both
 };
 
 }  // namespace

@@ -23,7 +23,7 @@ struct WantedOutput {
   std::vector<OrderByItem> order_by = {};  // where there is a limit: the rest is wanted in this order,
   std::optional<uint64_t> limit = {};      // and only so many of it
   // Set by a source that could keep its rows for later parameters: narrow only if keys or indexes lead to at
-  // most `kFewEntries`.
+  // most `kFewEntries`. After a no it must say the same without this.
   bool by_keys_only = false;
 
   bool is_all() const noexcept { return conditions.empty() && !limit; }

@@ -216,6 +216,11 @@ TEST_F(KeptResultTest, PlansAndPartsServeOtherParametersUntilTheNextCommit) {
        false},
       {"SELECT $1 + (SELECT count(r) FROM t, above_chance)", false},
       {"SELECT * FROM (SELECT id + 1 AS n FROM t) q WHERE n > 1500 + $1 LIMIT 1", false},
+      // One side has a key, and the other one reads all.
+      {"SELECT n FROM (SELECT * FROM (SELECT id AS n FROM t UNION ALL SELECT sum(id) FROM t) s) q WHERE n = "
+       "$1 "
+       "LIMIT 3",
+       true},
       // As a whole it fails, so each run makes only what it wants.
       {"SELECT sum(r) FROM (SELECT id, 10 / (id - 1) AS r FROM t) q WHERE id > $1", false},
   };
