@@ -107,6 +107,14 @@ TEST(TxnManager, ChoosesTheSlotOfTheLastCompleteCommit) {
       {"untouched", [](FileHeader&) {}, {}, 3, 2},
       {"the older slot is named", [](FileHeader& h) { h.active_slot_byte = 1; }, {}, 2, 3, true},
       {"a commit was interrupted", [](FileHeader& h) { h.active_slot_byte = 1 | 2; }, {}, 2, 2},
+      {"a commit without marks was interrupted",
+       [&](FileHeader& h) {
+         h.active_slot_byte = 1;
+         edit_slot(h, 0, [](CommitSlot& slot) { slot.merkle_root = {}; });
+       },
+       {},
+       2,
+       3},
       {"a commit was interrupted early", [](FileHeader& h) { h.active_slot_byte = 0 | 2; }, {}, 3, 2},
       {"the named slot is forged", [&](FileHeader& h) { forge(h, 0); }, {}, 2, 3, true},
       {"both are forged", [&](FileHeader& h) { forge(h, 0), forge(h, 1); }, StorageError::DatabaseCorrupted},

@@ -19,7 +19,8 @@ SlotChoice::SlotChoice(const FileHeader& header, const Key32& mac_key, bool v1_r
 
 bool SlotChoice::lost_last_commit() const {
   if (place_ != (header_.active_slot_byte & FileHeader::kActiveSlot)) return true;
-  return (header_.active_slot_byte & FileHeader::kCommitInProgress) == 0 && other_is_newer();
+  const bool makes_marks = header_.slots[1 - place_].merkle_root != MerkleHash{};
+  return makes_marks && (header_.active_slot_byte & FileHeader::kCommitInProgress) == 0 && other_is_newer();
 }
 
 void SlotChoice::undo_interrupted_commit(PageIo& io) const {

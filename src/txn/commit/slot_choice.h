@@ -16,7 +16,8 @@ constexpr TxnId kEndOfTxnIds = TxnId{1} << 63;
 //   slot 0      slot 1      in force
 //   commit 41   commit 40   slot 0
 //   commit 41   commit 42   slot 0: a crash met commit 42, as the mark beside the name tells. Without the
-//                           mark 42 was finished, and the byte that names it is damaged: it is lost
+//                           mark 42 was finished, and the byte that names it is damaged: it is lost. But
+//                           commits with SyncMode::Off make no mark; they are known by their lack of a hash
 //   damaged     commit 40   slot 1: commit 41 is lost
 class SlotChoice {
  public:
