@@ -1,10 +1,11 @@
 # Everything the library stands on, as one interface target.
 find_package(OpenSSL 3 REQUIRED)
 find_package(fmt REQUIRED)
+find_package(tsl-robin-map REQUIRED)
 find_package(Threads REQUIRED)
 
 add_library(vorlane_libraries INTERFACE)
-target_link_libraries(vorlane_libraries INTERFACE OpenSSL::Crypto fmt::fmt Threads::Threads)
+target_link_libraries(vorlane_libraries INTERFACE OpenSSL::Crypto fmt::fmt tsl::robin_map Threads::Threads)
 foreach(name argon2 cctz re2 gmp stemmer icuuc icui18n)
   find_library(LIBRARY_${name} ${name} REQUIRED)
   target_link_libraries(vorlane_libraries INTERFACE ${LIBRARY_${name}})

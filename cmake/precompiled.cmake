@@ -9,7 +9,7 @@ function(precompile target)
   # GCC 12 takes headers of its own that come this way for ours, and warns of what is no fault in them.
   target_compile_options(${target} PUBLIC -Wno-array-bounds)
   # The result differs from folder to folder, what is in it does not. So ccache is told to go by this sum.
-  string(SHA256 sum "${ARGN} ${CMAKE_CXX_COMPILER_VERSION} ${fmt_VERSION} ${GTest_VERSION}")
+  string(SHA256 sum "${ARGN} ${CMAKE_CXX_COMPILER_VERSION} ${fmt_VERSION} ${tsl-robin-map_VERSION} ${GTest_VERSION}")
   file(WRITE ${CMAKE_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum ${sum})
 endfunction()
 
@@ -20,5 +20,5 @@ function(share_precompiled target owner)
 endfunction()
 
 set(standard_headers
-  <algorithm> <array> <cmath> <cstddef> <cstdint> <functional> <memory> <mutex> <optional> <span> <string>
-  <string_view> <utility> <variant> <vector> <fmt/format.h>)
+  <algorithm> <array> <atomic> <charconv> <cmath> <cstddef> <cstdint> <functional> <memory> <mutex> <optional> <set>
+  <span> <string> <string_view> <utility> <variant> <vector> <fmt/format.h> <tsl/robin_map.h>)
