@@ -3,6 +3,8 @@
 #include <fmt/args.h>
 #include <fmt/format.h>
 
+#include <utility>
+
 #include "base/quote.h"
 
 namespace vorlane {
@@ -24,11 +26,20 @@ template <class Form>
 std::string fill(const char* pattern, std::span<const ErrorField> fields, Form form) {
   fmt::dynamic_format_arg_store<fmt::format_context> arguments;
   for (const ErrorField& field : fields)
-    std::visit([&](const auto& value) { arguments.push_back(form(value)); }, field);
+    std::visit([&](const auto& value) { arguments.push_back(form(value)); }, field.value);
   return fmt::vformat(pattern, arguments);
 }
 
 }  // namespace
+
+ErrorField::ErrorField(uint64_t number) : value(number) {}
+ErrorField::ErrorField(std::string text) : value(std::move(text)) {}
+ErrorField::ErrorField(std::string_view text) : value(std::string(text)) {}
+ErrorField::ErrorField(const char* text) : value(std::string(text)) {}
+ErrorField::ErrorField(ErrorText nested) : value(std::move(nested)) {}
+ErrorField::ErrorField(const ErrorField& other) = default;
+ErrorField& ErrorField::operator=(const ErrorField& other) = default;
+ErrorField::~ErrorField() = default;
 
 void throw_internal_error(const char* file, int line, std::string_view message) {
   throw InternalError(fmt::format("internal error: {} ({}:{})", message, file, line));

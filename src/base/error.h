@@ -37,8 +37,20 @@ struct ErrorText {
   int code = 0;  // errno, when the system reported it
 };
 
-// What fills one "{}" of an error's text.
-using ErrorField = std::variant<uint64_t, std::string, ErrorText>;
+// What fills one "{}" of an error's text. Hundreds of files throw errors, so nothing of this is inline: how
+// the variant is made, copied and destroyed is compiled once.
+struct ErrorField {
+  std::variant<uint64_t, std::string, ErrorText> value;
+
+  ErrorField(uint64_t number);
+  ErrorField(std::string text);
+  ErrorField(std::string_view text);
+  ErrorField(const char* text);
+  ErrorField(ErrorText nested);
+  ErrorField(const ErrorField& other);
+  ErrorField& operator=(const ErrorField& other);
+  ~ErrorField();
+};
 
 // The texts of one kind of error as fmt patterns over its fields: what people read, and the diagnostic form.
 struct ErrorForm {

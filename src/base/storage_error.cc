@@ -90,18 +90,28 @@ std::string IoError::debug_text() const {
                      debug_quote(std::generic_category().message(code)));
 }
 
-StorageError::StorageError(Kind kind, std::vector<ErrorField> fields)
+IoError::operator ErrorField() const { return ErrorText{message(), debug_text(), code}; }
+
+StorageError::StorageError(Kind kind, std::initializer_list<ErrorField> fields)
     : Error(error_message(kForms[kind], fields)),
       kind_(kind),
-      fields_(std::make_shared<const std::vector<ErrorField>>(std::move(fields))) {}
+      fields_(std::make_shared<const std::vector<ErrorField>>(fields)) {}
 
 StorageError StorageError::last_io_error() { return StorageError(Io, IoError::from_errno(errno)); }
 
+StorageError StorageError::io(std::string text) { return StorageError(Io, IoError{0, std::move(text)}); }
+
 std::string StorageError::debug_text() const { return error_debug_text(kForms[kind_], *fields_); }
+
+StorageError::operator ErrorField() const { return ErrorText{what(), debug_text()}; }
+
+uint64_t StorageError::number(size_t position) const {
+  return std::get<uint64_t>((*fields_)[position].value);
+}
 
 IoError StorageError::io_error() const {
   VORLANE_CHECK(kind_ == Io, "only an I/O error holds one");
-  const auto& error = std::get<ErrorText>(fields_->front());
+  const auto& error = std::get<ErrorText>(fields_->front().value);
   IoError by_number = IoError::from_errno(error.code);
   return by_number.message() == error.message ? by_number : IoError{error.code, error.message};
 }

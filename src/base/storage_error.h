@@ -1,5 +1,6 @@
 #pragma once
 
+#include <initializer_list>
 #include <memory>
 #include <string>
 #include <utility>
@@ -19,6 +20,7 @@ struct IoError {
 
   std::string message() const;
   std::string debug_text() const;
+  operator ErrorField() const;  // NOLINT: it fills a field as it is
 };
 
 // Every failure of pages, files, keys and transactions. The fields of each kind stand beside its name, in the
@@ -76,32 +78,26 @@ class StorageError : public Error {
 
   template <class... Fields>
   explicit StorageError(Kind kind, Fields&&... fields)
-      : StorageError(kind, std::vector<ErrorField>{field(std::forward<Fields>(fields))...}) {}
+      : StorageError(kind, std::initializer_list<ErrorField>{ErrorField(std::forward<Fields>(fields))...}) {}
 
   // The failure of the system call that just returned.
   static StorageError last_io_error();
 
   // A failure of files that the system knows nothing of.
-  static StorageError io(std::string text) { return StorageError(Io, IoError{0, std::move(text)}); }
+  static StorageError io(std::string text);
 
   Kind kind() const noexcept { return kind_; }
   std::string debug_text() const;
+  operator ErrorField() const;  // NOLINT: it fills a field of another error
 
   // The field at that position, which must be a number.
-  uint64_t number(size_t position) const { return std::get<uint64_t>((*fields_)[position]); }
+  uint64_t number(size_t position) const;
 
   // What an error of kind Io holds, for those who report it inside another error.
   IoError io_error() const;
 
  private:
-  StorageError(Kind kind, std::vector<ErrorField> fields);
-
-  static ErrorField field(uint64_t number) { return number; }
-  static ErrorField field(std::string text) { return text; }
-  static ErrorField field(const IoError& error) {
-    return ErrorText{error.message(), error.debug_text(), error.code};
-  }
-  static ErrorField field(const StorageError& error) { return ErrorText{error.what(), error.debug_text()}; }
+  StorageError(Kind kind, std::initializer_list<ErrorField> fields);
 
   Kind kind_;
   std::shared_ptr<const std::vector<ErrorField>> fields_;  // shared, so that copying never throws

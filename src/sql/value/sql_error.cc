@@ -64,15 +64,16 @@ constexpr std::array<ErrorForm, SqlError::GeneratedColumnReference + 1> kForms =
 
 }  // namespace
 
-SqlError::SqlError(Kind kind, std::vector<ErrorField> fields)
+SqlError::SqlError(Kind kind, std::initializer_list<ErrorField> fields)
     : Error(error_message(kForms[kind], fields)),
       kind_(kind),
-      fields_(std::make_shared<const std::vector<ErrorField>>(std::move(fields))) {}
+      fields_(std::make_shared<const std::vector<ErrorField>>(fields)) {}
 
-SqlError::SqlError(const StorageError& error)
-    : SqlError(Storage, std::vector<ErrorField>{ErrorText{error.what(), error.debug_text()}}) {
+SqlError::SqlError(const StorageError& error) : SqlError(Storage, std::initializer_list<ErrorField>{error}) {
   storage_ = std::make_shared<const StorageError>(error);
 }
+
+const std::string& SqlError::text() const { return std::get<std::string>(fields_->front().value); }
 
 std::string SqlError::debug_text() const { return error_debug_text(kForms[kind_], *fields_); }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <initializer_list>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -71,24 +72,19 @@ class SqlError : public Error {
 
   template <class... Fields>
   explicit SqlError(Kind kind, Fields&&... fields)
-      : SqlError(kind, std::vector<ErrorField>{field(std::forward<Fields>(fields))...}) {}
+      : SqlError(kind, std::initializer_list<ErrorField>{ErrorField(std::forward<Fields>(fields))...}) {}
 
   explicit SqlError(const StorageError& error);
 
   Kind kind() const noexcept { return kind_; }
   // The first field, which must be a text.
-  const std::string& text() const { return std::get<std::string>(fields_->front()); }
+  const std::string& text() const;
   // The failure below, or null when the kind is another than Storage.
   const StorageError* storage() const noexcept { return storage_.get(); }
   std::string debug_text() const;
 
  private:
-  SqlError(Kind kind, std::vector<ErrorField> fields);
-
-  static ErrorField field(uint64_t number) { return number; }
-  static ErrorField field(std::string text) { return text; }
-  static ErrorField field(std::string_view text) { return std::string(text); }
-  static ErrorField field(const char* text) { return std::string(text); }
+  SqlError(Kind kind, std::initializer_list<ErrorField> fields);
 
   Kind kind_;
   std::shared_ptr<const std::vector<ErrorField>> fields_;  // shared, so that copying never throws
