@@ -38,7 +38,7 @@ using SecretVector = std::vector<T, WipingAllocator<T>>;
 // A passphrase, or private text that was decrypted. No copy of it outlives its owner.
 using SecretBytes = SecretVector<char>;
 
-inline SecretBytes to_secret(std::string_view bytes) { return SecretBytes(bytes.begin(), bytes.end()); }
+SecretBytes to_secret(std::string_view bytes);
 inline std::string_view view(const SecretBytes& bytes) { return {bytes.data(), bytes.size()}; }
 
 // Adds to SecretBytes what is written piece by piece, as by a JsonWriter.
@@ -47,7 +47,7 @@ class SecretSink {
   explicit SecretSink(SecretBytes& bytes) noexcept : bytes_(bytes) {}
 
   void push_back(char byte) { bytes_.push_back(byte); }
-  void append(std::string_view bytes) { bytes_.insert(bytes_.end(), bytes.begin(), bytes.end()); }
+  void append(std::string_view bytes);
 
  private:
   SecretBytes& bytes_;

@@ -5,6 +5,9 @@
 
 namespace vorlane {
 
+SieveCache::SieveCache(size_t capacity) : capacity_(capacity) {}
+SieveCache::~SieveCache() = default;
+
 PagePtr SieveCache::get(PageId id) noexcept {
   const auto place = places_.find(id);
   if (place == places_.end()) return {};

@@ -17,7 +17,8 @@ namespace vorlane {
 // algorithm). It has no lock: the owner lets one thread in at a time.
 class SieveCache {
  public:
-  explicit SieveCache(size_t capacity) : capacity_(capacity) {}
+  explicit SieveCache(size_t capacity);
+  ~SieveCache();
 
   // Null when the page is not here.
   PagePtr get(PageId id) noexcept;

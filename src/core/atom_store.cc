@@ -28,6 +28,20 @@ const SlotFileKind AtomKeyStore::kKind = {
     .not_cleaned = "{}; additionally failed to clean atom slot {}: {}",
 };
 
+AtomKeyStore::AtomKeyStore(const SlotFileIdentity& identity, SlotFile file) : identity_(identity) {
+  repair(file);
+}
+
+AtomKeyStore AtomKeyStore::open(const SlotFileIdentity& identity) {
+  return AtomKeyStore(identity, SlotFile::open(kKind, identity));
+}
+
+AtomKeyStore AtomKeyStore::open_or_create(const SlotFileIdentity& identity) {
+  return AtomKeyStore(identity, SlotFile::open_or_create(kKind, identity));
+}
+
+SlotFile AtomKeyStore::file() const { return SlotFile::open_for_reading(kKind, identity_); }
+
 std::string AtomKeyStore::path_beside(const std::string& key_path) {
   return std::filesystem::path(key_path).replace_extension("vorlane-atomkeys");
 }

@@ -26,12 +26,8 @@ class AtomKeyStore {
   static const SlotFileKind kKind;
   static std::string path_beside(const std::string& key_path);
 
-  static AtomKeyStore open(const SlotFileIdentity& identity) {
-    return AtomKeyStore(identity, SlotFile::open(kKind, identity));
-  }
-  static AtomKeyStore open_or_create(const SlotFileIdentity& identity) {
-    return AtomKeyStore(identity, SlotFile::open_or_create(kKind, identity));
-  }
+  static AtomKeyStore open(const SlotFileIdentity& identity);
+  static AtomKeyStore open_or_create(const SlotFileIdentity& identity);
 
   // One slot for each key, in their order; one flush for all.
   std::vector<KeyRef> reserve(std::span<const NewKey> keys);
@@ -40,11 +36,11 @@ class AtomKeyStore {
   // When one of them cannot be erased, none is.
   std::vector<SlotErasure> erase(std::span<const KeyRef> keys);
 
-  SlotFile file() const { return SlotFile::open_for_reading(kKind, identity_); }
+  SlotFile file() const;
 
  private:
   // Finishes erasures and reservations that were interrupted, and finds the free slots.
-  AtomKeyStore(const SlotFileIdentity& identity, SlotFile file) : identity_(identity) { repair(file); }
+  AtomKeyStore(const SlotFileIdentity& identity, SlotFile file);
 
   SlotFile open_file(size_t slots_wanted);
   void repair(SlotFile& file);

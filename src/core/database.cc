@@ -48,6 +48,8 @@ DatabaseCore::~DatabaseCore() {
   }
 }
 
+std::vector<std::string> DatabaseCore::named_table_names() { return begin_read()->table_names(); }
+
 std::unique_ptr<ReadTxn> DatabaseCore::begin_read(ReadMemory memory) {
   std::unique_ptr<ReadTxn> txn = txn_manager_->begin_read(std::move(memory));
   txn->limits = work_limits();

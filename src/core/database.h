@@ -65,7 +65,7 @@ class DatabaseCore : public std::enable_shared_from_this<DatabaseCore> {
   std::unique_ptr<ReadTxn> begin_read(ReadMemory memory = {});
   std::unique_ptr<WriteTxn> begin_write();  // throws `WriteTransactionActive` when somebody else writes
   TxnManager& txn_manager() const noexcept { return *txn_manager_; }
-  std::vector<std::string> named_table_names() { return begin_read()->table_names(); }
+  std::vector<std::string> named_table_names();
 
   // What the WorkScopes of the calling thread say; the default flag where they name none.
   WorkLimits work_limits() const;

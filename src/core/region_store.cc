@@ -35,6 +35,20 @@ const SlotFileKind RegionKeyStore::kKind = {
     .not_cleaned = "{}; additionally failed to clean region slot {}: {}",
 };
 
+RegionKeyStore::RegionKeyStore(const SlotFileIdentity& identity, SlotFile file) : identity_(identity) {
+  file.scrub();
+}
+
+RegionKeyStore RegionKeyStore::open(const SlotFileIdentity& identity) {
+  return RegionKeyStore(identity, SlotFile::open(kKind, identity));
+}
+
+RegionKeyStore RegionKeyStore::open_or_create(const SlotFileIdentity& identity) {
+  return RegionKeyStore(identity, SlotFile::open_or_create(kKind, identity));
+}
+
+SlotFile RegionKeyStore::file() const { return SlotFile::open_for_reading(kKind, identity_); }
+
 std::string RegionKeyStore::path_beside(const std::string& key_path) {
   return std::filesystem::path(key_path).replace_extension("vorlane-regions");
 }

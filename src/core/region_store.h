@@ -14,12 +14,8 @@ class RegionKeyStore {
   static const SlotFileKind kKind;
   static std::string path_beside(const std::string& key_path);
 
-  static RegionKeyStore open(const SlotFileIdentity& identity) {
-    return RegionKeyStore(identity, SlotFile::open(kKind, identity));
-  }
-  static RegionKeyStore open_or_create(const SlotFileIdentity& identity) {
-    return RegionKeyStore(identity, SlotFile::open_or_create(kKind, identity));
-  }
+  static RegionKeyStore open(const SlotFileIdentity& identity);
+  static RegionKeyStore open_or_create(const SlotFileIdentity& identity);
 
   // Takes the lowest free slot.
   KeyRef reserve(const NewKey& key);
@@ -27,10 +23,10 @@ class RegionKeyStore {
   // Destroys the key; a key that is gone already stays gone.
   void erase(const KeyRef& key);
 
-  SlotFile file() const { return SlotFile::open_for_reading(kKind, identity_); }
+  SlotFile file() const;
 
  private:
-  RegionKeyStore(const SlotFileIdentity& identity, SlotFile file) : identity_(identity) { file.scrub(); }
+  RegionKeyStore(const SlotFileIdentity& identity, SlotFile file);
 
   SlotFileIdentity identity_;
 };

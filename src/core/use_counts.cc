@@ -1,6 +1,7 @@
 #include "core/use_counts.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vorlane {
 namespace {
@@ -8,6 +9,12 @@ namespace {
 thread_local std::vector<const UseCounts*> uses_of_this_thread;
 
 }  // namespace
+
+UseCounts::Guard::Guard(UseCounts& counts, std::vector<int64_t> ids) noexcept
+    : counts_(&counts), ids_(std::move(ids)) {}
+UseCounts::Guard::Guard(Guard&& other) noexcept
+    : counts_(other.counts_), ids_(std::exchange(other.ids_, {})) {}
+UseCounts::Guard::~Guard() { counts_->release(ids_); }
 
 UseCounts::Guard UseCounts::mark(std::vector<int64_t> ids) {
   if (!ids.empty()) uses_of_this_thread.push_back(this);

@@ -5,7 +5,6 @@
 #include <optional>
 #include <span>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 namespace vorlane {
@@ -17,10 +16,10 @@ class UseCounts {
   // Ends the uses that it stands for. The counts outlive it.
   class Guard {
    public:
-    Guard(UseCounts& counts, std::vector<int64_t> ids) : counts_(&counts), ids_(std::move(ids)) {}
-    Guard(Guard&& other) noexcept : counts_(other.counts_), ids_(std::exchange(other.ids_, {})) {}
+    Guard(UseCounts& counts, std::vector<int64_t> ids) noexcept;
+    Guard(Guard&& other) noexcept;
     Guard& operator=(Guard&&) = delete;
-    ~Guard() { counts_->release(ids_); }
+    ~Guard();
 
    private:
     UseCounts* counts_;

@@ -17,6 +17,10 @@ bool strictly_ascending(const std::vector<JsonMember>& members) {
 
 }  // namespace
 
+JsonObject::JsonObject(const JsonObject& other) = default;
+JsonObject& JsonObject::operator=(const JsonObject& other) = default;
+JsonObject::~JsonObject() = default;
+
 JsonObject::JsonObject(std::vector<JsonMember> members) : members_(std::move(members)) {
   if (strictly_ascending(members_)) return;
   std::stable_sort(members_.begin(), members_.end(),
@@ -56,6 +60,25 @@ bool JsonObject::erase(std::string_view key) {
 std::vector<JsonMember> JsonObject::take_members() && noexcept { return std::move(members_); }
 
 bool operator==(const JsonObject& a, const JsonObject& b) noexcept { return a.members_ == b.members_; }
+
+void JsonValue::release() noexcept {
+  switch (kind_) {
+    case Null:
+    case Bool:
+      break;
+    case Number:
+    case String:
+      text_.~Text();
+      break;
+    case Array:
+      array_.~JsonArray();
+      break;
+    case Object:
+      object_.~JsonObject();
+      break;
+  }
+  kind_ = Null;
+}
 
 JsonValue::JsonValue(const JsonValue& other) : kind_(Null) {
   switch (other.kind_) {

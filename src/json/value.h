@@ -23,11 +23,11 @@ using JsonArray = std::vector<JsonValue>;
 class JsonObject {
  public:
   inline JsonObject() noexcept;
-  inline JsonObject(const JsonObject& other);
+  JsonObject(const JsonObject& other);
   inline JsonObject(JsonObject&& other) noexcept;
-  inline JsonObject& operator=(const JsonObject& other);
+  JsonObject& operator=(const JsonObject& other);
   inline JsonObject& operator=(JsonObject&& other) noexcept;
-  inline ~JsonObject();
+  ~JsonObject();
 
   // Takes members in any order; of those with the same key the last one stays. The list copies its members:
   // what is large is better moved in with `set`.
@@ -134,7 +134,7 @@ class JsonValue {
   void expect(Kind kind) const { VORLANE_CHECK(kind_ == kind, "a JSON value is of another kind"); }
 
   inline void take(JsonValue& other) noexcept;
-  inline void release() noexcept;
+  void release() noexcept;
 
   Kind kind_;
   union {
@@ -156,11 +156,8 @@ static_assert(sizeof(JsonValue) == 32);
 
 // Here, where a member is a complete type.
 inline JsonObject::JsonObject() noexcept = default;
-inline JsonObject::JsonObject(const JsonObject& other) = default;
 inline JsonObject::JsonObject(JsonObject&& other) noexcept = default;
-inline JsonObject& JsonObject::operator=(const JsonObject& other) = default;
 inline JsonObject& JsonObject::operator=(JsonObject&& other) noexcept = default;
-inline JsonObject::~JsonObject() = default;
 
 inline bool JsonObject::empty() const noexcept { return members_.empty(); }
 inline size_t JsonObject::size() const noexcept { return members_.size(); }
@@ -188,25 +185,6 @@ inline void JsonValue::take(JsonValue& other) noexcept {
   }
   kind_ = other.kind_;
   other.kind_ = Null;  // what was moved from is empty, and has nothing to give back
-}
-
-inline void JsonValue::release() noexcept {
-  switch (kind_) {
-    case Null:
-    case Bool:
-      break;
-    case Number:
-    case String:
-      text_.~Text();
-      break;
-    case Array:
-      array_.~JsonArray();
-      break;
-    case Object:
-      object_.~JsonObject();
-      break;
-  }
-  kind_ = Null;
 }
 
 }  // namespace vorlane

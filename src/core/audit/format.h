@@ -19,9 +19,7 @@ namespace vorlane {
 using AuditKey = HmacSha256;
 
 // An error that has only a text, as nearly all of the audit log's have.
-inline StorageError audit_error(std::string text) {
-  return StorageError(StorageError::Io, IoError{0, std::move(text)});
-}
+inline StorageError audit_error(std::string text) { return StorageError::io(std::move(text)); }
 
 // What an error says inside the text of another one.
 inline std::string error_cause(const StorageError& error) {

@@ -10,6 +10,9 @@ ColumnRows::ColumnRows(size_t width, std::vector<Row> rows) : columns_(width) {
   for (Row& row : rows) append_row(row);
 }
 
+void ColumnRows::add_column(ColumnBuffer column) { columns_.push_back(std::move(column)); }
+void ColumnRows::narrow(size_t width) { columns_.resize(width); }
+
 size_t ColumnRows::bytes() const noexcept {
   size_t bytes = 0;
   for (const ColumnBuffer& column : columns_) bytes += column.bytes();
@@ -91,6 +94,17 @@ bool ColumnRows::hand_to(const BatchSink& sink, std::span<const uint32_t> rows) 
     if (!sink(*batch)) return false;
   }
   return true;
+}
+
+BatchSink append_to(ColumnRows& rows) {
+  return [&rows](Batch& batch) {
+    rows.append(batch);
+    return true;
+  };
+}
+
+BatchProducer batches_of(const ColumnRows& rows) {
+  return [&rows](const BatchSink& sink) { rows.hand_to(sink); };
 }
 
 }  // namespace vorlane

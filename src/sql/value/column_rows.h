@@ -40,9 +40,9 @@ class ColumnRows {
   void append_row(std::span<Value> values);  // moves them away
 
   // Behind the others; it has as many rows.
-  void add_column(ColumnBuffer column) { columns_.push_back(std::move(column)); }
+  void add_column(ColumnBuffer column);
   // Lets go of all columns but the first.
-  void narrow(size_t width) { columns_.resize(width); }
+  void narrow(size_t width);
 
   // Keeps the width and the memory.
   void clear() noexcept;
@@ -61,15 +61,7 @@ class ColumnRows {
 
 // The rows outlive both.
 
-inline BatchSink append_to(ColumnRows& rows) {
-  return [&rows](Batch& batch) {
-    rows.append(batch);
-    return true;
-  };
-}
-
-inline BatchProducer batches_of(const ColumnRows& rows) {
-  return [&rows](const BatchSink& sink) { rows.hand_to(sink); };
-}
+BatchSink append_to(ColumnRows& rows);
+BatchProducer batches_of(const ColumnRows& rows);
 
 }  // namespace vorlane
