@@ -53,10 +53,10 @@ void DatabaseCore::copy_keys(const std::string& new_key_path, NewDatabaseFiles& 
   const KeyRegistry::StoresLock no_growth = keys_.hold_stores();
   const std::lock_guard lock(key_file_mutex_);
   read_key_file();  // throws unless it is the right one
-  copy_file_durable(key_path_, files.create_beside(new_key_path));
+  copy_file_durable(key_path_, files.create_beside(new_key_path, File::kForOwner));
   for (const auto path_beside : {RegionKeyStore::path_beside, AtomKeyStore::path_beside})
     if (const std::string store = path_beside(key_path_); path_exists(store))
-      copy_file_durable(store, files.create_beside(path_beside(new_key_path)));
+      copy_file_durable(store, files.create_beside(path_beside(new_key_path), File::kForOwner));
 }
 
 }  // namespace vorlane

@@ -93,8 +93,8 @@ LockedFile NewDatabaseFiles::create(const std::string& path, const std::string& 
   return LockedFile(std::move(file.file));
 }
 
-File& NewDatabaseFiles::create_beside(const std::string& path) {
-  return *locks_.emplace_back(create(path, path, File::kForOwner)).operator->();
+File& NewDatabaseFiles::create_beside(const std::string& path, mode_t permissions) {
+  return *locks_.emplace_back(create(path, path, permissions)).operator->();
 }
 
 LockedFile NewDatabaseFiles::create_database(mode_t permissions) {

@@ -24,8 +24,8 @@ class NewDatabaseFiles {
   NewDatabaseFiles(const NewDatabaseFiles&) = delete;
   NewDatabaseFiles& operator=(const NewDatabaseFiles&) = delete;
 
-  // A file that shall lie beside the database, for its owner alone until its permissions are set.
-  File& create_beside(const std::string& path);
+  // A file that shall lie beside the database.
+  File& create_beside(const std::string& path, mode_t permissions = File::kForAll);
 
   // The file of the database itself, after all others.
   LockedFile create_database(mode_t permissions = File::kForAll);

@@ -28,6 +28,7 @@ TEST_F(DatabaseTest, OpensWhatItCreated) {
     file_id = database->file_id();
     EXPECT_EQ(database->path(), builder_.path);
     EXPECT_EQ(database->key_path(), key_path());
+    EXPECT_EQ(fs::status(key_path()).permissions(), fs::status(builder_.path).permissions());
     EXPECT_FALSE(database->keys().region_keys_enabled());
     EXPECT_EQ(events(*database), (Events{"Database created: AES-256-CTR, Argon2id"}));
   }
