@@ -60,6 +60,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT p.dst FROM tags t JOIN pairs p ON p.src = t.id WHERE t.id = 2", "8 9 10 11", 10},
       {"SELECT id FROM (SELECT id FROM nodes UNION ALL SELECT dst FROM edges) q WHERE id = 5", "5 5", 3},
       {"SELECT n FROM (SELECT src, count(*) AS n FROM edges GROUP BY src) q WHERE src = 7", "4", 5},
+      {"SELECT n FROM pairs p JOIN (SELECT src, count(*) AS n FROM edges GROUP BY src) c ON c.src = p.src "
+       "WHERE p.dst = 100",
+       "4", 8},
       {"SELECT id, (SELECT src FROM edges WHERE dst = n.id) FROM nodes n ORDER BY id DESC LIMIT 2",
        "2000 1999", 6},
       {"SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM edges WHERE dst = n.id) ORDER BY id LIMIT 2",

@@ -101,9 +101,9 @@ WantedOutput JoinReader::find_wanted(uint32_t number) {
   return wanted;
 }
 
-// Of tables only.
+// Of tables, and of what has been made by now.
 bool JoinReader::is_small(uint32_t number) {
-  if (!is_table(number)) return false;
+  if (!is_table(number)) return made_[number].relation != nullptr && made_[number].least_rows() <= kFewRows;
   State& state = states_[number];
   state.all_rows = queries_.txn.open_tree(plan_.sources[number].table->name).entries;
   return state.is_kept || expect_rows(queries_, plan_.sources[number], state.all_rows) <= kFewRows;

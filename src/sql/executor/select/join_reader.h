@@ -37,8 +37,8 @@ class JoinReader {
   // The first source ends after the limit where the plan lets it.
   bool reads_few_entries(uint64_t limit) const;
 
-  // What the join wants of a source that is still to be made. Small tables are kept from then on, as their
-  // keys tell that.
+  // What the join wants of a source that is still to be made. The keys of small tables and of small sources
+  // before it tell that, so these are kept from then on.
   WantedOutput find_wanted(uint32_t source);
 
   // False when that shows that the join has no rows.
