@@ -4,7 +4,9 @@
 #include <utility>
 
 #include "sql/encoding/row_codec.h"
+#include "sql/eval/eval_batch.h"
 #include "sql/executor/repeatable.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/planner/table_select.h"
 #include "sql/planner/wanted_rows.h"
 #include "sql/tree/walk.h"
@@ -45,6 +47,39 @@ std::optional<Relation> read_if_small(RowStream& stream) {
   return is_too_large(all.rows) ? std::nullopt : std::optional(std::move(all));
 }
 
+// Of the kept rows those that the reader wants. He tests them himself, but blocks between may fail for
+// others:
+//
+//   SELECT r FROM (SELECT id, 10 / id AS r FROM kept) q WHERE id > 0
+class KeptRows final : public RowStream {
+ public:
+  KeptRows(std::shared_ptr<const KeptBlock> part, const StatementContext& context)
+      : RowStream(part->result->columns), part_(std::move(part)), evaluate_{context, no_names_} {}
+
+  void hand_to(const BatchSink& sink) override {
+    const ColumnRows& rows = part_->result->rows;
+    if (filter_)
+      rows.hand_to([&](Batch& batch) { return filter_->pass(batch, sink); });
+    else
+      rows.hand_to(sink);
+  }
+
+  bool narrow(const WantedOutput& wanted) override {
+    if (wanted.conditions.empty()) return false;
+    filter_.emplace(condition_.emplace(conjoin(wanted.conditions)), evaluate_);
+    return true;
+  }
+
+ private:
+  bool reopen_sources() override { return true; }
+
+  const std::shared_ptr<const KeptBlock> part_;
+  const ColumnScope no_names_;
+  const RowEvaluator evaluate_;
+  std::optional<Expr> condition_;
+  std::optional<BatchFilter> filter_;  // by that
+};
+
 // Hands on the rows of a block, and keeps those of its first run.
 class RecordedBlock final : public RowStream {
  public:
@@ -84,6 +119,7 @@ class RecordedBlock final : public RowStream {
       visits_.reset();
     else
       all_ = open_(queries_, block_);
+    wanted_ = wanted;
     return true;
   }
 
@@ -95,10 +131,10 @@ class RecordedBlock final : public RowStream {
     const auto part = std::make_shared<KeptBlock>(block_, read_if_small(*std::exchange(all_, nullptr)));
     if (!part->result || visits_->count() > kFewEntries) keep(part);
     visits_.reset();
-    if (part->result)
-      part->result->rows.hand_to(sink);
-    else
-      source_->hand_to(sink);
+    if (!part->result) return source_->hand_to(sink);
+    KeptRows rows(part, queries_.context);
+    rows.narrow(wanted_);
+    rows.hand_to(sink);
   }
 
   void keep(const std::shared_ptr<KeptBlock>& part) {
@@ -120,6 +156,7 @@ class RecordedBlock final : public RowStream {
   // The same block, to make all rows, where the source makes only those that are wanted now. Null after the
   // first run.
   StreamPtr all_;
+  WantedOutput wanted_;
 };
 
 }  // namespace
@@ -161,7 +198,8 @@ StreamPtr recall_or_open(const QueryContext& queries, const SelectStmt& block, O
   const auto kept =
       queries.parts->find<KeptBlock>([&](const KeptBlock& part) { return part.block == block; });
   if (kept == nullptr) return std::make_unique<RecordedBlock>(queries, block, open);
-  return kept->result ? open_shared_rows({kept, &*kept->result}) : open(queries, block);
+  if (!kept->result) return open(queries, block);
+  return std::make_unique<KeptRows>(kept, queries.context);
 }
 
 }  // namespace vorlane
