@@ -18,6 +18,7 @@
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
+#include "sql/planner/wanted_rows.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -106,6 +107,16 @@ bool adds_no_failure(const SelectStmt& subquery, const TableSchema& table, Suppl
                              [&](const Expr* part) { return leads_to_rows(part) || is_safe(part); });
 }
 
+// How many entries of the tables behind a view or a derived table a run does not read, because keys lead it
+// to a few others. Without keys each run makes all rows, so nothing is spared.
+uint64_t count_spared_entries(const QueryContext& queries, const SelectStmt& subquery) {
+  const StreamPtr source = open_source(queries, subquery.from);
+  const ColumnScope scope = scope_of_only(source->columns, ascii_lower(subquery.from.qualifier()));
+  WantedOutput wanted = find_wanted_output(subquery, scope, queries.context);
+  wanted.by_keys_only = true;
+  return source->narrow(wanted) ? source->count_entries() : 0;
+}
+
 // Whether nobody can tell the rows that hashing finds from those that a run finds by itself.
 bool can_spare_search(const QueryContext& queries, const SelectStmt& subquery, const TableSchema& table) {
   const AccessPath path = plan_table_access(table, &*subquery.where_clause, queries.context);
@@ -147,7 +158,7 @@ KeptSource::KeptSource(const QueryContext& queries, const SelectStmt& subquery, 
       table_(std::move(table)),
       columns_(table_ != nullptr ? find_named_columns(subquery, *table_) : std::nullopt),
       entries_(table_ != nullptr ? queries.txn.open_tree(table_->name).entries
-                                 : open_source(queries, subquery.from)->count_entries()),
+                                 : count_spared_entries(queries, subquery)),
       costs_(queries.txn),
       queries_(queries),
       over_matching_(subquery),

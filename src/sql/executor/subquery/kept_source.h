@@ -61,7 +61,7 @@ class KeptSource {
   const SelectStmt& subquery_;
   const TablePtr table_;                                      // null: the source is no table
   const std::optional<std::vector<ColumnPosition>> columns_;  // that are read of it; nothing: all
-  const uint64_t entries_;                                    // of all tables behind it
+  const uint64_t entries_;                                    // that reading it whole takes
   RunCosts costs_;
   bool is_read_ = false;
 
