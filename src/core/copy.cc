@@ -2,6 +2,7 @@
 #include "core/database.h"
 #include "core/database_files.h"
 #include "core/new_database_files.h"
+#include "io/directory.h"
 #include "io/durable_file.h"
 #include "io/file_io.h"
 #include "txn/whole_file/backup.h"
@@ -41,8 +42,9 @@ void DatabaseCore::compact(const std::string& destination) {
 void DatabaseCore::copy_to(const std::string& destination, CopyPages* copy_pages) {
   const MemoryGraphLock no_memory_writes = lock_memory_graph();
   const SharedKeyLifecycle no_key_changes = keys().share_lifecycle();
-  NewDatabaseFiles files(destination, key_file_path(destination));
-  copy_keys(key_file_path(destination), files);
+  const std::string path = absolute_path(destination);  // the process may change its directory meanwhile
+  NewDatabaseFiles files(path, key_file_path(path));
+  copy_keys(key_file_path(path), files);
   CancellableFileIo copy(files.create_database(permissions_of(path_)), effective_cancel_token());
   copy_pages(*txn_manager_, copy);
   files.give_names();

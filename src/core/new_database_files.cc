@@ -37,11 +37,18 @@ void check_no_audit_leftovers(const std::string& database_path) {
 // Whoever makes a database has the lock of its key file until the database has its name.
 void check_nobody_creates(const std::string& key_path) {
   try {
-    if (std::optional<File> keys = find_regular_file(key_path, Access::ReadWrite))
-      LockedFile(std::move(*keys));
+    if (std::optional<File> keys = find_regular_file(key_path, Access::Read)) LockedFile(std::move(*keys));
   } catch (const StorageError& error) {
     if (error.kind() == StorageError::DatabaseLocked) throw;
   }
+}
+
+// What was killed between the first name and the last left the database without one. Where that has its name,
+// the others are in use, under whatever name somebody has given them since.
+void remove_abandoned_files(const std::string& unnamed, std::initializer_list<std::string> named_before) {
+  if (has_file_without_name(unnamed))
+    for (const std::string& path : named_before) remove_abandoned_file(path);
+  remove_abandoned_file(unnamed);
 }
 
 void check_no_leftovers(const std::string& database_path, const std::string& key_path) {
@@ -51,8 +58,7 @@ void check_no_leftovers(const std::string& database_path, const std::string& key
   check_is_free();
   const std::string region_path = RegionKeyStore::path_beside(key_path),
                     atom_path = AtomKeyStore::path_beside(key_path);
-  for (const std::string& path : {unnamed_database_path(database_path), atom_path, region_path, key_path})
-    remove_abandoned_file(path);
+  remove_abandoned_files(unnamed_database_path(database_path), {atom_path, region_path, key_path});
   try {
     check_nobody_creates(key_path);
     check_no_leftover("key file", key_path);
@@ -104,7 +110,8 @@ LockedFile NewDatabaseFiles::create_database(mode_t permissions) {
 void NewDatabaseFiles::give_names() {
   check_no_leftovers(database_path_, key_path_);  // again: it may have taken a while
   for (Entry& entry : entries_) {
-    publish_temporary_file(entry.temporary, entry.path);
+    const bool is_database = entry.path == database_path_;
+    (is_database ? rename_temporary_file : link_temporary_file)(entry.temporary, entry.path);
     entry.has_its_name = true;
     sync_directory(entry.path);  // before the next one has its name
   }

@@ -11,9 +11,9 @@ namespace vorlane {
 // are whole, and the database comes last: the others are of no use without it, but a database beside some of
 // its keys would lose memories at its first opening.
 //
-// A process may be killed between the first name and the last. Then its files still have their temporary
-// names as well, and nobody has their locks any more. That tells them from what a deleted database left
-// behind, so whoever makes the next one there removes them.
+// A process may be killed between the first name and the last. Then the database still has its temporary name
+// alone, the others have theirs as well, and nobody has their locks any more. That tells them from what a
+// deleted or renamed database left behind, so whoever makes the next one there removes them.
 class NewDatabaseFiles {
  public:
   // Throws when a new database cannot have these paths: there is one, or somebody is creating one, or one was

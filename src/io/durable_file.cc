@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cerrno>
@@ -57,15 +58,39 @@ class NewFile {
   bool kept_ = false;
 };
 
+bool is_process_and_count(std::string_view end) {
+  return std::ranges::count(end, '.') == 1 && end.find_first_not_of("0123456789.") == std::string_view::npos;
+}
+
 // Those that create_temporary_file() made for a path.
 std::vector<std::string> temporary_files(const std::string& path) {
   const std::string directory = directory_of(path);
   const std::string begin = std::filesystem::path(path).filename().string() + ".tmp.";
   std::vector<std::string> files;
   for (const std::string& name : names_in(directory))
-    if (name.starts_with(begin) && name.find_first_not_of("0123456789.", begin.size()) == std::string::npos)
+    if (name.starts_with(begin) && is_process_and_count(std::string_view(name).substr(begin.size())))
       files.push_back(directory + "/" + name);
   return files;
+}
+
+// Both give a file a path that must be free. False: the file system cannot do that.
+bool try_link(const std::string& file, const std::string& path) {
+  if (link(file.c_str(), system_path(path)) == 0) return true;
+  if (errno == EEXIST) throw path_error(path, errno);
+  return false;
+}
+
+bool try_rename(const std::string& file, const std::string& path) {
+  if (renameat2(AT_FDCWD, file.c_str(), AT_FDCWD, system_path(path), RENAME_NOREPLACE) == 0) return true;
+  if (errno == EEXIST) throw path_error(path, errno);
+  return false;
+}
+
+// What every file system can do: the file replaces an empty one, which only one process can have created.
+void replace_new_file(const std::string& file, const std::string& path) {
+  NewFile place(path, File::kForOwner);
+  if (std::rename(file.c_str(), path.c_str()) != 0) throw StorageError::last_io_error();
+  place.keep();
 }
 
 // The error of a replacement that failed, after its temporary file was removed.
@@ -94,13 +119,15 @@ TemporaryFile create_temporary_file(const std::string& path, mode_t permissions)
   throw StorageError(StorageError::Io, IoError{0, "could not reserve a unique atomic-write temporary path"});
 }
 
-void publish_temporary_file(const std::string& temporary, const std::string& path) {
-  if (link(temporary.c_str(), system_path(path)) == 0) return;
-  if (errno == EEXIST) throw path_error(path, errno);
-  // A file system without links. There it replaces an empty file, which only one process can have created.
-  NewFile place(path, File::kForOwner);
-  if (std::rename(temporary.c_str(), path.c_str()) != 0) throw StorageError::last_io_error();
-  place.keep();
+void link_temporary_file(const std::string& temporary, const std::string& path) {
+  if (try_link(temporary, path) || try_rename(temporary, path)) return;
+  replace_new_file(temporary, path);
+}
+
+void rename_temporary_file(const std::string& temporary, const std::string& path) {
+  if (try_rename(temporary, path)) return;
+  if (!try_link(temporary, path)) return replace_new_file(temporary, path);
+  remove_file(temporary);
 }
 
 std::optional<IoError> atomic_write_file(const std::string& path, std::string_view bytes) {
@@ -132,10 +159,17 @@ void remove_unfinished_writes(const std::string& path) {
   }
 }
 
+bool has_file_without_name(const std::string& path) {
+  return std::ranges::any_of(temporary_files(path), [](const std::string& temporary) {
+    std::error_code no_file;
+    return std::filesystem::hard_link_count(temporary, no_file) == 1;
+  });
+}
+
 void remove_abandoned_file(const std::string& path) {
   for (const std::string& temporary : temporary_files(path)) {
     try {
-      std::optional<File> file = find_regular_file(temporary, Access::ReadWrite);
+      std::optional<File> file = find_regular_file(temporary, Access::Read);
       if (!file || file->size() == 0) continue;  // somebody may be about to lock it
       const LockedFile lock(std::move(*file));
       if (!path_exists(temporary)) continue;  // whoever had the lock has just finished

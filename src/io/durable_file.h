@@ -28,13 +28,17 @@ struct TemporaryFile {
 };
 TemporaryFile create_temporary_file(const std::string& path, mode_t permissions = File::kForAll);
 
-// Gives it its path, which must be free. It keeps the temporary one as well, if the file system can do that.
-// The caller has flushed the file, and flushes the directory.
-void publish_temporary_file(const std::string& temporary, const std::string& path);
+// Both give it its path, which must be free. The caller has flushed the file, and flushes the directory. The
+// first leaves it the temporary path as well, and the second none, if the file system can do that.
+void link_temporary_file(const std::string& temporary, const std::string& path);
+void rename_temporary_file(const std::string& temporary, const std::string& path);
 
 // Removes, as far as it can, the temporary files for this path that a killed process left. Whoever is still
 // writing one for it fails.
 void remove_unfinished_writes(const std::string& path);
+
+// Whether one of the temporary files for this path has no other name.
+bool has_file_without_name(const std::string& path);
 
 // As above, but spares those who lock the file before they write to it. If one of the temporary files has
 // this path already, it loses that, too.

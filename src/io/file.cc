@@ -94,7 +94,8 @@ bool File::is_regular() const { return S_ISREG(status_of(descriptor_).st_mode); 
 
 bool File::is_at(const std::string& path) const {
   struct stat there;
-  if (stat(system_path(path), &there) != 0) return errno == EACCES;  // as after a change of the user
+  // Any other failure says nothing about the file, as when the user has changed or a server does not answer.
+  if (stat(system_path(path), &there) != 0) return errno != ENOENT && errno != ENOTDIR;
   const struct stat own = status_of(descriptor_);
   return there.st_ino == own.st_ino && there.st_dev == own.st_dev;
 }

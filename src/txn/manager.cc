@@ -5,6 +5,7 @@
 
 #include "base/storage_error.h"
 #include "crypto/blake3.h"
+#include "txn/commit/commit_io.h"
 #include "txn/commit/file_header.h"
 #include "txn/commit/slot_choice.h"
 #include "txn/pending_free/update.h"
@@ -151,6 +152,7 @@ void TxnManager::load_free_pages(WriterLock& lock, const CommitSlot& base) {
 WriteStart TxnManager::start_write(WriterLock lock) {
   if (lock->reopen_required) throw StorageError(StorageError::ReopenRequired);
   const CommitSlot& base = snapshots_.current().slot;
+  check_undisturbed(*this, *lock, base);
   if (!lock->pending_free || !lock->pending_free->describes(base)) load_free_pages(lock, base);
   digests_.grow(base.high_water_mark);
   const TxnId txn_id = lock->take_txn_id();

@@ -43,6 +43,7 @@ void SpilledPages::abandon(std::span<const PageId> ids) noexcept {
   for (const PageId id : ids) {
     if (!ids_->erase(id) || !manager_.options().secure_delete) continue;
     try {
+      check_undisturbed(manager_, *start_.lock, start_.base);
       wipe_pages(manager_.io(), start_.lock->file_size, {&id, 1});
     } catch (const std::exception&) {
       // What stays is what a commit leaves that fails.

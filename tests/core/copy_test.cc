@@ -127,7 +127,13 @@ TEST_P(CopyTest, IsWholeOrNotThereAfterAKill) {
     fs::create_directory(folder_ / "copy");
   };
   const auto inspect = [&] {
-    if (!fs::exists(copy_path_)) copy(copy_path_);
+    if (fs::exists(copy_path_)) {
+      fs::rename(copy_path_, folder_ / "renamed");  // its keys are still those of a database
+      EXPECT_NE(failure_to_copy(), "");
+      fs::rename(folder_ / "renamed", copy_path_);
+    } else {
+      copy(copy_path_);
+    }
     const auto copied = builder_.open();
     EXPECT_EQ(read_entries(*copied), read_entries(*database_));
     EXPECT_EQ(copied->keys().scan_atom_slots(), std::vector<KeyRef>{atom});

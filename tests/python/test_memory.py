@@ -1,7 +1,9 @@
 """What a program does with its memory, and what it is told."""
 
 import math
+import os
 import re
+import shutil
 import subprocess
 import sys
 from pathlib import Path
@@ -314,6 +316,30 @@ def test_memory_beside_sql(db):
     for call in db.memory, db.memory_maintenance:
         with pytest.raises(ProgrammingError, match="closed Database"):
             call()
+
+
+def test_a_refused_memory_takes_back_no_key_of_a_restored_one(tmp_path):
+    live, backup = tmp_path / "live", tmp_path / "backup"
+
+    def in_notes(folder, use):
+        with open_database(folder) as db:
+            memory = db.memory()
+            (memory.attach_existing_region if memory.region("notes") else memory.create_encrypted_region)("notes", MODEL)
+            return use(memory)
+
+    def refuse(memory):
+        os.replace(backup / "ada.db", live / "ada.db")  # its keys follow in a moment
+        with pytest.raises(OperationalError, match="moved or replaced while it was open"):
+            memory.remember("notes", fact("refused"))
+
+    live.mkdir()
+    in_notes(live, lambda memory: memory.remember("notes", fact("old")))
+    shutil.copytree(live, backup)
+    in_notes(backup, lambda memory: memory.remember("notes", fact("new")))
+    in_notes(live, refuse)
+    assert in_notes(live, lambda memory: memory.count("notes", "fact")) == 1
+    os.replace(backup / "ada.db.vorlane-atomkeys", live / "ada.db.vorlane-atomkeys")
+    assert in_notes(live, lambda memory: memory.count("notes", "fact")) == 2
 
 
 def run_program(source, folder):

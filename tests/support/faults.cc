@@ -224,10 +224,12 @@ int fchmod(int file, mode_t mode) noexcept {
 int fsync(int file) { return flush(file); }
 int fdatasync(int file) { return flush(file); }
 
-int rename(const char* from, const char* to) noexcept {
+int rename(const char* from, const char* to) noexcept { return renameat2(AT_FDCWD, from, AT_FDCWD, to, 0); }
+
+int renameat2(int from_folder, const char* from, int to_folder, const char* to, unsigned flags) noexcept {
   if (fails()) return -1;
   const auto give_back = return_of(to);
-  const long result = syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, 0);
+  const long result = syscall(SYS_renameat2, from_folder, from, to_folder, to, flags);
   if (result == 0)
     remember_entry([=, from = std::string(from), to = std::string(to)] {
       syscall(SYS_renameat2, AT_FDCWD, to.c_str(), AT_FDCWD, from.c_str(), 0);

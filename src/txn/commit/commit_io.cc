@@ -46,10 +46,12 @@ void abandon_switch(PageIo& io, WriterState& writer) noexcept {
 
 }  // namespace
 
-void check_undisturbed(TxnManager& manager, const WriterState& writer, const CommitSlot& last_commit) {
+void check_undisturbed(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit) {
   if (manager.options().sync_mode == SyncMode::Off) return;  // a fifth of the time of a small commit
+  writer.reopen_required = true;
   check_unchanged(manager.io(), writer, last_commit);
   if (!manager.io().is_in_place()) throw_disturbed();
+  writer.reopen_required = false;
 }
 
 void check_unchanged(PageIo& io, const WriterState& writer, const CommitSlot& last_commit) {

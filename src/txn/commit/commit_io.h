@@ -11,8 +11,10 @@
 namespace vorlane {
 
 // Throws unless the file is as the last commit left it. Somebody may copy a backup over an open database, or
-// put one in its place: what is written then would tear the one, and be lost to the other.
-void check_undisturbed(TxnManager& manager, const WriterState& writer, const CommitSlot& last_commit);
+// put one in its place: what is written then would tear the one, and be lost to the other. After that nobody
+// writes until it is opened anew, nor tidies up: the keys beside it may be those of the backup, and to take
+// back the one that was made for a memory would destroy that of another.
+void check_undisturbed(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit);
 
 // The first half of it, for a copy: what was only moved can still be copied.
 void check_unchanged(PageIo& io, const WriterState& writer, const CommitSlot& last_commit);
