@@ -61,7 +61,7 @@ class KeptSource {
   const SelectStmt& subquery_;
   const TablePtr table_;                                      // null: the source is no table
   const std::optional<std::vector<ColumnPosition>> columns_;  // that are read of it; nothing: all
-  const uint64_t entries_;                                    // that reading it whole takes
+  const uint64_t entries_;  // of the table; of a view, what keys spare a run
   RunCosts costs_;
   bool is_read_ = false;
 
