@@ -3,6 +3,7 @@
 #include "sql/eval/operators.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
 
 namespace vorlane {
 namespace {

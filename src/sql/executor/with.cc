@@ -15,6 +15,7 @@
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/statement_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {

@@ -242,19 +242,24 @@ bool depends_on_a_row(const Expr& expr) {
   return expr.kind() == ExprKind::BoundColumn || expr.kind() == ExprKind::InputRef;
 }
 
+bool is_computed_from_a_row(const IndexKey& key) {
+  const auto* computed = std::get_if<StoredExpr>(&key);
+  return computed != nullptr && any_expr(computed->expr, depends_on_a_row);
+}
+
 void check_expressions(const TableSchema& table) {
-  const bool all_storable =
-      std::ranges::none_of(table.columns,
-                           [](const TableColumn& column) {
-                             return any_expr(column.default_value, depends_on_a_row) ||
-                                    any_expr(column.check, depends_on_a_row) ||
-                                    any_expr(column.generated, depends_on_a_row);
-                           }) &&
-      !any_expr(table.check_constraints, depends_on_a_row) &&
-      std::ranges::none_of(table.indexes, [](const IndexDef& index) {
-        return any_expr(index.keys, depends_on_a_row) || any_expr(index.predicate, depends_on_a_row);
-      });
-  if (!all_storable) throw invalid_value("runtime-bound columns cannot be stored in schema definitions");
+  const auto column_depends = [](const TableColumn& column) {
+    return any_expr(column.default_value, depends_on_a_row) || any_expr(column.check, depends_on_a_row) ||
+           any_expr(column.generated, depends_on_a_row);
+  };
+  const auto index_depends = [](const IndexDef& index) {
+    return std::ranges::any_of(index.keys, is_computed_from_a_row) ||
+           any_expr(index.predicate, depends_on_a_row);
+  };
+  if (std::ranges::any_of(table.columns, column_depends) ||
+      any_expr(table.check_constraints, depends_on_a_row) ||
+      std::ranges::any_of(table.indexes, index_depends))
+    throw invalid_value("runtime-bound columns cannot be stored in schema definitions");
 }
 
 // Each part is there from the version on in which it appeared.

@@ -5,6 +5,7 @@
 
 #include "base/quote.h"
 #include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/value_set.h"
 
 namespace vorlane {

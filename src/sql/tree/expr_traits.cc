@@ -8,6 +8,7 @@
 #include "base/utf8.h"
 #include "sql/tree/functions.h"
 #include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
 #include "sql_json_path/parser.h"
 
 namespace vorlane {

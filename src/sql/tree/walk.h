@@ -2,12 +2,12 @@
 
 #include <functional>
 #include <type_traits>
-#include <variant>
 
-#include "sql/tree/statement.h"
-#include "sql/value/check_stack.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
+
+struct Statement;
 
 // The one walk over expressions and statements. `any_child(node, test)` calls `test` for what stands directly
 // below a node, in the order of the text, until one call answers true, and says whether one did;
@@ -26,160 +26,58 @@ namespace vorlane {
 namespace walk_detail {
 
 template <class T, class... Types>
-inline constexpr bool is_any_of = (std::is_same_v<std::remove_const_t<T>, Types> || ...);
+inline constexpr bool is_any_of = (std::is_same_v<T, Types> || ...);
 
 template <class T>
 inline constexpr bool is_node = is_any_of<T, Expr, SelectStmt, SelectBody, SelectQuery, Statement>;
 
-// Passes what a thing is made of to the test, through boxes, options, lists and records.
-template <class Test>
-struct Walk {
-  Test& test;
+// Hands the children of a node to a test. The walk knows no more of the test than this, so it is compiled
+// once, and not for each of the hundred lambdas that ask something.
+class ChildVisitor {
+ public:
+  virtual bool visit(Expr& child) = 0;
+  virtual bool visit(SelectStmt& child) = 0;
+  virtual bool visit(SelectBody& child) = 0;
+  virtual bool visit(SelectQuery& child) = 0;
+  virtual bool visit(Statement& child) = 0;
 
-  template <class... Things>
-  bool any(Things&... things) {
-    check_stack();
-    return (one(things) || ...);
-  }
-
-  template <class T>
-  bool one(T& thing) {
-    if constexpr (is_node<T>) {
-      if constexpr (std::is_invocable_r_v<bool, Test&, T&>) return test(thing);
-      return false;
-    } else if constexpr (requires { thing.begin(); }) {
-      for (auto& item : thing)
-        if (one(item)) return true;
-      return false;
-    } else if constexpr (requires { *thing; }) {
-      return thing && one(*thing);
-    } else {
-      return below(thing);
-    }
-  }
-
-  template <class... Types>
-  bool below(std::variant<Types...>& thing) {
-    return std::visit([this](auto& chosen) { return one(chosen); }, thing);
-  }
-  template <class... Types>
-  bool below(const std::variant<Types...>& thing) {
-    return std::visit([this](auto& chosen) { return one(chosen); }, thing);
-  }
-
-  // What lies below one record, whatever its type: the only list of children in the system.
-  template <class T>
-  bool below(T& x) {
-    if constexpr (is_any_of<T, Expr, Statement, SelectBody>) return below(x.node);
-
-    // Expressions.
-    else if constexpr (is_any_of<T, BinaryExpr, IsDistinctFromExpr, QuantifiedExpr>)
-      return any(x.left, x.right);
-    else if constexpr (is_any_of<T, UnaryExpr, IsNullExpr, IsNotNullExpr, InSetExpr, CastExpr, CollateExpr>)
-      return any(x.operand);
-    else if constexpr (is_any_of<T, FunctionExpr, WindowFunctionExpr>)
-      return below(*x.call);
-    else if constexpr (is_any_of<T, FunctionCall>)
-      return any(x.args, x.filter);
-    else if constexpr (is_any_of<T, WindowCall>)
-      return any(x.args) || below(x.spec);
-    else if constexpr (is_any_of<T, WindowSpec>)
-      return any(x.partition_by, x.order_by, x.frame);
-    else if constexpr (is_any_of<T, WindowFrame>)
-      return any(x.start.offset, x.end.offset);
-    else if constexpr (is_any_of<T, InSubqueryExpr>)
-      return any(x.operand, x.subquery);
-    else if constexpr (is_any_of<T, InListExpr>)
-      return any(x.operand, x.list);
-    else if constexpr (is_any_of<T, ExistsExpr, ScalarSubqueryExpr>)
-      return any(x.subquery);
-    else if constexpr (is_any_of<T, BetweenExpr>)
-      return any(x.operand, x.low, x.high);
-    else if constexpr (is_any_of<T, LikeExpr>)
-      return any(x.operand, x.pattern, x.escape);
-    else if constexpr (is_any_of<T, CaseExpr>)
-      return any(x.operand, x.branches, x.else_result);
-    else if constexpr (is_any_of<T, CaseBranch>)
-      return any(x.condition, x.result);
-    else if constexpr (is_any_of<T, CoalesceExpr>)
-      return any(x.operands);
-    else if constexpr (is_any_of<T, ArrayLiteralExpr>)
-      return any(x.elements);
-
-    // Queries.
-    else if constexpr (is_any_of<T, SelectQuery>)
-      return any(x.ctes, x.body);
-    else if constexpr (is_any_of<T, CteDefinition>)
-      return any(x.body);
-    else if constexpr (is_any_of<T, CompoundSelect>)
-      return any(x.left, x.right, x.order_by, x.limit, x.offset);
-    else if constexpr (is_any_of<T, SelectStmt>)
-      return any(x.columns, x.from, x.joins, x.where_clause, x.group_by, x.having, x.order_by, x.limit,
-                 x.offset);
-    else if constexpr (is_any_of<T, SelectColumn>)
-      return x.kind == SelectColumn::Expression && any(x.expr);
-    else if constexpr (is_any_of<T, FromItem>)
-      return any(x.args, x.subquery, x.json_table);
-    else if constexpr (is_any_of<T, DerivedTable>)
-      return any(x.query);
-    else if constexpr (is_any_of<T, JsonTableSpec>)
-      return any(x.source);
-    else if constexpr (is_any_of<T, JoinClause>)
-      return any(x.source, x.on_clause);
-    else if constexpr (is_any_of<T, OrderByItem>)
-      return any(x.expr);
-
-    // Statements that change rows.
-    else if constexpr (is_any_of<T, InsertStmt>)
-      return any(x.source, x.on_conflict, x.returning);
-    else if constexpr (is_any_of<T, OnConflictClause>)
-      return any(x.update);
-    else if constexpr (is_any_of<T, DoUpdate>)
-      return any(x.assignments, x.where_clause);
-    else if constexpr (is_any_of<T, UpdateStmt>)
-      return any(x.assignments, x.where_clause, x.returning);
-    else if constexpr (is_any_of<T, DeleteStmt>)
-      return any(x.where_clause, x.returning);
-    else if constexpr (is_any_of<T, Assignment>)
-      return any(x.value);
-
-    // Statements that change the schema.
-    else if constexpr (is_any_of<T, CreateTableStmt>)
-      return any(x.columns, x.check_constraints);
-    else if constexpr (is_any_of<T, ColumnSpec>)
-      return any(x.default_value, x.check, x.generated);
-    else if constexpr (is_any_of<T, TableCheckConstraint>)
-      return any(x.condition);
-    else if constexpr (is_any_of<T, StoredExpr>)
-      return any(x.expr);
-    else if constexpr (is_any_of<T, IndexKeySpec>)
-      return any(x.value);
-    else if constexpr (is_any_of<T, CreateIndexStmt>)
-      return any(x.keys, x.predicate);
-    else if constexpr (is_any_of<T, CreateMatviewStmt>)
-      return any(x.select_parsed);
-    else if constexpr (is_any_of<T, CreateTriggerStmt>)
-      return any(x.when, x.body);
-    else if constexpr (is_any_of<T, AlterTableStmt>)
-      return below(x.op);
-    else if constexpr (is_any_of<T, AddColumn>)
-      return any(x.column, x.further_checks);
-    else if constexpr (is_any_of<T, ExplainStmt>)
-      return any(x.inner);
-    else
-      return false;
-  }
+ protected:
+  ~ChildVisitor() = default;
 };
+
+template <class Test, bool kIsConst>
+class TestVisitor final : public ChildVisitor {
+ public:
+  explicit TestVisitor(Test& test) noexcept : test_(test) {}
+
+  bool visit(Expr& child) override { return ask(child); }
+  bool visit(SelectStmt& child) override { return ask(child); }
+  bool visit(SelectBody& child) override { return ask(child); }
+  bool visit(SelectQuery& child) override { return ask(child); }
+  bool visit(Statement& child) override { return ask(child); }
+
+ private:
+  template <class Node>
+  bool ask(Node& node) {
+    using Child = std::conditional_t<kIsConst, const Node, Node>;
+    if constexpr (std::is_invocable_r_v<bool, Test&, Child&>) return test_(static_cast<Child&>(node));
+    return false;
+  }
+
+  Test& test_;
+};
+
+// For the nodes and for those parts of them that somebody asks about. walk.cc lists these: what is missing
+// there is an undefined reference.
+template <class Node>
+bool any_below(Node& node, ChildVisitor& visitor);
 
 }  // namespace walk_detail
 
 template <class Node, class Test>
 bool any_child(Node& node, Test&& test) {
-  walk_detail::Walk<std::remove_reference_t<Test>> walk{test};
-  if constexpr (walk_detail::is_node<Node>)
-    return walk.below(node);
-  else
-    return walk.any(node);
+  walk_detail::TestVisitor<std::remove_reference_t<Test>, std::is_const_v<Node>> visitor(test);
+  return walk_detail::any_below(const_cast<std::remove_const_t<Node>&>(node), visitor);
 }
 
 template <class Node, class Visit>
@@ -193,7 +91,7 @@ void for_each_child(Node& node, Visit&& visit) {
 
 namespace walk_detail {
 
-// The walk through all depths is compiled once, and not for each lambda that asks something.
+// The walk through all depths, which is compiled once as well.
 using ExprTest = std::function<bool(const Expr&)>;
 
 bool any_expr_in(const Expr& expr, const ExprTest& test);

@@ -74,7 +74,8 @@ void check_expressions(const TableSchema& table) {
 
 void check_expressions(const TableSchema& table, const IndexDef& index) {
   const auto check = [&](const Expr& expr) { check_computable(expr, table_scope(table)); };
-  for_each_child(index.keys, check);
+  for (const IndexKey& key : index.keys)
+    if (const auto* computed = std::get_if<StoredExpr>(&key)) check(computed->expr);
   for_each_child(index.predicate, check);
 }
 

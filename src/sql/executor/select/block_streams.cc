@@ -19,6 +19,7 @@
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
 
 namespace vorlane {
 namespace {
