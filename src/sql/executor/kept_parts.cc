@@ -22,11 +22,10 @@ constexpr size_t kMostParts = 16;
 using OpenBlock = StreamPtr (*)(const QueryContext&, const SelectStmt&);
 
 struct KeptBlock final : KeptPart {
-  KeptBlock(SelectStmt block, std::optional<Relation> result)
-      : block(std::move(block)), result(std::move(result)) {}
+  KeptBlock(SelectStmt block, Relation result) : block(std::move(block)), result(std::move(result)) {}
 
   const SelectStmt block;
-  const std::optional<Relation> result;  // nothing: it cannot be kept, so each run makes what it wants
+  const Relation result;
 };
 
 bool is_too_large(const ColumnRows& rows) {
@@ -54,10 +53,10 @@ std::optional<Relation> read_if_small(RowStream& stream) {
 class KeptRows final : public RowStream {
  public:
   KeptRows(std::shared_ptr<const KeptBlock> part, const StatementContext& context)
-      : RowStream(part->result->columns), part_(std::move(part)), evaluate_{context, no_names_} {}
+      : RowStream(part->result.columns), part_(std::move(part)), evaluate_{context, no_names_} {}
 
   void hand_to(const BatchSink& sink) override {
-    const ColumnRows& rows = part_->result->rows;
+    const ColumnRows& rows = part_->result.rows;
     if (filter_)
       rows.hand_to([&](Batch& batch) { return filter_->pass(batch, sink); });
     else
@@ -103,19 +102,20 @@ class RecordedBlock final : public RowStream {
       return wants_more;
     });
     if (copy && visits_->count() > kFewEntries && is_repeatable(block_, queries_.catalog))
-      keep(std::make_shared<KeptBlock>(block_, std::move(copy)));
+      keep(std::make_shared<KeptBlock>(block_, *std::move(copy)));
     visits_.reset();
   }
 
   // Of other parameters the next run may want other rows. So the first one makes all, unless keys lead to the
-  // few that are wanted now, or the reader leaves early.
+  // few that are wanted now, the reader leaves early, or they were too many once.
   bool narrow(const WantedOutput& wanted) override {
     WantedOutput few = wanted;
     few.by_keys_only = true;
     const bool reads_few = source_->narrow(few);
     if (!reads_few && (wanted.by_keys_only || !source_->narrow(wanted))) return false;
     const bool ends_early = wanted.limit && wanted.order_by.empty() && keeps_rows_apart(block_);
-    if (reads_few || ends_early || !is_repeatable(block_, queries_.catalog))
+    if (reads_few || ends_early || queries_.parts->had_large_one() ||
+        !is_repeatable(block_, queries_.catalog))
       visits_.reset();
     else
       all_ = open_(queries_, block_);
@@ -128,10 +128,15 @@ class RecordedBlock final : public RowStream {
  private:
   // If a row fails, that need not be one that the reader wants. Only the source tells.
   void hand_all_to(const BatchSink& sink) {
-    const auto part = std::make_shared<KeptBlock>(block_, read_if_small(*std::exchange(all_, nullptr)));
-    if (!part->result || visits_->count() > kFewEntries) keep(part);
+    std::optional<Relation> all = read_if_small(*std::exchange(all_, nullptr));
+    const bool is_worth_keeping = visits_->count() > kFewEntries;
     visits_.reset();
-    if (!part->result) return source_->hand_to(sink);
+    if (!all) {
+      queries_.parts->note_large_one();
+      return source_->hand_to(sink);
+    }
+    const auto part = std::make_shared<KeptBlock>(block_, *std::move(all));
+    if (is_worth_keeping) keep(part);
     KeptRows rows(part, queries_.context);
     rows.narrow(wanted_);
     rows.hand_to(sink);
@@ -139,11 +144,11 @@ class RecordedBlock final : public RowStream {
 
   void keep(const std::shared_ptr<KeptBlock>& part) {
     KeptSize size;
-    if (part->result) size.add(part->result->rows);
-    if (!queries_.parts->keep(part, size))
-      queries_.parts->keep(std::make_shared<KeptBlock>(block_, std::nullopt), {});
-    else if (part->result)
+    size.add(part->result.rows);
+    if (queries_.parts->keep(part, size))
       limit_to(Lasts::OneRun);  // the next one finds the rows
+    else
+      queries_.parts->note_large_one();
   }
 
   bool reopen_sources() override { return source_->reopen(); }
@@ -198,7 +203,6 @@ StreamPtr recall_or_open(const QueryContext& queries, const SelectStmt& block, O
   const auto kept =
       queries.parts->find<KeptBlock>([&](const KeptBlock& part) { return part.block == block; });
   if (kept == nullptr) return std::make_unique<RecordedBlock>(queries, block, open);
-  if (!kept->result) return open(queries, block);
   return std::make_unique<KeptRows>(kept, queries.context);
 }
 

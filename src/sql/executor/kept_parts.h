@@ -49,12 +49,17 @@ class KeptParts {
   // False: all would be too much then.
   bool keep(std::shared_ptr<KeptPart> part, KeptSize size);
 
+  // Something could not be kept. Later runs of the query, in other states as well, make only what they want.
+  void note_large_one() noexcept { had_large_one_ = true; }
+  bool had_large_one() const noexcept { return had_large_one_; }
+
   size_t count() const noexcept { return parts_.size(); }
   uint64_t bytes() const noexcept { return size_.bytes; }
 
  private:
   std::vector<std::shared_ptr<KeptPart>> parts_;
   KeptSize size_;
+  bool had_large_one_ = false;
 };
 
 // Whether the run keeps parts, and the block reads neither a parameter nor an entry of WITH.

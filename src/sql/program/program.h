@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "sql/executor/statement.h"
 #include "sql/executor/statement_plan.h"
 #include "sql/program/kept_result.h"
@@ -26,6 +28,7 @@ class Program {
   const StatementPlan plan_;
   KeptResult result_;
   SnapshotPlace parts_;  // its KeptParts
+  std::atomic<bool> had_large_part_{false};
 };
 
 }  // namespace vorlane
