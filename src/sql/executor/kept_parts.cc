@@ -1,6 +1,8 @@
 #include "sql/executor/kept_parts.h"
 
+#include <algorithm>
 #include <optional>
+#include <span>
 #include <utility>
 
 #include "sql/encoding/row_codec.h"
@@ -28,6 +30,18 @@ struct KeptBlock final : KeptPart {
   const Relation result;
 };
 
+// A block that took long though it made only what was wanted. The next run makes all of it, to be kept.
+struct DearBlock final : KeptPart {
+  explicit DearBlock(SelectStmt block) : block(std::move(block)) {}
+
+  const SelectStmt block;
+};
+
+template <class Part>
+std::shared_ptr<Part> find_part(const QueryContext& queries, const SelectStmt& block) {
+  return queries.parts->find<Part>([&](const Part& part) { return part.block == block; });
+}
+
 bool is_too_large(const ColumnRows& rows) {
   return !KeptSize{rows.size() * rows.width(), rows.bytes()}.is_allowed();
 }
@@ -52,11 +66,15 @@ std::optional<Relation> read_if_small(RowStream& stream) {
 //   SELECT r FROM (SELECT id, 10 / id AS r FROM kept) q WHERE id > 0
 class KeptRows final : public RowStream {
  public:
-  KeptRows(std::shared_ptr<const KeptBlock> part, const StatementContext& context)
-      : RowStream(part->result.columns), part_(std::move(part)), evaluate_{context, no_names_} {}
+  KeptRows(std::shared_ptr<const KeptBlock> part, const QueryContext& queries)
+      : RowStream(part->result.columns),
+        part_(std::move(part)),
+        parts_(*queries.parts),
+        evaluate_{queries.context, no_names_} {}
 
   void hand_to(const BatchSink& sink) override {
     const ColumnRows& rows = part_->result.rows;
+    parts_.count_read_rows(rows.size());
     if (filter_)
       rows.hand_to([&](Batch& batch) { return filter_->pass(batch, sink); });
     else
@@ -73,6 +91,7 @@ class KeptRows final : public RowStream {
   bool reopen_sources() override { return true; }
 
   const std::shared_ptr<const KeptBlock> part_;
+  KeptParts& parts_;
   const ColumnScope no_names_;
   const RowEvaluator evaluate_;
   std::optional<Expr> condition_;
@@ -87,13 +106,16 @@ class RecordedBlock final : public RowStream {
         block_(block),
         open_(open),
         visits_(std::in_place, queries.txn),
+        read_before_(queries.parts->read_rows()),
         source_(open(queries, block)) {
     columns = source_->columns;
   }
 
   void hand_to(const BatchSink& sink) override {
+    older_parts_ = queries_.parts->count();
     if (all_ != nullptr) return hand_all_to(sink);
     if (!visits_) return source_->hand_to(sink);
+    if (makes_few_) return hand_few_to(sink);
     std::optional<Relation> copy(source_->columns);
     source_->hand_to([&](Batch& batch) {
       if (copy) copy->rows.append(batch);
@@ -101,7 +123,7 @@ class RecordedBlock final : public RowStream {
       if (copy && (!wants_more || is_too_large(copy->rows))) copy.reset();
       return wants_more;
     });
-    if (copy && visits_->count() > kFewEntries && is_repeatable(block_, queries_.catalog))
+    if (copy && has_read_many() && is_repeatable(block_, queries_.catalog))
       keep(std::make_shared<KeptBlock>(block_, *std::move(copy)));
     visits_.reset();
   }
@@ -111,11 +133,11 @@ class RecordedBlock final : public RowStream {
   bool narrow(const WantedOutput& wanted) override {
     WantedOutput few = wanted;
     few.by_keys_only = true;
-    const bool reads_few = source_->narrow(few);
-    if (!reads_few && (wanted.by_keys_only || !source_->narrow(wanted))) return false;
+    makes_few_ = find_part<DearBlock>(queries_, block_) == nullptr && source_->narrow(few);
+    if (makes_few_) return true;
+    if (wanted.by_keys_only || !source_->narrow(wanted)) return false;
     const bool ends_early = wanted.limit && wanted.order_by.empty() && keeps_rows_apart(block_);
-    if (reads_few || ends_early || queries_.parts->had_large_one() ||
-        !is_repeatable(block_, queries_.catalog))
+    if (ends_early || queries_.parts->had_large_one() || !is_repeatable(block_, queries_.catalog))
       visits_.reset();
     else
       all_ = open_(queries_, block_);
@@ -126,18 +148,27 @@ class RecordedBlock final : public RowStream {
   uint64_t count_entries() const override { return source_->count_entries(); }
 
  private:
+  bool has_read_many() const noexcept {
+    return visits_->count() + queries_.parts->read_rows() - read_before_ > kFewEntries;
+  }
+
+  void hand_few_to(const BatchSink& sink) {
+    source_->hand_to(sink);
+    if (has_read_many()) queries_.parts->keep(std::make_shared<DearBlock>(block_), {});
+    visits_.reset();
+  }
+
   // If a row fails, that need not be one that the reader wants. Only the source tells.
   void hand_all_to(const BatchSink& sink) {
     std::optional<Relation> all = read_if_small(*std::exchange(all_, nullptr));
-    const bool is_worth_keeping = visits_->count() > kFewEntries;
     visits_.reset();
     if (!all) {
       queries_.parts->note_large_one();
       return source_->hand_to(sink);
     }
     const auto part = std::make_shared<KeptBlock>(block_, *std::move(all));
-    if (is_worth_keeping) keep(part);
-    KeptRows rows(part, queries_.context);
+    keep(part);
+    KeptRows rows(part, queries_);
     rows.narrow(wanted_);
     rows.hand_to(sink);
   }
@@ -145,7 +176,7 @@ class RecordedBlock final : public RowStream {
   void keep(const std::shared_ptr<KeptBlock>& part) {
     KeptSize size;
     size.add(part->result.rows);
-    if (queries_.parts->keep(part, size))
+    if (queries_.parts->keep(part, size, older_parts_))
       limit_to(Lasts::OneRun);  // the next one finds the rows
     else
       queries_.parts->note_large_one();
@@ -157,7 +188,10 @@ class RecordedBlock final : public RowStream {
   const SelectStmt& block_;
   const OpenBlock open_;
   std::optional<VisitScope> visits_;  // until the first run has ended
+  const uint64_t read_before_;
+  size_t older_parts_ = 0;  // that were kept before this run
   const StreamPtr source_;
+  bool makes_few_ = false;  // as keys lead to them
   // The same block, to make all rows, where the source makes only those that are wanted now. Null after the
   // first run.
   StreamPtr all_;
@@ -182,12 +216,26 @@ void KeptSize::add(const ColumnRows& rows) {
   }
 }
 
-bool KeptParts::keep(std::shared_ptr<KeptPart> part, KeptSize size) {
-  const KeptSize all{size_.values + size.values, size_.bytes + size.bytes};
-  if (parts_.size() == kMostParts || !all.is_allowed()) return false;
-  parts_.push_back(std::move(part));
-  size_ = all;
+bool KeptParts::keep(std::shared_ptr<KeptPart> part, KeptSize size, size_t older) {
+  const auto has_room_behind = [&](size_t count) {
+    const KeptSize first = size_of_first(count);
+    return count < kMostParts && KeptSize{first.values + size.values, first.bytes + size.bytes}.is_allowed();
+  };
+  size_t staying = parts_.size();
+  if (!has_room_behind(staying)) staying = std::min(staying, older);
+  if (!has_room_behind(staying)) return false;
+  parts_.resize(staying);
+  parts_.push_back({std::move(part), size});
   return true;
+}
+
+KeptSize KeptParts::size_of_first(size_t count) const noexcept {
+  KeptSize all;
+  for (const Entry& entry : std::span(parts_).first(count)) {
+    all.values += entry.size.values;
+    all.bytes += entry.size.bytes;
+  }
+  return all;
 }
 
 bool may_be_kept_part(const QueryContext& queries, const SelectStmt& block) {
@@ -200,10 +248,9 @@ bool may_be_kept_part(const QueryContext& queries, const SelectStmt& block) {
 }
 
 StreamPtr recall_or_open(const QueryContext& queries, const SelectStmt& block, OpenBlock open) {
-  const auto kept =
-      queries.parts->find<KeptBlock>([&](const KeptBlock& part) { return part.block == block; });
+  const auto kept = find_part<KeptBlock>(queries, block);
   if (kept == nullptr) return std::make_unique<RecordedBlock>(queries, block, open);
-  return std::make_unique<KeptRows>(kept, queries.context);
+  return std::make_unique<KeptRows>(kept, queries);
 }
 
 }  // namespace vorlane

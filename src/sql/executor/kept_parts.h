@@ -40,26 +40,39 @@ class KeptParts {
   // Null when there is none of the kind that passes the test.
   template <class Part, class Test>
   std::shared_ptr<Part> find(Test test) const {
-    for (const auto& part : parts_)
+    for (const auto& [part, size] : parts_)
       if (auto* found = dynamic_cast<Part*>(part.get()); found != nullptr && test(*found))
         return {part, found};
     return nullptr;
   }
 
-  // False: all would be too much then.
-  bool keep(std::shared_ptr<KeptPart> part, KeptSize size);
+  // False: all would be too much then. Where there is no room, it takes that of the parts behind the first
+  // `older` ones, of which it was made.
+  bool keep(std::shared_ptr<KeptPart> part, KeptSize size, size_t older = SIZE_MAX);
 
   // Something could not be kept. Later runs of the query, in other states as well, make only what they want.
   void note_large_one() noexcept { had_large_one_ = true; }
   bool had_large_one() const noexcept { return had_large_one_; }
 
+  // Of parts. What is made of them takes time, though no tree is read.
+  void count_read_rows(uint64_t rows) noexcept { read_rows_ += rows; }
+  uint64_t read_rows() const noexcept { return read_rows_; }
+
   size_t count() const noexcept { return parts_.size(); }
-  uint64_t bytes() const noexcept { return size_.bytes; }
+  const KeptPart* newest() const noexcept { return parts_.empty() ? nullptr : parts_.back().part.get(); }
+  uint64_t bytes() const noexcept { return size_of_first(parts_.size()).bytes; }
 
  private:
-  std::vector<std::shared_ptr<KeptPart>> parts_;
-  KeptSize size_;
+  struct Entry {
+    std::shared_ptr<KeptPart> part;
+    KeptSize size;
+  };
+
+  KeptSize size_of_first(size_t count) const noexcept;
+
+  std::vector<Entry> parts_;
   bool had_large_one_ = false;
+  uint64_t read_rows_ = 0;
 };
 
 // Whether the run keeps parts, and the block reads neither a parameter nor an entry of WITH.

@@ -36,10 +36,10 @@ ExecutionResult Program::run_with_parts(Txn& txn, Catalog& catalog, const Statem
   const auto known = parts_.find<KeptParts>(generation);
   KeptParts parts = known != nullptr ? *known : KeptParts();
   if (had_large_part_) parts.note_large_one();
-  const size_t known_count = parts.count();
+  const KeptPart* const known_part = parts.newest();
   ExecutionResult result = execute_statement(txn, catalog, statement_, context, &plan_, &parts);
   if (parts.had_large_one()) had_large_part_ = true;
-  if (parts.count() > known_count)
+  if (parts.newest() != known_part)
     kept.keep(parts_, generation, std::make_shared<const KeptParts>(parts), parts.bytes());
   return result;
 }
