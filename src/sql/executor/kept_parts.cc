@@ -30,18 +30,6 @@ struct KeptBlock final : KeptPart {
   const Relation result;
 };
 
-// A block that took long though it made only what was wanted. The next run makes all of it, to be kept.
-struct DearBlock final : KeptPart {
-  explicit DearBlock(SelectStmt block) : block(std::move(block)) {}
-
-  const SelectStmt block;
-};
-
-template <class Part>
-std::shared_ptr<Part> find_part(const QueryContext& queries, const SelectStmt& block) {
-  return queries.parts->find<Part>([&](const Part& part) { return part.block == block; });
-}
-
 bool is_too_large(const ColumnRows& rows) {
   return !KeptSize{rows.size() * rows.width(), rows.bytes()}.is_allowed();
 }
@@ -115,7 +103,6 @@ class RecordedBlock final : public RowStream {
     older_parts_ = queries_.parts->count();
     if (all_ != nullptr) return hand_all_to(sink);
     if (!visits_) return source_->hand_to(sink);
-    if (makes_few_) return hand_few_to(sink);
     std::optional<Relation> copy(source_->columns);
     source_->hand_to([&](Batch& batch) {
       if (copy) copy->rows.append(batch);
@@ -123,7 +110,8 @@ class RecordedBlock final : public RowStream {
       if (copy && (!wants_more || is_too_large(copy->rows))) copy.reset();
       return wants_more;
     });
-    if (copy && has_read_many() && is_repeatable(block_, queries_.catalog))
+    const uint64_t steps = visits_->count() + queries_.parts->read_rows() - read_before_;
+    if (copy && steps > kFewEntries && is_repeatable(block_, queries_.catalog))
       keep(std::make_shared<KeptBlock>(block_, *std::move(copy)));
     visits_.reset();
   }
@@ -133,11 +121,11 @@ class RecordedBlock final : public RowStream {
   bool narrow(const WantedOutput& wanted) override {
     WantedOutput few = wanted;
     few.by_keys_only = true;
-    makes_few_ = find_part<DearBlock>(queries_, block_) == nullptr && source_->narrow(few);
-    if (makes_few_) return true;
-    if (wanted.by_keys_only || !source_->narrow(wanted)) return false;
+    const bool reads_few = source_->narrow(few);
+    if (!reads_few && (wanted.by_keys_only || !source_->narrow(wanted))) return false;
     const bool ends_early = wanted.limit && wanted.order_by.empty() && keeps_rows_apart(block_);
-    if (ends_early || queries_.parts->had_large_one() || !is_repeatable(block_, queries_.catalog))
+    if (reads_few || ends_early || queries_.parts->had_large_one() ||
+        !is_repeatable(block_, queries_.catalog))
       visits_.reset();
     else
       all_ = open_(queries_, block_);
@@ -148,16 +136,6 @@ class RecordedBlock final : public RowStream {
   uint64_t count_entries() const override { return source_->count_entries(); }
 
  private:
-  bool has_read_many() const noexcept {
-    return visits_->count() + queries_.parts->read_rows() - read_before_ > kFewEntries;
-  }
-
-  void hand_few_to(const BatchSink& sink) {
-    source_->hand_to(sink);
-    if (has_read_many()) queries_.parts->keep(std::make_shared<DearBlock>(block_), {});
-    visits_.reset();
-  }
-
   // If a row fails, that need not be one that the reader wants. Only the source tells.
   void hand_all_to(const BatchSink& sink) {
     std::optional<Relation> all = read_if_small(*std::exchange(all_, nullptr));
@@ -188,10 +166,9 @@ class RecordedBlock final : public RowStream {
   const SelectStmt& block_;
   const OpenBlock open_;
   std::optional<VisitScope> visits_;  // until the first run has ended
-  const uint64_t read_before_;
-  size_t older_parts_ = 0;  // that were kept before this run
+  const uint64_t read_before_;        // rows of other parts
+  size_t older_parts_ = 0;            // that were kept before this run
   const StreamPtr source_;
-  bool makes_few_ = false;  // as keys lead to them
   // The same block, to make all rows, where the source makes only those that are wanted now. Null after the
   // first run.
   StreamPtr all_;
@@ -248,7 +225,8 @@ bool may_be_kept_part(const QueryContext& queries, const SelectStmt& block) {
 }
 
 StreamPtr recall_or_open(const QueryContext& queries, const SelectStmt& block, OpenBlock open) {
-  const auto kept = find_part<KeptBlock>(queries, block);
+  const auto kept =
+      queries.parts->find<KeptBlock>([&](const KeptBlock& part) { return part.block == block; });
   if (kept == nullptr) return std::make_unique<RecordedBlock>(queries, block, open);
   return std::make_unique<KeptRows>(kept, queries);
 }
