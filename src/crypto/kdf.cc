@@ -23,9 +23,7 @@ constexpr uint32_t kMaxPasses = 16;
 constexpr uint32_t kMaxLanes = 0xFFFFFF;
 constexpr uint64_t kMiB = 1024 * 1024;
 
-[[noreturn]] void fail(std::string text) {
-  throw StorageError(StorageError::Io, IoError{0, std::move(text)});
-}
+[[noreturn]] void fail(std::string text) { throw StorageError::io(std::move(text)); }
 
 Key32 kdf_pbkdf2(std::string_view passphrase, const Salt16& salt, uint32_t iterations) {
   if (iterations < kMinIterations)

@@ -24,7 +24,7 @@ constexpr int kTemporaryNames = 1024;
 constexpr size_t kCopyChunk = 8192;
 
 StorageError not_regular(const std::string& path) {
-  return StorageError(StorageError::Io, IoError{0, to_utf8_lossy(path) + " is not a regular file"});
+  return StorageError::io(to_utf8_lossy(path) + " is not a regular file");
 }
 
 // What the path itself names, without following a symbolic link; nothing when it names nothing.
@@ -97,10 +97,9 @@ void replace_new_file(const std::string& file, const std::string& path) {
 StorageError clean_up_after(const StorageError& failure, const std::string& temporary) {
   if (unlink(temporary.c_str()) == 0 || errno == ENOENT) return failure;
   const IoError removal = IoError::from_errno(errno);
-  return StorageError(
-      StorageError::Io,
-      IoError{0, fmt::format("atomic replacement failed ({}); temporary-file cleanup also failed ({})",
-                             failure.io_error().message(), removal.message())});
+  return StorageError::io(
+      fmt::format("atomic replacement failed ({}); temporary-file cleanup also failed ({})",
+                  failure.io_error().message(), removal.message()));
 }
 
 }  // namespace
@@ -116,7 +115,7 @@ TemporaryFile create_temporary_file(const std::string& path, mode_t permissions)
       if (error.io_error().code != EEXIST) throw;
     }
   }
-  throw StorageError(StorageError::Io, IoError{0, "could not reserve a unique atomic-write temporary path"});
+  throw StorageError::io("could not reserve a unique atomic-write temporary path");
 }
 
 void link_temporary_file(const std::string& temporary, const std::string& path) {

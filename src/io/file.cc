@@ -37,7 +37,7 @@ template <class WriteSome>
 void write_whole(std::string_view bytes, WriteSome write_some) {
   while (!bytes.empty()) {
     const ssize_t written = check([&] { return write_some(bytes); });
-    if (written == 0) throw StorageError(StorageError::Io, IoError{0, "failed to write whole buffer"});
+    if (written == 0) throw StorageError::io("failed to write whole buffer");
     bytes.remove_prefix(static_cast<size_t>(written));
   }
 }
@@ -46,7 +46,7 @@ void write_whole(std::string_view bytes, WriteSome write_some) {
 
 const char* system_path(const std::string& path) {
   if (path.find('\0') != std::string::npos)
-    throw StorageError(StorageError::Io, IoError{0, "file name contained an unexpected NUL byte"});
+    throw StorageError::io("file name contained an unexpected NUL byte");
   return path.c_str();
 }
 

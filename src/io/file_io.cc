@@ -16,8 +16,7 @@ FileIo::FileIo(LockedFile file, std::string path) : file_(std::move(file)), path
 }
 
 void FileIo::do_read(uint64_t offset, std::span<char> buffer) {
-  if (file_->read_at(offset, buffer) < buffer.size())
-    throw StorageError(StorageError::Io, IoError{0, "read past end of mapping"});
+  if (file_->read_at(offset, buffer) < buffer.size()) throw StorageError::io("read past end of mapping");
 }
 
 void FileIo::do_write(uint64_t offset, std::string_view bytes) { file_->write_at(offset, bytes); }

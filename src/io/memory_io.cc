@@ -27,8 +27,7 @@ void resize(std::string& bytes, uint64_t length) {
 
 void MemoryIo::do_read(uint64_t offset, std::span<char> buffer) {
   const std::shared_lock lock(mutex_);
-  if (offset + buffer.size() > bytes_.size())
-    throw StorageError(StorageError::Io, IoError{0, "read past end of memory"});
+  if (offset + buffer.size() > bytes_.size()) throw StorageError::io("read past end of memory");
   if (!buffer.empty()) std::memcpy(buffer.data(), bytes_.data() + offset, buffer.size());
 }
 

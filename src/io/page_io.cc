@@ -13,7 +13,7 @@ namespace {
 void check_range(uint64_t offset, uint64_t length) {
   constexpr uint64_t kLargest = std::numeric_limits<int64_t>::max();
   if (length > kLargest || offset > kLargest - length)
-    throw StorageError(StorageError::Io, IoError{0, "I/O range exceeds the addressable byte range"});
+    throw StorageError::io("I/O range exceeds the addressable byte range");
 }
 
 uint64_t growth_step(uint64_t length) {

@@ -195,8 +195,9 @@ void KeptSize::add(const ColumnRows& rows) {
 
 bool KeptParts::keep(std::shared_ptr<KeptPart> part, KeptSize size, size_t older) {
   const auto has_room_behind = [&](size_t count) {
-    const KeptSize first = size_of_first(count);
-    return count < kMostParts && KeptSize{first.values + size.values, first.bytes + size.bytes}.is_allowed();
+    KeptSize all = size_of_first(count);
+    all.add(size);
+    return count < kMostParts && all.is_allowed();
   };
   size_t staying = parts_.size();
   if (!has_room_behind(staying)) staying = std::min(staying, older);
@@ -208,10 +209,7 @@ bool KeptParts::keep(std::shared_ptr<KeptPart> part, KeptSize size, size_t older
 
 KeptSize KeptParts::size_of_first(size_t count) const noexcept {
   KeptSize all;
-  for (const Entry& entry : std::span(parts_).first(count)) {
-    all.values += entry.size.values;
-    all.bytes += entry.size.bytes;
-  }
+  for (const Entry& entry : std::span(parts_).first(count)) all.add(entry.size);
   return all;
 }
 

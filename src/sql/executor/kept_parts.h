@@ -25,6 +25,10 @@ struct KeptSize {
 
   void add(const Value& value);
   void add(const ColumnRows& rows);
+  void add(const KeptSize& other) noexcept {
+    values += other.values;
+    bytes += other.bytes;
+  }
   bool is_allowed() const noexcept { return values <= kMostValues && bytes <= kMostBytes; }
 };
 

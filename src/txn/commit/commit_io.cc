@@ -48,10 +48,13 @@ void abandon_switch(PageIo& io, WriterState& writer) noexcept {
 
 void check_undisturbed(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit) {
   if (manager.options().sync_mode == SyncMode::Off) return;  // a fifth of the time of a small commit
-  writer.reopen_required = true;
-  check_unchanged(manager.io(), writer, last_commit);
-  if (!manager.io().is_in_place()) throw_disturbed();
-  writer.reopen_required = false;
+  try {
+    check_unchanged(manager.io(), writer, last_commit);
+    if (!manager.io().is_in_place()) throw_disturbed();
+  } catch (const Error&) {
+    writer.reopen_required = true;
+    throw;
+  }
 }
 
 void check_unchanged(PageIo& io, const WriterState& writer, const CommitSlot& last_commit) {
