@@ -187,6 +187,12 @@ void note_remedy(const StorageError* error) noexcept {
   if (error->kind() == StorageError::KeyFileIntegrity) add_note("a wrong passphrase can look like this, too");
 }
 
+void note_remedy(const MemError& error) noexcept {
+  note_remedy(error.storage());
+  if (error.kind() == MemError::RegionForgotten)
+    add_note("a missing or older .vorlane-regions file can look like this, too");
+}
+
 }  // namespace
 
 ModuleError json_failure(const JsonError& error) { return ModuleError(ErrorKind::Data, error.message()); }
@@ -217,7 +223,7 @@ void set_python_error() noexcept {
   } catch (const MemError& error) {
     set_error(kind_of(error), error);
     set_cause(error.embedding());
-    note_remedy(error.storage());
+    note_remedy(error);
   } catch (const GraphError& error) {
     set_error(kind_of(error), error);
   } catch (const AgentError& error) {

@@ -15,6 +15,7 @@ from conftest import open_database
 from vorlanedb import (
     CancelToken,
     DataError,
+    EncryptionError,
     EvictionPolicy,
     IntegrityError,
     Memory,
@@ -290,6 +291,15 @@ def test_the_argument_for_encrypted_regions_is_named(memory):
     with pytest.raises(ProgrammingError, match="is not enabled for this database") as refusal:
         memory.create_encrypted_region("notes", MODEL)
     assert refusal.value.__notes__ == ["encrypted regions need connect(..., region_keys=True)"]
+
+
+def test_a_lost_file_of_region_keys_is_named(tmp_path):
+    with open_database(tmp_path) as db:
+        db.memory().create_encrypted_region("notes", MODEL)
+    (tmp_path / "ada.db.vorlane-regions").unlink()
+    with open_database(tmp_path) as db, pytest.raises(EncryptionError, match="has been forgotten") as refusal:
+        db.memory().create_encrypted_region("notes", MODEL)
+    assert refusal.value.__notes__ == ["a missing or older .vorlane-regions file can look like this, too"]
 
 
 def test_memory_beside_sql(db):
