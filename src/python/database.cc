@@ -46,7 +46,9 @@ void set_cancel(const DatabaseHandle& handle, std::optional<CancelToken> token) 
 }
 
 std::vector<std::string> tables(const DatabaseHandle& handle) {
-  return check_owner_thread(handle).connection.tables();
+  Connection& connection = check_owner_thread(handle).connection;
+  without_lock([&] { connection.refresh_catalog(); });  // memories and peers define tables too
+  return connection.tables();
 }
 
 bool in_transaction(const DatabaseHandle& handle) {

@@ -307,6 +307,7 @@ def test_memory_beside_sql(db):
         db.memory_maintenance()
     memory = db.memory()
     memory.create_region("notes", MODEL)
+    assert "memory_regions" in db.tables()
 
     db.execute("BEGIN")
     assert memory.recall("notes", text="a") == []
