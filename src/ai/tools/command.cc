@@ -141,11 +141,11 @@ class RunCommandTool : public Tool {
   std::string call(const JsonValue& arguments, const StopCheck& check) override {
     const std::string name = ToolArguments(kName, arguments).required_string("program").str();
     check_allowed(name);
-    Program program{.arguments = {name},
-                    .environment = harmless_environment(),
-                    .workdir = allowed_.working_dir,
-                    .timeout = std::chrono::duration<double, std::milli>(allowed_.timeout_ms),
-                    .max_output_bytes = kMaxOutputBytes};
+    ProgramCall program{.arguments = {name},
+                        .environment = harmless_environment(),
+                        .workdir = allowed_.working_dir,
+                        .timeout = std::chrono::duration<double, std::milli>(allowed_.timeout_ms),
+                        .max_output_bytes = kMaxOutputBytes};
     for (const Text& argument : read_args(member_or_null(arguments, "args")))
       program.arguments.push_back(argument.str());
     try {

@@ -110,7 +110,7 @@ void reset_signals(posix_spawnattr_t& attributes) {
   check_code(posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK));
 }
 
-pid_t spawn(const Program& program, Descriptor output, Descriptor errors) {
+pid_t spawn(const ProgramCall& program, Descriptor output, Descriptor errors) {
   SpawnObject<posix_spawn_file_actions_t, posix_spawn_file_actions_init, posix_spawn_file_actions_destroy>
       files;
   check_code(posix_spawn_file_actions_adddup2(&files.value, output.number(), STDOUT_FILENO));
@@ -168,7 +168,7 @@ class Child {
 
 class Run {
  public:
-  Run(const Program& program, const StopCheck& check)
+  Run(const ProgramCall& program, const StopCheck& check)
       : output_(program.max_output_bytes),
         errors_(program.max_output_bytes),
         child_(spawn(program, output_.take_writing_end(), errors_.take_writing_end())),
@@ -213,7 +213,7 @@ class Run {
 
 }  // namespace
 
-ProgramResult run_program(const Program& program, const StopCheck& check) {
+ProgramResult run_program(const ProgramCall& program, const StopCheck& check) {
   return Run(program, check).finish(program.timeout);
 }
 

@@ -11,7 +11,7 @@
 namespace vorlane {
 
 // A program to be run without a shell and without input.
-struct Program {
+struct ProgramCall {
   std::vector<std::string> arguments;    // the first is its name, which is looked for along PATH
   std::vector<std::string> environment;  // NAME=value
   std::string workdir;
@@ -41,6 +41,6 @@ struct ProgramResult {
 // Runs a program to its end. It is killed when its time is over or `check` throws, but what it has started
 // is not. While such processes hold its streams, these are read for two more seconds. That it cannot be
 // started is a StorageError.
-ProgramResult run_program(const Program& program, const StopCheck& check);
+ProgramResult run_program(const ProgramCall& program, const StopCheck& check);
 
 }  // namespace vorlane
