@@ -29,8 +29,7 @@ FunctionDefinition describe_connect() {
       "Open or create an encrypted database. `path=None` (or `\":memory:\"`) is\n"
       "in-memory; `create=None` opens an existing file else creates a new one.\n"
       "`region_keys=True` enables per-region wrap keys (required for encrypted memory\n"
-      "regions). `options` is a `DatabaseOptions` of create-time security/durability\n"
-      "knobs.");
+      "regions). `options` is a `DatabaseOptions`. Give both at each opening.");
 }
 
 }  // namespace vorlane

@@ -58,7 +58,9 @@ void DatabaseOptions::apply_to(DatabaseBuilder& builder) const {
 
 ClassDefinition describe_database_options() {
   return {.name = "DatabaseOptions",
-          .doc = "Create-time security/durability knobs for [`connect`] (all optional).",
+          .doc =
+              "What `connect` may be told of security and durability. The file remembers how\n"
+              "its passphrase is stretched: give the rest at each opening.",
           .constructor = define_constructor<make_options>(
               "DatabaseOptions(*, secure_delete=False, cache_size=None, sync_mode=None, kdf=None, "
               "pbkdf2_iterations=None, argon2_profile=None)")};
