@@ -100,6 +100,7 @@ AuditLog::AuditLog(AuditIdentity identity, const AuditSettings& settings, File f
     : identity_(std::move(identity)),
       settings_(settings),
       file_(std::move(file)),
+      end_(file_.size()),
       header_(header),
       tip_(header.chain_start()) {}
 
@@ -140,6 +141,7 @@ void AuditLog::cut_torn_tail(uint64_t end) {
   if (size == 0 || !is_torn_entry({tail.data(), size})) return;
   file_.set_size(end);
   file_.sync();
+  end_ = end;
 }
 
 // An empty live segment goes on where the newest entry of the older ones ended.
@@ -168,10 +170,12 @@ void AuditLog::append(AuditEventKind kind, std::string_view detail) {
         "audit writer is unavailable after an incomplete append or rotation; reopen the database");
   if (detail.size() > AuditEntry::kMaxDetail) throw audit_error("audit entry detail exceeds 65535 bytes");
   if (last_sequence_ == UINT64_MAX) throw audit_error("audit sequence number overflow");
+  // Somebody has copied a saved log over this one. It is sound, and would not be with an entry of ours.
+  if (file_.size() != end_) throw audit_error("the audit log was changed while the database was open");
 
   unavailable_ = true;  // unless all of this goes well
   recover_audit_rotation(path(), key());
-  if (header_.entry_count > 0 && file_.size() >= settings_.max_segment_bytes) rotate();
+  if (header_.entry_count > 0 && end_ >= settings_.max_segment_bytes) rotate();
   unavailable_ = false;
   write_entry(kind, detail);
 }
@@ -182,6 +186,7 @@ void AuditLog::rotate() {
   if (successor.version == 2) successor.predecessor_seed = tip_;
   rotate_audit_segments(path(), key(), successor, settings_.max_rotated_files);
   file_ = open_regular_file(path(), Access::ReadWrite);
+  end_ = AuditHeader::kSize;
   header_ = successor;
   tip_ = successor.chain_start();
 }
@@ -190,14 +195,14 @@ void AuditLog::write_entry(AuditEventKind kind, std::string_view detail) {
   Digest32 tip = tip_;
   const NewAuditEntry entry{audit_clock(), last_sequence_ + 1, kind, detail};
   const std::string bytes = entry.encode(key(), tip);
-  const uint64_t end = file_.size();
   try {
-    file_.write_at(end, bytes);
+    file_.write_at(end_, bytes);
     file_.sync_contents();
   } catch (const StorageError& failure) {
-    take_back(end, failure);
+    take_back(failure);
     throw;
   }
+  end_ += bytes.size();
   last_sequence_ = entry.sequence;
   tip_ = tip;
   ++header_.entry_count;
@@ -212,9 +217,9 @@ void AuditLog::write_entry(AuditEventKind kind, std::string_view detail) {
 }
 
 // Removes an entry that could not be written whole.
-void AuditLog::take_back(uint64_t end, const StorageError& failure) {
+void AuditLog::take_back(const StorageError& failure) {
   try {
-    file_.set_size(end);
+    file_.set_size(end_);
     file_.sync();
   } catch (const StorageError& second) {
     unavailable_ = true;

@@ -69,7 +69,7 @@ class AuditLog {
   void continue_sequence();
   void rotate();
   void write_entry(AuditEventKind kind, std::string_view detail);
-  void take_back(uint64_t end, const StorageError& failure);
+  void take_back(const StorageError& failure);
   File replace_live_segment(const AuditHeader& header);
   void remove_files();
 
@@ -79,6 +79,7 @@ class AuditLog {
 
   // The live segment.
   File file_;
+  uint64_t end_;        // of the file, where the next entry goes
   AuditHeader header_;  // entry_count is kept true here
   Digest32 tip_;        // the tag of its last entry, or what the first one will be chained to
 

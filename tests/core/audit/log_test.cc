@@ -135,6 +135,19 @@ TEST_F(AuditLogTest, RefusesWhatItMustNotContinue) {
   }
 }
 
+TEST_F(AuditLogTest, AddsNothingToASavedLogThatWasCopiedOverIt) {
+  append(2);
+  const std::string saved = read_file(path_);
+  const auto log = open();
+  log->append(AuditEventKind::DatabaseOpened);
+  write_file(path_, saved);
+  EXPECT_EQ(failure_of([&] { log->append(AuditEventKind::DatabaseClosed); }),
+            "I/O error: the audit log was changed while the database was open");
+  EXPECT_EQ(history(), "0[1..2]");
+  append(1);
+  EXPECT_EQ(history(), "0[1..3]");
+}
+
 // Whichever call fails, an append takes effect as a whole or not at all, and the next start finds a sound
 // log.
 TEST_F(AuditLogTest, SurvivesFailingCalls) {
