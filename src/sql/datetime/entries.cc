@@ -44,6 +44,19 @@ bool asks_for_clock(Arguments arguments, const StatementContext& context) {
   return arguments.empty() || (context.reads_now && is_text(arguments[0], "now"));
 }
 
+// Further arguments mean nothing here, but SQLite would move the date by some of them. Who deletes what is
+// older than DATE('now', '-30 days') must hear that this would be today.
+void refuse_moves(const char* function, Arguments modifiers) {
+  for (const Value& modifier : modifiers) {
+    if (modifier.tag() != ValueTag::Text || modifier.as_text().empty()) continue;
+    const std::string_view text = modifier.as_text();
+    if (text[0] == '+' || text[0] == '-' || is_ascii_digit(text[0]) ||
+        starts_with_ignore_case(text, "start of ") || starts_with_ignore_case(text, "weekday "))
+      throw invalid_value(fmt::format("{} does not know the modifier '{}': add an INTERVAL or use DATE_TRUNC",
+                                      function, text));
+  }
+}
+
 // The digits behind the second that CURRENT_TIME(3) and its kin ask for; all six without an argument.
 int64_t precision_arg(const char* function, Arguments arguments) {
   if (arguments.empty()) return 6;
@@ -148,6 +161,7 @@ Value sql_localtimestamp(Arguments arguments, const StatementContext& context) {
 }
 
 Value sql_date(Arguments arguments, const StatementContext& context) {
+  if (arguments.size() > 1) refuse_moves("DATE", arguments.subspan(1));
   if (asks_for_clock(arguments, context)) return Value::date(eval_current_date(context));
   const Value& value = arguments[0];
   switch (value.tag()) {
@@ -165,6 +179,7 @@ Value sql_date(Arguments arguments, const StatementContext& context) {
 }
 
 Value sql_time(Arguments arguments, const StatementContext& context) {
+  if (arguments.size() > 1) refuse_moves("TIME", arguments.subspan(1));
   if (asks_for_clock(arguments, context)) return Value::time(eval_current_time(context));
   const Value& value = arguments[0];
   switch (value.tag()) {
@@ -181,6 +196,7 @@ Value sql_time(Arguments arguments, const StatementContext& context) {
 }
 
 Value sql_datetime(Arguments arguments, const StatementContext& context) {
+  if (arguments.size() > 1) refuse_moves("DATETIME", arguments.subspan(1));
   if (asks_for_clock(arguments, context)) return Value::timestamp(current_local_timestamp(context));
   const Value& value = arguments[0];
   switch (value.tag()) {
@@ -198,10 +214,12 @@ Value sql_datetime(Arguments arguments, const StatementContext& context) {
 }
 
 Value sql_julianday(Arguments arguments, const StatementContext&) {
+  refuse_moves("JULIANDAY", arguments.subspan(1));
   return Value::real(julian_day(finite_timestamp_arg(arguments[0], "JULIANDAY")));
 }
 
 Value sql_unixepoch(Arguments arguments, const StatementContext&) {
+  refuse_moves("UNIXEPOCH", arguments.subspan(1));
   const int64_t micros = finite_timestamp_arg(arguments[0], "UNIXEPOCH");
   const bool with_fraction =
       arguments.size() > 1 && (is_text(arguments[1], "subsec") || is_text(arguments[1], "subsecond"));
@@ -221,6 +239,7 @@ Value sql_at_timezone(Arguments arguments, const StatementContext&) {
 }
 
 Value sql_strftime(Arguments arguments, const StatementContext&) {
+  refuse_moves("STRFTIME", arguments.subspan(2));
   return Value::text(strftime_format(text_arg(arguments[0], "TEXT format"), arguments[1]));
 }
 

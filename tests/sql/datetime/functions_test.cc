@@ -1,6 +1,8 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <limits>
+#include <string>
 #include <vector>
 
 #include "sql/datetime/entries.h"
@@ -46,7 +48,7 @@ std::string show(const Value& value) {
 struct Call {
   Value (*function)(Arguments, const StatementContext&);
   std::vector<Value> arguments;
-  const char* expected;
+  std::string expected;
 };
 
 // The statement runs in Berlin, half an hour after its day began there.
@@ -221,6 +223,25 @@ TEST(Functions, ReckonWithIntervals) {
       {sql_age, {date("infinity"), date("2024-03-01")}, "invalid value: cannot subtract infinite timestamps"},
       {sql_timediff, {at("2024-01-02 03:00"), date("2024-01-01")}, "+0001-00-00 03:00:00.000000"},
       {sql_timediff, {date("2024-01-01"), at("2024-01-01 00:00:00.5")}, "-0000-00-00 00:00:00.500000"},
+  });
+}
+
+// Were '-30 days' ignored, a DELETE of what is older than that would take all but today.
+TEST(Functions, RefuseModifiersThatWouldMoveADate) {
+  const Value day = date("2024-02-29");
+  const auto refusal = [](const char* function, const char* modifier) {
+    return fmt::format("invalid value: {} does not know the modifier '{}': add an INTERVAL or use DATE_TRUNC",
+                       function, modifier);
+  };
+  check({
+      {sql_date, {text("now"), text("-30 days")}, refusal("DATE", "-30 days")},
+      {sql_date, {day, text("utc"), text("Start of month")}, refusal("DATE", "Start of month")},
+      {sql_time, {text("now"), text("+1 hour")}, refusal("TIME", "+1 hour")},
+      {sql_datetime, {text("now"), text("7 days")}, refusal("DATETIME", "7 days")},
+      {sql_strftime, {text("%F"), day, text("weekday 0")}, refusal("STRFTIME", "weekday 0")},
+      {sql_julianday, {day, text("-1 day")}, refusal("JULIANDAY", "-1 day")},
+      {sql_unixepoch, {day, text("-1 day")}, refusal("UNIXEPOCH", "-1 day")},
+      {sql_datetime, {text("now"), text("localtime"), num(1)}, "2024-07-01 00:30:00.555556"},
   });
 }
 
