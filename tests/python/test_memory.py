@@ -308,6 +308,8 @@ def test_memory_beside_sql(db):
     memory = db.memory()
     memory.create_region("notes", MODEL)
     assert "memory_regions" in db.tables()
+    memory.create_region("others", MockEmbedder(8))
+    assert db.ann_cache_status("memory_atoms_d8_cosine", "embedding") is None
 
     db.execute("BEGIN")
     assert memory.recall("notes", text="a") == []
