@@ -36,6 +36,12 @@ def answer_in_little_memory(sql):
         ("SELECT SUM(c.x) FROM p c JOIN (SELECT b.x AS y FROM p a, p b) q ON c.id = y", 1, 445_500_000),
         ("WITH q(y) AS (SELECT b.x FROM p a, p b) SELECT COUNT(id + 1) FROM q LEFT JOIN p ON id = y", 1, 9_000_000),
         ("SELECT DISTINCT y + c.id FROM (SELECT b.x AS y FROM p a, p b) q JOIN p c ON c.id = y WHERE y < 7", 7, 12),
+        (
+            "SELECT SUM((SELECT COUNT(*) FROM (SELECT a.id, b.x FROM p a, p b) q WHERE q.id = c.id)) "
+            "FROM p c WHERE c.id < 100",
+            1,
+            300_000,
+        ),
     ],
 )
 def test_a_query_does_not_hold_the_pairs_of_a_join(sql, count, last):

@@ -18,6 +18,7 @@ class RunCosts {
   explicit RunCosts(Txn& txn) : visits_(txn) {}
 
   uint64_t runs() const noexcept { return runs_; }
+  uint64_t total() const noexcept { return total_; }
   uint64_t of_one_run() const noexcept { return runs_ > 0 ? total_ / runs_ : 0; }
 
   // Whether it pays by now to keep a source of this size. The more memory that takes, the more the runs must

@@ -108,13 +108,15 @@ bool adds_no_failure(const SelectStmt& subquery, const TableSchema& table, Suppl
 }
 
 // How many entries of the tables behind a view or a derived table a run does not read, because keys lead it
-// to a few others. Without keys each run makes all rows, so nothing is spared.
+// to a few others. 1: it reads them, but makes only the rows that it wants. 0: it makes all.
 uint64_t count_spared_entries(const QueryContext& queries, const SelectStmt& subquery) {
   const StreamPtr source = open_source(queries, subquery.from);
   const ColumnScope scope = scope_of_only(source->columns, ascii_lower(subquery.from.qualifier()));
   WantedOutput wanted = find_wanted_output(subquery, scope, queries.context);
   wanted.by_keys_only = true;
-  return source->narrow(wanted) ? source->count_entries() : 0;
+  if (source->narrow(wanted)) return source->count_entries();
+  wanted.by_keys_only = false;
+  return source->narrow(wanted) ? 1 : 0;
 }
 
 // Whether nobody can tell the rows that hashing finds from those that a run finds by itself.
@@ -175,26 +177,41 @@ bool KeptSource::is_worth_reading() const noexcept {
   return costs_.outweigh(entries_, columns);
 }
 
-Relation KeptSource::read_source() const {
-  if (table_ == nullptr) return read_all(open_source(around_, subquery_.from));
-  Relation source(source_columns(*table_));
-  const TableRead read(*table_, {.columns = columns_}, {});
-  TableScan(around_.txn, read, around_.context).hand_to(append_to(source.rows));
-  return source;
+// Nothing when a view has more rows than the runs have cost: two tables of 30,000 rows can make millions, of
+// which each run wants a few. There is another try when the runs have cost twice as much.
+std::optional<Relation> KeptSource::read_source() {
+  if (table_ != nullptr) {
+    Relation source(source_columns(*table_));
+    const TableRead read(*table_, {.columns = columns_}, {});
+    TableScan(around_.txn, read, around_.context).hand_to(append_to(source.rows));
+    return source;
+  }
+  const StreamPtr stream = open_source(around_, subquery_.from);
+  const uint64_t most_rows = entries_ > 0 ? costs_.total() : UINT64_MAX;
+  Relation source(stream->columns);
+  stream->hand_to([&](Batch& batch) {
+    source.rows.append(batch);
+    return source.rows.size() <= most_rows;
+  });
+  if (source.rows.size() <= most_rows) return source;
+  entries_ = 2 * most_rows;
+  return std::nullopt;
 }
 
 void KeptSource::read() {
   is_read_ = true;
   try {
-    Relation source = read_source();
-    keys_ = find_keys(around_, subquery_, scope_of_only(source.columns, over_matching_.from.qualifier()));
+    std::optional<Relation> source = read_source();
+    is_read_ = source.has_value();
+    if (!source) return;
+    keys_ = find_keys(around_, subquery_, scope_of_only(source->columns, over_matching_.from.qualifier()));
     if (!keys_.look_ups.empty())
-      hashed_.emplace(std::exchange(source.rows, ColumnRows(source.columns.size())), keys_.look_ups,
+      hashed_.emplace(std::exchange(source->rows, ColumnRows(source->columns.size())), keys_.look_ups,
                       around_.cancel(),
                       [this](const ColumnRows& rows) { return keys_.values_of(rows, evaluate_); });
     else if (!is_simple_block(subquery_) || find_stored_source(around_, subquery_.from))
       return;  // a run reads some rows of a table as fast, and may leave early
-    matching_ = std::make_shared<Relation>(std::move(source));
+    matching_ = std::make_shared<Relation>(*std::move(source));
     queries_.ctes.add(kKeptName, matching_);
   } catch (const SqlError&) {
     // A run finds out whether it comes to the row that fails or has no key.

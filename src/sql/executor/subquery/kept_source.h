@@ -54,14 +54,14 @@ class KeptSource {
  private:
   bool is_worth_reading() const noexcept;
   void read();
-  Relation read_source() const;
+  std::optional<Relation> read_source();
   std::optional<std::span<const uint32_t>> look_up();
 
   const QueryContext& around_;
   const SelectStmt& subquery_;
   const TablePtr table_;                                      // null: the source is no table
   const std::optional<std::vector<ColumnPosition>> columns_;  // that are read of it; nothing: all
-  const uint64_t entries_;  // of the table; of a view, what keys spare a run
+  uint64_t entries_;  // of the table; of a view, what a run is spared, or more when it has proved larger
   RunCosts costs_;
   bool is_read_ = false;
 
