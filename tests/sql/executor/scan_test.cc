@@ -263,7 +263,7 @@ TEST(ScanTable, FindsTheSameRowsOnEveryPath) {
         keys.emplace_back(key);
         ASSERT_TRUE(std::ranges::equal(row, table.rows.at(keys.back()), values_identical));
       });
-      if (path.kind == AccessPath::IndexScan && !path.keeps_key_order) std::ranges::sort(keys);
+      if (!follows_key_order(path, table.schema)) std::ranges::sort(keys);
       ASSERT_EQ(keys, expected) << "on a path of kind " << path.kind;
     }
   }
