@@ -1,6 +1,7 @@
 #include "python/binding/kept_ref.h"
 
 #include <mutex>
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -23,8 +24,11 @@ KeptRef::~KeptRef() {
     return;
   }
   const std::lock_guard lock(abandoned.mutex);
-  abandoned.objects.push_back(object_);
-  any_abandoned_ = true;
+  try {
+    abandoned.objects.push_back(object_);
+    any_abandoned_ = true;
+  } catch (const std::bad_alloc&) {  // the object is never given back
+  }
 }
 
 void KeptRef::release_all_abandoned() noexcept {

@@ -8,7 +8,7 @@ namespace vorlane {
 
 // A reference that the engine keeps, to call the object later. It may end on any thread: without the
 // interpreter lock the object is given back when the lock is next taken, and not at all once the interpreter
-// has ended.
+// has ended or when there is no memory left to note it.
 class KeptRef {
  public:
   explicit KeptRef(PyRef object) noexcept : object_(object.release()) {}
