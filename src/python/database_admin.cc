@@ -77,10 +77,7 @@ PyRef verify_audit_log(const DatabaseHandle& handle) {
 
 PyRef ann_cache_status(const DatabaseHandle& handle, std::string_view table, std::string_view column) {
   Connection& connection = check_owner_thread(handle).connection;
-  const auto status = without_lock([&] {
-    connection.refresh_catalog();
-    return connection.ann_cache_status(table, column);
-  });
+  const auto status = without_lock([&] { return connection.ann_cache_status(table, column); });
   if (!status) return none();
   PyRef dict = ann_cache_status_dict(*status);
   check_status(PyDict_SetItemString(dict.get(), "generation", to_python(status->generation).get()));

@@ -132,6 +132,7 @@ std::vector<std::string> Connection::tables() const {
 TablePtr Connection::table_schema(std::string_view name) const { return session_->catalog.find_table(name); }
 
 std::optional<AnnCacheStatus> Connection::ann_cache_status(std::string_view table, std::string_view column) {
+  refresh_catalog();
   return enter([&] { return vorlane::ann_cache_status(*session_, table, column); });
 }
 

@@ -44,17 +44,21 @@ bool asks_for_clock(Arguments arguments, const StatementContext& context) {
   return arguments.empty() || (context.reads_now && is_text(arguments[0], "now"));
 }
 
-// Further arguments mean nothing here, but SQLite would move the date by some of them. Who deletes what is
-// older than DATE('now', '-30 days') must hear that this would be today.
-void refuse_moves(const char* function, Arguments modifiers) {
-  for (const Value& modifier : modifiers) {
-    if (modifier.tag() != ValueTag::Text || modifier.as_text().empty()) continue;
-    const std::string_view text = modifier.as_text();
-    if (text[0] == '+' || text[0] == '-' || is_ascii_digit(text[0]) ||
-        starts_with_ignore_case(text, "start of ") || starts_with_ignore_case(text, "weekday "))
+// Whether SQLite moves a date by it.
+bool moves_a_date(const Value& modifier) {
+  if (modifier.tag() != ValueTag::Text || modifier.as_text().empty()) return false;
+  const std::string_view text = modifier.as_text();
+  return text[0] == '+' || text[0] == '-' || is_ascii_digit(text[0]) ||
+         starts_with_ignore_case(text, "start of ") || starts_with_ignore_case(text, "weekday ");
+}
+
+// From the first modifier on, arguments mean nothing here. But who deletes what is older than
+// DATE('now', '-30 days') must hear that this would be today.
+void refuse_moves(const char* function, Arguments arguments, size_t first_modifier) {
+  for (size_t i = first_modifier; i < arguments.size(); ++i)
+    if (moves_a_date(arguments[i]))
       throw invalid_value(fmt::format("{} does not know the modifier '{}': add an INTERVAL or use DATE_TRUNC",
-                                      function, text));
-  }
+                                      function, arguments[i].as_text().view()));
 }
 
 // The digits behind the second that CURRENT_TIME(3) and its kin ask for; all six without an argument.
@@ -161,7 +165,7 @@ Value sql_localtimestamp(Arguments arguments, const StatementContext& context) {
 }
 
 Value sql_date(Arguments arguments, const StatementContext& context) {
-  if (arguments.size() > 1) refuse_moves("DATE", arguments.subspan(1));
+  refuse_moves("DATE", arguments, 1);
   if (asks_for_clock(arguments, context)) return Value::date(eval_current_date(context));
   const Value& value = arguments[0];
   switch (value.tag()) {
@@ -179,7 +183,7 @@ Value sql_date(Arguments arguments, const StatementContext& context) {
 }
 
 Value sql_time(Arguments arguments, const StatementContext& context) {
-  if (arguments.size() > 1) refuse_moves("TIME", arguments.subspan(1));
+  refuse_moves("TIME", arguments, 1);
   if (asks_for_clock(arguments, context)) return Value::time(eval_current_time(context));
   const Value& value = arguments[0];
   switch (value.tag()) {
@@ -196,7 +200,7 @@ Value sql_time(Arguments arguments, const StatementContext& context) {
 }
 
 Value sql_datetime(Arguments arguments, const StatementContext& context) {
-  if (arguments.size() > 1) refuse_moves("DATETIME", arguments.subspan(1));
+  refuse_moves("DATETIME", arguments, 1);
   if (asks_for_clock(arguments, context)) return Value::timestamp(current_local_timestamp(context));
   const Value& value = arguments[0];
   switch (value.tag()) {
@@ -214,12 +218,12 @@ Value sql_datetime(Arguments arguments, const StatementContext& context) {
 }
 
 Value sql_julianday(Arguments arguments, const StatementContext&) {
-  refuse_moves("JULIANDAY", arguments.subspan(1));
+  refuse_moves("JULIANDAY", arguments, 1);
   return Value::real(julian_day(finite_timestamp_arg(arguments[0], "JULIANDAY")));
 }
 
 Value sql_unixepoch(Arguments arguments, const StatementContext&) {
-  refuse_moves("UNIXEPOCH", arguments.subspan(1));
+  refuse_moves("UNIXEPOCH", arguments, 1);
   const int64_t micros = finite_timestamp_arg(arguments[0], "UNIXEPOCH");
   const bool with_fraction =
       arguments.size() > 1 && (is_text(arguments[1], "subsec") || is_text(arguments[1], "subsecond"));
@@ -239,7 +243,7 @@ Value sql_at_timezone(Arguments arguments, const StatementContext&) {
 }
 
 Value sql_strftime(Arguments arguments, const StatementContext&) {
-  refuse_moves("STRFTIME", arguments.subspan(2));
+  refuse_moves("STRFTIME", arguments, 2);
   return Value::text(strftime_format(text_arg(arguments[0], "TEXT format"), arguments[1]));
 }
 

@@ -178,7 +178,8 @@ bool KeptSource::is_worth_reading() const noexcept {
 }
 
 // Nothing when a view has more rows than the runs have cost: two tables of 30,000 rows can make millions, of
-// which each run wants a few. There is another try when the runs have cost twice as much.
+// which each run wants a few. There is another try when the runs have cost twice as much. But a view of which
+// each run would make all rows is read however many they are.
 std::optional<Relation> KeptSource::read_source() {
   if (table_ != nullptr) {
     Relation source(source_columns(*table_));
