@@ -64,7 +64,7 @@ void AtomKeyStore::repair(SlotFile& file) {
 
 // The new slots come after those that are free already, the lowest first.
 void AtomKeyStore::grow(SlotFile& file, size_t slots_wanted) {
-  const AwaitedSlots& awaited = *identity_.awaited;
+  const AwaitedSlots awaited = identity_.awaited ? *identity_.awaited : AwaitedSlots();
   const uint32_t first = file.slot_count();
   file.grow(slots_wanted + std::distance(awaited.lower_bound(first), awaited.end()));
   is_free_.resize(file.slot_count(), false);

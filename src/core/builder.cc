@@ -149,8 +149,8 @@ std::shared_ptr<DatabaseCore> DatabaseBuilder::create() const {
 
 std::shared_ptr<DatabaseCore> DatabaseBuilder::open_or_create() const {
   const auto exists = [this] {
-    std::error_code unknown;
-    return std::filesystem::exists(path, unknown);
+    std::error_code unknown;  // a link that leads nowhere does exist, and `open` says what is missing
+    return std::filesystem::exists(std::filesystem::symlink_status(path, unknown));
   };
   if (exists()) return open();
   try {

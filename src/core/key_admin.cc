@@ -27,6 +27,7 @@ void upgrade_audit_log(const std::string& database_path, const KeyBackup& backup
   const AuditIdentity log{audit_log_path(database_path), backup.file_id, AuditKey(keys.audit_key)};
   recover_audit_rotation(log.path, log.key);
   recover_audit_upgrade(log.path);
+  put_foreign_log_aside(log);
   if (!path_exists(log.path)) return check_no_retained_generations(log.path);
   const uint32_t least_version = (backup.flags & KeyFile::kCurrentAuditLog) != 0 ? 2 : 1;
   AuditLog::open(log, AuditSettings(), least_version)->upgrade();

@@ -17,6 +17,13 @@ SlotRecord record_in(const SlotFile& file, uint32_t slot) {
   return slot < file.slot_count() ? file.read(slot).record : SlotRecord();
 }
 
+// An awaited key may lie in its slot although nobody can read it.
+bool may_hold(const SlotFile& file, const KeyRef& key) {
+  if (key.slot >= file.slot_count()) return false;
+  const SlotFile::Slot slot = file.read(key.slot);
+  return is_live(slot.record, key) || (slot.is_damaged() && slot.is_awaited);
+}
+
 }  // namespace
 
 bool is_live(const SlotRecord& record, const KeyRef& key) {
@@ -132,7 +139,7 @@ std::vector<SlotOutcome> KeyRegistry::read_each(Lazy<Store>& lazy, std::span<con
     std::vector<SlotOutcome> outcomes;
     for (const uint32_t slot : slots) {
       try {
-        outcomes.emplace_back(file.read(slot).record);
+        outcomes.emplace_back(file.read_record(slot));
       } catch (const StorageError& error) {
         outcomes.emplace_back(error);
       }
@@ -194,7 +201,7 @@ std::vector<KeyRef> KeyRegistry::live_atom_keys(std::span<const KeyRef> keys) {
   return read_file(atoms_, [&](const SlotFile& file) {
     std::vector<KeyRef> live;
     std::ranges::copy_if(keys, std::back_inserter(live),
-                         [&](const KeyRef& key) { return is_live(record_in(file, key.slot), key); });
+                         [&](const KeyRef& key) { return may_hold(file, key); });
     return live;
   });
 }
@@ -234,8 +241,12 @@ void KeyRegistry::erase_region_key(KeyLifecycleGuard& guard, const KeyRef& key) 
   if (failure) std::rethrow_exception(failure);
 }
 
+bool KeyRegistry::may_have_region_key(const KeyRef& key) {
+  return read_file(regions_, [&](const SlotFile& file) { return may_hold(file, key); });
+}
+
 SlotRecord KeyRegistry::read_region_key(uint32_t slot) {
-  return read_file(regions_, [&](const SlotFile& file) { return file.read(slot).record; });
+  return read_file(regions_, [&](const SlotFile& file) { return file.read_record(slot); });
 }
 
 std::vector<SlotOutcome> KeyRegistry::read_region_keys(std::span<const uint32_t> slots) {

@@ -118,7 +118,8 @@ class KeyRegistry {
   std::vector<SlotErasure> erase_atom_keys(KeyLifecycleGuard& guard, std::span<const KeyRef> keys);
   std::vector<SlotRecord> read_atom_keys(std::span<const uint32_t> slots);
   std::vector<SlotOutcome> read_atom_slot_records(std::span<const uint32_t> slots);
-  std::vector<KeyRef> live_atom_keys(std::span<const KeyRef> keys);  // those of them that are there
+  // Those of them that are there, or may be in a damaged slot.
+  std::vector<KeyRef> live_atom_keys(std::span<const KeyRef> keys);
 
   std::vector<KeyRef> scan_atom_slots();
 
@@ -131,6 +132,7 @@ class KeyRegistry {
   bool has_region_store();
   KeyRef reserve_region_key(int64_t region_id, const Key32& key);
   void erase_region_key(KeyLifecycleGuard& guard, const KeyRef& key);
+  bool may_have_region_key(const KeyRef& key);  // also when its slot is damaged
   SlotRecord read_region_key(uint32_t slot);
   std::vector<SlotOutcome> read_region_keys(std::span<const uint32_t> slots);
   std::vector<KeyRef> scan_region_slots();
@@ -180,7 +182,7 @@ class KeyRegistry {
   struct Lazy {
     std::mutex mutex;
     std::optional<Store> store;
-    std::shared_ptr<const AwaitedSlots> awaited = std::make_shared<AwaitedSlots>();
+    std::shared_ptr<const AwaitedSlots> awaited;  // null until a memory engine has compared the store
   };
 
   const RegionStoreKeys& own_keys() const;

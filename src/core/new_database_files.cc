@@ -37,7 +37,8 @@ void check_no_audit_leftovers(const std::string& database_path) {
 // Whoever makes a database has the lock of its key file until the database has its name.
 void check_nobody_creates(const std::string& key_path) {
   try {
-    if (std::optional<File> keys = find_regular_file(key_path, Access::Read)) LockedFile(std::move(*keys));
+    if (std::optional<File> keys = find_regular_file(key_path, Access::ReadWrite))
+      LockedFile(std::move(*keys));
   } catch (const StorageError& error) {
     if (error.kind() == StorageError::DatabaseLocked) throw;
   }
@@ -83,7 +84,7 @@ NewDatabaseFiles::~NewDatabaseFiles() {
     try {
       remove_file(path);
       if (!is_kept_) sync_directory(path);
-    } catch (const StorageError&) {  // the failure that led here is the one to report
+    } catch (...) {  // the failure that led here is the one to report
     }
   };
   for (const Entry& entry : std::views::reverse(entries_)) {

@@ -179,18 +179,20 @@ SlotFile::Slot SlotFile::choose_slot_copy(uint32_t number, std::string_view copi
   const std::string_view records[] = {copies.substr(0, SlotRecord::kSize), copies.substr(SlotRecord::kSize)};
   const auto generation = [&](int copy) { return load_le<uint64_t>(&records[copy][kGenerationOffset]); };
   const int newer = generation(1) > generation(0) ? 1 : 0;
+  Slot slot{number, newer, {}, Remains::Damage};
   for (const int copy : {newer, 1 - newer}) {
     const auto record = SlotRecord::decode(records[copy], identity_.mac_key);
     if (!record) continue;
-    Slot slot{number, copy, *record, Remains::Nothing, identity_.awaited->contains(number)};
+    slot = {number, copy, *record};
     if (record->state != SlotState::Live) {
       const auto older = SlotRecord::decode(records[1 - copy], identity_.mac_key);
       if (!older) slot.remains = Remains::TornWrite;
       if (older && older->state != record->state) slot.remains = Remains::Key;
     }
-    return slot;
+    break;
   }
-  throw corrupt(kind_->no_valid_copy, number);
+  slot.is_awaited = identity_.awaited ? identity_.awaited->contains(number) : slot.is_damaged();
+  return slot;
 }
 
 SlotFile::Slot SlotFile::read(uint32_t number) const {
@@ -198,6 +200,12 @@ SlotFile::Slot SlotFile::read(uint32_t number) const {
   if (number >= slot_count() || file_.read_at(offset_of(number, 0), copies) < copies.size())
     throw corrupt(kind_->out_of_bounds, number);
   return choose_slot_copy(number, view(copies));
+}
+
+SlotRecord SlotFile::read_record(uint32_t number) const {
+  const Slot slot = read(number);
+  if (slot.remains == Remains::Damage) throw corrupt(kind_->no_valid_copy, number);
+  return slot.record;
 }
 
 void SlotFile::for_each(const std::function<void(const Slot&)>& visit) const {
@@ -244,8 +252,9 @@ std::vector<uint32_t> SlotFile::scrub() {
   for_each([&](Slot slot) {
     // A torn write may have been a key of the next generation or that key's tombstone. The slot moves past
     // both, so that whoever repeats the erasure finds it done. But an awaited key was damaged, not erased.
-    if (slot.remains == Remains::TornWrite && slot.is_awaited) return;
+    if (slot.is_damaged() && slot.is_awaited) return;
     if (slot.remains == Remains::TornWrite) slot.record.generation += 2;
+    if (slot.remains == Remains::Damage) slot.record.generation = kLastGeneration;  // it may have been any
     if (slot.remains != Remains::Nothing)
       tombstones.push_back({slot.number, 1 - slot.copy, tombstone(slot.record.generation)});
     slot.remains = Remains::Nothing;
@@ -287,6 +296,8 @@ void SlotFile::clean_up(std::vector<Change> reserved, const StorageError& failur
 
 SlotFile::Change SlotFile::plan_erasure(const Slot& slot, const KeyRef& key) const {
   const SlotRecord& record = slot.record;
+  if (slot.is_damaged() && record.generation <= key.generation)
+    return {slot.number, 1 - slot.copy, tombstone(key.generation + 1)};
   if (record.state == SlotState::Free) throw corrupt(kind_->no_live_key, slot.number);
   if (record.state == SlotState::Live) {
     if (record.generation != key.generation)

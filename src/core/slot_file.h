@@ -92,6 +92,7 @@ struct SlotFileIdentity {
   std::string path;
   uint64_t binding;
   HmacSha256 mac_key;
+  // Null until somebody has compared the file with the database: any damaged slot may be one of them.
   std::shared_ptr<const AwaitedSlots> awaited = std::make_shared<AwaitedSlots>();
 };
 
@@ -113,15 +114,17 @@ class SlotFile {
   // Changes nothing.
   static SlotFile open_for_reading(const SlotFileKind& kind, SlotFileIdentity identity);
 
-  // What the older copy of a slot without a key still holds.
-  enum class Remains : uint8_t { Nothing, Key, TornWrite };
+  // What a slot without a key still holds: in its older copy, or in both when neither is authentic.
+  enum class Remains : uint8_t { Nothing, Key, TornWrite, Damage };
 
   struct Slot {
     uint32_t number;
-    int copy;  // which one counts
-    SlotRecord record;
+    int copy;           // which one counts
+    SlotRecord record;  // empty when there is none
     Remains remains = Remains::Nothing;
     bool is_awaited = false;
+
+    bool is_damaged() const { return remains == Remains::TornWrite || remains == Remains::Damage; }
 
     // Whether it can take a new key. Not while an erasure is half done, which its caller may repeat.
     bool is_usable() const {
@@ -131,7 +134,7 @@ class SlotFile {
   };
 
   Slot read(uint32_t number) const;
-  void for_each(const std::function<void(const Slot&)>& visit) const;
+  SlotRecord read_record(uint32_t number) const;  // throws when neither copy is authentic
   std::vector<KeyRef> live_keys() const;
 
   uint32_t slot_count() const noexcept { return header_.slot_count; }
@@ -154,8 +157,9 @@ class SlotFile {
     SlotRecord record;
   };
 
-  // What destroys the key that the slot holds or held. An erasure is repeated in full, since an earlier one
-  // may have failed on the way to the disk. Throws when the slot never got as far as this key.
+  // What destroys the key that the slot holds or held, or may hold where it is damaged. An erasure is
+  // repeated in full, since an earlier one may have failed on the way to the disk. Throws when the slot never
+  // got as far as this key.
   Change plan_erasure(const Slot& slot, const KeyRef& key) const;
 
   // Writes each record into both copies, one after the other. The keys are gone for good when it returns.
@@ -166,6 +170,7 @@ class SlotFile {
 
   KeyStoreHeader choose_header() const;
   Slot choose_slot_copy(uint32_t number, std::string_view copies) const;
+  void for_each(const std::function<void(const Slot&)>& visit) const;
   void write(std::span<const Change> changes, const char* not_kept);
   void clean_up(std::vector<Change> reserved, const StorageError& failure);
 

@@ -168,7 +168,7 @@ bool has_file_without_name(const std::string& path) {
 void remove_abandoned_file(const std::string& path) {
   for (const std::string& temporary : temporary_files(path)) {
     try {
-      std::optional<File> file = find_regular_file(temporary, Access::Read);
+      std::optional<File> file = find_regular_file(temporary, Access::ReadWrite);  // NFS locks no other
       if (!file || file->size() == 0) continue;  // somebody may be about to lock it
       const LockedFile lock(std::move(*file));
       if (!path_exists(temporary)) continue;  // whoever had the lock has just finished

@@ -100,7 +100,11 @@ void admit_table(WriteTxn& txn, const TableSchema& table, const SchemaObjects& b
   const auto old = before.tables.find(table.name);
   if (!has_rows || old == before.tables.end()) return;
   try {
-    if (!can_read_rows_of(txn, *old->second, table)) refuse_as_different(table.name);
+    if (!can_read_rows_of(txn, *old->second, table))
+      refuse(
+          "table '{}' is defined differently on the two sides: what ALTER TABLE did to its columns on one "
+          "must be done on the other, too",
+          table.name);
   } catch (const SqlError& error) {
     refuse("the rows of table '{}' cannot be read: {}", table.name, error.what());
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <memory>
 #include <numeric>
 #include <set>
 
@@ -197,8 +198,8 @@ TEST_F(KeyStoresTest, OpensWhatIsDamagedInOneCopy) {
        0},
       {"one copy", [](std::string& bytes) { bytes[1024 + 5 * 1024 + 20] ^= 1; }, "", 256},
       {"both copies",
-       [](std::string& bytes) { bytes[1024 + 5 * 1024 + 20] ^= 1, bytes[1536 + 5 * 1024 + 20] ^= 1; },
-       corrupt + "atom slot 5: no valid copy", 0},
+       [](std::string& bytes) { bytes[1024 + 5 * 1024 + 20] ^= 1, bytes[1536 + 5 * 1024 + 20] ^= 1; }, "",
+       256},
   };
   for (const auto& [damage, apply, message, slots] : cases) {
     std::string bytes = intact;
@@ -235,6 +236,7 @@ TEST_F(KeyStoresTest, OpeningSettlesSlots) {
       {{live, tombstone(8)}, tombstone(8), 0},
       {{tombstone(8), free}, tombstone(8), 0},
       {{tombstone(6), unknown}, tombstone(8), 0},
+      {{unknown, unknown}, tombstone(kLast), 1},
       {{tombstone(kLast - 1), tombstone(kLast - 1)}, tombstone(kLast - 1), 0},
       {{tombstone(kLast), tombstone(kLast)}, tombstone(kLast), 1},
   };
@@ -247,6 +249,29 @@ TEST_F(KeyStoresTest, OpeningSettlesSlots) {
     const std::string bytes = read_file(path_).substr(1024, 1024);
     EXPECT_TRUE(settled.state == SlotState::Live || bytes.substr(0, 512) == bytes.substr(512));
     EXPECT_EQ(store.reserve(new_keys(11, 11)).front().slot, next);
+  }
+}
+
+// Where the database awaits them, and where nobody has compared the two yet.
+TEST_F(KeyStoresTest, LeavesDamagedKeysUntilTheyAreErased) {
+  const std::vector<KeyRef> keys = AtomKeyStore::open_or_create(identity()).reserve(new_keys(10, 11));
+  const std::string intact = read_file(path_);
+  for (const bool both_copies : {false, true}) {
+    for (const auto& awaited :
+         {std::shared_ptr<const AwaitedSlots>(), std::make_shared<const AwaitedSlots>(AwaitedSlots{0})}) {
+      std::string damaged = intact;
+      for (const int copy : {0, 1})
+        if (copy == 1 || both_copies) damaged[1024 + 512 * copy + 60] ^= 1;  // in its tag
+      write_file(path_, damaged);
+      SlotFileIdentity identity = this->identity();
+      identity.awaited = awaited;
+      AtomKeyStore store = AtomKeyStore::open(identity);
+      store.erase({{keys[1]}});
+      EXPECT_EQ(read_file(path_).substr(1024, 1024), damaged.substr(1024, 1024));
+      store.erase({{keys[0]}});
+      EXPECT_EQ(read_file(path_).find(mark(10)), std::string::npos);
+      EXPECT_EQ(AtomKeyStore::open(this->identity()).reserve(new_keys(12, 12)).front(), (KeyRef{12, 0, 3}));
+    }
   }
 }
 

@@ -117,7 +117,9 @@ TEST_P(EdgesTest, WalksLevelByLevelWithinItsLimits) {
       "(SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < 399) "
       "SELECT 6, 100 + 400 * a.i + b.i, 'causes' FROM n a, n b WHERE a.i < 250");
   EXPECT_EQ(try_link({5, 6, Supersedes}), "");
-  EXPECT_EQ(try_link({3, 5, Supersedes}), "graph edge inspection exceeds the work limit of 100000");
+  EXPECT_EQ(try_link({3, 5, Supersedes}), "");  // nobody has to walk, since nothing enters 3
+  EXPECT_EQ(try_link({1, 4, Supersedes}), "");
+  EXPECT_EQ(try_link({4, 3, Supersedes}), "graph edge inspection exceeds the work limit of 100000");
 }
 
 TEST_P(EdgesTest, PagesGiveWhatFilteringAllEdgesGives) {

@@ -210,5 +210,19 @@ TEST_F(RepairTest, AnOlderOrCutKeyStoreIsNoErasure) {
   EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1, 2, 4; keys 1, 2, 4" + rest);
 }
 
+// Only who needs the page fails, and no key of its atoms passes for a stray one.
+TEST_F(RepairTest, ADamagedPageShutsNobodyElseOut) {
+  const std::string table = create_filled("notes", true)->atom_table;
+  const PageId page = database_->begin_read()->open_tree(table).root;
+  close();
+  std::string bytes = read_file(builder_.path);
+  bytes[page_offset(page) + 100] ^= 1;
+  write_file(builder_.path, bytes);
+  open();
+  EXPECT_EQ(database_->keys().scan_atom_slots().size(), 3);
+  EXPECT_NO_THROW(create_filled("others", false));
+  EXPECT_NE(failure_of([&] { sql("SELECT id FROM " + table); }), "");
+}
+
 }  // namespace
 }  // namespace vorlane

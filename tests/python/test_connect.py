@@ -113,6 +113,43 @@ def test_a_restored_backup_is_not_written_to_by_those_who_knew_the_old_file(path
         assert db.integrity_check()["ok"]
 
 
+def test_a_backup_takes_the_place_of_a_first_start(path, tmp_path):
+    with connect(path, key="pass") as db:
+        db.backup(str(tmp_path / "copy.db"))
+        db.export_key_backup("pass", "escrow", str(tmp_path / "escrow"))
+    for restored in ("opened.db", "unlocked.db"):
+        place = str(tmp_path / restored)
+        connect(place, key="other", options=OPTIONS).close()
+        for end in ("", ".vorlane-keys"):
+            shutil.copyfile(tmp_path / f"copy.db{end}", place + end)
+        if restored == "unlocked.db":
+            vorlanedb.Database.restore_key_from_backup(str(tmp_path / "escrow"), "escrow", "pass", place)
+        with connect(place, key="pass") as db:
+            assert db.query("SELECT * FROM t").rows == [(1, "one")]
+            assert db.verify_audit_log()["chain_valid"]
+
+
+def test_errors_name_the_file_to_look_at(path, tmp_path):
+    link, log, file = tmp_path / "link.db", pathlib.Path(path + ".vorlane-audit"), pathlib.Path(path)
+    link.symlink_to("nowhere")
+    with pytest.raises(OperationalError, match=f"No such file or directory .*: {link}$"):
+        connect(str(link), key="pass")
+
+    with connect(path, key="pass") as db:
+        db.execute("INSERT INTO t VALUES (2, $1)", ["x" * 3_000_000])
+    whole_log = log.read_bytes()
+    for damaged, contents, note in [
+        (log, b"", "move the file that ends in .vorlane-audit aside"),
+        (log, bytes(64), "move the file that ends in .vorlane-audit aside"),
+        (file, file.read_bytes()[:2_000_000], "the database file was cut short, as by a copy that did not end"),
+    ]:
+        damaged.write_bytes(contents)
+        with pytest.raises(vorlanedb.VorlaneError) as refusal, connect(path, key="pass") as db:
+            db.query("SELECT * FROM t")
+        assert refusal.value.__notes__ == [note]
+        log.write_bytes(whole_log)
+
+
 @pytest.mark.filterwarnings("error")
 def test_a_lost_commit_is_told(path):
     file = bytearray(pathlib.Path(path).read_bytes())

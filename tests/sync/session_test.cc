@@ -166,14 +166,20 @@ TEST(Session, TakesViewsThatLieOverThePushersOwnTables) {
   EXPECT_EQ(target.ask("SELECT * FROM _a") + target.ask("SELECT * FROM _b"), "0 17");
 }
 
+std::string refusal_of(std::string_view table) {
+  return fmt::format(
+      "sync error: table '{}' is defined differently on the two sides: what ALTER TABLE did to its columns "
+      "on one must be done on the other, too",
+      table);
+}
+
 // The name sorts before that of the tree of definitions.
 TEST(Session, KeepsTheMeaningOfTheTargetsRows) {
   const std::string same = "CREATE TABLE _a (id INTEGER PRIMARY KEY, x TEXT, y TEXT);";
-  const std::string refused = "sync error: table '_a' is defined differently on the two sides";
   for (const auto& [definition, rows] : std::vector<std::pair<std::string, std::string>>{
            {same + "ALTER TABLE _a ADD COLUMN z INTEGER", "1 x y NULL 2 NULL NULL NULL"},
            {same + "ALTER TABLE _a DROP COLUMN x", "1 y 2 NULL"},
-           {same + "ALTER TABLE _a RENAME COLUMN x TO z", "1 x y 2 NULL NULL"},
+           {same + "ALTER TABLE _a RENAME COLUMN x TO z", ""},
            {"CREATE TABLE _a (id INTEGER PRIMARY KEY, y TEXT, x TEXT)", ""},
            {"CREATE TABLE _a (id INTEGER PRIMARY KEY, x INTEGER, y TEXT)", ""},
            {"CREATE TABLE _a (id REAL PRIMARY KEY, x TEXT, y TEXT)", ""},
@@ -182,7 +188,7 @@ TEST(Session, KeepsTheMeaningOfTheTargetsRows) {
     SCOPED_TRACE(definition);
     Side source(definition + "; INSERT INTO _a (id) VALUES (2)");
     Side target(same + "INSERT INTO _a VALUES (1, 'x', 'y')"), empty(same);
-    EXPECT_EQ(sync(source, target).target, rows.empty() ? refused : "synced _schema:1 _a:1");
+    EXPECT_EQ(sync(source, target).target, rows.empty() ? refusal_of("_a") : "synced _schema:1 _a:1");
     EXPECT_EQ(target.ask("SELECT * FROM _a"), rows.empty() ? "1 x y" : rows);
     EXPECT_EQ(sync(source, empty).source, "synced _a:1 _schema:1");
   }
@@ -202,12 +208,14 @@ TEST(Session, LeavesNoValueWithoutItsColumn) {
       {"", add + fill + drop, false},
       {add, add + fill + drop, true},
       {"ALTER TABLE t ADD COLUMN x INTEGER", add + fill + drop, false},
+      {"ALTER TABLE t ADD COLUMN z TEXT", add + fill, false},
+      {"ALTER TABLE t ADD COLUMN x TEXT DEFAULT 'a'", "ALTER TABLE t ADD COLUMN x TEXT DEFAULT 'b'", false},
+      {"ALTER TABLE t ADD COLUMN x TEXT DEFAULT 'a'",
+       "DELETE FROM t; ALTER TABLE t ADD COLUMN x TEXT DEFAULT 'b';" + fill, true},
   };
   for (const auto& [source_script, target_script, passes] : cases) {
     Side source(same + source_script), target(same + target_script);
-    EXPECT_EQ(
-        sync(source, target).target,
-        passes ? "synced _schema:1 t:1" : "sync error: table 't' is defined differently on the two sides")
+    EXPECT_EQ(sync(source, target).target, passes ? "synced _schema:1 t:1" : refusal_of("t"))
         << target_script;
   }
 }

@@ -56,6 +56,36 @@ TEST(Commit, WritesNothingWhenNothingChanged) {
   EXPECT_EQ(manager->current_slot().txn_id, 3);
 }
 
+// Somebody copies a backup over the file before one of the writes and flushes of a commit. No other commit
+// builds on that, and the backup is whole. Only between the second look and the slot nobody notices.
+TEST(Commit, NoticesAFileThatComesInItsMiddle) {
+  constexpr int kPages = 1, kSlot = 2;  // the first call makes the mark
+  for (int moment = kPages;; ++moment) {
+    if (moment == kSlot) continue;
+    RecordedFile file;
+    const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
+    const auto put = [&](const std::string& key) {
+      auto txn = manager->begin_write();
+      txn->insert(txn->default_table(), key, "value");
+      commit(std::move(txn));
+    };
+    put("a");
+    FileHeader header = FileHeader::decode(file.bytes);
+    header.active_slot_byte = 0;
+    header.slots = {manager->current_slot(), manager->current_slot()};
+    const std::string backup = header.encode() + file.bytes.substr(FileHeader::kSize);
+    int calls = 0;
+    file.before_call = [&] {
+      if (calls++ == moment) file.bytes = backup;
+    };
+    failure_of([&] { put("b"); });
+    if (calls <= moment) break;
+    EXPECT_NE(failure_of([&] { put("c"); }), "") << moment;
+    const auto again = TxnManager::open(std::make_unique<RecordingIo>(file), {}, {});
+    EXPECT_EQ(again->current_slot().entry_count, 1) << moment;
+  }
+}
+
 // What a loss of power leaves of writes that were not flushed: some of the pages, some of those in part, and
 // a first part of what was written to the header, which is one sector.
 std::string after_power_cut(std::string file, std::span<const FileEvent> unflushed, std::mt19937& random) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -23,8 +24,9 @@ struct FileEvent {
 // A file in memory that outlives the databases opened on it.
 struct RecordedFile {
   std::string bytes;
-  std::vector<FileEvent> events;  // how it became what it is
-  int calls_left = -1;            // until the one that fails; negative when none will
+  std::vector<FileEvent> events;              // how it became what it is
+  int calls_left = -1;                        // until the one that fails; negative when none will
+  std::function<void()> before_call = [] {};  // what somebody else does to it
 };
 
 class RecordingIo : public PageIo {
@@ -33,6 +35,7 @@ class RecordingIo : public PageIo {
 
  private:
   void may_fail() {
+    file_.before_call();
     if (file_.calls_left >= 0 && file_.calls_left-- == 0)
       throw StorageError(StorageError::Io, IoError{5, {}});
   }

@@ -5,7 +5,9 @@
 
 #include <algorithm>
 #include <array>
+#include <ranges>
 #include <utility>
+#include <vector>
 
 #include "base/byte_order.h"
 #include "core/audit/entry_reader.h"
@@ -61,6 +63,7 @@ void copy_rest(const File& from, uint64_t offset, File& to) {
 std::unique_ptr<AuditLog> AuditLog::open_or_create(AuditIdentity identity, const AuditSettings& settings,
                                                    uint32_t least_version, uint32_t new_version) {
   recover_audit_rotation(identity.path, identity.key);
+  put_foreign_log_aside(identity);
   if (path_exists(identity.path)) return open(std::move(identity), settings, least_version);
   if (path_exists(audit_upgrade_image_path(identity.path)))
     throw audit_error("an incomplete audit upgrade exists beside the new audit path");
@@ -108,7 +111,7 @@ AuditLog::~AuditLog() {
   if (!remove_on_drop_ || fork_guard_.is_forked()) return;
   try {
     remove_files();
-  } catch (const StorageError&) {  // a destructor has nobody to tell
+  } catch (...) {  // a destructor has nobody to tell
   }
 }
 
@@ -120,12 +123,15 @@ void AuditLog::remove_files() {
   sync_directory(path());
 }
 
-// Finds the end of the chain. Tags are not checked: that is for those who verify the log.
+// Finds the end of the chain. Tags are not checked: that is for those who verify the log. But a last entry
+// that the header does not count may have reached the disk in part.
 void AuditLog::scan_entries() {
   const uint64_t promised = std::exchange(header_.entry_count, 0);
   AuditEntryReader reader(file_, file_.size());
   uint64_t offset = AuditHeader::kSize, end = offset;
   while (const auto entry = reader.find_entry(offset)) {
+    const bool is_unfinished = header_.entry_count >= promised && offset + entry->size() == end_;
+    if (is_unfinished && !audit_entry_mac(key(), tip_, *entry)) break;
     last_sequence_ = entry->sequence;
     tip_ = entry->tag;
     ++header_.entry_count;
@@ -271,6 +277,20 @@ void check_no_retained_generations(const std::string& audit_path) {
   const AuditGenerations generations = list_audit_generations(audit_path);
   if (generations.malformed || (!generations.list.empty() && generations.list.back().number != 0))
     throw audit_error("cannot create a new audit log while retained or malformed rotated generations remain");
+}
+
+void put_foreign_log_aside(const AuditIdentity& identity) {
+  if (!path_exists(identity.path)) return;
+  const AuditHeader header = read_audit_header(open_regular_file(identity.path, Access::Read));
+  if (header.binding == identity.binding) return;
+  const std::vector<AuditGeneration> segments = list_audit_generations(identity.path).list;
+  for (const AuditGeneration& segment : segments)
+    if (verify_audit_segment(segment.path, identity.key).entries_verified > 0) return;
+
+  const std::string aside = fmt::format("{}.aside-{}", identity.path, header.created_ns);
+  for (const AuditGeneration& segment : std::views::reverse(segments))
+    move_file(segment.path, audit_generation_path(aside, segment.number));
+  sync_directory(identity.path);
 }
 
 void recover_audit_upgrade(const std::string& audit_path) {

@@ -32,9 +32,17 @@ bool closes_cycle(const RegionView& view, const EdgeKey& edge) {
   return false;
 }
 
+// Nothing leads back to an atom that no edge of the kind enters, such as each new successor of a long line.
+bool is_entered(const RegionView& view, const EdgeKey& edge) {
+  const Value end[] = {Value::integer(edge.src), Value::text(edge_kind_name(edge.kind))};
+  return !query_ids(view.connection(),
+                    "SELECT src_id FROM memory_edges WHERE dst_id = $1 AND kind = $2 LIMIT 1", end)
+              .empty();
+}
+
 void refuse_cycle(const RegionView& view, const EdgeKey& edge) {
   const bool acyclic_kind = edge.kind == EdgeKind::Supersedes || edge.kind == EdgeKind::DependsOn;
-  if (edge.src == edge.dst || (acyclic_kind && closes_cycle(view, edge)))
+  if (edge.src == edge.dst || (acyclic_kind && is_entered(view, edge) && closes_cycle(view, edge)))
     throw MemError(MemError::LinkCycle, edge.src, edge.dst);
 }
 

@@ -39,15 +39,19 @@ void drop_superseded(const RegionView& view, const SearchableAtoms& atoms, int64
   });
 }
 
-// Asks for some more than are wanted, and again for twice as many while too few are left.
+// Asks for some more than are wanted, and again while too few are left: for as many as it takes when the rest
+// is like these, and at least for twice as many.
 std::vector<RecallCandidate> nearest_not_superseded(const RegionView& view, const SearchableAtoms& atoms,
                                                     const AtomSearch& search, uint64_t limit) {
   const uint64_t spare = std::min(limit / 8 + 8, UINT64_MAX - limit);
-  for (uint64_t window = limit + spare;; window = saturating_product(window, 2)) {
+  for (uint64_t window = limit + spare;;) {
     std::vector<RecallCandidate> candidates = atoms.nearest(search, window);
     const bool is_exhausted = candidates.size() < window;
     drop_superseded(view, atoms, search.now, candidates);
-    if (candidates.size() < limit && !is_exhausted) continue;
+    if (candidates.size() < limit && !is_exhausted) {
+      window = saturating_product(window, limit / (candidates.size() + 1) + 1);
+      continue;
+    }
     candidates.resize(std::min(candidates.size(), limit));
     return candidates;
   }

@@ -32,8 +32,8 @@ std::optional<KeyRef> find_region_key(KeyRegistry& keys, const RegionRow& row) {
   keys.check_enabled();
   if (!keys.has_region_store()) return std::nullopt;
 
+  if (keys.may_have_region_key(*row.key())) return row.key();
   const SlotRecord record = keys.read_region_key(*row.key_slot);
-  if (is_live(record, *row.key())) return row.key();
   if (record.state == SlotState::Live && record.owner_id == row.id)
     throw invalid("encrypted region '{}' key generation is stale; refusing to destroy rows", row.name);
   return std::nullopt;

@@ -37,6 +37,18 @@ void warn_of_keyless_atoms(uint64_t count) {
              stderr);
 }
 
+// Nothing is mended then: whatever the page names would pass for lost. Only who needs it fails.
+void warn_of_damaged_page(const Error& error) {
+  std::fputs(
+      fmt::format("vorlane-mem: the memories were opened without being checked: {}\n", error.what()).c_str(),
+      stderr);
+}
+
+bool is_damaged_page(const StorageError* error) {
+  return error != nullptr &&
+         (error->kind() == StorageError::PageTampered || error->kind() == StorageError::ChecksumMismatch);
+}
+
 void mend(DatabaseCore& database, Connection& connection) {
   KeyRegistry& keys = database.keys();
   LockedWrite write(database, connection, LockedWrite::GraphAndKeys);
@@ -55,9 +67,17 @@ void mend(DatabaseCore& database, Connection& connection) {
 }  // namespace
 
 void repair_memories(DatabaseCore& database, Connection& connection) {
-  const Findings found = look(database.keys(), connection);
-  if (found.keyless_atoms > 0) warn_of_keyless_atoms(found.keyless_atoms);
-  if (!found.is_sound) mend(database, connection);
+  try {
+    const Findings found = look(database.keys(), connection);
+    if (found.keyless_atoms > 0) warn_of_keyless_atoms(found.keyless_atoms);
+    if (!found.is_sound) mend(database, connection);
+  } catch (const StorageError& error) {
+    if (!is_damaged_page(&error)) throw;
+    warn_of_damaged_page(error);
+  } catch (const SqlError& error) {
+    if (!is_damaged_page(error.storage())) throw;
+    warn_of_damaged_page(error);
+  }
 }
 
 }  // namespace vorlane

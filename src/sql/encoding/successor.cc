@@ -8,11 +8,10 @@
 namespace vorlane {
 namespace {
 
-// Whether the column `now` can be read from where the column at `position` was stored. It may have got a new
-// name, but not that of another one.
+// Whether the column `now` can be read from where the column at `position` was stored. Under another name it
+// may be that one, renamed, or another that was added here, too.
 bool continues_column(const TableSchema& before, size_t position, const TableColumn& now) {
-  return before.columns[position].data_type == now.data_type &&
-         before.find_column(now.name).value_or(position) == position;
+  return before.columns[position].data_type == now.data_type && before.find_column(now.name) == position;
 }
 
 // Whether the columns that both definitions know lie in the same slots, and make the same key.
@@ -25,6 +24,17 @@ bool have_same_layout(const TableSchema& before, const TableSchema& now) {
   for (size_t slot = 0; slot < std::min(before.slot_columns.size(), now.slot_columns.size()); ++slot)
     if (!continues(before.slot_columns[slot], now.slot_columns[slot])) return false;
   return true;
+}
+
+// How many slots a row must have to lack no column that has another DEFAULT now.
+size_t slots_with_other_defaults(const TableSchema& before, const TableSchema& now) {
+  for (size_t slots = std::min(before.slot_columns.size(), now.slot_columns.size()); slots > 0; --slots) {
+    const size_t old_position = before.slot_columns[slots - 1], position = now.slot_columns[slots - 1];
+    if (old_position != TableSchema::kNoColumn && position != TableSchema::kNoColumn &&
+        before.columns[old_position].default_value != now.columns[position].default_value)
+      return slots;
+  }
+  return 0;
 }
 
 // Only a definition that lacks an ADD or a DROP COLUMN of the one before can meet a stray value.
@@ -53,10 +63,13 @@ bool holds_stray_value(const StoredRow& row, const TableSchema& now) {
 
 bool can_read_rows_of(Txn& txn, const TableSchema& before, const TableSchema& now) {
   if (!have_same_layout(before, now)) return false;
-  if (!may_have_stray_values(before, now)) return true;
+  const size_t least_slots = slots_with_other_defaults(before, now);
+  if (least_slots == 0 && !may_have_stray_values(before, now)) return true;
   Cursor cursor(txn, txn.open_tree(now.name).root);
-  for (bool more = cursor.seek(""); more; more = cursor.next())
-    if (holds_stray_value(StoredRow(cursor.value()), now)) return false;
+  for (bool more = cursor.seek(""); more; more = cursor.next()) {
+    const StoredRow row(cursor.value());
+    if (row.slots() < least_slots || holds_stray_value(row, now)) return false;
+  }
   return true;
 }
 

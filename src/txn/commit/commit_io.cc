@@ -33,6 +33,18 @@ void seal_pages(const TxnManager& manager, std::span<PagePtr> pages, char* buffe
       "then open it again");
 }
 
+// After a failure nobody writes any more.
+template <class Check>
+void check_file(TxnManager& manager, WriterState& writer, Check check) {
+  if (manager.options().sync_mode == SyncMode::Off) return;  // a fifth of the time of a small commit
+  try {
+    check();
+  } catch (const Error&) {
+    writer.reopen_required = true;
+    throw;
+  }
+}
+
 // Whether the new slot is in force after a crash, nobody knows. This tries to take it back, as an opening
 // does that finds the mark, and lets no other commit build on the doubt.
 void abandon_switch(PageIo& io, WriterState& writer) noexcept {
@@ -47,14 +59,10 @@ void abandon_switch(PageIo& io, WriterState& writer) noexcept {
 }  // namespace
 
 void check_undisturbed(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit) {
-  if (manager.options().sync_mode == SyncMode::Off) return;  // a fifth of the time of a small commit
-  try {
+  check_file(manager, writer, [&] {
     check_unchanged(manager.io(), writer, last_commit);
     if (!manager.io().is_in_place()) throw_disturbed();
-  } catch (const Error&) {
-    writer.reopen_required = true;
-    throw;
-  }
+  });
 }
 
 void check_unchanged(PageIo& io, const WriterState& writer, const CommitSlot& last_commit) {
@@ -67,6 +75,14 @@ void check_unchanged(PageIo& io, const WriterState& writer, const CommitSlot& la
 void mark_commit_in_progress(TxnManager& manager, const WriterState& writer) {
   if (manager.options().sync_mode == SyncMode::Off) return;
   write_active_slot_byte(manager.io(), writer.active_slot | FileHeader::kCommitInProgress);
+}
+
+void check_still_marked(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit) {
+  check_file(manager, writer, [&] {
+    check_unchanged(manager.io(), writer, last_commit);
+    const uint8_t byte = FileHeader::read(manager.io()).active_slot_byte;
+    if ((byte & FileHeader::kCommitInProgress) == 0) throw_disturbed();
+  });
 }
 
 void write_pages(TxnManager& manager, WriterState& writer, std::span<PagePtr> pages) {

@@ -28,6 +28,10 @@ void mark_commit_in_progress(TxnManager& manager, const WriterState& writer);
 // Seals pages and writes them, with their checksums renewed.
 void write_pages(TxnManager& manager, WriterState& writer, std::span<PagePtr> pages);
 
+// As `check_undisturbed`: a file that somebody has copied over this one since then has no mark. With the new
+// slot it would count as this commit, of which it lacks pages.
+void check_still_marked(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit);
+
 // Writes the slot over the older one and puts it in force, each time waiting for the file as the sync mode
 // says. Between the two `released` pages are wiped, when that is asked for: a crash can then lead back to the
 // commit before at most, which does not reach them.
