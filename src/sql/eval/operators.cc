@@ -132,7 +132,10 @@ std::optional<std::weak_ordering> compare_temporal(const Value& left, const Valu
     if (!x || !y) return std::nullopt;
     return compare_values(*x, *y);
   };
-  if ((a == Date && b == Timestamp) || (a == Timestamp && b == Date)) return compare_as(Timestamp);
+  if ((a == Date && b == Timestamp) || (a == Timestamp && b == Date)) {
+    const auto by_day = compare_as(Date);  // no TIMESTAMP reaches as far as the last DATE
+    return by_day == std::weak_ordering::equivalent ? compare_as(Timestamp) : by_day;
+  }
   if (is_temporal(left) && is_temporal(right)) return std::nullopt;
   return compare_as(is_temporal(left) ? a : b);
 }

@@ -49,6 +49,16 @@ Relation read_all(StreamPtr stream) {
   return {std::move(stream->columns), std::move(rows)};
 }
 
+bool read_up_to(RowStream& stream, uint64_t most_rows, ColumnRows& rows) {
+  constexpr size_t kMostBytes = 256 << 20;
+  const auto has_room = [&] { return rows.size() <= most_rows && rows.bytes() <= kMostBytes; };
+  stream.hand_to([&](Batch& batch) {
+    rows.append(batch);
+    return has_room();
+  });
+  return has_room();
+}
+
 RowStream& RepeatedQuery::open_next() {
   check_stack();
   if (stream_ != nullptr && !stream_->reopen()) stream_ = nullptr;

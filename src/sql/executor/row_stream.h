@@ -66,6 +66,9 @@ StreamPtr open_made_rows(Relation relation);
 
 // Runs it.
 Relation read_all(StreamPtr stream);
+// The same for who can also do without: false, and some of the rows, when there are more than `most_rows`, or
+// more than any are worth in memory.
+bool read_up_to(RowStream& stream, uint64_t most_rows, ColumnRows& rows);
 
 // A stream for each of many runs, which is the same one as long as that serves.
 class RepeatedQuery {

@@ -17,11 +17,6 @@ std::optional<size_t> count_all_conditions(const WhereParts& parts) {
   return parts.tests.size() + std::ranges::count_if(parts.tests, has_two);
 }
 
-// Whether it compares with NULL alone, or with no value at all.
-bool is_never_true(const ColumnCondition& condition) {
-  return std::ranges::all_of(condition.values(), &Value::is_null);
-}
-
 bool equal_bounds(const std::vector<KeyBound>& a, const std::vector<KeyBound>& b) {
   return std::ranges::equal(a, b, [](const KeyBound& x, const KeyBound& y) {
     return x.op == y.op && values_equal(x.value, y.value);
@@ -82,10 +77,10 @@ AccessPlanner::AccessPlanner(const TableSchema& table, const TreeKeys& keys, con
       keys_(keys),
       where_(where),
       context_(context),
-      conditions_(find_column_conditions(where, context)) {}
+      conditions_(find_column_conditions(where, table, context)) {}
 
 AccessPath AccessPlanner::plan() const {
-  if (std::ranges::any_of(conditions_, is_never_true))
+  if (std::ranges::any_of(conditions_, &ColumnCondition::is_never_true))
     return {.kind = AccessPath::PkLookup, .ranges = {}, .answers_where = true};
   AccessPath path = choose_by_form();
   if (leads_to_all_rows(path)) look_for_inverted_index(path);

@@ -46,6 +46,8 @@ class TestFinder {
     if (const auto* between = conjunct.as<BetweenExpr>(); between && !between->negated) return find(*between);
     if (const auto* list = conjunct.as<InListExpr>(); list && !list->negated) return find(*list);
     if (const auto* quantified = conjunct.as<QuantifiedExpr>()) return find(*quantified);
+    if (const auto* null = conjunct.as<IsNullExpr>())
+      if (const auto column = find_column(*null->operand)) return ColumnTest{ColumnCondition::Other, *column};
     if (const auto* set = conjunct.as<InSetExpr>(); set && !set->negated)
       if (const auto column = find_column(*set->operand)) return ColumnTest{ColumnCondition::Other, *column};
     return std::nullopt;
@@ -142,10 +144,20 @@ std::vector<Value> member_values(const ValueSet& set, const CancelFlag* cancel) 
   return values;
 }
 
-void append_conditions(const ColumnTest& test, const StatementContext& context,
+// Whether a date or time is compared with a constant of another type, as in `day = '2024-02-29'`.
+bool converts_constant(ValueTag type, std::span<const Value> constants) {
+  return (type == ValueTag::Date || type == ValueTag::Time || type == ValueTag::Timestamp) &&
+         std::ranges::any_of(constants, [type](const Value& value) { return value.tag() != type; });
+}
+
+void append_conditions(const ColumnTest& test, const TableSchema& table, const StatementContext& context,
                        std::vector<ColumnCondition>& conditions) {
+  const TableColumn& column = table.columns[test.column];
   const auto append = [&](BinOp op, auto constant) {
-    conditions.push_back({test.form, test.column, op, std::move(constant)});
+    ColumnCondition condition{test.form, test.column, op, std::move(constant)};
+    if (converts_constant(column.data_type.tag, condition.values())) condition.form = ColumnCondition::Other;
+    const auto place = std::ranges::upper_bound(conditions, condition.form, {}, &ColumnCondition::form);
+    conditions.insert(place, std::move(condition));
   };
   if (const auto* between = test.conjunct->as<BetweenExpr>()) {
     auto low = constant_value(*between->low, context), high = constant_value(*between->high, context);
@@ -158,6 +170,8 @@ void append_conditions(const ColumnTest& test, const StatementContext& context,
     if (auto values = member_values(*any, context)) append(BinOp::Eq, *std::move(values));
   } else if (const auto* set = test.conjunct->as<InSetExpr>()) {
     append(BinOp::Eq, member_values(*set->values, context.cancel));
+  } else if (test.conjunct->as<IsNullExpr>()) {
+    append(BinOp::Eq, std::vector<Value>(column.nullable && !table.is_key_column(test.column) ? 1 : 0));
   } else if (auto value = constant_value(*test.constant, context)) {
     append(test.op, *std::move(value));
   }
@@ -199,11 +213,11 @@ WhereParts::WhereParts(const Expr& where, const TableSchema& table, SuppliedRows
   }
 }
 
-std::vector<ColumnCondition> find_column_conditions(const WhereParts& parts,
+std::vector<ColumnCondition> find_column_conditions(const WhereParts& parts, const TableSchema& table,
                                                     const StatementContext& context) {
   std::vector<ColumnCondition> conditions;
   conditions.reserve(parts.tests.size());
-  for (const ColumnTest& test : parts.tests) append_conditions(test, context, conditions);
+  for (const ColumnTest& test : parts.tests) append_conditions(test, table, context, conditions);
   return conditions;
 }
 

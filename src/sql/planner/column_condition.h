@@ -26,17 +26,27 @@ struct ColumnCondition {
   enum Form : uint8_t {
     Comparison,
     Between,
-    Other,  // a list, or a computed constant: EXPLAIN does not know that these help
+    Other,  // a list, or a computed or converted constant: EXPLAIN does not know that these help
   };
 
   Form form = Comparison;
   ColumnPosition column = 0;
-  BinOp op = BinOp::Eq;                              // Eq, Lt, Gt, LtEq or GtEq
-  std::variant<Value, std::vector<Value>> constant;  // with Eq also a list: the column equals a member
+  BinOp op = BinOp::Eq;  // Eq, Lt, Gt, LtEq or GtEq
+  // With Eq also a list: the column equals a member. That of one NULL asks for NULL.
+  std::variant<Value, std::vector<Value>> constant;
 
   std::span<const Value> values() const noexcept {
     if (const auto* one = std::get_if<Value>(&constant)) return {one, 1};
     return *std::get_if<std::vector<Value>>(&constant);
+  }
+  bool asks_for_null() const noexcept {
+    const auto* list = std::get_if<std::vector<Value>>(&constant);
+    return list != nullptr && list->size() == 1 && list->front().is_null();
+  }
+  // Whether it compares with NULL alone, or with no value at all.
+  bool is_never_true() const noexcept {
+    const auto* one = std::get_if<Value>(&constant);
+    return one != nullptr ? one->is_null() : values().empty();
   }
 };
 
@@ -45,7 +55,7 @@ struct ColumnTest {
   ColumnCondition::Form form = ColumnCondition::Comparison;
   ColumnPosition column = 0;
   BinOp op = BinOp::Eq;            // of a comparison, as if the column stood on its left
-  const Expr* conjunct = nullptr;  // a comparison, BETWEEN, IN or = ANY
+  const Expr* conjunct = nullptr;  // a comparison, BETWEEN, IN, = ANY or IS NULL
   const Expr* constant = nullptr;  // of a comparison
 };
 
@@ -61,6 +71,7 @@ struct WhereParts {
 };
 
 // What these tests say in one statement, in the same order. The conditions are true wherever the WHERE is.
-std::vector<ColumnCondition> find_column_conditions(const WhereParts& parts, const StatementContext& context);
+std::vector<ColumnCondition> find_column_conditions(const WhereParts& parts, const TableSchema& table,
+                                                    const StatementContext& context);
 
 }  // namespace vorlane

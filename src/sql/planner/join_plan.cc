@@ -86,7 +86,10 @@ class JoinPlanner {
     for (uint32_t join = 1; join < count(); ++join)
       for (const JoinCondition& condition : plan_.sources[join].on) add_links(condition, join);
     choose_order();
-    if (plan_.order == JoinPlan::Order::Written) plan_.limited_by = find_limited_order();
+    if (plan_.order == JoinPlan::Order::Written) {
+      plan_.limited_by = find_limited_order();
+      plan_.first_by = find_first_order();
+    }
     choose_columns();
     for (uint32_t source = 0; source < count(); ++source) finish_source(source);
     return std::move(plan_);
@@ -357,22 +360,52 @@ class JoinPlanner {
   std::optional<ColumnOrder> find_limited_order() const {
     if (!select_.limit || !keeps_rows_apart(select_)) return std::nullopt;
     if (select_.order_by.empty()) return ColumnOrder();
+    std::optional<ColumnOrder> order = find_order_of_first_table();
+    const bool is_of_key = order && order->use == ColumnOrder::Whole &&
+                           std::ranges::equal(order->columns, plan_.sources.front().table->primary_key);
+    return is_of_key ? std::move(order) : std::nullopt;
+  }
+
+  // Where LIMIT ends a join of tables, that needs no more.
+  std::optional<ColumnOrder> find_first_order() const {
+    const bool has_made_source = std::ranges::count(plan_.sources, JoinItem::Made, &JoinItem::kind) > 0;
+    if ((plan_.limited_by && !has_made_source) || !are_safe(1, count())) return std::nullopt;
+    std::optional<ColumnOrder> order = find_order_of_first_table();
+    return order && has_tree(*order) ? std::move(order) : std::nullopt;
+  }
+
+  // The order in which its first rows make the first ones of the block.
+  std::optional<ColumnOrder> find_order_of_first_table() const {
     const TablePtr& table = plan_.sources.front().table;
-    if (table == nullptr || plan_.where || !passes_down(count() - 1, 0) ||
-        !stands_still(*select_.limit, supplied_) ||
+    if (!select_.limit || !keeps_rows_apart(select_) || table == nullptr || plan_.where ||
+        !passes_down(count() - 1, 0) || !stands_still(*select_.limit, supplied_) ||
         (select_.offset && !stands_still(*select_.offset, supplied_)))
       return std::nullopt;
-    ColumnOrder order{{},
-                      select_.order_by.front().descending ? ScanDirection::Backward : ScanDirection::Forward};
+    ColumnOrder order;
     for (const OrderByItem& item : select_.order_by) {
-      const uint32_t position = named_position(item.expr, scope_, supplied_);
-      if (item.output_name || item.output_ordinal || position >= table->columns.size() ||
-          item.descending != select_.order_by.front().descending)
-        return std::nullopt;
+      const Expr* sorted = item.output_name ? find_by_alias(select_.columns, *item.output_name) : &item.expr;
+      const uint32_t position = named_position(*sorted, scope_, supplied_);
+      if (item.output_ordinal || position >= scope_.size()) return std::nullopt;
+      if (position >= table->columns.size() || item.descending != select_.order_by.front().descending ||
+          (table->columns[position].nullable && item.nulls_first == item.descending))
+        order.use = ColumnOrder::Beginning;
+      if (order.use == ColumnOrder::Beginning) continue;
       order.columns.push_back(static_cast<ColumnPosition>(position));
+      if (item.descending) order.direction = ScanDirection::Backward;
     }
-    if (!std::ranges::equal(order.columns, table->primary_key)) return std::nullopt;
     return order;
+  }
+
+  // Whether a tree may have the rows of the first table in this order.
+  bool has_tree(const ColumnOrder& order) const {
+    if (order.columns.empty()) return select_.order_by.empty();
+    const TableSchema& table = *plan_.sources.front().table;
+    const IndexKey first = KeyColumn{order.columns.front(), Collation::Binary};
+    return table.primary_key.front() == order.columns.front() ||
+           std::ranges::any_of(table.indexes, [&](const IndexDef& index) {
+             return index.keys.front() == first ||
+                    (!filters_.front().empty() && std::ranges::count(index.keys, first) > 0);
+           });
   }
 
   void choose_columns() {

@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "sql/encoding/key_codec.h"
+#include "sql/eval/cast.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -58,6 +59,19 @@ std::optional<KeyBound> real_bound(BinOp op, double constant) {
   return KeyBound{op, Value::real(before_zeros ? -0.0 : 0.0)};
 }
 
+// A date or time compares with a constant of another type as that converts. A TIMESTAMP may lie behind the
+// beginning of its day.
+std::optional<KeyBound> time_bound(DataType type, BinOp op, const Value& constant) {
+  auto converted = coerce_to(constant, type);
+  if (!converted || converted->is_null()) return std::nullopt;
+  if (constant.tag() == ValueTag::Timestamp &&
+      !values_equal(*coerce_to(*converted, ValueTag::Timestamp), constant)) {
+    if (op == BinOp::Eq) return std::nullopt;
+    op = op == BinOp::Lt || op == BinOp::LtEq ? BinOp::LtEq : BinOp::Gt;
+  }
+  return KeyBound{op, *std::move(converted)};
+}
+
 // A NaN is neither less nor greater than anything.
 bool accepts_nan(const KeyBound& bound) { return bound.op == BinOp::LtEq || bound.op == BinOp::GtEq; }
 
@@ -85,6 +99,10 @@ std::optional<KeyBound> find_key_bound(const TableColumn& column, BinOp op, cons
         return real_bound(op, static_cast<double>(constant.as_integer()));
       if (constant.tag() == ValueTag::Real) return real_bound(op, constant.as_real());
       return std::nullopt;
+    case ValueTag::Date:
+    case ValueTag::Time:
+    case ValueTag::Timestamp:
+      return time_bound(column.data_type, op, constant);
     case ValueTag::Array:  // equal arrays can have different keys, those of 1 and 1.0 for example
       return std::nullopt;
     case ValueTag::Vector:

@@ -22,10 +22,13 @@ bool is_equality_of(const ColumnCondition& condition, const TableColumn& column)
 // The last value that the column must equal, as keys have it.
 std::optional<Value> find_value(const TableColumn& column, Conditions conditions) {
   std::optional<Value> found;
-  for (const ColumnCondition& condition : conditions)
-    if (is_equality_of(condition, column) && condition.values().size() == 1)
-      if (auto bound = find_key_bound(column, BinOp::Eq, condition.values().front()))
-        found = std::move(bound->value);
+  for (const ColumnCondition& condition : conditions) {
+    if (!is_equality_of(condition, column) || condition.values().size() != 1) continue;
+    if (condition.asks_for_null())
+      found = Value();
+    else if (auto bound = find_key_bound(column, BinOp::Eq, condition.values().front()))
+      found = std::move(bound->value);
+  }
   return found;
 }
 

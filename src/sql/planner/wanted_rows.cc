@@ -41,13 +41,11 @@ const Expr* find_sorted_item(const OrderByItem& item, const SelectStmt& block) {
   return item.output_name ? find_by_alias(block.columns, *item.output_name) : &item.expr;
 }
 
-// Whether a condition on the result may be tested on the source: not behind LIMIT, windows, or an aggregate
-// over all rows.
+// Whether a condition on the result may be tested on the source: not behind LIMIT or an aggregate over all
+// rows.
 bool can_test_before(const SelectStmt& block) {
   const bool makes_one_row = block.group_by.empty() && is_grouped(block);
-  return !makes_one_row && !block.limit && !block.offset &&
-         !any_child(block.columns, expr_contains_window_function) &&
-         !any_child(block.order_by, expr_contains_window_function);
+  return !makes_one_row && !block.limit && !block.offset;
 }
 
 // Finds in the source of a block what conditions on its output are about.
@@ -85,6 +83,15 @@ class OutputReader {
 
  private:
   bool decides_alone(uint32_t position) const {
+    const auto cuts_partitions = [&](const Expr& expr) {
+      const auto* window = expr.as<WindowFunctionExpr>();
+      const auto is_column = [&](const Expr& key) {
+        return named_position(key, scope_, supplied_) == position;
+      };
+      return window != nullptr && (!has_exact_equality(source_[position]) ||
+                                   std::ranges::none_of(window->call->spec.partition_by, is_column));
+    };
+    if (any_expr(block_.columns, cuts_partitions) || any_expr(block_.order_by, cuts_partitions)) return false;
     if (!block_.distinct && block_.group_by.empty()) return true;
     const auto is_column = [&](const Expr& key) {
       return named_position(resolve_group_key(key, block_.columns, scope_), scope_, supplied_) == position;

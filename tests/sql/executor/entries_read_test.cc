@@ -39,6 +39,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       "INSERT INTO found SELECT dst FROM edges WHERE src = NEW.id + 1; "
       "INSERT INTO found SELECT e.dst FROM edges e JOIN nodes n ON n.id = e.dst WHERE e.src = NEW.id; END");
 
+  connection.execute("CREATE TABLE days (day DATE PRIMARY KEY)");
+  connection.execute("INSERT INTO days " + numbers + "SELECT DATE '1969-12-30' + i FROM n");
+
   const struct {
     const char *sql, *result;
     uint64_t most_entries;
@@ -72,6 +75,16 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT l.dst FROM nodes n, LATERAL (SELECT dst FROM edges WHERE src = n.id LIMIT 1) l WHERE n.id = 5",
        "20", 2},
       {"SELECT id FROM nodes ORDER BY region DESC LIMIT 3", "0 1 3", 9},
+      {"SELECT n.id FROM nodes n JOIN edges e ON e.dst = n.id ORDER BY n.region DESC LIMIT 3", "1 3 5", 60},
+      {"SELECT n.id FROM nodes n JOIN pairs p ON p.src = n.id LIMIT 3", "0 0 0", 120},
+      {"SELECT count(*) FROM nodes n JOIN pairs p ON p.src = n.id WHERE n.id < 150", "599", 3000},
+      {"SELECT dst FROM (SELECT src, dst, row_number() OVER (PARTITION BY src ORDER BY dst DESC) AS place "
+       "FROM edges) q WHERE src = 7 AND place = 1",
+       "31", 5},
+      {"SELECT 7 IN (SELECT id FROM nodes)", "TRUE", 2},
+      {"SELECT 9 NOT IN (SELECT region FROM nodes)", "TRUE", 2},
+      {"SELECT day FROM days WHERE day = '1969-12-31'", "1969-12-31", 1},
+      {"SELECT day FROM days WHERE day < TIMESTAMP '1970-01-01 12:00'", "1969-12-31 1970-01-01", 3},
       {"SELECT n.id FROM (SELECT * FROM nodes) n JOIN tags ON n.id = tags.id", "1 2", 4},
       {"SELECT id FROM nodes WHERE body = NULL OR region = 5", "0", 3},
       {"INSERT INTO changes VALUES (100), (200) RETURNING id", "100 200", 60},

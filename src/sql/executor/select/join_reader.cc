@@ -1,6 +1,7 @@
 #include "sql/executor/select/join_reader.h"
 
 #include <algorithm>
+#include <numeric>
 #include <utility>
 
 #include "base/ascii.h"
@@ -82,16 +83,15 @@ bool JoinReader::reads_few_entries(uint64_t limit) const {
   return std::ranges::count(reads_few, false) == 0;
 }
 
-WantedOutput JoinReader::find_wanted(uint32_t number) {
+WantedOutput JoinReader::find_wanted(uint32_t number, uint64_t entries) {
   WantedOutput wanted;
   if (const std::optional<Expr>& where = plan_.sources[number].where)
     for (const Expr* part : split_conjuncts(*where))
       if (auto condition = with_positions(*part, {}, queries_.context))
         wanted.conditions.push_back(*std::move(condition));
-  // Where LIMIT may end the join, its tables are not read first.
-  if (plan_.limited_by) return wanted;
+  const uint64_t few = std::max(kFewRows, entries / kRowsPerLookup);
   for (const JoinPlan::Link& link : plan_.links) {
-    if (link.to != number || !is_small(link.from)) continue;
+    if (link.to != number || !has_few_rows(link.from, few)) continue;
     // A source without rows may end the join before it comes to one of these that fails.
     const BatchProducer from = [&](const BatchSink& sink) { rows(link.from).hand_to(sink); };
     if (const auto keys = find_keys(link, from))
@@ -102,11 +102,34 @@ WantedOutput JoinReader::find_wanted(uint32_t number) {
 }
 
 // Of tables, and of what has been made by now.
-bool JoinReader::is_small(uint32_t number) {
-  if (!is_table(number)) return made_[number].relation != nullptr && made_[number].least_rows() <= kFewRows;
+bool JoinReader::has_few_rows(uint32_t number, uint64_t few) {
+  if (!is_table(number))
+    return made_[number].relation != nullptr && !made_[number].stream && made_[number].least_rows() <= few;
   State& state = states_[number];
   state.all_rows = queries_.txn.open_tree(plan_.sources[number].table->name).entries;
-  return state.is_kept || expect_rows(queries_, plan_.sources[number], state.all_rows) <= kFewRows;
+  return state.is_kept || expect_rows(queries_, plan_.sources[number], state.all_rows) <= few;
+}
+
+bool JoinReader::keep_first_rows(uint64_t limit) {
+  const JoinPlan::Source& source = plan_.sources.front();
+  if (source.where &&
+      estimate_read(queries_.txn, *source.read, queries_.context, UINT64_MAX) <= limit * kRowsPerLookup)
+    return false;
+  WantedRows wanted = plan_.wanted_of(0, source.where);
+  wanted.first_by = *plan_.first_by;
+  const TableRead read(*source.table, std::move(wanted), SuppliedRows::of(queries_.context));
+  ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, limit);
+  if (!chosen.reads_first_rows_only) return false;
+  TableScan scan(queries_.txn, read, std::move(chosen), queries_.context);
+  ColumnRows rows = keep_rows(source, [&scan](const BatchSink& sink) { scan.hand_to(sink); });
+  if (scan.is_backward()) {
+    std::vector<uint32_t> turned(rows.size());
+    std::iota(turned.rbegin(), turned.rend(), 0U);
+    rows = rows.take(turned);
+  }
+  counts_.front() = rows.size();
+  states_.front() = {true, queries_.txn.open_tree(source.table->name).entries, std::move(rows)};
+  return true;
 }
 
 bool JoinReader::keep_sources() {

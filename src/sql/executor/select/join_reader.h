@@ -37,9 +37,13 @@ class JoinReader {
   // The first source ends after the limit where the plan lets it.
   bool reads_few_entries(uint64_t limit) const;
 
-  // What the join wants of a source that is still to be made. The keys of small tables and of small sources
-  // before it tell that, so these are kept from then on.
-  WantedOutput find_wanted(uint32_t source);
+  // What the join wants of a source that is still to be made, from so many entries. The keys of tables and of
+  // sources before it tell that if these are small beside it, and they are kept from then on.
+  WantedOutput find_wanted(uint32_t source, uint64_t entries);
+
+  // Makes the join one over so many rows of the first table, the first ones in the order of the plan's
+  // `first_by`. To be called first. False: it takes no less work to read all.
+  bool keep_first_rows(uint64_t limit);
 
   // False when that shows that the join has no rows.
   bool keep_sources();
@@ -83,7 +87,7 @@ class JoinReader {
   const TableColumn& column_of(const JoinPlan::Link& link) const;
   void scan(uint32_t source, std::vector<Expr> conditions, const BatchSink& sink);
   void scan(const TableRead& read, const BatchSink& sink);
-  bool is_small(uint32_t source);
+  bool has_few_rows(uint32_t source, uint64_t few);
   std::optional<std::vector<Value>> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
   bool suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const;
   bool leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const;

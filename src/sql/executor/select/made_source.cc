@@ -6,6 +6,7 @@
 
 #include "base/ascii.h"
 #include "sql/executor/select/from.h"
+#include "sql/executor/select/view.h"
 #include "sql/executor/set_operation.h"
 #include "sql/planner/join_plan.h"
 #include "sql/planner/table_select.h"
@@ -20,11 +21,7 @@ namespace {
 // So many rows are kept however small the tables are.
 constexpr uint64_t kFewRows = 1 << 16;
 
-TablePtr find_table(const QueryContext& queries, const FromItem& item) {
-  return item.is_named() ? find_source_table(queries, item.name) : nullptr;
-}
-
-// Whether its rows come as those of stored tables are read, so that little is lost by beginning again.
+bool flows_from_tables(const QueryContext& queries, const FromItem& item);
 bool flows_from_tables(const QueryContext& queries, const SelectBody& body) {
   check_stack();
   if (const auto* compound = body.as<CompoundSelect>())
@@ -33,29 +30,39 @@ bool flows_from_tables(const QueryContext& queries, const SelectBody& body) {
   const auto* block = body.as<SelectStmt>();
   if (block == nullptr || !can_run_in_pieces(*block) || any_child(*block, expr_has_subquery)) return false;
   for (size_t number = 0; number <= block->joins.size(); ++number)
-    if (find_table(queries, from_item(*block, number)) == nullptr) return false;
+    if (!flows_from_tables(queries, from_item(*block, number))) return false;
   return true;
+}
+
+// Whether its rows come as those of stored tables are read, so that little is lost by beginning again.
+bool flows_from_tables(const QueryContext& queries, const FromItem& item) {
+  if (item.subquery)
+    return !item.is_lateral() && item.subquery->query.ctes.empty() &&
+           flows_from_tables(queries, item.subquery->query.body);
+  if (!item.is_named()) return false;
+  const NamedSource source = find_source(queries, item.name);
+  const auto* view = std::get_if<ViewPtr>(&source);
+  if (view == nullptr) return std::holds_alternative<TablePtr>(source);
+  const SelectQuery& query = parsed_query(**view);
+  return query.ctes.empty() && flows_from_tables(ViewContext(queries).queries(), query.body);
 }
 
 uint64_t most_rows_to_keep(const QueryContext& queries, const SelectStmt& select) {
   uint64_t most = kFewRows;
   for (size_t number = 0; number <= select.joins.size(); ++number)
-    if (const TablePtr table = find_table(queries, from_item(select, number)))
-      most = std::max(most, queries.txn.open_tree(table->name).entries);
+    if (const FromItem& item = from_item(select, number); item.is_named())
+      if (const TablePtr table = find_source_table(queries, item.name))
+        most = std::max(most, queries.txn.open_tree(table->name).entries);
   return most;
 }
 
 // Only running the item tells which side is the smaller one.
 MadeSource keep_or_stream(StreamPtr source, std::function<StreamPtr()> open_again, uint64_t most_rows) {
   const auto relation = std::make_shared<Relation>(source->columns);
-  source->hand_to([&](Batch& batch) {
-    relation->rows.append(batch);
-    return relation->rows.size() <= most_rows;
-  });
-  if (relation->rows.size() <= most_rows) return {relation};
+  if (read_up_to(*source, most_rows, relation->rows)) return {relation};
   return {std::make_shared<const Relation>(source->columns),
           [open_again = std::move(open_again)](const BatchSink& sink) { open_again()->hand_to(sink); },
-          most_rows + 1};
+          relation->rows.size()};
 }
 
 }  // namespace
@@ -67,15 +74,16 @@ MadeSource make_source(const QueryContext& queries, const SelectStmt& select, si
   if (item.is_named())
     if (RelationPtr entry = queries.ctes.find(ascii_lower(item.name))) return {std::move(entry)};
   open->narrow(wanted);
-  if (!item.subquery || !item.subquery->query.ctes.empty() ||
-      !flows_from_tables(queries, item.subquery->query.body))
+  if (!item.subquery && !item.is_named())
     return {std::make_shared<const Relation>(read_all(std::move(open)))};
   const auto open_again = [&queries, &item, wanted = std::move(wanted)] {
     StreamPtr stream = open_source(queries, item);
     stream->narrow(wanted);
     return stream;
   };
-  return keep_or_stream(std::move(open), open_again, most_rows_to_keep(queries, select));
+  const uint64_t most_rows =
+      flows_from_tables(queries, item) ? most_rows_to_keep(queries, select) : UINT64_MAX;
+  return keep_or_stream(std::move(open), open_again, most_rows);
 }
 
 }  // namespace vorlane

@@ -15,6 +15,7 @@
 #include "sql/executor/select/row_window.h"
 #include "sql/executor/sort/sort_columns.h"
 #include "sql/executor/subquery/subquery_slots.h"
+#include "sql/planner/costs.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/tree/expr_traits.h"
@@ -211,9 +212,10 @@ PlannedJoin::~PlannedJoin() = default;
 // False when they have other columns than the plan knows.
 bool PlannedJoin::open_for(const JoinPlan& plan) {
   for (size_t source = 0; source < open_.size(); ++source) {
-    if (plan.sources[source].kind != JoinItem::Made) continue;
     const FromItem& item = from_item(*select_, source);
+    if (plan.sources[source].kind != JoinItem::Made || item.is_lateral()) continue;
     open_[source] = open_source(queries_, item);
+    made_[source] = {};
     if (!std::ranges::equal(qualified(item, open_[source]->columns), plan.sources[source].columns,
                             is_same_column))
       return false;
@@ -285,10 +287,46 @@ uint64_t PlannedJoin::count_entries() const {
 }
 
 void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) {
+  if (plan_->first_by && run_over_first_rows(sink, sides)) return;
   JoinReader reader(queries_, *plan_, made_, sides);
+  run(reader, sink);
+}
+
+// Four times as many rows of the first table as LIMIT wants are mostly enough, or tell how many are. False:
+// it takes no less work to join all.
+bool PlannedJoin::run_over_first_rows(const BatchSink& sink, KeptSides* sides) {
+  const uint64_t wanted =
+      std::max<uint64_t>(RowWindow(select_->offset, select_->limit, queries_.context).end(), 1);
+  const uint64_t most =
+      queries_.txn.open_tree(plan_->sources.front().table->name).entries / kRowsPerLookupOfFew;
+  if (wanted > most) return false;
+  for (uint64_t first_rows = 4 * wanted; first_rows <= most;) {
+    JoinReader reader(queries_, *plan_, made_, sides);
+    if (!reader.keep_first_rows(first_rows)) return false;
+    ColumnRows rows(plan_->output.size());  // until they are enough
+    run(reader, [&](Batch& batch) {
+      if (rows.size() >= wanted) return sink(batch);
+      rows.append(batch);
+      return rows.size() < wanted || rows.hand_to(sink);
+    });
+    if (rows.size() >= wanted) return true;
+    if (reader.rows(0).size() < first_rows) {
+      rows.hand_to(sink);
+      return true;
+    }
+    open_for(*plan_);
+    if (rows.size() == 0) return false;
+    first_rows *= 2 * wanted / rows.size();
+  }
+  return false;
+}
+
+void PlannedJoin::run(JoinReader& reader, const BatchSink& sink) {
   for (uint32_t source = 0; source < open_.size(); ++source)
-    if (StreamPtr stream = std::move(open_[source]))
-      made_[source] = make_source(queries_, *select_, source, std::move(stream), reader.find_wanted(source));
+    if (StreamPtr stream = std::move(open_[source])) {
+      WantedOutput wanted = reader.find_wanted(source, stream->count_entries());
+      made_[source] = make_source(queries_, *select_, source, std::move(stream), std::move(wanted));
+    }
   if (reader.keep_sources()) Run(*this, reader).hand_to(sink);
 }
 

@@ -10,6 +10,7 @@
 
 namespace vorlane {
 
+class JoinReader;
 class KeptSides;
 class LateralQuery;
 
@@ -58,6 +59,8 @@ class PlannedJoin {
  private:
   class Run;
 
+  bool run_over_first_rows(const BatchSink& sink, KeptSides* sides);
+  void run(JoinReader& reader, const BatchSink& sink);
   bool open_for(const JoinPlan& plan);
   JoinItem open(size_t source, std::span<const JoinItem> before);
   JoinItem open_lateral(size_t source, std::span<const JoinItem> before);

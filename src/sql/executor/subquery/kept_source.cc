@@ -108,7 +108,7 @@ bool adds_no_failure(const SelectStmt& subquery, const TableSchema& table, Suppl
 }
 
 // How many entries of the tables behind a view or a derived table a run does not read, because keys lead it
-// to a few others. 1: it reads them, but makes only the rows that it wants. 0: it makes all.
+// to a few others. 1: it reads them, but may make only some of the rows. 0: it makes all.
 uint64_t count_spared_entries(const QueryContext& queries, const SelectStmt& subquery) {
   const StreamPtr source = open_source(queries, subquery.from);
   const ColumnScope scope = scope_of_only(source->columns, ascii_lower(subquery.from.qualifier()));
@@ -116,7 +116,7 @@ uint64_t count_spared_entries(const QueryContext& queries, const SelectStmt& sub
   wanted.by_keys_only = true;
   if (source->narrow(wanted)) return source->count_entries();
   wanted.by_keys_only = false;
-  return source->narrow(wanted) ? 1 : 0;
+  return source->narrow(wanted) || subquery.limit ? 1 : 0;
 }
 
 // Whether nobody can tell the rows that hashing finds from those that a run finds by itself.
@@ -179,7 +179,7 @@ bool KeptSource::is_worth_reading() const noexcept {
 
 // Nothing when a view has more rows than the runs have cost: two tables of 30,000 rows can make millions, of
 // which each run wants a few. There is another try when the runs have cost twice as much. But a view of which
-// each run would make all rows is read however many they are.
+// each run would make all rows is read at once, if memory allows.
 std::optional<Relation> KeptSource::read_source() {
   if (table_ != nullptr) {
     Relation source(source_columns(*table_));
@@ -188,14 +188,9 @@ std::optional<Relation> KeptSource::read_source() {
     return source;
   }
   const StreamPtr stream = open_source(around_, subquery_.from);
-  const uint64_t most_rows = entries_ > 0 ? costs_.total() : UINT64_MAX;
   Relation source(stream->columns);
-  stream->hand_to([&](Batch& batch) {
-    source.rows.append(batch);
-    return source.rows.size() <= most_rows;
-  });
-  if (source.rows.size() <= most_rows) return source;
-  entries_ = 2 * most_rows;
+  if (read_up_to(*stream, entries_ > 0 ? costs_.total() : UINT64_MAX, source.rows)) return source;
+  entries_ = 2 * costs_.total() + 1;
   return std::nullopt;
 }
 

@@ -3,11 +3,17 @@
 #include <utility>
 
 #include "base/make_room.h"
+#include "sql/eval/comparison.h"
 #include "sql/eval/membership.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/repeatable.h"
+#include "sql/executor/select/execute_select.h"
 #include "sql/executor/subquery/subquery_plan.h"
+#include "sql/planner/column_condition.h"
 #include "sql/planner/shorten_quantified.h"
+#include "sql/planner/wanted_rows.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/value_set.h"
 #include "txn/visit_scope.h"
@@ -97,6 +103,37 @@ KeptSize measure_comparison(const Expr& result) {
   return size;
 }
 
+// `= ANY` is IN, and `<> ALL` is NOT IN.
+void replace_by_in(Expr& expr) {
+  const auto* quantified = expr.as<QuantifiedExpr>();
+  if (quantified == nullptr) return;
+  const bool is_any = quantified->quantifier == Quantifier::Any;
+  if (quantified->op != (is_any ? BinOp::Eq : BinOp::NotEq)) return;
+  expr = InSubqueryExpr{quantified->left, std::get<Box<SelectStmt>>(quantified->right), !is_any};
+}
+
+// Of `7 IN (SELECT c ...)` only the rows matter in which c is 7 or NULL. Nothing unless keys lead to them.
+std::optional<Expr> look_up(const QueryContext& queries, const InSubqueryExpr& in) {
+  const Expr& operand = *in.operand;
+  const bool is_plain = !any_expr(operand, is_outer_value) && !effective_collation(operand, {}) &&
+                        in.subquery->from.is_named() && !any_expr(*in.subquery, is_subquery);
+  const auto value = is_plain ? constant_value(operand, queries.context) : std::nullopt;
+  if (!value || value->is_null()) return std::nullopt;
+  const StreamPtr rows = open_select(queries, *in.subquery);
+  if (rows->columns.size() != 1) return std::nullopt;
+  const Collation collation = rows->columns.front().collation;
+  const Expr column = InputRefExpr{0, collation};
+  const Expr is_wanted =
+      binary(binary(column, BinOp::Eq, LiteralExpr{*value}), BinOp::Or, IsNullExpr{boxed(column)});
+  if (!rows->narrow({.conditions = {is_wanted}, .by_keys_only = true})) return std::nullopt;
+  auto values = std::make_shared<ValueSet>();
+  rows->hand_to([&](Batch& batch) {
+    values->add(batch, queries.cancel());
+    return true;
+  });
+  return make_in_set(operand, std::move(values), in.negated, collation);
+}
+
 Expr run_anew(const QueryContext& queries, Expr& expr) {
   OuterReferences none(queries.context);
   SubqueryPlan plan(queries, subquery_of(expr), none);
@@ -133,6 +170,9 @@ void limit_rows(Expr& expr) {
 }
 
 Expr run_subquery(const QueryContext& queries, Expr& expr) {
+  replace_by_in(expr);
+  if (const auto* in = expr.as<InSubqueryExpr>())
+    if (auto found = look_up(queries, *in)) return *std::move(found);
   const bool compares = expr.as<InSubqueryExpr>() || expr.as<QuantifiedExpr>();
   if (compares && may_be_kept_part(queries, subquery_of(expr))) return recall_or_compare(queries, expr);
   return run_anew(queries, expr);
