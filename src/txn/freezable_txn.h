@@ -25,7 +25,9 @@ class FreezableTxn final : public Txn {
   void scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) override {
     txn_->scan_pages(ids, pages);
   }
-  void read_overflow(OverflowRef chain, std::string& value) override { txn_->read_overflow(chain, value); }
+  void extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) override {
+    txn_->extend_overflow(chain, value, is_enough);
+  }
   std::unique_ptr<ReadTxn> reader() override { return txn_->reader(); }
   void check() const override { txn_->check(); }
   WriteTxn* writer() noexcept override { return txn_->writer(); }

@@ -84,13 +84,13 @@ PagePtr ReadTxn::load_checked_page(PageId id) {
 }
 
 // Long values are read past the cache, so that they put out nothing that is used more.
-void ReadTxn::read_overflow(OverflowRef chain, std::string& value) {
-  if (limits.budget != nullptr) limits.budget->charge(chain.length);
+void ReadTxn::extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) {
+  if (limits.budget != nullptr && value.empty()) limits.budget->charge(chain.length);
   const auto load = [this](PageId id) {
     const PagePtr* own = find_own(id);
     return own != nullptr ? *own : committed_.open_page(id);
   };
-  read_overflow_chain(chain, slot().merkle_scheme, load, limits.cancel.get(), value);
+  read_overflow_chain(chain, slot().merkle_scheme, load, limits.cancel.get(), value, is_enough);
 }
 
 // Trees.

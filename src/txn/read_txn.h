@@ -50,7 +50,7 @@ class ReadTxn final : public Txn {
   std::optional<TreeInfo> find_tree(std::string_view name) override;
   const Page& page(PageId id) override;
   void scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) override;
-  void read_overflow(OverflowRef chain, std::string& value) override;
+  void extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) override;
   std::unique_ptr<ReadTxn> reader() override;
   void check() const override;
   bool is_committed() const noexcept override { return view_ == nullptr; }

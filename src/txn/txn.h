@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -17,6 +18,9 @@ namespace vorlane {
 
 class ReadTxn;
 class WriteTxn;
+
+// Whether somebody has all that he wants in the beginning of a value.
+using IsEnough = std::function<bool(std::string_view beginning)>;
 
 // A tree as one transaction sees it.
 struct TreeInfo {
@@ -56,7 +60,13 @@ class Txn {
   virtual void scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) = 0;
 
   // Replaces `value` by the whole value. Its length is charged to the budget.
-  virtual void read_overflow(OverflowRef chain, std::string& value) = 0;
+  void read_overflow(OverflowRef chain, std::string& value) {
+    value.clear();
+    extend_overflow(chain, value, nullptr);
+  }
+  // For those who may need only its beginning. `value` is empty, or has what an earlier call has read, which
+  // stays where it is; it grows until it is enough, and is charged once. At its end the digest is tested.
+  virtual void extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) = 0;
 
   // A transaction of its own on exactly this state, uncommitted changes included: for each worker of a
   // parallel scan, and for reads that must not see what their statement goes on to write.

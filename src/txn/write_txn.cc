@@ -77,13 +77,13 @@ void WriteTxn::scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pag
       ids, [this](PageId id) { return pages_.find(id); }, pages);
 }
 
-void WriteTxn::read_overflow(OverflowRef chain, std::string& value) {
-  if (limits.budget != nullptr) limits.budget->charge(chain.length);
+void WriteTxn::extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) {
+  if (limits.budget != nullptr && value.empty()) limits.budget->charge(chain.length);
   const auto load = [this](PageId id) {
     PagePtr own = find_own(id);
     return own ? std::move(own) : committed_.open_page(id);
   };
-  read_overflow_chain(chain, start_.base.merkle_scheme, load, limits.cancel.get(), value);
+  read_overflow_chain(chain, start_.base.merkle_scheme, load, limits.cancel.get(), value, is_enough);
 }
 
 std::unique_ptr<ReadTxn> WriteTxn::reader() {

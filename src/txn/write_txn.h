@@ -40,7 +40,7 @@ class WriteTxn final : public Txn {
   std::optional<TreeInfo> find_tree(std::string_view name) override;
   const Page& page(PageId id) override { return pages_.page(id); }
   void scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) override;
-  void read_overflow(OverflowRef chain, std::string& value) override;
+  void extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) override;
   std::unique_ptr<ReadTxn> reader() override;
   void check() const override;
   WriteTxn* writer() noexcept override { return this; }

@@ -32,7 +32,7 @@ class TreePieces {
 
     // Both are good until the next move.
     std::string_view key() const noexcept { return cursor_.key(); }
-    std::string_view row() { return cursor_.value(); }
+    std::string_view row(const IsEnough& is_enough = nullptr) { return cursor_.value(is_enough); }
 
    private:
     Cursor cursor_;

@@ -13,6 +13,7 @@
 #include "page/overflow.h"
 #include "txn/manager.h"
 #include "txn/tree/cursor.h"
+#include "txn/tree/find_leaf.h"
 #include "txn/tree/overflow_chain.h"
 #include "txn/write_txn.h"
 
@@ -218,6 +219,23 @@ TEST_F(ReadTxnTest, ChargesLongValues) {
   EXPECT_EQ(message_of([&] { get(*txn, "t", "a"); }),
             "read materialization budget exceeded: value is 50000 bytes, per-value limit is 55000 bytes, "
             "10000 bytes remain");
+}
+
+// Each call goes on where the one before has ended, and the value is charged once.
+TEST_F(ReadTxnTest, ReadsAsMuchOfALongValueAsIsEnough) {
+  std::string value;
+  for (int i = 0; value.size() < 50000; ++i) value += std::to_string(i);
+  put("t", "a", value);
+  const auto txn = manager_->begin_read();
+  txn->limits.budget = std::make_shared<ReadBudget>(value.size(), value.size());
+  const LeafCell cell = *find_cell(*txn, txn->open_tree("t").root, "a");
+  std::string read;
+  for (const size_t enough : {size_t{1}, size_t{1}, overflow::kCapacity + 1, value.size() + 1}) {
+    txn->extend_overflow(OverflowRef::decode(cell.value), read,
+                         [&](std::string_view beginning) { return beginning.size() >= enough; });
+    const size_t pages = (enough + overflow::kCapacity - 1) / overflow::kCapacity;
+    EXPECT_EQ(read, value.substr(0, pages * overflow::kCapacity));
+  }
 }
 
 // Chains of three pages, with something wrong in each.

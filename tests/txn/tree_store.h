@@ -32,7 +32,7 @@ class MapTxn final : public Txn {
   void scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) override {
     for (const PageId id : ids) pages.emplace_back(page(id));
   }
-  void read_overflow(OverflowRef chain, std::string& value) override {
+  void extend_overflow(OverflowRef chain, std::string& value, const IsEnough&) override {
     if (limits.budget != nullptr) limits.budget->charge(chain.length);
     value.assign(chain.length, 'x');
   }

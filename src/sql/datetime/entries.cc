@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <optional>
@@ -17,6 +18,7 @@
 #include "sql/datetime/literals.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/type_mismatch.h"
+#include "sql/value/value_text.h"
 
 namespace vorlane {
 namespace {
@@ -45,9 +47,9 @@ bool asks_for_clock(Arguments arguments, const StatementContext& context) {
 }
 
 // Whether SQLite moves a date by it.
-bool moves_a_date(const Value& modifier) {
-  if (modifier.tag() != ValueTag::Text || modifier.as_text().empty()) return false;
-  const std::string_view text = modifier.as_text();
+bool moves_a_date(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(" \t\n\r"), text.size()));
+  if (text.empty()) return false;
   return text[0] == '+' || text[0] == '-' || is_ascii_digit(text[0]) ||
          starts_with_ignore_case(text, "start of ") || starts_with_ignore_case(text, "weekday ");
 }
@@ -56,9 +58,9 @@ bool moves_a_date(const Value& modifier) {
 // DATE('now', '-30 days') must hear that this would be today.
 void refuse_moves(const char* function, Arguments arguments, size_t first_modifier) {
   for (size_t i = first_modifier; i < arguments.size(); ++i)
-    if (moves_a_date(arguments[i]))
+    if (const std::string modifier = value_to_display(arguments[i]); moves_a_date(modifier))
       throw invalid_value(fmt::format("{} does not know the modifier '{}': add an INTERVAL or use DATE_TRUNC",
-                                      function, arguments[i].as_text().view()));
+                                      function, modifier));
 }
 
 // The digits behind the second that CURRENT_TIME(3) and its kin ask for; all six without an argument.

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 
@@ -249,6 +250,20 @@ void encode_row(std::span<const Value> values, std::span<const uint32_t> columns
     return columns[slot] != kEmptySlot ? values[columns[slot]] : kNull;
   };
   encode_slots(columns.size(), value_of, row);
+}
+
+bool StoredRow::has_slots(std::string_view beginning, size_t count) {
+  constexpr size_t kMostBeforeCells = 2 + (kMaxRowSlots + 7) / 8, kMostBeforePayload = 5;
+  if (beginning.size() < kMostBeforeCells) return false;
+  const StoredRow row(beginning);
+  size_t end = row.first_cell();
+  for (size_t slot = 0; slot < std::min(count, row.slots()); ++slot) {
+    if (row.is_null(slot)) continue;
+    if (end + kMostBeforePayload > beginning.size()) return false;
+    const size_t fixed = row.compact() ? fixed_payload_size(StoredTag(beginning[end])) : 0;
+    end += fixed != 0 ? 1 + fixed : 5 + load_le<uint32_t>(beginning.data() + end + 1);
+  }
+  return end <= beginning.size();
 }
 
 Value decode_cell_value(StoredTag tag, std::string_view payload) { return decode_value(tag, payload, 0); }

@@ -65,6 +65,9 @@ class StoredRow {
     return {tag, bytes_.substr(offset, size), offset + size};
   }
 
+  // Of a row of which only the beginning is there: whether that has the first so many slots.
+  static bool has_slots(std::string_view beginning, size_t count);
+
  private:
   std::string_view bytes_;
   size_t slots_;

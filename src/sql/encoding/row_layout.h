@@ -28,6 +28,12 @@ class RowLayout {
 
   // Whether no row that is written now has anything in the slot.
   bool is_empty(size_t slot) const noexcept { return columns_[slot] == kEmptySlot; }
+  // The last one that is not empty; there is one.
+  size_t last_slot() const noexcept {
+    size_t slot = columns_.size() - 1;
+    while (is_empty(slot)) --slot;
+    return slot;
+  }
 
   // The first slots have cells of fixed size. Where none of those before a slot is NULL, the place of the
   // slot's cell is known.

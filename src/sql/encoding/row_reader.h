@@ -46,6 +46,12 @@ class RowReader {
     rest_->decode_row(key, row, values, context);
   }
 
+  // Whether the beginning of a row has all that both steps look at.
+  bool is_enough(std::string_view beginning) const {
+    return rest_->stored().is_enough(beginning) &&
+           (split_ == nullptr || split_->tested.stored().is_enough(beginning));
+  }
+
   // Whether the first step looks at more than the key.
   bool tests_row() const noexcept { return split_ != nullptr && split_->tested.reads_row(); }
 

@@ -55,6 +55,10 @@ uint8_t family_of(ValueTag tag) noexcept {
       return kTextFamily;
     case ValueTag::Integer:
       return kIntegerFamily;
+    case ValueTag::Real:
+      return kRealFamily;
+    case ValueTag::Boolean:
+      return kBooleanFamily;
     default:
       return 0;
   }
@@ -63,7 +67,12 @@ uint8_t family_of(ValueTag tag) noexcept {
 // The members that `=` may find equal to a value of this kind although they hash otherwise.
 uint8_t convertible_families(ValueTag tag) noexcept {
   switch (tag) {
+    case ValueTag::Boolean:
+      return kIntegerFamily | kRealFamily;
+    case ValueTag::Real:
+      return kBooleanFamily;
     case ValueTag::Integer:
+      return kBooleanFamily | kDateFamily | kTimeFamily | kTimestampFamily | kIntervalFamily;
     case ValueTag::Text:
       return kDateFamily | kTimeFamily | kTimestampFamily | kIntervalFamily;
     case ValueTag::Time:

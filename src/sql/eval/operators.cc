@@ -140,7 +140,16 @@ std::optional<std::weak_ordering> compare_temporal(const Value& left, const Valu
   return compare_as(is_temporal(left) ? a : b);
 }
 
+bool is_number(const Value& value) noexcept {
+  return value.tag() == ValueTag::Integer || value.tag() == ValueTag::Real;
+}
+
 Value compare(const Value& left, BinOp op, const Value& right) {
+  // Beside a number, TRUE counts as 1 and FALSE as 0.
+  if (left.tag() == ValueTag::Boolean && is_number(right))
+    return Value::boolean(comparison_holds(Value::integer(left.as_boolean()), op, right));
+  if (right.tag() == ValueTag::Boolean && is_number(left))
+    return Value::boolean(comparison_holds(left, op, Value::integer(right.as_boolean())));
   if (is_temporal(left) || is_temporal(right))
     if (const auto order = compare_temporal(left, right))
       return Value::boolean(ordering_satisfies(op, *order));

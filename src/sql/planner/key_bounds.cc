@@ -85,11 +85,24 @@ KeyRange range_of_numbers(const std::string& prefix) {
   return numbers;
 }
 
+// TRUE counts as 1 and FALSE as 0.
+std::optional<KeyBound> boolean_bound(BinOp op, const Value& number) {
+  for (const bool truth : {false, true})
+    if (values_equal(number, Value::integer(truth))) return KeyBound{op, Value::boolean(truth)};
+  return std::nullopt;
+}
+
 }  // namespace
 
 std::optional<KeyBound> find_key_bound(const TableColumn& column, BinOp op, const Value& constant) {
   const ValueTag type = column.data_type.tag;
+  const bool has_numbers = type == ValueTag::Integer || type == ValueTag::Real;
+  if (has_numbers && constant.tag() == ValueTag::Boolean)
+    return find_key_bound(column, op, Value::integer(constant.as_boolean()));
   switch (type) {
+    case ValueTag::Boolean:
+      if (constant.tag() != ValueTag::Boolean) return boolean_bound(op, constant);
+      break;
     case ValueTag::Integer:
       if (constant.tag() == ValueTag::Integer) return KeyBound{op, constant};
       if (constant.tag() == ValueTag::Real) return integer_bound(op, constant.as_real());

@@ -134,6 +134,8 @@ enum ConversionFamilies : uint8_t {
   kIntervalFamily = 8,
   kTextFamily = 16,
   kIntegerFamily = 32,
+  kRealFamily = 64,
+  kBooleanFamily = 128,
 };
 
 // Membership among values that are known: a list of constants, or the rows of a subquery that has run.

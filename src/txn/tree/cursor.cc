@@ -173,12 +173,11 @@ PagePtr Cursor::take_child() {
   return page;
 }
 
-std::string_view Cursor::overflow_value() {
-  if (charged_ == 0) {
-    const OverflowRef chain = OverflowRef::decode(cell_.value);
-    txn_.read_overflow(chain, buffer_);
-    charged_ = chain.length;
-  }
+std::string_view Cursor::overflow_value(const IsEnough& is_enough) {
+  const OverflowRef chain = OverflowRef::decode(cell_.value);
+  if (charged_ == 0) buffer_.clear();
+  txn_.extend_overflow(chain, buffer_, is_enough);
+  charged_ = chain.length;
   return buffer_;
 }
 

@@ -52,10 +52,11 @@ class Cursor {
 
   std::string_view key() const noexcept { return cell_.key; }
 
-  // Both texts are good until the cursor moves.
-  std::string_view value() {
+  // Both texts are good until the cursor moves. Of a long value there may be only the beginning that is
+  // enough.
+  std::string_view value(const IsEnough& is_enough = nullptr) {
     if (cell_.type != ValueType::Inline) [[unlikely]]
-      return overflow_value();
+      return overflow_value(is_enough);
     if (txn_.limits.budget != nullptr) txn_.limits.budget->test(cell_.value.size());
     return cell_.value;
   }
@@ -90,7 +91,7 @@ class Cursor {
   void step_into(const Page& branch, size_t child);
   PagePtr take_single_child();
   PagePtr take_child();
-  std::string_view overflow_value();
+  std::string_view overflow_value(const IsEnough& is_enough);
   void release_value() noexcept;
 
   Txn& txn_;

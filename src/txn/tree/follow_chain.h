@@ -19,7 +19,7 @@ namespace vorlane {
 // Goes along the chain of a long value and compares it with the reference to it. The policy gives the pages,
 // gets the pieces of the value, and decides what comes of a fault: if it does not throw, the walk goes on.
 //
-//   PagePtr load(PageId id);  // null: the rest of the chain cannot be read
+//   PagePtr load(PageId id);  // null: the rest of the chain cannot be read, or is not wanted
 //   void add(std::string_view piece);
 //   void too_many_pages(size_t count, size_t most);
 //   void page_too_long(PageId id, size_t length);

@@ -1,5 +1,6 @@
 #include "txn/tree/overflow_chain.h"
 
+#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -15,16 +16,23 @@ namespace {
 
 class ValueReader : public StrictChain {
  public:
-  ValueReader(OverflowRef chain, std::function<PagePtr(PageId)> load, std::string& value)
-      : StrictChain(chain, std::move(load)), value_(value) {
-    value.clear();
+  ValueReader(OverflowRef chain, std::function<PagePtr(PageId)> load, std::string& value,
+              const std::function<bool(std::string_view)>& is_enough)
+      : StrictChain(chain, std::move(load)), value_(value), is_enough_(is_enough), known_(value.size()) {
     value.reserve(chain.length);
   }
 
-  void add(std::string_view piece) { value_.append(piece); }
+  PagePtr load(PageId id) { return is_enough_ && is_enough_(value_) ? PagePtr() : StrictChain::load(id); }
+  void add(std::string_view piece) {
+    const size_t known = std::min(known_, piece.size());
+    known_ -= known;
+    value_.append(piece.substr(known));
+  }
 
  private:
   std::string& value_;
+  const std::function<bool(std::string_view)>& is_enough_;
+  size_t known_;  // bytes of the value that come once more
 };
 
 }  // namespace
@@ -36,12 +44,14 @@ OverflowDigest::OverflowDigest(uint32_t length) noexcept : hash_(label::kOverflo
 }
 
 void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<PagePtr(PageId)> load,
-                         const CancelFlag* cancel, std::string& value) {
+                         const CancelFlag* cancel, std::string& value,
+                         const std::function<bool(std::string_view)>& is_enough) {
+  if (!value.empty() && value.size() == chain.length) return;
   const auto load_unless_cancelled = [&](PageId id) {
     poll_cancel(cancel);
     return load(id);
   };
-  ValueReader reader(chain, load_unless_cancelled, value);
+  ValueReader reader(chain, load_unless_cancelled, value, is_enough);
   follow_overflow_chain(chain, scheme, reader);
 }
 

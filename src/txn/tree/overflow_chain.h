@@ -28,10 +28,12 @@ class OverflowDigest {
   Blake3 hash_;
 };
 
-// Replaces `value` by the value of a chain, once its length, its number of pages and its digest are right.
-// The scheme is that of the commit which the pages belong to.
+// Adds to `value`, which may have its beginning, the rest of it. At the end its length, its number of pages
+// and its digest must be right; the pages are authentic each for itself, so `is_enough`, if there is one, may
+// end it sooner. The scheme is that of the commit which the pages belong to.
 void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<PagePtr(PageId)> load,
-                         const CancelFlag* cancel, std::string& value);
+                         const CancelFlag* cancel, std::string& value,
+                         const std::function<bool(std::string_view)>& is_enough = nullptr);
 
 // Puts a value into a new chain.
 OverflowRef write_overflow_chain(WritePages& pages, std::string_view value, const CancelFlag* cancel);

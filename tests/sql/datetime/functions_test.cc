@@ -241,7 +241,9 @@ TEST(Functions, RefuseModifiersThatWouldMoveADate) {
       {sql_strftime, {text("%F"), day, text("weekday 0")}, refusal("STRFTIME", "weekday 0")},
       {sql_julianday, {day, text("-1 day")}, refusal("JULIANDAY", "-1 day")},
       {sql_unixepoch, {day, text("-1 day")}, refusal("UNIXEPOCH", "-1 day")},
-      {sql_datetime, {text("now"), text("localtime"), num(1)}, "2024-07-01 00:30:00.555556"},
+      {sql_date, {text("now"), num(-30)}, refusal("DATE", "-30")},
+      {sql_date, {text("now"), text(" -30 days")}, refusal("DATE", " -30 days")},
+      {sql_datetime, {text("now"), text("localtime")}, "2024-07-01 00:30:00.555556"},
   });
 }
 

@@ -127,7 +127,8 @@ class BinaryLoop {
 
   template <BinOp kOp>
   Attempt compare(Collation collation) {
-    if (left_.column.form == Column::Numbers && right_.has(left_.column.type))
+    if ((left_.column.form == Column::Numbers && right_.has(left_.column.type)) ||
+        (has_truths(left_) && has_truths(right_)))
       return fill<int64_t, int64_t>(ValueTag::Boolean, [](int64_t a, int64_t b, size_t) -> int64_t {
         return number_comparison_holds<kOp>(a, b);
       });

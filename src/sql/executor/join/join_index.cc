@@ -16,18 +16,14 @@ namespace vorlane {
 namespace {
 
 // Kinds of values are the ConversionFamilies, and these.
-constexpr uint16_t kReal = 1 << 8;
-constexpr uint16_t kHugeInteger = 1 << 9;  // several of them equal one REAL
-constexpr uint16_t kArray = 1 << 10;       // `=` has its own rules for the elements
+constexpr uint16_t kHugeInteger = 1 << 8;  // several of them equal one REAL
+constexpr uint16_t kArray = 1 << 9;        // `=` has its own rules for the elements
 
 constexpr int64_t kLargestExactReal = (int64_t{1} << 53) - 1;
 
 bool is_huge(int64_t number) noexcept { return number > kLargestExactReal || number < -kLargestExactReal; }
 
-uint16_t kind_of(ValueTag type) noexcept {
-  if (type == ValueTag::Real) return kReal;
-  return type == ValueTag::Array ? kArray : family_of(type);
-}
+uint16_t kind_of(ValueTag type) noexcept { return type == ValueTag::Array ? kArray : family_of(type); }
 
 uint16_t find_kinds(const Column& column, std::span<const uint16_t> rows) {
   uint16_t kinds = kind_of(column.type);
@@ -47,8 +43,8 @@ uint16_t find_kinds(const Column& column, std::span<const uint16_t> rows) {
 
 // The kinds among which a KeyTable does not find what equals a value of this type.
 uint16_t kinds_missed_by(ValueTag type) noexcept {
-  if (type == ValueTag::Real) return kHugeInteger;
-  return type == ValueTag::Array ? kArray : convertible_families(type);
+  if (type == ValueTag::Array) return kArray;
+  return convertible_families(type) | (type == ValueTag::Real ? kHugeInteger : 0);
 }
 
 uint16_t kinds_missed_by(const Column& column, std::span<const uint16_t> rows) {
@@ -62,7 +58,8 @@ uint16_t kinds_missed_by(const Column& column, std::span<const uint16_t> rows) {
 void append_forms(const Value& value, ColumnBuffer& forms) {
   const ValueTag type = value.tag();
   if (type == ValueTag::Null) return;
-  forms.push_back(type == ValueTag::Integer ? Value::real(static_cast<double>(value.as_integer())) : value);
+  const bool is_number = type == ValueTag::Integer || type == ValueTag::Boolean;
+  forms.push_back(is_number ? Value::real(static_cast<double>(value.as_integer())) : value);
   for (const ValueTag to : {ValueTag::Date, ValueTag::Time, ValueTag::Timestamp, ValueTag::Interval})
     if (type == ValueTag::Integer || type == ValueTag::Text ||
         (type == ValueTag::Date && to == ValueTag::Timestamp))
@@ -155,7 +152,7 @@ void JoinIndex::look_up_keys() {
   converts_ = false;
   for (size_t i = 0; i < keys_.size(); ++i)
     converts_ |= (kinds_missed_by(left_.columns[i], left_.rows) & kinds_[i]) != 0 ||
-                 ((kinds_[i] & kReal) != 0 && (kinds_[i] & kHugeInteger) != 0);
+                 ((kinds_[i] & kRealFamily) != 0 && (kinds_[i] & kHugeInteger) != 0);
   if (converts_) return;
   if (dense_) return dense_->number(left_.columns.front(), left_.rows, kNoRow, found_);
   table_.find(left_, found_);

@@ -79,6 +79,7 @@ bool PassingRows::next_cells(size_t wanted) {
   const size_t at_hand = reads_rows_ ? count_cells_at_hand() : run().size() - first_cell_;
   are_rows_at_hand_ = reads_rows_ && at_hand > 0;
   cells_ = run().cells().subspan(first_cell_, std::max<size_t>(at_hand, 1));
+  long_row_ = cells_.front();
   if (left_.rows == 0 && !keep_equal_cells()) return false;
   next_cell_ += cells_.size();
   return true;
@@ -122,14 +123,13 @@ bool PassingRows::keep_equal_cells() {
   return false;
 }
 
-void PassingRows::fetch_row() {
+void PassingRows::fetch_row(const DecodePlan& wanted) {
   VORLANE_CHECK(reads_rows_, "a row is read of which the plan wants only the key");
-  cells_.front().value = path_.fetch_row(cells_.front());
-  are_rows_at_hand_ = true;
+  cells_.front().value = path_.fetch_row(long_row_, wanted);
 }
 
 void PassingRows::decode(const DecodePlan& plan) {
-  if (plan.reads_row() && !are_rows_at_hand_) fetch_row();
+  if (plan.reads_row() && !are_rows_at_hand_) fetch_row(plan);
   if (auto failure = memory_->columns.decode(plan, cells_, batch(), reader_.context()))
     failure_ = std::move(failure);
 }

@@ -49,10 +49,10 @@ class PassingRows {
 
   Batch& batch() noexcept { return memory_->batch; }
 
-  // Of a place in the batch. A long row is fetched only here.
+  // Of a place in the batch. A long row is fetched only here, as far as the plan decodes it.
   std::string_view key(size_t place) const noexcept { return cells_[place].key; }
-  std::string_view row(size_t place) {
-    if (!are_rows_at_hand_) fetch_row();
+  std::string_view row(size_t place, const DecodePlan& wanted) {
+    if (!are_rows_at_hand_) fetch_row(wanted);
     return cells_[place].value;
   }
 
@@ -74,7 +74,7 @@ class PassingRows {
   bool read_run(size_t wanted);
   size_t count_cells_at_hand() noexcept;
   bool keep_equal_cells();
-  void fetch_row();
+  void fetch_row(const DecodePlan& wanted);
   void test();
   void decode(const DecodePlan& plan);
   void apply_limit();
@@ -93,6 +93,7 @@ class PassingRows {
   std::span<LeafCell> cells_;
   size_t first_cell_ = 0, next_cell_ = 0;
   bool are_rows_at_hand_ = false;
+  LeafCell long_row_;  // of a batch that has only this one, where it lies
   // The last cell of the run that counts as visited. Nothing: all that were read.
   std::optional<size_t> taken_;
 

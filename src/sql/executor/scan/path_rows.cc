@@ -20,12 +20,14 @@ constexpr size_t kFewKeys = 1000;
 
 }  // namespace
 
-std::string_view read_stored_row(Txn& txn, const LeafCell& cell, std::string& buffer) {
+std::string_view read_stored_row(Txn& txn, const LeafCell& cell, const DecodePlan& wanted,
+                                 std::string& buffer) {
   if (cell.type == ValueType::Inline) {
     if (txn.limits.budget != nullptr) txn.limits.budget->test(cell.value.size());
     return cell.value;
   }
-  txn.read_overflow(OverflowRef::decode(cell.value), buffer);
+  txn.extend_overflow(OverflowRef::decode(cell.value), buffer,
+                      [&](std::string_view beginning) { return wanted.stored().is_enough(beginning); });
   return buffer;
 }
 
@@ -131,7 +133,7 @@ bool PathRows::is_surely_row() const noexcept {
 
 std::string_view PathRows::found_row() {
   if (is_covering_) return row_of_entry();
-  return buffer_.empty() ? fetch_row(cell_) : buffer_;
+  return buffer_.empty() ? fetch_row(cell_, DecodePlan::of_whole_row(schema_)) : buffer_;
 }
 
 uint64_t PathRows::longest_row_at_hand() const noexcept {
@@ -140,15 +142,17 @@ uint64_t PathRows::longest_row_at_hand() const noexcept {
 }
 
 // As with a cursor, a row that is read in order is charged only while it is held.
-std::string_view PathRows::fetch_row(const LeafCell& cell) {
-  const std::string_view row = read_stored_row(txn_, cell, buffer_);
-  if (cell.type != ValueType::Inline && source_ == Source::Table) charged_ = row.size();
+std::string_view PathRows::fetch_row(const LeafCell& cell, const DecodePlan& wanted) {
+  const std::string_view row = read_stored_row(txn_, cell, wanted, buffer_);
+  if (cell.type != ValueType::Inline && source_ == Source::Table)
+    charged_ = OverflowRef::decode(cell.value).length;
   return row;
 }
 
 void PathRows::release_row() noexcept {
   if (charged_ != 0 && txn_.limits.budget != nullptr) txn_.limits.budget->give_back(charged_);
   charged_ = 0;
+  buffer_.clear();
 }
 
 void PathRows::read_run(RowRun& run, size_t wanted) {

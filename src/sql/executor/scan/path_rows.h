@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "sql/encoding/decode_plan.h"
 #include "sql/executor/scan/range_cursor.h"
 #include "sql/executor/scan/row_run.h"
 #include "sql/planner/access_path.h"
@@ -59,12 +60,13 @@ class PathRows {
   }
 
   // The value of a cell in a run is its row unless that lies in a chain or is longer than the read budget
-  // allows. Such a row is fetched, and good until it is released.
+  // allows. Such a row is fetched as far as the plan decodes it, and good until it is released. It may be
+  // fetched again for another plan, and stays where it is.
   uint64_t longest_row_at_hand() const noexcept;
-  std::string_view fetch_row(const LeafCell& cell);
+  std::string_view fetch_row(const LeafCell& cell, const DecodePlan& wanted);
   void release_row() noexcept;
-  // The length of the one that was last fetched from a chain on the way through the table, while it is held.
-  size_t fetched_bytes() const noexcept { return charged_; }
+  // What was last fetched from a chain on the way through the table, while it is held.
+  size_t fetched_bytes() const noexcept { return charged_ != 0 ? buffer_.size() : 0; }
 
  private:
   enum class Source : uint8_t {
@@ -110,8 +112,10 @@ class PathRows {
   Row values_;  // scratch: of an entry
 };
 
-// The value of a cell, if the read budget allows it. One that lies in a chain is put into the buffer.
-std::string_view read_stored_row(Txn& txn, const LeafCell& cell, std::string& buffer);
+// The value of a cell, if the read budget allows it. One that lies in a chain is put into the buffer, as far
+// as the plan decodes it; the buffer is empty, or has what was read of it for another plan.
+std::string_view read_stored_row(Txn& txn, const LeafCell& cell, const DecodePlan& wanted,
+                                 std::string& buffer);
 
 // The tree in which the ranges of a path lie.
 TreeInfo open_path_tree(Txn& txn, const TableSchema& table, const AccessPath& path);

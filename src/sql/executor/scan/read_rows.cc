@@ -48,7 +48,8 @@ void read_named_row(Txn& txn, const TableRead& read, std::string_view key, const
   const DecodePlan& plan = read.decoded();
   std::string long_row;
   OneRow row(read.table().columns.size());
-  plan.decode_row(key, plan.reads_row() ? read_stored_row(txn, *cell, long_row) : "", row.values(), context);
+  plan.decode_row(key, plan.reads_row() ? read_stored_row(txn, *cell, plan, long_row) : "", row.values(),
+                  context);
   sink(row.batch(plan.columns()));
 }
 
@@ -65,7 +66,7 @@ NamedRows read_named_rows(Txn& txn, const TableRead& read, const RowKeys& keys,
     for (const uint16_t place : found.batch().rows) {
       while (keys[key] != found.key(place)) ++key;
       named.key_of_row.push_back(key++);
-      if (!read.wants_keys_only()) bytes += found.row(place).size();
+      if (!read.wants_keys_only()) bytes += found.row(place, reader.rest()).size();
     }
   }
   return named;

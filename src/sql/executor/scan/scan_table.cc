@@ -52,7 +52,7 @@ Row& TableScan::decode() {
     for (const ColumnPosition column : split->tested_and_wanted)
       row_[column] = rows_.batch().columns[column].at(place_);
   const DecodePlan& rest = reader_.rest();
-  rest.decode_row(key(), rest.reads_row() ? rows_.row(place_) : "", row_, reader_.context());
+  rest.decode_row(key(), rest.reads_row() ? rows_.row(place_, rest) : "", row_, reader_.context());
   return row_;
 }
 

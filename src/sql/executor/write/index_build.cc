@@ -74,11 +74,12 @@ class EntryCollector {
   void read(Txn& txn, Piece& piece, size_t enough_bytes, EntryRun& run) const {
     if (piece.is_read) return;
     const StatementContext reading = index_context(context_);
+    const auto is_enough = [this](std::string_view beginning) { return reader_.is_enough(beginning); };
     Row row;
     TreePieces::Entries rows(txn, root_, piece.next_key, piece.end);
     bool more = rows.next();
     for (; more && run.bytes() < enough_bytes; more = rows.next())
-      if (reader_.read(rows.key(), rows.row(), row, reading))
+      if (reader_.read(rows.key(), rows.row(is_enough), row, reading))
         for_each_index_entry(encoder_, row, rows.key(), context_,
                              [&](const IndexEntry& entry) { run.append(entry, rows.key()); });
     piece.is_read = !more;
