@@ -1,9 +1,11 @@
 #include "ann/graph_on_demand.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "ann/build_graph.h"
 #include "ann/parameters.h"
+#include "ann/points.h"
 #include "base/lock_or_cancel.h"
 #include "base/worker_pool.h"
 
@@ -13,7 +15,8 @@ namespace {
 // Whether a graph would make such searches several times faster, so that it is worth being built: they would
 // walk through it even for four times as many neighbours.
 bool would_gain(const AnnIndex& index, AnnSearch how) {
-  how.k = saturating_product(how.k, 4);
+  const uint64_t list = std::max(saturating_product(4, how.k), index.points().params.beam_width);
+  how.ef = saturating_product(4, list);
   return index.would_use_graph(how);
 }
 

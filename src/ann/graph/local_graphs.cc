@@ -1,6 +1,8 @@
 #include "ann/graph/local_graphs.h"
 
 #include <algorithm>
+#include <functional>
+#include <string_view>
 
 #include "ann/graph/walk.h"
 #include "base/huge_pages.h"
@@ -27,6 +29,38 @@ size_t find_degree(const Points& points) noexcept {
     if (const size_t size = points.cells.points(cell).size(); points.params.is_walked(size, points.dim, 0))
       others = std::max<uint64_t>(others, size - 1);
   return std::min(others, points.params.m_local);
+}
+
+std::vector<uint32_t> link_copies(const Points& points) {
+  struct Entry {
+    size_t hash;
+    uint32_t point;
+  };
+  std::vector<Entry> entries(points.size());
+  const auto bytes = [&](uint32_t point) {
+    const auto vector = points.vector(point);
+    return std::string_view(reinterpret_cast<const char*>(vector.data()), vector.size_bytes());
+  };
+  std::vector<uint32_t> next(points.size());
+  for (uint32_t point = 0; point < points.size(); ++point)
+    entries[point] = {std::hash<std::string_view>()(bytes(point)) + points.cells.cell_of(point), point}, next[point] = point;
+  std::ranges::sort(entries, [](const Entry& a, const Entry& b) {
+    return a.hash != b.hash ? a.hash < b.hash : a.point < b.point;
+  });
+  constexpr size_t kRing = 32, kMostCopies = 500;  // walks find their way in larger groups, and rings would fill their list
+  const auto equal = [&](const Entry& a, const Entry& b) {
+    return a.hash == b.hash && bytes(a.point) == bytes(b.point) &&
+           points.cells.cell_of(a.point) == points.cells.cell_of(b.point);
+  };
+  for (size_t first = 0, end; first < entries.size(); first = end) {
+    for (end = first + 1; end < entries.size() && equal(entries[first], entries[end]);) ++end;
+    if (end - first > kMostCopies) continue;
+    for (size_t i = first; i < end; ++i) {
+      const size_t ring = first + (i - first) / kRing * kRing;
+      next[entries[i].point] = entries[i + 1 == std::min(end, ring + kRing) ? ring : i + 1].point;
+    }
+  }
+  return next;
 }
 
 }  // namespace
@@ -188,12 +222,14 @@ void LocalGraphs::emit(PointRange range) {
     reserve_huge_pages(result_.graph.neighbors, edges);
     reserve_huge_pages(result_.graph.offsets, points_.size() + 1);
   }
+  if (range.begin == 0) next_copies_ = link_copies(points_);
   std::vector<uint32_t> row;
   for (uint32_t point = range.begin; point < range.end; ++point) {
     const PointRange cell = points_.cells.points(points_.cells.cell_of(point));
     row.assign(neighbours(point).begin(), neighbours(point).end());
     for (const uint32_t beside : {point - 1, point + 1})
       if (cell.contains(beside)) row.push_back(beside);
+    if (next_copies_[point] != point) row.push_back(next_copies_[point]);
     result_.graph.append_row(row);
   }
 }

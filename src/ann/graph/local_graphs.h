@@ -69,6 +69,9 @@ class LocalGraphs {
   SeededRandom random_;
   Centroid centroid_;
 
+  // For each point, the next in its cell with the same vector, in a ring; itself when there is none.
+  std::vector<uint32_t> next_copies_;
+
   std::vector<uint32_t> large_cells_;  // where not every point can have all others for neighbours
   std::array<std::vector<uint32_t>, kPasses>
       orders_;  // the range of such a cell has its points as they are inserted
