@@ -28,6 +28,12 @@ bool takes_temperature(std::string_view model) {
   return model.size() < 2 || leading_number(model.substr(2)) <= kLastMinor;
 }
 
+// Models after 5 refuse to be told which tool to call. The prompts say it, too.
+bool takes_tool_choice(std::string_view model) {
+  const size_t version = model.find_first_of("0123456789");
+  return version != std::string_view::npos && leading_number(model.substr(version)) < 5;
+}
+
 Text system_text(const std::vector<Message>& messages) {
   SecretBytes text;
   for (const Message& message : messages) {
@@ -66,10 +72,11 @@ void add_messages(JsonObject& body, const std::vector<Message>& messages) {
   body.set("messages", std::move(turns));
 }
 
-void add_tools(JsonObject& body, const CompletionRequest& request) {
+void add_tools(JsonObject& body, const CompletionRequest& request, std::string_view model) {
   if (request.tools.empty()) return;
   body.set("tools", make_json_array(request.tools, tool_spec_json));
   const ToolChoice& choice = request.tool_choice;
+  if (!takes_tool_choice(model)) return;
   if (choice.kind == ToolChoice::Any) body.set("tool_choice", JsonObject{{"type", "any"}});
   if (choice.kind == ToolChoice::Tool)
     body.set("tool_choice", JsonObject{{"type", "tool"}, {"name", choice.name}});
@@ -118,7 +125,7 @@ std::optional<Usage> read_usage(const JsonValue& usage, std::string_view model) 
   const auto output_tokens = find_integer<uint32_t>(usage, "output_tokens");
   if (!input_tokens || !output_tokens) return std::nullopt;
   for (const char* key : {"cache_read_input_tokens", "cache_creation_input_tokens"}) {
-    if (usage.find(key) == nullptr) continue;
+    if (member_or_null(usage, key).is_null()) continue;
     const auto cached = find_integer<uint32_t>(usage, key);
     if (!cached || *cached > UINT32_MAX - *input_tokens) return std::nullopt;
     *input_tokens += *cached;
@@ -131,7 +138,7 @@ std::optional<Usage> read_usage(const JsonValue& usage, std::string_view model) 
 JsonValue ClaudeClient::build_request(const CompletionRequest& request, std::string_view model) {
   JsonObject body{{"model", model}, {"max_tokens", request.max_tokens.value_or(kDefaultMaxTokens)}};
   add_messages(body, request.messages);
-  add_tools(body, request);
+  add_tools(body, request, model);
   if (request.temperature && takes_temperature(model))
     body.set("temperature", temperature_json(*request.temperature));
   add_output_config(body, request);

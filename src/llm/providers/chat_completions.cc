@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/parse_unsigned.h"
 #include "json/members.h"
 #include "json/read.h"
 #include "json/write.h"
@@ -72,11 +73,25 @@ JsonValue response_format(const ChatSettings& settings, const JsonValue& schema)
   return JsonObject{{"type", "json_schema"}, {"json_schema", format}};
 }
 
+// 5.4 of gpt-5.4-mini as 504; 0 for other names, and for gpt-4o.
+uint32_t gpt_version(std::string_view model) {
+  if (!model.starts_with("gpt-")) return 0;
+  model.remove_prefix(4);
+  model = model.substr(0, model.find('-'));
+  const size_t dot = model.find('.');
+  const uint32_t major = parse_unsigned<uint32_t>(model.substr(0, dot)).value_or(0);
+  return major * 100 + (dot == model.npos ? 0 : parse_unsigned<uint32_t>(model.substr(dot + 1)).value_or(0));
+}
+
 // Models that reason have their own, and refuse any other.
 bool takes_temperature(std::string_view model) {
-  constexpr std::string_view kReasoning[] = {"gpt-5", "o1", "o3", "o4"};
-  return std::ranges::none_of(kReasoning, [&](std::string_view name) { return model.starts_with(name); });
+  constexpr std::string_view kReasoning[] = {"o1", "o3", "o4"};
+  return gpt_version(model) < 500 &&
+         std::ranges::none_of(kReasoning, [&](std::string_view name) { return model.starts_with(name); });
 }
+
+// Those from 5.4 on call tools in this protocol only when they do not reason.
+bool reasons_without_tools(std::string_view model) { return gpt_version(model) >= 504; }
 
 JsonValue build_request(const ChatSettings& settings, const CompletionRequest& request) {
   JsonObject body;
@@ -86,9 +101,12 @@ JsonValue build_request(const ChatSettings& settings, const CompletionRequest& r
   if (request.max_tokens) body.set(settings.max_tokens_field, *request.max_tokens);
   if (request.temperature && takes_temperature(settings.model))
     body.set("temperature", temperature_json(*request.temperature));
-  if (request.seed) body.set("seed", *request.seed);
+  if (request.seed && settings.provider != "gemini") body.set("seed", *request.seed);
   if (!request.stop.empty()) body.set("stop", JsonArray(request.stop.begin(), request.stop.end()));
-  if (const auto effort = choose_effort(settings, request.effort)) body.set("reasoning_effort", *effort);
+  if (const auto effort = choose_effort(settings, request.effort))
+    body.set("reasoning_effort", *effort);
+  else if (!request.tools.empty() && settings.provider == "openai" && reasons_without_tools(settings.model))
+    body.set("reasoning_effort", "none");
   if (request.output_schema) body.set("response_format", response_format(settings, *request.output_schema));
   return body;
 }
