@@ -8,7 +8,7 @@
 namespace vorlane {
 namespace {
 
-constexpr size_t kMostEntries = 1 << 20;  // 32 MiB
+constexpr size_t kMostEntries = 1 << 22;  // 128 MiB
 
 }  // namespace
 

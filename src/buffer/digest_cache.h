@@ -11,7 +11,7 @@ namespace vorlane {
 
 // The Merkle hashes of committed pages. A commit hashes each branch that it wrote over the hashes of all
 // children, and most of those it never read. Every page has one place here; pages that share a place push
-// each other out, which begins at 8 GiB. Any thread may ask.
+// each other out, which begins at 32 GiB. Any thread may ask.
 class DigestCache {
  public:
   std::optional<MerkleHash> find(PageId id);

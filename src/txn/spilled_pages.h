@@ -29,6 +29,8 @@ class SpilledPages {
   // Empties the WritePages, between two changes. After a failure they still have every page.
   void spill();
 
+  bool any() const noexcept { return ids_.has_value(); }
+
   // Null for a page that was never spilled. One that came back since may have changed there, so the
   // WritePages are asked first.
   PagePtr load(PageId id) const;

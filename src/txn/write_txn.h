@@ -78,7 +78,9 @@ class WriteTxn final : public Txn {
   // this between changes: when there are more than `most_pages`, it lets go of all, and those that it wrote
   // go to the file ahead of the commit. Like a change, it ends cursors. A reader() gets all of them back into
   // memory.
-  void spill_beyond(size_t most_pages);
+  static constexpr size_t kManyPages = 131'072;  // 1 GiB
+  void spill_beyond(size_t most_pages = kManyPages);
+  bool has_spilled() const noexcept { return spilled_.any(); }
 
   // Lets the commit write the directory's records of these tables anew, in a file that older versions wrote.
   void force_rewrite(const std::vector<std::string>& names);

@@ -153,7 +153,7 @@ bool TreeCheck::is_malformed(const Place& place, const Page& page) {
 
 MerkleHash TreeCheck::check_leaf(const Place& place, const Page& leaf) {
   stats_.entries += leaf.num_cells();
-  if (place.depth > stats_.depth) {
+  if (place.depth >= stats_.depth) {
     stats_.depth = place.depth;
     stats_.deepest_leaf = place.id;
   }
@@ -191,7 +191,7 @@ MerkleHash TreeCheck::check_branch(const Place& place, const Page& branch) {
   if (last == 0) walk_.report(Finding::MalformedPage, {place.id, "branch has no cells"});
   const bool sorted = check_keys(place, branch, branch_node::cell_at);
   Hashes children;
-  for (size_t child = last + 1; child-- > 0;) {
+  for (size_t child = 0; child <= last; ++child) {
     const PageId id = branch_node::child_at(branch, child);
     if (id == kNoPage) {
       const char* const which =

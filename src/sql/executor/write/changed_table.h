@@ -64,6 +64,11 @@ class ChangedTable {
   // Removes all rows, and returns how many there were.
   uint64_t clear();
 
+  // Likewise only for such rows, and worth it only for many. See TableRows.
+  static constexpr size_t kManyRows = 1000;
+  void let_entries_wait(bool unique_too) { rows_.let_entries_wait(unique_too); }
+  void write_waiting_entries() { rows_.write_waiting_entries(); }
+
   // One for each foreign key that refers to the table.
   std::span<ReferringRows> referring_rows();
   // For a stored row that may have lost its parent by this key, which is one of the table's.

@@ -26,6 +26,15 @@ class EntryRun {
   void sort(const CancelFlag* cancel);
   // Once they are sorted. Fails with `UniqueViolation`.
   void insert_into(WriteTxn& txn, OpenTable& tree, const IndexDef& index) const;
+  // Likewise: calls `visit(key, value, row_key)` for each. The last is empty where the key does not end so.
+  template <class Visit>
+  void for_each(Visit&& visit) const {
+    for (const uint32_t i : order_) {
+      const char* const begin = sorted_parts_[i].data();
+      const std::string_view key(begin, sizes_[i].key);
+      visit(key, std::string_view(begin + key.size(), sizes_[i].value), key.substr(sorted_parts_[i].size()));
+    }
+  }
 
  private:
   struct Sizes {

@@ -6,22 +6,59 @@
 namespace vorlane {
 
 void OpenIndex::insert_entries(std::span<const Value> row, std::string_view row_key) {
-  for_each_index_entry(*encoder_, row, row_key, *context_, [this](const IndexEntry& entry) {
-    if (!entry.exclusive)
+  for_each_index_entry(*encoder_, row, row_key, *context_, [&](const IndexEntry& entry) {
+    if (entry.exclusive) {
+      if (!txn_->insert_if_absent(*tree_, entry.key, entry.value))
+        throw unique_conflict(*table_, encoder_->index());
+    } else if (waiting_) {
+      WriteTxn::check_key_size(entry.key);
+      waiting_->inserted.append(entry, row_key);
+    } else {
       txn_->insert(*tree_, entry.key, entry.value);
-    else if (!txn_->insert_if_absent(*tree_, entry.key, entry.value))
-      throw unique_conflict(*table_, encoder_->index());
+    }
   });
+  write_if_many();
 }
 
 void OpenIndex::remove_entries(std::span<const Value> row, std::string_view row_key) {
-  const bool has_postings = is_inverted(encoder_->index().kind);
   for_each_index_entry(*encoder_, row, row_key, *context_, [&](const IndexEntry& entry) {
-    if (const auto others = has_postings ? find_shared_posting(entry.key, row_key) : std::nullopt)
-      txn_->insert(*tree_, entry.key, *others);
+    if (waiting_)
+      waiting_->removed.append(entry, row_key);
     else
-      txn_->remove(*tree_, entry.key);
+      remove_entry(entry.key, row_key);
   });
+  write_if_many();
+}
+
+void OpenIndex::remove_entry(std::string_view key, std::string_view row_key) {
+  const bool has_postings = is_inverted(encoder_->index().kind);
+  if (const auto others = has_postings ? find_shared_posting(key, row_key) : std::nullopt)
+    txn_->insert(*tree_, key, *others);
+  else
+    txn_->remove(*tree_, key);
+}
+
+void OpenIndex::write_waiting() {
+  if (!waiting_) return;
+  write_runs();
+  waiting_.reset();
+}
+
+// An entry of one row may go and come back for another.
+void OpenIndex::write_runs() {
+  auto& [removed, inserted] = *waiting_;
+  removed.sort(context_->cancel);
+  removed.for_each([&](std::string_view key, std::string_view, std::string_view row_key) {
+    remove_entry(key, row_key);
+    txn_->spill_beyond();
+  });
+  removed = {};
+  inserted.sort(context_->cancel);
+  inserted.for_each([&](std::string_view key, std::string_view value, std::string_view) {
+    txn_->insert(*tree_, key, value);
+    txn_->spill_beyond();
+  });
+  inserted = {};
 }
 
 // Terms and keys may hold the byte that separates them, so that the posting of one row is also that of

@@ -152,12 +152,15 @@ uint64_t remove_narrow_rows(const QueryContext& queries, ChangedTable& table, co
     return row ? 1 : 0;
   }
   const ColumnRows found = search.find_narrow(queries);
+  const bool are_many = found.size() >= ChangedTable::kManyRows;
+  if (are_many) table.let_entries_wait(true);
   Row row(found.width());
   std::string key;
   for (size_t i = 0; i < found.size(); ++i) {
     read_cells(found, i, search.narrow_columns(), row);
     table.remove_unseen(key_of(row, table.schema(), key), row);
   }
+  if (are_many) table.write_waiting_entries();
   return found.size();
 }
 

@@ -47,6 +47,7 @@ void TableRows::insert(std::span<const Value> row) {
   if (!txn_.insert_if_absent(rows_, new_key_, stored_row_)) throw SqlError(SqlError::DuplicateKey);
   insert_index_entries(indexes(), row, new_key_);
   if (vectors_) vectors_->inserted(row);
+  txn_.spill_beyond();
 }
 
 void TableRows::update(std::string_view key, std::span<const Value> old_row, std::span<const Value> new_row) {
@@ -67,6 +68,7 @@ void TableRows::update(std::string_view key, std::span<const Value> old_row, std
   for (size_t i = 0; i < indexes().size(); ++i)
     if (index_changes_[i].inserts_new) indexes()[i].insert_entries(new_row, new_key_);
   if (vectors_) vectors_->updated(old_row, new_row);
+  txn_.spill_beyond();
 }
 
 void TableRows::update_cells(std::string_view key, std::span<const ColumnPosition> columns,
@@ -84,12 +86,14 @@ void TableRows::update_cells(std::string_view key, std::span<const ColumnPositio
   }
   check_row_size();
   txn_.insert(rows_, key, stored_row_);
+  txn_.spill_beyond();
 }
 
 void TableRows::remove(std::string_view key, std::span<const Value> row) {
   remove_index_entries(indexes(), row, key);
   txn_.remove(rows_, key);
   if (vectors_) vectors_->removed(row);
+  txn_.spill_beyond();
 }
 
 uint64_t TableRows::clear() {
@@ -97,6 +101,15 @@ uint64_t TableRows::clear() {
   for (OpenIndex& index : indexes()) index.clear();
   if (vectors_) vectors_->cleared();
   return count;
+}
+
+void TableRows::let_entries_wait(bool unique_too) {
+  for (OpenIndex& index : indexes())
+    if (unique_too || !index.encoder().index().unique) index.let_entries_wait();
+}
+
+void TableRows::write_waiting_entries() {
+  for (OpenIndex& index : indexes()) index.write_waiting();
 }
 
 std::span<OpenIndex> TableRows::indexes() {

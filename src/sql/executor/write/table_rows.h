@@ -52,6 +52,11 @@ class TableRows {
   // Returns how many there were.
   uint64_t clear();
 
+  // Around the changes of many rows at whose index entries nobody looks meanwhile. Unique keys may be free
+  // only at the end, so only those who do nothing but remove rows let them wait.
+  void let_entries_wait(bool unique_too);
+  void write_waiting_entries();
+
  private:
   // What a change of a row means for an index.
   struct IndexChange {
