@@ -45,7 +45,7 @@ fuzz:
 	@build-fuzz/$(FUZZ)_fuzz -artifact_prefix=build-fuzz/ -max_total_time=$(SECONDS)
 
 format:
-	@git ls-files -co --exclude-standard '*.h' '*.cc' | xargs clang-format -i
+	@find src tests bench -name '*.h' -o -name '*.cc' | xargs clang-format -i
 
 clean:
 	@rm -rf build build-asan build-fuzz

@@ -27,7 +27,11 @@ std::string fill(const char* pattern, std::span<const ErrorField> fields, Form f
   fmt::dynamic_format_arg_store<fmt::format_context> arguments;
   for (const ErrorField& field : fields)
     std::visit([&](const auto& value) { arguments.push_back(form(value)); }, field.value);
-  return fmt::vformat(pattern, arguments);
+  try {
+    return fmt::vformat(pattern, arguments);
+  } catch (const fmt::format_error&) {  // a field is missing; the kind of the error must not get lost as well
+    return pattern;
+  }
 }
 
 }  // namespace

@@ -160,7 +160,7 @@ ClassDefinition describe_database() {
       .methods = join_methods({describe_sql_methods(), describe_database_admin(), describe_handle_methods()}),
       .properties = {define_property<is_closed>(
           "is_closed", "True once `close` has run on this handle; other handles are unaffected.")},
-      .repr = MethodCall<show>::repr};
+      .repr = BoundMethod<show>::repr};
 }
 
 }  // namespace vorlane

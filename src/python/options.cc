@@ -73,7 +73,7 @@ ClassDefinition describe_cancel_token() {
       .methods = {define_method<cancel>("cancel($self)", "Trip the flag. It stays tripped."),
                   define_method<check>("check($self)", "Raise `InterruptedError` once the flag is tripped.")},
       .properties = {define_property<is_cancelled>("is_cancelled")},
-      .repr = MethodCall<show>::repr,
+      .repr = BoundMethod<show>::repr,
       .constructor = define_constructor<make_token>("CancelToken()")};
 }
 

@@ -134,8 +134,8 @@ ClassDefinition describe_query_result() {
       .methods = {define_method<to_dicts>("to_dicts($self)", "Rows as a list of `{column: value}` dicts.")},
       .properties = {define_field<&QueryResult::columns>("columns"),
                      define_property<rows>("rows", "Rows as a list of tuples.")},
-      .repr = MethodCall<show>::repr,
-      .length = MethodCall<count_rows>::length};
+      .repr = BoundMethod<show>::repr,
+      .length = BoundMethod<count_rows>::length};
 }
 
 }  // namespace vorlane

@@ -131,8 +131,8 @@ ClassDefinition describe_vector_index() {
           "Top-k search. Returns `(ids, distances)` as numpy arrays (uint64, float32),\n"
           "ascending by distance. `filter` restricts by the build-time attributes.")},
       .properties = {define_property<dim>("dim"), define_property<metric>("metric")},
-      .repr = MethodCall<repr>::repr,
-      .length = MethodCall<length>::length,
+      .repr = BoundMethod<repr>::repr,
+      .length = BoundMethod<length>::length,
       .constructor = define_constructor<make_index>("VectorIndex(vectors, ids, metric='l2', *, attrs=None)"),
   };
 }

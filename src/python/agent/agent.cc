@@ -105,7 +105,7 @@ ClassDefinition describe_agent_report() {
                          define_field<&AgentReport::tasks_done>("tasks_done"),
                          define_terminated_by<AgentReport>(), define_budget_exceeded<AgentReport>(),
                          define_field<&AgentReport::chain_valid>("chain_valid")},
-          .repr = MethodCall<show>::repr};
+          .repr = BoundMethod<show>::repr};
 }
 
 ClassDefinition describe_discovery_report() {

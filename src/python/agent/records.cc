@@ -94,7 +94,7 @@ ClassDefinition describe_goal() {
       .properties = {define_field<&Goal::prompt>("prompt"),
                      define_field<&Goal::acceptance_criteria>("acceptance_criteria"),
                      define_field<&Goal::constraints>("constraints"), define_field<&Goal::target>("target")},
-      .repr = MethodCall<show_goal>::repr,
+      .repr = BoundMethod<show_goal>::repr,
       .constructor = define_constructor<make_goal>(
           "Goal(prompt, *, acceptance_criteria=None, constraints=None, target=None)")};
 }
@@ -105,7 +105,7 @@ ClassDefinition describe_task() {
           .properties = {define_field<&Task::description>("description"),
                          define_word<&Task::status>("status"), define_field<&Task::attempts>("attempts"),
                          define_field<&Task::last_error>("last_error")},
-          .repr = MethodCall<show_task>::repr,
+          .repr = BoundMethod<show_task>::repr,
           .constructor = define_constructor<make_task>(
               "Task(description, *, status='pending', attempts=0, last_error=None)")};
 }
@@ -139,7 +139,7 @@ ClassDefinition describe_self_model() {
           .doc = "The agent's functional self-model: who it is and the goal it serves.",
           .properties = {define_field<&SelfModel::identity>("identity"),
                          define_field<&SelfModel::goal_ref>("goal_ref")},
-          .repr = MethodCall<show_self_model>::repr,
+          .repr = BoundMethod<show_self_model>::repr,
           .constructor =
               define_record<SelfModel, Text, std::optional<AtomId>>("SelfModel(identity, *, goal_ref=None)")};
 }
@@ -163,7 +163,7 @@ ClassDefinition describe_check() {
                      define_field<&Check::timestamp_micros>("timestamp_micros"),
                      define_field<&Check::prev_hash>("prev_hash"),
                      define_field<&Check::this_hash>("this_hash")},
-      .repr = MethodCall<show_check>::repr,
+      .repr = BoundMethod<show_check>::repr,
       .constructor = define_record<Check, Text, AtomId, AtomId, bool, bool, uint32_t, uint32_t>(
           "CoInstantiationCheck(action_id, goal_ref, self_model_ref, has_provenance, constraints_satisfied, "
           "drift_count, drift_bound)")};
@@ -175,7 +175,7 @@ ClassDefinition describe_chain_report() {
           .properties = {define_property<is_valid>("valid"),
                          define_field<&ChainReport::total_checks>("total_checks"),
                          define_property<breaches>("breaches")},
-          .repr = MethodCall<show_chain_report>::repr};
+          .repr = BoundMethod<show_chain_report>::repr};
 }
 
 ClassDefinition describe_verified_export() {

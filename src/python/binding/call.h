@@ -80,10 +80,10 @@ class Arguments {
 
 // A function that stands alone: one of the module, or a static method.
 template <auto function>
-struct FunctionCall;
+struct BoundFunction;
 
 template <class Result, class... Parameters, Result (*function)(Parameters...)>
-struct FunctionCall<function> {
+struct BoundFunction<function> {
   static constexpr size_t kParameters = sizeof...(Parameters);
   static inline Signature signature;
 
@@ -98,10 +98,10 @@ struct FunctionCall<function> {
 // A method. Its first parameter is the value of its object: `const T&` shares it with other calls, `T&` has
 // it alone.
 template <auto function>
-struct MethodCall;
+struct BoundMethod;
 
 template <class Result, class Self, class... Parameters, Result (*function)(Self&, Parameters...)>
-struct MethodCall<function> {
+struct BoundMethod<function> {
   static constexpr size_t kParameters = sizeof...(Parameters);
   static inline Signature signature;
 

@@ -47,13 +47,13 @@ struct ClassDefinition {
 
 template <auto function>
 FunctionDefinition define_function(const char* signature, const char* doc, int flags = 0) {
-  using Call = FunctionCall<function>;
+  using Call = BoundFunction<function>;
   return {signature, doc, Call::call, flags, &Call::signature, Call::kParameters};
 }
 
 template <auto function>
 FunctionDefinition define_method(const char* signature, const char* doc) {
-  using Call = MethodCall<function>;
+  using Call = BoundMethod<function>;
   return {signature, doc, Call::call, 0, &Call::signature, Call::kParameters};
 }
 
@@ -65,13 +65,13 @@ ConstructorDefinition define_constructor(const char* signature) {
 
 template <auto function>
 PropertyDefinition define_property(const char* name, const char* doc = nullptr) {
-  return {name, doc, MethodCall<function>::get};
+  return {name, doc, BoundMethod<function>::get};
 }
 
 // One that can be written: `void set(T&, Value)`.
 template <auto get, auto set>
 PropertyDefinition define_property(const char* name, const char* doc = nullptr) {
-  return {name, doc, MethodCall<get>::get, SetterCall<set>::set};
+  return {name, doc, BoundMethod<get>::get, SetterCall<set>::set};
 }
 
 // A property that is a member: `define_field<&AtomHit::id>("id")`. For an inherited one, name the class too.

@@ -57,7 +57,7 @@ struct RegionClass {
                            define_property<metric>("metric"),
                            define_field<&Record::encrypted, Record>("encrypted"),
                            define_property<model_id>("model_id", "The model the region records.")},
-            .repr = MethodCall<show>::repr};
+            .repr = BoundMethod<show>::repr};
   }
 };
 
@@ -113,7 +113,7 @@ ClassDefinition describe_atom_hit() {
                   define_field<&AtomHit::immutable, AtomHit>("immutable"),
                   define_field<&AtomHit::payload>("payload"),
               },
-          .repr = MethodCall<show_hit>::repr};
+          .repr = BoundMethod<show_hit>::repr};
 }
 
 ClassDefinition describe_remember_outcome() {
@@ -121,7 +121,7 @@ ClassDefinition describe_remember_outcome() {
           .doc = "The stable result of an idempotent remember operation.",
           .properties = {define_field<&RememberOutcome::id>("id"),
                          define_field<&RememberOutcome::inserted>("inserted")},
-          .repr = MethodCall<show_outcome>::repr};
+          .repr = BoundMethod<show_outcome>::repr};
 }
 
 ClassDefinition describe_region_identity() {
@@ -140,7 +140,7 @@ ClassDefinition describe_region_inventory() {
           .properties = {define_property<region_of>("region"),
                          define_field<&RegionInventory::live_atoms>("live_atoms"),
                          define_field<&RegionInventory::unavailable>("unavailable")},
-          .repr = MethodCall<show_inventory>::repr};
+          .repr = BoundMethod<show_inventory>::repr};
 }
 
 ClassDefinition describe_reembed_report() {
@@ -154,7 +154,7 @@ ClassDefinition describe_reembed_report() {
                   define_field<&ReembedReport::similarity_edges_rewoven>("similarity_edges_rewoven"),
                   define_field<&ReembedReport::similarity_edges_cleared>("similarity_edges_cleared"),
               },
-          .repr = MethodCall<show_report>::repr};
+          .repr = BoundMethod<show_report>::repr};
 }
 
 ClassDefinition describe_erasure_receipt() {
@@ -175,7 +175,7 @@ ClassDefinition describe_erasure_receipt() {
               define_field<&ErasureReceipt::wrapped_key_size>("wrapped_key_size"),
               define_field<&ErasureReceipt::fsync>("fsync"),
           },
-      .repr = MethodCall<show_receipt>::repr};
+      .repr = BoundMethod<show_receipt>::repr};
 }
 
 ClassDefinition describe_slot_erasure() {
@@ -185,7 +185,7 @@ ClassDefinition describe_slot_erasure() {
       .properties = {define_field<&SlotErasure::slot>("slot"), define_field<&SlotErasure::atom_id>("atom_id"),
                      define_field<&SlotErasure::old_gen>("old_gen"),
                      define_field<&SlotErasure::new_gen>("new_gen")},
-      .repr = MethodCall<show_slot>::repr};
+      .repr = BoundMethod<show_slot>::repr};
 }
 
 ClassDefinition describe_atom_attestation() {
@@ -199,7 +199,7 @@ ClassDefinition describe_atom_attestation() {
                   define_field<&AtomAttestation::key_slot>("key_slot"),
                   define_field<&AtomAttestation::key_gen>("key_gen"),
               },
-          .repr = MethodCall<show_attestation>::repr};
+          .repr = BoundMethod<show_attestation>::repr};
 }
 
 PyRef edges_to_python(std::span<const EdgeRecord> edges) {

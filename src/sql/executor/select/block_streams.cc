@@ -58,10 +58,7 @@ class TableBlock final : public RowStream {
   }
 
   void hand_to(const BatchSink& sink) override {
-    if (block_)
-      select_from_table(queries_.txn, *plan_.table, *block_, sink);
-    else
-      select_from_table(queries_.txn, *plan_.table, *with_slots_, sink);
+    select_from_table(queries_.txn, *plan_.table, *block_, sink);
   }
 
   bool narrow(const WantedOutput& wanted) override {
@@ -77,7 +74,6 @@ class TableBlock final : public RowStream {
     if (plan_.table->condition != nullptr && any_expr(*plan_.table->condition, is_outer_value))
       limit_to(Lasts::OneRun);
     block_.reset();
-    with_slots_.reset();
     plan_ = std::move(plan);
     open_block();
     return true;
@@ -93,7 +89,7 @@ class TableBlock final : public RowStream {
     if (plan_.prepared == nullptr)
       return block_.emplace(plan_.table->block, RowEvaluator{queries_.context, scope}).output();
     limit_to(plan_.prepared->lasts);
-    return with_slots_.emplace(queries_, *plan_.prepared, source_columns(table()), scope).output();
+    return block_.emplace(queries_, plan_.prepared, source_columns(table()), scope).output();
   }
 
   SelectPlan plan_for(SelectStmt narrower, RowOrder order) {
@@ -115,8 +111,7 @@ class TableBlock final : public RowStream {
 
   const QueryContext& queries_;
   SelectPlan plan_;
-  std::optional<SelectBlock> block_;          // without subqueries,
-  std::optional<BlockWithSlots> with_slots_;  // or with slots in their place
+  std::optional<OpenBlock> block_;
 };
 
 StreamPtr open_with_subqueries(const QueryContext& queries, const SelectStmt& select,
@@ -147,8 +142,7 @@ class JoinBlock final : public RowStream {
   }
 
   void hand_to(const BatchSink& sink) override {
-    const BatchProducer joined = [this](const BatchSink& rows) { join_->run(rows, &*sides_); };
-    block_ ? block_->run(joined, sink) : with_slots_->run(joined, sink);
+    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_); }, sink);
   }
 
   bool narrow(const WantedOutput& wanted) override {
@@ -160,7 +154,6 @@ class JoinBlock final : public RowStream {
     keep_alive(kept, Lasts::Always);
     select_ = &*kept;
     block_.reset();
-    with_slots_.reset();
     plan_ = nullptr;
     open_block();
     return true;
@@ -187,9 +180,10 @@ class JoinBlock final : public RowStream {
   }
 
   const std::vector<SourceColumn>& prepare_subqueries() {
-    prepared_.emplace(queries_, behind_join(*select_, *join_plan_), join_plan_->scope);
-    limit_to(prepared_->lasts);
-    return with_slots_.emplace(queries_, *prepared_, join_plan_->columns, join_plan_->scope).output();
+    const auto prepared = std::make_shared<const PreparedSelect>(queries_, behind_join(*select_, *join_plan_),
+                                                                 join_plan_->scope);
+    limit_to(prepared->lasts);
+    return block_.emplace(queries_, prepared, join_plan_->columns, join_plan_->scope).output();
   }
 
   bool reopen_sources() override {
@@ -202,9 +196,7 @@ class JoinBlock final : public RowStream {
   std::optional<PlannedJoin> join_;
   std::shared_ptr<const JoinPlan> join_plan_;
   std::optional<KeptSides> sides_;
-  std::optional<SelectBlock> block_;        // without subqueries,
-  std::optional<PreparedSelect> prepared_;  // or with them
-  std::optional<BlockWithSlots> with_slots_;
+  std::optional<OpenBlock> block_;
 };
 
 class StreamBlock final : public RowStream {
@@ -215,12 +207,12 @@ class StreamBlock final : public RowStream {
         source_(std::move(source)),
         scope_(scope_of_only(source_->columns, ascii_lower(select.from.qualifier()))) {
     if (!contains_subquery(select)) {
-      columns = block_.emplace(select, source_->columns, scope_, queries.context).output();
+      columns = block_.emplace(select, source_->columns, RowEvaluator{context_, scope_}).output();
     } else {
-      prepared_.emplace(queries, select, scope_);
-      whole_ = prepared_->with_whole_where();
-      columns = with_slots_.emplace(queries, *prepared_, source_->columns, scope_).output();
-      limit_to(prepared_->lasts);
+      const auto prepared = std::make_shared<const PreparedSelect>(queries, select, scope_);
+      whole_ = prepared->with_whole_where();
+      columns = block_.emplace(queries, prepared, source_->columns, scope_).output();
+      limit_to(prepared->lasts);
     }
     // The source hears the present values of OLD and NEW.
     const auto is_supplied = [&](const Expr& expr) { return SuppliedRows::of(context_).have(expr); };
@@ -238,7 +230,7 @@ class StreamBlock final : public RowStream {
         return rows(batch);
       });
     };
-    block_ ? block_->run(produce, sink) : with_slots_->run(produce, sink);
+    block_->run(produce, sink);
   }
 
   // This block still filters, sorts and cuts as written; only its source hears the wish.
@@ -262,9 +254,7 @@ class StreamBlock final : public RowStream {
   const StatementContext& context_;
   const StreamPtr source_;
   const ColumnScope scope_;
-  std::optional<SelectBlock> block_;        // without subqueries,
-  std::optional<PreparedSelect> prepared_;  // or with them
-  std::optional<BlockWithSlots> with_slots_;
+  std::optional<OpenBlock> block_;
   std::optional<SelectStmt> whole_;  // the block with what its subqueries have given, if it has any
   bool has_told_source_ = false;     // what is wanted of it
 };

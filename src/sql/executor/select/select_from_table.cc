@@ -9,7 +9,6 @@
 #include "sql/executor/scan/nearest_rows.h"
 #include "sql/executor/scan/read_rows.h"
 #include "sql/executor/scan/scan_table.h"
-#include "sql/executor/select/block.h"
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/planner/access_planner.h"
@@ -23,9 +22,8 @@ namespace {
 // One run of a TableSelect. It finds the fewest rows that give the block its result.
 class TableRun {
  public:
-  TableRun(Txn& txn, const TableSelect& plan, SelectBlock& block, const BatchSink& sink,
-           BlockWithSlots* with_slots = nullptr)
-      : txn_(txn), plan_(plan), block_(block), with_slots_(with_slots), sink_(sink) {}
+  TableRun(Txn& txn, const TableSelect& plan, OpenBlock& block, const BatchSink& sink)
+      : txn_(txn), plan_(plan), block_(block), sink_(sink) {}
 
   void run() const {
     if (window().limit == 0) return run_rest([](const BatchSink&) {});
@@ -41,10 +39,7 @@ class TableRun {
 
   // Of rows that meet the plan's condition.
   void run_rest(const BatchProducer& rows, RowsLie lie = RowsLie::Anyhow) const {
-    if (with_slots_ != nullptr)
-      with_slots_->run_after_plain_condition(rows, sink_, lie);
-    else
-      block_.run_after_where(rows, sink_);
+    block_.run_after_plain_condition(rows, sink_, lie);
   }
 
   void select_nearest() const {
@@ -108,7 +103,7 @@ class TableRun {
 
   // The column by which a heap keeps the best rows. Null: equal rows stay in their order.
   const TableColumn* find_heap_column(const ChosenRead& chosen) const {
-    if (plan_.select.order_by.empty() || plan_.row_order != RowOrder::OfPath || with_slots_ != nullptr)
+    if (plan_.select.order_by.empty() || plan_.row_order != RowOrder::OfPath || block_.is_prepared())
       return nullptr;
     if (plan_.limited_by && chosen.has_ordering_tree) return nullptr;
     return find_top_column(plan_.select, table_, context_);
@@ -194,8 +189,7 @@ class TableRun {
 
   Txn& txn_;
   const TableSelect& plan_;
-  SelectBlock& block_;
-  BlockWithSlots* const with_slots_;  // null: the block has none
+  OpenBlock& block_;
   const BatchSink& sink_;
   const StatementContext& context_ = block_.context();
   const TableSchema& table_ = plan_.read.table();
@@ -212,16 +206,12 @@ Relation select_from_table(Txn& txn, const TableSelect& plan, const StatementCon
 
 void select_from_table(Txn& txn, const TableSelect& plan, const StatementContext& context,
                        const BatchSink& sink) {
-  SelectBlock block(plan.block, {context, table_scope(plan.read.table())});
+  OpenBlock block(plan.block, {context, table_scope(plan.read.table())});
   select_from_table(txn, plan, block, sink);
 }
 
-void select_from_table(Txn& txn, const TableSelect& plan, SelectBlock& block, const BatchSink& sink) {
+void select_from_table(Txn& txn, const TableSelect& plan, OpenBlock& block, const BatchSink& sink) {
   TableRun(txn, plan, block, sink).run();
-}
-
-void select_from_table(Txn& txn, const TableSelect& plan, BlockWithSlots& block, const BatchSink& sink) {
-  TableRun(txn, plan, block.block(), sink, &block).run();
 }
 
 }  // namespace vorlane

@@ -6,8 +6,7 @@
 
 namespace vorlane {
 
-class BlockWithSlots;
-class SelectBlock;
+class OpenBlock;
 struct TableSelect;
 
 // Runs the plan of a block over one table, be it new or kept: reads what the block needs of the rows that
@@ -19,7 +18,6 @@ void select_from_table(Txn& txn, const TableSelect& plan, const StatementContext
                        const BatchSink& sink);
 
 // The same for many runs in one context, which share a block of `plan.block`.
-void select_from_table(Txn& txn, const TableSelect& plan, SelectBlock& block, const BatchSink& sink);
-void select_from_table(Txn& txn, const TableSelect& plan, BlockWithSlots& block, const BatchSink& sink);
+void select_from_table(Txn& txn, const TableSelect& plan, OpenBlock& block, const BatchSink& sink);
 
 }  // namespace vorlane

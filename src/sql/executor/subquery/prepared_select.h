@@ -41,28 +41,36 @@ struct PreparedSelect {
   void take_plain_condition();
 };
 
-// Runs such a block as a SelectBlock does. It refers to all that it is given.
-class BlockWithSlots {
+// Runs a block as a SelectBlock does, be it prepared or without subqueries. It refers to all that it is
+// given.
+class OpenBlock {
  public:
-  BlockWithSlots(const QueryContext& queries, const PreparedSelect& prepared,
-                 const std::vector<SourceColumn>& columns, const ColumnScope& scope);
+  // Without subqueries, as for a SelectBlock.
+  OpenBlock(const BlockPlan& plan, const RowEvaluator& evaluate);
+  OpenBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns, const RowEvaluator& evaluate);
+
+  OpenBlock(const QueryContext& queries, std::shared_ptr<const PreparedSelect> prepared,
+            const std::vector<SourceColumn>& columns, const ColumnScope& scope);
 
   const std::vector<SourceColumn>& output() const noexcept { return block_.output(); }
+  const StatementContext& context() const noexcept { return evaluate_.context; }
+  bool is_prepared() const noexcept { return prepared_ != nullptr; }
 
   // Of the rows of the source,
   void run(const BatchProducer& produce, const BatchSink& sink);
-  // and of those that meet the plain condition.
+  // of those that meet the plain condition, which is all of WHERE where there are no slots,
   void run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink,
                                  RowsLie lie = RowsLie::Anyhow);
-
-  // What runs behind the slots.
-  SelectBlock& block() noexcept { return block_; }
+  // or as a SelectBlock.
+  void run_after_order(const BatchProducer& produce, const BatchSink& sink) {
+    block_.run_after_order(produce, sink);
+  }
 
  private:
-  const PreparedSelect& prepared_;
-  SubquerySlots slots_;
+  const std::shared_ptr<const PreparedSelect> prepared_;  // null: the block has no subqueries
+  std::optional<SubquerySlots> slots_;                    // nor are there any of these
   const RowEvaluator evaluate_;
-  const size_t width_;  // of the source
+  const size_t width_ = 0;  // of the source, where there are
   SelectBlock block_;
   // Made when a run comes to them first.
   std::optional<Expr> plain_condition_;
