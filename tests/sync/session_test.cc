@@ -2,11 +2,13 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <map>
 #include <random>
 #include <thread>
 
 #include "core/builder.h"
 #include "sql/connection/connection.h"
+#include "sql/schema/table_schema.h"
 #include "sql/value/value_text.h"
 #include "support/failure.h"
 #include "sync/apply.h"
@@ -166,58 +168,108 @@ TEST(Session, TakesViewsThatLieOverThePushersOwnTables) {
   EXPECT_EQ(target.ask("SELECT * FROM _a") + target.ask("SELECT * FROM _b"), "0 17");
 }
 
-std::string refusal_of(std::string_view table) {
-  return fmt::format(
-      "sync error: table '{}' is defined differently on the two sides: what ALTER TABLE did to its columns "
-      "on one must be done on the other, too",
-      table);
-}
-
-// The name sorts before that of the tree of definitions.
-TEST(Session, KeepsTheMeaningOfTheTargetsRows) {
-  const std::string same = "CREATE TABLE _a (id INTEGER PRIMARY KEY, x TEXT, y TEXT);";
-  for (const auto& [definition, rows] : std::vector<std::pair<std::string, std::string>>{
-           {same + "ALTER TABLE _a ADD COLUMN z INTEGER", "1 x y NULL 2 NULL NULL NULL"},
-           {same + "ALTER TABLE _a DROP COLUMN x", "1 y 2 NULL"},
-           {same + "ALTER TABLE _a RENAME COLUMN x TO z", ""},
-           {"CREATE TABLE _a (id INTEGER PRIMARY KEY, y TEXT, x TEXT)", ""},
-           {"CREATE TABLE _a (id INTEGER PRIMARY KEY, x INTEGER, y TEXT)", ""},
-           {"CREATE TABLE _a (id REAL PRIMARY KEY, x TEXT, y TEXT)", ""},
-           {"CREATE TABLE _a (id INTEGER, k INTEGER DEFAULT 0, x TEXT, y TEXT, PRIMARY KEY (id, k))", ""},
-       }) {
-    SCOPED_TRACE(definition);
-    Side source(definition + "; INSERT INTO _a (id) VALUES (2)");
-    Side target(same + "INSERT INTO _a VALUES (1, 'x', 'y')"), empty(same);
-    EXPECT_EQ(sync(source, target).target, rows.empty() ? refusal_of("_a") : "synced _schema:1 _a:1");
-    EXPECT_EQ(target.ask("SELECT * FROM _a"), rows.empty() ? "1 x y" : rows);
-    EXPECT_EQ(sync(source, empty).source, "synced _a:1 _schema:1");
-  }
-}
-
-// The source has not seen what ALTER TABLE did at the target.
-TEST(Session, LeavesNoValueWithoutItsColumn) {
-  const std::string same = "CREATE TABLE t (id INTEGER PRIMARY KEY); INSERT INTO t VALUES (1);";
-  const std::string add = "ALTER TABLE t ADD COLUMN x TEXT;", fill = "INSERT INTO t VALUES (2, 'x');";
-  const std::string drop = "ALTER TABLE t DROP COLUMN x;";
+// What ALTER TABLE did on either side, and whether a push passes. Row 1 is the target's.
+TEST(Session, TakesAnotherDefinitionOnlyWhereNoRowLosesByIt) {
+  const std::string common = "CREATE TABLE _a (id INTEGER PRIMARY KEY, x TEXT);";  // before _schema
+  const std::string row = "INSERT INTO _a VALUES (1, 'x');", own_row = "INSERT INTO _a VALUES (1, 'x', 'y');";
+  const std::string add = "ALTER TABLE _a ADD COLUMN y TEXT;", drop = "ALTER TABLE _a DROP COLUMN y;";
+  const std::string drop_x = "ALTER TABLE _a DROP COLUMN x;";
+  const std::string add_a = "ALTER TABLE _a ADD COLUMN y TEXT DEFAULT 'a';";
+  const std::string add_now = "ALTER TABLE _a ADD COLUMN y TIMESTAMP DEFAULT CURRENT_TIMESTAMP;";
   const struct {
-    std::string source, target;
-    bool passes;
+    std::string source, target, rows;  // no rows: refused
   } cases[] = {
-      {"", add + "INSERT INTO t VALUES (2, NULL)", true},
-      {"", add + fill, false},
-      {"", add + fill + drop, false},
-      {add, add + fill + drop, true},
-      {"ALTER TABLE t ADD COLUMN x INTEGER", add + fill + drop, false},
-      {"ALTER TABLE t ADD COLUMN z TEXT", add + fill, false},
-      {"ALTER TABLE t ADD COLUMN x TEXT DEFAULT 'a'", "ALTER TABLE t ADD COLUMN x TEXT DEFAULT 'b'", false},
-      {"ALTER TABLE t ADD COLUMN x TEXT DEFAULT 'a'",
-       "DELETE FROM t; ALTER TABLE t ADD COLUMN x TEXT DEFAULT 'b';" + fill, true},
+      {common + add_a, common + row, "1 x a 2 NULL a"},
+      {common, common + row + add, "1 x 2 NULL"},
+      {common + drop_x, common + "INSERT INTO _a VALUES (1, NULL);", "1 2"},
+      {common + add, common + add + own_row + "UPDATE _a SET y = NULL;" + drop, "1 x NULL 2 NULL NULL"},
+
+      {"CREATE TABLE _a (id INTEGER PRIMARY KEY, x INTEGER);", common + row, ""},
+      {"CREATE TABLE _a (id REAL PRIMARY KEY, x TEXT);", common + row, ""},
+      {"CREATE TABLE _a (id INTEGER, k INTEGER DEFAULT 0, x TEXT, PRIMARY KEY (id, k));", common + row, ""},
+      {common + "ALTER TABLE _a RENAME COLUMN x TO y;", common + row, ""},
+      {common + "ALTER TABLE _a ADD COLUMN z TEXT;", common + row + add, ""},
+      {common + add + drop + add, common + row + add_a, ""},
+      {common + add_a, common + row + add, ""},
+      {common + add_now, common + row, ""},
+      {common + drop_x, common + row, ""},
+      {common, common + row + add_a, ""},
+      {common, common + add + own_row, ""},
+      {common, common + add + "INSERT INTO _a VALUES (1, 'x', NULL);", ""},  // a later DEFAULT would miss it
+      {common + add, common + add + own_row + drop, ""},
+      {common + add_a, common + add_a + own_row + "UPDATE _a SET y = NULL;" + drop, ""},
   };
-  for (const auto& [source_script, target_script, passes] : cases) {
-    Side source(same + source_script), target(same + target_script);
-    EXPECT_EQ(sync(source, target).target, passes ? "synced _schema:1 t:1" : refusal_of("t"))
-        << target_script;
+  for (const auto& [source_script, target_script, rows] : cases) {
+    SCOPED_TRACE(source_script + " -> " + target_script);
+    Side source(source_script + "INSERT INTO _a (id) VALUES (2)"), target(target_script);
+    const std::string passed = "synced _schema:1 _a:1", before = target.ask("SELECT * FROM _a");
+    if (rows.empty()) {
+      EXPECT_EQ(sync(source, target).target,
+                "sync error: table '_a' is defined differently on the two sides: what ALTER TABLE did to its "
+                "columns on one must be done on the other, too");
+      EXPECT_EQ(target.ask("SELECT * FROM _a"), before);
+      target.run("DELETE FROM _a");
+    }
+    EXPECT_EQ(sync(source, target).target, passed);
+    EXPECT_EQ(target.ask("SELECT * FROM _a"), rows.empty() ? source.ask("SELECT * FROM _a") : rows);
   }
+}
+
+// Each row as its columns by name.
+using Rows = std::map<std::string, std::map<std::string, std::string>>;
+
+Rows rows_of(Side& side) {
+  const QueryResult result = side.sql.query("SELECT * FROM t");
+  Rows rows;
+  for (const Row& row : result.rows.to_rows())
+    for (size_t i = 0; i < row.size(); ++i)
+      rows[value_to_display(row[0])][result.columns[i]] = value_to_display(row[i]);
+  return rows;
+}
+
+// What the target has to have after a push: nothing where one of its rows would lose a value.
+std::optional<Rows> merge(const TableSchema& pushed_table, const Rows& pushed, const Rows& own) {
+  Rows merged = pushed;
+  for (const auto& [id, row] : own) {
+    if (pushed.contains(id)) continue;
+    for (const auto& [column, value] : row)
+      if (!pushed_table.find_column(column) && value != "NULL") return std::nullopt;
+    for (const TableColumn& column : pushed_table.columns) {
+      const std::string missing = column.default_value ? "d" : "NULL";
+      merged[id][column.name] = row.contains(column.name) ? row.at(column.name) : missing;
+    }
+  }
+  return merged;
+}
+
+TEST(Session, KeepsEachValueUnderItsColumnOrRefuses) {
+  const std::string statements[] = {
+      "ALTER TABLE t ADD COLUMN {0} TEXT", "ALTER TABLE t ADD COLUMN {0} TEXT DEFAULT 'd'",
+      "ALTER TABLE t DROP COLUMN {0}",     "ALTER TABLE t RENAME COLUMN {0} TO {1}",
+      "INSERT INTO t (id) VALUES ({2})",   "INSERT INTO t (id, {0}) VALUES ({2}, '{0}{2}')",
+      "UPDATE t SET {0} = '{0}{2}'",       "UPDATE t SET {0} = NULL"};
+  std::mt19937 random(1);
+  const auto any_column = [&] { return std::string(1, static_cast<char>('a' + random() % 3)); };
+  Side sides[2];
+  int passed = 0, refused = 0;
+  for (int round = 0; round < 500; ++round) {
+    if (round % 5 == 0)
+      for (Side& side : sides)
+        side.run("DROP TABLE IF EXISTS t; CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)");
+    for (int step = 0; step < 6; ++step) {
+      const std::string& statement = statements[random() % std::size(statements)];
+      sides[random() % 2].ask(
+          fmt::format(fmt::runtime(statement), any_column(), any_column(), 6 * round + step));
+    }
+    const size_t pusher = random() % 2;
+    Side &source = sides[pusher], &target = sides[1 - pusher];
+    const Rows pushed = rows_of(source), own = rows_of(target);
+    const bool passes = sync(source, target).target.starts_with("synced");
+    (passes ? passed : refused) += 1;
+    ASSERT_EQ(rows_of(target), passes ? merge(*source.sql.table_schema("t"), pushed, own) : own) << round;
+  }
+  EXPECT_GT(passed, 100);
+  EXPECT_GT(refused, 100);
 }
 
 // A connection that is cut in the message of this number, when so many halves of it have passed.

@@ -1,74 +1,98 @@
 #include "sql/encoding/successor.h"
 
 #include <algorithm>
+#include <vector>
 
-#include "sql/encoding/row_codec.h"
+#include "sql/encoding/missing_column.h"
+#include "sql/encoding/row_layout.h"
+#include "sql/tree/expr_traits.h"
 #include "txn/tree/cursor.h"
+
+// Each side deals the slots of its rows by itself. Both have `person (id, name)`, one adds `email` and the
+// other `phone`: both lie in the second slot, and under the other definition every address would be a phone
+// number. So a slot may have only one column. Where one side has a column and the other none, since it was
+// dropped there or never added, a row must read as though ALTER TABLE had added or dropped it here.
 
 namespace vorlane {
 namespace {
 
-// Whether the column `now` can be read from where the column at `position` was stored. Under another name it
-// may be that one, renamed, or another that was added here, too.
-bool continues_column(const TableSchema& before, size_t position, const TableColumn& now) {
-  return before.columns[position].data_type == now.data_type && before.find_column(now.name) == position;
+bool is_same_column(const TableColumn& before, const TableColumn& now) {
+  return before.name == now.name && before.data_type == now.data_type &&
+         before.is_virtual() == now.is_virtual();
 }
 
-// Whether the columns that both definitions know lie in the same slots, and make the same key.
-bool have_same_layout(const TableSchema& before, const TableSchema& now) {
-  const auto continues = [&](size_t old_position, size_t position) {
-    return old_position == TableSchema::kNoColumn || position == TableSchema::kNoColumn ||
-           continues_column(before, old_position, now.columns[position]);
-  };
-  if (!std::ranges::equal(before.primary_key, now.primary_key, continues)) return false;
-  for (size_t slot = 0; slot < std::min(before.slot_columns.size(), now.slot_columns.size()); ++slot)
-    if (!continues(before.slot_columns[slot], now.slot_columns[slot])) return false;
+bool have_same_key(const TableSchema& before, const TableSchema& now) {
+  return std::ranges::equal(before.primary_key, now.primary_key, [&](size_t old_position, size_t position) {
+    return is_same_column(before.columns[old_position], now.columns[position]);
+  });
+}
+
+const TableColumn* column_in_slot(const TableSchema& table, size_t slot) {
+  const uint32_t position = slot < table.slot_columns.size() ? table.slot_columns[slot] : table.kNoColumn;
+  return position != table.kNoColumn ? &table.columns[position] : nullptr;
+}
+
+// Whether each column that both know lies in the same slot, and is the same.
+bool have_same_slots(const TableSchema& before, const TableSchema& now) {
+  for (size_t slot = 0; slot < before.slot_columns.size(); ++slot) {
+    const TableColumn* const old_column = column_in_slot(before, slot);
+    const TableColumn* const column = column_in_slot(now, slot);
+    if (old_column == nullptr) continue;
+    if (column != nullptr ? !is_same_column(*old_column, *column)
+                          : now.find_column(old_column->name) != std::nullopt)
+      return false;
+  }
   return true;
 }
 
-// How many slots a row must have to lack no column that has another DEFAULT now.
-size_t slots_with_other_defaults(const TableSchema& before, const TableSchema& now) {
-  for (size_t slots = std::min(before.slot_columns.size(), now.slot_columns.size()); slots > 0; --slots) {
-    const size_t old_position = before.slot_columns[slots - 1], position = now.slot_columns[slots - 1];
-    if (old_position != TableSchema::kNoColumn && position != TableSchema::kNoColumn &&
-        before.columns[old_position].default_value != now.columns[position].default_value)
-      return slots;
+// What a row may have in a slot: then it loses no value, and gets none but the DEFAULT of a new column.
+struct Admitted {
+  bool missing = true, null = true, value = true;
+
+  bool all() const { return missing && null && value; }
+  bool admits(SlotContent::State content) const {
+    return content == SlotContent::Missing ? missing : content == SlotContent::Null ? null : value;
   }
-  return 0;
+};
+
+// ADD COLUMN tries the DEFAULT of a new column, and writes one that varies into each row.
+bool suits_old_rows(const TableSchema& table, const TableColumn& column) {
+  if (column.default_value && !expr_is_constant(column.default_value->expr)) return false;
+  missing_column_value(column, table.strict, {});
+  return true;
 }
 
-// Only a definition that lacks an ADD or a DROP COLUMN of the one before can meet a stray value.
-bool may_have_stray_values(const TableSchema& before, const TableSchema& now) {
-  return now.slot_columns.size() < before.slot_columns.size() ||
-         !std::ranges::includes(now.dropped_slots, before.dropped_slots);
-}
-
-// Whether a row holds a value of which the definition `now` knows nothing: in a slot that it has yet to give
-// away, or in one that was dropped here and has a column of another type there.
-bool holds_stray_value(const StoredRow& row, const TableSchema& now) {
-  for (size_t slot = 0, offset = row.first_cell(); slot < row.slots(); ++slot) {
-    if (row.is_null(slot)) continue;
-    if (slot >= now.slot_columns.size()) return true;
-    const RowCell cell = row.cell_at(offset);
-    offset = cell.next;
-    const size_t position = now.slot_columns[slot];
-    if (position != TableSchema::kNoColumn &&
-        decode_cell_value(cell.tag, cell.payload).data_type() != now.columns[position].data_type)
-      return true;
-  }
-  return false;
+Admitted admitted_in(size_t slot, const TableSchema& before, const TableSchema& now) {
+  const TableColumn* const old_column = column_in_slot(before, slot);
+  const TableColumn* const column = column_in_slot(now, slot);
+  if (old_column != nullptr && column != nullptr)
+    return {.missing = old_column->default_value == column->default_value};
+  if (old_column != nullptr) return {.missing = !old_column->default_value, .value = false};
+  if (column != nullptr)
+    return {.missing = suits_old_rows(now, *column), .null = !column->default_value, .value = false};
+  return {};
 }
 
 }  // namespace
 
 bool can_read_rows_of(Txn& txn, const TableSchema& before, const TableSchema& now) {
-  if (!have_same_layout(before, now)) return false;
-  const size_t least_slots = slots_with_other_defaults(before, now);
-  if (least_slots == 0 && !may_have_stray_values(before, now)) return true;
+  if (!have_same_key(before, now) || !have_same_slots(before, now)) return false;
+  const size_t old_slots = before.slot_columns.size(), slots = now.slot_columns.size();
+  std::vector<std::pair<size_t, Admitted>> doubtful;
+  for (size_t slot = 0; slot < std::max(old_slots, slots); ++slot) {
+    const Admitted admitted = admitted_in(slot, before, now);
+    if (slot < old_slots ? !admitted.all() : !admitted.missing) doubtful.emplace_back(slot, admitted);
+  }
+  if (doubtful.empty() && old_slots <= slots) return true;
+
   Cursor cursor(txn, txn.open_tree(now.name).root);
   for (bool more = cursor.seek(""); more; more = cursor.next()) {
-    const StoredRow row(cursor.value());
-    if (row.slots() < least_slots || holds_stray_value(row, now)) return false;
+    const std::string_view row = cursor.value();
+    // A slot that `now` has yet to deal would hide the DEFAULT of the column that gets it.
+    if (StoredRow(row).slots() > slots) return false;
+    SlotFinder finder(RowLayout::of(before), row);
+    for (const auto& [slot, admitted] : doubtful)
+      if (!admitted.admits(finder.find(slot).state)) return false;
   }
   return true;
 }
