@@ -105,6 +105,11 @@ TEST(Claude, PutsRequestsItsOwnWay) {
   for (const char* model :
        {"claude-opus-4-6", "claude-opus-4", "claude-haiku-4-5-20251001", "claude-3-7-sonnet"})
     EXPECT_TRUE(ClaudeClient::build_request(request, model).find("temperature")) << model;
+
+  for (const char* model : {"claude-opus-5-5", "claude-fable-5-1-20261001", "claude-sonnet-6"})
+    EXPECT_FALSE(ClaudeClient::build_request(request, model).find("tool_choice")) << model;
+  for (const char* model : {"claude-opus-5", "claude-opus-5-20260416", "claude-haiku-4-5", "claude-fable"})
+    EXPECT_TRUE(ClaudeClient::build_request(request, model).find("tool_choice")) << model;
 }
 
 TEST(Claude, ReadsWhatIsOfUseInAnAnswer) {

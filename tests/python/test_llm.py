@@ -111,6 +111,26 @@ def test_request_on_the_wire(connect):
     assert local_body == b'{"max_tokens":9,%b,"model":"gpt-4","temperature":0.9}' % messages
 
 
+@pytest.mark.parametrize(
+    "model, sent",
+    [
+        ("gpt-4o", {"temperature": 0}),
+        ("gpt-5.3", {}),
+        ("gpt-5.4-mini", {"reasoning_effort": "none"}),
+        ("gpt-6", {"reasoning_effort": "none"}),
+        ("gpt-oss", {"temperature": 0}),
+    ],
+)
+def test_what_a_model_of_openai_refuses(connect, model, sent):
+    with Server(answer(chat())) as server:
+        client = connect(server.url, model=model)
+        client.complete({**HELLO, "temperature": 0, "tools": TOOLS})
+        client.complete(HELLO)
+    asked, plain = (json.loads(body) for _, body in server.requests)
+    assert {key: asked[key] for key in ("temperature", "reasoning_effort") if key in asked} == sent
+    assert "reasoning_effort" not in plain
+
+
 def recovered(name, arguments):
     return {"tool_calls": [{"id": f"recovered_{name}", "name": name, "arguments": arguments}]}
 

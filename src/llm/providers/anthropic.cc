@@ -10,28 +10,39 @@ namespace {
 constexpr std::string_view kApiVersion = "2023-06-01";
 constexpr uint32_t kDefaultMaxTokens = 4096;
 
+struct Version {
+  uint32_t major, minor;
+  auto operator<=>(const Version&) const = default;
+};
+
 // The number at the start of the text, up to the next dash; 0 where there is none.
 uint32_t leading_number(std::string_view text) {
   return parse_unsigned<uint32_t>(text.substr(0, text.find('-'))).value_or(0);
 }
 
-// Models after 4.6 refuse a request that has one. The version stands anywhere in a name, as in
-// claude-3-5-haiku and claude-opus-4-7-20260416. A name without one is newer than this code: a request that
-// lacks its temperature is less repeatable, one that is refused is lost.
-bool takes_temperature(std::string_view model) {
-  const size_t version = model.find_first_of("0123456789");
-  if (version == std::string_view::npos) return false;
-  model.remove_prefix(version);
-  const uint32_t major = leading_number(model);
-  if (major != 4) return major < 4;
-  constexpr uint32_t kLastMinor = 6;
-  return model.size() < 2 || leading_number(model.substr(2)) <= kLastMinor;
+// It stands anywhere in a name, as in claude-3-5-haiku and claude-opus-4-7-20260416. In
+// claude-opus-5-20260416 the date is the second number.
+std::optional<Version> version_of(std::string_view model) {
+  const size_t begin = model.find_first_of("0123456789");
+  if (begin == model.npos) return std::nullopt;
+  const std::string_view version = model.substr(begin);
+  const size_t dash = version.find('-');
+  return Version{leading_number(version),
+                 dash == version.npos ? 0 : leading_number(version.substr(dash + 1))};
 }
 
-// Models after 5 refuse to be told which tool to call. The prompts say it, too.
+// Models after 4.6 refuse a request that has one. A name without a version is newer than this code: a request
+// that lacks its temperature is less repeatable, one that is refused is lost.
+bool takes_temperature(std::string_view model) {
+  const std::optional<Version> version = version_of(model);
+  return version && *version <= Version{4, 6};
+}
+
+// Models after 5.0 refuse to be told that they must call a tool. The agent's prompts say it, too.
 bool takes_tool_choice(std::string_view model) {
-  const size_t version = model.find_first_of("0123456789");
-  return version != std::string_view::npos && leading_number(model.substr(version)) < 5;
+  constexpr uint32_t kFirstDate = 20'000'000;
+  const Version version = version_of(model).value_or(Version{});
+  return version <= Version{5, 0} || (version.major == 5 && version.minor >= kFirstDate);
 }
 
 Text system_text(const std::vector<Message>& messages) {
@@ -75,8 +86,8 @@ void add_messages(JsonObject& body, const std::vector<Message>& messages) {
 void add_tools(JsonObject& body, const CompletionRequest& request, std::string_view model) {
   if (request.tools.empty()) return;
   body.set("tools", make_json_array(request.tools, tool_spec_json));
-  const ToolChoice& choice = request.tool_choice;
   if (!takes_tool_choice(model)) return;
+  const ToolChoice& choice = request.tool_choice;
   if (choice.kind == ToolChoice::Any) body.set("tool_choice", JsonObject{{"type", "any"}});
   if (choice.kind == ToolChoice::Tool)
     body.set("tool_choice", JsonObject{{"type", "tool"}, {"name", choice.name}});
@@ -125,7 +136,7 @@ std::optional<Usage> read_usage(const JsonValue& usage, std::string_view model) 
   const auto output_tokens = find_integer<uint32_t>(usage, "output_tokens");
   if (!input_tokens || !output_tokens) return std::nullopt;
   for (const char* key : {"cache_read_input_tokens", "cache_creation_input_tokens"}) {
-    if (member_or_null(usage, key).is_null()) continue;
+    if (usage.find(key) == nullptr) continue;
     const auto cached = find_integer<uint32_t>(usage, key);
     if (!cached || *cached > UINT32_MAX - *input_tokens) return std::nullopt;
     *input_tokens += *cached;

@@ -1,8 +1,8 @@
 #include "llm/providers/chat_completions.h"
 
 #include <algorithm>
+#include <charconv>
 
-#include "base/parse_unsigned.h"
 #include "json/members.h"
 #include "json/read.h"
 #include "json/write.h"
@@ -73,14 +73,15 @@ JsonValue response_format(const ChatSettings& settings, const JsonValue& schema)
   return JsonObject{{"type", "json_schema"}, {"json_schema", format}};
 }
 
-// 5.4 of gpt-5.4-mini as 504; 0 for other names, and for gpt-4o.
+// 5.4 of gpt-5.4-mini as 504, 4 of gpt-4o as 400; 0 for other names.
 uint32_t gpt_version(std::string_view model) {
-  if (!model.starts_with("gpt-")) return 0;
-  model.remove_prefix(4);
-  model = model.substr(0, model.find('-'));
-  const size_t dot = model.find('.');
-  const uint32_t major = parse_unsigned<uint32_t>(model.substr(0, dot)).value_or(0);
-  return major * 100 + (dot == model.npos ? 0 : parse_unsigned<uint32_t>(model.substr(dot + 1)).value_or(0));
+  constexpr std::string_view kFamily = "gpt-";
+  if (!model.starts_with(kFamily)) return 0;
+  uint32_t major = 0, minor = 0;
+  const char* const end = model.data() + model.size();
+  const char* const dot = std::from_chars(model.data() + kFamily.size(), end, major).ptr;
+  if (dot != end && *dot == '.') std::from_chars(dot + 1, end, minor);
+  return major * 100 + minor;
 }
 
 // Models that reason have their own, and refuse any other.
@@ -90,8 +91,10 @@ bool takes_temperature(std::string_view model) {
          std::ranges::none_of(kReasoning, [&](std::string_view name) { return model.starts_with(name); });
 }
 
-// Those from 5.4 on call tools in this protocol only when they do not reason.
-bool reasons_without_tools(std::string_view model) { return gpt_version(model) >= 504; }
+// Models from 5.4 on take tools in this protocol only when they are told not to reason.
+bool must_not_reason(const ChatSettings& settings, const CompletionRequest& request) {
+  return !request.tools.empty() && gpt_version(settings.model) >= 504;
+}
 
 JsonValue build_request(const ChatSettings& settings, const CompletionRequest& request) {
   JsonObject body;
@@ -101,11 +104,11 @@ JsonValue build_request(const ChatSettings& settings, const CompletionRequest& r
   if (request.max_tokens) body.set(settings.max_tokens_field, *request.max_tokens);
   if (request.temperature && takes_temperature(settings.model))
     body.set("temperature", temperature_json(*request.temperature));
-  if (request.seed && settings.provider != "gemini") body.set("seed", *request.seed);
+  if (request.seed && settings.supports_seed) body.set("seed", *request.seed);
   if (!request.stop.empty()) body.set("stop", JsonArray(request.stop.begin(), request.stop.end()));
   if (const auto effort = choose_effort(settings, request.effort))
     body.set("reasoning_effort", *effort);
-  else if (!request.tools.empty() && settings.provider == "openai" && reasons_without_tools(settings.model))
+  else if (must_not_reason(settings, request))
     body.set("reasoning_effort", "none");
   if (request.output_schema) body.set("response_format", response_format(settings, *request.output_schema));
   return body;

@@ -18,6 +18,7 @@ struct ChatSettings {
   SecretBytes api_key;
   std::string max_tokens_field = "max_tokens";
   std::optional<std::string> reasoning_effort;  // sent with every request
+  bool supports_seed = true;
   bool supports_request_effort = false;
   bool supports_strict_output_schema = false;
   bool estimate_cost = false;

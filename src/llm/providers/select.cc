@@ -52,6 +52,7 @@ std::shared_ptr<LlmClient> gemini(const std::string& model) {
                       .base_url = "https://generativelanguage.googleapis.com/v1beta/openai",
                       .api_key = require_provider_env("GEMINI_API_KEY", "gemini"),
                       .reasoning_effort = effort.empty() ? std::nullopt : std::optional(effort),
+                      .supports_seed = false,
                       .estimate_cost = true});
 }
 
