@@ -1,5 +1,7 @@
 #include "mcp/tool.h"
 
+#include <fmt/format.h>
+
 #include <cerrno>
 
 #include "json/members.h"
@@ -64,7 +66,18 @@ bool concerns_the_caller(const MemError& error) {
   }
 }
 
+// Of what a caller gives, only the kind of an atom becomes part of a key as it is.
+bool has_long_kind(const MemError& error) {
+  const SqlError* const sql = error.sql();
+  if (sql == nullptr) return false;
+  const StorageError* const storage = sql->storage();
+  return storage != nullptr ? storage->kind() == StorageError::KeyTooLarge
+                            : sql->kind() == SqlError::KeyTooLarge;
+}
+
 McpToolError tool_error_from_mem_error(const MemError& error) {
+  if (has_long_kind(error))
+    return {McpToolError::InvalidArguments, fmt::format("kind is too long: {}", error.what())};
   return {concerns_the_caller(error) ? McpToolError::Failed : McpToolError::Internal, error.what()};
 }
 

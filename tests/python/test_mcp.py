@@ -119,6 +119,17 @@ def test_changes(notes):
     assert [edge["dst"] for edge in notes.call("mem_edges", kind="similar_to")["edges"]] == [7]
 
 
+def test_a_caller_hears_what_cannot_be_stored(notes):
+    kind = {"text": "a", "kind": "k" * 2040}
+    for tool, arguments, reason in [
+        ("mem_link", {"src": 1, "dst": 4, "kind": "causes", "evidence": "\0"}, "unsupported Unicode escape sequence"),
+        ("mem_remember", {**kind, "kind": "k" * 3000}, "kind is too long"),
+        ("mem_remember_batch", {"atoms": [{**kind, "idempotency_key": "a"}]}, "kind is too long"),
+    ]:
+        with pytest.raises(Refused, match=reason):
+            notes.call(tool, **arguments)
+
+
 @pytest.mark.parametrize(
     "tool, arguments, left",
     [

@@ -11,6 +11,7 @@
 #include "mem/read_limits.h"
 #include "mem/region/region_write.h"
 #include "mem/tables/statements.h"
+#include "sql/json/convert.h"
 
 namespace vorlane {
 namespace {
@@ -93,7 +94,7 @@ void link_upsert_edge(RegionWrite& write, const EdgeRecord& edge) {
   if (edge.evidence) check_readable({}, *edge.evidence);
   const Value row[] = {Value::integer(edge.src), Value::integer(edge.dst),
                        Value::text(edge_kind_name(edge.kind)), Value::real(edge.weight),
-                       edge.evidence ? Value::text(view(render_evidence(*edge.evidence))) : Value()};
+                       edge.evidence ? parse_jsonb_literal(view(render_evidence(*edge.evidence))) : Value()};
   write.connection().execute(
       "INSERT INTO memory_edges (src_id, dst_id, kind, weight, evidence_ref) VALUES ($1, $2, $3, $4, $5) "
       "ON CONFLICT (src_id, dst_id, kind) "
