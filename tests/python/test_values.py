@@ -147,7 +147,7 @@ def test_refused_parameters(db, parameter, exception, text):
 def test_a_list_is_no_document(db):
     db.execute("CREATE TABLE note (id INTEGER PRIMARY KEY, tags JSONB)")
     insert = "INSERT INTO note VALUES (1, $1) RETURNING tags"
-    with pytest.raises(vorlanedb.DataError, match=r"got ARRAY; from Python, a list is json.dumps\(x\)$"):
+    with pytest.raises(vorlanedb.DataError, match=r"for column 'tags'; from Python, a list is json.dumps\(x\)$"):
         db.execute(insert, [["shop"]])
     assert db.query(insert, [json.dumps(["shop"])]).rows == [(["shop"],)]
 

@@ -32,7 +32,7 @@ bool GeneratedColumn::may_read_clock() const { return find_reader(expr_, Reads::
 
 Value GeneratedColumn::compute(std::span<const Value> row, const StatementContext& context) const {
   Value value = eval_expr(expr_, {.statement = context, .scope = scope_, .row = row});
-  return coerce_for_column(std::move(value), column_.data_type, strict_);
+  return coerce_for_column(std::move(value), column_.data_type, column_.name, strict_);
 }
 
 const std::vector<GeneratedColumn>& generated_columns(const TableSchema& table) {

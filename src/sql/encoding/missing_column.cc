@@ -9,8 +9,8 @@ namespace vorlane {
 
 Value missing_column_value(const TableColumn& column, bool strict, const StatementContext& context) {
   if (!column.default_value) return Value();
-  Value value =
-      coerce_for_column(eval_constant(column.default_value->expr, context), column.data_type, strict);
+  Value value = coerce_for_column(eval_constant(column.default_value->expr, context), column.data_type,
+                                  column.name, strict);
   poll_cancel(context.cancel);
   if (value.is_null() && !column.nullable) throw SqlError(SqlError::NotNullViolation, column.name);
   return value;

@@ -296,14 +296,13 @@ std::optional<Value> coerce_lossless(const Value& value, DataType target) {
   }
 }
 
-Value coerce_for_column(Value value, DataType column, bool strict) {
-  const DataType type = value.data_type();
-  std::optional<Value> converted =
-      strict ? coerce_lossless(value, column) : coerce_to(std::move(value), column);
+Value coerce_for_column(Value value, DataType type, std::string_view column, bool strict) {
+  const DataType found = value.data_type();
+  std::optional<Value> converted = strict ? coerce_lossless(value, type) : coerce_to(std::move(value), type);
   if (converted) return *std::move(converted);
-  throw SqlError(
-      SqlError::TypeMismatch, column.to_string(),
-      fmt::format("{}{}", type.to_string(), type.tag == ValueTag::Array ? how_to_pass_list(column) : ""));
+  throw SqlError(SqlError::TypeMismatch, type.to_string(),
+                 fmt::format("{} for column '{}'{}", found.to_string(), column,
+                             found.tag == ValueTag::Array ? how_to_pass_list(type) : ""));
 }
 
 Value parse_vector_literal(std::string_view text, uint16_t dimension) {

@@ -19,7 +19,7 @@ std::optional<Value> coerce_to(Value value, DataType target);
 std::optional<Value> coerce_lossless(const Value& value, DataType target);
 
 // For a value that is about to be stored; fails with `TypeMismatch`.
-Value coerce_for_column(Value value, DataType column, bool strict);
+Value coerce_for_column(Value value, DataType type, std::string_view column, bool strict);
 
 // The form "[1, 2.5, 3]" with or without brackets. Fails with `InvalidValue`.
 Value parse_vector_literal(std::string_view text, uint16_t dimension);

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "sql/value/sql_error.h"
+#include "support/failure.h"
 
 namespace vorlane {
 namespace {
@@ -89,7 +90,8 @@ TEST(Cast, ConvertsByEachRule) {
     EXPECT_EQ(debug(coerce_to(value, target)), implicit) << what;
     EXPECT_EQ(debug(coerce_lossless(value, target)), lossless) << what;
   }
-  EXPECT_THROW(coerce_for_column(Value::text("x"), ValueTag::Integer, false), SqlError);
+  EXPECT_EQ(failure_of([] { coerce_for_column(Value::text("x"), ValueTag::Integer, "n", false); }),
+            "type mismatch: expected INTEGER, got TEXT for column 'n'");
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ void RowBuilder::fill_in(std::span<Value> row) const {
 }
 
 Value RowBuilder::convert(Value value, const TableColumn& column) const {
-  return coerce_for_column(std::move(value), column.data_type, table_.strict);
+  return coerce_for_column(std::move(value), column.data_type, column.name, table_.strict);
 }
 
 }  // namespace vorlane

@@ -89,8 +89,9 @@ void SetClause::append_values(const Batch& values, std::span<ColumnBuffer> colum
   }
 }
 
-Value SetClause::convert(Value value, ColumnPosition column) const {
-  return coerce_for_column(std::move(value), table_->columns[column].data_type, table_->strict);
+Value SetClause::convert(Value value, ColumnPosition position) const {
+  const TableColumn& column = table_->columns[position];
+  return coerce_for_column(std::move(value), column.data_type, column.name, table_->strict);
 }
 
 bool SetClause::assigns(ColumnPosition column) const noexcept {

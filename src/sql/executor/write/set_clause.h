@@ -48,7 +48,7 @@ class SetClause {
   bool assigns_any(std::span<const ColumnPosition> columns) const noexcept;
 
  private:
-  Value convert(Value value, ColumnPosition column) const;
+  Value convert(Value value, ColumnPosition position) const;
   void append_values(const Batch& values, std::span<ColumnBuffer> columns) const;
 
   const TableSchema* table_;
