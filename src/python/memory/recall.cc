@@ -166,9 +166,9 @@ std::vector<FunctionDefinition> describe_recall_settings() {
           "Detach the reranker so later `recall`s use linear fusion only (the default)."),
       define_method<persist_index>(
           "persist_ann_index($self, region)",
-          "Store the region's vector index, for searches of your own: `recall` needs none.\n"
-          "Encrypted regions seal it under an erasable key. Returns the segment manifest\n"
-          "dict."),
+          "Store the region's vector index, for searches of your own with SQL: `recall`\n"
+          "needs none. Encrypted regions seal it under an erasable key, and nobody can\n"
+          "search it. Returns the segment manifest dict."),
       define_method<index_status>(
           "ann_cache_status($self, region)",
           "How this region's recall is served: `None` if nothing is cached yet, else a\n"
