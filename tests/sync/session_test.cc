@@ -187,6 +187,8 @@ TEST(Session, TakesAnotherDefinitionOnlyWhereNoRowLosesByIt) {
       {"CREATE TABLE _a (id INTEGER PRIMARY KEY, x INTEGER);", common + row, ""},
       {"CREATE TABLE _a (id REAL PRIMARY KEY, x TEXT);", common + row, ""},
       {"CREATE TABLE _a (id INTEGER, k INTEGER DEFAULT 0, x TEXT, PRIMARY KEY (id, k));", common + row, ""},
+      {"CREATE TABLE _a (id INTEGER PRIMARY KEY, x TEXT NOT NULL DEFAULT 'a');",
+       common + "INSERT INTO _a VALUES (1, NULL);", ""},
       {common + "ALTER TABLE _a RENAME COLUMN x TO y;", common + row, ""},
       {common + "ALTER TABLE _a ADD COLUMN z TEXT;", common + row + add, ""},
       {common + add + drop + add, common + row + add_a, ""},

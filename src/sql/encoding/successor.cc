@@ -55,9 +55,10 @@ struct Admitted {
   }
 };
 
-// ADD COLUMN tries the DEFAULT of a new column, and writes one that varies into each row.
+// Whether rows can do without it. ADD COLUMN tries the DEFAULT, and writes one that varies into each row.
 bool suits_old_rows(const TableSchema& table, const TableColumn& column) {
-  if (column.default_value && !expr_is_constant(column.default_value->expr)) return false;
+  if (!column.default_value) return column.nullable || column.is_virtual();
+  if (!expr_is_constant(column.default_value->expr)) return false;
   missing_column_value(column, table.strict, {});
   return true;
 }
@@ -65,12 +66,16 @@ bool suits_old_rows(const TableSchema& table, const TableColumn& column) {
 Admitted admitted_in(size_t slot, const TableSchema& before, const TableSchema& now) {
   const TableColumn* const old_column = column_in_slot(before, slot);
   const TableColumn* const column = column_in_slot(now, slot);
-  if (old_column != nullptr && column != nullptr)
-    return {.missing = old_column->default_value == column->default_value};
-  if (old_column != nullptr) return {.missing = !old_column->default_value, .value = false};
-  if (column != nullptr)
-    return {.missing = suits_old_rows(now, *column), .null = !column->default_value, .value = false};
-  return {};
+  if (old_column == nullptr && column == nullptr) return {};
+  if (column == nullptr) return {.missing = !old_column->default_value, .value = false};
+
+  const bool has_default = column->default_value.has_value();
+  const bool may_be_null = column->nullable || column->is_virtual();
+  if (old_column == nullptr)
+    return {.missing = suits_old_rows(now, *column), .null = may_be_null && !has_default, .value = false};
+  const bool nulls_may_stay = may_be_null || !old_column->nullable;
+  return {.missing = old_column->default_value == column->default_value && (nulls_may_stay || has_default),
+          .null = nulls_may_stay};
 }
 
 }  // namespace
