@@ -49,6 +49,7 @@ void GraphBuild::plan_codes() {
 }
 
 void GraphBuild::plan_local_graphs() {
+  stages_.push_back({1, 1, [this](size_t, size_t) { graph_->copies = Copies(index_.points(), nullptr); }});
   local_graphs_ = std::make_unique<LocalGraphs>(index_.points(), *graph_);
   LocalGraphs& graphs = *local_graphs_;
   const size_t count = index_.size();

@@ -22,7 +22,10 @@ class VectorQuery {
   std::span<const float> vector() const noexcept { return vector_; }
   const CancelFlag* cancel() const noexcept { return cancel_; }
 
-  // Offers a point, unless it is hidden or wiped.
+  // Not for a point that is hidden or wiped.
+  bool shows(uint32_t point) const noexcept;
+
+  // Offers a point, if it may be shown.
   void offer(Scored scored, Nearest& nearest) const {
     if (nearest.wants(scored) && shows(scored.point())) nearest.offer(scored);
   }
@@ -34,7 +37,6 @@ class VectorQuery {
   std::vector<Scored> nearest_of(std::span<const Scored> candidates, size_t k) const;
 
  private:
-  bool shows(uint32_t point) const noexcept;
   void measure(std::span<const uint32_t> candidates, float* distances) const noexcept;
 
   const Points& points_;

@@ -1,11 +1,10 @@
 #include "ann/graph_on_demand.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "ann/build_graph.h"
 #include "ann/parameters.h"
-#include "ann/points.h"
+#include "ann/search.h"
 #include "base/lock_or_cancel.h"
 #include "base/worker_pool.h"
 
@@ -13,10 +12,9 @@ namespace vorlane {
 namespace {
 
 // Whether a graph would make such searches several times faster, so that it is worth being built: they would
-// walk through it even for four times as many neighbours.
+// walk through it even for a list four times as long.
 bool would_gain(const AnnIndex& index, AnnSearch how) {
-  const uint64_t list = std::max(saturating_product(4, how.k), index.points().params.beam_width);
-  how.ef = saturating_product(4, list);
+  how.ef = saturating_product(SearchRoute(index.points(), how).list_size, 4);
   return index.would_use_graph(how);
 }
 

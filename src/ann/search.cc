@@ -55,9 +55,9 @@ std::vector<Scored> walk_cells(const VectorQuery& query, const SearchGraph& grap
     poll_cancel(query.cancel());
     walk->run(
         {points.cells.points(cell), graph.medoids[cell], route.walk_width},
-        [&](uint32_t point) { return graph.graph.row(point); },
+        [&](uint32_t point) { return graph.row(point); },
         [&](auto met, float* distances) { graph.measure(points, query.vector(), met, distances); });
-    for (const Scored scored : walk->list()) query.offer(scored, candidates);
+    graph.copies.offer(query, walk->list(), route.k, candidates);
   }
   return std::move(candidates).take();
 }

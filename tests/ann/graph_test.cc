@@ -54,13 +54,6 @@ AnnRows mostly_far(AnnRows rows) {
   return rows;
 }
 
-AnnRows each_twice(AnnRows rows) {
-  const AnnRows once = rows;
-  for (size_t i = 0; i < once.ids.size(); ++i)
-    rows.add(-1 - once.ids[i], std::span(once.vectors).subspan(i * once.dim, once.dim));
-  return rows;
-}
-
 TEST(AnnGraph, FindsNearlyAllNeighbours) {
   std::vector<int64_t> hidden(1000);
   std::iota(hidden.begin(), hidden.end(), 0);
@@ -75,7 +68,7 @@ TEST(AnnGraph, FindsNearlyAllNeighbours) {
       {"plain", random_rows(4000, 9), kSmall},
       {"cosine", random_rows(4000, 9), small_with([](FennoxParams& p) { p.metric = Metric::Cosine; })},
       {"long edges", random_rows(4000, 9), small_with([](FennoxParams& p) { p.vamana_alpha = 1.2F; })},
-      {"twins", each_twice(random_rows(2000, 9)), kSmall},
+      {"twins", repeat_first(2000, random_rows(4000, 9)), kSmall},
       {"vectors of zeros", some_empty(random_rows(4000, 12)),
        small_with([](FennoxParams& p) { p.metric = Metric::Cosine; })},
       {"one code for a thousand", mostly_far(random_rows(4000, 9)), kSmall},
@@ -98,6 +91,35 @@ TEST(AnnGraph, FindsNearlyAllNeighbours) {
     ASSERT_NE(index->graph(), nullptr);
     EXPECT_EQ(index->would_use_graph(how), params.binary_oversample == 0);
     EXPECT_GE(recall(*exact, *index, how), 0.9);
+  }
+}
+
+TEST(AnnGraph, FindsCopiesAsAnExactSearchDoes) {
+  std::vector<int64_t> hidden(3900);
+  std::iota(hidden.begin(), hidden.end(), 0);
+  const FennoxParams cosine = small_with([](FennoxParams& p) { p.metric = Metric::Cosine; });
+  const struct {
+    const char* name;
+    AnnRows rows;
+    FennoxParams params = kSmall;
+    AnnSearch how = {};
+  } cases[] = {
+      {"ten of each", repeat_first(400, random_rows(4000, 2))},
+      {"a hundred of each", repeat_first(40, random_rows(4000, 9))},
+      {"one vector", repeat_first(1, random_rows(4000, 9))},
+      {"zeros", some_empty(repeat_first(10, random_rows(4000, 9))), cosine},
+      {"most of them hidden", repeat_first(40, random_rows(4000, 9)), kSmall, {.hidden = hidden}},
+      {"cells", repeat_first(40, random_rows(4000, 9, {4})), kSmall, {.filter = {{{0, {1, 3}}}}}},
+      {"linked", repeat_first(40, random_rows(4000, 9, {4})),
+       small_with([](FennoxParams& p) { p.sigma_high = 0.5F; })},
+  };
+  for (auto [name, rows, params, how] : cases) {
+    const auto exact = AnnIndex::make(rows, params, nullptr), index = exact->with_graph(nullptr);
+    std::mt19937 random(2);
+    for (how.k = 1; how.k < 40; ++how.k) {
+      const auto query = random_vector(rows.dim, random);
+      EXPECT_EQ(index->search(query, how), exact->search(query, how)) << name << ", " << how.k;
+    }
   }
 }
 
@@ -160,16 +182,18 @@ TEST(AnnGraph, RefusesTooManyCombinationsOfAttributes) {
 }
 
 TEST(Sq8Codes, SpreadOverTheValues) {
-  std::vector<float> thousand(1000);
+  std::vector<float> thousand(1000), sparse(1000);
   std::iota(thousand.begin(), thousand.end(), 0.0F);
+  sparse[1] = 0.5F;
   const struct {
     std::vector<float> values;
     float min, scale;
     std::vector<uint8_t> first_codes;
   } cases[] = {
-      {{0, 17, 255}, 0, 1, {0, 17, 255}}, {{0, 16.5, 255}, 0, 1, {0, 17, 255}},
-      {{-1, 509, 0}, -1, 2, {0, 255, 1}}, {{2.5, 2.5}, 2.5, 1, {0, 0}},
-      {{0, 1e-45F}, 0, 1, {0, 0}},        {thousand, 5, 989.0F / 255, {0, 0, 0, 0, 0, 0, 0, 1}},
+      {{0, 17, 255}, 0, 1, {0, 17, 255}},   {{0, 16.5, 255}, 0, 1, {0, 17, 255}},
+      {{-1, 509, 0}, -1, 2, {0, 255, 1}},   {{2.5, 2.5}, 2.5, 1, {0, 0}},
+      {{0, 1e-45F}, 0, 1, {0, 0}},          {thousand, 5, 989.0F / 255, {0, 0, 0, 0, 0, 0, 0, 1}},
+      {sparse, 0, 0.5F / 255, {0, 255, 0}},
   };
   for (const auto& [values, min, scale, first_codes] : cases) {
     const Sq8Codes sq8 = Sq8Codes::build(values, 1, nullptr);

@@ -33,6 +33,13 @@ inline AnnRows random_rows(size_t count, uint16_t dim, std::vector<uint32_t> cod
   return rows;
 }
 
+// The same rows with no other vectors than those of the first ones.
+inline AnnRows repeat_first(size_t vectors, AnnRows rows) {
+  for (size_t i = vectors * rows.dim; i < rows.vectors.size(); ++i)
+    rows.vectors[i] = rows.vectors[i - vectors * rows.dim];
+  return rows;
+}
+
 template <class E, class F>
 std::string message_of(F f) {
   try {

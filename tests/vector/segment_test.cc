@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "ann/error.h"
+#include "ann/graph/search_graph.h"
 #include "base/bytes.h"
 #include "base/storage_error.h"
 #include "support/ann_rows.h"
@@ -113,6 +114,25 @@ TEST(Segment, GivesTheSameIndexBack) {
   EXPECT_EQ(loaded->search({{1, 0, 1}}, {.k = 5, .ef = 5}),
             large_index().search({{1, 0, 1}}, {.k = 5, .ef = 5}));
   EXPECT_TRUE(std::ranges::equal(loaded->vector_of(77), large_index().vector_of(77)));
+}
+
+TEST(Segment, KeepsCopiesTogether) {
+  const auto exact = AnnIndex::make(repeat_first(2000, random_rows(20'001, 3)), Metric::L2, nullptr);
+  IndexParts parts = decode_ann_segment(encode(*exact->with_graph(nullptr)), nullptr);
+  Graph longer;
+  for (uint32_t point = 0; point < parts.point_count; ++point) {
+    std::vector<uint32_t> row(parts.graph.row(point).begin(), parts.graph.row(point).end());
+    for (const uint32_t other : {0, 1, 2, 3})
+      if (other != point) row.push_back(other);
+    longer.append_row(row);
+  }
+  IndexParts older = parts;
+  older.graph = longer;
+  const AnnSearch how{.k = 8};
+  EXPECT_EQ(index_from_parts(std::move(parts), nullptr)->search({{1, 0, 1}}, how),
+            exact->search({{1, 0, 1}}, how));
+  // A graph that leads through copies too is searched as it is.
+  EXPECT_EQ(index_from_parts(std::move(older), nullptr)->graph()->copies.memory_size(), 0U);
 }
 
 TEST(Segment, TakesVectorsFromElsewhere) {

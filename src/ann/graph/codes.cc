@@ -18,13 +18,15 @@ struct ValueRange {
   float high;
 };
 
-// Without the lowest and the highest two-hundredth, which would make the steps coarse for all others. The value
-// that half of them have, as the zeros of sparse vectors, does not count: else all that is rare would be cut off.
+// Without the lowest and the highest two-hundredth, which would make the steps coarse for all others. What
+// more than half of them are, as the zeros of sparse vectors, does not count for that: nothing would be left
+// of what is rare.
 ValueRange find_range(std::span<uint32_t> keys) {
   const auto middle = keys.begin() + static_cast<ptrdiff_t>(keys.size() / 2);
   std::nth_element(keys.begin(), middle, keys.end());
-  const auto others = static_cast<ptrdiff_t>(keys.size()) - std::ranges::count(keys, uint32_t{*middle}) + 1;
-  const auto low = keys.begin() + others / 200;
+  const auto usual = static_cast<size_t>(std::ranges::count(keys, uint32_t{*middle}));
+  const size_t counted = usual > keys.size() / 2 ? keys.size() - usual : keys.size();
+  const auto low = keys.begin() + static_cast<ptrdiff_t>(counted / 200);
   const auto high = keys.end() - 1 - (low - keys.begin());
   std::nth_element(keys.begin(), high, keys.end());
   std::nth_element(keys.begin(), low, high);

@@ -1,8 +1,6 @@
 #include "ann/graph/local_graphs.h"
 
 #include <algorithm>
-#include <functional>
-#include <string_view>
 
 #include "ann/graph/walk.h"
 #include "base/huge_pages.h"
@@ -31,38 +29,6 @@ size_t find_degree(const Points& points) noexcept {
   return std::min(others, points.params.m_local);
 }
 
-std::vector<uint32_t> link_copies(const Points& points) {
-  struct Entry {
-    size_t hash;
-    uint32_t point;
-  };
-  std::vector<Entry> entries(points.size());
-  const auto bytes = [&](uint32_t point) {
-    const auto vector = points.vector(point);
-    return std::string_view(reinterpret_cast<const char*>(vector.data()), vector.size_bytes());
-  };
-  std::vector<uint32_t> next(points.size());
-  for (uint32_t point = 0; point < points.size(); ++point)
-    entries[point] = {std::hash<std::string_view>()(bytes(point)) + points.cells.cell_of(point), point}, next[point] = point;
-  std::ranges::sort(entries, [](const Entry& a, const Entry& b) {
-    return a.hash != b.hash ? a.hash < b.hash : a.point < b.point;
-  });
-  constexpr size_t kRing = 32, kMostCopies = 500;  // walks find their way in larger groups, and rings would fill their list
-  const auto equal = [&](const Entry& a, const Entry& b) {
-    return a.hash == b.hash && bytes(a.point) == bytes(b.point) &&
-           points.cells.cell_of(a.point) == points.cells.cell_of(b.point);
-  };
-  for (size_t first = 0, end; first < entries.size(); first = end) {
-    for (end = first + 1; end < entries.size() && equal(entries[first], entries[end]);) ++end;
-    if (end - first > kMostCopies) continue;
-    for (size_t i = first; i < end; ++i) {
-      const size_t ring = first + (i - first) / kRing * kRing;
-      next[entries[i].point] = entries[i + 1 == std::min(end, ring + kRing) ? ring : i + 1].point;
-    }
-  }
-  return next;
-}
-
 }  // namespace
 
 LocalGraphs::LocalGraphs(const Points& points, SearchGraph& result)
@@ -83,7 +49,8 @@ void LocalGraphs::seed(PointRange range) {
   sizes_.resize(range.end);
   for (uint32_t point = range.begin; point < range.end; ++point) {
     const auto cell = static_cast<uint32_t>(result_.medoids.size());
-    draw_neighbours(point, points_.cells.points(cell));
+    if (point == points_.cells.points(cell).begin) begin_seeding(points_.cells.points(cell));
+    if (!copies().is_copy(point)) draw_neighbours(point);
     centroid_.add(point);
     if (point + 1 == points_.cells.points(cell).end) finish_seeding(cell);
   }
@@ -93,25 +60,31 @@ void LocalGraphs::seed(PointRange range) {
   });
 }
 
-void LocalGraphs::draw_neighbours(uint32_t point, PointRange cell) {
+void LocalGraphs::begin_seeding(PointRange cell) {
+  nodes_.clear();
+  if (!points_.params.is_walked(cell.size(), points_.dim, 0)) return;
+  for (uint32_t point = cell.begin; point < cell.end; ++point)
+    if (!copies().is_copy(point)) nodes_.push_back(point);
+}
+
+void LocalGraphs::draw_neighbours(uint32_t point) {
   uint32_t* const list = &targets_[point * degree_];
   uint32_t& size = sizes_[point].all;
-  if (!is_walked(cell)) return;
-  if (is_complete(cell)) {
-    for (uint32_t other = cell.begin; other < cell.end; ++other)
+  if (is_complete()) {
+    for (const uint32_t other : nodes_)
       if (other != point) list[size++] = other;
     return;
   }
   while (size < degree_) {
-    const auto other = static_cast<uint32_t>(cell.begin + random_.below64(cell.size()));
+    const uint32_t other = nodes_[random_.below64(nodes_.size())];
     if (other != point && std::find(list, list + size, other) == list + size) list[size++] = other;
   }
 }
 
 void LocalGraphs::finish_seeding(uint32_t cell) {
   const PointRange range = points_.cells.points(cell);
-  result_.medoids.push_back(centroid_.find_medoid({&cell, 1}));
-  if (is_walked(range) && !is_complete(range)) {
+  result_.medoids.push_back(copies().first_of(centroid_.find_medoid({&cell, 1})));
+  if (!is_complete()) {
     large_cells_.push_back(cell);
     for (auto& order : orders_) {
       order.resize(range.end);
@@ -161,6 +134,7 @@ std::vector<uint32_t> LocalGraphs::points_of_batch(size_t batch) const {
     };
     points.insert(points.end(), start_of(batch % batches_in_pass_), start_of(batch % batches_in_pass_ + 1));
   }
+  std::erase_if(points, [&](uint32_t point) { return copies().is_copy(point); });
   return points;
 }
 
@@ -214,7 +188,6 @@ void LocalGraphs::store(uint32_t point, std::span<const Pruner::Candidate> list,
   }
 }
 
-// A chain through each cell sees to it that every point can be reached, as stored indexes promise.
 void LocalGraphs::emit(PointRange range) {
   if (range.begin == 0) {
     size_t edges = 0;
@@ -222,16 +195,26 @@ void LocalGraphs::emit(PointRange range) {
     reserve_huge_pages(result_.graph.neighbors, edges);
     reserve_huge_pages(result_.graph.offsets, points_.size() + 1);
   }
-  if (range.begin == 0) next_copies_ = link_copies(points_);
   std::vector<uint32_t> row;
   for (uint32_t point = range.begin; point < range.end; ++point) {
-    const PointRange cell = points_.cells.points(points_.cells.cell_of(point));
     row.assign(neighbours(point).begin(), neighbours(point).end());
-    for (const uint32_t beside : {point - 1, point + 1})
-      if (cell.contains(beside)) row.push_back(beside);
-    if (next_copies_[point] != point) row.push_back(next_copies_[point]);
+    append_chain(point, row);
     result_.graph.append_row(row);
   }
+}
+
+// A chain through each cell sees to it that every point can be reached, as stored indexes promise. Copies
+// have one of their own, of which walks meet only the beginning.
+void LocalGraphs::append_chain(uint32_t point, std::vector<uint32_t>& row) const {
+  const PointRange cell = points_.cells.points(points_.cells.cell_of(point));
+  const auto append_next = [&](uint32_t step, bool is_copy) {
+    uint32_t next = point + step;
+    while (cell.contains(next) && copies().is_copy(next) != is_copy) next += step;
+    if (cell.contains(next)) row.push_back(next);
+  };
+  append_next(-1U, copies().is_copy(point));
+  append_next(1, copies().is_copy(point));
+  if (point == cell.begin) append_next(1, true);
 }
 
 }  // namespace vorlane

@@ -17,12 +17,14 @@ namespace vorlane {
 // Makes a graph in each cell that is walked through, by the method of Vamana: every point begins with random
 // neighbours, and in two passes looks for better ones by walking through the graph as it stands. The points
 // of a batch do that side by side, so the result depends on the batches, which are fixed, and not on the
-// threads.
+// threads. Copies have no part in it.
 //
 // The owner calls `seed` for all points, `insert` for all batches and `emit` for all points, each in order.
 class LocalGraphs {
  public:
-  // The codes of `result` must be complete before the first batch.
+  static constexpr size_t kMostEdgesOfCopy = 2;
+
+  // The copies in `result` must be known before `seed`, its codes before `insert`.
   LocalGraphs(const Points& points, SearchGraph& result);
 
   size_t batch_count() const noexcept { return kPasses * batches_in_pass_; }
@@ -47,18 +49,18 @@ class LocalGraphs {
   std::span<const uint32_t> neighbours(uint32_t point) const noexcept {
     return {&targets_[point * degree_], sizes_[point].all};
   }
-  bool is_walked(PointRange cell) const noexcept {
-    return points_.params.is_walked(cell.size(), points_.dim, 0);
-  }
-  bool is_complete(PointRange cell) const noexcept { return cell.size() - 1 <= points_.params.m_local; }
+  const Copies& copies() const noexcept { return result_.copies; }
+  bool is_complete() const noexcept { return nodes_.size() <= points_.params.m_local + 1; }
 
-  void draw_neighbours(uint32_t point, PointRange cell);
+  void begin_seeding(PointRange cell);
+  void draw_neighbours(uint32_t point);
   void finish_seeding(uint32_t cell);
   std::vector<uint32_t> points_of_batch(size_t batch) const;
   std::vector<Pruner::Candidate> choose_neighbours(uint32_t point, float alpha) const;
   void add_edges(std::span<const Edge> edges, float alpha);
   void load(uint32_t point, std::vector<Pruner::Candidate>& list) const;
   void store(uint32_t point, std::span<const Pruner::Candidate> list, size_t settled) noexcept;
+  void append_chain(uint32_t point, std::vector<uint32_t>& row) const;
 
   const Points& points_;
   SearchGraph& result_;
@@ -66,11 +68,9 @@ class LocalGraphs {
   const size_t batches_in_pass_;
 
   // Of the cell that is being seeded.
+  std::vector<uint32_t> nodes_;  // all but copies; none where no walk goes
   SeededRandom random_;
   Centroid centroid_;
-
-  // For each point, the next in its cell with the same vector, in a ring; itself when there is none.
-  std::vector<uint32_t> next_copies_;
 
   std::vector<uint32_t> large_cells_;  // where not every point can have all others for neighbours
   std::array<std::vector<uint32_t>, kPasses>

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "ann/graph/codes.h"
+#include "ann/graph/copies.h"
 #include "ann/graph/graph.h"
 #include "ann/nearest.h"
 #include "ann/points.h"
@@ -18,8 +19,13 @@ struct Linked;
 // All that an index has beyond its points in order not to look at each of them.
 struct SearchGraph {
   size_t memory_size() const noexcept {
-    return codes.codes.size() +
+    return codes.codes.size() + copies.memory_size() +
            (graph.offsets.size() + graph.neighbors.size() + medoids.size()) * sizeof(uint32_t);
+  }
+
+  // The edges that a walk follows.
+  std::span<const uint32_t> row(uint32_t point) const noexcept {
+    return copies.is_copy(point) ? std::span<const uint32_t>() : graph.row(point);
   }
 
   // How far some points are from a vector, as walks see it: the squared distances to their codes. Under
@@ -31,6 +37,7 @@ struct SearchGraph {
                             std::span<const uint32_t> others) const;
 
   Sq8Codes codes;
+  Copies copies;
   Graph graph;
   std::vector<uint32_t> medoids;         // for each cell, where its walks begin
   std::shared_ptr<const Linked> linked;  // null with the default parameters

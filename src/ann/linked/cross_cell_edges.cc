@@ -114,7 +114,7 @@ class CrossCellEdges {
     }
     Scratch<Walk> walk;
     walk->run(
-        {range, local_.medoids[cell], walk_width_}, [&](uint32_t from) { return local_.graph.row(from); },
+        {range, local_.medoids[cell], walk_width_}, [&](uint32_t from) { return local_.row(from); },
         [&](auto others, float* distances) {
           for (const uint32_t other : others) *distances++ = code_distance(local_.codes, point, other);
         });

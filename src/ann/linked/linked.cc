@@ -66,8 +66,11 @@ void add_linked(const Points& points, SearchGraph& graph) {
 
 std::optional<std::vector<Scored>> search_linked(const VectorQuery& query, const SearchGraph& graph,
                                                  const SearchRoute& route) {
-  if (route.strategy == SearchRoute::Walk && route.cells.size() >= 2 && !graph.linked->point_cell.empty())
-    return query.nearest_of(walk_filtered(query, graph, route), route.k);
+  if (route.strategy == SearchRoute::Walk && route.cells.size() >= 2 && !graph.linked->point_cell.empty()) {
+    Nearest candidates(route.walk_width);
+    graph.copies.offer(query, walk_filtered(query, graph, route), route.k, candidates);
+    return query.nearest_of(std::move(candidates).take(), route.k);
+  }
   const uint64_t pool = saturating_product(query.points().params.binary_oversample, route.list_size);
   if (route.strategy == SearchRoute::Scan && pool != 0 && pool < route.matching)
     return query.nearest_of(scan_binary_codes(query, graph, route, pool), route.k);

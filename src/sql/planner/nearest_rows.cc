@@ -90,8 +90,7 @@ std::optional<NearestOrder> find_nearest_order(const TableSchema& table, const S
   const Expr& distance = select.order_by.front().expr;
   const auto* operation = distance.as<BinaryExpr>();
   const auto metric = operation != nullptr ? metric_of(operation->op) : std::nullopt;
-  if (!metric || operation->left->as<ColumnExpr>() == nullptr ||
-      !std::ranges::all_of(select.order_by, ascends_by_expression) || !keeps_rows_apart(select))
+  if (!metric || !std::ranges::all_of(select.order_by, ascends_by_expression) || !keeps_rows_apart(select))
     return std::nullopt;
 
   const uint32_t column = named_position(*operation->left, table_scope(table), supplied);

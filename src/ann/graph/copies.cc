@@ -1,0 +1,69 @@
+#include "ann/graph/copies.h"
+
+#include <algorithm>
+#include <numeric>
+#include <string_view>
+
+#include "base/hash.h"
+#include "base/ordered_set.h"
+
+namespace vorlane {
+namespace {
+
+struct HashedPoint {
+  uint64_t hash;
+  uint32_t point;
+
+  auto operator<=>(const HashedPoint&) const = default;
+};
+
+}  // namespace
+
+Copies::Copies(const Points& points, const CancelFlag* cancel) {
+  const auto bytes_of = [&](uint32_t point) {
+    const std::span<const float> vector = points.vector(point);
+    return std::string_view(reinterpret_cast<const char*>(vector.data()), vector.size_bytes());
+  };
+  SecretVector<HashedPoint> hashed(points.size());
+  for_each_row(points.size(), points.dim, cancel, [&](size_t row) {
+    const auto point = static_cast<uint32_t>(row);
+    hashed[row] = {combine_hash(points.cells.cell_of(point), hash_bytes(bytes_of(point))), point};
+  });
+  std::ranges::sort(hashed);
+  for (size_t i = 1; i < hashed.size(); ++i) {
+    const uint32_t last = hashed[i - 1].point, point = hashed[i].point;
+    if (hashed[i].hash != hashed[i - 1].hash || bytes_of(point) != bytes_of(last) ||
+        points.cells.cell_of(point) != points.cells.cell_of(last))
+      continue;
+    if (firsts_.empty()) {
+      firsts_.resize(points.size());
+      next_.resize(points.size(), kNone);
+      std::iota(firsts_.begin(), firsts_.end(), 0);
+    }
+    firsts_[point] = firsts_[last];
+    next_[last] = point;
+  }
+}
+
+void Copies::offer(const VectorQuery& query, std::span<const Scored> met, size_t k,
+                   Nearest& candidates) const {
+  if (firsts_.empty()) {
+    for (const Scored scored : met) query.offer(scored, candidates);
+    return;
+  }
+  std::vector<Scored> firsts;  // each once, though a walk may meet copies too
+  for (const Scored scored : met) firsts.emplace_back(scored.distance(), first_of(scored.point()));
+  make_ordered_set(firsts);
+  for (const Scored first : firsts) {
+    size_t left = k;
+    for (uint32_t point = first.point(); point != kNone && left != 0; point = next_[point]) {
+      const Scored copy(first.distance(), point);
+      if (!candidates.wants(copy)) break;  // nor those behind it
+      if (!query.shows(point)) continue;
+      candidates.offer(copy);
+      --left;
+    }
+  }
+}
+
+}  // namespace vorlane
