@@ -9,7 +9,7 @@ add_library(test_support STATIC ${support_sources})
 target_include_directories(test_support PUBLIC tests)
 target_link_libraries(test_support PUBLIC vorlane GTest::gtest_main)
 # What a test adds to the library runs for moments, and compiling it with -O2 takes a third longer.
-target_compile_options(test_support PUBLIC -Og)
+target_compile_options(test_support PUBLIC $<$<NOT:$<CONFIG:Debug>>:-Og>)
 precompile(test_support ${standard_headers} <gtest/gtest.h>)
 # Library and programs must be compiled alike to share these headers.
 set_target_properties(test_support PROPERTIES POSITION_INDEPENDENT_CODE OFF)

@@ -161,10 +161,12 @@ class Assembly {
   }
 
   // None for a graph that leads through copies like through all others, as that of an earlier release.
-  Copies find_copies(const Points& points) const {
+  Copies find_copies(const Points& points) {
     Copies copies(points, cancel_);
-    for (uint32_t point = 0; point < count_; ++point)
+    for (uint32_t point = 0; point < count_; ++point) {
+      ticker_.tick();
       if (copies.is_copy(point) && parts_.graph.row(point).size() > LocalGraphs::kMostEdgesOfCopy) return {};
+    }
     return copies;
   }
 

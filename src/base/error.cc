@@ -5,6 +5,7 @@
 
 #include <utility>
 
+#include "base/error_text.h"
 #include "base/quote.h"
 
 namespace vorlane {
@@ -27,11 +28,7 @@ std::string fill(const char* pattern, std::span<const ErrorField> fields, Form f
   fmt::dynamic_format_arg_store<fmt::format_context> arguments;
   for (const ErrorField& field : fields)
     std::visit([&](const auto& value) { arguments.push_back(form(value)); }, field.value);
-  try {
-    return fmt::vformat(pattern, arguments);
-  } catch (const fmt::format_error&) {  // a field is missing; the kind of the error must not get lost as well
-    return pattern;
-  }
+  return fill_error_text(pattern, arguments);
 }
 
 }  // namespace
@@ -47,6 +44,14 @@ ErrorField::~ErrorField() = default;
 
 void throw_internal_error(const char* file, int line, std::string_view message) {
   throw InternalError(fmt::format("internal error: {} ({}:{})", message, file, line));
+}
+
+std::string fill_error_text(const char* pattern, fmt::format_args fields) {
+  try {
+    return fmt::vformat(pattern, fields);
+  } catch (const fmt::format_error&) {
+    return pattern;
+  }
 }
 
 std::string error_message(const ErrorForm& form, std::span<const ErrorField> fields) {

@@ -76,6 +76,7 @@ constexpr std::array<ErrorForm, StorageError::AtomInUse + 1> kForms = {{
     {"memory region {} is in use by another operation", "RegionInUse {{ region_id: {} }}"},
     {"memory atom {} is in use by an external callback", "AtomInUse {{ atom_id: {} }}"},
 }};
+static_assert(kForms.back().message != nullptr, "a kind lacks its text");
 
 }  // namespace
 

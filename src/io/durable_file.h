@@ -28,8 +28,10 @@ struct TemporaryFile {
 };
 TemporaryFile create_temporary_file(const std::string& path, mode_t permissions = File::kForAll);
 
-// Both give it its path, which must be free. The caller has flushed the file, and flushes the directory. The
-// first leaves it the temporary path as well, and the second none, if the file system can do that.
+// Both give a temporary file the path that it was made for, which must be free. The caller has flushed the
+// file, and flushes the directory. A linked file keeps its temporary path too, where the file system can do
+// that: of files that are only of use together, this marks those whose others may never have got their names
+// (`remove_abandoned_file`).
 void link_temporary_file(const std::string& temporary, const std::string& path);
 void rename_temporary_file(const std::string& temporary, const std::string& path);
 

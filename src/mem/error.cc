@@ -1,5 +1,7 @@
 #include "mem/error.h"
 
+#include "base/error_text.h"
+
 namespace vorlane {
 namespace {
 
@@ -49,7 +51,7 @@ EmbedError EmbedError::backend(std::string_view message, std::shared_ptr<const v
 }
 
 std::string MemError::message(Kind kind, fmt::format_args fields) {
-  return fmt::vformat(pattern_of(kind), fields);
+  return fill_error_text(pattern_of(kind), fields);
 }
 
 template <class Source>

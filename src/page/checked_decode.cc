@@ -37,6 +37,7 @@ constexpr std::array<const char*, PageFault::ChildTwice + 1> kMessages = {
     "branch child {} points back to page {}",
     "branch child duplicates page {}",
 };
+static_assert(kMessages.back() != nullptr, "a kind lacks its text");
 
 struct Extent {
   size_t begin;

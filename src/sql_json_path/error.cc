@@ -51,6 +51,7 @@ constexpr std::array<const char*, JsonPathEvalError::TimePrecisionNotInteger + 1
     "scale of jsonpath item method .decimal() is out of range for type integer",
     "time precision of jsonpath item method .{}() is out of range for type integer",
 }};
+static_assert(kMessages.back() != nullptr, "a kind lacks its text");
 
 }  // namespace
 

@@ -20,6 +20,7 @@ constexpr std::array<ErrorForm, PatchError::TrailingBytes + 1> kPatchForms = {{
     {"serialized patch is {} bytes, sync payload limit is {}"},
     {"patch has {} bytes, but entries end at {}"},
 }};
+static_assert(kPatchForms.back().message != nullptr, "a kind lacks its text");
 
 constexpr std::array<ErrorForm, ProtocolError::BadBool + 1> kProtocolForms = {{
     {"{}: expected at least {} bytes, got {}"},
@@ -33,6 +34,7 @@ constexpr std::array<ErrorForm, ProtocolError::BadBool + 1> kProtocolForms = {{
     {"{} length {} is invalid; maximum is {}"},
     {"{}: invalid boolean byte {}"},
 }};
+static_assert(kProtocolForms.back().message != nullptr, "a kind lacks its text");
 
 constexpr std::array<ErrorForm, SyncError::Handshake + 1> kSyncForms = {{
     {"transport I/O error: {}"},
@@ -43,6 +45,7 @@ constexpr std::array<ErrorForm, SyncError::Handshake + 1> kSyncForms = {{
     {"patch error: {}"},
     {"handshake failed: {}"},
 }};
+static_assert(kSyncForms.back().message != nullptr, "a kind lacks its text");
 
 }  // namespace
 

@@ -46,6 +46,9 @@ TEST(StorageError, Texts) {
        "AuditFailureAfterOperation { operation: \"backup\", source: PageTampered(PageId(7)) }"},
       {StorageError(StorageError::AtomInUse, 5), "memory atom 5 is in use by an external callback",
        "AtomInUse { atom_id: 5 }"},
+      // A field that was forgotten costs the text, not the error.
+      {StorageError(StorageError::KeyTooLarge, 5), "key too large: {} bytes (max {})",
+       "KeyTooLarge {{ size: {}, max: {} }}"},
   };
   for (const auto& [error, message, debug] : cases) {
     EXPECT_STREQ(error.what(), message);

@@ -1,11 +1,10 @@
 #pragma once
 
-#include <fmt/core.h>
-
 #include <cstdint>
 #include <string>
 
 #include "base/error.h"
+#include "base/error_text.h"
 
 namespace vorlane {
 
@@ -32,7 +31,7 @@ class GraphError : public Error {
 
   template <class... Fields>
   explicit GraphError(Kind kind, const Fields&... fields)
-      : Error(fmt::vformat(kMessages[kind], fmt::make_format_args(fields...))), kind_(kind) {}
+      : Error(fill_error_text(kMessages[kind], fmt::make_format_args(fields...))), kind_(kind) {}
 
   Kind kind() const noexcept { return kind_; }
 

@@ -30,7 +30,9 @@ Copies::Copies(const Points& points, const CancelFlag* cancel) {
     hashed[row] = {combine_hash(points.cells.cell_of(point), hash_bytes(bytes_of(point))), point};
   });
   std::ranges::sort(hashed);
+  CancelTicker ticker(cancel);
   for (size_t i = 1; i < hashed.size(); ++i) {
+    ticker.tick();
     const uint32_t last = hashed[i - 1].point, point = hashed[i].point;
     if (hashed[i].hash != hashed[i - 1].hash || bytes_of(point) != bytes_of(last) ||
         points.cells.cell_of(point) != points.cells.cell_of(last))

@@ -58,13 +58,13 @@ class RegionWrite : public RegionView {
   std::vector<KeyRef> doomed_;    // erased once it is committed
 };
 
-// Runs `work(RegionWrite&)` in a write transaction on a region and returns what that returns: takes the
-// locks, begins, reads the region's row again, works, commits, and brings what is cached up to date. After a
-// failure it rolls back and erases the keys that were reserved. The caller is in no other frame, and no
-// embedder runs in it.
+// Runs `work(RegionWrite&)` in a write transaction on a region, and returns what that returns. The work may
+// run more than once: while an embedder or a reranker uses what it would erase, this rolls back, waits
+// without a lock and begins anew. So it moves nothing from its captures before `erase_after_commit`.
 //
-// While an embedder or a reranker uses what the work would erase, it waits without a lock and runs the work
-// again. So the work moves nothing from its captures before `erase_after_commit`.
+// Each time this takes the locks, begins, reads the region's row again, works, commits, and brings what is
+// cached up to date. After a failure it rolls back and erases the keys that were reserved. The caller is in
+// no other frame, and no embedder runs in it.
 template <class Work>
 auto write_region(DatabaseCore& database, const Region& region, Work work, AcceptedMark accepted) {
   return when_unused(database, region.id, [&] {

@@ -61,6 +61,7 @@ constexpr std::array<ErrorForm, SqlError::GeneratedColumnReference + 1> kForms =
     {"cannot update generated column '{}'", "CannotUpdateGeneratedColumn({})"},
     {"GENERATED column '{}' cannot reference another generated column", "GeneratedColumnReference({})"},
 }};
+static_assert(kForms.back().message != nullptr, "a kind lacks its text");
 
 }  // namespace
 

@@ -62,6 +62,7 @@ constexpr std::array<Form, IntegrityFinding::PendingFreeEntryStillReachable + 1>
     {"duplicate_pending_free_entry", "pending-free page page:{} is listed by both page:{} and page:{}"},
     {"pending_free_entry_still_reachable", "pending-free page page:{} is still reachable in the same commit"},
 }};
+static_assert(kForms.back().message != nullptr, "a kind lacks its text");
 
 }  // namespace
 

@@ -39,6 +39,7 @@ constexpr std::array<const char*, PageFault::WrongFreeSpace + 1> kCellFaults = {
     "cells overlap",
     "free-space accounting does not match live cells",
 };
+static_assert(kCellFaults.back() != nullptr, "a kind lacks its text");
 
 std::string describe(const PageFault& fault, PageType type) {
   const std::string text = kCellFaults[fault.kind];
