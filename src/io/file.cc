@@ -44,6 +44,13 @@ void write_whole(std::string_view bytes, WriteSome write_some) {
 
 }  // namespace
 
+bool leads_to(const std::string& path, const FileIdentity& file) {
+  struct stat there;
+  // Any other failure says nothing about the file, as when the user has changed or a server does not answer.
+  if (stat(system_path(path), &there) != 0) return errno != ENOENT && errno != ENOTDIR;
+  return file == FileIdentity{there.st_dev, there.st_ino};
+}
+
 const char* system_path(const std::string& path) {
   if (path.find('\0') != std::string::npos)
     throw StorageError::io("file name contained an unexpected NUL byte");
@@ -92,12 +99,9 @@ void File::set_size(uint64_t size) {
 
 bool File::is_regular() const { return S_ISREG(status_of(descriptor_).st_mode); }
 
-bool File::is_at(const std::string& path) const {
-  struct stat there;
-  // Any other failure says nothing about the file, as when the user has changed or a server does not answer.
-  if (stat(system_path(path), &there) != 0) return errno != ENOENT && errno != ENOTDIR;
-  const struct stat own = status_of(descriptor_);
-  return there.st_ino == own.st_ino && there.st_dev == own.st_dev;
+FileIdentity File::identity() const {
+  const struct stat status = status_of(descriptor_);
+  return {status.st_dev, status.st_ino};
 }
 
 mode_t File::permissions() const { return status_of(descriptor_).st_mode & kPermissionBits; }

@@ -13,6 +13,14 @@
 
 namespace vorlane {
 
+// Tells one file from every other that there is, whatever paths lead to it.
+struct FileIdentity {
+  dev_t device;
+  ino_t number;
+
+  bool operator==(const FileIdentity&) const = default;
+};
+
 // An open file, which ends with its owner. Every failure is a StorageError of kind Io. Reads and writes at an
 // offset may come from many threads at once; the others move the file's position and belong to one.
 class File {
@@ -38,7 +46,7 @@ class File {
   uint64_t size() const;
   void set_size(uint64_t size);
   bool is_regular() const;
-  bool is_at(const std::string& path) const;  // whether the path leads to this very file
+  FileIdentity identity() const;
   mode_t permissions() const;
   void set_permissions(mode_t permissions);
 
@@ -61,6 +69,9 @@ class File {
 
   int descriptor_;  // -1 when it is closed, or after a move
 };
+
+// Whether the path still leads to that file.
+bool leads_to(const std::string& path, const FileIdentity& file);
 
 // The path as the system takes it. One with a NUL byte inside would name another file and is refused.
 const char* system_path(const std::string& path);

@@ -11,18 +11,20 @@ constexpr uint64_t kFirstSize = 1 << 20;
 
 }  // namespace
 
-FileIo::FileIo(LockedFile file, std::string path) : file_(std::move(file)), path_(std::move(path)) {
+FileIo::FileIo(LockedFile file, std::string path)
+    : file_(std::move(file)), path_(std::move(path)), identity_(file_->identity()) {
   if (file_->size() < kFirstSize) file_->set_size(kFirstSize);
 }
 
 void FileIo::do_read(uint64_t offset, std::span<char> buffer) {
-  if (file_->read_at(offset, buffer) < buffer.size()) throw StorageError::io("read past end of mapping");
+  if (file_->read_at(offset, buffer) < buffer.size())
+    throw StorageError::io("the database file is cut short, as by a copy that did not end");
 }
 
 void FileIo::do_write(uint64_t offset, std::string_view bytes) { file_->write_at(offset, bytes); }
 void FileIo::do_sync() { file_->sync_contents(); }
 uint64_t FileIo::do_file_size() { return file_->size(); }
 void FileIo::do_set_len(uint64_t length) { file_->set_size(length); }
-bool FileIo::do_is_in_place() { return path_.empty() || file_->is_at(path_); }
+bool FileIo::do_is_in_place() { return path_.empty() || leads_to(path_, identity_); }
 
 }  // namespace vorlane

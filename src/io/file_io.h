@@ -26,6 +26,7 @@ class FileIo : public PageIo {
 
   LockedFile file_;
   const std::string path_;  // may be empty
+  const FileIdentity identity_;
 };
 
 }  // namespace vorlane

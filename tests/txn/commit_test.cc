@@ -1,5 +1,6 @@
 #include "txn/commit/commit.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -10,6 +11,8 @@
 #include "txn/commit/file_header.h"
 #include "txn/random_tables.h"
 #include "txn/recording_io.h"
+#include "txn/whole_file/backup.h"
+#include "txn/whole_file/integrity.h"
 
 namespace vorlane {
 namespace {
@@ -56,33 +59,41 @@ TEST(Commit, WritesNothingWhenNothingChanged) {
   EXPECT_EQ(manager->current_slot().txn_id, 3);
 }
 
-// Somebody copies a backup over the file before one of the writes and flushes of a commit. No other commit
-// builds on that, and the backup is whole. Only between the second look and the slot nobody notices.
+// Somebody copies a backup over the file before one of the writes and flushes of a commit. This commit fails,
+// or the backup is whole, and no other follows. The newer backup has the state that the commit began with.
 TEST(Commit, NoticesAFileThatComesInItsMiddle) {
-  constexpr int kPages = 1, kSlot = 2;  // the first call makes the mark
-  for (int moment = kPages;; ++moment) {
-    if (moment == kSlot) continue;
-    RecordedFile file;
-    const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
-    const auto put = [&](const std::string& key) {
-      auto txn = manager->begin_write();
-      txn->insert(txn->default_table(), key, "value");
-      commit(std::move(txn));
-    };
-    put("a");
-    FileHeader header = FileHeader::decode(file.bytes);
-    header.active_slot_byte = 0;
-    header.slots = {manager->current_slot(), manager->current_slot()};
-    const std::string backup = header.encode() + file.bytes.substr(FileHeader::kSize);
-    int calls = 0;
-    file.before_call = [&] {
-      if (calls++ == moment) file.bytes = backup;
-    };
-    failure_of([&] { put("b"); });
-    if (calls <= moment) break;
-    EXPECT_NE(failure_of([&] { put("c"); }), "") << moment;
-    const auto again = TxnManager::open(std::make_unique<RecordingIo>(file), {}, {});
-    EXPECT_EQ(again->current_slot().entry_count, 1) << moment;
+  for (const int backed_up : {2, 3}) {
+    bool has_come = true;
+    for (int moment = 0; has_come; ++moment) {
+      SCOPED_TRACE(fmt::format("backup {}, moment {}", backed_up, moment));
+      RecordedFile file;
+      const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
+      const auto put = [&](int key) {
+        auto txn = manager->begin_write();
+        txn->insert(txn->default_table(), std::to_string(key), "value");
+        commit(std::move(txn));
+      };
+      MemoryIo backup;
+      for (int key = 1; key <= 3; ++key) {
+        put(key);
+        if (key == backed_up) backup_to(*manager, backup);
+      }
+      has_come = false;
+      int calls_before = moment;
+      file.before_call = [&] {
+        if (calls_before-- != 0) return;
+        file.bytes.resize(backup.file_size());
+        backup.read_at(0, file.bytes);
+        has_come = true;
+      };
+      const bool has_failed = !failure_of([&] { put(4); }).empty();
+      if (!has_come) break;
+      EXPECT_NE(failure_of([&] { put(5); }), "");
+      if (has_failed) continue;
+      const auto again = TxnManager::open(std::make_unique<RecordingIo>(file), {}, {});
+      EXPECT_EQ(again->current_slot().entry_count, backed_up);
+      EXPECT_TRUE(integrity_check(*again).findings.empty());
+    }
   }
 }
 

@@ -87,8 +87,7 @@ uint64_t Commit::run() {
   Snapshot next = lock_.prepare(slot);
   mark_commit_in_progress(manager_, writer_);
   write_pages(manager_, writer_, pages);
-  check_still_marked(manager_, writer_, base_);
-  switch_slot(manager_, writer_, slot, free_pages.released());
+  switch_slot(manager_, writer_, base_, slot, free_pages.released());
 
   // From here on nothing can fail.
   free_pages.apply();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <string>
+#include <utility>
 
 #include "base/random.h"
 #include "base/storage_error.h"
@@ -45,6 +46,18 @@ void check_file(TxnManager& manager, WriterState& writer, Check check) {
   }
 }
 
+// Writes to the header, and remembers what it holds then. After a failure nobody knows.
+void write_header(PageIo& io, WriterState& writer, uint64_t place, std::string_view bytes) {
+  std::string header = std::exchange(writer.header, {});
+  io.write_at(place, bytes);
+  if (!header.empty()) writer.header = std::move(header.replace(place, bytes.size(), bytes));
+}
+
+void write_active_slot(PageIo& io, WriterState& writer, size_t byte) {
+  const char value = static_cast<char>(byte);
+  write_header(io, writer, FileHeader::kActiveSlotPlace, {&value, 1});
+}
+
 // Whether the new slot is in force after a crash, nobody knows. This tries to take it back, as an opening
 // does that finds the mark, and lets no other commit build on the doubt.
 void abandon_switch(PageIo& io, WriterState& writer) noexcept {
@@ -52,7 +65,7 @@ void abandon_switch(PageIo& io, WriterState& writer) noexcept {
   try {
     write_active_slot_byte(io, writer.active_slot | FileHeader::kCommitInProgress);
     io.sync();
-  } catch (const Error&) {
+  } catch (...) {
   }
 }
 
@@ -65,24 +78,22 @@ void check_undisturbed(TxnManager& manager, WriterState& writer, const CommitSlo
   });
 }
 
-void check_unchanged(PageIo& io, const WriterState& writer, const CommitSlot& last_commit) {
-  std::array<char, CommitSlot::kSize> bytes;
-  io.read_at(FileHeader::slot_place(writer.active_slot), bytes);
-  const CommitSlot found = CommitSlot::decode({bytes.data(), bytes.size()});
-  if (found.txn_id != last_commit.txn_id || found.tag != last_commit.tag) throw_disturbed();
+void check_unchanged(PageIo& io, WriterState& writer, const CommitSlot& last_commit) {
+  std::array<char, FileHeader::kSize> bytes;
+  io.read_at(0, bytes);
+  const std::string_view header(bytes.data(), bytes.size());
+  if (writer.header.empty()) {
+    const uint64_t place = FileHeader::slot_place(writer.active_slot);
+    const CommitSlot found = CommitSlot::decode(header.substr(place, CommitSlot::kSize));
+    if (found.txn_id != last_commit.txn_id || found.tag != last_commit.tag) throw_disturbed();
+    writer.header = header;
+  }
+  if (header != writer.header) throw_disturbed();
 }
 
-void mark_commit_in_progress(TxnManager& manager, const WriterState& writer) {
+void mark_commit_in_progress(TxnManager& manager, WriterState& writer) {
   if (manager.options().sync_mode == SyncMode::Off) return;
-  write_active_slot_byte(manager.io(), writer.active_slot | FileHeader::kCommitInProgress);
-}
-
-void check_still_marked(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit) {
-  check_file(manager, writer, [&] {
-    check_unchanged(manager.io(), writer, last_commit);
-    const uint8_t byte = FileHeader::read(manager.io()).active_slot_byte;
-    if ((byte & FileHeader::kCommitInProgress) == 0) throw_disturbed();
-  });
+  write_active_slot(manager.io(), writer, writer.active_slot | FileHeader::kCommitInProgress);
 }
 
 void write_pages(TxnManager& manager, WriterState& writer, std::span<PagePtr> pages) {
@@ -117,19 +128,24 @@ void wipe_pages(PageIo& io, uint64_t file_size, std::span<const PageId> pages) {
   }
 }
 
-void switch_slot(TxnManager& manager, WriterState& writer, const CommitSlot& slot,
-                 std::span<const PageId> released) {
+void switch_slot(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit,
+                 const CommitSlot& slot, std::span<const PageId> released) {
   PageIo& io = manager.io();
   const SyncMode mode = manager.options().sync_mode;
   const size_t place = 1 - writer.active_slot;
-  io.write_at(FileHeader::slot_place(place), slot.encode());
+  const auto check_header = [&] {
+    check_file(manager, writer, [&] { check_unchanged(io, writer, last_commit); });
+  };
+  check_header();
+  write_header(io, writer, FileHeader::slot_place(place), slot.encode());
   if (mode != SyncMode::Off) io.sync();
+  check_header();
   if (manager.options().secure_delete) wipe_pages(io, writer.file_size, released);
-  write_active_slot_byte(io, place);
+  write_active_slot(io, writer, place);
   if (mode != SyncMode::Full) return;
   try {
     io.sync();
-  } catch (const Error&) {
+  } catch (...) {
     abandon_switch(io, writer);
     throw;
   }
