@@ -225,7 +225,7 @@ WorkAhead::WorkAhead(size_t n, size_t ahead, std::function<void(size_t)> f)
 
 WorkAhead::~WorkAhead() {
   state_->job.set_end(0);
-  pool().withdraw(state_->job);
+  if (Pool* const running = the_pool.load()) running->withdraw(state_->job);
 }
 
 void WorkAhead::wait_for(size_t i) {

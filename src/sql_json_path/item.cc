@@ -38,8 +38,11 @@ std::vector<PathItem> PathMemory::borrow_list() {
 void PathMemory::give_back(std::vector<PathItem> list) noexcept {
   list.clear();
   if (list.capacity() == 0 || list.capacity() > kLongestSpareList || lists_.size() == kSpareLists) return;
-  lists_.reserve(kSpareLists);
-  lists_.push_back(std::move(list));
+  try {
+    lists_.reserve(kSpareLists);
+    lists_.push_back(std::move(list));
+  } catch (const std::bad_alloc&) {  // the next one gets a new list
+  }
 }
 
 void PathMemory::extend(size_t bytes) {

@@ -5,6 +5,7 @@
 #include <sys/ioctl.h>
 #include <unistd.h>
 
+#include <new>
 #include <utility>
 
 #include "cli/input.h"
@@ -70,9 +71,12 @@ void Terminal::open() {
   screen_ = can_write ? Output(keyboard_) : Output(File::open("/dev/tty", O_WRONLY));
 }
 
-void Terminal::write(std::string_view bytes) {
-  screen_->append_as_is(bytes);
-  screen_->flush_quietly();
+void Terminal::write(std::string_view bytes) noexcept {
+  try {
+    screen_->append_as_is(bytes);
+    screen_->flush_quietly();
+  } catch (const std::bad_alloc&) {
+  }
 }
 
 bool Terminal::wait_briefly() { return has_unread_bytes() || vorlane::wait_briefly(keyboard_, POLLIN); }

@@ -51,7 +51,7 @@ class Terminal {
 
   // The rest needs raw mode.
   WindowSize size() const noexcept { return find_window_size(keyboard_).value_or(WindowSize()); }
-  void write(std::string_view bytes);  // as they are; a failure is left to the next read
+  void write(std::string_view bytes) noexcept;  // as they are; a failure is left to the next read
 
   bool has_unread_bytes() const noexcept { return next_ < received_.size(); }
   bool wait_briefly();              // whether a byte can be read
