@@ -5,6 +5,7 @@
 #include <array>
 #include <cerrno>
 #include <system_error>
+#include <vector>
 
 #include "base/cancel.h"
 #include "base/quote.h"
@@ -93,28 +94,45 @@ std::string IoError::debug_text() const {
 
 IoError::operator ErrorField() const { return ErrorText{message(), debug_text(), code}; }
 
+struct StorageError::Details {
+  std::vector<ErrorField> fields;
+  std::string remedy;
+};
+
 StorageError::StorageError(Kind kind, std::initializer_list<ErrorField> fields)
     : Error(error_message(kForms[kind], fields)),
       kind_(kind),
-      fields_(std::make_shared<const std::vector<ErrorField>>(fields)) {}
+      details_(std::make_shared<const Details>(Details{fields, {}})) {}
 
 StorageError StorageError::last_io_error() { return StorageError(Io, IoError::from_errno(errno)); }
 
 StorageError StorageError::io(std::string text) { return StorageError(Io, IoError{0, std::move(text)}); }
 
-std::string StorageError::debug_text() const { return error_debug_text(kForms[kind_], *fields_); }
+std::string StorageError::debug_text() const { return error_debug_text(kForms[kind_], details_->fields); }
 
 StorageError::operator ErrorField() const { return ErrorText{what(), debug_text()}; }
 
 uint64_t StorageError::number(size_t position) const {
-  return std::get<uint64_t>((*fields_)[position].value);
+  return std::get<uint64_t>(details_->fields[position].value);
 }
 
 IoError StorageError::io_error() const {
   VORLANE_CHECK(kind_ == Io, "only an I/O error holds one");
-  const auto& error = std::get<ErrorText>(fields_->front().value);
+  const auto& error = std::get<ErrorText>(details_->fields.front().value);
   IoError by_number = IoError::from_errno(error.code);
   return by_number.message() == error.message ? by_number : IoError{error.code, error.message};
+}
+
+StorageError StorageError::with_remedy(std::string text) const {
+  StorageError error = *this;
+  error.details_ = std::make_shared<const Details>(Details{details_->fields, std::move(text)});
+  return error;
+}
+
+const std::string& StorageError::remedy() const noexcept { return details_->remedy; }
+
+std::string StorageError::full_text() const {
+  return remedy().empty() ? what() : fmt::format("{}\n{}", what(), remedy());
 }
 
 void throw_interrupted() { throw StorageError(StorageError::Interrupted); }

@@ -4,7 +4,6 @@
 #include <memory>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "base/error.h"
 #include "base/ids.h"
@@ -96,11 +95,20 @@ class StorageError : public Error {
   // What an error of kind Io holds, for those who report it inside another error.
   IoError io_error() const;
 
+  // What the user can do about it, where the message does not say so; mostly empty.
+  StorageError with_remedy(std::string text) const;
+  const std::string& remedy() const noexcept;
+
+  // The message, and the remedy on a line of its own.
+  std::string full_text() const;
+
  private:
+  struct Details;
+
   StorageError(Kind kind, std::initializer_list<ErrorField> fields);
 
   Kind kind_;
-  std::shared_ptr<const std::vector<ErrorField>> fields_;  // shared, so that copying never throws
+  std::shared_ptr<const Details> details_;  // shared, so that copying never throws
 };
 
 }  // namespace vorlane

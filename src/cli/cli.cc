@@ -44,7 +44,7 @@ bool open_database(Shell& shell, Cli& cli) {
       shell.error_output.say("Warning: {}\n", *warning);
     return true;
   } catch (const StorageError& error) {
-    shell.error_output.say("Error {} database: {}\n", cli.create ? "creating" : "opening", error.what());
+    shell.error_output.say("Error {} database: {}\n", cli.create ? "creating" : "opening", error.full_text());
     return false;
   }
 }

@@ -112,7 +112,7 @@ class Repl {
       if (const auto warning = lost_commit_warning(*shell_.database))
         shell_.error_output.say("Warning: {}\n", *warning);
     } catch (const StorageError& error) {
-      shell_.error_output.say("Error opening {}: {}\n", path, error.what());
+      shell_.error_output.say("Error opening {}: {}\n", path, error.full_text());
     }
   }
 

@@ -85,9 +85,12 @@ std::unique_ptr<AuditLog> open_audit_log(const DatabaseBuilder& builder, const s
   const bool current_required = (unlocked.file.flags & KeyFile::kCurrentAuditLog) != 0;
   const uint32_t least_version = current_required ? 2 : 1;
   const uint32_t new_version = current_required || v1_required ? 2 : 1;
-  return AuditLog::open_or_create(
-      {audit_log_path(path), unlocked.file.file_id, AuditKey(unlocked.keys.audit_key)}, builder.audit,
-      least_version, new_version);
+  const AuditIdentity log{audit_log_path(path), unlocked.file.file_id, AuditKey(unlocked.keys.audit_key)};
+  try {
+    return AuditLog::open_or_create(log, builder.audit, least_version, new_version);
+  } catch (const StorageError& error) {
+    throw with_log_remedy(error, log.path);
+  }
 }
 
 DatabaseParts file_parts(const DatabaseBuilder& builder, const Paths& paths, const UnlockedKeyFile& unlocked,

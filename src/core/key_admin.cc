@@ -25,12 +25,15 @@ Key32 derive_kek(const KeyFile& file, std::string_view passphrase) {
 // Gives the audit log beside a closed database its current format.
 void upgrade_audit_log(const std::string& database_path, const KeyBackup& backup, const RootSubkeys& keys) {
   const AuditIdentity log{audit_log_path(database_path), backup.file_id, AuditKey(keys.audit_key)};
-  recover_audit_rotation(log.path, log.key);
-  recover_audit_upgrade(log.path);
-  put_foreign_log_aside(log);
-  if (!path_exists(log.path)) return check_no_retained_generations(log.path);
-  const uint32_t least_version = (backup.flags & KeyFile::kCurrentAuditLog) != 0 ? 2 : 1;
-  AuditLog::open(log, AuditSettings(), least_version)->upgrade();
+  try {
+    recover_audit_rotation(log.path, log.key);
+    recover_audit_upgrade(log.path);
+    if (!path_exists(log.path)) return check_no_retained_generations(log.path);
+    const uint32_t least_version = (backup.flags & KeyFile::kCurrentAuditLog) != 0 ? 2 : 1;
+    AuditLog::open(log, AuditSettings(), least_version)->upgrade();
+  } catch (const StorageError& error) {
+    throw with_log_remedy(error, log.path);
+  }
 }
 
 }  // namespace

@@ -73,6 +73,15 @@ std::vector<std::string> temporary_files(const std::string& path) {
   return files;
 }
 
+// NFS locks only what is open for writing, but a copy of a read-only file can only be read.
+std::optional<File> find_lockable_file(const std::string& path) {
+  try {
+    return find_regular_file(path, Access::ReadWrite);
+  } catch (const StorageError&) {
+    return find_regular_file(path, Access::Read);
+  }
+}
+
 // Both give a file a path that must be free. False: the file system cannot do that.
 bool try_link(const std::string& file, const std::string& path) {
   if (link(file.c_str(), system_path(path)) == 0) return true;
@@ -168,7 +177,7 @@ bool has_file_without_name(const std::string& path) {
 void remove_abandoned_file(const std::string& path) {
   for (const std::string& temporary : temporary_files(path)) {
     try {
-      std::optional<File> file = find_regular_file(temporary, Access::ReadWrite);  // NFS locks no other
+      std::optional<File> file = find_lockable_file(temporary);
       if (!file || file->size() == 0) continue;  // somebody may be about to lock it
       const LockedFile lock(std::move(*file));
       if (!path_exists(temporary)) continue;  // whoever had the lock has just finished

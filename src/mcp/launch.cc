@@ -40,6 +40,8 @@ template <class Work>
 auto step(const std::string& name, Work work) {
   try {
     return work();
+  } catch (const StorageError& error) {
+    throw Error(name + ": " + error.full_text());
   } catch (const std::exception& error) {
     throw Error(name + ": " + error.what());
   }

@@ -182,16 +182,7 @@ void set_cause(const EmbedError* failure) noexcept {
 // Whose message does not say what the program has to mend gets a note.
 void note_remedy(const StorageError* error) noexcept {
   if (error == nullptr) return;
-  constexpr std::pair<std::string_view, const char*> kDamagedFiles[] = {
-      {"read past end of mapping", "the database file was cut short, as by a copy that did not end"},
-      {"audit file is shorter than its header", "move the file that ends in .vorlane-audit aside"},
-      {"expected 0x41554454", "move the file that ends in .vorlane-audit aside"},
-      {"(file_id mismatch)",
-       "a damaged audit log can look like this, too: move the file that ends in "
-       ".vorlane-audit aside"},
-  };
-  for (const auto& [text, note] : kDamagedFiles)
-    if (std::string_view(error->what()).find(text) != std::string_view::npos) add_note(note);
+  if (!error->remedy().empty()) add_note(error->remedy());
   if (error->kind() == StorageError::RegionKeysDisabled)
     add_note("encrypted regions need connect(..., region_keys=True)");
   if (error->kind() == StorageError::KeyFileIntegrity) add_note("a wrong passphrase can look like this, too");

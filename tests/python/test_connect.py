@@ -3,6 +3,7 @@
 import multiprocessing
 import os
 import pathlib
+import re
 import shutil
 import subprocess
 import sys
@@ -113,41 +114,61 @@ def test_a_restored_backup_is_not_written_to_by_those_who_knew_the_old_file(path
         assert db.integrity_check()["ok"]
 
 
-def test_a_backup_takes_the_place_of_a_first_start(path, tmp_path):
+def test_a_backup_is_restored_where_the_program_has_run_once(path, tmp_path):
+    backup, place = tmp_path / "copy.db", str(tmp_path / "notes.db")
     with connect(path, key="pass") as db:
-        db.backup(str(tmp_path / "copy.db"))
+        db.backup(str(backup))
         db.export_key_backup("pass", "escrow", str(tmp_path / "escrow"))
-    for restored in ("opened.db", "unlocked.db"):
-        place = str(tmp_path / restored)
-        connect(place, key="other", options=OPTIONS).close()
-        for end in ("", ".vorlane-keys"):
-            shutil.copyfile(tmp_path / f"copy.db{end}", place + end)
-        if restored == "unlocked.db":
-            vorlanedb.Database.restore_key_from_backup(str(tmp_path / "escrow"), "escrow", "pass", place)
-        with connect(place, key="pass") as db:
-            assert db.query("SELECT * FROM t").rows == [(1, "one")]
-            assert db.verify_audit_log()["chain_valid"]
+
+    def run_once():
+        with connect(place, key="other", region_keys=True, options=OPTIONS) as db:
+            db.memory().create_encrypted_region("diary", vorlanedb.MockEmbedder(8))
+
+    def restore():
+        for file in tmp_path.glob("copy.db*"):
+            shutil.copyfile(file, place + file.name.removeprefix("copy.db"))
+
+    def open_restored():
+        with connect(place, key="pass", region_keys=True) as db:
+            db.memory()
+            return db.query("SELECT * FROM t").rows
+
+    # As docs/python.md says.
+    run_once()
+    (tmp_path / "aside").mkdir()
+    for file in tmp_path.glob("notes.db*"):
+        file.rename(tmp_path / "aside" / file.name)
+    restore()
+    assert open_restored() == [(1, "one")]
+
+    # Whoever leaves out the first step is told what lies in the way.
+    for file in tmp_path.glob("notes.db*"):
+        file.unlink()
+    run_once()
+    restore()
+    for error, end in [(EncryptionError, "audit"), (vorlanedb.IntegrityError, "regions")]:
+        with pytest.raises(error) as refusal:
+            open_restored()
+        assert re.search(rf"aside.*{place}.vorlane-{end}|{place}.vorlane-{end} .*aside", refusal.value.__notes__[0])
+        if end == "audit":
+            with pytest.raises(error) as same:
+                vorlanedb.Database.restore_key_from_backup(str(tmp_path / "escrow"), "escrow", "pass", place)
+            assert same.value.__notes__ == refusal.value.__notes__
+        pathlib.Path(f"{place}.vorlane-{end}").rename(tmp_path / "aside" / end)
+    assert open_restored() == [(1, "one")]
 
 
-def test_errors_name_the_file_to_look_at(path, tmp_path):
-    link, log, file = tmp_path / "link.db", pathlib.Path(path + ".vorlane-audit"), pathlib.Path(path)
+def test_errors_say_what_lies_at_the_path(path, tmp_path):
+    link, file = tmp_path / "link.db", pathlib.Path(path)
     link.symlink_to("nowhere")
     with pytest.raises(OperationalError, match=f"No such file or directory .*: {link}$"):
         connect(str(link), key="pass")
 
     with connect(path, key="pass") as db:
         db.execute("INSERT INTO t VALUES (2, $1)", ["x" * 3_000_000])
-    whole_log = log.read_bytes()
-    for damaged, contents, note in [
-        (log, b"", "move the file that ends in .vorlane-audit aside"),
-        (log, bytes(64), "move the file that ends in .vorlane-audit aside"),
-        (file, file.read_bytes()[:2_000_000], "the database file was cut short, as by a copy that did not end"),
-    ]:
-        damaged.write_bytes(contents)
-        with pytest.raises(vorlanedb.VorlaneError) as refusal, connect(path, key="pass") as db:
-            db.query("SELECT * FROM t")
-        assert refusal.value.__notes__ == [note]
-        log.write_bytes(whole_log)
+    file.write_bytes(file.read_bytes()[:2_000_000])
+    with pytest.raises(OperationalError, match="cut short"), connect(path, key="pass") as db:
+        db.query("SELECT * FROM t")
 
 
 @pytest.mark.filterwarnings("error")

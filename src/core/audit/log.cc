@@ -5,11 +5,10 @@
 
 #include <algorithm>
 #include <array>
-#include <ranges>
 #include <utility>
-#include <vector>
 
 #include "base/byte_order.h"
+#include "base/utf8.h"
 #include "core/audit/entry_reader.h"
 #include "core/audit/rotation.h"
 #include "core/audit/verify.h"
@@ -50,6 +49,11 @@ bool is_torn_entry(std::string_view tail) {
                     [](char expected, char found) { return found == expected || found == 0; });
 }
 
+// Whether an entry may be what a crash left of one: where nothing was written yet, a file reads as zeros.
+bool lacks_its_end(const AuditEntry& entry) {
+  return load_le<uint32_t>(entry.tag.end() - sizeof(uint32_t)) == 0;
+}
+
 void copy_rest(const File& from, uint64_t offset, File& to) {
   std::string chunk(kCopyChunk, '\0');
   while (const size_t size = from.read_at(offset, chunk)) {
@@ -63,7 +67,6 @@ void copy_rest(const File& from, uint64_t offset, File& to) {
 std::unique_ptr<AuditLog> AuditLog::open_or_create(AuditIdentity identity, const AuditSettings& settings,
                                                    uint32_t least_version, uint32_t new_version) {
   recover_audit_rotation(identity.path, identity.key);
-  put_foreign_log_aside(identity);
   if (path_exists(identity.path)) return open(std::move(identity), settings, least_version);
   if (path_exists(audit_upgrade_image_path(identity.path)))
     throw audit_error("an incomplete audit upgrade exists beside the new audit path");
@@ -124,14 +127,14 @@ void AuditLog::remove_files() {
 }
 
 // Finds the end of the chain. Tags are not checked: that is for those who verify the log. But a last entry
-// that the header does not count may have reached the disk in part.
+// may have reached the disk in part. The header does not count such a one: what it counts was whole.
 void AuditLog::scan_entries() {
   const uint64_t promised = std::exchange(header_.entry_count, 0);
   AuditEntryReader reader(file_, file_.size());
   uint64_t offset = AuditHeader::kSize, end = offset;
   while (const auto entry = reader.find_entry(offset)) {
-    const bool is_unfinished = header_.entry_count >= promised && offset + entry->size() == end_;
-    if (is_unfinished && !audit_entry_mac(key(), tip_, *entry)) break;
+    const bool may_be_unfinished = header_.entry_count >= promised && offset + entry->size() == end_;
+    if (may_be_unfinished && lacks_its_end(*entry) && !audit_entry_mac(key(), tip_, *entry)) break;
     last_sequence_ = entry->sequence;
     tip_ = entry->tag;
     ++header_.entry_count;
@@ -217,7 +220,7 @@ void AuditLog::write_entry(AuditEventKind kind, std::string_view detail) {
   append_le<uint64_t>(count, header_.entry_count);
   try {
     file_.write_at(AuditHeader::kCountOffset, count);
-  } catch (const StorageError&) {  // the entry is written: only the next one must not rely on this file
+  } catch (...) {  // the entry is written: only the next one must not rely on this file
     unavailable_ = true;
   }
 }
@@ -279,18 +282,12 @@ void check_no_retained_generations(const std::string& audit_path) {
     throw audit_error("cannot create a new audit log while retained or malformed rotated generations remain");
 }
 
-void put_foreign_log_aside(const AuditIdentity& identity) {
-  if (!path_exists(identity.path)) return;
-  const AuditHeader header = read_audit_header(open_regular_file(identity.path, Access::Read));
-  if (header.binding == identity.binding) return;
-  const std::vector<AuditGeneration> segments = list_audit_generations(identity.path).list;
-  for (const AuditGeneration& segment : segments)
-    if (verify_audit_segment(segment.path, identity.key).entries_verified > 0) return;
-
-  const std::string aside = fmt::format("{}.aside-{}", identity.path, header.created_ns);
-  for (const AuditGeneration& segment : std::views::reverse(segments))
-    move_file(segment.path, audit_generation_path(aside, segment.number));
-  sync_directory(identity.path);
+StorageError with_log_remedy(const StorageError& error, const std::string& audit_path) {
+  if (error.kind() == StorageError::Io && error.io_error().code != 0) return error;  // the system refused
+  return error.with_remedy(
+      fmt::format("the audit log is damaged, or that of another database: move all files aside whose names "
+                  "begin with {}",
+                  to_utf8_lossy(audit_path)));
 }
 
 void recover_audit_upgrade(const std::string& audit_path) {

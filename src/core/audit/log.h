@@ -92,9 +92,9 @@ class AuditLog {
 // Throws when there are segments of an older log, which a new one must not take over.
 void check_no_retained_generations(const std::string& audit_path);
 
-// A copy that has taken the place of another database meets the log of that one. This moves it aside, so that
-// the copy begins a log as it would without any. Where a single entry belongs to this database, all stay.
-void put_foreign_log_aside(const AuditIdentity& identity);
+// The error of opening a log, with what the user can do where the fault lies in the files. Whoever restores a
+// backup may meet the log of the database that was there before.
+StorageError with_log_remedy(const StorageError& error, const std::string& audit_path);
 
 // Abandons an upgrade that was interrupted before it replaced the live segment.
 void recover_audit_upgrade(const std::string& audit_path);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <set>
 
 #include "core/audit/audit_log_test.h"
 #include "io/durable_file.h"
@@ -59,42 +58,19 @@ TEST_F(AuditLogTest, CutsATornEntry) {
   } cases[] = {
       {intact + last.substr(0, 1), "0[1..3]"},
       {intact + last.substr(0, 59), "0[1..3]"},
-      {intact + last.substr(0, 30) + std::string(30, '\0'), "0[1..3]"},
+      {intact + last.substr(0, 50) + std::string(10, '\0'), "0[1..3]"},
       {intact + std::string(100, '\0'), "0[1..3]"},
       {intact + last.substr(0, 2) + std::string(2, '\0') + last.substr(4), "0[1..3]"},
       {intact.substr(0, intact.size() - 1), "0[1..2]"},
       {intact + "garbage", "0[1..2]!3"},
+      {intact.substr(0, intact.size() - 10) + std::string(10, '\0'), "0[1..1]!2"},  // it was whole once
+      {intact + last, "0[3..3] 1[1..2]!2"},                                         // whole, but not the next
   };
   for (const auto& [bytes, after] : cases) {
     write_file(path_, bytes);
     append(1);
     EXPECT_EQ(history(), after);
   }
-}
-
-// As a copy does that has taken the place of another database. But an own log stays, whatever its header
-// says.
-TEST_F(AuditLogTest, PutsTheLogOfAnotherDatabaseAside) {
-  {
-    Key32 key;
-    *key.begin() = 1;
-    const auto other = AuditLog::open_or_create({path_, kFileId + 1, AuditKey(key)}, settings_, 2, 2);
-    other->keep();
-    for (int i = 0; i < 4; ++i) other->append(AuditEventKind::DatabaseOpened);
-  }
-  const std::set<std::string> segments = {read_file(path_), read_file(audit_generation_path(path_, 1))};
-  append(2);
-  EXPECT_EQ(history(), "0[1..2]");
-  std::set<std::string> aside;
-  for (const auto& entry : fs::directory_iterator(folder_ / "live"))
-    if (entry.path() != path_) aside.insert(read_file(entry.path()));
-  EXPECT_EQ(aside, segments);
-
-  std::string own = read_file(path_);
-  own[8] ^= 1;  // whose it is
-  write_file(path_, own);
-  EXPECT_EQ(failure_of([&] { open(); }), "key file does not match data file (file_id mismatch)");
-  EXPECT_EQ(read_file(path_), own);
 }
 
 TEST_F(AuditLogTest, RefusesWhatItMustNotContinue) {
