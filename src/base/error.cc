@@ -1,5 +1,6 @@
 #include "base/error.h"
 
+#include <execinfo.h>
 #include <fmt/args.h>
 #include <fmt/format.h>
 
@@ -30,6 +31,14 @@ std::string fill(const char* pattern, std::span<const ErrorField> fields, Form f
     std::visit([&](const auto& value) { arguments.push_back(form(value)); }, field.value);
   return fill_error_text(pattern, arguments);
 }
+
+// When an exception first passes through a function of the C library, as out of `std::call_once`, that
+// library loads what it needs for it, and ends the process if there is no memory left. This makes it do so
+// now.
+[[maybe_unused]] const int prepared = [] {
+  void* caller;
+  return backtrace(&caller, 1);
+}();
 
 }  // namespace
 

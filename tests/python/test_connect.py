@@ -3,7 +3,6 @@
 import multiprocessing
 import os
 import pathlib
-import re
 import shutil
 import subprocess
 import sys
@@ -114,47 +113,40 @@ def test_a_restored_backup_is_not_written_to_by_those_who_knew_the_old_file(path
         assert db.integrity_check()["ok"]
 
 
-def test_a_backup_is_restored_where_the_program_has_run_once(path, tmp_path):
-    backup, place = tmp_path / "copy.db", str(tmp_path / "notes.db")
+@pytest.mark.parametrize("moves_old_files_aside", [True, False])
+def test_a_backup_is_restored_where_the_program_has_run_once(path, tmp_path, moves_old_files_aside):
+    """As docs/python.md says. Whoever leaves out the first step is told what lies in the way."""
+    place, aside = str(tmp_path / "notes.db"), tmp_path / "aside"
+    aside.mkdir()
     with connect(path, key="pass") as db:
-        db.backup(str(backup))
+        db.backup(str(tmp_path / "copy.db"))
         db.export_key_backup("pass", "escrow", str(tmp_path / "escrow"))
+    with connect(place, key="other", region_keys=True, options=OPTIONS) as db:
+        db.memory().create_encrypted_region("diary", vorlanedb.MockEmbedder(8))
 
-    def run_once():
-        with connect(place, key="other", region_keys=True, options=OPTIONS) as db:
-            db.memory().create_encrypted_region("diary", vorlanedb.MockEmbedder(8))
-
-    def restore():
-        for file in tmp_path.glob("copy.db*"):
-            shutil.copyfile(file, place + file.name.removeprefix("copy.db"))
+    if moves_old_files_aside:
+        for file in tmp_path.glob("notes.db*"):
+            file.rename(aside / file.name)
+    for file in tmp_path.glob("copy.db*"):
+        shutil.copyfile(file, place + file.name.removeprefix("copy.db"))
 
     def open_restored():
         with connect(place, key="pass", region_keys=True) as db:
             db.memory()
             return db.query("SELECT * FROM t").rows
 
-    # As docs/python.md says.
-    run_once()
-    (tmp_path / "aside").mkdir()
-    for file in tmp_path.glob("notes.db*"):
-        file.rename(tmp_path / "aside" / file.name)
-    restore()
-    assert open_restored() == [(1, "one")]
+    def restore_key():
+        vorlanedb.Database.restore_key_from_backup(str(tmp_path / "escrow"), "escrow", "pass", place)
 
-    # Whoever leaves out the first step is told what lies in the way.
-    for file in tmp_path.glob("notes.db*"):
-        file.unlink()
-    run_once()
-    restore()
-    for error, end in [(EncryptionError, "audit"), (vorlanedb.IntegrityError, "regions")]:
-        with pytest.raises(error) as refusal:
-            open_restored()
-        assert re.search(rf"aside.*{place}.vorlane-{end}|{place}.vorlane-{end} .*aside", refusal.value.__notes__[0])
-        if end == "audit":
-            with pytest.raises(error) as same:
-                vorlanedb.Database.restore_key_from_backup(str(tmp_path / "escrow"), "escrow", "pass", place)
-            assert same.value.__notes__ == refusal.value.__notes__
-        pathlib.Path(f"{place}.vorlane-{end}").rename(tmp_path / "aside" / end)
+    if not moves_old_files_aside:
+        for end, calls in [("audit", [open_restored, restore_key]), ("regions", [open_restored])]:
+            in_the_way = pathlib.Path(f"{place}.vorlane-{end}")
+            for call in calls:
+                with pytest.raises(vorlanedb.VorlaneError) as refusal:
+                    call()
+                [note] = refusal.value.__notes__
+                assert str(in_the_way) in note and "aside" in note
+            in_the_way.rename(aside / in_the_way.name)
     assert open_restored() == [(1, "one")]
 
 

@@ -51,6 +51,12 @@ CASES = {
         ["n.db", "SELECT 1"], errors="Error: passphrase required (use --passphrase in non-interactive mode)\n", code=1
     ),
     "wrong passphrase": Case(["n.db", "--passphrase=--x"], errors="Error opening database: …\n", code=1),
+    "damaged audit log": Case(
+        [*OPEN, "SELECT 1"],
+        errors="Error opening database: …\nthe audit log is damaged, … move all files aside … n.db.vorlane-audit\n",
+        code=1,
+        files={"n.db.vorlane-audit": b""},
+    ),
     "create": Case(["new.db", "--create", "--passphrase", "", "--mode=line", "SELECT 1 AS a"], output="a = 1\n"),
     "create twice": Case([*OPEN, "--create"], errors="Error creating database: …\n", code=1),
     "unknown mode": Case(
