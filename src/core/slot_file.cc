@@ -10,7 +10,6 @@
 
 #include "base/byte_order.h"
 #include "base/bytes.h"
-#include "base/utf8.h"
 #include "io/directory.h"
 #include "io/durable_file.h"
 
@@ -152,8 +151,16 @@ SlotFile SlotFile::open_or_create(const SlotFileKind& kind, SlotFileIdentity ide
 }
 
 SlotFile SlotFile::open_for_reading(const SlotFileKind& kind, SlotFileIdentity identity) {
-  File file = open_regular_file(identity.path, Access::Read);
-  return SlotFile(kind, std::move(identity), std::move(file));
+  const std::string path = identity.path;
+  File file = open_regular_file(path, Access::Read);
+  try {
+    return SlotFile(kind, std::move(identity), std::move(file));
+  } catch (const StorageError& error) {
+    throw error.with_remedy(
+        fmt::format("{} is damaged, or that of another database: move it aside, and put the right one in its "
+                    "place if there is one",
+                    path));
+  }
 }
 
 SlotFile::SlotFile(const SlotFileKind& kind, SlotFileIdentity identity, File file)
@@ -164,19 +171,14 @@ SlotFile::SlotFile(const SlotFileKind& kind, SlotFileIdentity identity, File fil
 
 KeyStoreHeader SlotFile::choose_header() const {
   std::string bytes(kHeadersSize, '\0');
-  const auto unusable = [this](const char* pattern) {
-    return corrupt(pattern).with_remedy(fmt::format(
-        "{} is damaged, or belongs to another database: put the right one in its place, or move it aside",
-        to_utf8_lossy(identity_.path)));
-  };
-  if (file_.read_at(0, bytes) < bytes.size()) throw unusable(kind_->too_short);
+  if (file_.read_at(0, bytes) < bytes.size()) throw corrupt(kind_->too_short);
   std::optional<KeyStoreHeader> chosen;
   for (size_t offset = 0; offset < kHeadersSize; offset += KeyStoreHeader::kSize) {
     const auto header = KeyStoreHeader::decode(std::string_view(bytes).substr(offset), identity_.mac_key);
     if (!header || header->magic != kind_->magic || header->binding != identity_.binding) continue;
     if (!chosen || header->generation > chosen->generation) chosen = header;
   }
-  if (!chosen) throw unusable(kind_->no_header);
+  if (!chosen) throw corrupt(kind_->no_header);
   return *chosen;
 }
 

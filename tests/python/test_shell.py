@@ -53,7 +53,7 @@ CASES = {
     "wrong passphrase": Case(["n.db", "--passphrase=--x"], errors="Error opening database: …\n", code=1),
     "damaged audit log": Case(
         [*OPEN, "SELECT 1"],
-        errors="Error opening database: …\nthe audit log is damaged, … move all files aside … n.db.vorlane-audit\n",
+        errors="Error opening database: …\nthe audit log is damaged, … move all files aside …/n.db.vorlane-audit\n",
         code=1,
         files={"n.db.vorlane-audit": b""},
     ),
