@@ -29,7 +29,7 @@ void finish_concurrently(Session& session, const LastStep& last_step) {
   Catalog changed = session.catalog;
   check_recovery(changed);
   const StatementContext context = session.make_context(*txn);
-  ensure_constraint_indexes(*txn, changed, context);
+  repair_indexes(*txn, changed, context);
   last_step({*txn, changed, context});
   confirm_catalog(changed, *txn);
   txn->check();

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <optional>
@@ -11,6 +10,7 @@
 #include "base/ascii.h"
 #include "base/clock.h"
 #include "base/floor_divide.h"
+#include "base/utf8.h"
 #include "sql/datetime/arithmetic.h"
 #include "sql/datetime/calendar.h"
 #include "sql/datetime/format.h"
@@ -46,9 +46,12 @@ bool asks_for_clock(Arguments arguments, const StatementContext& context) {
   return arguments.empty() || (context.reads_now && is_text(arguments[0], "now"));
 }
 
-// Whether SQLite moves a date by it.
-bool moves_a_date(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(" \t\n\r"), text.size()));
+// Whether SQLite moves a date by it, or somebody means it to.
+bool moves_a_date(const Value& modifier) {
+  if (modifier.tag() != ValueTag::Text)
+    return modifier.tag() == ValueTag::Integer || modifier.tag() == ValueTag::Real ||
+           modifier.tag() == ValueTag::Interval;
+  const std::string_view text = trim_white_space(modifier.as_text());
   if (text.empty()) return false;
   return text[0] == '+' || text[0] == '-' || is_ascii_digit(text[0]) ||
          starts_with_ignore_case(text, "start of ") || starts_with_ignore_case(text, "weekday ");
@@ -58,9 +61,9 @@ bool moves_a_date(std::string_view text) {
 // DATE('now', '-30 days') must hear that this would be today.
 void refuse_moves(const char* function, Arguments arguments, size_t first_modifier) {
   for (size_t i = first_modifier; i < arguments.size(); ++i)
-    if (const std::string modifier = value_to_display(arguments[i]); moves_a_date(modifier))
+    if (moves_a_date(arguments[i]))
       throw invalid_value(fmt::format("{} does not know the modifier '{}': add an INTERVAL or use DATE_TRUNC",
-                                      function, modifier));
+                                      function, value_to_display(arguments[i])));
 }
 
 // The digits behind the second that CURRENT_TIME(3) and its kin ask for; all six without an argument.

@@ -20,6 +20,9 @@ uint8_t families_of(const ValueSet& set) noexcept {
 }
 
 bool scan_for(const Value& value, const ValueSet& set, Collation collation, const CancelFlag* cancel) {
+  if (value.tag() == ValueTag::Boolean)  // all that it can equal
+    return set.contains(value, collation, cancel) ||
+           set.contains(Value::integer(value.as_integer()), collation, cancel);
   const Column members = set.members();
   CancelTicker ticker(cancel);
   for (size_t i = 0; i < set.size(); ++i) {

@@ -5,9 +5,6 @@
 
 #include "sql/planner/expression_key.h"
 #include "sql/planner/inverted_lookup.h"
-#include "sql/schema/table_scope.h"
-#include "sql/tree/expr_traits.h"
-#include "sql/tree/walk.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -27,25 +24,6 @@ bool equal_bounds(const std::vector<KeyBound>& a, const std::vector<KeyBound>& b
 }
 
 // A comparison is only true where no operand is NULL.
-// What older versions have put into an index under such a condition is not what it says: for them every
-// BOOLEAN was less than every number.
-bool compares_truth_with_number(const Expr& condition, const TableSchema& table) {
-  const auto type_of = [&](const Expr& expr) {
-    const uint32_t column = named_position(expr, table_scope(table), {});
-    if (column < table.columns.size()) return table.columns[column].data_type.tag;
-    return gives_boolean(expr) ? ValueTag::Boolean : static_type(expr).value_or(DataType()).tag;
-  };
-  return any_expr(condition, [&](const Expr& node) {
-    bool has_truth = false, has_number = false;
-    for_each_child(node, [&](const Expr& child) {
-      const ValueTag type = type_of(child);
-      has_truth |= type == ValueTag::Boolean;
-      has_number |= type == ValueTag::Integer || type == ValueTag::Real;
-    });
-    return has_truth && has_number;
-  });
-}
-
 bool implies_not_null(const Expr& conjunct, const Expr& predicate) {
   const auto* not_null = predicate.as<IsNotNullExpr>();
   const auto* column = not_null != nullptr ? not_null->operand->as<ColumnExpr>() : nullptr;
@@ -221,15 +199,15 @@ bool AccessPlanner::orders_by_key(const IndexDef& index, const KeyMatch& match,
          equal_bounds(match.bounds, bounds);
 }
 
-// Whether all rows that satisfy the WHERE are in a partial index.
+// Whether all rows that satisfy the WHERE are in the index.
 bool AccessPlanner::covers_all_rows(const IndexDef& index) const {
+  if (index.is_outdated) return false;
   if (!index.predicate) return true;
   const Expr& predicate = index.predicate->expr;
   const auto implies = [&](const Expr* conjunct) {
     return *conjunct == predicate || implies_not_null(*conjunct, predicate);
   };
-  return (where_.where == predicate || std::ranges::any_of(where_.conjuncts, implies)) &&
-         !compares_truth_with_number(predicate, table_);
+  return where_.where == predicate || std::ranges::any_of(where_.conjuncts, implies);
 }
 
 // For a path between bounds of the primary key. The entries of an index that is not unique end with that key,

@@ -66,6 +66,7 @@ struct SchemaObjects {
   std::optional<std::string> recovery_reason;  // describes an expression that calls a volatile function
   std::optional<std::string> pk_index_gap;     // a table without the index that finds its equal keys
   std::optional<std::string> fk_index_gap;     // a table with a foreign key that nothing backs
+  std::optional<std::string> outdated_index;   // a table with an index that must be made anew
 
   // What other rooms derive from the schema and keep with it.
   mutable Attachments attachments;

@@ -33,6 +33,8 @@ void note_faults(SchemaObjects& objects, const TableSchema& table) {
   if (!objects.recovery_reason) objects.recovery_reason = find_volatile_definition(table);
   if (!objects.pk_index_gap && lacks_primary_key_index(table)) objects.pk_index_gap = table.name;
   if (!objects.fk_index_gap && has_unbacked_foreign_key(objects, table)) objects.fk_index_gap = table.name;
+  if (!objects.outdated_index && std::ranges::any_of(table.indexes, &IndexDef::is_outdated))
+    objects.outdated_index = table.name;
 }
 
 const TableSchema* find_stored(const SchemaObjects& objects, std::string_view name) {
@@ -67,12 +69,13 @@ void find_schema_faults(SchemaObjects& objects) {
   objects.recovery_reason.reset();
   objects.pk_index_gap.reset();
   objects.fk_index_gap.reset();
+  objects.outdated_index.reset();
   for (const auto& [name, table] : objects.tables) note_faults(objects, *table);
 }
 
 void update_schema_faults(SchemaObjects& objects, const SchemaObjects& before) {
   // Only the first fault of a kind is noted, and others may stand behind it.
-  if (before.recovery_reason || before.pk_index_gap || before.fk_index_gap)
+  if (before.recovery_reason || before.pk_index_gap || before.fk_index_gap || before.outdated_index)
     return find_schema_faults(objects);
   const auto has_new_parent = [&](const TableForeignKey& key) {
     return find_stored(objects, key.foreign_table) != find_stored(before, key.foreign_table);

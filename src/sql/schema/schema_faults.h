@@ -9,8 +9,9 @@
 namespace vorlane {
 
 // Looks for what older versions let pass and the engine cannot live with: constraints without the index that
-// keeps them, which a connection builds before it writes, and stored expressions that call a volatile
-// function, which the user must drop. Notes the first of each kind.
+// keeps them and indexes with other entries than they should have, which a connection builds before it
+// writes, and stored expressions that call a volatile function, which the user must drop. Notes the first of
+// each kind.
 void find_schema_faults(SchemaObjects& objects);
 
 // The same for a changed copy of `before`: it looks at the tables that have changed and at those that refer

@@ -7,6 +7,7 @@
 #include "sql/parser/parse.h"
 #include "sql/schema/index_check.h"
 #include "sql/schema/record_bytes.h"
+#include "sql/schema/truth_comparisons.h"
 #include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/stored_tag.h"
@@ -163,13 +164,24 @@ IndexDef take_index(RecordReader& in) {
   return index;
 }
 
-void put_predicate(RecordWriter& out, const IndexDef& index) {
+// An expression over which older versions may have had another opinion.
+std::string text_of(const StoredExpr& stored, const TableSchema& table, const IndexDef& index) {
+  const bool needs_guard = !index.is_outdated && compares_truths(table, index);
+  return needs_guard ? with_truth_guard(stored.sql) : stored.sql;
+}
+StoredExpr parse_text(const std::string& sql, const char* role, IndexDef& index) {
+  const auto guarded = without_truth_guard(sql);
+  if (!guarded) index.is_outdated = true;  // if it needs a guard: see `take_schema`
+  return parse_text(guarded.value_or(sql), role);
+}
+
+void put_predicate(RecordWriter& out, const TableSchema& table, const IndexDef& index) {
   out.put_code(index.predicate.has_value());
-  if (index.predicate) out.put_long_text(index.predicate->sql);
+  if (index.predicate) out.put_long_text(text_of(*index.predicate, table, index));
 }
 void take_predicate(RecordReader& in, IndexDef& index) {
   if (in.take<uint8_t>() != 1) return;
-  index.predicate = parse_text(in.take_long_text(), "partial-index predicate");
+  index.predicate = parse_text(in.take_long_text(), "partial-index predicate", index);
 }
 
 void put_key_collations(RecordWriter& out, const IndexDef& index) {
@@ -209,13 +221,13 @@ void take_kind(RecordReader& in, IndexDef& index) {
   }
 }
 
-void put_computed_keys(RecordWriter& out, const IndexDef& index) {
+void put_computed_keys(RecordWriter& out, const TableSchema& table, const IndexDef& index) {
   const auto is_computed = [](const IndexKey& key) { return std::holds_alternative<StoredExpr>(key); };
   out.put_count(std::ranges::count_if(index.keys, is_computed));
   for (size_t i = 0; i < index.keys.size(); ++i) {
     if (!is_computed(index.keys[i])) continue;
     out.put<uint16_t>(static_cast<uint16_t>(i));
-    out.put_long_text(std::get<StoredExpr>(index.keys[i]).sql);
+    out.put_long_text(text_of(std::get<StoredExpr>(index.keys[i]), table, index));
   }
 }
 void take_computed_keys(RecordReader& in, IndexDef& index) {
@@ -223,7 +235,8 @@ void take_computed_keys(RecordReader& in, IndexDef& index) {
   for (auto left = in.take<uint16_t>(); left > 0; --left) {
     const auto place = in.take<uint16_t>(kTruncated);
     const auto length = in.take<uint32_t>(kTruncated);
-    StoredExpr key = parse_text(in.take_text(length, "truncated expression-key SQL"), "index expression");
+    StoredExpr key =
+        parse_text(in.take_text(length, "truncated expression-key SQL"), "index expression", index);
     if (place < index.keys.size()) index.keys[place] = std::move(key);
   }
 }
@@ -289,6 +302,8 @@ TableSchema take_schema(RecordReader& in, uint8_t version) {
   if (version >= 14 || (version >= 7 && !in.at_end())) table.strict = in.take_flag();
   if (version >= 12) in.take_each(table.indexes, take_computed_keys);
   if (version >= 14) in.take_each(table.indexes, take_filter_columns);
+  for (IndexDef& index : table.indexes)
+    index.is_outdated = index.is_outdated && compares_truths(table, index);
   return table;
 }
 
@@ -327,14 +342,17 @@ std::string encode_table_schema(const TableSchema& table) {
   out.put_list(table.foreign_keys, put_foreign_key);
   put_positions(out, table.dropped_slots);
   out.put_each(table.columns, put_generation);
-  out.put_each(table.indexes, put_predicate);
+  const auto with_table = [&](auto put) {
+    return [&table, put](RecordWriter& out, const IndexDef& index) { put(out, table, index); };
+  };
+  out.put_each(table.indexes, with_table(put_predicate));
   out.put_each(table.foreign_keys, put_actions);
   out.put_each(table.foreign_keys, put_deferral);
   for (const TableColumn& column : table.columns) out.put_code(column.collation);
   out.put_each(table.indexes, put_key_collations);
   out.put_each(table.indexes, put_kind);
   out.put_code(table.strict);
-  out.put_each(table.indexes, put_computed_keys);
+  out.put_each(table.indexes, with_table(put_computed_keys));
   out.put_each(table.indexes, put_filter_columns);
   return out.finish();
 }

@@ -53,6 +53,9 @@ struct IndexDef {
   IndexKind kind;
   std::optional<StoredExpr> predicate;          // of a partial index
   std::vector<ColumnPosition> ann_filter_cols;  // stored beside a vector index
+  // Whether its entries follow what an older version understood by its expressions: see truth_comparisons.h.
+  // Nobody reads it, and who writes makes it anew before.
+  bool is_outdated = false;
 
   // A B-tree with one plain column for each position; no collations means Binary for all.
   static IndexDef for_columns(std::string name, std::span<const ColumnPosition> positions,

@@ -243,6 +243,7 @@ TEST(Functions, RefuseModifiersThatWouldMoveADate) {
       {sql_unixepoch, {day, text("-1 day")}, refusal("UNIXEPOCH", "-1 day")},
       {sql_date, {text("now"), num(-30)}, refusal("DATE", "-30")},
       {sql_date, {text("now"), text(" -30 days")}, refusal("DATE", " -30 days")},
+      {sql_date, {text("now"), Value::interval({0, 30, 0})}, refusal("DATE", "30 days")},
       {sql_datetime, {text("now"), text("localtime")}, "2024-07-01 00:30:00.555556"},
   });
 }

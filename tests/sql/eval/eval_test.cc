@@ -170,6 +170,9 @@ TEST(Eval, CallsFunctions) {
       {R"('{"a":1,"c":2,"e":3}'::JSONB ?& '["e","a","a"]'::JSON)", "Boolean(true)"},
       {R"('{"a":1,"c":2,"e":3}'::JSONB ?| '["f","b","d"]'::JSON)", "Boolean(false)"},
       {"GREATEST(1, NULL, 3)", "Integer(3)"},
+      {"COALESCE(DATE('now', NULL), TIME('now', NULL), DATETIME('now', NULL), STRFTIME('%F', NOW(), NULL),"
+       " JULIANDAY(NOW(), NULL), UNIXEPOCH(NOW(), NULL))",
+       "Null"},
       {"MAX(2, 2.0)", "Integer(2)"},
       {"MIN(2, 2.0)", "Real(2.0)"},
       {"MAX(1, NULL)", "Null"},

@@ -212,6 +212,8 @@ TEST_F(Join, FindsKeysOfAnyTypes) {
       {Value::interval({1, 0, 0}), Value::interval({0, 30, 0}), integer(30)},
       {integer(int64_t{1} << 53), integer((int64_t{1} << 53) + 1)},
       {Value::real(0x1p53), Value::real(NAN), Value::real(NAN)},
+      {Value::boolean(true), Value::boolean(false), Value(), Value::boolean(true)},
+      {Value::boolean(true), integer(1), Value::real(1), Value::date(1)},
   };
   const auto add = [&](const char* name, Collation collation, const std::vector<Value>& keys) {
     std::vector<Row> rows;

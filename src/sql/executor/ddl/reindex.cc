@@ -4,16 +4,9 @@
 #include "sql/executor/ddl/repair.h"
 #include "sql/schema/catalog_save.h"
 #include "sql/value/sql_error.h"
-#include "vector/stored_segment.h"
 
 namespace vorlane {
 namespace {
-
-void rebuild_index(const DdlContext& ddl, const TableSchema& table, const IndexDef& index) {
-  ddl.txn.drop_table(index_tree_name(table.name, index.name));
-  if (std::holds_alternative<AnnKind>(index.kind)) drop_ann_segment(ddl.txn, table.name);
-  build_declared_index(ddl.txn, table, index, ddl.context);
-}
 
 TableSchema with_intervals_by_length(TableSchema table) {
   for (TableColumn& column : table.columns)
@@ -29,12 +22,12 @@ TableSchema with_intervals_by_length(TableSchema table) {
 void reindex_tables(const DdlContext& ddl, std::vector<TablePtr> tables) {
   for (TablePtr& table : tables) {
     table = std::make_shared<const TableSchema>(save_table_schema(ddl.txn, with_intervals_by_length(*table)));
-    for (const IndexDef& index : table->indexes) rebuild_index(ddl, *table, index);
+    for (const IndexDef& index : table->indexes) rebuild_index(ddl.txn, *table, index, ddl.context);
   }
   ddl.catalog.change([&](SchemaObjects& objects) {
     for (const TablePtr& table : tables) objects.tables[table->name] = table;
   });
-  ensure_constraint_indexes(ddl.txn, ddl.catalog, ddl.context);
+  repair_indexes(ddl.txn, ddl.catalog, ddl.context);
 }
 
 void reindex_target(const DdlContext& ddl, const ReindexStmt& reindex) {
@@ -43,7 +36,7 @@ void reindex_target(const DdlContext& ddl, const ReindexStmt& reindex) {
     if (const TablePtr table = ddl.catalog.find_table(reindex.name)) return reindex_tables(ddl, {table});
   if (reindex.target != ReindexStmt::Table)
     if (const TablePtr owner = ddl.catalog.find_index_owner(reindex.name))
-      return rebuild_index(ddl, *owner, *owner->find_index(reindex.name));
+      return rebuild_index(ddl.txn, *owner, *owner->find_index(reindex.name), ddl.context);
   throw SqlError(reindex.target == ReindexStmt::Index ? SqlError::IndexNotFound : SqlError::TableNotFound,
                  reindex.name);
 }

@@ -6,6 +6,7 @@
 #include "base/ascii.h"
 #include "sql/executor/ddl/trigger.h"
 #include "sql/executor/write/deferred_checks.h"
+#include "sql/parser/parse.h"
 #include "sql/parser/rename_column.h"
 #include "sql/schema/catalog_save.h"
 #include "sql/schema/referencing_keys.h"
@@ -26,11 +27,12 @@ struct Renaming {
   void apply(std::vector<std::string>& names) const { std::ranges::replace(names, from, to); }
 };
 
-// A column in what names it. Only the texts of expressions change: saving a schema parses them anew.
+// A column in what names it.
 
 void rename_in_table(TableSchema& table, const Renaming& renaming) {
   const auto rename_in = [&](StoredExpr& stored) {
     stored.sql = rename_column(stored.sql, renaming.from, renaming.to);
+    stored.expr = parse_stored_expression(stored.sql);
   };
   for (TableColumn& column : table.columns) {
     renaming.apply(column.name);

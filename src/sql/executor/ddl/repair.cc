@@ -12,16 +12,36 @@
 #include "sql/schema/foreign_key.h"
 #include "sql/schema/referencing_keys.h"
 #include "sql/value/sql_error.h"
+#include "vector/stored_segment.h"
 
 namespace vorlane {
 namespace {
 
+// Rows that collide today were never kept apart by an outdated index, and it cannot have them as a UNIQUE
+// one. Nobody could write any more if that were an error, so it goes on as an ordinary one.
+void renew_index(WriteTxn& txn, const TableSchema& table, IndexDef& index, const StatementContext& context) {
+  index.is_outdated = false;
+  try {
+    rebuild_index(txn, table, index, context);
+  } catch (const SqlError& error) {
+    if (error.kind() != SqlError::UniqueViolation) throw;
+    index.unique = false;
+    rebuild_index(txn, table, index, context);
+  }
+}
+
 void repair_table(WriteTxn& txn, Catalog& catalog, const TableSchema& table,
                   const StatementContext& context) {
   TableSchema repaired = table;
+  bool has_changed = false;
+  for (IndexDef& index : repaired.indexes) {
+    if (!index.is_outdated) continue;
+    renew_index(txn, table, index, context);
+    has_changed = true;
+  }
   add_primary_key_index(repaired, catalog);
   add_foreign_key_indexes(repaired, catalog);
-  if (repaired.indexes.size() == table.indexes.size()) return;
+  if (!has_changed && repaired.indexes.size() == table.indexes.size()) return;
   for (size_t i = table.indexes.size(); i < repaired.indexes.size(); ++i)
     build_declared_index(txn, table, repaired.indexes[i], context);
   catalog.insert_table(save_table_schema(txn, repaired));
@@ -47,8 +67,16 @@ void build_declared_index(WriteTxn& txn, const TableSchema& table, const IndexDe
   }
 }
 
-void ensure_constraint_indexes(WriteTxn& txn, Catalog& catalog, const StatementContext& context) {
-  if (!catalog.objects().pk_index_gap && !catalog.objects().fk_index_gap) return;
+void rebuild_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
+                   const StatementContext& context) {
+  txn.drop_table(index_tree_name(table.name, index.name));
+  if (std::holds_alternative<AnnKind>(index.kind)) drop_ann_segment(txn, table.name);
+  build_declared_index(txn, table, index, context);
+}
+
+void repair_indexes(WriteTxn& txn, Catalog& catalog, const StatementContext& context) {
+  const SchemaObjects& objects = catalog.objects();
+  if (!objects.pk_index_gap && !objects.fk_index_gap && !objects.outdated_index) return;
   atomically(txn, catalog, [&] {
     for (const TablePtr& table : tables_by_name(catalog.objects()))
       repair_table(txn, catalog, *table, context);

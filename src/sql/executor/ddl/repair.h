@@ -6,10 +6,10 @@
 
 namespace vorlane {
 
-// Builds the indexes whose lack the catalog has noted (`pk_index_gap`, `fk_index_gap`). Fails when rows
-// violate a constraint that nothing has kept so far, or when a foreign key refers to nothing; transaction and
-// catalog are then as before.
-void ensure_constraint_indexes(WriteTxn& txn, Catalog& catalog, const StatementContext& context);
+// Builds the indexes whose lack the catalog has noted (`pk_index_gap`, `fk_index_gap`), and anew those that
+// are outdated. Fails when rows violate a constraint that nothing has kept so far, or when a foreign key
+// refers to nothing; transaction and catalog are then as before.
+void repair_indexes(WriteTxn& txn, Catalog& catalog, const StatementContext& context);
 
 // In the order in which repairs take them.
 std::vector<TablePtr> tables_by_name(const SchemaObjects& objects);
@@ -18,5 +18,8 @@ std::vector<TablePtr> tables_by_name(const SchemaObjects& objects);
 // index.
 void build_declared_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
                           const StatementContext& context);
+// The same in the place of what the index had.
+void rebuild_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
+                   const StatementContext& context);
 
 }  // namespace vorlane

@@ -54,6 +54,14 @@ uint16_t kinds_missed_by(const Column& column, std::span<const uint16_t> rows) {
   return kinds;
 }
 
+// TRUE counts as 1, and the arrays have it so. Where the right side has numbers for truth values or the other
+// way round, and not both, a key is found as soon as it is given the type of that side.
+bool differs_in_type_only(const Column& column, uint16_t right_kinds) noexcept {
+  if (column.form != Column::Numbers) return false;
+  if (column.type == ValueTag::Boolean) return (right_kinds & kBooleanFamily) == 0;
+  return column.type == ValueTag::Integer && right_kinds == kBooleanFamily;
+}
+
 // Of two values that are equal, one form is the same key.
 void append_forms(const Value& value, ColumnBuffer& forms) {
   const ValueTag type = value.tag();
@@ -150,10 +158,16 @@ std::span<const uint32_t> JoinIndex::find(std::span<const Value> left) {
 
 void JoinIndex::look_up_keys() {
   converts_ = false;
-  for (size_t i = 0; i < keys_.size(); ++i)
-    converts_ |= (kinds_missed_by(left_.columns[i], left_.rows) & kinds_[i]) != 0 ||
-                 ((kinds_[i] & kRealFamily) != 0 && (kinds_[i] & kHugeInteger) != 0);
+  for (size_t i = 0; i < keys_.size(); ++i) {
+    const Column& column = left_.columns[i];
+    const bool misses =
+        !differs_in_type_only(column, kinds_[i]) && (kinds_missed_by(column, left_.rows) & kinds_[i]) != 0;
+    converts_ |= misses || ((kinds_[i] & kRealFamily) != 0 && (kinds_[i] & kHugeInteger) != 0);
+  }
   if (converts_) return;
+  for (size_t i = 0; i < keys_.size(); ++i)
+    if (Column& column = left_.columns[i]; differs_in_type_only(column, kinds_[i]))
+      column.type = column.type == ValueTag::Boolean ? ValueTag::Integer : ValueTag::Boolean;
   if (dense_) return dense_->number(left_.columns.front(), left_.rows, kNoRow, found_);
   table_.find(left_, found_);
   for (const Column& column : left_.columns) {

@@ -4,6 +4,7 @@
 #include "sql/connection/connection.h"
 #include "sql/encoding/key_codec.h"
 #include "sql/encoding/row_codec.h"
+#include "sql/parser/parse.h"
 #include "sql/schema/catalog_save.h"
 #include "support/failure.h"
 
@@ -167,6 +168,37 @@ TEST_F(Repair, UndoesItselfWhenRowsCollide) {
   // The way out.
   EXPECT_EQ(failure_of("DROP TABLE t"), "");
   EXPECT_EQ(failure_of(create), "");
+}
+
+// For an older version `done <> N` held for every BOOLEAN and `done = N` for none.
+TEST_F(Ddl, RenewsIndexesThatComparedTruthsWithNumbers) {
+  connection_.execute("CREATE TABLE task (id INTEGER PRIMARY KEY, name TEXT, done BOOLEAN)");
+  connection_.execute(
+      "INSERT INTO task VALUES (1, 'a', TRUE), (2, 'b', FALSE), (3, 'c', FALSE), (4, 'c', 0)");
+  connection_.execute("CREATE INDEX open ON task (name)");
+  connection_.execute("CREATE UNIQUE INDEX one ON task (name) WHERE FALSE");
+  write([&](WriteTxn& txn) {
+    TableSchema table = *connection_.table_schema("task");
+    for (IndexDef& index : table.indexes) {
+      const char* const predicate = index.unique ? "done = 0" : "done <> 1";
+      index.predicate = StoredExpr{parse_stored_expression(predicate), predicate};
+      index.is_outdated = true;
+    }
+    save_table_schema(txn, table);
+  });
+  const auto count_open = [&] {
+    const char* const sql = "SELECT COUNT(*) FROM task WHERE done = 0 AND name > ''";
+    return connection_.query(sql).rows.at(0, 0).as_integer();
+  };
+  EXPECT_EQ(count_open(), 3);
+  EXPECT_EQ(count_entries("__idx_task_one"), 0);
+
+  // Two rows that are open have the same name.
+  EXPECT_EQ(failure_of("CREATE TABLE other (k INTEGER PRIMARY KEY)"), "");
+  EXPECT_EQ(count_open(), 3);
+  EXPECT_EQ(count_entries("__idx_task_open"), 3);
+  EXPECT_EQ(count_entries("__idx_task_one"), 3);
+  EXPECT_EQ(describe_indexes(*connection_.table_schema("task")), "open name;one name;");
 }
 
 }  // namespace
