@@ -151,7 +151,14 @@ void JoinIndex::look_up(const Batch& left) {
 std::span<const uint32_t> JoinIndex::find(std::span<const Value> left) {
   left_.select_all(1);
   left_.columns.clear();
-  for (const JoinKey& key : keys_) left_.columns.push_back({Column::Values, ValueTag::Null, &left[key.left]});
+  numbers_.resize(keys_.size());
+  for (size_t i = 0; i < keys_.size(); ++i) {
+    const Value& value = left[keys_[i].left];
+    const bool is_whole = form_of(value.tag()) == Column::Numbers;
+    if (is_whole) numbers_[i] = value.as_integer();
+    left_.columns.push_back(is_whole ? Column{Column::Numbers, value.tag(), &numbers_[i]}
+                                     : Column{Column::Values, ValueTag::Null, &value});
+  }
   look_up_keys();
   return partners(0);
 }

@@ -84,7 +84,8 @@ class JoinIndex {
   std::optional<Conversions> conversions_;
 
   // Of the last look-up.
-  Batch left_;  // its keys
+  Batch left_;                    // its keys
+  std::vector<int64_t> numbers_;  // those of a single row
   bool converts_ = false;
   std::vector<uint32_t> found_;  // the numbers of the keys; where it converts, the last answer
 };
