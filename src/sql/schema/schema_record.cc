@@ -164,24 +164,25 @@ IndexDef take_index(RecordReader& in) {
   return index;
 }
 
-// An expression over which older versions may have had another opinion.
-std::string text_of(const StoredExpr& stored, const TableSchema& table, const IndexDef& index) {
+// The text of an expression by which an index is filled, guarded against versions that would fill it
+// otherwise.
+std::string guarded_text(const StoredExpr& stored, const TableSchema& table, const IndexDef& index) {
   const bool needs_guard = !index.is_outdated && compares_truths(table, index);
   return needs_guard ? with_truth_guard(stored.sql) : stored.sql;
 }
-StoredExpr parse_text(const std::string& sql, const char* role, IndexDef& index) {
+StoredExpr parse_guarded_text(const std::string& sql, const char* role, IndexDef& index) {
   const auto guarded = without_truth_guard(sql);
-  if (!guarded) index.is_outdated = true;  // if it needs a guard: see `take_schema`
+  index.is_outdated |= !guarded;  // only `take_schema` can tell whether it needs a guard
   return parse_text(guarded.value_or(sql), role);
 }
 
 void put_predicate(RecordWriter& out, const TableSchema& table, const IndexDef& index) {
   out.put_code(index.predicate.has_value());
-  if (index.predicate) out.put_long_text(text_of(*index.predicate, table, index));
+  if (index.predicate) out.put_long_text(guarded_text(*index.predicate, table, index));
 }
 void take_predicate(RecordReader& in, IndexDef& index) {
   if (in.take<uint8_t>() != 1) return;
-  index.predicate = parse_text(in.take_long_text(), "partial-index predicate", index);
+  index.predicate = parse_guarded_text(in.take_long_text(), "partial-index predicate", index);
 }
 
 void put_key_collations(RecordWriter& out, const IndexDef& index) {
@@ -227,7 +228,7 @@ void put_computed_keys(RecordWriter& out, const TableSchema& table, const IndexD
   for (size_t i = 0; i < index.keys.size(); ++i) {
     if (!is_computed(index.keys[i])) continue;
     out.put<uint16_t>(static_cast<uint16_t>(i));
-    out.put_long_text(text_of(std::get<StoredExpr>(index.keys[i]), table, index));
+    out.put_long_text(guarded_text(std::get<StoredExpr>(index.keys[i]), table, index));
   }
 }
 void take_computed_keys(RecordReader& in, IndexDef& index) {
@@ -236,7 +237,7 @@ void take_computed_keys(RecordReader& in, IndexDef& index) {
     const auto place = in.take<uint16_t>(kTruncated);
     const auto length = in.take<uint32_t>(kTruncated);
     StoredExpr key =
-        parse_text(in.take_text(length, "truncated expression-key SQL"), "index expression", index);
+        parse_guarded_text(in.take_text(length, "truncated expression-key SQL"), "index expression", index);
     if (place < index.keys.size()) index.keys[place] = std::move(key);
   }
 }
@@ -342,17 +343,16 @@ std::string encode_table_schema(const TableSchema& table) {
   out.put_list(table.foreign_keys, put_foreign_key);
   put_positions(out, table.dropped_slots);
   out.put_each(table.columns, put_generation);
-  const auto with_table = [&](auto put) {
-    return [&table, put](RecordWriter& out, const IndexDef& index) { put(out, table, index); };
-  };
-  out.put_each(table.indexes, with_table(put_predicate));
+  out.put_each(table.indexes,
+               [&table](RecordWriter& out, const IndexDef& index) { put_predicate(out, table, index); });
   out.put_each(table.foreign_keys, put_actions);
   out.put_each(table.foreign_keys, put_deferral);
   for (const TableColumn& column : table.columns) out.put_code(column.collation);
   out.put_each(table.indexes, put_key_collations);
   out.put_each(table.indexes, put_kind);
   out.put_code(table.strict);
-  out.put_each(table.indexes, with_table(put_computed_keys));
+  out.put_each(table.indexes,
+               [&table](RecordWriter& out, const IndexDef& index) { put_computed_keys(out, table, index); });
   out.put_each(table.indexes, put_filter_columns);
   return out.finish();
 }

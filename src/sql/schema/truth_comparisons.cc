@@ -100,7 +100,7 @@ class ComparisonFinder {
       return literal->value.is_null() ? kOthers : kinds_of_type(literal->value.tag());
     if (const auto type = static_type(expr)) return kinds_of_type(type->tag);
     if (const auto* function = expr.as<FunctionExpr>()) {
-      if (std::ranges::binary_search(kTests, function->call->name.view())) return kTruths;
+      if (std::ranges::count(kTests, function->call->name.view()) != 0) return kTruths;
       return kNumbers | kinds_below(expr);  // GREATEST and its kin give one of their arguments
     }
     return kinds_below(expr);
