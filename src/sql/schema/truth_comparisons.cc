@@ -12,7 +12,7 @@ namespace vorlane {
 namespace {
 
 constexpr std::string_view kGuardBegin = "CASE WHEN TRUE = 1 THEN ";
-constexpr std::string_view kGuardEnd = " ELSE CAST('needs a newer version' AS INTEGER) END";
+constexpr std::string_view kGuardEnd = " ELSE CAST('this index needs a newer version' AS INTEGER) END";
 
 // What the values of an expression may be.
 enum Kinds : uint8_t { kOthers = 0, kTruths = 1, kNumbers = 2, kBoth = 3 };

@@ -15,7 +15,7 @@ namespace vorlane {
 //
 // It is made anew before anybody writes (`IndexDef::is_outdated`). From then on its expressions are stored as
 //
-//   CASE WHEN TRUE = 1 THEN done <> 1 ELSE CAST('needs a newer version' AS INTEGER) END
+//   CASE WHEN TRUE = 1 THEN done <> 1 ELSE CAST('this index needs a newer version' AS INTEGER) END
 //
 // which is what they say, and tells that the entries are ours: an older version goes on reading, but fails
 // before it writes to such a table.

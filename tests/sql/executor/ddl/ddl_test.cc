@@ -5,6 +5,7 @@
 #include "sql/encoding/key_codec.h"
 #include "sql/encoding/row_codec.h"
 #include "sql/parser/parse.h"
+#include "sql/schema/catalog_load.h"
 #include "sql/schema/catalog_save.h"
 #include "support/failure.h"
 
@@ -198,7 +199,10 @@ TEST_F(Ddl, RenewsIndexesThatComparedTruthsWithNumbers) {
   EXPECT_EQ(count_open(), 3);
   EXPECT_EQ(count_entries("__idx_task_open"), 3);
   EXPECT_EQ(count_entries("__idx_task_one"), 3);
-  EXPECT_EQ(describe_indexes(*connection_.table_schema("task")), "open name;one name;");
+  const auto stored = load_schema_objects(*database_->begin_read())->tables.at("task");
+  EXPECT_EQ(describe_indexes(*stored), "open name;one name;");
+  for (const IndexDef& index : stored->indexes) EXPECT_FALSE(index.is_outdated);
+  EXPECT_EQ(stored->indexes[0].predicate->sql, "done <> 1");
 }
 
 }  // namespace
