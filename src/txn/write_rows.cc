@@ -14,9 +14,9 @@ void check_sizes(std::string_view key, std::string_view value) {
     throw StorageError(StorageError::ValueTooLarge, value.size(), OverflowRef::kMaxLength);
 }
 
-std::optional<PageId> chain_of(const LeafCell& cell) {
+std::optional<OverflowRef> chain_of(const LeafCell& cell) {
   if (cell.type != ValueType::Overflow) return std::nullopt;
-  return OverflowRef::decode(cell.value).first_page;
+  return OverflowRef::decode(cell.value);
 }
 
 }  // namespace
@@ -61,12 +61,12 @@ bool WriteTxn::remove(OpenTable& table, std::string_view key) {
   BTree tree = tree_of(table);
   if (!find_entry(tree, table, key)) return false;
   change([&] {
-    const std::optional<PageId> chain = chain_of(tree.cell());
+    const std::optional<OverflowRef> chain = chain_of(tree.cell());
     if (manager_.options().secure_delete)
       tree.remove_without_trace();
     else
       tree.remove();
-    if (chain) free_overflow_chain(pages_, *chain, limits.cancel.get());
+    if (chain) free_overflow_chain(pages_, chain->first_page, 0, limits.cancel.get());
   });
   table.verified_key.reset();
   ++table.changes;
@@ -84,18 +84,22 @@ bool WriteTxn::find_entry(BTree& tree, OpenTable& table, std::string_view key) {
   return tree.find(key);
 }
 
+// A small change to a long value writes only the pages before its end.
 void WriteTxn::put(BTree& tree, bool is_known, std::string_view key, std::string_view value) {
   change([&] {
+    const CancelFlag* const cancel = limits.cancel.get();
+    const std::optional<OverflowRef> old_chain = is_known ? chain_of(tree.cell()) : std::nullopt;
+    ChainEnd kept;
     std::array<char, OverflowRef::kSize> reference;
     LeafCell cell{key, ValueType::Inline, value};
     if (value.size() > kMaxInlineValue) {
-      reference = write_overflow_chain(pages_, value, limits.cancel.get()).encode();
+      if (old_chain) kept = find_common_end(pages_, *old_chain, value, cancel);
+      reference = write_overflow_chain(pages_, value, kept, cancel).encode();
       cell = {key, ValueType::Overflow, {reference.data(), reference.size()}};
     }
     if (!is_known) return tree.insert(cell);
-    const std::optional<PageId> old_chain = chain_of(tree.cell());
     tree.replace(cell);
-    if (old_chain) free_overflow_chain(pages_, *old_chain, limits.cancel.get());
+    if (old_chain) free_overflow_chain(pages_, old_chain->first_page, kept.page, cancel);
   });
 }
 

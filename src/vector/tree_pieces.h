@@ -73,7 +73,7 @@ class KeyPieces {
 
     size_t position() const noexcept { return next_ - 1; }  // among all keys
     std::string_view key() const noexcept { return cursor_.key(); }
-    std::string_view row() { return cursor_.value(); }
+    std::string_view row(const IsEnough& is_enough = nullptr) { return cursor_.value(is_enough); }
 
    private:
     Cursor cursor_;

@@ -86,8 +86,12 @@ class RandomChanges {
 
   void change_entry(WriteTxn& txn, OpenTable& table, Entries& expected) {
     const std::string key = any_key();
-    const std::string value = any_value();
+    std::string value = any_value();
     const bool is_known = expected.contains(key);
+    if (is_known && chance(3)) {
+      value = expected[key];
+      if (!value.empty()) value[pick(value.size())] ^= 1;
+    }
     switch (pick(5)) {
       case 0:
         EXPECT_EQ(txn.insert_if_absent(table, key, value), !is_known);

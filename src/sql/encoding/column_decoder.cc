@@ -33,11 +33,6 @@ void ColumnDecoder::decode(std::string_view key, std::string_view row, std::span
   if (!slots_.empty()) decode_row(row, values, context);
 }
 
-bool ColumnDecoder::is_enough(std::string_view beginning) const {
-  return slots_.empty() ||
-         (slots_.back() != layout_->last_slot() && StoredRow::has_slots(beginning, slots_.back() + 1));
-}
-
 void ColumnDecoder::decode_key(std::string_view key, std::span<Value> values) const {
   for (const uint32_t place : key_places_) {
     if (place == kNowhere)

@@ -28,8 +28,8 @@ class ColumnDecoder {
 
   // False: the key has all that it decodes.
   bool reads_row() const noexcept { return !slots_.empty(); }
-  // Whether the beginning of a row has it all. Who wants the last column gets the whole row.
-  bool is_enough(std::string_view beginning) const;
+  // Whether the beginning of a row does.
+  bool is_enough(std::string_view beginning) const { return StoredRow::has_slots(beginning, slots_); }
 
   // The places of the parts of the key, up to the last one that is wanted.
   static constexpr uint32_t kNowhere = UINT32_MAX;

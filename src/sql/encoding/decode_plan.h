@@ -6,6 +6,7 @@
 
 #include "sql/encoding/column_decoder.h"
 #include "sql/encoding/generated_column.h"
+#include "txn/txn.h"
 
 namespace vorlane {
 
@@ -31,6 +32,10 @@ class DecodePlan {
 
   // False: the key has all that it takes.
   bool reads_row() const noexcept { return stored_.reads_row(); }
+  // Tells how much of a long row it takes.
+  IsEnough is_enough() const {
+    return [this](std::string_view beginning) { return stored_.is_enough(beginning); };
+  }
 
   // What decodes the columns that are stored, and whether there are others.
   const ColumnDecoder& stored() const noexcept { return stored_; }

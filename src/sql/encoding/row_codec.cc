@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <bit>
 #include <cstring>
 
@@ -252,12 +251,16 @@ void encode_row(std::span<const Value> values, std::span<const uint32_t> columns
   encode_slots(columns.size(), value_of, row);
 }
 
-bool StoredRow::has_slots(std::string_view beginning, size_t count) {
+bool StoredRow::has_slots(std::string_view beginning, std::span<const uint32_t> slots) {
   constexpr size_t kMostBeforeCells = 2 + (kMaxRowSlots + 7) / 8, kMostBeforePayload = 5;
   if (beginning.size() < kMostBeforeCells) return false;
   const StoredRow row(beginning);
+  const auto has_cell = [&](uint32_t slot) { return slot < row.slots() && !row.is_null(slot); };
+  while (!slots.empty() && !has_cell(slots.back())) slots = slots.first(slots.size() - 1);
+  if (slots.empty()) return true;
+
   size_t end = row.first_cell();
-  for (size_t slot = 0; slot < std::min(count, row.slots()); ++slot) {
+  for (uint32_t slot = 0; slot <= slots.back(); ++slot) {
     if (row.is_null(slot)) continue;
     if (end + kMostBeforePayload > beginning.size()) return false;
     const size_t fixed = row.compact() ? fixed_payload_size(StoredTag(beginning[end])) : 0;

@@ -65,8 +65,8 @@ class StoredRow {
     return {tag, bytes_.substr(offset, size), offset + size};
   }
 
-  // Of a row of which only the beginning is there: whether that has the first so many slots.
-  static bool has_slots(std::string_view beginning, size_t count);
+  // Whether the beginning of a row tells what stands in these slots, which ascend. A short one does not.
+  static bool has_slots(std::string_view beginning, std::span<const uint32_t> slots);
 
  private:
   std::string_view bytes_;

@@ -28,12 +28,6 @@ class RowLayout {
 
   // Whether no row that is written now has anything in the slot.
   bool is_empty(size_t slot) const noexcept { return columns_[slot] == kEmptySlot; }
-  // The last one that is not empty; there is one.
-  size_t last_slot() const noexcept {
-    size_t slot = columns_.size() - 1;
-    while (is_empty(slot)) --slot;
-    return slot;
-  }
 
   // The first slots have cells of fixed size. Where none of those before a slot is NULL, the place of the
   // slot's cell is known.
@@ -75,7 +69,8 @@ struct SlotContent {
   Value decode() const { return state == Present ? decode_cell_value(tag, payload()) : Value(); }
 };
 
-// Finds the contents of slots in one row, from the left to the right.
+// Finds the contents of slots in one row, from the left to the right. The row may end behind the last of them
+// that is not NULL.
 class SlotFinder {
  public:
   SlotFinder(const RowLayout& layout, std::string_view row) : layout_(layout), bytes_(row), row_(row) {}
@@ -84,11 +79,11 @@ class SlotFinder {
   // takes as long as the rest.
   [[gnu::always_inline]] SlotContent find(size_t slot) {
     if (slot >= row_.slots()) return {SlotContent::Missing};
+    if (row_.is_null(slot)) return {SlotContent::Null};
     if (next_slot_ == 0) jump(slot);
     for (; next_slot_ < slot; ++next_slot_)
       if (!row_.is_null(next_slot_)) skip_cell();
     ++next_slot_;
-    if (row_.is_null(slot)) return {SlotContent::Null};
     const RowCell cell = row_.cell_at(offset_);
     offset_ = cell.next;
     return {SlotContent::Present, cell.tag, cell.payload.data(), cell.payload.size()};

@@ -46,14 +46,17 @@ class RowReader {
     rest_->decode_row(key, row, values, context);
   }
 
-  // Whether the beginning of a row has all that both steps look at.
-  bool is_enough(std::string_view beginning) const {
-    return rest_->stored().is_enough(beginning) &&
-           (split_ == nullptr || split_->tested.stored().is_enough(beginning));
-  }
-
-  // Whether the first step looks at more than the key.
+  // Whether the first step looks at more than the key, and at how much of a long row.
   bool tests_row() const noexcept { return split_ != nullptr && split_->tested.reads_row(); }
+  IsEnough is_enough_to_test() const { return split_->tested.is_enough(); }
+
+  // The same for both steps.
+  IsEnough is_enough() const {
+    return [this](std::string_view beginning) {
+      return rest_->stored().is_enough(beginning) &&
+             (split_ == nullptr || split_->tested.stored().is_enough(beginning));
+    };
+  }
 
  private:
   bool meets_condition(std::string_view key, std::string_view row, Row& values,

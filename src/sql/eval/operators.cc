@@ -7,6 +7,7 @@
 #include <string>
 
 #include "sql/datetime/arithmetic.h"
+#include "sql/datetime/calendar.h"
 #include "sql/eval/cast.h"
 #include "sql/eval/kernels.h"
 #include "sql/fts/tsvector.h"
@@ -121,6 +122,13 @@ std::optional<Value> temporal_arithmetic(const Value& left, BinOp op, const Valu
   return std::nullopt;
 }
 
+// Of a DATE with a TIMESTAMP. By the day first, since no TIMESTAMP reaches as far as the last DATE.
+std::weak_ordering compare_midnight(int32_t date, int64_t timestamp) noexcept {
+  const int32_t day = timestamp_to_date(timestamp);
+  if (date != day || is_infinite_date(day)) return date <=> day;
+  return 0 <=> split_timestamp(timestamp).micros;
+}
+
 // A date, time or interval compared with a value of another kind, which is converted where it can be. Nothing
 // where the general rules hold.
 std::optional<std::weak_ordering> compare_temporal(const Value& left, const Value& right) {
@@ -132,10 +140,8 @@ std::optional<std::weak_ordering> compare_temporal(const Value& left, const Valu
     if (!x || !y) return std::nullopt;
     return compare_values(*x, *y);
   };
-  if ((a == Date && b == Timestamp) || (a == Timestamp && b == Date)) {
-    const auto by_day = compare_as(Date);  // no TIMESTAMP reaches as far as the last DATE
-    return by_day == std::weak_ordering::equivalent ? compare_as(Timestamp) : by_day;
-  }
+  if (a == Date && b == Timestamp) return compare_midnight(left.as_date(), right.as_timestamp());
+  if (a == Timestamp && b == Date) return 0 <=> compare_midnight(right.as_date(), left.as_timestamp());
   if (is_temporal(left) && is_temporal(right)) return std::nullopt;
   return compare_as(is_temporal(left) ? a : b);
 }

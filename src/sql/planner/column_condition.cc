@@ -144,18 +144,19 @@ std::vector<Value> member_values(const ValueSet& set, const CancelFlag* cancel) 
   return values;
 }
 
-// Whether a date or time is compared with a constant of another type, as in `day = '2024-02-29'`.
-bool converts_constant(ValueTag type, std::span<const Value> constants) {
-  return (type == ValueTag::Date || type == ValueTag::Time || type == ValueTag::Timestamp) &&
-         std::ranges::any_of(constants, [type](const Value& value) { return value.tag() != type; });
+// Whether a column of this type compares with the constant only once that is converted: day = '2024-02-29'.
+bool is_converted(const Value& constant, ValueTag type) {
+  const auto is_number = [](ValueTag tag) { return tag == ValueTag::Integer || tag == ValueTag::Real; };
+  return constant.tag() != type && !(is_number(constant.tag()) && is_number(type));
 }
 
 void append_conditions(const ColumnTest& test, const TableSchema& table, const StatementContext& context,
                        std::vector<ColumnCondition>& conditions) {
-  const TableColumn& column = table.columns[test.column];
   const auto append = [&](BinOp op, auto constant) {
     ColumnCondition condition{test.form, test.column, op, std::move(constant)};
-    if (converts_constant(column.data_type.tag, condition.values())) condition.form = ColumnCondition::Other;
+    const ValueTag type = table.columns[test.column].data_type.tag;
+    if (condition.form != ColumnCondition::Other && is_converted(condition.values().front(), type))
+      condition.form = ColumnCondition::Other;
     const auto place = std::ranges::upper_bound(conditions, condition.form, {}, &ColumnCondition::form);
     conditions.insert(place, std::move(condition));
   };
@@ -171,7 +172,7 @@ void append_conditions(const ColumnTest& test, const TableSchema& table, const S
   } else if (const auto* set = test.conjunct->as<InSetExpr>()) {
     append(BinOp::Eq, member_values(*set->values, context.cancel));
   } else if (test.conjunct->as<IsNullExpr>()) {
-    append(BinOp::Eq, std::vector<Value>(column.nullable && !table.is_key_column(test.column) ? 1 : 0));
+    append(BinOp::Eq, std::vector<Value>(table.is_key_column(test.column) ? 0 : 1));
   } else if (auto value = constant_value(*test.constant, context)) {
     append(test.op, *std::move(value));
   }

@@ -32,7 +32,7 @@ struct ColumnCondition {
   Form form = Comparison;
   ColumnPosition column = 0;
   BinOp op = BinOp::Eq;  // Eq, Lt, Gt, LtEq or GtEq
-  // With Eq also a list: the column equals a member. That of one NULL asks for NULL.
+  // With Eq also a list: the column equals a member. A list of one NULL asks for NULL.
   std::variant<Value, std::vector<Value>> constant;
 
   std::span<const Value> values() const noexcept {

@@ -59,13 +59,12 @@ std::optional<KeyBound> real_bound(BinOp op, double constant) {
   return KeyBound{op, Value::real(before_zeros ? -0.0 : 0.0)};
 }
 
-// A date or time compares with a constant of another type as that converts. A TIMESTAMP may lie behind the
-// beginning of its day.
+// A date or time compares with a constant of another type as that converts. But a TIMESTAMP in the middle of
+// a day lies between two DATEs.
 std::optional<KeyBound> time_bound(DataType type, BinOp op, const Value& constant) {
   auto converted = coerce_to(constant, type);
   if (!converted || converted->is_null()) return std::nullopt;
-  if (constant.tag() == ValueTag::Timestamp &&
-      !values_equal(*coerce_to(*converted, ValueTag::Timestamp), constant)) {
+  if (constant.tag() == ValueTag::Timestamp && !coerce_lossless(constant, type)) {
     if (op == BinOp::Eq) return std::nullopt;
     op = op == BinOp::Lt || op == BinOp::LtEq ? BinOp::LtEq : BinOp::Gt;
   }

@@ -82,22 +82,22 @@ class OutputReader {
   }
 
  private:
+  // Whether rows that differ in this column have nothing to do with each other.
   bool decides_alone(uint32_t position) const {
-    const auto cuts_partitions = [&](const Expr& expr) {
-      const auto* window = expr.as<WindowFunctionExpr>();
-      const auto is_column = [&](const Expr& key) {
-        return named_position(key, scope_, supplied_) == position;
-      };
-      return window != nullptr && (!has_exact_equality(source_[position]) ||
-                                   std::ranges::none_of(window->call->spec.partition_by, is_column));
-    };
-    if (any_expr(block_.columns, cuts_partitions) || any_expr(block_.order_by, cuts_partitions)) return false;
-    if (!block_.distinct && block_.group_by.empty()) return true;
+    if (keeps_rows_apart(block_) && !any_child(block_.order_by, expr_contains_window_function)) return true;
     const auto is_column = [&](const Expr& key) {
-      return named_position(resolve_group_key(key, block_.columns, scope_), scope_, supplied_) == position;
+      return named_position(key, scope_, supplied_) == position;
+    };
+    const auto is_group_key = [&](const Expr& key) {
+      return is_column(resolve_group_key(key, block_.columns, scope_));
+    };
+    const auto looks_beyond = [&](const Expr& expr) {
+      const auto* window = expr.as<WindowFunctionExpr>();
+      return window != nullptr && std::ranges::none_of(window->call->spec.partition_by, is_column);
     };
     return has_exact_equality(source_[position]) &&
-           (block_.group_by.empty() || std::ranges::any_of(block_.group_by, is_column));
+           (block_.group_by.empty() || std::ranges::any_of(block_.group_by, is_group_key)) &&
+           !any_expr(block_.columns, looks_beyond) && !any_expr(block_.order_by, looks_beyond);
   }
 
   const SelectStmt& block_;

@@ -27,8 +27,8 @@ class Release {
     }
   }
 
-  void chain(PageId first) {
-    for (PageId id = first; id != 0;) {
+  void chain(PageId first, PageId end = 0) {
+    for (PageId id = first; id != end;) {
       const PagePtr page = take(id);
       if (!page) return;
       if (page->page_type() != PageType::Overflow) throw_invalid_page_type(*page);
@@ -79,8 +79,8 @@ PagePtr read_page_unless_damaged(const WritePages& pages, PageId id) {
 
 }  // namespace
 
-void free_overflow_chain(WritePages& pages, PageId first, const CancelFlag* cancel) {
-  Release(pages, read_page, cancel).chain(first);
+void free_overflow_chain(WritePages& pages, PageId first, PageId end, const CancelFlag* cancel) {
+  Release(pages, read_page, cancel).chain(first, end);
 }
 
 void free_tree(WritePages& pages, PageId root, const CancelFlag* cancel) {

@@ -8,7 +8,8 @@ namespace vorlane {
 
 // These free pages that nothing leads to any more. When they fail, some pages are freed.
 
-void free_overflow_chain(WritePages& pages, PageId first, const CancelFlag* cancel);
+// Up to the page with which another chain goes on, or all with 0.
+void free_overflow_chain(WritePages& pages, PageId first, PageId end, const CancelFlag* cancel);
 
 // The tree with all its long values.
 void free_tree(WritePages& pages, PageId root, const CancelFlag* cancel);

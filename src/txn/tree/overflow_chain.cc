@@ -1,6 +1,5 @@
 #include "txn/tree/overflow_chain.h"
 
-#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -17,23 +16,29 @@ namespace {
 class ValueReader : public StrictChain {
  public:
   ValueReader(OverflowRef chain, std::function<PagePtr(PageId)> load, std::string& value,
-              const std::function<bool(std::string_view)>& is_enough)
-      : StrictChain(chain, std::move(load)), value_(value), is_enough_(is_enough), known_(value.size()) {
-    value.reserve(chain.length);
+              const IsEnough& is_enough)
+      : StrictChain(chain, std::move(load)), length_(chain.length), value_(value), is_enough_(is_enough) {
+    value.clear();  // what was there comes to the same place again
+    value.reserve(length_);
   }
 
-  PagePtr load(PageId id) { return is_enough_ && is_enough_(value_) ? PagePtr() : StrictChain::load(id); }
-  void add(std::string_view piece) {
-    const size_t known = std::min(known_, piece.size());
-    known_ -= known;
-    value_.append(piece.substr(known));
+  // Whoever gets to the end of the value goes on to that of the chain.
+  PagePtr load(PageId id) {
+    const bool has_enough = !value_.empty() && value_.size() < length_ && is_enough_ && is_enough_(value_);
+    return has_enough ? PagePtr() : StrictChain::load(id);
   }
+  void add(std::string_view piece) { value_.append(piece); }
 
  private:
+  const size_t length_;
   std::string& value_;
-  const std::function<bool(std::string_view)>& is_enough_;
-  size_t known_;  // bytes of the value that come once more
+  const IsEnough& is_enough_;
 };
+
+bool has_piece(const Page& page, std::string_view piece) {
+  return page.page_type() == PageType::Overflow && overflow::payload_length(page) == piece.size() &&
+         overflow::payload(page) == piece;
+}
 
 }  // namespace
 
@@ -44,9 +49,9 @@ OverflowDigest::OverflowDigest(uint32_t length) noexcept : hash_(label::kOverflo
 }
 
 void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<PagePtr(PageId)> load,
-                         const CancelFlag* cancel, std::string& value,
-                         const std::function<bool(std::string_view)>& is_enough) {
-  if (!value.empty() && value.size() == chain.length) return;
+                         const CancelFlag* cancel, std::string& value, const IsEnough& is_enough) {
+  const bool is_whole = value.size() == chain.length;
+  if (!value.empty() && (is_whole || (is_enough && is_enough(value)))) return;
   const auto load_unless_cancelled = [&](PageId id) {
     poll_cancel(cancel);
     return load(id);
@@ -55,7 +60,27 @@ void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<P
   follow_overflow_chain(chain, scheme, reader);
 }
 
-OverflowRef write_overflow_chain(WritePages& pages, std::string_view value, const CancelFlag* cancel) {
+// The first page is always a new one, since it has the digest.
+ChainEnd find_common_end(const WritePages& pages, OverflowRef chain, std::string_view value,
+                         const CancelFlag* cancel) {
+  if (chain.length != value.size()) return {};
+  ChainEnd end;
+  size_t place = 0;
+  for (PageId id = chain.first_page; id != 0; place += overflow::kCapacity) {
+    poll_cancel(cancel);
+    if (place >= value.size()) return {};  // a damaged chain
+    const PagePtr page = pages.peek(id);
+    if (place == 0 || !has_piece(*page, value.substr(place, overflow::kCapacity)))
+      end = {};
+    else if (end.page == 0)
+      end = {id, place};
+    id = page->right_child();
+  }
+  return place >= value.size() ? end : ChainEnd();
+}
+
+OverflowRef write_overflow_chain(WritePages& pages, std::string_view value, ChainEnd end,
+                                 const CancelFlag* cancel) {
   const auto length = static_cast<uint32_t>(value.size());
   OverflowDigest digest(length);
   Page* first = nullptr;
@@ -63,14 +88,15 @@ OverflowRef write_overflow_chain(WritePages& pages, std::string_view value, cons
   for (size_t place = 0; place < value.size(); place += overflow::kCapacity) {
     poll_cancel(cancel);
     const std::string_view piece = value.substr(place, overflow::kCapacity);
+    digest.add(piece);
+    if (place >= end.place) continue;
     Page& page = pages.add(PageType::Overflow);
     overflow::set_payload(page, piece);
-    digest.add(piece);
     if (last != nullptr) last->set_right_child(page.page_id());
     if (first == nullptr) first = &page;
     last = &page;
   }
-  last->set_right_child(0);
+  last->set_right_child(end.page);
   first->set_merkle_hash(digest.finish());
   return {first->page_id(), length};
 }

@@ -11,6 +11,7 @@
 #include "page/leaf_node.h"
 #include "page/page.h"
 #include "txn/commit/commit_slot.h"
+#include "txn/txn.h"
 #include "txn/write_pages.h"
 
 namespace vorlane {
@@ -28,14 +29,24 @@ class OverflowDigest {
   Blake3 hash_;
 };
 
-// Adds to `value`, which may have its beginning, the rest of it. At the end its length, its number of pages
-// and its digest must be right; the pages are authentic each for itself, so `is_enough`, if there is one, may
-// end it sooner. The scheme is that of the commit which the pages belong to.
+// Makes `value`, which is empty or has its beginning, the value of a chain, or as much of it as is enough. A
+// whole one has the right length, number of pages and digest; the pages of a beginning are authentic each for
+// itself. The scheme is that of the commit which they belong to.
 void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<PagePtr(PageId)> load,
-                         const CancelFlag* cancel, std::string& value,
-                         const std::function<bool(std::string_view)>& is_enough = nullptr);
+                         const CancelFlag* cancel, std::string& value, const IsEnough& is_enough = nullptr);
 
-// Puts a value into a new chain.
-OverflowRef write_overflow_chain(WritePages& pages, std::string_view value, const CancelFlag* cancel);
+// The end of a chain with which that of another value can go on. No page: there is none.
+struct ChainEnd {
+  PageId page = 0;
+  size_t place = SIZE_MAX;  // in the value
+};
+
+// What a value leaves as it is when it takes the place of one that is as long.
+ChainEnd find_common_end(const WritePages& pages, OverflowRef chain, std::string_view value,
+                         const CancelFlag* cancel);
+
+// Puts a value into a new chain, up to the end that is there.
+OverflowRef write_overflow_chain(WritePages& pages, std::string_view value, ChainEnd end,
+                                 const CancelFlag* cancel);
 
 }  // namespace vorlane

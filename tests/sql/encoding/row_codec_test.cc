@@ -107,6 +107,35 @@ TEST(RowCodec, ReadsAndChangesWhatItWrote) {
   EXPECT_THROW(set_encoded_row_column(encoded({}), kMaxRowSlots, Value(), changed), SqlError);
 }
 
+// What is there when it says so is what the whole row has, also in rows that nobody wrote.
+TEST(RowCodec, KnowsWhatTheBeginningOfARowHas) {
+  constexpr size_t kLongest = 20'000;
+  RandomValues random(4);
+  size_t early = 0;
+  for (int round = 0; round < 3000; ++round) {
+    Row row(1 + random.below(12));
+    for (Value& value : row)
+      value = random.below(3) == 0 ? Value::blob(std::string(random.below(kLongest), 'x')) : random.any();
+    std::string bytes = encoded(row);
+    if (random.below(4) == 0) bytes[random.below(bytes.size())] ^= static_cast<char>(1 + random.below(255));
+    std::vector<uint32_t> slots;
+    for (uint32_t slot = 0; slot < row.size() + 2; ++slot)
+      if (random.below(3) == 0) slots.push_back(slot);
+
+    const std::string beginning = bytes.substr(0, random.below(bytes.size() + 1));
+    if (!StoredRow::has_slots(beginning, slots)) continue;
+    early += beginning.size() < bytes.size();
+    const RowLayout no_table;
+    SlotFinder whole(no_table, bytes), cut(no_table, beginning);
+    for (const uint32_t slot : slots) {
+      const SlotContent expected = whole.find(slot), found = cut.find(slot);
+      ASSERT_EQ(std::tuple(found.state, found.tag, found.payload()),
+                std::tuple(expected.state, expected.tag, expected.payload()));
+    }
+  }
+  EXPECT_GT(early, 500);
+}
+
 TEST(RowCodec, OverwritesWhatTakesTheSameRoom) {
   const struct {
     Value old_value, new_value;

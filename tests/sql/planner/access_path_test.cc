@@ -24,8 +24,9 @@ IndexDef partial_index(std::string name, ColumnPosition column, const std::strin
 TableSchema make_table(std::vector<ColumnPosition> key, std::vector<IndexDef> indexes) {
   TableSchema table{.name = "t", .primary_key = std::move(key), .indexes = std::move(indexes)};
   const std::pair<const char*, ValueTag> columns[] = {
-      {"id", ValueTag::Integer}, {"a", ValueTag::Integer}, {"b", ValueTag::Integer},
-      {"name", ValueTag::Text},  {"r", ValueTag::Real},
+      {"id", ValueTag::Integer},   {"a", ValueTag::Integer}, {"b", ValueTag::Integer},
+      {"name", ValueTag::Text},    {"r", ValueTag::Real},    {"day", ValueTag::Date},
+      {"at", ValueTag::Timestamp},
   };
   for (const auto& [name, type] : columns)
     table.columns.push_back(
@@ -34,7 +35,7 @@ TableSchema make_table(std::vector<ColumnPosition> key, std::vector<IndexDef> in
   return table;
 }
 
-enum : ColumnPosition { Id, A, B, Name, R };
+enum : ColumnPosition { Id, A, B, Name, R, Day, At };
 
 const TableSchema kPlain =
     make_table({Id}, {index_over("x_a", {A}), index_over("x_ab", {A, B}), index_over("x_name_id", {Name, Id}),
@@ -42,6 +43,7 @@ const TableSchema kPlain =
 const TableSchema kUnique = make_table({Id}, {index_over("x_a", {A}), index_over("x_a2", {A}, true)});
 const TableSchema kPair = make_table({Id, A}, {index_over("x_b", {B})});
 const TableSchema kReal = make_table({R}, {});
+const TableSchema kTimes = make_table({Id}, {index_over("x_day", {Day}), index_over("x_at", {At})});
 
 std::string describe(const AccessPath& path) {
   constexpr const char* kKinds[] = {"full", "lookup", "prefix", "range", "index", "inverted"};
@@ -123,6 +125,31 @@ TEST(AccessPath, KnowsListsAndComputedValues) {
     EXPECT_EQ(path.kind, kind) << where;
     EXPECT_EQ(path.ranges.size(), ranges) << where;
     EXPECT_TRUE(path.ranges.empty() || !path.ranges.front().end.empty()) << where;
+  }
+}
+
+// EXPLAIN knows nothing of that, so the rows come in the order of their keys.
+TEST(AccessPath, ConvertsWhatADateIsComparedWith) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"day = '1970-01-03'", "index x_day = Date(2)"},
+      {"day > 2", "index x_day > Date(2)"},
+      {"day >= TIMESTAMP '1970-01-03'", "index x_day >= Date(2)"},
+      {"day >= TIMESTAMP '1970-01-03 12:00'", "index x_day > Date(2)"},
+      {"day < TIMESTAMP '1970-01-03 12:00'", "index x_day <= Date(2)"},
+      {"day = TIMESTAMP '1970-01-03 12:00'", "full"},
+      {"day < TIMESTAMP '-infinity'", "index x_day < Date(-2147483648)"},
+      {"day < '31.12.2024'", "full"},
+      {"at BETWEEN DATE '1970-01-02' AND 172800",
+       "index x_at >= Timestamp(86400000000) <= Timestamp(172800000000)"},
+      {"at < DATE '1970-01-01' + 106751992", "full"},
+      {"at IS NULL", "index x_at = Null"},
+  };
+  for (const auto& [where, path] : cases) {
+    const Expr condition = parse_stored_expression(where);
+    const AccessPath found = plan_table_access(kTimes, &condition, {});
+    EXPECT_EQ(describe(found), path) << where;
+    EXPECT_TRUE(follows_key_order(found, kTimes)) << where;
+    EXPECT_EQ(describe(plan_described_access(kTimes, &condition, {})), "full") << where;
   }
 }
 

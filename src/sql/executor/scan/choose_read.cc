@@ -116,7 +116,7 @@ class ReadChooser {
     std::vector<std::pair<std::string, std::string>> entries;  // each with the key of its row
     PathRows rows(txn_, table_, std::move(path), ScanDirection::Forward);
     for (IndexEntry entry; rows.next();) {
-      const Row row = decoded.decode_row(rows.key(), rows.row(), context);
+      const Row row = decoded.decode_row(rows.key(), rows.row(decoded.is_enough()), context);
       if (!encoder.predicate_matches(row, context)) continue;
       encoder.encode_entry(row, rows.key(), context, entry);
       entries.emplace_back(entry.key, rows.key());

@@ -82,7 +82,8 @@ class FirstKeys {
   bool next(PathRows& rows) { return limits_.entries > 0 && --limits_.entries > 0 && rows.next(); }
 
   bool passes(PathRows& rows) {
-    return reader_.passes(rows.key(), reader_.tests_row() ? rows.row() : "", values_, context_);
+    const auto row = reader_.tests_row() ? rows.row(reader_.is_enough_to_test()) : "";
+    return reader_.passes(rows.key(), row, values_, context_);
   }
 
   // An entry of a unique index may end before them.

@@ -113,7 +113,8 @@ class ExactSearch {
     const RowKeys keys = find_keys(tree, count).take(context_.cancel);
     std::vector<Row> rows(keys.size());
     KeyPieces(txn_, tree, keys).read([&](size_t, KeyPieces::Entries& best) {
-      while (best.next()) reader.decode(best.key(), best.row(), rows[best.position()], context_);
+      const IsEnough is_enough = reader.is_enough();
+      while (best.next()) reader.decode(best.key(), best.row(is_enough), rows[best.position()], context_);
     });
     // In a damaged tree a scan may meet keys that a search does not find.
     if (std::ranges::any_of(rows, &Row::empty)) throw StorageError(StorageError::DatabaseCorrupted);
@@ -177,8 +178,9 @@ class ExactSearch {
     BestKeys best(count);
     Row values(table().columns.size());
     while (rows.next()) {
-      if (!filter_.passes(rows.key(), filter_.tests_row() ? rows.row() : "", values, context_)) continue;
-      operands_.decode_row(rows.key(), rows.row(), values, context_);
+      const auto tested = filter_.tests_row() ? rows.row(filter_.is_enough_to_test()) : "";
+      if (!filter_.passes(rows.key(), tested, values, context_)) continue;
+      operands_.decode_row(rows.key(), rows.row(operands_.is_enough()), values, context_);
       if (const std::optional<Rank> rank = rank_row(values)) best.offer(*rank, rows.key());
     }
     return best;
@@ -309,9 +311,10 @@ class IndexedSearch {
   void read_rows(std::vector<Found>& named) const {
     RowKeys keys;
     for (const Found& found : named) keys.push_back(key_of_row(found.id));
+    const IsEnough is_enough = reader_.is_enough();
     KeyPieces(txn_, tree_, keys).read([&](size_t, KeyPieces::Entries& rows) {
       for (Row row; rows.next();) {
-        if (!reader_.read(rows.key(), rows.row(), row, context_)) continue;
+        if (!reader_.read(rows.key(), rows.row(is_enough), row, context_)) continue;
         Found& found = named[rows.position()];
         if (as_sorting()) found.distance = distance_of(row);
         found.row = std::exchange(row, {});

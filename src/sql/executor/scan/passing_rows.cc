@@ -125,7 +125,7 @@ bool PassingRows::keep_equal_cells() {
 
 void PassingRows::fetch_row(const DecodePlan& wanted) {
   VORLANE_CHECK(reads_rows_, "a row is read of which the plan wants only the key");
-  cells_.front().value = path_.fetch_row(long_row_, wanted);
+  cells_.front().value = path_.fetch_row(long_row_, wanted.is_enough());
 }
 
 void PassingRows::decode(const DecodePlan& plan) {

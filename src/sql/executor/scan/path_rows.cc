@@ -20,14 +20,13 @@ constexpr size_t kFewKeys = 1000;
 
 }  // namespace
 
-std::string_view read_stored_row(Txn& txn, const LeafCell& cell, const DecodePlan& wanted,
+std::string_view read_stored_row(Txn& txn, const LeafCell& cell, const IsEnough& is_enough,
                                  std::string& buffer) {
   if (cell.type == ValueType::Inline) {
     if (txn.limits.budget != nullptr) txn.limits.budget->test(cell.value.size());
     return cell.value;
   }
-  txn.extend_overflow(OverflowRef::decode(cell.value), buffer,
-                      [&](std::string_view beginning) { return wanted.stored().is_enough(beginning); });
+  txn.extend_overflow(OverflowRef::decode(cell.value), buffer, is_enough);
   return buffer;
 }
 
@@ -131,9 +130,8 @@ bool PathRows::is_surely_row() const noexcept {
   return source_ != Source::Postings || std::ranges::find(key_, kPostingSeparator) == key_.end();
 }
 
-std::string_view PathRows::found_row() {
-  if (is_covering_) return row_of_entry();
-  return buffer_.empty() ? fetch_row(cell_, DecodePlan::of_whole_row(schema_)) : buffer_;
+std::string_view PathRows::found_row(const IsEnough& is_enough) {
+  return is_covering_ ? row_of_entry() : read_stored_row(txn_, cell_, is_enough, buffer_);
 }
 
 uint64_t PathRows::longest_row_at_hand() const noexcept {
@@ -142,8 +140,8 @@ uint64_t PathRows::longest_row_at_hand() const noexcept {
 }
 
 // As with a cursor, a row that is read in order is charged only while it is held.
-std::string_view PathRows::fetch_row(const LeafCell& cell, const DecodePlan& wanted) {
-  const std::string_view row = read_stored_row(txn_, cell, wanted, buffer_);
+std::string_view PathRows::fetch_row(const LeafCell& cell, const IsEnough& is_enough) {
+  const std::string_view row = read_stored_row(txn_, cell, is_enough, buffer_);
   if (cell.type != ValueType::Inline && source_ == Source::Table)
     charged_ = OverflowRef::decode(cell.value).length;
   return row;

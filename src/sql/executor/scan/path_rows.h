@@ -6,7 +6,6 @@
 #include <string_view>
 #include <vector>
 
-#include "sql/encoding/decode_plan.h"
 #include "sql/executor/scan/range_cursor.h"
 #include "sql/executor/scan/row_run.h"
 #include "sql/planner/access_path.h"
@@ -36,9 +35,11 @@ class PathRows {
   bool answer_where() const noexcept { return answer_where_; }
 
   // The row's key in the tree of its table, and what stands there. Good until the next move. A long row is
-  // fetched only here.
+  // fetched only here, as far as is enough.
   std::string_view key() const noexcept { return key_; }
-  std::string_view row() { return source_ == Source::Table ? entries_->value() : found_row(); }
+  std::string_view row(const IsEnough& is_enough = nullptr) {
+    return source_ == Source::Table ? entries_->value(is_enough) : found_row(is_enough);
+  }
 
   // On a path through a B-tree index in its own order: the key of the entry that led to the row.
   std::string_view entry_key() const noexcept { return entries_->key(); }
@@ -60,10 +61,10 @@ class PathRows {
   }
 
   // The value of a cell in a run is its row unless that lies in a chain or is longer than the read budget
-  // allows. Such a row is fetched as far as the plan decodes it, and good until it is released. It may be
-  // fetched again for another plan, and stays where it is.
+  // allows. Such a row is fetched, and good until it is released: it stays where it is when more of it is
+  // fetched.
   uint64_t longest_row_at_hand() const noexcept;
-  std::string_view fetch_row(const LeafCell& cell, const DecodePlan& wanted);
+  std::string_view fetch_row(const LeafCell& cell, const IsEnough& is_enough);
   void release_row() noexcept;
   // What was last fetched from a chain on the way through the table, while it is held.
   size_t fetched_bytes() const noexcept { return charged_ != 0 ? buffer_.size() : 0; }
@@ -86,7 +87,7 @@ class PathRows {
   bool next_key();
   bool look_up_next();
   bool is_surely_row() const noexcept;
-  std::string_view found_row();
+  std::string_view found_row(const IsEnough& is_enough);
   std::string_view row_of_entry();
   void decode_entry();
 
@@ -112,9 +113,9 @@ class PathRows {
   Row values_;  // scratch: of an entry
 };
 
-// The value of a cell, if the read budget allows it. One that lies in a chain is put into the buffer, as far
-// as the plan decodes it; the buffer is empty, or has what was read of it for another plan.
-std::string_view read_stored_row(Txn& txn, const LeafCell& cell, const DecodePlan& wanted,
+// The value of a cell, if the read budget allows it. One that lies in a chain is put into the buffer, as
+// `extend_overflow` does.
+std::string_view read_stored_row(Txn& txn, const LeafCell& cell, const IsEnough& is_enough,
                                  std::string& buffer);
 
 // The tree in which the ranges of a path lie.

@@ -30,7 +30,7 @@ class RangeCursor {
 
   // Both are good until the cursor moves.
   std::string_view key() const noexcept { return cursor_.key(); }
-  std::string_view value() { return cursor_.value(); }
+  std::string_view value(const IsEnough& is_enough = nullptr) { return cursor_.value(is_enough); }
 
   // Goes on over the entries that follow in the same leaf and range, as Cursor does. Backward there are none.
   size_t take_following(std::span<LeafCell> cells) {

@@ -48,8 +48,8 @@ void read_named_row(Txn& txn, const TableRead& read, std::string_view key, const
   const DecodePlan& plan = read.decoded();
   std::string long_row;
   OneRow row(read.table().columns.size());
-  plan.decode_row(key, plan.reads_row() ? read_stored_row(txn, *cell, plan, long_row) : "", row.values(),
-                  context);
+  const auto value = plan.reads_row() ? read_stored_row(txn, *cell, plan.is_enough(), long_row) : "";
+  plan.decode_row(key, value, row.values(), context);
   sink(row.batch(plan.columns()));
 }
 

@@ -74,7 +74,7 @@ class EntryCollector {
   void read(Txn& txn, Piece& piece, size_t enough_bytes, EntryRun& run) const {
     if (piece.is_read) return;
     const StatementContext reading = index_context(context_);
-    const auto is_enough = [this](std::string_view beginning) { return reader_.is_enough(beginning); };
+    const IsEnough is_enough = reader_.is_enough();
     Row row;
     TreePieces::Entries rows(txn, root_, piece.next_key, piece.end);
     bool more = rows.next();
