@@ -255,10 +255,10 @@ TEST(OverflowChain, TellsWhatIsWrong) {
     digest.add(value);
     page_make_mut(pages[1]).set_merkle_hash(digest.finish());
   };
-  const auto read = [&](OverflowRef chain, MerkleScheme scheme) {
+  const auto read = [&](OverflowRef chain, MerkleScheme scheme, const IsEnough& is_enough = nullptr) {
     std::string result;
     read_overflow_chain(
-        chain, scheme, [&](PageId id) { return pages.at(id); }, nullptr, result);
+        chain, scheme, [&](PageId id) { return pages.at(id); }, nullptr, result, is_enough);
     EXPECT_EQ(result, value);
   };
 
@@ -291,6 +291,8 @@ TEST(OverflowChain, TellsWhatIsWrong) {
     const std::string expected =
         message == std::string("no error") ? message : std::string("corrupted overflow chain: ") + message;
     EXPECT_EQ(message_of([&] { read(chain, MerkleScheme::Blake3); }), expected);
+    const auto has_all = [&](std::string_view beginning) { return beginning.size() >= chain.length; };
+    EXPECT_EQ(message_of([&] { read(chain, MerkleScheme::Blake3, has_all); }), expected);
   }
   read({1, length}, MerkleScheme::None);  // where no digest was ever kept, none is missed
 }

@@ -60,14 +60,14 @@ std::optional<KeyBound> real_bound(BinOp op, double constant) {
 }
 
 // A date or time compares with a constant of another type as that converts. But a TIMESTAMP in the middle of
-// a day lies between two DATEs.
+// a day lies between two DATEs. What equals no value of the column stands for itself: no key has it.
 std::optional<KeyBound> time_bound(DataType type, BinOp op, const Value& constant) {
+  if (constant.is_null()) return std::nullopt;
   auto converted = coerce_to(constant, type);
-  if (!converted || converted->is_null()) return std::nullopt;
-  if (constant.tag() == ValueTag::Timestamp && !coerce_lossless(constant, type)) {
-    if (op == BinOp::Eq) return std::nullopt;
-    op = op == BinOp::Lt || op == BinOp::LtEq ? BinOp::LtEq : BinOp::Gt;
-  }
+  const bool is_between = constant.tag() == ValueTag::Timestamp && !coerce_lossless(constant, type);
+  if (op == BinOp::Eq) return KeyBound{op, converted && !is_between ? *std::move(converted) : constant};
+  if (!converted) return std::nullopt;
+  if (is_between) op = op == BinOp::Lt || op == BinOp::LtEq ? BinOp::LtEq : BinOp::Gt;
   return KeyBound{op, *std::move(converted)};
 }
 
