@@ -1,5 +1,6 @@
 #include "sql/executor/row_stream.h"
 
+#include "sql/eval/shortcuts.h"
 #include "sql/value/check_stack.h"
 
 namespace vorlane {
@@ -49,9 +50,10 @@ Relation read_all(StreamPtr stream) {
   return {std::move(stream->columns), std::move(rows)};
 }
 
+size_t most_kept_bytes() noexcept { return Shortcuts::kept_sources ? 256 << 20 : 0; }
+
 bool read_up_to(RowStream& stream, uint64_t most_rows, ColumnRows& rows) {
-  constexpr size_t kMostBytes = 256 << 20;
-  const auto has_room = [&] { return rows.size() <= most_rows && rows.bytes() <= kMostBytes; };
+  const auto has_room = [&] { return rows.size() <= most_rows && rows.bytes() <= most_kept_bytes(); };
   stream.hand_to([&](Batch& batch) {
     rows.append(batch);
     return has_room();

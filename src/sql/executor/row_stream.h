@@ -59,6 +59,9 @@ class RowStream {
 
 using StreamPtr = std::unique_ptr<RowStream>;
 
+// Rows that can be made anew are not kept where they take more memory than this.
+size_t most_kept_bytes() noexcept;
+
 // Of the rows that the relation has when a run begins,
 StreamPtr open_shared_rows(std::shared_ptr<const Relation> relation);
 // and of rows that were made for one run.
@@ -66,8 +69,8 @@ StreamPtr open_made_rows(Relation relation);
 
 // Runs it.
 Relation read_all(StreamPtr stream);
-// The same for who can also do without: false, and some of the rows, when there are more than `most_rows`, or
-// more than any are worth in memory.
+// Adds its rows to `rows`, for who can also do without. False when there are more than `most_rows`, or they
+// take more than `most_kept_bytes`: then some are missing.
 bool read_up_to(RowStream& stream, uint64_t most_rows, ColumnRows& rows);
 
 // A stream for each of many runs, which is the same one as long as that serves.

@@ -90,6 +90,13 @@ void derive(SelectQuery& query, size_t entry) {
   query.ctes.erase(query.ctes.begin() + static_cast<ptrdiff_t>(entry));
 }
 
+// Whether the entry changes data, or anybody reads it.
+bool is_used(const SelectQuery& query, const CteDefinition& entry) {
+  const auto reads = [&](const CteDefinition& cte) { return count_readers(cte.body, entry.name) > 0; };
+  return modifies_data(entry.body) || count_readers(query.body, entry.name) > 0 ||
+         std::ranges::any_of(query.ctes, reads);
+}
+
 }  // namespace
 
 QueryContext execute_ctes(const QueryContext& queries, const SelectQuery& query) {
@@ -101,7 +108,9 @@ QueryContext execute_ctes(const QueryContext& queries, const SelectQuery& query)
   for (const CteDefinition& cte : query.ctes) {
     poll_cancel(queries.cancel());
     const bool is_recursive = query.recursive && cte_references_self(cte);
-    Relation relation = is_recursive ? execute_recursive_cte(inner, cte) : run_body(inner, cte.body);
+    Relation relation = is_recursive          ? execute_recursive_cte(inner, cte)
+                        : is_used(query, cte) ? run_body(inner, cte.body)
+                                              : Relation(open_body(inner, cte.body)->columns);
     if (!is_recursive) rename_columns(relation, cte);
     inner.ctes.add(ascii_lower(cte.name), std::make_shared<const Relation>(std::move(relation)));
   }

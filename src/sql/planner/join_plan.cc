@@ -88,7 +88,7 @@ class JoinPlanner {
     choose_order();
     if (plan_.order == JoinPlan::Order::Written) {
       plan_.limited_by = find_limited_order();
-      plan_.first_by = find_first_order();
+      plan_.first_rows = find_first_rows();
     }
     choose_columns();
     for (uint32_t source = 0; source < count(); ++source) finish_source(source);
@@ -360,51 +360,65 @@ class JoinPlanner {
   std::optional<ColumnOrder> find_limited_order() const {
     if (!select_.limit || !keeps_rows_apart(select_)) return std::nullopt;
     if (select_.order_by.empty()) return ColumnOrder();
-    std::optional<ColumnOrder> order = find_order_of_first_table();
-    const bool is_of_key = order && order->use == ColumnOrder::Whole &&
-                           std::ranges::equal(order->columns, plan_.sources.front().table->primary_key);
-    return is_of_key ? std::move(order) : std::nullopt;
+    auto order = find_order_of(0);
+    const bool is_that_of_key = order && order->use == ColumnOrder::Whole &&
+                                std::ranges::equal(order->columns, plan_.sources.front().table->primary_key);
+    return is_that_of_key ? std::move(order) : std::nullopt;
   }
 
-  // Where LIMIT ends a join of tables, that needs no more.
-  std::optional<ColumnOrder> find_first_order() const {
-    const bool has_made_source = std::ranges::count(plan_.sources, JoinItem::Made, &JoinItem::kind) > 0;
-    if ((plan_.limited_by && !has_made_source) || !are_safe(1, count())) return std::nullopt;
-    std::optional<ColumnOrder> order = find_order_of_first_table();
-    return order && has_tree(*order) ? std::move(order) : std::nullopt;
+  // Where `limited_by` ends a join of tables, that is enough.
+  std::optional<JoinPlan::FirstRows> find_first_rows() const {
+    if (!select_.limit || !keeps_rows_apart(select_) || !are_safe(1, count()) ||
+        (plan_.limited_by && std::ranges::count(plan_.sources, JoinItem::Made, &JoinItem::kind) == 0))
+      return std::nullopt;
+    uint32_t source = 0;
+    if (!select_.order_by.empty()) {
+      const uint32_t column = find_sorted_column(select_.order_by.front(), select_, scope_, supplied_);
+      if (column >= scope_.size()) return std::nullopt;
+      source = source_of_[column];
+    }
+    auto order = find_order_of(source);
+    if (!order || !may_have_tree(source, *order)) return std::nullopt;
+    return JoinPlan::FirstRows{source, *std::move(order)};
   }
 
-  // The order in which its first rows make the first ones of the block.
-  std::optional<ColumnOrder> find_order_of_first_table() const {
-    const TablePtr& table = plan_.sources.front().table;
-    if (!select_.limit || !keeps_rows_apart(select_) || table == nullptr || plan_.where ||
-        !passes_down(count() - 1, 0) || !stands_still(*select_.limit, supplied_) ||
+  // That in which what the joins make of the first rows of a table are the first rows of the block.
+  std::optional<ColumnOrder> find_order_of(uint32_t source) const {
+    const TablePtr& table = plan_.sources[source].table;
+    if (table == nullptr || plan_.where || !reaches(source, count() - 1) ||
+        !stands_still(*select_.limit, supplied_) ||
         (select_.offset && !stands_still(*select_.offset, supplied_)))
       return std::nullopt;
-    ColumnOrder order;
+    std::vector<uint32_t> columns;
     for (const OrderByItem& item : select_.order_by) {
-      const Expr* sorted = item.output_name ? find_by_alias(select_.columns, *item.output_name) : &item.expr;
-      const uint32_t position = named_position(*sorted, scope_, supplied_);
-      if (item.output_ordinal || position >= scope_.size()) return std::nullopt;
-      if (position >= table->columns.size() || item.descending != select_.order_by.front().descending ||
-          (table->columns[position].nullable && item.nulls_first == item.descending))
-        order.use = ColumnOrder::Beginning;
-      if (order.use == ColumnOrder::Beginning) continue;
-      order.columns.push_back(static_cast<ColumnPosition>(position));
-      if (item.descending) order.direction = ScanDirection::Backward;
+      const uint32_t column = find_sorted_column(item, select_, scope_, supplied_);
+      if (column >= scope_.size()) return std::nullopt;
+      columns.push_back(source_of_[column] == source ? column - plan_.sources[source].first_column
+                                                     : ColumnScope::kMissing);
     }
+    auto order = find_column_order(*table, select_.order_by, columns);
+    // The rows of sources before it come first among equal ones.
+    const auto is_sorted_by = [&](ColumnPosition column) {
+      return std::ranges::count(order->columns, column) > 0;
+    };
+    if (order && source > 0 && !std::ranges::all_of(table->primary_key, is_sorted_by))
+      order->use = ColumnOrder::Beginning;
     return order;
   }
 
-  // Whether a tree may have the rows of the first table in this order.
-  bool has_tree(const ColumnOrder& order) const {
-    if (order.columns.empty()) return select_.order_by.empty();
-    const TableSchema& table = *plan_.sources.front().table;
-    const IndexKey first = KeyColumn{order.columns.front(), Collation::Binary};
+  // Whether the table or an index lies in this order, at least among rows that are equal in other columns.
+  bool may_have_tree(uint32_t source, const ColumnOrder& order) const {
+    if (order.columns.empty()) return true;
+    const TableSchema& table = *plan_.sources[source].table;
+    const auto is_first = [&](const IndexKey& key) {
+      const auto* column = std::get_if<KeyColumn>(&key);
+      return column != nullptr && column->position == order.columns.front();
+    };
+    const bool has_conditions = !filters_[source].empty() || plan_.sources[source].where;
     return table.primary_key.front() == order.columns.front() ||
            std::ranges::any_of(table.indexes, [&](const IndexDef& index) {
-             return index.keys.front() == first ||
-                    (!filters_.front().empty() && std::ranges::count(index.keys, first) > 0);
+             return is_first(index.keys.front()) ||
+                    (has_conditions && std::ranges::any_of(index.keys, is_first));
            });
   }
 
@@ -500,6 +514,13 @@ JoinPlan plan_join(const SelectStmt& select, std::vector<JoinItem> items, const 
     if (JoinPlan::Source& source = plan.sources[number]; source.table != nullptr)
       source.read = std::make_unique<TableRead>(*source.table, plan.wanted_of(number, source.where),
                                                 SuppliedRows::of(context));
+  if (plan.first_rows) {
+    const JoinPlan::Source& source = plan.sources[plan.first_rows->source];
+    WantedRows wanted = plan.wanted_of(plan.first_rows->source, source.where);
+    wanted.first_by = plan.first_rows->order;
+    plan.first_rows->read =
+        std::make_unique<TableRead>(*source.table, std::move(wanted), SuppliedRows::of(context));
+  }
   return plan;
 }
 

@@ -77,9 +77,13 @@ struct JoinPlan {
   // Where LIMIT can end the join: the order in which the first table is read for that. It has no columns
   // without ORDER BY.
   std::optional<ColumnOrder> limited_by;
-  // Where LIMIT wants what the joins make of the first rows of the first table, and these never fail: the
-  // order in which they are the first.
-  std::optional<ColumnOrder> first_by;
+  // Where LIMIT wants what the joins make of the first rows of one table, and these never fail.
+  struct FirstRows {
+    uint32_t source;
+    ColumnOrder order;                                // in which they are the first
+    std::unique_ptr<const TableRead> read = nullptr;  // for that
+  };
+  std::optional<FirstRows> first_rows;
   Lasts lasts = Lasts::Always;  // OneRun: it holds a value that a parameter, the clock or an outer row gave
 
   // For the rest of the block: the columns that it reads, what its names mean there, what is left of WHERE.

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "sql/eval/bind_names.h"
 #include "sql/planner/source_column.h"
 #include "sql/tree/query.h"
 
@@ -26,6 +27,11 @@ const Expr* find_by_alias(std::span<const SelectColumn> items, std::string_view 
 
 // Puts these expressions where a condition names them by alias; a column of the source comes before them.
 void expand_aliases(Expr& condition, std::span<const SelectColumn> items, const ColumnScope& source);
+
+// The column of the source that an item of ORDER BY sorts by, also where it gives a position or an alias.
+// None of them when it sorts by anything else.
+uint32_t find_sorted_column(const OrderByItem& item, const SelectStmt& select, const ColumnScope& source,
+                            SuppliedRows supplied);
 
 // The output column that an item of ORDER BY names by position or by alias; nothing when it is an expression
 // over the source. Fails when there is no such column.

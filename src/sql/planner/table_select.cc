@@ -15,38 +15,18 @@
 namespace vorlane {
 namespace {
 
-// Nothing unless the item sorts by a column, with NULL where the keys have it.
-std::optional<ColumnPosition> find_sorted_column(const OrderByItem& item, const SelectStmt& select,
-                                                 const TableSchema& table, SuppliedRows supplied) {
-  const uint32_t position =
-      named_position(find_sorted_expr(item, select, table), table_scope(table), supplied);
-  if (position >= table.columns.size()) return std::nullopt;
-  const auto column = static_cast<ColumnPosition>(position);
-  const bool has_nulls = table.columns[column].nullable && !table.is_key_column(column);
-  if (has_nulls && item.nulls_first == item.descending) return std::nullopt;
-  return column;
-}
-
 std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const SelectStmt& select,
                                               SuppliedRows supplied) {
   if (!select.limit || !keeps_rows_apart(select) ||
       any_child(select.order_by, expr_contains_aggregate_or_window))
     return std::nullopt;
-  ColumnOrder order;
-  for (const OrderByItem& item : select.order_by) {
-    const auto column = find_sorted_column(item, select, table, supplied);
-    if (!column || item.descending != select.order_by.front().descending) {
-      if (order.columns.empty()) return std::nullopt;
-      order.use = ColumnOrder::Beginning;
-      order.is_rest_computed = std::ranges::any_of(select.order_by, [&](const OrderByItem& key) {
-        const Expr sorted = find_sorted_expr(key, select, table);
-        return named_position(sorted, table_scope(table), supplied) >= table.columns.size();
-      });
-      break;
-    }
-    order.columns.push_back(*column);
-    if (item.descending) order.direction = ScanDirection::Backward;
-  }
+  std::vector<uint32_t> columns;
+  for (const OrderByItem& item : select.order_by)
+    columns.push_back(find_sorted_column(item, select, table_scope(table), supplied));
+  auto order = find_column_order(table, select.order_by, columns);
+  if (order && order->use == ColumnOrder::Beginning)
+    order->is_rest_computed =
+        std::ranges::any_of(columns, [&](uint32_t column) { return column >= table.columns.size(); });
   return order;
 }
 
@@ -132,6 +112,26 @@ WantedRows find_wanted_rows(const TableSelect& plan) {
 }
 
 }  // namespace
+
+std::optional<ColumnOrder> find_column_order(const TableSchema& table, std::span<const OrderByItem> order_by,
+                                             std::span<const uint32_t> columns) {
+  ColumnOrder order;
+  for (size_t i = 0; i < order_by.size(); ++i) {
+    const OrderByItem& item = order_by[i];
+    const auto column = static_cast<ColumnPosition>(columns[i]);
+    const bool is_of_table = columns[i] < table.columns.size();
+    const bool has_nulls = is_of_table && table.columns[column].nullable && !table.is_key_column(column);
+    if (!is_of_table || (has_nulls && item.nulls_first == item.descending) ||
+        item.descending != order_by.front().descending) {
+      if (order.columns.empty()) return std::nullopt;
+      order.use = ColumnOrder::Beginning;
+      break;
+    }
+    order.columns.push_back(column);
+    if (item.descending) order.direction = ScanDirection::Backward;
+  }
+  return order;
+}
 
 bool keeps_rows_apart(const SelectStmt& select) {
   const auto combines = [](const SelectColumn& item) { return expr_contains_aggregate_or_window(item.expr); };

@@ -2,6 +2,7 @@
 
 #include <list>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "sql/planner/block_plan.h"
@@ -10,6 +11,11 @@
 #include "sql/tree/query.h"
 
 namespace vorlane {
+
+// The order in which the first rows of a table are the first ones for ORDER BY, whose items sort by these
+// columns; any other number stands for something else. Nothing when that comes first.
+std::optional<ColumnOrder> find_column_order(const TableSchema& table, std::span<const OrderByItem> order_by,
+                                             std::span<const uint32_t> columns);
 
 // Whether the rows of the source become rows of the result one by one.
 bool keeps_rows_apart(const SelectStmt& select);

@@ -35,12 +35,6 @@ std::optional<uint64_t> find_end(const SelectStmt& block, const StatementContext
   return *limit + *offset;
 }
 
-// What an item of ORDER BY sorts by; null where only the output knows.
-const Expr* find_sorted_item(const OrderByItem& item, const SelectStmt& block) {
-  if (item.output_ordinal) return nullptr;
-  return item.output_name ? find_by_alias(block.columns, *item.output_name) : &item.expr;
-}
-
 // Whether a condition on the result may be tested on the source: not behind LIMIT or an aggregate over all
 // rows.
 bool can_test_before(const SelectStmt& block) {
@@ -118,9 +112,7 @@ std::optional<std::vector<OrderByItem>> find_order(const SelectStmt& block, cons
                                                    SuppliedRows supplied) {
   std::vector<OrderByItem> order_by;
   for (const OrderByItem& item : block.order_by) {
-    const Expr* const sorted = find_sorted_item(item, block);
-    const uint32_t position =
-        sorted != nullptr ? named_position(*sorted, scope, supplied) : ColumnScope::kMissing;
+    const uint32_t position = find_sorted_column(item, block, scope, supplied);
     if (position >= scope.size()) return std::nullopt;
     order_by.push_back({.expr = InputRefExpr{position, scope.collation_of(position)},
                         .descending = item.descending,

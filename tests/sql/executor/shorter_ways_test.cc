@@ -6,6 +6,8 @@
 
 #include "core/builder.h"
 #include "sql/connection/connection.h"
+#include "sql/eval/shortcuts.h"
+#include "support/without.h"
 
 namespace vorlane {
 namespace {
@@ -34,7 +36,6 @@ class ShorterWays : public testing::Test {
     EXPECT_EQ(rows_of(fast), rows_of(slow)) << fast;
   }
 
- private:
   std::string rows_of(const std::string& sql) {
     std::string text;
     for (const Row& row : connection_.query_rows(sql)) {
@@ -44,6 +45,7 @@ class ShorterWays : public testing::Test {
     return text;
   }
 
+ private:
   Connection connection_{
       DatabaseBuilder{.passphrase = to_secret("pass"), .argon2_profile = Argon2Profile::Iot}
           .create_in_memory()};
@@ -96,6 +98,42 @@ TEST_F(ShorterWays, ThroughWhatAReaderWantsGiveTheSameRowsInTheSameOrder) {
       expect_same(fmt::format(query, source, wanted),
                   fmt::format(query, fmt::format("SELECT * FROM ({}) s LIMIT 99999", source), wanted));
     }
+}
+
+// A source with a LIMIT is made whole, and has no tree that tells its first rows.
+TEST_F(ShorterWays, ThroughTheFirstRowsOfATableMakeTheFirstRowsOfAJoin) {
+  for (const char* joined : {"JOIN t y ON y.id = x.a", "LEFT JOIN t y ON y.id = x.u AND y.b = 2",
+                             "JOIN t y ON y.a = x.b", "JOIN t y ON y.id = x.u + 1450",
+                             "LEFT JOIN (SELECT a AS id, count(*) AS b FROM t GROUP BY a) y ON y.id = x.b",
+                             "JOIN (SELECT v.id, w.b FROM t v JOIN t w ON w.a = v.b) y ON y.id = x.u"})
+    for (const char* where : {"TRUE", "x.b = 2", "x.a > 50 AND y.b > 1", "x.n = 'b5'"})
+      for (const char* first : {"ORDER BY x.a LIMIT 3", "ORDER BY x.a DESC, y.b LIMIT 4 OFFSET 2",
+                                "ORDER BY x.b DESC, x.a LIMIT 3", "ORDER BY x.a NULLS LAST LIMIT 1",
+                                "ORDER BY 3 DESC NULLS FIRST, x.id DESC LIMIT 2",
+                                "ORDER BY x.id DESC LIMIT 5", "ORDER BY y.b DESC, x.b LIMIT 3", "LIMIT 2"}) {
+        constexpr auto query = "SELECT x.id, y.id, x.b FROM {} x {} WHERE {} {}";
+        expect_same(fmt::format(query, "t", joined, where, first),
+                    fmt::format(query, "(SELECT * FROM t LIMIT 9999)", joined, where, first));
+      }
+}
+
+// Neither is kept, so one is made anew for some rows of the other at a time.
+TEST_F(ShorterWays, AreLeftWhereSourcesAreTooLargeToKeep) {
+  constexpr const char* kPairs =
+      "(SELECT v.id, w.id AS a, w.b FROM t v JOIN t w ON w.a = v.a WHERE v.id < 200)";
+  for (const char* join : {"JOIN", "LEFT JOIN", "RIGHT JOIN", "FULL JOIN"})
+    for (const char* on :
+         {"y.a = x.id", "y.id = x.a AND y.a = x.id", "y.a = x.id AND y.id < x.b", "y.a + 1 = x.id"})
+      for (const char* query :
+           {"SELECT * FROM {0} x {1} {0} y ON {2}",
+            "SELECT count(*), sum(x.b), max(y.b) FROM {0} x {1} {0} y ON {2} WHERE y.b > 1",
+            "SELECT x.id, (SELECT count(*) FROM {0} z WHERE z.a + z.id > x.a + 1500) FROM {0} x "
+            "{1} t y ON {2} LIMIT 12"}) {
+        const std::string sql = fmt::format(fmt::runtime(query), kPairs, join, on);
+        const std::string kept = rows_of(sql);
+        const Without room(Shortcuts::kept_sources);
+        EXPECT_TRUE(rows_of(sql + " -- anew") == kept) << sql;
+      }
 }
 
 TEST_F(ShorterWays, ThroughListsKeepTheOrderOfTheIndexThatExplainNames) {

@@ -1,6 +1,7 @@
 #include "sql/executor/select/join_reader.h"
 
 #include <algorithm>
+#include <iterator>
 #include <numeric>
 #include <utility>
 
@@ -94,49 +95,52 @@ WantedOutput JoinReader::find_wanted(uint32_t number, uint64_t entries) {
     if (link.to != number || !has_few_rows(link.from, few)) continue;
     // A source without rows may end the join before it comes to one of these that fails.
     const BatchProducer from = [&](const BatchSink& sink) { rows(link.from).hand_to(sink); };
-    if (const auto keys = find_keys(link, from))
-      wanted.conditions.push_back(
-          has_one_of(InputRefExpr{link.column, Collation::Binary}, *keys, queries_.cancel()));
+    if (const auto keys = find_keys(link, from)) wanted.conditions.push_back(has_partner(link, *keys));
   }
   return wanted;
 }
 
 // Of tables, and of what has been made by now.
 bool JoinReader::has_few_rows(uint32_t number, uint64_t few) {
-  if (!is_table(number))
-    return made_[number].relation != nullptr && !made_[number].stream && made_[number].least_rows() <= few;
-  State& state = states_[number];
-  state.all_rows = queries_.txn.open_tree(plan_.sources[number].table->name).entries;
-  return state.is_kept || expect_rows(queries_, plan_.sources[number], state.all_rows) <= few;
+  if (!is_table(number) && (made_[number].relation == nullptr || made_[number].streams())) return false;
+  estimate(number);
+  return counts_[number] <= few;
 }
 
+// Of a table whose rows are looked up one by one, a try may read no more than a small part: the join may keep
+// one row in a thousand. What is still to be made takes more work than any table.
 bool JoinReader::keep_first_rows(uint64_t limit) {
-  const JoinPlan::Source& source = plan_.sources.front();
-  if (source.where &&
-      estimate_read(queries_.txn, *source.read, queries_.context, UINT64_MAX) <= limit * kRowsPerLookup)
-    return false;
-  WantedRows wanted = plan_.wanted_of(0, source.where);
-  wanted.first_by = *plan_.first_by;
-  const TableRead read(*source.table, std::move(wanted), SuppliedRows::of(queries_.context));
+  const uint32_t number = plan_.first_rows->source;
+  const TableRead& read = *plan_.first_rows->read;
+  State& state = states_[number];
+  estimate(number);
+  const bool has_tables_only =
+      std::ranges::count(plan_.sources, JoinItem::Table, &JoinItem::kind) == std::ssize(plan_.sources);
+  const uint64_t most = has_tables_only && counts_[number] <= kFewRows
+                            ? 0
+                            : std::min(counts_[number] / 2, state.all_rows / kRowsPerLookupOfFew);
+  if (limit > most) return false;
   ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, limit);
   if (!chosen.reads_first_rows_only) return false;
   TableScan scan(queries_.txn, read, std::move(chosen), queries_.context);
-  ColumnRows rows = keep_rows(source, [&scan](const BatchSink& sink) { scan.hand_to(sink); });
+  ColumnRows rows = keep_rows(plan_.sources[number], [&scan](const BatchSink& sink) { scan.hand_to(sink); });
   if (scan.is_backward()) {
     std::vector<uint32_t> turned(rows.size());
     std::iota(turned.rbegin(), turned.rend(), 0U);
     rows = rows.take(turned);
   }
-  counts_.front() = rows.size();
-  states_.front() = {true, queries_.txn.open_tree(source.table->name).entries, std::move(rows)};
+  counts_[number] = rows.size();
+  state.rows = std::move(rows);
+  state.is_kept = true;
   return true;
 }
 
 bool JoinReader::keep_sources() {
-  if (!plan_.links.empty() || plan_.order != JoinPlan::Order::Written) estimate();
+  if (!plan_.links.empty() || plan_.order != JoinPlan::Order::Written)
+    for (uint32_t source = 0; source < states_.size(); ++source) estimate(source);
   if (plan_.limited_by) let_tables_wait();
   while (const auto next = choose_next()) {
-    keep(*next);
+    keep(*next, made_[*next].streams() ? most_kept_bytes() : SIZE_MAX);
     if (counts_[*next] == 0 && plan_.sources[*next].ends_join_if_empty) return false;
   }
   if (plan_.order != JoinPlan::Order::Written)
@@ -144,14 +148,14 @@ bool JoinReader::keep_sources() {
   return true;
 }
 
-void JoinReader::estimate() {
-  for (size_t number = 0; number < states_.size(); ++number) {
-    const JoinPlan::Source& source = plan_.sources[number];
-    if (source.kind == JoinItem::Lateral || states_[number].is_kept) continue;
-    states_[number].all_rows = source.table != nullptr ? queries_.txn.open_tree(source.table->name).entries
-                                                       : made_[number].least_rows();
-    counts_[number] = expect_rows(queries_, source, states_[number].all_rows);
-  }
+void JoinReader::estimate(uint32_t number) {
+  const JoinPlan::Source& source = plan_.sources[number];
+  State& state = states_[number];
+  if (source.kind == JoinItem::Lateral || state.is_kept || state.is_estimated) return;
+  state.is_estimated = is_table(number);  // another may be made anew
+  state.all_rows =
+      is_table(number) ? queries_.txn.open_tree(source.table->name).entries : made_[number].least_rows();
+  counts_[number] = expect_rows(queries_, source, state.all_rows);
 }
 
 // A table with conditions of its own in an inner join is read first after all. `c.city = 'Lyon'` may leave 12
@@ -171,16 +175,37 @@ std::optional<ColumnRows> JoinReader::look_up(uint32_t number, const Batch& left
   State& state = states_[number];
   state.look_ups += left.rows.size();
   if (state.look_ups > state.all_rows / kRowsPerLookupOfFew) return std::nullopt;
-  const JoinPlan::Source& from = plan_.sources[state.waits_for->from];
-  const auto columns = std::span(left.columns).subspan(from.first_column, from.columns.size());
-  Batch batch{left.size, {columns.begin(), columns.end()}, left.rows};
-  auto keys = find_keys(*state.waits_for, [&](const BatchSink& sink) { sink(batch); });
+  const auto keys = find_keys_in_left(*state.waits_for, left);
   if (!keys) return std::nullopt;
   ColumnRows rows = keep_rows(plan_.sources[number], [&](const BatchSink& sink) {
     scan(number, {has_one_of(column_of(*state.waits_for), *keys, queries_.cancel())}, sink);
   });
   state.look_ups += rows.size();
   return rows;
+}
+
+ColumnRows JoinReader::look_up(uint32_t number, const ColumnRows& left,
+                               std::span<const JoinPlan::Link* const> links) {
+  std::vector<Expr> conditions;
+  for (const JoinPlan::Link* link : links) {
+    std::vector<Value> keys;
+    const bool has_keys = left.hand_to([&](Batch& batch) {
+      auto some = find_keys_in_left(*link, batch);
+      if (some) std::ranges::move(*some, std::back_inserter(keys));
+      return some.has_value();
+    });
+    if (has_keys) conditions.push_back(has_partner(*link, keys));
+  }
+  const JoinPlan::Source& source = plan_.sources[number];
+  const StreamPtr stream = made_[number].open_again(conditions);
+  if (source.where) conditions.push_back(*source.where);
+  if (conditions.empty()) conditions.push_back(LiteralExpr{Value::boolean(true)});
+  const Expr wanted = conjoin(std::move(conditions));
+  const RowEvaluator evaluate{queries_.context, source.scope};
+  BatchFilter filter(wanted, evaluate);
+  return keep_rows(source, [&](const BatchSink& sink) {
+    stream->hand_to([&](Batch& batch) { return filter.pass(batch, sink); });
+  });
 }
 
 bool JoinReader::narrows(const JoinPlan::Link& link) const {
@@ -198,7 +223,8 @@ bool JoinReader::leads_to_rows(const JoinPlan::Link& link) const {
 
 // Where the order is free, the one that is left over streams. Else the first one does, unless its keys help.
 bool JoinReader::should_keep(uint32_t source) const {
-  if (states_[source].is_kept || waits(source) || plan_.sources[source].kind == JoinItem::Lateral)
+  if (states_[source].is_kept || waits(source) || is_too_large(source) ||
+      plan_.sources[source].kind == JoinItem::Lateral)
     return false;
   if (plan_.order != JoinPlan::Order::Written) return std::ranges::count(states_, false, &State::is_kept) > 1;
   return source > 0 || std::ranges::any_of(plan_.links, [&](const JoinPlan::Link& link) {
@@ -229,11 +255,18 @@ uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
   return counts_[link.to] / std::max<uint64_t>(states_[link.from].all_rows, 1) * counts_[link.from];
 }
 
-void JoinReader::keep(uint32_t number) {
+// One that takes more than `most_bytes` is given up.
+void JoinReader::keep(uint32_t number, size_t most_bytes) {
   const JoinPlan::Source& source = plan_.sources[number];
-  if (source.table != nullptr || source.where || made_[number].stream)
-    states_[number].rows = keep_rows(source, [&](const BatchSink& sink) { read(number, sink); });
-  states_[number].is_kept = true;
+  State& state = states_[number];
+  if (source.table != nullptr || source.where || made_[number].streams()) {
+    const BatchProducer read_all = [&](const BatchSink& sink) { read(number, sink); };
+    ColumnRows rows = keep_columns(read_all, source.columns.size(), source.read_columns, most_bytes);
+    state.is_too_large = rows.bytes() > most_bytes;
+    if (state.is_too_large) return;
+    state.rows = std::move(rows);
+  }
+  state.is_kept = true;
   counts_[number] = rows(number).size();
 }
 
@@ -323,6 +356,19 @@ std::optional<std::vector<Value>> JoinReader::find_keys(const JoinPlan::Link& li
     return std::nullopt;
   }
   return is_table(link.to) && !suit_table(link, keys) ? std::nullopt : std::optional(std::move(keys));
+}
+
+std::optional<std::vector<Value>> JoinReader::find_keys_in_left(const JoinPlan::Link& link,
+                                                                const Batch& left) const {
+  const JoinPlan::Source& from = plan_.sources[link.from];
+  const auto columns = std::span(left.columns).subspan(from.first_column, from.columns.size());
+  Batch batch{left.size, {columns.begin(), columns.end()}, left.rows};
+  return find_keys(link, [&](const BatchSink& sink) { sink(batch); });
+}
+
+// What a row of a made source must meet.
+Expr JoinReader::has_partner(const JoinPlan::Link& link, std::span<const Value> keys) const {
+  return has_one_of(InputRefExpr{link.column, Collation::Binary}, keys, queries_.cancel());
 }
 
 bool JoinReader::suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const {

@@ -41,8 +41,8 @@ class JoinReader {
   // sources before it tell that if these are small beside it, and they are kept from then on.
   WantedOutput find_wanted(uint32_t source, uint64_t entries);
 
-  // Makes the join one over so many rows of the first table, the first ones in the order of the plan's
-  // `first_by`. To be called first. False: it takes no less work to read all.
+  // Makes the join one over so many of the plan's `first_rows`. To be called before all else. False: it takes
+  // no less work to join all.
   bool keep_first_rows(uint64_t limit);
 
   // False when that shows that the join has no rows.
@@ -64,9 +64,16 @@ class JoinReader {
   // Those that the rows of a step's left batch may want. Nothing: by now it pays to read all.
   std::optional<ColumnRows> look_up(uint32_t source, const Batch& left);
 
+  // Whether it is no table, and has more rows than are worth keeping.
+  bool is_too_large(uint32_t source) const noexcept { return states_[source].is_too_large; }
+  // Those that left rows may want, which have what these links read.
+  ColumnRows look_up(uint32_t source, const ColumnRows& left, std::span<const JoinPlan::Link* const> links);
+
  private:
   struct State {
+    bool is_estimated = false;
     bool is_kept = false;
+    bool is_too_large = false;
     uint64_t all_rows = 0;           // whether they meet its conditions or not
     std::optional<ColumnRows> rows;  // nothing: the made ones serve as they are
     const JoinPlan::Link* waits_for = nullptr;
@@ -75,20 +82,22 @@ class JoinReader {
 
   bool is_table(uint32_t source) const noexcept { return plan_.sources[source].table != nullptr; }
   void let_tables_wait();
-  void estimate();
+  void estimate(uint32_t source);
   bool narrows(const JoinPlan::Link& link) const;
   bool leads_to_rows(const JoinPlan::Link& link) const;
   uint64_t expect_partners(const JoinPlan::Link& link) const;
   bool should_keep(uint32_t source) const;
   std::optional<uint32_t> choose_next() const;
-  void keep(uint32_t source);
+  void keep(uint32_t source, size_t most_bytes = SIZE_MAX);
   void read(uint32_t source, const BatchSink& sink);
+  Expr has_partner(const JoinPlan::Link& link, std::span<const Value> keys) const;
   void search(uint32_t source, const BatchSink& sink);
   const TableColumn& column_of(const JoinPlan::Link& link) const;
   void scan(uint32_t source, std::vector<Expr> conditions, const BatchSink& sink);
   void scan(const TableRead& read, const BatchSink& sink);
   bool has_few_rows(uint32_t source, uint64_t few);
   std::optional<std::vector<Value>> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
+  std::optional<std::vector<Value>> find_keys_in_left(const JoinPlan::Link& link, const Batch& left) const;
   bool suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const;
   bool leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const;
 

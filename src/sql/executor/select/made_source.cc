@@ -1,7 +1,7 @@
 #include "sql/executor/select/made_source.h"
 
 #include <algorithm>
-#include <functional>
+#include <iterator>
 #include <utility>
 
 #include "base/ascii.h"
@@ -56,34 +56,32 @@ uint64_t most_rows_to_keep(const QueryContext& queries, const SelectStmt& select
   return most;
 }
 
-// Only running the item tells which side is the smaller one.
-MadeSource keep_or_stream(StreamPtr source, std::function<StreamPtr()> open_again, uint64_t most_rows) {
-  const auto relation = std::make_shared<Relation>(source->columns);
-  if (read_up_to(*source, most_rows, relation->rows)) return {relation};
-  return {std::make_shared<const Relation>(source->columns),
-          [open_again = std::move(open_again)](const BatchSink& sink) { open_again()->hand_to(sink); },
-          relation->rows.size()};
-}
-
 }  // namespace
 
-// An entry of WITH is not copied.
+// Only running the item tells whether it is small. An entry of WITH is not copied.
 MadeSource make_source(const QueryContext& queries, const SelectStmt& select, size_t number, StreamPtr open,
                        WantedOutput wanted) {
   const FromItem& item = from_item(select, number);
   if (item.is_named())
     if (RelationPtr entry = queries.ctes.find(ascii_lower(item.name))) return {std::move(entry)};
   open->narrow(wanted);
-  if (!item.subquery && !item.is_named())
+  if (!item.is_named() && !item.subquery)
     return {std::make_shared<const Relation>(read_all(std::move(open)))};
-  const auto open_again = [&queries, &item, wanted = std::move(wanted)] {
-    StreamPtr stream = open_source(queries, item);
-    stream->narrow(wanted);
-    return stream;
-  };
   const uint64_t most_rows =
       flows_from_tables(queries, item) ? most_rows_to_keep(queries, select) : UINT64_MAX;
-  return keep_or_stream(std::move(open), open_again, most_rows);
+  const auto relation = std::make_shared<Relation>(open->columns);
+  if (read_up_to(*open, most_rows, relation->rows)) return {relation};
+
+  const uint64_t least_rows = relation->rows.size();
+  const size_t conditions = wanted.conditions.size();
+  const auto open_again = [&queries, &item, wanted = std::move(wanted)](std::vector<Expr> more) {
+    StreamPtr stream = open_source(queries, item);
+    WantedOutput narrower = wanted;
+    std::ranges::move(more, std::back_inserter(narrower.conditions));
+    stream->narrow(narrower);
+    return stream;
+  };
+  return {std::make_shared<const Relation>(open->columns), open_again, least_rows, conditions};
 }
 
 }  // namespace vorlane

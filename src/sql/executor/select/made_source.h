@@ -1,5 +1,8 @@
 #pragma once
 
+#include <functional>
+#include <vector>
+
 #include "sql/executor/query_context.h"
 #include "sql/executor/row_stream.h"
 #include "sql/executor/select/source_name.h"
@@ -9,14 +12,20 @@
 namespace vorlane {
 
 // An item of a join that is no table. Its rows are made before the join begins, unless they turn out to be
-// more than any table of the join has and can be made again as they are read.
+// more than are worth keeping: then they are made again as they are read.
 struct MadeSource {
   RelationPtr relation;  // without rows where these stream
-  BatchProducer stream = nullptr;
-  uint64_t least_streamed = 0;
 
-  uint64_t least_rows() const noexcept { return stream ? least_streamed : relation->rows.size(); }
-  void hand_to(const BatchSink& sink) const { stream ? stream(sink) : void(relation->rows.hand_to(sink)); }
+  // Opens it for who wants only the rows that meet these conditions as well. Null: the relation has all.
+  std::function<StreamPtr(std::vector<Expr> conditions)> open_again = nullptr;
+  uint64_t least_streamed = 0;
+  size_t conditions = 0;  // that it has heard of
+
+  bool streams() const noexcept { return open_again != nullptr; }
+  uint64_t least_rows() const noexcept { return streams() ? least_streamed : relation->rows.size(); }
+  void hand_to(const BatchSink& sink) const {
+    streams() ? open_again({})->hand_to(sink) : void(relation->rows.hand_to(sink));
+  }
 };
 
 // Of the item of FROM with this number, which is open, and has not run. The context and the block outlive it.

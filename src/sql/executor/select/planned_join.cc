@@ -8,6 +8,7 @@
 
 #include "base/ascii.h"
 #include "sql/executor/join/join.h"
+#include "sql/executor/repeatable.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/join_reader.h"
 #include "sql/executor/select/lateral_query.h"
@@ -15,7 +16,6 @@
 #include "sql/executor/select/row_window.h"
 #include "sql/executor/sort/sort_columns.h"
 #include "sql/executor/subquery/subquery_slots.h"
-#include "sql/planner/costs.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/tree/expr_traits.h"
@@ -117,6 +117,8 @@ class PlannedJoin::Run {
       join_.laterals_[step.source]->join(left, step, evaluate, sink);
     else if (reader_.waits(step.source))
       look_up_and_join(left, step, evaluate, sink);
+    else if (reader_.is_too_large(step.source))
+      join_in_pieces(left, step, evaluate, sink);
     else
       Join(reader_.rows(step.source), step, evaluate, sink).run(left);
   }
@@ -141,6 +143,46 @@ class PlannedJoin::Run {
       }
       return !with_all || with_all->pass(batch);
     });
+  }
+
+  // The links by which rows of the steps before this one lead to its source. None where the source cannot be
+  // made anew for some left rows at a time.
+  std::vector<const JoinPlan::Link*> links_to(const JoinStep& step) const {
+    std::vector<const JoinPlan::Link*> links;
+    if (plan_.order == JoinPlan::Order::Restored || keeps_unmatched_right_rows(step.type) ||
+        !is_repeatable(*join_.select_, join_.queries_.catalog))
+      return links;
+    for (const JoinStep& before : steps_) {
+      if (before.source == step.source) break;
+      for (const JoinPlan::Link& link : plan_.links)
+        if (link.to == step.source && link.from == before.source) links.push_back(&link);
+    }
+    return links;
+  }
+
+  // Of a source that is too large, only what a piece of the left rows wants is kept at a time. The more left
+  // rows a piece has, the fewer times the source is made.
+  void join_in_pieces(const BatchProducer& left, const JoinStep& step, const RowEvaluator& evaluate,
+                      const BatchSink& sink) const {
+    constexpr size_t kGrowth = 4;
+    const std::vector<const JoinPlan::Link*> links = links_to(step);
+    if (links.empty()) return Join(reader_.rows(step.source), step, evaluate, sink).run(left);
+    ColumnRows piece(step.width);
+    size_t piece_size = kBatchSize;
+    bool wants_more = true;
+    const BatchSink watched = [&](Batch& batch) { return wants_more = sink(batch); };
+    const auto join_piece = [&] {
+      const ColumnRows right = reader_.look_up(step.source, piece, links);
+      Join(right, step, evaluate, watched).run(batches_of(piece));
+      if (std::max(right.bytes(), piece.bytes()) < most_kept_bytes() / kGrowth / 2) piece_size *= kGrowth;
+      piece.clear();
+      return wants_more;
+    };
+    left([&](Batch& batch) {
+      piece.append(batch);
+      return piece.size() < piece_size || join_piece();
+    });
+    if (wants_more && !piece.empty()) join_piece();
   }
 
   // A subquery in the condition of a join runs before it, or when a pair of rows first asks for it.
@@ -286,48 +328,53 @@ uint64_t PlannedJoin::count_entries() const {
   return count;
 }
 
+// Where LIMIT wants the first rows in the order of one table, most joins make them of as many rows of that
+// table, or of a few times as many. Only a join that leaves out nearly all of them is worth making whole.
+//
+//   FROM message m JOIN person p ON p.id = m.author ORDER BY m.at DESC LIMIT 50      over the newest 200
 void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) {
-  if (plan_->first_by && run_over_first_rows(sink, sides)) return;
-  JoinReader reader(queries_, *plan_, made_, sides);
-  run(reader, sink);
-}
-
-// Four times as many rows of the first table as LIMIT wants are mostly enough, or tell how many are. False:
-// it takes no less work to join all.
-bool PlannedJoin::run_over_first_rows(const BatchSink& sink, KeptSides* sides) {
-  const uint64_t wanted =
-      std::max<uint64_t>(RowWindow(select_->offset, select_->limit, queries_.context).end(), 1);
-  const uint64_t most =
-      queries_.txn.open_tree(plan_->sources.front().table->name).entries / kRowsPerLookupOfFew;
-  if (wanted > most) return false;
-  for (uint64_t first_rows = 4 * wanted; first_rows <= most;) {
-    JoinReader reader(queries_, *plan_, made_, sides);
-    if (!reader.keep_first_rows(first_rows)) return false;
-    ColumnRows rows(plan_->output.size());  // until they are enough
-    run(reader, [&](Batch& batch) {
-      if (rows.size() >= wanted) return sink(batch);
-      rows.append(batch);
-      return rows.size() < wanted || rows.hand_to(sink);
-    });
-    if (rows.size() >= wanted) return true;
-    if (reader.rows(0).size() < first_rows) {
-      rows.hand_to(sink);
-      return true;
-    }
-    open_for(*plan_);
-    if (rows.size() == 0) return false;
-    first_rows *= 2 * wanted / rows.size();
+  constexpr uint64_t kRowsPerWantedRow = 4, kMost = UINT64_MAX / kRowsPerWantedRow;
+  uint64_t wanted = 0, first_rows = 0;
+  if (plan_->first_rows) {
+    wanted =
+        std::clamp<uint64_t>(RowWindow(select_->offset, select_->limit, queries_.context).end(), 1, kMost);
+    first_rows = kRowsPerWantedRow * wanted;
   }
-  return false;
+  while (true) {
+    JoinReader reader(queries_, *plan_, made_, sides);
+    if (first_rows == 0 || !reader.keep_first_rows(first_rows)) return run(reader, sink);
+    ColumnRows rows(plan_->output.size());  // until they are enough
+    bool is_enough = false;
+    run(reader, [&](Batch& batch) {
+      if (is_enough) return sink(batch);
+      rows.append(batch);
+      is_enough = rows.size() >= wanted;
+      return !is_enough || rows.hand_to(sink);
+    });
+    if (is_enough) return;
+    if (reader.rows(plan_->first_rows->source).size() < first_rows) return void(rows.hand_to(sink));
+    // What was made for these rows lacks the partners of others.
+    open_for(*plan_);
+    first_rows *= rows.empty() ? 0 : 1 + kRowsPerWantedRow * wanted / rows.size();
+  }
 }
 
 void PlannedJoin::run(JoinReader& reader, const BatchSink& sink) {
-  for (uint32_t source = 0; source < open_.size(); ++source)
-    if (StreamPtr stream = std::move(open_[source])) {
-      WantedOutput wanted = reader.find_wanted(source, stream->count_entries());
-      made_[source] = make_source(queries_, *select_, source, std::move(stream), std::move(wanted));
-    }
+  make_sources(reader);
   if (reader.keep_sources()) Run(*this, reader).hand_to(sink);
+}
+
+void PlannedJoin::make_sources(JoinReader& reader) {
+  const auto make = [&](uint32_t source, StreamPtr stream) {
+    WantedOutput wanted = reader.find_wanted(source, stream->count_entries());
+    if (made_[source].relation == nullptr || wanted.conditions.size() > made_[source].conditions)
+      made_[source] = make_source(queries_, *select_, source, std::move(stream), std::move(wanted));
+  };
+  for (uint32_t source = 0; source < open_.size(); ++source)
+    if (StreamPtr stream = std::move(open_[source])) make(source, std::move(stream));
+  // One that has too many rows may have fewer with the keys of those behind it.
+  for (uint32_t source = 0; source < open_.size(); ++source)
+    if (made_[source].streams()) make(source, open_source(queries_, from_item(*select_, source)));
 }
 
 }  // namespace vorlane

@@ -59,8 +59,8 @@ class PlannedJoin {
  private:
   class Run;
 
-  bool run_over_first_rows(const BatchSink& sink, KeptSides* sides);
   void run(JoinReader& reader, const BatchSink& sink);
+  void make_sources(JoinReader& reader);
   bool open_for(const JoinPlan& plan);
   JoinItem open(size_t source, std::span<const JoinItem> before);
   JoinItem open_lateral(size_t source, std::span<const JoinItem> before);

@@ -1,5 +1,6 @@
 #include "sql/executor/subquery/run_subquery.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/make_room.h"
@@ -10,6 +11,7 @@
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/subquery/subquery_plan.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/planner/shorten_quantified.h"
 #include "sql/planner/wanted_rows.h"
 #include "sql/tree/expr_traits.h"
@@ -103,35 +105,28 @@ KeptSize measure_comparison(const Expr& result) {
   return size;
 }
 
-// `= ANY` is IN, and `<> ALL` is NOT IN.
-void replace_by_in(Expr& expr) {
+// Whether a value is among those of a subquery. `= ANY` asks that, and `<> ALL` whether it is not.
+struct MemberTest {
+  const Expr& operand;
+  const SelectStmt& subquery;
+  bool negated;
+};
+
+std::optional<MemberTest> as_member_test(const Expr& expr) {
+  if (const auto* in = expr.as<InSubqueryExpr>()) return MemberTest{*in->operand, *in->subquery, in->negated};
   const auto* quantified = expr.as<QuantifiedExpr>();
-  if (quantified == nullptr) return;
-  const bool is_any = quantified->quantifier == Quantifier::Any;
-  if (quantified->op != (is_any ? BinOp::Eq : BinOp::NotEq)) return;
-  expr = InSubqueryExpr{quantified->left, std::get<Box<SelectStmt>>(quantified->right), !is_any};
+  const auto* subquery = quantified != nullptr ? std::get_if<Box<SelectStmt>>(&quantified->right) : nullptr;
+  const bool is_all = subquery != nullptr && quantified->quantifier == Quantifier::All;
+  if (subquery == nullptr || quantified->op != (is_all ? BinOp::NotEq : BinOp::Eq)) return std::nullopt;
+  return MemberTest{*quantified->left, **subquery, is_all};
 }
 
-// Of `7 IN (SELECT c ...)` only the rows matter in which c is 7 or NULL. Nothing unless keys lead to them.
-std::optional<Expr> look_up(const QueryContext& queries, const InSubqueryExpr& in) {
-  const Expr& operand = *in.operand;
-  const bool is_plain = !any_expr(operand, is_outer_value) && !effective_collation(operand, {}) &&
-                        in.subquery->from.is_named() && !any_expr(*in.subquery, is_subquery);
-  const auto value = is_plain ? constant_value(operand, queries.context) : std::nullopt;
-  if (!value || value->is_null()) return std::nullopt;
-  const StreamPtr rows = open_select(queries, *in.subquery);
-  if (rows->columns.size() != 1) return std::nullopt;
-  const Collation collation = rows->columns.front().collation;
-  const Expr column = InputRefExpr{0, collation};
-  const Expr is_wanted =
-      binary(binary(column, BinOp::Eq, LiteralExpr{*value}), BinOp::Or, IsNullExpr{boxed(column)});
-  if (!rows->narrow({.conditions = {is_wanted}, .by_keys_only = true})) return std::nullopt;
-  auto values = std::make_shared<ValueSet>();
-  rows->hand_to([&](Batch& batch) {
-    values->add(batch, queries.cancel());
-    return true;
+// A condition of a block of which some rows are left out before it.
+bool never_fails(const std::optional<Expr>& condition) {
+  if (!condition) return true;
+  return std::ranges::all_of(split_conjuncts(*condition), [](const Expr* part) {
+    return is_safe_condition(*part) || part->as<ColumnExpr>() || part->as<QualifiedColumnExpr>();
   });
-  return make_in_set(operand, std::move(values), in.negated, collation);
 }
 
 Expr run_anew(const QueryContext& queries, Expr& expr) {
@@ -162,6 +157,33 @@ SelectStmt& subquery_of(Expr& expr) {
   return *std::get<Box<SelectStmt>>(expr.as<QuantifiedExpr>()->right);
 }
 
+std::optional<Expr> look_up_member(const QueryContext& queries, const Expr& expr) {
+  const auto test = as_member_test(expr);
+  if (!test || any_expr(test->operand, is_outer_value) || effective_collation(test->operand, {}))
+    return std::nullopt;
+  const SelectStmt& subquery = test->subquery;
+  const auto is_safe_join = [](const JoinClause& join) { return never_fails(join.on_clause); };
+  if (!subquery.from.is_named() || !never_fails(subquery.where_clause) ||
+      !std::ranges::all_of(subquery.joins, is_safe_join) || any_expr(subquery, is_subquery))
+    return std::nullopt;
+  const auto value = constant_value(test->operand, queries.context);
+  if (!value || value->is_null()) return std::nullopt;
+
+  const StreamPtr rows = open_select(queries, subquery);
+  if (rows->columns.size() != 1 || rows->columns.front().data_type.tag != value->tag()) return std::nullopt;
+  const Collation collation = rows->columns.front().collation;
+  const Expr column = InputRefExpr{0, collation};
+  const Expr is_wanted =
+      binary(binary(column, BinOp::Eq, LiteralExpr{*value}), BinOp::Or, IsNullExpr{boxed(column)});
+  if (!rows->narrow({.conditions = {is_wanted}, .by_keys_only = true})) return std::nullopt;
+  auto values = std::make_shared<ValueSet>();
+  rows->hand_to([&](Batch& batch) {
+    values->add(batch, queries.cancel());
+    return true;
+  });
+  return make_in_set(test->operand, std::move(values), test->negated, collation);
+}
+
 void limit_rows(Expr& expr) {
   const bool exists = expr.as<ExistsExpr>() != nullptr;
   if (!exists && expr.as<ScalarSubqueryExpr>() == nullptr) return;
@@ -170,9 +192,7 @@ void limit_rows(Expr& expr) {
 }
 
 Expr run_subquery(const QueryContext& queries, Expr& expr) {
-  replace_by_in(expr);
-  if (const auto* in = expr.as<InSubqueryExpr>())
-    if (auto found = look_up(queries, *in)) return *std::move(found);
+  if (auto found = look_up_member(queries, expr)) return *std::move(found);
   const bool compares = expr.as<InSubqueryExpr>() || expr.as<QuantifiedExpr>();
   if (compares && may_be_kept_part(queries, subquery_of(expr))) return recall_or_compare(queries, expr);
   return run_anew(queries, expr);

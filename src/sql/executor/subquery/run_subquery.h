@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "sql/executor/query_context.h"
 #include "sql/tree/expr.h"
 
@@ -20,6 +22,12 @@ void limit_rows(Expr& expr);
 Expr run_subquery(const QueryContext& queries, Expr& expr);
 // The same with the plan of the node's subquery.
 Expr run_subquery(SubqueryPlan& plan, const Expr& expr);
+
+// The same for an IN, `= ANY` or the like that compares one known value, as a NEW in a trigger: it reads only
+// the rows that equal this or are NULL. Nothing unless keys lead to them, and no other row can fail.
+//
+//   NEW.author IN (SELECT id FROM member)
+std::optional<Expr> look_up_member(const QueryContext& queries, const Expr& expr);
 
 // The values of the only column of a subquery as an array.
 BoundColumnExpr run_subquery_as_array(SubqueryPlan& plan);

@@ -145,6 +145,8 @@ Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
 
 // For the values that it has read last.
 Expr SubquerySlots::run(Slot& slot) const {
+  if (slot.query->references.size() == 0 && !slot.query->is_array)
+    if (auto found = look_up_member(queries_, slot.query->subquery)) return *std::move(found);
   if (slot.plan == nullptr)
     slot.plan =
         std::make_unique<SubqueryPlan>(queries_, subquery_of(slot.query->subquery), slot.query->references);
