@@ -142,7 +142,7 @@ class JoinBlock final : public RowStream {
   }
 
   void hand_to(const BatchSink& sink) override {
-    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_); }, sink);
+    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, readers_end_); }, sink);
   }
 
   bool narrow(const WantedOutput& wanted) override {
@@ -157,6 +157,10 @@ class JoinBlock final : public RowStream {
     plan_ = nullptr;
     open_block();
     return true;
+  }
+
+  void expect_early_end() override {
+    if (can_run_in_pieces(*select_)) readers_end_ = PlannedJoin::ReadersEnd::Early;
   }
 
   uint64_t count_entries() const override { return join_->count_entries(); }
@@ -197,6 +201,7 @@ class JoinBlock final : public RowStream {
   std::shared_ptr<const JoinPlan> join_plan_;
   std::optional<KeptSides> sides_;
   std::optional<OpenBlock> block_;
+  PlannedJoin::ReadersEnd readers_end_ = PlannedJoin::ReadersEnd::AtLastRow;
 };
 
 class StreamBlock final : public RowStream {
@@ -223,6 +228,7 @@ class StreamBlock final : public RowStream {
     check_stack();
     if (!std::exchange(has_told_source_, true))
       source_->narrow(find_wanted_output(block(), scope_, context_));
+    if (select_.limit && select_.order_by.empty() && keeps_rows_apart(select_)) source_->expect_early_end();
     const BatchProducer produce = [this](const BatchSink& rows) {
       // The way of a batch up through nested blocks takes as much stack again as the way down.
       source_->hand_to([&rows](Batch& batch) {
@@ -241,6 +247,10 @@ class StreamBlock final : public RowStream {
     WantedOutput of_source = find_wanted_output(*narrower, scope_, context_);
     of_source.by_keys_only = wanted.by_keys_only;
     return has_told_source_ = source_->narrow(of_source);
+  }
+
+  void expect_early_end() override {
+    if (can_run_in_pieces(select_)) source_->expect_early_end();
   }
 
   uint64_t count_entries() const override { return source_->count_entries(); }

@@ -91,20 +91,26 @@ WantedOutput JoinReader::find_wanted(uint32_t number, uint64_t entries) {
       if (auto condition = with_positions(*part, {}, queries_.context))
         wanted.conditions.push_back(*std::move(condition));
   const uint64_t few = std::max(kFewRows, entries / kRowsPerLookup);
-  for (const JoinPlan::Link& link : plan_.links) {
-    if (link.to != number || !has_few_rows(link.from, few)) continue;
-    // A source without rows may end the join before it comes to one of these that fails.
-    const BatchProducer from = [&](const BatchSink& sink) { rows(link.from).hand_to(sink); };
-    if (const auto keys = find_keys(link, from)) wanted.conditions.push_back(has_partner(link, *keys));
-  }
+  for (const JoinPlan::Link& link : plan_.links)
+    if (link.to == number && may_have_few_keys(link.from, few)) add_keys(link, few, wanted.conditions);
   return wanted;
 }
 
-// Of tables, and of what has been made by now.
-bool JoinReader::has_few_rows(uint32_t number, uint64_t few) {
+// A table must have few rows, since nobody has read it. What has been made by now may have the same keys in
+// many.
+bool JoinReader::may_have_few_keys(uint32_t number, uint64_t few) {
+  constexpr uint64_t kManyRows = 1 << 20;
   if (!is_table(number) && (made_[number].relation == nullptr || made_[number].streams())) return false;
   estimate(number);
-  return counts_[number] <= few;
+  return counts_[number] <= (is_table(number) ? few : kManyRows);
+}
+
+// Tells a source that is no table which rows are wanted by another one, which is kept from then on. A source
+// without rows may end the join before it comes to one of these that fails.
+void JoinReader::add_keys(const JoinPlan::Link& link, uint64_t most, std::vector<Expr>& conditions) {
+  const auto keys = find_keys(link, [&](const BatchSink& sink) { rows(link.from).hand_to(sink); });
+  if (keys && (keys->size() <= most || ValueSet(*keys, queries_.cancel()).size() <= most))
+    conditions.push_back(has_partner(link, *keys));
 }
 
 // Of a table whose rows are looked up one by one, a try may read no more than a small part: the join may keep
@@ -138,7 +144,6 @@ bool JoinReader::keep_first_rows(uint64_t limit) {
 bool JoinReader::keep_sources() {
   if (!plan_.links.empty() || plan_.order != JoinPlan::Order::Written)
     for (uint32_t source = 0; source < states_.size(); ++source) estimate(source);
-  if (plan_.limited_by) let_tables_wait();
   while (const auto next = choose_next()) {
     keep(*next, made_[*next].streams() ? most_kept_bytes() : SIZE_MAX);
     if (counts_[*next] == 0 && plan_.sources[*next].ends_join_if_empty) return false;
@@ -164,9 +169,10 @@ void JoinReader::estimate(uint32_t number) {
 void JoinReader::let_tables_wait() {
   for (const JoinPlan::Link& link : plan_.links) {
     const JoinPlan::Source& source = plan_.sources[link.to];
-    if (is_table(link.to) && link.from < link.to && states_[link.to].all_rows > kFewRows &&
-        leads_to_rows(link) && !keeps_unmatched_right_rows(source.type) &&
-        (!source.where || source.type == JoinType::Left))
+    estimate(link.to);
+    if (is_table(link.to) && !states_[link.to].is_kept && link.from < link.to &&
+        states_[link.to].all_rows > kFewRows && leads_to_rows(link) &&
+        !keeps_unmatched_right_rows(source.type) && (!source.where || source.type == JoinType::Left))
       states_[link.to].waits_for = &link;
   }
 }
@@ -284,15 +290,22 @@ void JoinReader::hand_first_to(const BatchSink& sink) {
 
 void JoinReader::read(uint32_t number, const BatchSink& sink) {
   const JoinPlan::Source& source = plan_.sources[number];
-  if (source.table != nullptr) {
-    search(number, sink);
-  } else if (source.where) {
-    const RowEvaluator evaluate{queries_.context, source.scope};
-    BatchFilter filter(*source.where, evaluate);
-    made_[number].hand_to([&](Batch& batch) { return filter.pass(batch, sink); });
-  } else {
-    made_[number].hand_to(sink);
-  }
+  if (source.table != nullptr) return search(number, sink);
+  const MadeSource& made = made_[number];
+  if (!source.where) return made.streams() ? stream(number, sink) : void(made.relation->rows.hand_to(sink));
+  const RowEvaluator evaluate{queries_.context, source.scope};
+  BatchFilter filter(*source.where, evaluate);
+  const BatchSink filtered = [&](Batch& batch) { return filter.pass(batch, sink); };
+  made.streams() ? stream(number, filtered) : void(made.relation->rows.hand_to(filtered));
+}
+
+// The rows of a made source that the kept ones may want. Others may come, too.
+void JoinReader::stream(uint32_t number, const BatchSink& sink) {
+  std::vector<Expr> conditions;
+  for (const JoinPlan::Link& link : plan_.links)
+    if (link.to == number && states_[link.from].is_kept)
+      add_keys(link, made_[number].least_rows() / kRowsPerLookup, conditions);
+  made_[number].open_again(std::move(conditions))->hand_to(sink);
 }
 
 // The rows of a table that the kept sources may want.

@@ -45,6 +45,8 @@ class JoinReader {
   // no less work to join all.
   bool keep_first_rows(uint64_t limit);
 
+  // To be called before the next one where the join may end soon.
+  void let_tables_wait();
   // False when that shows that the join has no rows.
   bool keep_sources();
 
@@ -81,7 +83,6 @@ class JoinReader {
   };
 
   bool is_table(uint32_t source) const noexcept { return plan_.sources[source].table != nullptr; }
-  void let_tables_wait();
   void estimate(uint32_t source);
   bool narrows(const JoinPlan::Link& link) const;
   bool leads_to_rows(const JoinPlan::Link& link) const;
@@ -92,10 +93,12 @@ class JoinReader {
   void read(uint32_t source, const BatchSink& sink);
   Expr has_partner(const JoinPlan::Link& link, std::span<const Value> keys) const;
   void search(uint32_t source, const BatchSink& sink);
+  void stream(uint32_t source, const BatchSink& sink);
   const TableColumn& column_of(const JoinPlan::Link& link) const;
   void scan(uint32_t source, std::vector<Expr> conditions, const BatchSink& sink);
   void scan(const TableRead& read, const BatchSink& sink);
-  bool has_few_rows(uint32_t source, uint64_t few);
+  bool may_have_few_keys(uint32_t source, uint64_t few);
+  void add_keys(const JoinPlan::Link& link, uint64_t most, std::vector<Expr>& conditions);
   std::optional<std::vector<Value>> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
   std::optional<std::vector<Value>> find_keys_in_left(const JoinPlan::Link& link, const Batch& left) const;
   bool suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const;

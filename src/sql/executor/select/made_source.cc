@@ -73,7 +73,6 @@ MadeSource make_source(const QueryContext& queries, const SelectStmt& select, si
   if (read_up_to(*open, most_rows, relation->rows)) return {relation};
 
   const uint64_t least_rows = relation->rows.size();
-  const size_t conditions = wanted.conditions.size();
   const auto open_again = [&queries, &item, wanted = std::move(wanted)](std::vector<Expr> more) {
     StreamPtr stream = open_source(queries, item);
     WantedOutput narrower = wanted;
@@ -81,7 +80,7 @@ MadeSource make_source(const QueryContext& queries, const SelectStmt& select, si
     stream->narrow(narrower);
     return stream;
   };
-  return {std::make_shared<const Relation>(open->columns), open_again, least_rows, conditions};
+  return {std::make_shared<const Relation>(open->columns), open_again, least_rows};
 }
 
 }  // namespace vorlane

@@ -19,13 +19,9 @@ struct MadeSource {
   // Opens it for who wants only the rows that meet these conditions as well. Null: the relation has all.
   std::function<StreamPtr(std::vector<Expr> conditions)> open_again = nullptr;
   uint64_t least_streamed = 0;
-  size_t conditions = 0;  // that it has heard of
 
   bool streams() const noexcept { return open_again != nullptr; }
   uint64_t least_rows() const noexcept { return streams() ? least_streamed : relation->rows.size(); }
-  void hand_to(const BatchSink& sink) const {
-    streams() ? open_again({})->hand_to(sink) : void(relation->rows.hand_to(sink));
-  }
 };
 
 // Of the item of FROM with this number, which is open, and has not run. The context and the block outlive it.

@@ -25,8 +25,10 @@
 namespace vorlane {
 namespace {
 
-// So many left rows look their partners up together at first, where LIMIT may end the join soon.
-constexpr size_t kFirstLookUps = 16;
+// Where the join may end soon, so many left rows look their partners up together at first, and so many times
+// as many each time after that.
+constexpr uint64_t kFirstLookUps = 16;
+constexpr size_t kMoreLookUps = 4;
 
 std::vector<SourceColumn> qualified(const FromItem& item, std::vector<SourceColumn> columns) {
   for (SourceColumn& column : columns) column.name = ascii_lower(item.qualifier() + "." + column.name);
@@ -126,14 +128,16 @@ class PlannedJoin::Run {
   // The left rows go in growing pieces, each with the right rows that it wants, until all of these are read.
   void look_up_and_join(const BatchProducer& left, const JoinStep& step, const RowEvaluator& evaluate,
                         const BatchSink& sink) const {
-    size_t piece_size = kFirstLookUps;
+    // One row may have a thousand partners, and be enough.
+    size_t piece_size =
+        plan_.limited_by ? std::clamp<uint64_t>(rows_up_to_limit().limit, 1, kFirstLookUps) : 1;
     std::optional<Join> with_all;
     left([&](Batch& batch) {
       Batch piece = batch;
       while (!with_all && !batch.rows.empty()) {
         const auto end = batch.rows.begin() + std::min<ptrdiff_t>(piece_size, std::ssize(batch.rows));
         piece.rows.assign(batch.rows.begin(), end);
-        piece_size = std::min(2 * piece_size, kBatchSize);
+        piece_size = std::min(kMoreLookUps * piece_size, kBatchSize);
         if (const auto right = reader_.look_up(step.source, piece)) {
           if (!Join(*right, step, evaluate, sink).pass(piece)) return false;
           batch.rows.erase(batch.rows.begin(), end);
@@ -332,7 +336,7 @@ uint64_t PlannedJoin::count_entries() const {
 // table, or of a few times as many. Only a join that leaves out nearly all of them is worth making whole.
 //
 //   FROM message m JOIN person p ON p.id = m.author ORDER BY m.at DESC LIMIT 50      over the newest 200
-void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) {
+void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, ReadersEnd end) {
   constexpr uint64_t kRowsPerWantedRow = 4, kMost = UINT64_MAX / kRowsPerWantedRow;
   uint64_t wanted = 0, first_rows = 0;
   if (plan_->first_rows) {
@@ -342,10 +346,10 @@ void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) {
   }
   while (true) {
     JoinReader reader(queries_, *plan_, made_, sides);
-    if (first_rows == 0 || !reader.keep_first_rows(first_rows)) return run(reader, sink);
+    if (first_rows == 0 || !reader.keep_first_rows(first_rows)) return run(reader, end, sink);
     ColumnRows rows(plan_->output.size());  // until they are enough
     bool is_enough = false;
-    run(reader, [&](Batch& batch) {
+    run(reader, end, [&](Batch& batch) {
       if (is_enough) return sink(batch);
       rows.append(batch);
       is_enough = rows.size() >= wanted;
@@ -359,22 +363,15 @@ void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) {
   }
 }
 
-void PlannedJoin::run(JoinReader& reader, const BatchSink& sink) {
-  make_sources(reader);
-  if (reader.keep_sources()) Run(*this, reader).hand_to(sink);
-}
-
-void PlannedJoin::make_sources(JoinReader& reader) {
-  const auto make = [&](uint32_t source, StreamPtr stream) {
-    WantedOutput wanted = reader.find_wanted(source, stream->count_entries());
-    if (made_[source].relation == nullptr || wanted.conditions.size() > made_[source].conditions)
+void PlannedJoin::run(JoinReader& reader, ReadersEnd end, const BatchSink& sink) {
+  for (uint32_t source = 0; source < open_.size(); ++source)
+    if (StreamPtr stream = std::move(open_[source])) {
+      WantedOutput wanted = reader.find_wanted(source, stream->count_entries());
       made_[source] = make_source(queries_, *select_, source, std::move(stream), std::move(wanted));
-  };
-  for (uint32_t source = 0; source < open_.size(); ++source)
-    if (StreamPtr stream = std::move(open_[source])) make(source, std::move(stream));
-  // One that has too many rows may have fewer with the keys of those behind it.
-  for (uint32_t source = 0; source < open_.size(); ++source)
-    if (made_[source].streams()) make(source, open_source(queries_, from_item(*select_, source)));
+    }
+  if (plan_->limited_by || (end == ReadersEnd::Early && plan_->order == JoinPlan::Order::Written))
+    reader.let_tables_wait();
+  if (reader.keep_sources()) Run(*this, reader).hand_to(sink);
 }
 
 }  // namespace vorlane
