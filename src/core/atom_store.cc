@@ -29,7 +29,7 @@ const SlotFileKind AtomKeyStore::kKind = {
 };
 
 AtomKeyStore::AtomKeyStore(const SlotFileIdentity& identity, SlotFile file) : identity_(identity) {
-  repair(file);
+  set_free_slots(file, file.scrub());
 }
 
 AtomKeyStore AtomKeyStore::open(const SlotFileIdentity& identity) {
@@ -51,12 +51,13 @@ SlotFile AtomKeyStore::open_file(size_t slots_wanted) {
   SlotFile file = SlotFile::open(kKind, identity_);
   const auto next = std::span(free_slots_).last(std::min(slots_wanted, free_slots_.size()));
   const auto is_usable = [&](uint32_t slot) { return file.read(slot).is_usable(); };
-  if (file.slot_count() != is_free_.size() || !std::ranges::all_of(next, is_usable)) repair(file);
+  if (file.slot_count() != is_free_.size() || !std::ranges::all_of(next, is_usable))
+    set_free_slots(file, file.usable_slots());
   return file;
 }
 
-void AtomKeyStore::repair(SlotFile& file) {
-  free_slots_ = file.scrub();
+void AtomKeyStore::set_free_slots(const SlotFile& file, std::vector<uint32_t> slots) {
+  free_slots_ = std::move(slots);
   std::reverse(free_slots_.begin(), free_slots_.end());
   is_free_.assign(file.slot_count(), false);
   for (const uint32_t slot : free_slots_) is_free_[slot] = true;
@@ -64,7 +65,7 @@ void AtomKeyStore::repair(SlotFile& file) {
 
 // The new slots come after those that are free already, the lowest first.
 void AtomKeyStore::grow(SlotFile& file, size_t slots_wanted) {
-  const AwaitedSlots awaited = identity_.awaited ? *identity_.awaited : AwaitedSlots();
+  const AwaitedSlots& awaited = *identity_.awaited;
   const uint32_t first = file.slot_count();
   file.grow(slots_wanted + std::distance(awaited.lower_bound(first), awaited.end()));
   is_free_.resize(file.slot_count(), false);

@@ -43,7 +43,7 @@ class AtomKeyStore {
   AtomKeyStore(const SlotFileIdentity& identity, SlotFile file);
 
   SlotFile open_file(size_t slots_wanted);
-  void repair(SlotFile& file);
+  void set_free_slots(const SlotFile& file, std::vector<uint32_t> slots);
   void grow(SlotFile& file, size_t slots_wanted);
   void release(const SlotFile& file, uint32_t slot);
 

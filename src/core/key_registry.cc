@@ -17,11 +17,11 @@ SlotRecord record_in(const SlotFile& file, uint32_t slot) {
   return slot < file.slot_count() ? file.read(slot).record : SlotRecord();
 }
 
-// An awaited key may lie in its slot although nobody can read it.
+// A key may lie in its slot although nobody can read it.
 bool may_hold(const SlotFile& file, const KeyRef& key) {
   if (key.slot >= file.slot_count()) return false;
   const SlotFile::Slot slot = file.read(key.slot);
-  return is_live(slot.record, key) || (slot.is_damaged() && slot.is_awaited);
+  return is_live(slot.record, key) || (slot.is_damaged() && slot.record.generation <= key.generation);
 }
 
 }  // namespace
@@ -120,6 +120,7 @@ Store& KeyRegistry::opened(Lazy<Store>& lazy) {
 
 template <class Store>
 Store& KeyRegistry::opened_or_created(Lazy<Store>& lazy) {
+  if (!lazy.awaited) throw StorageError::io("encrypted regions get no new keys while a page of the memories is damaged");
   if (!lazy.store) lazy.store.emplace(Store::open_or_create(identity(lazy)));
   return *lazy.store;
 }
@@ -301,10 +302,8 @@ void KeyRegistry::repair(Lazy<Store>& lazy, AwaitedSlots awaited) {
   if (keys_ && path_exists(Store::path_beside(key_path_))) opened(lazy);  // which repairs it
 }
 
-void KeyRegistry::repair_stores(AwaitedSlots of_regions, AwaitedSlots of_atoms) {
-  repair(regions_, std::move(of_regions));
-  repair(atoms_, std::move(of_atoms));
-}
+void KeyRegistry::repair_region_store(AwaitedSlots awaited) { repair(regions_, std::move(awaited)); }
+void KeyRegistry::repair_atom_store(AwaitedSlots awaited) { repair(atoms_, std::move(awaited)); }
 
 KeyRegistry::StoresLock KeyRegistry::hold_stores() {
   std::unique_lock regions(regions_.mutex);

@@ -120,7 +120,6 @@ class KeyRegistry {
   std::vector<SlotOutcome> read_atom_slot_records(std::span<const uint32_t> slots);
   // Those of them that are there, or may be in a damaged slot.
   std::vector<KeyRef> live_atom_keys(std::span<const KeyRef> keys);
-
   std::vector<KeyRef> scan_atom_slots();
 
   [[nodiscard]] AtomsInUseGuard mark_atoms_in_use(std::vector<int64_t> atom_ids);
@@ -154,9 +153,10 @@ class KeyRegistry {
   void add_region_observer(const std::shared_ptr<RegionObserver>& observer);
   std::vector<Deferred> notify_region_changed(int64_t region_id);
 
-  // For the start of a memory engine, which has compared the stores with its tables. Finishes what was
-  // interrupted in those that exist.
-  void repair_stores(AwaitedSlots of_regions, AwaitedSlots of_atoms);
+  // For the start of a memory engine, which has compared the store with its tables. Finishes what was
+  // interrupted in it, if it exists. Before that no key is reserved.
+  void repair_region_store(AwaitedSlots awaited);
+  void repair_atom_store(AwaitedSlots awaited);
 
   // Keeps the files of both stores as they are, for as long as the result lives.
   using StoresLock = std::pair<std::unique_lock<std::mutex>, std::unique_lock<std::mutex>>;

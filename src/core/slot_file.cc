@@ -10,6 +10,7 @@
 
 #include "base/byte_order.h"
 #include "base/bytes.h"
+#include "base/clock.h"
 #include "io/directory.h"
 #include "io/durable_file.h"
 
@@ -128,6 +129,7 @@ SlotFile SlotFile::open(const SlotFileKind& kind, SlotFileIdentity identity) {
     throw StorageError(StorageError::Io,
                        IoError{ENOENT, fmt::format(fmt::runtime(kind.missing), identity.path)});
   SlotFile opened(kind, std::move(identity), std::move(*file));
+  opened.write_header();
   const uint64_t size = file_size(opened.slot_count());
   if (opened.file_.size() != size) {
     opened.file_.set_size(size);
@@ -163,23 +165,65 @@ SlotFile SlotFile::open_for_reading(const SlotFileKind& kind, SlotFileIdentity i
   }
 }
 
+// The header shares its block with the first slots. So it may be lost with them, or be that of before the last
+// growth when the disk has dropped a write. Then the slots behind it tell whether they count.
 SlotFile::SlotFile(const SlotFileKind& kind, SlotFileIdentity identity, File file)
-    : kind_(&kind), identity_(std::move(identity)), file_(std::move(file)), header_(choose_header()) {
-  const uint64_t slots_in_file = (file_.size() - kHeadersSize) / kSlotSize;
-  header_.slot_count = static_cast<uint32_t>(std::min<uint64_t>(header_.slot_count, slots_in_file));
+    : kind_(&kind), identity_(std::move(identity)), file_(std::move(file)) {
+  const uint64_t size = file_.size();
+  if (size < kHeadersSize) throw corrupt(kind_->too_short);
+  const std::optional<KeyStoreHeader> header = read_header();
+  header_ = header.value_or(KeyStoreHeader{.magic = kind.magic, .binding = identity_.binding});
+  const uint32_t promised = header_.slot_count;
+  header_.slot_count = static_cast<uint32_t>(std::min<uint64_t>((size - kHeadersSize) / kSlotSize, UINT32_MAX));
+  if (header_.slot_count <= promised) return;
+
+  bool goes_on = false;
+  for_each(promised, [&](const Slot& slot) {
+    goes_on |= header ? slot.record.state != SlotState::Free : slot.remains != Remains::Damage;
+  });
+  if (!goes_on && !header) throw corrupt(kind_->no_header);
+  if (!goes_on) header_.slot_count = promised;
 }
 
-KeyStoreHeader SlotFile::choose_header() const {
+std::optional<KeyStoreHeader> SlotFile::read_header() const {
   std::string bytes(kHeadersSize, '\0');
-  if (file_.read_at(0, bytes) < bytes.size()) throw corrupt(kind_->too_short);
+  read_blocks(0, bytes);
   std::optional<KeyStoreHeader> chosen;
   for (size_t offset = 0; offset < kHeadersSize; offset += KeyStoreHeader::kSize) {
     const auto header = KeyStoreHeader::decode(std::string_view(bytes).substr(offset), identity_.mac_key);
-    if (!header || header->magic != kind_->magic || header->binding != identity_.binding) continue;
+    if (!header) continue;
+    if (header->magic != kind_->magic || header->binding != identity_.binding) throw corrupt(kind_->no_header);
     if (!chosen || header->generation > chosen->generation) chosen = header;
   }
-  if (!chosen) throw corrupt(kind_->no_header);
-  return *chosen;
+  return chosen;
+}
+
+// Into those of its places where it does not stand yet, one after the other.
+void SlotFile::write_header() {
+  const SecretBytes bytes = header_.encode(identity_.mac_key);
+  std::string there(KeyStoreHeader::kSize, '\0');
+  for (const size_t offset : {size_t{0}, KeyStoreHeader::kSize}) {
+    read_blocks(offset, there);
+    if (there == view(bytes)) continue;
+    file_.write_at(offset, view(bytes));
+    file_.sync_contents();
+  }
+}
+
+// What the disk cannot read any more comes as zeros, which are no authentic record.
+size_t SlotFile::read_blocks(uint64_t offset, std::span<char> buffer) const {
+  try {
+    return file_.read_at(offset, buffer);
+  } catch (const StorageError& error) {
+    if (error.io_error().code != EIO) throw;
+  }
+  if (buffer.size() <= kSlotSize) {
+    std::ranges::fill(buffer, '\0');
+    return buffer.size();
+  }
+  const size_t half = buffer.size() / kSlotSize / 2 * kSlotSize;
+  const size_t size = read_blocks(offset, buffer.first(half));
+  return size < half ? size : half + read_blocks(offset + half, buffer.subspan(half));
 }
 
 // Looks at the copy of the larger generation first: when that is authentic, the other one need not be.
@@ -199,13 +243,13 @@ SlotFile::Slot SlotFile::choose_slot_copy(uint32_t number, std::string_view copi
     }
     break;
   }
-  slot.is_awaited = identity_.awaited ? identity_.awaited->contains(number) : slot.is_damaged();
+  slot.is_awaited = identity_.awaited && identity_.awaited->contains(number);
   return slot;
 }
 
 SlotFile::Slot SlotFile::read(uint32_t number) const {
   SecretBytes copies(kSlotSize);
-  if (number >= slot_count() || file_.read_at(offset_of(number, 0), copies) < copies.size())
+  if (number >= slot_count() || read_blocks(offset_of(number, 0), copies) < copies.size())
     throw corrupt(kind_->out_of_bounds, number);
   return choose_slot_copy(number, view(copies));
 }
@@ -216,11 +260,11 @@ SlotRecord SlotFile::read_record(uint32_t number) const {
   return slot.record;
 }
 
-void SlotFile::for_each(const std::function<void(const Slot&)>& visit) const {
+void SlotFile::for_each(uint32_t first, const std::function<void(const Slot&)>& visit) const {
   SecretBytes chunk(kSlotsInChunk * kSlotSize);
-  for (uint32_t slot = 0; slot < slot_count(); ++slot) {
-    const size_t place = slot % kSlotsInChunk * kSlotSize;
-    if (place == 0) chunk.resize(file_.read_at(offset_of(slot, 0), chunk));
+  for (uint32_t slot = first; slot < slot_count(); ++slot) {
+    const size_t place = (slot - first) % kSlotsInChunk * kSlotSize;
+    if (place == 0) chunk.resize(read_blocks(offset_of(slot, 0), chunk));
     if (place + kSlotSize > chunk.size()) throw corrupt(kind_->out_of_bounds, slot);
     visit(choose_slot_copy(slot, view(chunk).substr(place, kSlotSize)));
   }
@@ -228,7 +272,7 @@ void SlotFile::for_each(const std::function<void(const Slot&)>& visit) const {
 
 std::vector<KeyRef> SlotFile::live_keys() const {
   std::vector<KeyRef> keys;
-  for_each([&](const Slot& slot) {
+  for_each(0, [&](const Slot& slot) {
     if (slot.record.state == SlotState::Live)
       keys.push_back({slot.record.owner_id, slot.number, slot.record.generation});
   });
@@ -247,24 +291,30 @@ void SlotFile::grow(size_t slots_wanted) {
     file_.write_at(file_size(slot), slots);  // over whatever an earlier attempt left there
   file_.sync_contents();
 
-  for (const size_t offset : {size_t{0}, KeyStoreHeader::kSize}) {
-    file_.write_at(offset, view(grown.encode(identity_.mac_key)));
-    file_.sync_contents();
-  }
   header_ = grown;
+  write_header();
+}
+
+std::vector<uint32_t> SlotFile::usable_slots() const {
+  std::vector<uint32_t> usable;
+  for_each(0, [&](const Slot& slot) {
+    if (slot.is_usable()) usable.push_back(slot.number);
+  });
+  return usable;
 }
 
 std::vector<uint32_t> SlotFile::scrub() {
   std::vector<uint32_t> usable;
   std::vector<Change> tombstones;
-  for_each([&](Slot slot) {
+  for_each(0, [&](Slot slot) {
+    if (slot.is_damaged() && (slot.is_awaited || !identity_.awaited)) return;  // its key was not erased
     // A torn write may have been a key of the next generation or that key's tombstone. The slot moves past
-    // both, so that whoever repeats the erasure finds it done. But an awaited key was damaged, not erased.
-    if (slot.is_damaged() && slot.is_awaited) return;
-    if (slot.remains == Remains::TornWrite) slot.record.generation += 2;
-    if (slot.remains == Remains::Damage) slot.record.generation = kLastGeneration;  // it may have been any
+    // both, so that whoever repeats the erasure finds it done. Where both copies are lost, it may have been any.
+    uint64_t& generation = slot.record.generation;
+    if (slot.remains == Remains::TornWrite) generation = std::min(generation + 2, kLastGeneration);
+    if (slot.remains == Remains::Damage) generation = kLastGeneration;
     if (slot.remains != Remains::Nothing)
-      tombstones.push_back({slot.number, 1 - slot.copy, tombstone(slot.record.generation)});
+      tombstones.push_back({slot.number, 1 - slot.copy, tombstone(generation)});
     slot.remains = Remains::Nothing;
     if (slot.is_usable()) usable.push_back(slot.number);
   });
@@ -273,11 +323,14 @@ std::vector<uint32_t> SlotFile::scrub() {
 }
 
 std::vector<KeyRef> SlotFile::reserve(std::span<const uint32_t> slots, std::span<const NewKey> keys) {
+  // While keys are awaited, the right file may come back. It may have come further in these slots, which would
+  // look like the erasure of the new keys. So their generations begin where it never came.
+  const uint64_t least_generation = identity_.awaited->empty() ? 0 : wall_clock_micros();
   std::vector<Change> changes;
   std::vector<KeyRef> reserved;
   for (size_t i = 0; i < keys.size(); ++i) {
     const Slot slot = read(slots[i]);
-    const uint64_t generation = slot.record.generation + 1;
+    const uint64_t generation = std::max(slot.record.generation + 1, least_generation);
     changes.push_back(
         {slot.number, 1 - slot.copy, {SlotState::Live, keys[i].owner_id, generation, keys[i].wrapped_key}});
     reserved.push_back({keys[i].owner_id, slot.number, generation});

@@ -92,7 +92,8 @@ struct SlotFileIdentity {
   std::string path;
   uint64_t binding;
   HmacSha256 mac_key;
-  // Null until somebody has compared the file with the database: any damaged slot may be one of them.
+  // Null until somebody has compared the file with the database. Then any slot may be one of them, and no key
+  // can be reserved.
   std::shared_ptr<const AwaitedSlots> awaited = std::make_shared<AwaitedSlots>();
 };
 
@@ -107,7 +108,7 @@ class SlotFile {
   // Callers store generations as signed numbers. A slot that has come this far is not used again.
   static constexpr uint64_t kLastGeneration = INT64_MAX;
 
-  // Cuts off what a crash left of a growth.
+  // Cuts off what a crash left of a growth, and restores a damaged header.
   static SlotFile open(const SlotFileKind& kind, SlotFileIdentity identity);
   static SlotFile open_or_create(const SlotFileKind& kind, SlotFileIdentity identity);
 
@@ -142,9 +143,11 @@ class SlotFile {
   // Adds free slots at the end: as many steps at once as it takes to get so many.
   void grow(size_t slots_wanted);
 
-  // Destroys what is left of keys whose erasure or reservation was interrupted. Returns the usable slots, the
-  // lowest first.
+  // For the first opening after the comparison with the database. Destroys what is left of keys whose erasure
+  // or reservation was interrupted, and what is damaged where nobody awaits a key. Returns the usable slots.
   std::vector<uint32_t> scrub();
+
+  std::vector<uint32_t> usable_slots() const;  // the lowest first
 
   // Puts one key into each of the slots, which must be usable. All are on stable storage when it returns, and
   // none can be read after a failure.
@@ -168,9 +171,11 @@ class SlotFile {
  private:
   SlotFile(const SlotFileKind& kind, SlotFileIdentity identity, File file);
 
-  KeyStoreHeader choose_header() const;
+  std::optional<KeyStoreHeader> read_header() const;
+  void write_header();
+  size_t read_blocks(uint64_t offset, std::span<char> buffer) const;
   Slot choose_slot_copy(uint32_t number, std::string_view copies) const;
-  void for_each(const std::function<void(const Slot&)>& visit) const;
+  void for_each(uint32_t first, const std::function<void(const Slot&)>& visit) const;
   void write(std::span<const Change> changes, const char* not_kept);
   void clean_up(std::vector<Change> reserved, const StorageError& failure);
 

@@ -63,6 +63,7 @@ class CopyTest : public DatabaseTest, public testing::WithParamInterface<Copy> {
     create_quick();
     builder_.region_keys = true;
     database_ = builder_.open();
+    compare_keys(database_->keys());
     fill(*database_, {{"a", "1"}, {"b", std::string(20'000, 'x')}});
   }
 

@@ -40,6 +40,12 @@ class DatabaseTest : public testing::Test {
 
   std::string key_path() const { return key_file_path(builder_.path); }
 
+  // As a memory engine does that finds no atoms. Before that no key can be reserved.
+  static void compare_keys(KeyRegistry& keys) {
+    keys.repair_region_store({});
+    keys.repair_atom_store({});
+  }
+
   // What the audit log tells, which must be authentic.
   static std::vector<std::string> events(DatabaseCore& database) {
     for (const SegmentVerification& segment : database.audit_report())

@@ -105,6 +105,7 @@ TEST_F(KeyAdminTest, ExportsOverNoFileOfADatabase) {
   for (const std::string& own : {builder_.path, builder_.path + ".vorlane-atomkeys"})
     EXPECT_EQ(export_to(own), "I/O error: " + own + " belongs to the database itself");
 
+  compare_keys(database->keys());
   database->keys().reserve_atom_key(1, {});
   database->keys().reserve_region_key(1, {});
   for (const fs::path& other : fs::directory_iterator(keep_files("other")))

@@ -19,9 +19,17 @@ namespace {
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
+// Compared with a database that names no key.
+struct ComparedRegistry : KeyRegistry {
+  explicit ComparedRegistry(const std::string& key_path) : KeyRegistry(key_path, 7, RegionStoreKeys()) {
+    repair_region_store({});
+    repair_atom_store({});
+  }
+};
+
 class KeyRegistryTest : public testing::Test {
  protected:
-  KeyRegistry make() { return KeyRegistry(folder_ / "data.db.vorlane-keys", 7, RegionStoreKeys()); }
+  ComparedRegistry make() { return ComparedRegistry(folder_ / "data.db.vorlane-keys"); }
 
   const TemporaryFolder folder_;
   const WrappedKey wrapped_ = aes_kw_wrap(Key32(), Key32());
@@ -29,14 +37,14 @@ class KeyRegistryTest : public testing::Test {
 
 TEST_F(KeyRegistryTest, KeepsKeysBesideTheKeyFile) {
   {
-    KeyRegistry registry = make();
+    ComparedRegistry registry = make();
     EXPECT_EQ(registry.reserve_atom_key(10, wrapped_), (KeyRef{10, 0, 1}));
     EXPECT_EQ(registry.reserve_region_key(20, Key32()), (KeyRef{20, 0, 1}));
   }
   EXPECT_TRUE(fs::exists(folder_ / "data.db.vorlane-atomkeys"));
   EXPECT_TRUE(fs::exists(folder_ / "data.db.vorlane-regions"));
 
-  KeyRegistry registry = make();
+  ComparedRegistry registry = make();
   EXPECT_EQ(registry.read_region_key(0).owner_id, 20);
   EXPECT_EQ(registry.unwrap_region_key(registry.read_region_key(0).wrapped_key), Key32());
   EXPECT_EQ(registry.scan_region_slots(), (std::vector<KeyRef>{{20, 0, 1}}));
@@ -53,7 +61,7 @@ TEST_F(KeyRegistryTest, KeepsKeysBesideTheKeyFile) {
 TEST_F(KeyRegistryTest, NeedsKeysAndAStore) {
   KeyRegistry without_keys(folder_ / "keys", 7, std::nullopt);
   const std::string disabled = "per-region cryptographic erasure is not enabled for this database";
-  KeyRegistry registry = make();
+  ComparedRegistry registry = make();
   const std::string atoms =
       "I/O error: atom key store '" + (folder_ / "data.db.vorlane-atomkeys") + "' is missing";
   const std::string missing =
@@ -108,7 +116,7 @@ class Witness : public AtomObserver, public RegionObserver {
 
 TEST_F(KeyRegistryTest, TellsObserversAndDefersTheirValues) {
   std::string notes;
-  KeyRegistry registry = make();
+  ComparedRegistry registry = make();
   const auto witness = std::make_shared<Witness>(notes);
   registry.add_atom_observer(witness);
   registry.add_region_observer(witness);
@@ -128,7 +136,7 @@ TEST_F(KeyRegistryTest, TellsObserversAndDefersTheirValues) {
 }
 
 TEST_F(KeyRegistryTest, CountsWhatIsInUse) {
-  KeyRegistry registry = make();
+  ComparedRegistry registry = make();
   {
     const AtomsInUseGuard first = registry.mark_atoms_in_use({1, 2});
     const RegionInUseGuard second = registry.mark_region_in_use(3);
@@ -145,7 +153,7 @@ TEST_F(KeyRegistryTest, CountsWhatIsInUse) {
 }
 
 TEST_F(KeyRegistryTest, ALongReadKeepsOnlyThoseWaitingWhoChangeKeys) {
-  KeyRegistry registry = make();
+  ComparedRegistry registry = make();
   std::timed_mutex memory_graph;
   const auto change_keys = [&] { KeyLifecycleGuard(registry, MemoryGraphLock(memory_graph)); };
   const auto run = [](auto work) { return std::async(std::launch::async, work); };

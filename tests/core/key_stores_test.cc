@@ -183,7 +183,12 @@ TEST_F(KeyStoresTest, OpensWhatIsDamagedInOneCopy) {
     uint64_t slots;
   } cases[] = {
       {"first header", [](std::string& bytes) { bytes[8] ^= 1; }, "", 256},
-      {"both headers", [](std::string& bytes) { bytes[8] ^= 1, bytes[512 + 8] ^= 1; }, no_header, 0},
+      {"both headers", [](std::string& bytes) { bytes[8] ^= 1, bytes[512 + 8] ^= 1; }, "", 256},
+      {"headers of before a growth",
+       [&](std::string& bytes) {
+         for (const size_t copy : {0, 512}) bytes.replace(copy, 512, view(header(0, 1)));
+       },
+       "", 256},
       {"another database",
        [&](std::string& bytes) {
          const KeyStoreHeader other{AtomKeyStore::kKind.magic, 1, 256};

@@ -77,7 +77,7 @@ TEST_F(RepairTest, MendsWhatDisagrees) {
   const std::pair<std::string, std::string> cases[] = {
       {"SELECT 1", kFilledEncrypted},
       {"DELETE FROM memory_regions", ""},
-      {"UPDATE memory_regions SET rsk_gen = 2", "regions 1"},
+      {"UPDATE memory_regions SET rsk_gen = 2", kFilledEncrypted},
       {"UPDATE memory_regions SET rsk_gen = NULL", "regions 1"},
       {"UPDATE memory_atoms_d8_cosine_enc SET key_gen = 0 WHERE id = 1",
        "regions 1; region keys 1; atoms 2; keys 2"},
@@ -183,34 +183,66 @@ TEST_F(RepairTest, AMissingKeyStoreIsNoErasure) {
 }
 
 TEST_F(RepairTest, AnOlderOrCutKeyStoreIsNoErasure) {
-  const RegionHandle region = create_filled("notes", true);
+  create_filled("notes", true);
   close();
   const std::string store = AtomKeyStore::path_beside(key_path()), right = folder_ / "right",
                     older = folder_ / "older";
   fs::copy_file(store, older);
   open();
-  write_region(*database_, *create("notes", true), add_atom);
+  for (int i = 0; i < 2; ++i) write_region(*database_, *create("notes", true), add_atom);
+  forget(engine(), "notes", {{5}}, Force::No);
   close();
   fs::copy_file(store, right);
 
   const std::string rest = "; edges 1|causes, 1|similar_to; policies 1; pairs 1; keyed 1";
   fs::copy_file(older, store, fs::copy_options::overwrite_existing);
-  EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1, 2, 4; keys 1, 2, 3" + rest +
-                            "; bindings annseg_id:1; tree 1");
-  // What comes and goes meanwhile takes no slot of another.
-  write_region(*database_, *create("notes", true), add_atom);
-  forget(engine(), "notes", {{5}}, Force::No);
+  EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1, 2, 4; keys 1, 2" + rest);
+  // What comes and goes meanwhile takes no slot of another. What stays waits for this file in its turn.
+  for (int i = 0; i < 2; ++i) write_region(*database_, *create("notes", true), add_atom);
+  forget(engine(), "notes", {{6}}, Force::No);
   reopen();
   close();
+  fs::copy_file(store, older, fs::copy_options::overwrite_existing);
   fs::copy_file(right, store, fs::copy_options::overwrite_existing);
   fs::resize_file(store, 1024 + 1024);  // one slot
-  EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1, 2, 4; keys 1" + rest);
+  EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1, 2, 4, 7; keys 1" + rest);
   close();
   fs::copy_file(right, store, fs::copy_options::overwrite_existing);
-  EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1, 2, 4; keys 1, 2, 4" + rest);
+  EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1, 2, 4, 7; keys 1, 2, 4" + rest);
+  close();
+  fs::copy_file(older, store, fs::copy_options::overwrite_existing);
+  EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1, 2, 4, 7; keys 1, 2, 7" + rest);
 }
 
-// Only who needs the page fails, and no key of its atoms passes for a stray one.
+// Whatever comes before the right file is back, such as an erasure before anybody has compared the two.
+TEST_F(RepairTest, DamagedKeysAreNoErasure) {
+  create_filled("notes", true);
+  const std::string kept = keep();
+  const std::pair<size_t, size_t> damaged_ranges[] = {{0, 4096}, {1536, 1}};  // a block; the key in the first slot
+  const std::pair<std::string (*)(const std::string&), std::string> stores[] = {
+      {RegionKeyStore::path_beside,
+       "regions 1, 2; region keys 1; atoms 1, 2, 4; keys 1, 2, 3, 4; edges 1|causes, 1|similar_to; policies 1; "
+       "pairs 1; keyed 1; bindings annseg_id:1; tree 1"},
+      {AtomKeyStore::path_beside, "regions 1, 2; region keys 1, 2; atoms 1, 4; keys 1; policies 1; keyed 1"},
+  };
+  for (const auto& [path_beside, expected] : stores)
+    for (const auto& [begin, size] : damaged_ranges) {
+      close();
+      set_files(kept);
+      const std::string store = path_beside(key_path()), right = read_file(store);
+      write_file(store, std::string(right).replace(begin, size, size, '\xFF'));
+      database_ = builder_.open();
+      failure_of([&] { forget_without_model(*database_, "notes", {{2}}, Force::No); });
+      repaired();
+      write_region(*database_, *create("other", true), add_atom);
+      close();
+      write_file(store, right);
+      EXPECT_EQ(repaired(), expected) << begin;
+    }
+}
+
+// Only who needs the page fails. But nobody knows which keys its atoms have, so none passes for a stray one,
+// and no new one is made: it might take the slot of one that an older file lacks.
 TEST_F(RepairTest, ADamagedPageShutsNobodyElseOut) {
   const std::string table = create_filled("notes", true)->atom_table;
   const PageId page = database_->begin_read()->open_tree(table).root;
@@ -222,6 +254,10 @@ TEST_F(RepairTest, ADamagedPageShutsNobodyElseOut) {
   EXPECT_EQ(database_->keys().scan_atom_slots().size(), 3);
   EXPECT_NO_THROW(create_filled("others", false));
   EXPECT_NE(failure_of([&] { sql("SELECT id FROM " + table); }), "");
+
+  create_encrypted_region(engine(), "sealed", std::make_shared<MockEmbedder>(4));
+  EXPECT_EQ(failure_of([&] { write_region(*database_, *resolve_region(engine(), "sealed"), add_atom); }),
+            "I/O error: encrypted regions get no new keys while a page of the memories is damaged");
 }
 
 }  // namespace

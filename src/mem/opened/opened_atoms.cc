@@ -142,8 +142,8 @@ bool OpenedAtoms::is_directionless(std::span<const float> vector) const noexcept
 
 // Whether every atom in the index is wanted and has a distance.
 bool OpenedAtoms::is_index_enough(const AtomSearch& search) const noexcept {
-  return search.query.kinds.empty() && !search.query.payload_filter && first_expiry_ > search.now &&
-         !has_directionless_ && !is_directionless(search.vector);
+  return search.query.kinds.empty() && !search.query.payload_filter && search.hidden.empty() &&
+         first_expiry_ > search.now && !has_directionless_ && !is_directionless(search.vector);
 }
 
 std::vector<uint8_t> OpenedAtoms::mark_wanted(const AtomSearch& search) const {
@@ -159,7 +159,7 @@ std::vector<uint8_t> OpenedAtoms::mark_wanted(const AtomSearch& search) const {
     for (size_t i = begin; i < end; ++i) {
       const Atom& atom = atoms_[i];
       wanted[i] = !atom.is_wiped && atom.expires_at > search.now && wanted_kinds[atom.kind] &&
-                  has_wanted_payload(atom);
+                  !std::ranges::binary_search(search.hidden, atom.id) && has_wanted_payload(atom);
     }
   });
   return wanted;

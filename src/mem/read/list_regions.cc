@@ -66,7 +66,7 @@ std::vector<RegionIdentity> operational_regions(DatabaseCore& database) {
     const SharedKeyLifecycle lifecycle = database.keys().share_lifecycle();
     return list_regions(database, [&](const Row& stored) {
       const RegionRow row = decode_region_row(stored);
-      check_region_key_live(database, row);
+      check_not_forgotten(database, row);
       return identity_of(row);
     });
   });

@@ -19,42 +19,45 @@ namespace {
 constexpr uint64_t kSmallestPool = 4096;
 constexpr uint64_t kPoolPerHit = 4;
 
-// Takes out those that a live atom of the region supersedes.
-void drop_superseded(const RegionView& view, const SearchableAtoms& atoms, int64_t now,
-                     std::vector<RecallCandidate>& candidates) {
-  if (candidates.empty()) return;
+// The ends of those supersedes edges that begin at a live atom, in ascending order.
+std::vector<int64_t> superseded_atoms(const RegionView& view, const SearchableAtoms& atoms, int64_t now,
+                                      std::string_view condition = "") {
   const std::vector<Row> edges = view.connection().query_rows(
-      fmt::format("SELECT src_id, dst_id FROM memory_edges WHERE dst_id IN ({}) AND kind = 'supersedes'",
-                  id_list(ids_of(candidates))));
-
+      fmt::format("SELECT src_id, dst_id FROM memory_edges WHERE kind = 'supersedes'{}", condition));
   std::vector<int64_t> sources, superseded;
   for (const Row& edge : edges) sources.push_back(expect_integer_value(edge[0]));
   const std::vector<int64_t> live = atoms.live_among(sources, now);
   for (size_t i = 0; i < sources.size(); ++i)
     if (std::ranges::binary_search(live, sources[i])) superseded.push_back(expect_integer_value(edges[i][1]));
-
   std::ranges::sort(superseded);
+  return superseded;
+}
+
+void drop_superseded(const RegionView& view, const SearchableAtoms& atoms, int64_t now,
+                     std::vector<RecallCandidate>& candidates) {
+  if (candidates.empty()) return;
+  const std::vector<int64_t> superseded =
+      superseded_atoms(view, atoms, now, fmt::format(" AND dst_id IN ({})", id_list(ids_of(candidates))));
   std::erase_if(candidates, [&](const RecallCandidate& candidate) {
     return std::ranges::binary_search(superseded, candidate.id);
   });
 }
 
-// Asks for some more than are wanted, and again while too few are left: for as many as it takes when the rest
-// is like these, and at least for twice as many.
+// Asks for some more than are wanted. Where too few of them are left, all that are superseded are looked up,
+// and hidden from a second search.
 std::vector<RecallCandidate> nearest_not_superseded(const RegionView& view, const SearchableAtoms& atoms,
-                                                    const AtomSearch& search, uint64_t limit) {
-  const uint64_t spare = std::min(limit / 8 + 8, UINT64_MAX - limit);
-  for (uint64_t window = limit + spare;;) {
-    std::vector<RecallCandidate> candidates = atoms.nearest(search, window);
-    const bool is_exhausted = candidates.size() < window;
-    drop_superseded(view, atoms, search.now, candidates);
-    if (candidates.size() < limit && !is_exhausted) {
-      window = saturating_product(window, limit / (candidates.size() + 1) + 1);
-      continue;
-    }
-    candidates.resize(std::min(candidates.size(), limit));
-    return candidates;
+                                                    AtomSearch search, uint64_t limit) {
+  const uint64_t window = limit + std::min(limit / 8 + 8, UINT64_MAX - limit);
+  std::vector<RecallCandidate> candidates = atoms.nearest(search, window);
+  const bool is_exhausted = candidates.size() < window;
+  drop_superseded(view, atoms, search.now, candidates);
+  if (candidates.size() < limit && !is_exhausted) {
+    const std::vector<int64_t> superseded = superseded_atoms(view, atoms, search.now);
+    search.hidden = superseded;
+    return atoms.nearest(search, limit);
   }
+  candidates.resize(std::min(candidates.size(), limit));
+  return candidates;
 }
 
 // Half of what a request may read is left for the steps that follow. The farthest candidates that do not fit

@@ -33,8 +33,9 @@ std::optional<KeyRef> find_region_key(KeyRegistry& keys, const RegionRow& row) {
   if (!keys.has_region_store()) return std::nullopt;
 
   if (keys.may_have_region_key(*row.key())) return row.key();
-  const SlotRecord record = keys.read_region_key(*row.key_slot);
-  if (record.state == SlotState::Live && record.owner_id == row.id)
+  const SlotOutcome slot = keys.read_region_keys({{*row.key_slot}}).front();
+  const auto* record = std::get_if<SlotRecord>(&slot);
+  if (record != nullptr && record->state == SlotState::Live && record->owner_id == row.id)
     throw invalid("encrypted region '{}' key generation is stale; refusing to destroy rows", row.name);
   return std::nullopt;
 }

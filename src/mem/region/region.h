@@ -43,9 +43,9 @@ using RegionHandle = std::shared_ptr<const Region>;
 // caller has a share in the life cycle of keys.
 bool has_live_key(DatabaseCore& database, const RegionRow& row);
 
-// Throws `RegionForgotten` for an encrypted region that has none. A key that cannot be read is the store's
-// error, never forgotten.
-void check_region_key_live(DatabaseCore& database, const RegionRow& row);
+// Throws `RegionForgotten` for an encrypted region that has none. A key that cannot be read is not forgotten:
+// whoever needs it fails with the store's error.
+void check_not_forgotten(DatabaseCore& database, const RegionRow& row);
 
 // Unwraps the keys, if the region has any, and fails as the last one does.
 RegionHandle make_region(DatabaseCore& database, const RegionRow& row, std::shared_ptr<Embedder> embedder);

@@ -32,7 +32,7 @@ std::optional<RegionIdentity> region_identity(DatabaseCore& database, std::strin
     return with_region_row(database, name,
                            [&](std::optional<RegionRow> row) -> std::optional<RegionIdentity> {
                              if (!row) return std::nullopt;
-                             check_region_key_live(database, *row);
+                             check_not_forgotten(database, *row);
                              return identity_of(*row);
                            });
   });

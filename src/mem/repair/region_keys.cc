@@ -10,18 +10,19 @@ RegionKeyReport check_region_keys(KeyRegistry& keys, std::span<const RegionRow> 
     if (row.encrypted && row.key()) named.emplace(row.id, *row.key());
 
   RegionKeyReport report;
+  std::unordered_set<int64_t> misnamed;  // they have another key here than in their row, so neither proves much
   const bool has_store = keys.has_region_store();
   for (const KeyRef& key : has_store ? keys.scan_region_slots() : std::vector<KeyRef>()) {
     const auto found = named.find(key.owner_id);
-    if (found != named.end() && found->second == key)
-      report.with_key.insert(key.owner_id);
-    else
+    if (found == named.end())
       report.strays.push_back(key);
+    else
+      (found->second == key ? report.with_key : misnamed).insert(key.owner_id);
   }
-  for (const KeyRef& key : report.strays) named.erase(key.owner_id);
   for (const auto& [id, key] : named) {
     if (report.with_key.contains(id)) continue;
-    if (has_store && was_erased(keys.read_region_keys({&key.slot, 1}).front(), key)) continue;
+    const bool may_be_erased = has_store && !misnamed.contains(id);
+    if (may_be_erased && was_erased(keys.read_region_keys({&key.slot, 1}).front(), key)) continue;
     report.key_elsewhere.insert(id);
     report.awaited_slots.insert(key.slot);
   }

@@ -20,7 +20,7 @@ struct RegionKeyReport {
   std::unordered_set<int64_t> key_elsewhere;
   AwaitedSlots awaited_slots;  // which these name
 
-  std::vector<KeyRef> strays;  // live keys that no row names
+  std::vector<KeyRef> strays;  // live keys of regions that have no row
 };
 
 RegionKeyReport check_region_keys(KeyRegistry& keys, std::span<const RegionRow> regions);

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <cerrno>
 #include <cstdio>
 
 #include "mem/region/locked_write.h"
@@ -22,31 +23,35 @@ Findings look(KeyRegistry& keys, Connection& connection) {
   const Transaction transaction = Transaction::read(connection);
   const std::vector<RegionRow> regions = all_region_rows(connection);
   const RegionKeyReport region_keys = check_region_keys(keys, regions);
+  keys.repair_region_store(region_keys.awaited_slots);
   const SealedDamage damage = find_sealed_damage(keys, connection, regions, region_keys);
-  keys.repair_stores(region_keys.awaited_slots, damage.awaited_slots);
+  keys.repair_atom_store(damage.awaited_slots);
   return {region_keys.strays.empty() && damage.empty() && find_dangling_rows(connection, regions).empty(),
           damage.keyless_atoms};
 }
 
-// Every operation passes over them as if they were forgotten.
-void warn_of_keyless_atoms(uint64_t count) {
-  std::fputs(fmt::format("vorlane-mem: {} sealed atoms cannot be read, since the file of atom keys lacks "
-                         "their keys: it is older than the database, or damaged\n",
-                         count)
-                 .c_str(),
-             stderr);
-}
+void warn(std::string_view text) { std::fputs(fmt::format("vorlane-mem: {}\n", text).c_str(), stderr); }
 
-// Nothing is mended then: whatever the page names would pass for lost. Only who needs it fails.
-void warn_of_damaged_page(const Error& error) {
-  std::fputs(
-      fmt::format("vorlane-mem: the memories were opened without being checked: {}\n", error.what()).c_str(),
-      stderr);
-}
-
-bool is_damaged_page(const StorageError* error) {
-  return error != nullptr &&
-         (error->kind() == StorageError::PageTampered || error->kind() == StorageError::ChecksumMismatch);
+// Whether a page is behind the error that was damaged, lost, or is of another age than the rest.
+bool tells_of_damaged_page(const Error& error) {
+  const auto* const sql_error = dynamic_cast<const SqlError*>(&error);
+  const auto* const cause = sql_error ? sql_error->storage() : dynamic_cast<const StorageError*>(&error);
+  if (cause == nullptr) return false;
+  switch (cause->kind()) {
+    case StorageError::PageTampered:
+    case StorageError::ChecksumMismatch:
+    case StorageError::DatabaseCorrupted:
+    case StorageError::InvalidPageType:
+    case StorageError::PageOutOfBounds:
+    case StorageError::CorruptOverflowChain:
+      return true;
+    case StorageError::Io: {
+      const int code = cause->io_error().code;
+      return code == EIO || code == 0;  // the system has no number for the end of a file that was cut short
+    }
+    default:
+      return false;
+  }
 }
 
 void mend(DatabaseCore& database, Connection& connection) {
@@ -67,17 +72,19 @@ void mend(DatabaseCore& database, Connection& connection) {
 }  // namespace
 
 void repair_memories(DatabaseCore& database, Connection& connection) {
+  Findings found;
   try {
-    const Findings found = look(database.keys(), connection);
-    if (found.keyless_atoms > 0) warn_of_keyless_atoms(found.keyless_atoms);
-    if (!found.is_sound) mend(database, connection);
-  } catch (const StorageError& error) {
-    if (!is_damaged_page(&error)) throw;
-    warn_of_damaged_page(error);
-  } catch (const SqlError& error) {
-    if (!is_damaged_page(error.storage())) throw;
-    warn_of_damaged_page(error);
+    found = look(database.keys(), connection);
+  } catch (const Error& error) {
+    if (!tells_of_damaged_page(error)) throw;
+    // Nothing is mended, since what the page names would pass for lost. Only who needs it fails.
+    return warn(fmt::format("the memories were opened without being checked: {}", error.what()));
   }
+  if (found.keyless_atoms > 0)  // every operation passes over them as if they were forgotten
+    warn(fmt::format("{} sealed atoms cannot be read, since the file of atom keys lacks their keys: it is "
+                     "older than the database, or damaged",
+                     found.keyless_atoms));
+  if (!found.is_sound) mend(database, connection);
 }
 
 }  // namespace vorlane

@@ -64,6 +64,14 @@ std::vector<SealedRow> read_sealed_rows(Connection& connection, const std::strin
   return rows;
 }
 
+AwaitedSlots all_named_slots(Connection& connection) {
+  AwaitedSlots slots;
+  for (const std::string& table : encrypted_atom_tables(connection))
+    for (const SealedRow& row : read_sealed_rows(connection, table))
+      if (row.key) slots.insert(row.key->slot);
+  return slots;
+}
+
 // The live keys of the atom key store, and which of them somebody needs.
 class LiveKeys {
  public:
@@ -220,7 +228,8 @@ class DamageSearch {
 
 SealedDamage find_sealed_damage(KeyRegistry& keys, Connection& connection, std::span<const RegionRow> regions,
                                 const RegionKeyReport& region_keys) {
-  if (!keys.has_atom_store()) return {};
+  if (!keys.region_keys_enabled()) return {};
+  if (!keys.has_atom_store()) return {.awaited_slots = all_named_slots(connection)};
   return DamageSearch(keys, connection, region_keys).run(regions);
 }
 

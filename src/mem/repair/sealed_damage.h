@@ -30,7 +30,7 @@ struct SealedDamage {
   }
 };
 
-// Without an atom key store there is nothing to compare, and nothing is found.
+// Without an atom key store there is nothing to compare, and all keys are awaited.
 SealedDamage find_sealed_damage(KeyRegistry& keys, Connection& connection, std::span<const RegionRow> regions,
                                 const RegionKeyReport& region_keys);
 

@@ -16,6 +16,7 @@ struct AtomSearch {
   std::span<const float> vector;
   int64_t now;
   const CancelFlag* cancel;
+  std::span<const int64_t> hidden = {};  // atoms that do not count, in ascending order
 };
 
 // The atoms of one region, where a search finds them: in their table or, decrypted, in memory. It serves

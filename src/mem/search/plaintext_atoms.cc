@@ -9,6 +9,7 @@
 #include "mem/atoms/stored_atom.h"
 #include "mem/atoms/stored_json.h"
 #include "mem/region/region_view.h"
+#include "mem/tables/statements.h"
 #include "mem/tables/stored_row.h"
 
 namespace vorlane {
@@ -34,6 +35,7 @@ std::string conditions_of(const AtomSearch& search, int64_t region_id, Row& para
   if (const auto& filter = search.query.payload_filter)
     conditions += fmt::format(" AND payload @> CAST({} AS JSONB)",
                               bind(Value::text(view(render_stored_json(*filter, "payload_filter")))));
+  if (!search.hidden.empty()) conditions += fmt::format(" AND id NOT IN ({})", id_list(search.hidden));
   return conditions +
          fmt::format(" AND (expires_at IS NULL OR expires_at > {})", bind(Value::timestamp(search.now)));
 }

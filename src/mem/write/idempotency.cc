@@ -111,6 +111,16 @@ IdempotencyBindings lookup_idempotency_bindings(const RegionView& view,
   return bindings;
 }
 
+std::vector<std::optional<int64_t>> bound_atoms(const RegionView& view,
+                                                std::span<const KeyedRequest> requests) {
+  std::vector<std::optional<int64_t>> atoms;
+  for (const KeyedRequest& request : requests) {
+    const std::optional<StoredBinding> binding = read_binding(view, request);
+    atoms.push_back(binding ? std::optional(binding->atom_id) : std::nullopt);
+  }
+  return atoms;
+}
+
 void bind_idempotency_key(RegionWrite& write, const KeyedRequest& request, int64_t atom_id) {
   write.check_cancelled();
   const Value row[] = {Value::integer(write.region().id), Value::text(request.atom->kind),

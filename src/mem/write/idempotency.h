@@ -37,6 +37,10 @@ using IdempotencyBindings = std::vector<std::optional<IdempotencyBinding>>;
 IdempotencyBindings lookup_idempotency_bindings(const RegionView& view,
                                                 std::span<const KeyedRequest> requests);
 
+// The atom that each of the keys names, live or not.
+std::vector<std::optional<int64_t>> bound_atoms(const RegionView& view,
+                                                std::span<const KeyedRequest> requests);
+
 // Takes the place of the binding that the key had, live or not.
 void bind_idempotency_key(RegionWrite& write, const KeyedRequest& request, int64_t atom_id);
 

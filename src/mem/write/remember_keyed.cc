@@ -2,12 +2,15 @@
 
 #include <tsl/robin_set.h>
 
+#include "base/clock.h"
 #include "base/quote.h"
+#include "mem/atoms/live_atoms.h"
 #include "mem/engine.h"
 #include "mem/erase/erase_atoms.h"
 #include "mem/error.h"
 #include "mem/region/region_read.h"
 #include "mem/region/region_write.h"
+#include "mem/tables/stored_row.h"
 #include "mem/write/idempotency.h"
 #include "mem/write/insert_atoms.h"
 
@@ -63,6 +66,21 @@ IdempotencyBindings lookup_without_conflict(const RegionView& view, Requests req
   const std::vector<int64_t> others = atoms_of_other_requests(bindings);
   if (!others.empty()) throw MemError(MemError::IdempotencyConflict, others.front());
   return bindings;
+}
+
+// The atoms whose place is taken. Beside a damaged file of atom keys one that is not live goes too, or it would
+// come back with the right file.
+std::vector<int64_t> replaced_atoms(const RegionView& view, Requests requests,
+                                    const IdempotencyBindings& bindings) {
+  const std::vector<std::optional<int64_t>> bound = bound_atoms(view, requests);
+  std::vector<int64_t> ids;
+  for (size_t i = 0; i < bound.size(); ++i)
+    if (bound[i] && !is_replay(bindings[i])) ids.push_back(*bound[i]);
+
+  std::vector<int64_t> replaced;
+  for (const Row& row : unexpired_atom_rows(view, ids, wall_clock_micros()))
+    replaced.push_back(expect_integer_value(row[0]));
+  return replaced;
 }
 
 // The outcomes when every request repeats an earlier one. Else the write has to look again, since the keys
@@ -163,7 +181,7 @@ Outcomes remember_replacing_keyed_batch(MemoryEngine& engine, std::string_view r
     const std::vector<KeyedRequest> requests = make_requests(region, entries);
     return write_region(database, region, [&](RegionWrite& write) {
       const IdempotencyBindings bindings = lookup_idempotency_bindings(write, requests);
-      erase_atoms(write, atoms_of_other_requests(bindings));
+      erase_atoms(write, replaced_atoms(write, requests, bindings));
       return insert_and_bind(write, requests, bindings, std::move(atoms));
     });
   });
