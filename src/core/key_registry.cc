@@ -120,7 +120,8 @@ Store& KeyRegistry::opened(Lazy<Store>& lazy) {
 
 template <class Store>
 Store& KeyRegistry::opened_or_created(Lazy<Store>& lazy) {
-  if (!lazy.awaited) throw StorageError::io("encrypted regions get no new keys while a page of the memories is damaged");
+  if (!lazy.awaited)
+    throw StorageError::io("encrypted regions get no new keys while a page of the memories is damaged");
   if (!lazy.store) lazy.store.emplace(Store::open_or_create(identity(lazy)));
   return *lazy.store;
 }

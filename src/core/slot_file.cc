@@ -165,8 +165,8 @@ SlotFile SlotFile::open_for_reading(const SlotFileKind& kind, SlotFileIdentity i
   }
 }
 
-// The header shares its block with the first slots. So it may be lost with them, or be that of before the last
-// growth when the disk has dropped a write. Then the slots behind it tell whether they count.
+// The header shares its block with the first slots. So it may be lost with them, or be that of before the
+// last growth when the disk has dropped a write. Then the slots behind it tell whether they count.
 SlotFile::SlotFile(const SlotFileKind& kind, SlotFileIdentity identity, File file)
     : kind_(&kind), identity_(std::move(identity)), file_(std::move(file)) {
   const uint64_t size = file_.size();
@@ -174,7 +174,8 @@ SlotFile::SlotFile(const SlotFileKind& kind, SlotFileIdentity identity, File fil
   const std::optional<KeyStoreHeader> header = read_header();
   header_ = header.value_or(KeyStoreHeader{.magic = kind.magic, .binding = identity_.binding});
   const uint32_t promised = header_.slot_count;
-  header_.slot_count = static_cast<uint32_t>(std::min<uint64_t>((size - kHeadersSize) / kSlotSize, UINT32_MAX));
+  header_.slot_count =
+      static_cast<uint32_t>(std::min<uint64_t>((size - kHeadersSize) / kSlotSize, UINT32_MAX));
   if (header_.slot_count <= promised) return;
 
   bool goes_on = false;
@@ -192,7 +193,8 @@ std::optional<KeyStoreHeader> SlotFile::read_header() const {
   for (size_t offset = 0; offset < kHeadersSize; offset += KeyStoreHeader::kSize) {
     const auto header = KeyStoreHeader::decode(std::string_view(bytes).substr(offset), identity_.mac_key);
     if (!header) continue;
-    if (header->magic != kind_->magic || header->binding != identity_.binding) throw corrupt(kind_->no_header);
+    if (header->magic != kind_->magic || header->binding != identity_.binding)
+      throw corrupt(kind_->no_header);
     if (!chosen || header->generation > chosen->generation) chosen = header;
   }
   return chosen;
@@ -309,7 +311,8 @@ std::vector<uint32_t> SlotFile::scrub() {
   for_each(0, [&](Slot slot) {
     if (slot.is_damaged() && (slot.is_awaited || !identity_.awaited)) return;  // its key was not erased
     // A torn write may have been a key of the next generation or that key's tombstone. The slot moves past
-    // both, so that whoever repeats the erasure finds it done. Where both copies are lost, it may have been any.
+    // both, so that whoever repeats the erasure finds it done. Where both copies are lost, it may have been
+    // any.
     uint64_t& generation = slot.record.generation;
     if (slot.remains == Remains::TornWrite) generation = std::min(generation + 2, kLastGeneration);
     if (slot.remains == Remains::Damage) generation = kLastGeneration;
@@ -323,8 +326,8 @@ std::vector<uint32_t> SlotFile::scrub() {
 }
 
 std::vector<KeyRef> SlotFile::reserve(std::span<const uint32_t> slots, std::span<const NewKey> keys) {
-  // While keys are awaited, the right file may come back. It may have come further in these slots, which would
-  // look like the erasure of the new keys. So their generations begin where it never came.
+  // While keys are awaited, the right file may come back. It may have come further in these slots, which
+  // would look like the erasure of the new keys. So their generations begin where it never came.
   const uint64_t least_generation = identity_.awaited->empty() ? 0 : wall_clock_micros();
   std::vector<Change> changes;
   std::vector<KeyRef> reserved;

@@ -80,7 +80,10 @@ TEST_P(KeyedTest, EveryFormMeetsEveryStateOfItsKey) {
        "idempotency key is already bound to atom 1 with a different request; 1",
        "2 new; 2"},
       {"expired atom", [&] { expire(1); }, {note("new"), "key"}, "2 new; 1, 2"},
-      {"erased key", [&] { cripple(1); }, {note("old"), "key"}, encrypted() ? "2 new; 1, 2" : "2 new; 2",
+      {"erased key",
+       [&] { cripple(1); },
+       {note("old"), "key"},
+       encrypted() ? "2 new; 1, 2" : "2 new; 2",
        "2 new; 2"},
   };
 

@@ -3,6 +3,7 @@
 
 #include "mem/erase/forget.h"
 #include "mem/frame_test.h"
+#include "mem/read/list_regions.h"
 #include "mem/region/drop.h"
 #include "mem/region/stored_region.h"
 #include "support/faults.h"
@@ -218,15 +219,16 @@ TEST_F(RepairTest, AnOlderOrCutKeyStoreIsNoErasure) {
 TEST_F(RepairTest, DamagedKeysAreNoErasure) {
   create_filled("notes", true);
   const std::string kept = keep();
-  const std::pair<size_t, size_t> damaged_ranges[] = {{0, 4096}, {1536, 1}};  // a block; the key in the first slot
+  const std::pair<size_t, size_t> kBlock(0, 4096), kFirstKey(1536, 1);
+  const std::string rest =
+      "; edges 1|causes, 1|similar_to; policies 1; pairs 1; keyed 1; bindings annseg_id:1";
   const std::pair<std::string (*)(const std::string&), std::string> stores[] = {
       {RegionKeyStore::path_beside,
-       "regions 1, 2; region keys 1; atoms 1, 2, 4; keys 1, 2, 3, 4; edges 1|causes, 1|similar_to; policies 1; "
-       "pairs 1; keyed 1; bindings annseg_id:1; tree 1"},
+       "regions 1, 2; region keys 1; atoms 1, 2, 4; keys 1, 2, 3, 4" + rest + "; tree 1"},
       {AtomKeyStore::path_beside, "regions 1, 2; region keys 1, 2; atoms 1, 4; keys 1; policies 1; keyed 1"},
   };
   for (const auto& [path_beside, expected] : stores)
-    for (const auto& [begin, size] : damaged_ranges) {
+    for (const auto& [begin, size] : {kBlock, kFirstKey}) {
       close();
       set_files(kept);
       const std::string store = path_beside(key_path()), right = read_file(store);
@@ -234,6 +236,7 @@ TEST_F(RepairTest, DamagedKeysAreNoErasure) {
       database_ = builder_.open();
       failure_of([&] { forget_without_model(*database_, "notes", {{2}}, Force::No); });
       repaired();
+      EXPECT_EQ(operational_regions(*database_).size(), 1);
       write_region(*database_, *create("other", true), add_atom);
       close();
       write_file(store, right);

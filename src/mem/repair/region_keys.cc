@@ -10,7 +10,7 @@ RegionKeyReport check_region_keys(KeyRegistry& keys, std::span<const RegionRow> 
     if (row.encrypted && row.key()) named.emplace(row.id, *row.key());
 
   RegionKeyReport report;
-  std::unordered_set<int64_t> misnamed;  // they have another key here than in their row, so neither proves much
+  std::unordered_set<int64_t> misnamed;  // the store has another key for them than their row names
   const bool has_store = keys.has_region_store();
   for (const KeyRef& key : has_store ? keys.scan_region_slots() : std::vector<KeyRef>()) {
     const auto found = named.find(key.owner_id);

@@ -32,6 +32,13 @@ Findings look(KeyRegistry& keys, Connection& connection) {
 
 void warn(std::string_view text) { std::fputs(fmt::format("vorlane-mem: {}\n", text).c_str(), stderr); }
 
+// Every operation passes over them as if they were forgotten.
+void warn_of_keyless_atoms(uint64_t count) {
+  const char* const reason = "it is older than the database, or damaged";
+  warn(fmt::format("{} sealed atoms cannot be read, since the file of atom keys lacks their keys: {}", count,
+                   reason));
+}
+
 // Whether a page is behind the error that was damaged, lost, or is of another age than the rest.
 bool tells_of_damaged_page(const Error& error) {
   const auto* const sql_error = dynamic_cast<const SqlError*>(&error);
@@ -80,10 +87,7 @@ void repair_memories(DatabaseCore& database, Connection& connection) {
     // Nothing is mended, since what the page names would pass for lost. Only who needs it fails.
     return warn(fmt::format("the memories were opened without being checked: {}", error.what()));
   }
-  if (found.keyless_atoms > 0)  // every operation passes over them as if they were forgotten
-    warn(fmt::format("{} sealed atoms cannot be read, since the file of atom keys lacks their keys: it is "
-                     "older than the database, or damaged",
-                     found.keyless_atoms));
+  if (found.keyless_atoms > 0) warn_of_keyless_atoms(found.keyless_atoms);
   if (!found.is_sound) mend(database, connection);
 }
 

@@ -68,8 +68,8 @@ IdempotencyBindings lookup_without_conflict(const RegionView& view, Requests req
   return bindings;
 }
 
-// The atoms whose place is taken. Beside a damaged file of atom keys one that is not live goes too, or it would
-// come back with the right file.
+// The atoms whose place is taken. Beside a damaged file of atom keys one that is not live goes too, or it
+// would come back with the right file.
 std::vector<int64_t> replaced_atoms(const RegionView& view, Requests requests,
                                     const IdempotencyBindings& bindings) {
   const std::vector<std::optional<int64_t>> bound = bound_atoms(view, requests);
