@@ -6,6 +6,7 @@
 #include "base/storage_error.h"
 #include "page/leaf_node.h"
 #include "txn/manager.h"
+#include "txn/spilled_pages.h"
 #include "txn/tree/find_leaf.h"
 #include "txn/tree/overflow_chain.h"
 #include "txn/tree/tree_walk.h"
@@ -68,12 +69,20 @@ const PagePtr* ReadTxn::find_own(PageId id) const noexcept {
   return page == view_->pages.end() ? nullptr : &page->second;
 }
 
+PagePtr ReadTxn::load_spilled(PageId id) const {
+  return view_ != nullptr && view_->spilled_pages != nullptr ? view_->spilled_pages->load(id) : PagePtr();
+}
+
 const Page& ReadTxn::page(PageId id) {
   if (const PagePtr* own = find_own(id)) return **own;
-  return *pages_.emplace(id, committed_.fetch_page(id)).first->second;
+  PagePtr page = load_spilled(id);
+  if (!page) page = committed_.fetch_page(id);
+  return *pages_.emplace(id, std::move(page)).first->second;
 }
 
 void ReadTxn::scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) {
+  if (view_ != nullptr && find_own(ids.front()) == nullptr)
+    if (PagePtr spilled = load_spilled(ids.front())) return pages.push_back(std::move(spilled));
   committed_.scan_pages(
       ids, [this](PageId id) { return find_own(id); }, pages);
 }
@@ -87,8 +96,9 @@ PagePtr ReadTxn::load_checked_page(PageId id) {
 void ReadTxn::extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) {
   if (limits.budget != nullptr && value.empty()) limits.budget->charge(chain.length);
   const auto load = [this](PageId id) {
-    const PagePtr* own = find_own(id);
-    return own != nullptr ? *own : committed_.open_page(id);
+    if (const PagePtr* own = find_own(id)) return *own;
+    PagePtr spilled = load_spilled(id);
+    return spilled ? std::move(spilled) : committed_.open_page(id);
   };
   read_overflow_chain(chain, slot().merkle_scheme, load, limits.cancel.get(), value, is_enough);
 }

@@ -18,12 +18,14 @@
 
 namespace vorlane {
 
+class SpilledView;
 class TxnManager;
 
 // What a write transaction has changed and not committed, for reads that must not see what comes after. It
 // never changes.
 struct WriteView {
   PageMap pages;
+  std::shared_ptr<const SpilledView> spilled_pages;  // null when there are none
   // All that it has opened, and nothing for those that are gone. Its commit brings the directory up to date.
   tsl::robin_map<std::string, std::optional<TableRecord>, BytesHash, std::equal_to<>> tables;
   TableRecord default_tree;
@@ -77,6 +79,7 @@ class ReadTxn final : public Txn {
   std::optional<TableRecord> read_record(std::string_view name);
 
   const PagePtr* find_own(PageId id) const noexcept;
+  PagePtr load_spilled(PageId id) const;  // null for all that are no SpilledPages
 
   TxnManager& manager_;
   const Snapshots::Pin snapshot_;

@@ -1,26 +1,70 @@
 #include "txn/spilled_pages.h"
 
+#include <algorithm>
 #include <exception>
-#include <vector>
 
+#include "base/error.h"
 #include "base/storage_error.h"
 #include "txn/commit/commit.h"
 #include "txn/commit/commit_io.h"
 
 namespace vorlane {
 
-SpilledPages::~SpilledPages() { abandon(pages_.allocator().allocated()); }
+PagePtr SpilledView::load(PageId id) const {
+  VORLANE_CHECK(!is_over_, "a reader goes on when its write transaction is over");
+  return ids_->contains(id) ? pages_.read(id) : PagePtr();
+}
+
+SpilledPages::~SpilledPages() {
+  abandon(pages_.allocator().allocated());
+  if (!ids_ || start_.lock->file_size <= file_size_before_) return;
+  try {
+    check_undisturbed(manager_, *start_.lock, start_.base);
+    manager_.io().set_len(file_size_before_);
+    start_.lock->file_size = file_size_before_;
+  } catch (const std::exception&) {
+    // What it has taken is there for later commits.
+  }
+}
 
 void SpilledPages::spill() {
   const std::vector<PageId> written = pages_.written_since(start_.txn_id);
-  if (!ids_) ids_.emplace();
-  for (const PageId id : written) ids_->insert(id);
-  write_ahead(manager_, start_, pages_.map(), written);
-  pages_.map().clear();
+  const Views views = living_views();
+  renew_hashes_ahead(manager_, start_, pages_.map(), written);
+
+  if (!ids_) {
+    ids_ = std::make_shared<PageIdSet>();
+    file_size_before_ = start_.lock->file_size;
+  }
+  if (!views.empty()) ids_ = std::make_shared<PageIdSet>(*ids_);  // these keep theirs
+  std::vector<PageId> going;
+  PageMap staying;
+  PageIdSet changed;
+  for (const PageId id : written) {
+    const PagePtr& page = pages_.map().at(id);
+    if (std::ranges::none_of(views, [&](const auto& view) { return view->ids_->contains(id); })) {
+      going.push_back(id);
+      ids_->insert(id);
+    } else if (page->txn_id() >= steady_until_ || changed_.contains(id)) {
+      staying.emplace(id, page);
+      changed.insert(id);
+    }
+  }
+  write_ahead(manager_, start_, pages_.map(), going);
+
+  waiting_ = staying.size();
+  pages_.map() = std::move(staying);
+  changed_ = std::move(changed);
+  if (std::exchange(has_new_view_, false) && !views.empty()) {
+    steady_until_ = start_.lock->take_txn_id();
+    pages_.set_savepoint(steady_until_);
+  }
 }
 
-PagePtr SpilledPages::load(PageId id) const {
-  if (!ids_ || !ids_->contains(id)) return {};
+PagePtr SpilledPages::load(PageId id) const { return ids_ && ids_->contains(id) ? read(id) : PagePtr(); }
+
+// On any thread.
+PagePtr SpilledPages::read(PageId id) const {
   PagePtr page = manager_.pages().load_page(id);
   // An earlier version has a good seal too. It would get new hashes above it, and pass every later check.
   if (page->txn_id() < start_.txn_id || page->merkle_hash() != start_.lock.page_digest(id))
@@ -28,18 +72,33 @@ PagePtr SpilledPages::load(PageId id) const {
   return page;
 }
 
-void SpilledPages::load_all(PageMap& pages) const {
-  if (!ids_) return;
-  PageIdSet freed;
-  for (const PageId id : pages_.allocator().freed()) freed.insert(id);
-  for (const PageId id : pages_.allocator().allocated()) {
-    if (freed.contains(id) || pages.contains(id)) continue;
-    if (PagePtr page = load(id)) pages.emplace(id, std::move(page));
-  }
+std::shared_ptr<const SpilledView> SpilledPages::view() {
+  if (!ids_) return nullptr;
+  auto view = std::make_shared<const SpilledView>(*this, ids_);
+  std::erase_if(views_, [](const auto& known) { return known.expired(); });
+  views_.push_back(view);
+  has_new_view_ = true;
+  return view;
+}
+
+template <class IsOver>
+void SpilledPages::end_views(const IsOver& is_over) noexcept {
+  for (const auto& known : views_)
+    if (const auto view = known.lock(); view && is_over(*view)) view->is_over_ = true;
+}
+
+SpilledPages::Views SpilledPages::living_views() const {
+  Views living;
+  for (const auto& view : views_)
+    if (auto held = view.lock()) living.push_back(std::move(held));
+  return living;
 }
 
 void SpilledPages::abandon(std::span<const PageId> ids) noexcept {
   if (!ids_) return;
+  end_views([&](const SpilledView& view) {
+    return std::ranges::any_of(ids, [&](PageId id) { return view.ids_->contains(id); });
+  });
   for (const PageId id : ids) {
     if (!ids_->erase(id) || !manager_.options().secure_delete) continue;
     try {
@@ -49,6 +108,11 @@ void SpilledPages::abandon(std::span<const PageId> ids) noexcept {
       // What stays is what a commit leaves that fails.
     }
   }
+}
+
+void SpilledPages::leave_to_commit() noexcept {
+  end_views([](const SpilledView&) { return true; });
+  ids_.reset();
 }
 
 }  // namespace vorlane

@@ -1,7 +1,9 @@
 #pragma once
 
-#include <optional>
+#include <atomic>
+#include <memory>
 #include <span>
+#include <vector>
 
 #include "base/ids.h"
 #include "page/page.h"
@@ -12,11 +14,33 @@
 
 namespace vorlane {
 
+class SpilledPages;
+
+// Those that a reader() of the transaction finds in the file. They stay there as they are while it lives. It
+// must end before the transaction does, or is rolled back to before it. Any thread may call it.
+class SpilledView {
+ public:
+  SpilledView(const SpilledPages& pages, std::shared_ptr<const PageIdSet> ids)
+      : pages_(pages), ids_(std::move(ids)) {}
+
+  // Null for all others.
+  PagePtr load(PageId id) const;
+
+ private:
+  friend class SpilledPages;
+
+  const SpilledPages& pages_;
+  const std::shared_ptr<const PageIdSet> ids_;
+  mutable std::atomic<bool> is_over_ = false;
+};
+
 // The pages that one write transaction has put into the file before its commit, to save memory. They lie
 // where the commit would have put them, which nobody else reaches, and never enter the cache.
 //
 // One that is wanted again comes back among the WritePages, and is written anew under the same number. So are
-// the branches above it, with new hashes, since the way to it led through them.
+// the branches above it, with new hashes, since the way to it led through them. Where a reader() still needs
+// what lies there, the page stays in memory, and from then on all that changes gets another number. So no
+// more than one spill has to wait for a reader, whatever the transaction does meanwhile.
 class SpilledPages {
  public:
   // All three outlive this object.
@@ -26,30 +50,48 @@ class SpilledPages {
   SpilledPages& operator=(const SpilledPages&) = delete;
   ~SpilledPages();
 
-  // Empties the WritePages, between two changes. After a failure they still have every page.
+  // Empties the WritePages, but for what has to wait, between two changes. After a failure they still have
+  // every page.
   void spill();
 
-  bool any() const noexcept { return ids_.has_value(); }
+  // How many pages have to wait.
+  size_t waiting() const noexcept { return waiting_; }
 
   // Null for a page that was never spilled. One that came back since may have changed there, so the
   // WritePages are asked first.
   PagePtr load(PageId id) const;
 
-  // Adds those that are still in use and not there yet.
-  void load_all(PageMap& pages) const;
+  // For a reader that asks the WritePages of this moment first. Null before the first spill.
+  std::shared_ptr<const SpilledView> view();
 
   // For numbers that a rollback has made free again. With `secure_delete` their places are wiped, unless the
   // file refuses.
   void abandon(std::span<const PageId> ids) noexcept;
 
   // From here on a commit slot may reach the pages, even if the commit fails.
-  void leave_to_commit() noexcept { ids_.reset(); }
+  void leave_to_commit() noexcept;
 
  private:
+  friend class SpilledView;
+  using Views = std::vector<std::shared_ptr<const SpilledView>>;
+
+  PagePtr read(PageId id) const;
+  Views living_views() const;
+  template <class IsOver>
+  void end_views(const IsOver& is_over) noexcept;
+
   TxnManager& manager_;
   WriteStart& start_;
   WritePages& pages_;
-  std::optional<PageIdSet> ids_;  // of all that may lie in the file; none before the first spill
+  // Of all that may lie in the file; null before the first spill. Views share it.
+  std::shared_ptr<PageIdSet> ids_;
+  uint64_t file_size_before_ = 0;
+
+  std::vector<std::weak_ptr<const SpilledView>> views_;
+  bool has_new_view_ = false;  // since steady_until_ was set
+  TxnId steady_until_ = 0;     // pages of earlier ids never change again,
+  PageIdSet changed_;          // and lie in the file as they are, but for these
+  size_t waiting_ = 0;
 };
 
 }  // namespace vorlane

@@ -19,12 +19,9 @@ class WritePages {
   // What a savepoint remembers.
   using Mark = PageAllocator::Mark;
 
-  // `load` gives the pages that lie in the file. `map` may bring room from an earlier transaction.
-  WritePages(TxnId txn, PageAllocator allocator, std::function<PagePtr(PageId)> load, PageMap map = {})
-      : current_txn_id_(txn),
-        allocator_(std::move(allocator)),
-        load_(std::move(load)),
-        map_(std::move(map)) {}
+  // `load` gives the pages that lie in the file.
+  WritePages(TxnId txn, PageAllocator allocator, std::function<PagePtr(PageId)> load)
+      : first_txn_id_(txn), current_txn_id_(txn), allocator_(std::move(allocator)), load_(std::move(load)) {}
   ~WritePages();
 
   // Good until the page is changed or freed.
@@ -69,6 +66,7 @@ class WritePages {
  private:
   const Page& load(PageId id);
 
+  TxnId first_txn_id_;
   TxnId current_txn_id_;
   PageAllocator allocator_;
   std::function<PagePtr(PageId)> load_;

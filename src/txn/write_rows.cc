@@ -39,6 +39,7 @@ bool WriteTxn::get(OpenTable& table, std::string_view key, std::string& value) {
 bool WriteTxn::insert(OpenTable& table, std::string_view key, std::string_view value) {
   check();
   check_sizes(key, value);
+  spill_beyond();
   BTree tree = tree_of(table);
   const bool is_known = find_entry(tree, table, key);
   put(tree, is_known, key, value);
@@ -49,6 +50,7 @@ bool WriteTxn::insert(OpenTable& table, std::string_view key, std::string_view v
 bool WriteTxn::insert_if_absent(OpenTable& table, std::string_view key, std::string_view value) {
   check();
   check_sizes(key, value);
+  spill_beyond();
   BTree tree = tree_of(table);
   if (find_entry(tree, table, key)) return false;
   put(tree, false, key, value);
@@ -58,6 +60,7 @@ bool WriteTxn::insert_if_absent(OpenTable& table, std::string_view key, std::str
 
 bool WriteTxn::remove(OpenTable& table, std::string_view key) {
   check();
+  spill_beyond();
   BTree tree = tree_of(table);
   if (!find_entry(tree, table, key)) return false;
   change([&] {

@@ -49,12 +49,15 @@ void WriteTxn::poison(const std::exception_ptr& failure) noexcept {
 }
 
 void WriteTxn::spill_beyond(size_t most_pages) {
-  if (pages_.map().size() <= most_pages) return;
+  const size_t kept = pages_.map().size();
+  if (kept <= most_pages || kept - most_pages <= spilled_.waiting()) return;
   check();
+  const uint64_t changes = mutation_count_;
   change([&] {
     tables_.forget_paths();  // a leaf that changes must bring back the branches above it
     spilled_.spill();
   });
+  mutation_count_ = changes;  // a statement that fails now may still have changed nothing
 }
 
 // Reads.
@@ -102,7 +105,7 @@ std::unique_ptr<ReadTxn> WriteTxn::reader() {
 std::shared_ptr<const WriteView> WriteTxn::make_view() {
   auto view = std::make_shared<WriteView>();
   view->pages = pages_.map();
-  spilled_.load_all(view->pages);  // the view may outlive their places in the file
+  view->spilled_pages = spilled_.view();
   for (const OpenTable* table : tables_.all())
     view->tables[table->name] = table->exists() ? std::optional(table->record()) : std::nullopt;
   view->default_tree = default_table().record();

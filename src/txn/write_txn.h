@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <exception>
 #include <memory>
@@ -41,6 +42,7 @@ class WriteTxn final : public Txn {
   const Page& page(PageId id) override { return pages_.page(id); }
   void scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) override;
   void extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) override;
+  // It ends before the transaction does, or is rolled back to where it was before.
   std::unique_ptr<ReadTxn> reader() override;
   void check() const override;
   WriteTxn* writer() noexcept override { return this; }
@@ -74,13 +76,14 @@ class WriteTxn final : public Txn {
   // Returns whether there was such a key.
   bool remove(OpenTable& table, std::string_view key);
 
-  // The transaction keeps every page that it reads or writes. Who changes more than fits into memory calls
-  // this between changes: when there are more than `most_pages`, it lets go of all, and those that it wrote
-  // go to the file ahead of the commit. Like a change, it ends cursors. A reader() gets all of them back into
-  // memory.
-  static constexpr size_t kManyPages = 131'072;  // 1 GiB
-  void spill_beyond(size_t most_pages = kManyPages);
-  bool has_spilled() const noexcept { return spilled_.any(); }
+  // The transaction keeps every page that it reads or writes. When there are more than `most_pages`, this
+  // lets go of all, and those that it wrote go to the file ahead of the commit. Like a change, it ends
+  // cursors. So every change of an entry begins with it; who reads many before he changes one, or has less
+  // memory, calls it himself.
+  void spill_beyond(size_t most_pages = kept_pages);
+
+  // Tests let it be few.
+  static inline std::atomic<size_t> kept_pages{32'768};  // 256 MiB
 
   // Lets the commit write the directory's records of these tables anew, in a file that older versions wrote.
   void force_rewrite(const std::vector<std::string>& names);

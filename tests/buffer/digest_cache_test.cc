@@ -5,8 +5,8 @@
 namespace vorlane {
 namespace {
 
-TEST(DigestCache, HasAPlaceForEveryPageOfEightGigabytes) {
-  constexpr PageId kPlaces = 1 << 20;
+TEST(DigestCache, HasAPlaceForEveryPageOf64Gigabytes) {
+  constexpr PageId kPlaces = 1 << 23;
   DigestCache cache;
   cache.put(3, {1});
   cache.grow(kPlaces);

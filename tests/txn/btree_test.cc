@@ -39,7 +39,7 @@ TEST_P(BTreeTest, BehavesAsAMap) {
   for (int round = 0; round < 150; ++round) {
     const Model before = store.model;
     const PageId root = store.tree.root;
-    MapTxn snapshot(store.pages.map());
+    MapTxn snapshot(store.all_pages());
 
     const bool shrink = round % 50 >= 35;  // now and then down to an empty tree
     uint32_t number = random() % 20000;
@@ -108,7 +108,7 @@ TEST(BTree, NoticesACircle) {
   branch_node::insert_separator(branch, 0, store.tree.root, "m", branch.page_id());
   store.tree.root = branch.page_id();
   EXPECT_THROW(BTree(store.pages, store.tree).find("z"), StorageError);
-  MapTxn snapshot(store.pages.map());
+  MapTxn snapshot(store.all_pages());
   EXPECT_THROW(read_all(snapshot, store.tree.root), StorageError);
 }
 

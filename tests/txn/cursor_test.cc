@@ -14,7 +14,7 @@ TEST(Cursor, GoesFromAnyKeyInBothDirections) {
   Store store;
   for (int i = 0; i < 5000; ++i)
     store.put(std::to_string(random() % 100000), std::string(random() % 300, 'v'));
-  MapTxn txn(store.pages.map());
+  MapTxn txn(store.all_pages());
   Cursor cursor(txn, store.tree.root);
   for (int round = 0; round < 2000; ++round) {
     const std::string from = std::to_string(random() % 100000);
@@ -55,7 +55,7 @@ TEST(Cursor, PassesOverTombstonesAndReadsChains) {
     tree.insert(cell);
   }
 
-  MapTxn txn(store.pages.map());
+  MapTxn txn(store.all_pages());
   txn.limits.budget = std::make_shared<ReadBudget>(4000, 3000);
   const VisitScope visits(txn);
   const Model expected = {{"b", std::string(3000, 'x')}, {"c", "short"}};

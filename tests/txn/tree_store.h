@@ -80,11 +80,17 @@ class Store {
   // What was freed can be used again, and every page bears an old id.
   void commit() {
     PageAllocator& allocator = pages.allocator();
-    for (const PageId id : allocator.freed()) pages.map().erase(id);
+    file = all_pages();
+    for (const PageId id : allocator.freed()) file.erase(id);
     FreeList recycled = allocator.recycled();
     recycled.push_chunk(allocator.freed());
-    pages = WritePages(++last_txn, PageAllocator(recycled, allocator.high_water_mark()), refuse_to_load,
-                       std::move(pages.map()));
+    pages = WritePages(++last_txn, PageAllocator(recycled, allocator.high_water_mark()), load);
+  }
+
+  PageMap all_pages() {
+    PageMap all = file;
+    for (const auto& [id, page] : pages.map()) all[id] = page;
+    return all;
   }
 
   // The whole tree is sound, and every page id is in it, freed or free, exactly once.
@@ -105,7 +111,9 @@ class Store {
   }
 
   TxnId last_txn = 1;
-  WritePages pages{last_txn, PageAllocator(FreeList(), 0), refuse_to_load};
+  PageMap file;
+  const std::function<PagePtr(PageId)> load = [this](PageId id) { return file.at(id); };
+  WritePages pages{last_txn, PageAllocator(FreeList(), 0), load};
   TableState tree;
   Model model;
 

@@ -29,10 +29,14 @@ TEST(WriteTxn, BehavesAsMapsAndLosesNoPage) {
         auto txn = manager->begin_write();
         Tables changed = tables;
         changes.make(*txn, changed, changes.chance(5) ? 500 : changes.pick(10));
-        if (changes.chance(5)) {
-          readers.emplace_back(txn->reader(), changed);
+        std::vector<std::pair<std::unique_ptr<ReadTxn>, Tables>> views;
+        while (changes.chance(4)) {
+          views.emplace_back(txn->reader(), changed);
           changes.make(*txn, changed, 100);
+          if (changes.chance(3)) views.erase(views.begin());
         }
+        for (const auto& [reader, seen] : views) EXPECT_EQ(read_tables(*reader), seen);
+        views.clear();
         if (!changes.chance(10)) {
           commit(std::move(txn));
           tables = changed;
@@ -110,6 +114,7 @@ TEST(WriteTxn, WipesWhatItSpilledAndTookBack) {
     return file.bytes.find_first_not_of('\0', page_offset(id)) == std::string::npos;
   };
   const std::string before = file.bytes.substr(0, page_offset(1));
+  const size_t size = file.bytes.size();
   auto txn = manager->begin_write();
   txn->insert(txn->default_table(), "short", "in page 1");
   const auto savepoint = txn->set_savepoint();
@@ -120,6 +125,7 @@ TEST(WriteTxn, WipesWhatItSpilledAndTookBack) {
   EXPECT_TRUE(is_blank_from(2) && !is_blank_from(1));
   txn.reset();
   EXPECT_TRUE(is_blank_from(1) && file.bytes.starts_with(before));
+  EXPECT_EQ(file.bytes.size(), size);
 }
 
 class WriteTxnTest : public testing::Test {

@@ -159,19 +159,24 @@ uint64_t commit(TxnManager& manager, WriteStart& start, WritePages& pages, const
   return Commit(manager, start, pages, request).run();
 }
 
-void write_ahead(TxnManager& manager, WriteStart& start, PageMap& pages, std::span<const PageId> written) {
-  check_undisturbed(manager, *start.lock, start.base);
+void renew_hashes_ahead(const TxnManager& manager, const WriteStart& start, PageMap& pages,
+                        std::span<const PageId> written) {
   if (keeps_hashes(manager, start.base))
     renew_all_hashes(start, pages, written);
   else
     clear_hashes(pages, written);
+}
+
+void write_ahead(TxnManager& manager, WriteStart& start, const PageMap& pages, std::span<const PageId> ids) {
+  if (ids.empty()) return;
+  check_undisturbed(manager, *start.lock, start.base);
 
   // The map keeps its pages in case this fails, so they are sealed as copies, a part at a time.
   constexpr size_t kPart = 256;
   std::vector<PagePtr> part;
-  for (size_t begin = 0; begin < written.size(); begin += kPart) {
+  for (size_t begin = 0; begin < ids.size(); begin += kPart) {
     part.clear();
-    for (const PageId id : written.subspan(begin, std::min(kPart, written.size() - begin)))
+    for (const PageId id : ids.subspan(begin, std::min(kPart, ids.size() - begin)))
       part.push_back(pages.at(id));
     write_pages(manager, *start.lock, part);
     start.lock.note_written_ahead(part);

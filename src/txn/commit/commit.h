@@ -27,8 +27,11 @@ struct CommitRequest {
 // crash. Either way the pages of the transaction are used up.
 uint64_t commit(TxnManager& manager, WriteStart& start, WritePages& pages, const CommitRequest& request);
 
-// Does ahead of the commit what it would do with the pages that the transaction has `written`: renews their
-// hashes and puts them into the file. The header stays as it is, so nobody can tell, after a crash either.
-void write_ahead(TxnManager& manager, WriteStart& start, PageMap& pages, std::span<const PageId> written);
+// Do ahead of the commit what it would do with the pages that the transaction has `written`: renew the hashes
+// of all, and then put some of them into the file. The header stays as it is, so nobody can tell, after a
+// crash either.
+void renew_hashes_ahead(const TxnManager& manager, const WriteStart& start, PageMap& pages,
+                        std::span<const PageId> written);
+void write_ahead(TxnManager& manager, WriteStart& start, const PageMap& pages, std::span<const PageId> ids);
 
 }  // namespace vorlane

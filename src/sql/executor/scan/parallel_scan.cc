@@ -13,7 +13,6 @@
 #include "sql/value/column_rows.h"
 #include "txn/read_txn.h"
 #include "txn/tree/leaf_borders.h"
-#include "txn/write_txn.h"
 
 namespace vorlane {
 namespace {
@@ -184,9 +183,7 @@ struct DeleteUnlessForked {
   ForkGuard guard;
 };
 
-bool may_spread(Txn& txn) {
-  // Each statement that changes rows would have all that was spilled read again for the next scan.
-  if (WriteTxn* const writer = txn.writer(); writer != nullptr && writer->has_spilled()) return false;
+bool may_spread(const Txn& txn) {
   // What a budget allows must not depend on how many rows the threads happen to hold at one moment.
   // A single core reads in pieces as well: what EXPLAIN ANALYZE counts is the same on every machine.
   return Shortcuts::threads && !is_inside_parallel_for() && txn.limits.budget == nullptr;

@@ -64,9 +64,9 @@ class ChangedTable {
   // Removes all rows, and returns how many there were.
   uint64_t clear();
 
-  // Likewise only for such rows, and worth it only for many. See TableRows.
-  static constexpr size_t kManyRows = 1000;
-  void let_entries_wait(bool unique_too) { rows_.let_entries_wait(unique_too); }
+  // Around the changes of such rows, or of new ones for which no trigger fires: see TableRows.
+  void let_entries_wait() { rows_.let_entries_wait(); }
+  void let_entries_wait_for_removal() { rows_.let_entries_wait_for_removal(); }
   void write_waiting_entries() { rows_.write_waiting_entries(); }
 
   // One for each foreign key that refers to the table.

@@ -128,16 +128,9 @@ void EntryRun::sort(const CancelFlag* cancel) {
 }
 
 void EntryRun::insert_into(WriteTxn& txn, OpenTable& tree, const IndexDef& index) const {
-  constexpr size_t kAhead = 16;
-  for (size_t i = 0; i < order_.size(); ++i) {
-    // Neighbours in the tree lie far apart here, and each would be waited for twice.
-    if (i + 2 * kAhead < order_.size()) __builtin_prefetch(&sorted_parts_[order_[i + 2 * kAhead]]);
-    if (i + kAhead < order_.size()) __builtin_prefetch(sorted_parts_[order_[i + kAhead]].data());
-    const char* const key = sorted_parts_[order_[i]].data();
-    const auto [key_size, value_size] = sizes_[order_[i]];
-    if (!txn.insert(tree, {key, key_size}, {key + key_size, value_size}) && index.unique)
-      throw SqlError(SqlError::UniqueViolation, index.name);
-  }
+  for_each([&](std::string_view key, std::string_view value) {
+    if (!txn.insert(tree, key, value) && index.unique) throw SqlError(SqlError::UniqueViolation, index.name);
+  });
 }
 
 void build_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,

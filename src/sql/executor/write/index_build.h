@@ -26,13 +26,17 @@ class EntryRun {
   void sort(const CancelFlag* cancel);
   // Once they are sorted. Fails with `UniqueViolation`.
   void insert_into(WriteTxn& txn, OpenTable& tree, const IndexDef& index) const;
-  // Likewise: calls `visit(key, value, row_key)` for each. The last is empty where the key does not end so.
+  // Likewise: calls `visit(key, value)` for each.
   template <class Visit>
-  void for_each(Visit&& visit) const {
-    for (const uint32_t i : order_) {
-      const char* const begin = sorted_parts_[i].data();
-      const std::string_view key(begin, sizes_[i].key);
-      visit(key, std::string_view(begin + key.size(), sizes_[i].value), key.substr(sorted_parts_[i].size()));
+  void for_each(const Visit& visit) const {
+    constexpr size_t kAhead = 16;
+    for (size_t i = 0; i < order_.size(); ++i) {
+      // Neighbours in the tree lie far apart here, and each would be waited for twice.
+      if (i + 2 * kAhead < order_.size()) __builtin_prefetch(&sorted_parts_[order_[i + 2 * kAhead]]);
+      if (i + kAhead < order_.size()) __builtin_prefetch(sorted_parts_[order_[i + kAhead]].data());
+      const char* const key = sorted_parts_[order_[i]].data();
+      const auto [key_size, value_size] = sizes_[order_[i]];
+      visit(std::string_view(key, key_size), std::string_view(key + key_size, value_size));
     }
   }
 

@@ -1,35 +1,35 @@
 #include "sql/executor/write/index_entries.h"
 
 #include "sql/encoding/decode_plan.h"
+#include "sql/executor/write/waiting_entries.h"
 #include "sql/schema/foreign_key.h"
 
 namespace vorlane {
 
 void OpenIndex::insert_entries(std::span<const Value> row, std::string_view row_key) {
-  for_each_index_entry(*encoder_, row, row_key, *context_, [&](const IndexEntry& entry) {
+  for_each_index_entry(*encoder_, row, row_key, *context_, [this](const IndexEntry& entry) {
     if (entry.exclusive) {
       if (!txn_->insert_if_absent(*tree_, entry.key, entry.value))
         throw unique_conflict(*table_, encoder_->index());
-    } else if (waiting_) {
+    } else if (waiting_ != nullptr) {
       WriteTxn::check_key_size(entry.key);
-      waiting_->inserted.append(entry, row_key);
+      waiting_->inserted.append(entry, {});
     } else {
       txn_->insert(*tree_, entry.key, entry.value);
     }
   });
-  write_if_many();
 }
 
 void OpenIndex::remove_entries(std::span<const Value> row, std::string_view row_key) {
   for_each_index_entry(*encoder_, row, row_key, *context_, [&](const IndexEntry& entry) {
-    if (waiting_)
-      waiting_->removed.append(entry, row_key);
+    if (waiting_ != nullptr)
+      waiting_->removed.append(entry, {});
     else
       remove_entry(entry.key, row_key);
   });
-  write_if_many();
 }
 
+// The row is one that does not count any more, though the table may still have it.
 void OpenIndex::remove_entry(std::string_view key, std::string_view row_key) {
   const bool has_postings = is_inverted(encoder_->index().kind);
   if (const auto others = has_postings ? find_shared_posting(key, row_key) : std::nullopt)
@@ -38,27 +38,13 @@ void OpenIndex::remove_entry(std::string_view key, std::string_view row_key) {
     txn_->remove(*tree_, key);
 }
 
-void OpenIndex::write_waiting() {
-  if (!waiting_) return;
-  write_runs();
-  waiting_.reset();
-}
-
-// An entry of one row may go and come back for another.
-void OpenIndex::write_runs() {
-  auto& [removed, inserted] = *waiting_;
-  removed.sort(context_->cancel);
-  removed.for_each([&](std::string_view key, std::string_view, std::string_view row_key) {
-    remove_entry(key, row_key);
-    txn_->spill_beyond();
-  });
-  removed = {};
-  inserted.sort(context_->cancel);
-  inserted.for_each([&](std::string_view key, std::string_view value, std::string_view) {
-    txn_->insert(*tree_, key, value);
-    txn_->spill_beyond();
-  });
-  inserted = {};
+void OpenIndex::write(EntryChanges changes) {
+  EntryRun run = std::move(changes.removed);
+  run.sort(context_->cancel);
+  run.for_each([this](std::string_view key, std::string_view) { remove_entry(key, {}); });
+  run = std::move(changes.inserted);
+  run.sort(context_->cancel);
+  run.insert_into(*txn_, *tree_, encoder_->index());
 }
 
 // Terms and keys may hold the byte that separates them, so that the posting of one row is also that of

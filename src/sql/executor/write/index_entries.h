@@ -10,7 +10,6 @@
 #include "base/scratch.h"
 #include "sql/encoding/index_entry.h"
 #include "sql/encoding/postings.h"
-#include "sql/executor/write/index_build.h"
 #include "sql/value/sql_error.h"
 #include "txn/write_txn.h"
 
@@ -33,6 +32,8 @@ void for_each_index_entry(const IndexEncoder& encoder, std::span<const Value> ro
   visit(std::as_const(*entry));
 }
 
+struct EntryChanges;
+
 // One index of a table, open for a statement that writes rows. A row comes with its key in the table's tree.
 class OpenIndex {
  public:
@@ -54,21 +55,16 @@ class OpenIndex {
   void remove_entries(std::span<const Value> row, std::string_view row_key);
   void clear() { txn_->clear_table(*tree_); }
 
-  // For many rows at whose entries nobody looks meanwhile: from here on these wait, and go into the tree in
-  // its order, so that each leaf is changed once. Those that keep other rows out do not wait.
-  void let_entries_wait() { waiting_.emplace(); }
-  void write_waiting();
+  // Lets entries that come and go wait there, but for those that keep other rows out; null ends it.
+  void collect_in(EntryChanges* waiting) noexcept { waiting_ = waiting; }
+  // Once the rows of the table are as these entries say.
+  void write(EntryChanges changes);
 
   // The key of the row that has the same unique key. Only for a UNIQUE index.
   std::optional<std::string> find_conflict(std::span<const Value> row, std::string_view row_key);
 
  private:
   void remove_entry(std::string_view key, std::string_view row_key);
-  void write_if_many() {
-    constexpr size_t kManyBytes = 64 << 20;
-    if (waiting_ && waiting_->removed.bytes() + waiting_->inserted.bytes() > kManyBytes) write_runs();
-  }
-  void write_runs();
   std::optional<std::string> find_shared_posting(std::string_view posting, std::string_view row_key);
 
   WriteTxn* txn_;
@@ -76,11 +72,7 @@ class OpenIndex {
   const IndexEncoder* encoder_;
   const StatementContext* context_;
   OpenTable* tree_;
-
-  struct Waiting {
-    EntryRun removed, inserted;
-  };
-  std::optional<Waiting> waiting_;
+  EntryChanges* waiting_ = nullptr;
 };
 
 // The indexes of a table that have entries, in their order. Everything that is passed outlives them.

@@ -29,7 +29,7 @@ class Insertion final : private InsertTarget {
 
   Outcome run() {
     plan_.source.hand_to(queries_, *this);
-    if (result_.count >= ChangedTable::kManyRows) table_.write_waiting_entries();
+    table_.write_waiting_entries();
     if (conflicts_) conflicts_->update_triggers().after_statement();
     triggers_.after_statement();
     if (conflicts_) conflicts_->finish();
@@ -61,8 +61,8 @@ class Insertion final : private InsertTarget {
       table_.insert(row_, triggers_);
     else if (std::optional<MutationResult> instead = conflicts_->insert(row_, triggers_))
       return add_to_result(*std::move(instead));
-    if (++result_.count == ChangedTable::kManyRows && !conflicts_ && triggers_.empty())
-      table_.let_entries_wait(false);
+    if (WaitingEntries::are_worth_it(++result_.count) && !conflicts_ && triggers_.empty())
+      table_.let_entries_wait();
     if (plan_.returning) result_.rows.push_back({std::nullopt, row_});
   }
 

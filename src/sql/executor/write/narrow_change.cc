@@ -5,6 +5,7 @@
 
 #include "base/cancel.h"
 #include "sql/encoding/row_key.h"
+#include "sql/executor/sort/sort_columns.h"
 #include "sql/executor/write/row_constraints.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/value/column_rows.h"
@@ -62,6 +63,18 @@ void check_not_null(const TableSchema& table, const SetClause& set, const Column
     read_cells(values, i, set.columns(), row);
     constraints.check_not_null(set.columns(), row);
   }
+}
+
+// The numbers of the rows in the order of the table, unless they are so few that nobody minds going to and
+// fro, or lie in it already.
+std::optional<LargeVector<uint32_t>> find_table_order(const ColumnRows& rows, const TableSchema& table,
+                                                      const CancelFlag* cancel) {
+  if (!WaitingEntries::are_worth_it(rows.size())) return std::nullopt;
+  std::vector<SortColumn> keys;
+  for (const ColumnPosition column : table.primary_key) keys.push_back({.values = rows.column(column)});
+  LargeVector<uint32_t> order = sorted_rows(keys, rows.size(), UINT64_MAX, cancel);
+  if (std::ranges::is_sorted(order)) return std::nullopt;
+  return order;
 }
 
 ColumnRows last_rows(const ColumnRows& rows, size_t count) {
@@ -141,6 +154,10 @@ uint64_t update_narrow_rows(const QueryContext& queries, ChangedTable& table, co
 
   ColumnRows values = set.new_values(found, queries.context);
   check_not_null(schema, set, values, queries.cancel());
+  if (const auto order = find_table_order(found, schema, queries.cancel())) {
+    found = found.take(*order);
+    values = values.take(*order);
+  }
   write_values(table, set, std::move(found), std::move(values));
   return count;
 }
@@ -151,16 +168,17 @@ uint64_t remove_narrow_rows(const QueryContext& queries, ChangedTable& table, co
     if (row) table.remove_unseen(*key, *row);
     return row ? 1 : 0;
   }
-  const ColumnRows found = search.find_narrow(queries);
-  const bool are_many = found.size() >= ChangedTable::kManyRows;
-  if (are_many) table.let_entries_wait(true);
+  ColumnRows found = search.find_narrow(queries);
+  if (const auto order = find_table_order(found, table.schema(), queries.cancel()))
+    found = found.take(*order);
+  if (WaitingEntries::are_worth_it(found.size())) table.let_entries_wait_for_removal();
   Row row(found.width());
   std::string key;
   for (size_t i = 0; i < found.size(); ++i) {
     read_cells(found, i, search.narrow_columns(), row);
     table.remove_unseen(key_of(row, table.schema(), key), row);
   }
-  if (are_many) table.write_waiting_entries();
+  table.write_waiting_entries();
   return found.size();
 }
 

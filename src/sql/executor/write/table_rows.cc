@@ -23,6 +23,7 @@ std::optional<Row> TableRows::read(std::string_view key, const DecodePlan& colum
 }
 
 std::optional<Collision> TableRows::find_collision(std::span<const Value> row, const IndexDef* first) {
+  txn_.spill_beyond();  // every row may collide, and then nothing changes
   encode_key(row);
   if (first != nullptr) {
     for (OpenIndex& index : indexes())
@@ -47,7 +48,7 @@ void TableRows::insert(std::span<const Value> row) {
   if (!txn_.insert_if_absent(rows_, new_key_, stored_row_)) throw SqlError(SqlError::DuplicateKey);
   insert_index_entries(indexes(), row, new_key_);
   if (vectors_) vectors_->inserted(row);
-  txn_.spill_beyond();
+  finish_row();
 }
 
 void TableRows::update(std::string_view key, std::span<const Value> old_row, std::span<const Value> new_row) {
@@ -68,7 +69,7 @@ void TableRows::update(std::string_view key, std::span<const Value> old_row, std
   for (size_t i = 0; i < indexes().size(); ++i)
     if (index_changes_[i].inserts_new) indexes()[i].insert_entries(new_row, new_key_);
   if (vectors_) vectors_->updated(old_row, new_row);
-  txn_.spill_beyond();
+  finish_row();
 }
 
 void TableRows::update_cells(std::string_view key, std::span<const ColumnPosition> columns,
@@ -86,14 +87,13 @@ void TableRows::update_cells(std::string_view key, std::span<const ColumnPositio
   }
   check_row_size();
   txn_.insert(rows_, key, stored_row_);
-  txn_.spill_beyond();
 }
 
 void TableRows::remove(std::string_view key, std::span<const Value> row) {
   remove_index_entries(indexes(), row, key);
   txn_.remove(rows_, key);
   if (vectors_) vectors_->removed(row);
-  txn_.spill_beyond();
+  finish_row();
 }
 
 uint64_t TableRows::clear() {
@@ -103,13 +103,24 @@ uint64_t TableRows::clear() {
   return count;
 }
 
-void TableRows::let_entries_wait(bool unique_too) {
+void TableRows::let_entries_wait() {
+  if (waiting_) return;
+  std::vector<OpenIndex*> waiting;
   for (OpenIndex& index : indexes())
-    if (unique_too || !index.encoder().index().unique) index.let_entries_wait();
+    if (!index.encoder().index().unique) waiting.push_back(&index);
+  waiting_.emplace(waiting);
+}
+
+void TableRows::let_entries_wait_for_removal() {
+  std::vector<OpenIndex*> waiting;
+  for (OpenIndex& index : indexes()) waiting.push_back(&index);
+  waiting_.emplace(waiting);
 }
 
 void TableRows::write_waiting_entries() {
-  for (OpenIndex& index : indexes()) index.write_waiting();
+  if (!waiting_) return;
+  waiting_->write();
+  waiting_.reset();
 }
 
 std::span<OpenIndex> TableRows::indexes() {

@@ -9,6 +9,7 @@
 #include "sql/encoding/decode_plan.h"
 #include "sql/encoding/row_layout.h"
 #include "sql/executor/write/index_entries.h"
+#include "sql/executor/write/waiting_entries.h"
 #include "sql/schema/table_schema.h"
 #include "sql/value/statement_context.h"
 #include "txn/write_txn.h"
@@ -52,9 +53,11 @@ class TableRows {
   // Returns how many there were.
   uint64_t clear();
 
-  // Around the changes of many rows at whose index entries nobody looks meanwhile. Unique keys may be free
-  // only at the end, so only those who do nothing but remove rows let them wait.
-  void let_entries_wait(bool unique_too);
+  // For many rows at whose index entries nobody looks before the last call: until then they wait, to be
+  // written in the order of their indexes. Those of UNIQUE indexes keep other rows out, and wait only where
+  // rows do nothing but go.
+  void let_entries_wait();
+  void let_entries_wait_for_removal();
   void write_waiting_entries();
 
  private:
@@ -65,6 +68,9 @@ class TableRows {
   };
 
   std::span<OpenIndex> indexes();
+  void finish_row() {
+    if (waiting_) waiting_->write_if_many();
+  }
   bool fetch(std::string_view key);
   void encode_key(std::span<const Value> row);
   void encode(std::span<const Value> row);
@@ -80,6 +86,7 @@ class TableRows {
   const StatementContext& context_;
   OpenTable& rows_;
   std::optional<std::vector<OpenIndex>> indexes_;  // a change of cells does not need them
+  std::optional<WaitingEntries> waiting_;          // of some of them
   std::optional<VectorWatch> vectors_;             // for the ANN indexes, which have no entries
 
   std::vector<IndexChange> index_changes_;  // of the row at hand, one for each index

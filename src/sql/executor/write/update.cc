@@ -30,14 +30,13 @@ class Update {
     if (plan_.search.finds_narrow_rows() && table_.updates_unseen(plan_.set, triggers_))
       return {update_narrow_rows(queries_, table_, plan_.search, plan_.set)};
     std::vector<TargetRow> rows = plan_.search.find(queries_, table_);
-    const bool entries_wait =
-        rows.size() >= ChangedTable::kManyRows && table_.updates_unseen(plan_.set, triggers_);
-    if (entries_wait) table_.let_entries_wait(false);
+    if (WaitingEntries::are_worth_it(rows.size()) && table_.updates_unseen(plan_.set, triggers_))
+      table_.let_entries_wait();
     // The values of SET must make sense only where there is a row.
     const MutationResult changed = plan_.set_has_subquery && !rows.empty()
                                        ? change_with_subqueries(std::move(rows))
                                        : mutation_.update(plan_.set, std::move(rows), triggers_);
-    if (entries_wait) table_.write_waiting_entries();
+    table_.write_waiting_entries();
     mutation_.check_orphans();
     return make_outcome(changed, plan_.returning, queries_.context);
   }
