@@ -123,6 +123,7 @@ def test_a_backup_is_restored_where_the_program_has_run_once(path, tmp_path, mov
         db.export_key_backup("pass", "escrow", str(tmp_path / "escrow"))
     with connect(place, key="other", region_keys=True, options=OPTIONS) as db:
         db.memory().create_encrypted_region("diary", vorlanedb.MockEmbedder(8))
+        db.memory().remember("diary", {"kind": "fact", "text": "a secret"})
 
     if moves_old_files_aside:
         for file in tmp_path.glob("notes.db*"):
@@ -139,7 +140,11 @@ def test_a_backup_is_restored_where_the_program_has_run_once(path, tmp_path, mov
         vorlanedb.Database.restore_key_from_backup(str(tmp_path / "escrow"), "escrow", "pass", place)
 
     if not moves_old_files_aside:
-        for end, calls in [("audit", [open_restored, restore_key]), ("regions", [open_restored])]:
+        for end, calls in [
+            ("audit", [open_restored, restore_key]),
+            ("regions", [open_restored]),
+            ("atomkeys", [open_restored]),
+        ]:
             in_the_way = pathlib.Path(f"{place}.vorlane-{end}")
             for call in calls:
                 with pytest.raises(vorlanedb.VorlaneError) as refusal:
