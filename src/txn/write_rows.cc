@@ -87,7 +87,6 @@ bool WriteTxn::find_entry(BTree& tree, OpenTable& table, std::string_view key) {
   return tree.find(key);
 }
 
-// A small change to a long value writes only the pages before its end.
 void WriteTxn::put(BTree& tree, bool is_known, std::string_view key, std::string_view value) {
   change([&] {
     const CancelFlag* const cancel = limits.cancel.get();

@@ -8,7 +8,7 @@ namespace vorlane {
 
 // These free pages that nothing leads to any more. When they fail, some pages are freed.
 
-// Up to the page with which another chain goes on, or all with 0.
+// Up to the page `end`, which a new chain keeps; 0: all.
 void free_overflow_chain(WritePages& pages, PageId first, PageId end, const CancelFlag* cancel);
 
 // The tree with all its long values.

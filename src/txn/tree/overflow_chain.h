@@ -35,17 +35,17 @@ class OverflowDigest {
 void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<PagePtr(PageId)> load,
                          const CancelFlag* cancel, std::string& value, const IsEnough& is_enough = nullptr);
 
-// The end of a chain with which that of another value can go on. No page: there is none.
+// The pages at the end of a chain that a new value keeps.
 struct ChainEnd {
-  PageId page = 0;
-  size_t place = SIZE_MAX;  // in the value
+  PageId page = 0;          // the first of them; 0: there are none
+  size_t place = SIZE_MAX;  // in the value, where it begins
 };
 
-// What a value leaves as it is when it takes the place of one that is as long.
+// A value that takes the place of an equally long one keeps the pages behind the last difference.
 ChainEnd find_common_end(const WritePages& pages, OverflowRef chain, std::string_view value,
                          const CancelFlag* cancel);
 
-// Puts a value into a new chain, up to the end that is there.
+// Puts a value into new pages, up to the end that it keeps.
 OverflowRef write_overflow_chain(WritePages& pages, std::string_view value, ChainEnd end,
                                  const CancelFlag* cancel);
 
