@@ -15,7 +15,7 @@ WaitingEntries::~WaitingEntries() {
 }
 
 void WaitingEntries::write_if_many() {
-  const size_t most_bytes = WriteTxn::kept_pages * kPageSize / 4;
+  const size_t most_bytes = WriteTxn::kept_pages * kPageSize / 2;
   size_t bytes = 0;
   for (const auto& [index, changes] : indexes_) bytes += changes.removed.bytes() + changes.inserted.bytes();
   if (bytes > most_bytes) write();

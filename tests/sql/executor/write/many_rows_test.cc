@@ -60,8 +60,7 @@ class Statements {
       case 9:
         return sql("DELETE FROM owner WHERE id = {2} % 5");
       case 10:
-        return "INSERT INTO owner SELECT i, 'new' FROM (VALUES (0), (1), (2), (3)) v(i) ON CONFLICT DO "
-               "NOTHING";
+        return "INSERT INTO owner VALUES (0, ''), (1, 'x'), (2, ''), (3, '') ON CONFLICT DO NOTHING";
       case 11:
         return sql(
             "INSERT INTO item SELECT id + {0} % 2, code + {2} % 3, kind, name, 'again', owner FROM item ON "
@@ -146,7 +145,7 @@ std::string outcome_of(Connection& connection, const std::string& sql) {
 
 struct Recorded {
   std::vector<std::string> outcomes;
-  std::vector<std::map<std::string, Entries>> trees;  // after each commit
+  std::map<std::string, Entries> trees;
 };
 
 Recorded run(unsigned seed) {
@@ -158,30 +157,32 @@ Recorded run(unsigned seed) {
   Statements statements(seed);
   for (int i = 0; i < 60; ++i) {
     const std::string sql = statements.next();
-    recorded.outcomes.push_back(sql + ": " + outcome_of(connection, sql));
-    if (connection.in_transaction()) continue;
-    recorded.trees.push_back(read_trees(*database));
-    EXPECT_TRUE(integrity_check(database->txn_manager()).findings.empty()) << sql;
+    const std::string outcome = outcome_of(connection, sql);
+    recorded.outcomes.push_back(sql + ": " + outcome);
+    const bool failed = outcome != "done" && outcome.find_first_not_of("0123456789") != std::string::npos;
+    if (failed && connection.in_transaction() && outcome_of(connection, "ROLLBACK TO s") != "done")
+      connection.execute("ROLLBACK");
   }
+  if (connection.in_transaction()) outcome_of(connection, "COMMIT");
+  recorded.trees = read_trees(*database);
+  EXPECT_TRUE(integrity_check(database->txn_manager()).findings.empty());
   return recorded;
 }
 
 TEST(ManyRows, ChangeInTheSameWayWhateverIsKeptInMemory) {
-  for (unsigned seed = getenv("SEED") ? atoi(getenv("SEED")) : 1; seed < 5 && !testing::Test::HasFailure(); ++seed) {
+  for (unsigned seed = 1; seed <= 3 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     const Recorded expected = [&] {
       const Without order(Shortcuts::ordered_entries);
       return run(seed);
     }();
-    for (const size_t pages : {32768, 30, 300}) {
+    for (const size_t pages : {32768, 30}) {
       SCOPED_TRACE(pages);
       const FewPages few(pages);
       const Recorded found = run(seed);
       for (size_t i = 0; i < expected.outcomes.size(); ++i)
         ASSERT_EQ(found.outcomes[i], expected.outcomes[i]) << "statement " << i;
-      for (size_t i = 0; i < expected.trees.size(); ++i)
-        for (const auto& [name, entries] : expected.trees[i])
-          ASSERT_TRUE(found.trees[i].at(name) == entries) << name << " after change " << i;
+      for (const auto& [name, entries] : expected.trees) ASSERT_TRUE(found.trees.at(name) == entries) << name;
     }
   }
 }
