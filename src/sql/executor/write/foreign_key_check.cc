@@ -131,6 +131,7 @@ void drain_deferred_fk_checks(WriteTxn& txn, const Catalog& catalog, const State
   std::optional<ForeignKeyCheck> check;  // of `key`
   std::string row;
   for (const PendingFkCheck& pending : deferred->all()) {
+    txn.spill_beyond();
     const TablePtr child = catalog.get_table(pending.child_table);
     const TableForeignKey* const pending_key = child != nullptr ? find_key(*child, pending) : nullptr;
     if (pending_key == nullptr || !txn.get(txn.open_table(child->name), pending.child_key, row)) continue;

@@ -18,7 +18,7 @@ struct IndexEntry;
 // each place without a search.
 class EntryRun {
  public:
-  // The rows come in the order of their keys.
+  // The rows come in the order of their keys. Where they do not, `row_key` is left empty.
   void append(const IndexEntry& entry, std::string_view row_key);
   void append(EntryRun run);
   size_t bytes() const noexcept { return bytes_; }

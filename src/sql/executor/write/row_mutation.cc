@@ -238,6 +238,7 @@ void RowMutation::check_orphans() {
     ChangedTable& child = open(referring->child());
     for (const TargetRow& row : read_rows(child, referring->find(parent)))
       child.check_parent(referring->key(), row.old_row);
+    txn_.spill_beyond();
   }
 }
 

@@ -187,7 +187,7 @@ TEST(ManyRows, ChangeInTheSameWayWhateverIsKeptInMemory) {
   }
 }
 
-// A table of 200 rows on 100 leaves, in a file.
+// A table of 200 rows on 50 leaves, in a file.
 class SpillingStatements : public testing::Test {
  protected:
   SpillingStatements() {
