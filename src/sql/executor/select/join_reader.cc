@@ -97,12 +97,11 @@ WantedOutput JoinReader::find_wanted(uint32_t number, uint64_t entries) {
 }
 
 // A table must have few rows, since nobody has read it. What has been made by now may have the same keys in
-// many.
+// more.
 bool JoinReader::may_have_few_keys(uint32_t number, uint64_t few) {
-  constexpr uint64_t kManyRows = 1 << 20;
   if (!is_table(number) && (made_[number].relation == nullptr || made_[number].streams())) return false;
   estimate(number);
-  return counts_[number] <= (is_table(number) ? few : kManyRows);
+  return counts_[number] <= (is_table(number) ? few : few * kRowsPerLookup);
 }
 
 // Tells a source that is no table which rows are wanted by another one, which is kept from then on. A source
@@ -301,9 +300,10 @@ void JoinReader::read(uint32_t number, const BatchSink& sink) {
 
 // The rows of a made source that the kept ones may want. Others may come, too.
 void JoinReader::stream(uint32_t number, const BatchSink& sink) {
+  constexpr uint64_t kManyRows = 1 << 20;
   std::vector<Expr> conditions;
   for (const JoinPlan::Link& link : plan_.links)
-    if (link.to == number && states_[link.from].is_kept)
+    if (link.to == number && states_[link.from].is_kept && counts_[link.from] <= kManyRows)
       add_keys(link, made_[number].least_rows() / kRowsPerLookup, conditions);
   made_[number].open_again(std::move(conditions))->hand_to(sink);
 }
