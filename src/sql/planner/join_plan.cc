@@ -385,7 +385,7 @@ class JoinPlanner {
   // That in which what the joins make of the first rows of a table are the first rows of the block.
   std::optional<ColumnOrder> find_order_of(uint32_t source) const {
     const TablePtr& table = plan_.sources[source].table;
-    if (table == nullptr || plan_.where || !reaches(source, count() - 1) ||
+    if (table == nullptr || plan_.where || !reaches(source, count() - 1) || may_fail_before_sort() ||
         !stands_still(*select_.limit, supplied_) ||
         (select_.offset && !stands_still(*select_.offset, supplied_)))
       return std::nullopt;
@@ -404,6 +404,18 @@ class JoinPlanner {
     if (order && source > 0 && !std::ranges::all_of(table->primary_key, is_sorted_by))
       order->use = ColumnOrder::Beginning;
     return order;
+  }
+
+  // Where ORDER BY names a column of the result, that is worked out for all rows, so each of them may fail.
+  bool may_fail_before_sort() const {
+    const auto names_output = [](const OrderByItem& item) { return item.output_name || item.output_ordinal; };
+    return std::ranges::any_of(select_.order_by, names_output) &&
+           std::ranges::any_of(select_.columns, [&](const SelectColumn& item) {
+             if (is_wildcard(item)) return false;
+             Expr condition = IsNullExpr{boxed(item.expr)};
+             find_columns(condition, scope_, supplied_);
+             return !is_safe_condition(condition, types_);
+           });
   }
 
   // Whether the table or an index lies in this order, at least among rows that are equal in other columns.

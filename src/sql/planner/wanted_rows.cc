@@ -113,7 +113,7 @@ std::optional<std::vector<OrderByItem>> find_order(const SelectStmt& block, cons
   std::vector<OrderByItem> order_by;
   for (const OrderByItem& item : block.order_by) {
     const uint32_t position = find_sorted_column(item, block, scope, supplied);
-    if (position >= scope.size()) return std::nullopt;
+    if (item.output_ordinal || position >= scope.size()) return std::nullopt;
     order_by.push_back({.expr = InputRefExpr{position, scope.collation_of(position)},
                         .descending = item.descending,
                         .nulls_first = item.nulls_first});

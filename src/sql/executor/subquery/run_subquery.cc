@@ -168,6 +168,9 @@ std::optional<Expr> look_up_member(const QueryContext& queries, const Expr& expr
     return std::nullopt;
   const auto value = constant_value(test->operand, queries.context);
   if (!value || value->is_null()) return std::nullopt;
+  // Only who evaluates the comparison knows the collation that a text of OLD or NEW brings along.
+  const auto is_supplied = [&](const Expr& node) { return SuppliedRows::of(queries.context).have(node); };
+  if (value->tag() == ValueTag::Text && any_expr(test->operand, is_supplied)) return std::nullopt;
 
   const StreamPtr rows = open_select(queries, subquery);
   if (rows->columns.size() != 1 || rows->columns.front().data_type.tag != value->tag()) return std::nullopt;
