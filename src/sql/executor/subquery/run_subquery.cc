@@ -157,7 +157,7 @@ SelectStmt& subquery_of(Expr& expr) {
   return *std::get<Box<SelectStmt>>(expr.as<QuantifiedExpr>()->right);
 }
 
-std::optional<Expr> look_up_member(const QueryContext& queries, const Expr& expr) {
+std::optional<Expr> look_up_member(const QueryContext& queries, const Expr& expr, const ColumnScope* around) {
   const auto test = as_member_test(expr);
   if (!test || any_expr(test->operand, is_outer_value) || effective_collation(test->operand, {}))
     return std::nullopt;
@@ -168,9 +168,12 @@ std::optional<Expr> look_up_member(const QueryContext& queries, const Expr& expr
     return std::nullopt;
   const auto value = constant_value(test->operand, queries.context);
   if (!value || value->is_null()) return std::nullopt;
-  // Only who evaluates the comparison knows the collation that a text of OLD or NEW brings along.
+  // A text of OLD or NEW may be compared as a column of that name around it.
   const auto is_supplied = [&](const Expr& node) { return SuppliedRows::of(queries.context).have(node); };
-  if (value->tag() == ValueTag::Text && any_expr(test->operand, is_supplied)) return std::nullopt;
+  if (value->tag() == ValueTag::Text && any_expr(test->operand, is_supplied) &&
+      (around == nullptr ||
+       effective_collation(test->operand, *around).value_or(Collation::Binary) != Collation::Binary))
+    return std::nullopt;
 
   const StreamPtr rows = open_select(queries, subquery);
   if (rows->columns.size() != 1 || rows->columns.front().data_type.tag != value->tag()) return std::nullopt;
@@ -194,8 +197,8 @@ void limit_rows(Expr& expr) {
   if (!subquery.limit) subquery.limit = LiteralExpr{Value::integer(exists ? 1 : 2)};
 }
 
-Expr run_subquery(const QueryContext& queries, Expr& expr) {
-  if (auto found = look_up_member(queries, expr)) return *std::move(found);
+Expr run_subquery(const QueryContext& queries, Expr& expr, const ColumnScope* around) {
+  if (auto found = look_up_member(queries, expr, around)) return *std::move(found);
   const bool compares = expr.as<InSubqueryExpr>() || expr.as<QuantifiedExpr>();
   if (compares && may_be_kept_part(queries, subquery_of(expr))) return recall_or_compare(queries, expr);
   return run_anew(queries, expr);

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "sql/eval/column_scope.h"
 #include "sql/executor/query_context.h"
 #include "sql/tree/expr.h"
 
@@ -18,8 +19,9 @@ void limit_rows(Expr& expr);
 
 // Runs the subquery of a node and gives the node that stands for it with the result: a constant for EXISTS
 // and for a scalar subquery, a set for IN, an array for ANY and ALL. Operands stay as they are. Fails with
-// `SubqueryMultipleColumns` and `SubqueryMultipleRows`.
-Expr run_subquery(const QueryContext& queries, Expr& expr);
+// `SubqueryMultipleColumns` and `SubqueryMultipleRows`. `around` are the columns of the rows for which the
+// node is evaluated, or null where nobody knows them.
+Expr run_subquery(const QueryContext& queries, Expr& expr, const ColumnScope* around = nullptr);
 // The same with the plan of the node's subquery.
 Expr run_subquery(SubqueryPlan& plan, const Expr& expr);
 
@@ -27,7 +29,7 @@ Expr run_subquery(SubqueryPlan& plan, const Expr& expr);
 // the rows that equal this or are NULL. Nothing unless keys lead to them, and no other row can fail.
 //
 //   NEW.author IN (SELECT id FROM member)
-std::optional<Expr> look_up_member(const QueryContext& queries, const Expr& expr);
+std::optional<Expr> look_up_member(const QueryContext& queries, const Expr& expr, const ColumnScope* around);
 
 // The values of the only column of a subquery as an array.
 BoundColumnExpr run_subquery_as_array(SubqueryPlan& plan);

@@ -51,7 +51,7 @@ void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
   OuterReferences references = bind_outer_references(queries_, *row_, subquery_of(expr));
   if (references.empty() && !is_conditional) {
     lasts_ = std::min(lasts_, references.reads_further_out() ? Lasts::OneRun : Lasts::OneStatement);
-    expr = run_subquery(queries_, expr);
+    expr = run_subquery(queries_, expr, &row_->columns());
     return;
   }
   const Expr* operand = operand_of(expr);
@@ -146,7 +146,7 @@ Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
 // For the values that it has read last.
 Expr SubquerySlots::run(Slot& slot) const {
   if (slot.query->references.size() == 0 && !slot.query->is_array)
-    if (auto found = look_up_member(queries_, slot.query->subquery)) return *std::move(found);
+    if (auto found = look_up_member(queries_, slot.query->subquery, nullptr)) return *std::move(found);
   if (slot.plan == nullptr)
     slot.plan =
         std::make_unique<SubqueryPlan>(queries_, subquery_of(slot.query->subquery), slot.query->references);
