@@ -1,7 +1,5 @@
 #include "core/key_registry.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <chrono>
 #include <iterator>
@@ -9,25 +7,10 @@
 #include "base/lock_or_cancel.h"
 #include "base/patience.h"
 #include "base/storage_error.h"
-#include "base/utf8.h"
 #include "io/durable_file.h"
 
 namespace vorlane {
 namespace {
-
-// Whoever restores a backup may have left the file of another database in its place.
-template <class Open>
-auto open_own_file(const SlotFileIdentity& identity, Open open) {
-  try {
-    return open(identity);
-  } catch (const StorageError& error) {
-    if (error.kind() != StorageError::RegionStoreCorrupt) throw;
-    throw error.with_remedy(
-        fmt::format("{} is damaged, or that of another database: move it aside, and put the right one in its "
-                    "place if there is one",
-                    to_utf8_lossy(identity.path)));
-  }
-}
 
 // There is no key beyond the end of a file that was cut short.
 SlotRecord record_in(const SlotFile& file, uint32_t slot) {
@@ -131,7 +114,7 @@ bool KeyRegistry::exists(Lazy<Store>& lazy) {
 
 template <class Store>
 Store& KeyRegistry::opened(Lazy<Store>& lazy) {
-  if (!lazy.store) lazy.store.emplace(open_own_file(identity(lazy), Store::open));
+  if (!lazy.store) lazy.store.emplace(Store::open(identity(lazy)));
   return *lazy.store;
 }
 
@@ -148,9 +131,7 @@ template <class Store, class Read>
 auto KeyRegistry::read_file(Lazy<Store>& lazy, Read read) {
   const std::lock_guard lock(lazy.mutex);
   if (lazy.store) return read(lazy.store->file());
-  return read(open_own_file(identity(lazy), [](const SlotFileIdentity& identity) {
-    return SlotFile::open_for_reading(Store::kKind, identity);
-  }));
+  return read(SlotFile::open_for_reading(Store::kKind, identity(lazy)));
 }
 
 template <class Store>

@@ -11,6 +11,7 @@
 #include "base/byte_order.h"
 #include "base/bytes.h"
 #include "base/clock.h"
+#include "base/utf8.h"
 #include "io/directory.h"
 #include "io/durable_file.h"
 
@@ -26,6 +27,14 @@ constexpr uint32_t kSlotsInChunk = 64;
 template <class... Arguments>
 StorageError corrupt(const char* pattern, const Arguments&... arguments) {
   return StorageError(StorageError::RegionStoreCorrupt, fmt::format(fmt::runtime(pattern), arguments...));
+}
+
+// Whoever restores a backup may have left the file of another database in its place.
+StorageError unfit(const std::string& path, const char* reason) {
+  return corrupt(reason).with_remedy(
+      fmt::format("{} is damaged, or that of another database: move it aside, and put the right one in its "
+                  "place if there is one",
+                  to_utf8_lossy(path)));
 }
 
 uint64_t file_size(uint64_t slot_count) { return kHeadersSize + slot_count * kSlotSize; }
@@ -153,16 +162,8 @@ SlotFile SlotFile::open_or_create(const SlotFileKind& kind, SlotFileIdentity ide
 }
 
 SlotFile SlotFile::open_for_reading(const SlotFileKind& kind, SlotFileIdentity identity) {
-  const std::string path = identity.path;
-  File file = open_regular_file(path, Access::Read);
-  try {
-    return SlotFile(kind, std::move(identity), std::move(file));
-  } catch (const StorageError& error) {
-    throw error.with_remedy(
-        fmt::format("{} is damaged, or that of another database: move it aside, and put the right one in its "
-                    "place if there is one",
-                    path));
-  }
+  File file = open_regular_file(identity.path, Access::Read);
+  return SlotFile(kind, std::move(identity), std::move(file));
 }
 
 // The header shares its block with the first slots. So it may be lost with them, or be that of before the
@@ -170,7 +171,7 @@ SlotFile SlotFile::open_for_reading(const SlotFileKind& kind, SlotFileIdentity i
 SlotFile::SlotFile(const SlotFileKind& kind, SlotFileIdentity identity, File file)
     : kind_(&kind), identity_(std::move(identity)), file_(std::move(file)) {
   const uint64_t size = file_.size();
-  if (size < kHeadersSize) throw corrupt(kind_->too_short);
+  if (size < kHeadersSize) throw unfit(identity_.path, kind_->too_short);
   const std::optional<KeyStoreHeader> header = read_header();
   header_ = header.value_or(KeyStoreHeader{.magic = kind.magic, .binding = identity_.binding});
   const uint32_t promised = header_.slot_count;
@@ -182,7 +183,7 @@ SlotFile::SlotFile(const SlotFileKind& kind, SlotFileIdentity identity, File fil
   for_each(promised, [&](const Slot& slot) {
     goes_on |= header ? slot.record.state != SlotState::Free : slot.remains != Remains::Damage;
   });
-  if (!goes_on && !header) throw corrupt(kind_->no_header);
+  if (!goes_on && !header) throw unfit(identity_.path, kind_->no_header);
   if (!goes_on) header_.slot_count = promised;
 }
 
@@ -194,7 +195,7 @@ std::optional<KeyStoreHeader> SlotFile::read_header() const {
     const auto header = KeyStoreHeader::decode(std::string_view(bytes).substr(offset), identity_.mac_key);
     if (!header) continue;
     if (header->magic != kind_->magic || header->binding != identity_.binding)
-      throw corrupt(kind_->no_header);
+      throw unfit(identity_.path, kind_->no_header);
     if (!chosen || header->generation > chosen->generation) chosen = header;
   }
   return chosen;
