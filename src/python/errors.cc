@@ -182,7 +182,7 @@ void set_cause(const EmbedError* failure) noexcept {
 // Whose message does not say what the program has to mend gets a note.
 void note_remedy(const StorageError* error) noexcept {
   if (error == nullptr) return;
-  if (!error->remedy().empty()) add_note(error->remedy());
+  if (!error->remedy().empty()) add_note(error->remedy().c_str());
   if (error->kind() == StorageError::RegionKeysDisabled)
     add_note("encrypted regions need connect(..., region_keys=True)");
   if (error->kind() == StorageError::KeyFileIntegrity) add_note("a wrong passphrase can look like this, too");

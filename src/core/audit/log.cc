@@ -49,11 +49,6 @@ bool is_torn_entry(std::string_view tail) {
                     [](char expected, char found) { return found == expected || found == 0; });
 }
 
-// Whether an entry may be what a crash left of one: where nothing was written yet, a file reads as zeros.
-bool lacks_its_end(const AuditEntry& entry) {
-  return load_le<uint32_t>(entry.tag.end() - sizeof(uint32_t)) == 0;
-}
-
 void copy_rest(const File& from, uint64_t offset, File& to) {
   std::string chunk(kCopyChunk, '\0');
   while (const size_t size = from.read_at(offset, chunk)) {
@@ -127,14 +122,15 @@ void AuditLog::remove_files() {
 }
 
 // Finds the end of the chain. Tags are not checked: that is for those who verify the log. But a last entry
-// may have reached the disk in part. The header does not count such a one: what it counts was whole.
+// may have reached the disk in part, and then ends in zeros. The header does not count such a one: what it
+// counts was whole.
 void AuditLog::scan_entries() {
   const uint64_t promised = std::exchange(header_.entry_count, 0);
   AuditEntryReader reader(file_, file_.size());
   uint64_t offset = AuditHeader::kSize, end = offset;
   while (const auto entry = reader.find_entry(offset)) {
     const bool may_be_unfinished = header_.entry_count >= promised && offset + entry->size() == end_;
-    if (may_be_unfinished && lacks_its_end(*entry) && !audit_entry_mac(key(), tip_, *entry)) break;
+    if (may_be_unfinished && entry->tag.back() == 0 && !audit_entry_mac(key(), tip_, *entry)) break;
     last_sequence_ = entry->sequence;
     tip_ = entry->tag;
     ++header_.entry_count;

@@ -12,16 +12,16 @@ void raise_not_an_instance(PyObject* object, const char* class_name) {
         fmt::format("'{}' object is not an instance of '{}'", _PyType_Name(Py_TYPE(object)), class_name));
 }
 
-void add_note(const std::string& note) noexcept {
+void add_note(const char* note) noexcept {
   PyObject *type, *value, *traceback;
   PyErr_Fetch(&type, &value, &traceback);
   PyErr_NormalizeException(&type, &value, &traceback);
-  const PyRef added = adopt(PyObject_CallMethod(value, "add_note", "s", note.c_str()));
+  const PyRef added = adopt(PyObject_CallMethod(value, "add_note", "s", note));
   if (!added) PyErr_Clear();  // exceptions take notes since Python 3.11
   PyErr_Restore(type, value, traceback);
 }
 
-void note_refused_value(std::string_view name) { add_note(fmt::format("while processing '{}'", name)); }
+void note_refused_value(std::string_view name) { add_note(fmt::format("while processing '{}'", name).c_str()); }
 
 // NumPy writes its types in C, and only such a type has the module in its name.
 bool is_numpy_bool(PyObject* object) noexcept {

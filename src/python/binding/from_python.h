@@ -17,7 +17,7 @@ namespace vorlane {
 [[noreturn]] void raise_not_an_instance(PyObject* object, const char* class_name);
 
 // Adds to the pending exception what Python shows below its message.
-void add_note(const std::string& note) noexcept;
+void add_note(const char* note) noexcept;
 
 // Adds to the pending exception, which says why a value was refused, the name of that value.
 void note_refused_value(std::string_view name);
