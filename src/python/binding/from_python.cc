@@ -21,7 +21,9 @@ void add_note(const char* note) noexcept {
   PyErr_Restore(type, value, traceback);
 }
 
-void note_refused_value(std::string_view name) { add_note(fmt::format("while processing '{}'", name).c_str()); }
+void note_refused_value(std::string_view name) {
+  add_note(fmt::format("while processing '{}'", name).c_str());
+}
 
 // NumPy writes its types in C, and only such a type has the module in its name.
 bool is_numpy_bool(PyObject* object) noexcept {

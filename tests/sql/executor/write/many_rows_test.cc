@@ -115,8 +115,7 @@ const char* const kTables[] = {
     "CREATE TABLE scratch (id INTEGER PRIMARY KEY, words TEXT)",
     "CREATE INDEX by_words2 ON scratch (words)",
     "CREATE TRIGGER noted AFTER UPDATE ON owner FOR EACH ROW WHEN (NEW.id = 1) BEGIN INSERT INTO item SELECT "
-    "id + "
-    "1000000, NULL, kind, 'by trigger', words, 1 FROM item WHERE id % 2 = 0; END",
+    "id + 1000000, NULL, kind, 'by trigger', words, 1 FROM item WHERE id % 2 = 0; END",
     "CREATE MATERIALIZED VIEW kinds AS SELECT kind, count(*) AS c FROM item GROUP BY kind",
 };
 
