@@ -119,11 +119,8 @@ ExecutionResult execute_statement(Txn& txn, Catalog& catalog, const Statement& s
   const SchemaObjects* const planned_for = &catalog.objects();
   if (writer != nullptr && !traits.helps_recovery) repair_indexes(*writer, catalog, context);
   if (&catalog.objects() != planned_for) plan = nullptr;
-  const QueryContext queries{.txn = txn,
-                             .catalog = catalog,
-                             .context = context,
-                             .plans = plan != nullptr ? &plan->blocks() : nullptr,
-                             .parts = parts};
+  const QueryContext queries(txn, catalog, context,
+                             {.plans = plan != nullptr ? &plan->blocks() : nullptr, .parts = parts});
 
   const uint64_t changes = writer != nullptr ? writer->mutation_count() : 0;
   try {

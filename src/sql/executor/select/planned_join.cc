@@ -304,7 +304,7 @@ std::vector<JoinItem> PlannedJoin::items() const {
     // What the view of a table says has become one with the conditions of the block.
     auto table =
         item.kind == JoinItem::Table ? as_table(queries_, from_item(*select_, source)) : std::nullopt;
-    items.push_back(table ? *std::move(table) : JoinItem{item.kind, item.columns, item.table, item.where});
+    items.push_back(table ? *std::move(table) : item);
   }
   return items;
 }

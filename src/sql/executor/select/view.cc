@@ -18,6 +18,13 @@ struct ParsedView {
   SelectQuery query;
 };
 
+QuerySurroundings inside_view(QuerySurroundings around) {
+  around.ctes = {};
+  ++around.view_depth;
+  around.plans = nullptr;  // they are for the blocks of the statement
+  return around;
+}
+
 }  // namespace
 
 const SelectQuery& parsed_query(const ViewDef& view) {
@@ -34,8 +41,7 @@ const SelectQuery& parsed_query(const ViewDef& view) {
 ViewContext::ViewContext(const QueryContext& outside)
     : catalog_(outside.catalog),
       context_(outside.context),
-      queries_{outside.txn,           catalog_.get(), context_,     {}, outside.view_depth + 1,
-               outside.trigger_depth, nullptr,        outside.parts} {
+      queries_(outside.txn, catalog_.get(), context_, inside_view(outside)) {
   context_.trigger_rows = nullptr;
 }
 

@@ -78,10 +78,8 @@ class Triggers::Matching {
         stored_texts_(outside.catalog),
         rows_{std::move(scope)},
         row_context_(body_context(outside.context, &rows_)),
-        inside_{.txn = outside.txn,
-                .catalog = is_temp_table(triggers.front()->table) ? outside.catalog : stored_texts_.get(),
-                .context = row_context_,
-                .trigger_depth = outside.trigger_depth + 1} {
+        inside_(outside.txn, is_temp_table(triggers.front()->table) ? outside.catalog : stored_texts_.get(),
+                row_context_, {.trigger_depth = outside.trigger_depth + 1}) {
     for (const TriggerDef* trigger : triggers) {
       if (trigger->granularity == TriggerGranularity::ForEachRow)
         for_rows_.emplace_back(inside_, *trigger);
@@ -119,7 +117,7 @@ class Triggers::Matching {
     const auto new_table = std::make_shared<const Relation>(Relation{columns_, std::move(rows.new_rows)});
     const StatementContext context = body_context(row_context_, nullptr);
     for (const TriggerDef* trigger : triggers) {
-      QueryContext inside{inside_.txn, inside_.catalog, context, {}, 0, inside_.trigger_depth};
+      QueryContext inside = inside_.with_context(context);
       if (const std::optional<TransitionTables>& names = trigger->referencing) {
         if (names->new_table_alias) inside.ctes.add(ascii_lower(*names->new_table_alias), new_table);
         if (names->old_table_alias) inside.ctes.add(ascii_lower(*names->old_table_alias), old_table);
