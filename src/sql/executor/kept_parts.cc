@@ -21,7 +21,7 @@ namespace {
 // Each costs every later run a comparison.
 constexpr size_t kMostParts = 16;
 
-using OpenBlock = StreamPtr (*)(const QueryContext&, const SelectStmt&);
+using BlockOpener = StreamPtr (*)(const QueryContext&, const SelectStmt&);
 
 struct KeptBlock final : KeptPart {
   KeptBlock(SelectStmt block, Relation result) : block(std::move(block)), result(std::move(result)) {}
@@ -89,7 +89,7 @@ class KeptRows final : public RowStream {
 // Hands on the rows of a block, and keeps those of its first run.
 class RecordedBlock final : public RowStream {
  public:
-  RecordedBlock(const QueryContext& queries, const SelectStmt& block, OpenBlock open)
+  RecordedBlock(const QueryContext& queries, const SelectStmt& block, BlockOpener open)
       : queries_(queries),
         block_(block),
         open_(open),
@@ -164,7 +164,7 @@ class RecordedBlock final : public RowStream {
 
   const QueryContext& queries_;
   const SelectStmt& block_;
-  const OpenBlock open_;
+  const BlockOpener open_;
   std::optional<VisitScope> visits_;  // until the first run has ended
   const uint64_t read_before_;        // rows of other parts
   size_t older_parts_ = 0;            // that were kept before this run
@@ -222,7 +222,7 @@ bool may_be_kept_part(const QueryContext& queries, const SelectStmt& block) {
          !any_expr(block, is_of_one_run);
 }
 
-StreamPtr recall_or_open(const QueryContext& queries, const SelectStmt& block, OpenBlock open) {
+StreamPtr recall_or_open(const QueryContext& queries, const SelectStmt& block, BlockOpener open) {
   const auto kept =
       queries.parts->find<KeptBlock>([&](const KeptBlock& part) { return part.block == block; });
   if (kept == nullptr) return std::make_unique<RecordedBlock>(queries, block, open);

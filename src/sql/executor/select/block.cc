@@ -6,7 +6,6 @@
 #include "sql/executor/aggregate/group_rows.h"
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/executor/window/windows.h"
-#include "sql/planner/safe_condition.h"
 #include "sql/tree/walk.h"
 #include "sql/value/key_table.h"
 
@@ -20,15 +19,6 @@ BatchSink through(Step& step, const BatchSink& next) {
 }
 
 }  // namespace
-
-struct SelectBlock::Where {
-  Where(const Expr& where, const RowEvaluator& evaluate)
-      : condition(with_safe_parts_first(evaluate.bind(where), evaluate.scope.size(), evaluate.context)),
-        filter(condition, evaluate) {}
-
-  const Expr condition;
-  BatchFilter filter;
-};
 
 SelectBlock::SelectBlock(const BlockPlan& plan, const RowEvaluator& evaluate)
     : plan_(plan), evaluate_(evaluate) {}
@@ -53,8 +43,8 @@ void SelectBlock::run(const BatchProducer& produce, const BatchSink& sink, RowsL
 }
 
 void SelectBlock::filter(const BatchProducer& produce, const BatchSink& sink) {
-  if (where_ == nullptr) where_ = std::make_unique<Where>(*select_.where_clause, evaluate_);
-  produce(through(where_->filter, sink));
+  if (!where_) where_.emplace(*select_.where_clause, evaluate_);
+  produce(through(*where_, sink));
 }
 
 void SelectBlock::run_after_where(const BatchProducer& produce, const BatchSink& sink) {

@@ -1,11 +1,12 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
-#include "sql/eval/eval_batch.h"
 #include "sql/executor/select/projection.h"
 #include "sql/executor/select/row_window.h"
+#include "sql/executor/select/where_filter.h"
 #include "sql/planner/block_plan.h"
 
 namespace vorlane {
@@ -44,8 +45,6 @@ class SelectBlock {
   void run_after_order(const BatchProducer& produce, const BatchSink& sink);
 
  private:
-  struct Where;
-
   // For LIMIT 0, where no row comes to a name that means nothing.
   void check_names() const;
   void filter(const BatchProducer& produce, const BatchSink& sink);
@@ -61,7 +60,7 @@ class SelectBlock {
   Projection items_{plan_.items, evaluate_};
   Projection compared_{plan_.compared, evaluate_};
   // Each is made when a run comes to it first.
-  std::unique_ptr<Where> where_;
+  std::optional<WhereFilter> where_;
   std::unique_ptr<GroupRows> groups_;
 };
 

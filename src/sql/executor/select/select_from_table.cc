@@ -9,8 +9,8 @@
 #include "sql/executor/scan/nearest_rows.h"
 #include "sql/executor/scan/read_rows.h"
 #include "sql/executor/scan/scan_table.h"
+#include "sql/executor/select/open_block.h"
 #include "sql/executor/sort/row_sorter.h"
-#include "sql/executor/subquery/prepared_select.h"
 #include "sql/planner/access_planner.h"
 #include "sql/planner/select_label.h"
 #include "sql/planner/table_select.h"
@@ -103,7 +103,7 @@ class TableRun {
 
   // The column by which a heap keeps the best rows. Null: equal rows stay in their order.
   const TableColumn* find_heap_column(const ChosenRead& chosen) const {
-    if (plan_.select.order_by.empty() || plan_.row_order != RowOrder::OfPath || block_.is_prepared())
+    if (plan_.select.order_by.empty() || plan_.row_order != RowOrder::OfPath || block_.has_subqueries())
       return nullptr;
     if (plan_.limited_by && chosen.has_ordering_tree) return nullptr;
     return find_top_column(plan_.select, table_, context_);

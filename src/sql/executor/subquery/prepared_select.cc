@@ -105,45 +105,4 @@ std::vector<uint32_t> PreparedSelect::slot_columns() const {
   return columns;
 }
 
-OpenBlock::OpenBlock(const BlockPlan& plan, const RowEvaluator& evaluate)
-    : evaluate_(evaluate), block_(plan, evaluate_) {}
-
-OpenBlock::OpenBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns,
-                     const RowEvaluator& evaluate)
-    : evaluate_(evaluate), block_(select, columns, evaluate_, columns.size()) {}
-
-OpenBlock::OpenBlock(const QueryContext& queries, std::shared_ptr<const PreparedSelect> prepared,
-                     const std::vector<SourceColumn>& columns, const ColumnScope& scope)
-    : prepared_(std::move(prepared)),
-      slots_(std::in_place, queries, prepared_->slots),
-      evaluate_{queries.context, scope, slots_->empty() ? nullptr : &*slots_},
-      width_(columns.size()),
-      block_(prepared_->select, columns, evaluate_, width_ + slots_->vary()) {}
-
-void OpenBlock::run(const BatchProducer& produce, const BatchSink& sink) {
-  if (!is_prepared()) return block_.run(produce, sink);
-  if (!prepared_->plain_condition) return run_after_plain_condition(produce, sink);
-  if (!plain_filter_)
-    plain_filter_.emplace(
-        plain_condition_.emplace(with_safe_parts_first(evaluate_.bind(*prepared_->plain_condition),
-                                                       evaluate_.scope.size(), evaluate_.context)),
-        evaluate_);
-  const BatchProducer passing = [this, &produce](const BatchSink& next) {
-    produce([this, &next](Batch& batch) { return plain_filter_->pass(batch, next); });
-  };
-  run_after_plain_condition(passing, sink);
-}
-
-void OpenBlock::run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink, RowsLie lie) {
-  if (!is_prepared()) return block_.run_after_where(produce, sink);
-  const BatchProducer announced = [this, &produce](const BatchSink& next) {
-    produce([this, &next](Batch& batch) {
-      slots_->work_ahead(batch);
-      return next(batch);
-    });
-  };
-  if (!slots_->vary()) return block_.run(announced, sink, lie);
-  block_.run(slots_->number_rows(announced, width_), sink, lie);
-}
-
 }  // namespace vorlane

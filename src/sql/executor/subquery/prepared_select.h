@@ -4,8 +4,6 @@
 #include <optional>
 #include <vector>
 
-#include "sql/eval/eval_batch.h"
-#include "sql/executor/select/block.h"
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/tree/query.h"
 
@@ -39,42 +37,6 @@ struct PreparedSelect {
 
  private:
   void take_plain_condition();
-};
-
-// Runs a block as a SelectBlock does, be it prepared or without subqueries. It refers to all that it is
-// given.
-class OpenBlock {
- public:
-  // Without subqueries, as for a SelectBlock.
-  OpenBlock(const BlockPlan& plan, const RowEvaluator& evaluate);
-  OpenBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns, const RowEvaluator& evaluate);
-
-  OpenBlock(const QueryContext& queries, std::shared_ptr<const PreparedSelect> prepared,
-            const std::vector<SourceColumn>& columns, const ColumnScope& scope);
-
-  const std::vector<SourceColumn>& output() const noexcept { return block_.output(); }
-  const StatementContext& context() const noexcept { return evaluate_.context; }
-  bool is_prepared() const noexcept { return prepared_ != nullptr; }
-
-  // Of the rows of the source,
-  void run(const BatchProducer& produce, const BatchSink& sink);
-  // of those that meet the plain condition, which is all of WHERE where there are no slots,
-  void run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink,
-                                 RowsLie lie = RowsLie::Anyhow);
-  // or as a SelectBlock.
-  void run_after_order(const BatchProducer& produce, const BatchSink& sink) {
-    block_.run_after_order(produce, sink);
-  }
-
- private:
-  const std::shared_ptr<const PreparedSelect> prepared_;  // null: the block has no subqueries
-  std::optional<SubquerySlots> slots_;                    // nor are there any of these
-  const RowEvaluator evaluate_;
-  const size_t width_ = 0;  // of the source, where there are
-  SelectBlock block_;
-  // Made when a run comes to them first.
-  std::optional<Expr> plain_condition_;
-  std::optional<BatchFilter> plain_filter_;
 };
 
 }  // namespace vorlane

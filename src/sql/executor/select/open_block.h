@@ -1,0 +1,48 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "sql/executor/select/block.h"
+#include "sql/executor/subquery/prepared_select.h"
+#include "sql/executor/subquery/subquery_slots.h"
+
+namespace vorlane {
+
+// A SELECT block that is ready to run. Where it has subqueries, the plain condition is tested before the rows
+// come to its SelectBlock, and the slots hear which rows come. It refers to what its maker keeps, and serves
+// any number of runs on one thread.
+class OpenBlock {
+ public:
+  // Without subqueries, as for a SelectBlock.
+  OpenBlock(const BlockPlan& plan, const RowEvaluator& evaluate);
+  OpenBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns, const RowEvaluator& evaluate);
+
+  OpenBlock(const QueryContext& queries, std::shared_ptr<const PreparedSelect> prepared,
+            const std::vector<SourceColumn>& columns, const ColumnScope& scope);
+
+  const std::vector<SourceColumn>& output() const noexcept { return block_.output(); }
+  const StatementContext& context() const noexcept { return evaluate_.context; }
+  bool has_subqueries() const noexcept { return prepared_ != nullptr; }
+
+  // These make the result as those of a SelectBlock do: of the rows of the source,
+  void run(const BatchProducer& produce, const BatchSink& sink);
+  // of those that meet the plain condition, which without subqueries is all of WHERE,
+  void run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink,
+                                 RowsLie lie = RowsLie::Anyhow);
+  // or, where there are no subqueries, of such rows in the order of ORDER BY.
+  void run_after_order(const BatchProducer& produce, const BatchSink& sink) {
+    block_.run_after_order(produce, sink);
+  }
+
+ private:
+  const std::shared_ptr<const PreparedSelect> prepared_;  // null: the block has no subqueries,
+  std::optional<SubquerySlots> slots_;                    // and so no slots
+  const RowEvaluator evaluate_;
+  const size_t width_ = 0;  // of the source, where there may be
+  SelectBlock block_;
+  std::optional<WhereFilter> plain_filter_;  // made when a run comes to it first
+};
+
+}  // namespace vorlane
