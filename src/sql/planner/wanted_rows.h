@@ -22,8 +22,10 @@ struct WantedOutput {
   std::vector<Expr> conditions = {};
   std::vector<OrderByItem> order_by = {};  // where there is a limit: the rest is wanted in this order,
   std::optional<uint64_t> limit = {};      // and only so many of it
-  // Set by a source that could keep its rows for later parameters: narrow only if keys or indexes lead to at
-  // most `kFewEntries`. After a no it must say the same without this.
+  // Say yes only if keys or indexes lead to the wanted rows, past few entries. Who runs a query again and
+  // again for other values asks this first: if each run read a whole table, it would be less work to make all
+  // rows once and to keep them. After a no he asks again without this, or drops the query, of which a part
+  // may have become narrower.
   bool by_keys_only = false;
 
   bool is_all() const noexcept { return conditions.empty() && !limit; }

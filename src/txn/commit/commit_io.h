@@ -10,10 +10,14 @@
 
 namespace vorlane {
 
-// Throws unless the file is as the last commit left it. Somebody may copy a backup over an open database, or
-// put one in its place: what is written then would tear the one, and be lost to the other. After that nobody
-// writes until it is opened anew, nor tidies up: the keys beside it may be those of the backup, and to take
-// back the one that was made for a memory would destroy that of another.
+// Throws unless the file is as the last commit left it. Somebody may have changed it while it is open:
+//
+//   cp backup.db notes.db      the file has the bytes of the backup: a commit would mix the two
+//   mv backup.db notes.db      the open file has lost its name: a commit to it would be lost
+//
+// After that nobody writes until the database is opened anew. Nor does anybody undo what a failed write has
+// left in the files of keys beside it. These may be those of the backup, too, and where the write has put the
+// key of a new memory, they may have that of an old one.
 void check_undisturbed(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit);
 
 // The first half of it, for a copy: what was only moved can still be copied.

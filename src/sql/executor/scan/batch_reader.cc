@@ -11,8 +11,8 @@
 namespace vorlane {
 namespace {
 
-// For so few rows it does not pay to work out the constants of the WHERE first.
-constexpr size_t kFewRows = 8;
+// For so few rows it does not pay to work out the constants of WHERE first.
+constexpr size_t kRowsTestedAsPlanned = 8;
 
 // Long values count who holds them. Threads that copy the same one for each row would fight over that count.
 void unshare_constants(Expr& expr) {
@@ -64,7 +64,7 @@ const Expr& BatchReader::own_condition() {
 void BatchReader::prepare_filter(size_t rows) {
   if (!evaluate_) evaluate_.emplace(RowEvaluator{context_, table_scope(read_.table())});
   rows_tested_ += rows;
-  const Expr* const shared = rows_tested_ > kFewRows ? nullptr : read_.condition();
+  const Expr* const shared = rows_tested_ > kRowsTestedAsPlanned ? nullptr : read_.condition();
   filters_with_own_ = shared == nullptr;
   if (filters_with_own_)
     filter_.emplace(own_condition(), *evaluate_);

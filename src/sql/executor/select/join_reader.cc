@@ -22,8 +22,8 @@
 namespace vorlane {
 namespace {
 
-// For a table with so few rows no tree is asked.
-constexpr uint64_t kFewRows = 100;
+// So many rows are read, or looked up, without asking whether that is the least work.
+constexpr uint64_t kCheapRows = 100;
 
 // Conditions of which no tree tells anything are taken to leave one of so many rows.
 constexpr uint64_t kRowsPerPassingRow = 4;
@@ -40,7 +40,7 @@ std::optional<uint64_t> count_rows(const QueryContext& queries, const TableSchem
 
 uint64_t expect_rows(const QueryContext& queries, const JoinPlan::Source& source, uint64_t all_rows) {
   if (!source.where) return all_rows;
-  const bool asks_trees = source.table != nullptr && all_rows > kFewRows;
+  const bool asks_trees = source.table != nullptr && all_rows > kCheapRows;
   if (asks_trees && source.read->bind_key(queries.context)) return 1;
   return (asks_trees ? count_rows(queries, *source.table, *source.where) : std::nullopt)
       .value_or(all_rows / kRowsPerPassingRow);
@@ -90,7 +90,7 @@ WantedOutput JoinReader::find_wanted(uint32_t number, uint64_t entries) {
     for (const Expr* part : split_conjuncts(*where))
       if (auto condition = with_positions(*part, {}, queries_.context))
         wanted.conditions.push_back(*std::move(condition));
-  const uint64_t few = std::max(kFewRows, entries / kRowsPerLookup);
+  const uint64_t few = std::max(kCheapRows, entries / kRowsPerLookup);
   for (const JoinPlan::Link& link : plan_.links)
     if (link.to == number && may_have_few_keys(link.from, few)) add_keys(link, few, wanted.conditions);
   return wanted;
@@ -121,7 +121,7 @@ bool JoinReader::keep_first_rows(uint64_t limit) {
   estimate(number);
   const bool has_tables_only =
       std::ranges::count(plan_.sources, JoinItem::Table, &JoinItem::kind) == std::ssize(plan_.sources);
-  const uint64_t most = has_tables_only && counts_[number] <= kFewRows
+  const uint64_t most = has_tables_only && counts_[number] <= kCheapRows
                             ? 0
                             : std::min(counts_[number] / 2, state.all_rows / kRowsPerLookupOfFew);
   if (limit > most) return false;
@@ -170,7 +170,7 @@ void JoinReader::let_tables_wait() {
     const JoinPlan::Source& source = plan_.sources[link.to];
     estimate(link.to);
     if (is_table(link.to) && !states_[link.to].is_kept && link.from < link.to &&
-        states_[link.to].all_rows > kFewRows && leads_to_rows(link) &&
+        states_[link.to].all_rows > kCheapRows && leads_to_rows(link) &&
         !keeps_unmatched_right_rows(source.type) && (!source.where || source.type == JoinType::Left))
       states_[link.to].waits_for = &link;
   }
@@ -387,7 +387,7 @@ Expr JoinReader::has_partner(const JoinPlan::Link& link, std::span<const Value> 
 bool JoinReader::suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const {
   const ValueTag type = column_of(link).data_type.tag;
   return std::ranges::all_of(keys, [&](const Value& key) { return key.tag() == type; }) &&
-         (keys.size() <= kFewRows || !leads_to_rows(link) || !leave_most_rows(link, keys));
+         (keys.size() <= kCheapRows || !leads_to_rows(link) || !leave_most_rows(link, keys));
 }
 
 // As the keys of all customers do with their orders.

@@ -138,7 +138,7 @@ class RankSort {
 
  private:
   static constexpr size_t kPiece = 1 << 15;  // a millisecond of work at most
-  static constexpr size_t kFewRows = 4;
+  static constexpr size_t kMostForInserting = 4;
   static constexpr size_t kAhead = 16;
   static constexpr size_t kLeastForRadix = 256;
   static constexpr int kMostDigitBits = 11;
@@ -165,7 +165,7 @@ class RankSort {
 
   void sort(const Run& run) {
     if (run.size() < 2 || run.keys.empty() || run.begin >= limit_) return;
-    if (run.size() <= kFewRows) return sort_by_inserting(run);
+    if (run.size() <= kMostForInserting) return sort_by_inserting(run);
     if (run.keys.front().values.form == Column::Values || run.depth > kMaxDepth)
       return sort_by_comparing(run);
     const Run values = set_nulls_apart(run);

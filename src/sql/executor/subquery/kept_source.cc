@@ -29,8 +29,8 @@ namespace {
 
 constexpr const char* kKeptName = "__vorlane_kept";  // no name in a statement is like it
 
-// A run over more rows is not worth doing together with others.
-constexpr size_t kFewRows = 64;
+// A run over more rows gains nothing from being done together with others.
+constexpr size_t kMostRowsOfGroupedRun = 64;
 
 // Whether leaving out rows of the first source is the same as leaving out what the joins make of them.
 bool passes_first_rows(const JoinClause& join) {
@@ -238,7 +238,7 @@ std::optional<std::span<const uint32_t>> KeptSource::look_up() {
 
 std::span<const uint32_t> KeptSource::find_few_rows() {
   const auto found = look_up();
-  return found && found->size() <= kFewRows ? *found : std::span<const uint32_t>();
+  return found && found->size() <= kMostRowsOfGroupedRun ? *found : std::span<const uint32_t>();
 }
 
 }  // namespace vorlane

@@ -85,12 +85,12 @@ ColumnRows last_rows(const ColumnRows& rows, size_t count) {
 
 // Now and then it lets go of the rows that are done, whose memory the written pages want.
 void write_values(ChangedTable& table, const SetClause& set, ColumnRows found, ColumnRows values) {
-  constexpr size_t kFewRows = 8 * kBatchSize;
+  constexpr size_t kRowsInOneGo = 8 * kBatchSize;
   const TableSchema& schema = table.schema();
   Row row(found.width());
   std::string key;
   for (;;) {
-    const size_t left = found.size() > kFewRows ? found.size() / 4 : 0;
+    const size_t left = found.size() > kRowsInOneGo ? found.size() / 4 : 0;
     for (size_t i = 0; i < found.size() - left; ++i) {
       read_cells(found, i, schema.primary_key, row);
       read_cells(values, i, set.columns(), row);
