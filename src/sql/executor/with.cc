@@ -97,6 +97,14 @@ bool is_used(const SelectQuery& query, const CteDefinition& entry) {
          std::ranges::any_of(query.ctes, reads);
 }
 
+Relation make_entry(const QueryContext& queries, const SelectQuery& query, const CteDefinition& entry) {
+  if (query.recursive && cte_references_self(entry)) return execute_recursive_cte(queries, entry);
+  Relation made = is_used(query, entry) ? run_body(queries, entry.body)
+                                        : Relation(open_body(queries, entry.body)->columns);
+  rename_columns(made, entry);
+  return made;
+}
+
 }  // namespace
 
 QueryContext execute_ctes(const QueryContext& queries, const SelectQuery& query) {
@@ -107,12 +115,7 @@ QueryContext execute_ctes(const QueryContext& queries, const SelectQuery& query)
   QueryContext inner = queries;
   for (const CteDefinition& cte : query.ctes) {
     poll_cancel(queries.cancel());
-    const bool is_recursive = query.recursive && cte_references_self(cte);
-    Relation relation = is_recursive          ? execute_recursive_cte(inner, cte)
-                        : is_used(query, cte) ? run_body(inner, cte.body)
-                                              : Relation(open_body(inner, cte.body)->columns);
-    if (!is_recursive) rename_columns(relation, cte);
-    inner.ctes.add(ascii_lower(cte.name), std::make_shared<const Relation>(std::move(relation)));
+    inner.ctes.add(ascii_lower(cte.name), std::make_shared<const Relation>(make_entry(inner, query, cte)));
   }
   return inner;
 }

@@ -290,16 +290,19 @@ void JoinReader::hand_first_to(const BatchSink& sink) {
 void JoinReader::read(uint32_t number, const BatchSink& sink) {
   const JoinPlan::Source& source = plan_.sources[number];
   if (source.table != nullptr) return search(number, sink);
-  const MadeSource& made = made_[number];
-  if (!source.where) return made.streams() ? stream(number, sink) : void(made.relation->rows.hand_to(sink));
+  if (!source.where) return read_made(number, sink);
   const RowEvaluator evaluate{queries_.context, source.scope};
   BatchFilter filter(*source.where, evaluate);
-  const BatchSink filtered = [&](Batch& batch) { return filter.pass(batch, sink); };
-  made.streams() ? stream(number, filtered) : void(made.relation->rows.hand_to(filtered));
+  read_made(number, [&](Batch& batch) { return filter.pass(batch, sink); });
 }
 
-// The rows of a made source that the kept ones may want. Others may come, too.
-void JoinReader::stream(uint32_t number, const BatchSink& sink) {
+// All rows of a source that is no table. Where they are made as they are read, those that the kept sources
+// cannot want may be missing.
+void JoinReader::read_made(uint32_t number, const BatchSink& sink) {
+  if (!made_[number].streams()) {
+    made_[number].relation->rows.hand_to(sink);
+    return;
+  }
   constexpr uint64_t kManyRows = 1 << 20;
   std::vector<Expr> conditions;
   for (const JoinPlan::Link& link : plan_.links)

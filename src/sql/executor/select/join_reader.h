@@ -91,9 +91,9 @@ class JoinReader {
   std::optional<uint32_t> choose_next() const;
   void keep(uint32_t source, size_t most_bytes = SIZE_MAX);
   void read(uint32_t source, const BatchSink& sink);
+  void read_made(uint32_t source, const BatchSink& sink);
   Expr has_partner(const JoinPlan::Link& link, std::span<const Value> keys) const;
   void search(uint32_t source, const BatchSink& sink);
-  void stream(uint32_t source, const BatchSink& sink);
   const TableColumn& column_of(const JoinPlan::Link& link) const;
   void scan(uint32_t source, std::vector<Expr> conditions, const BatchSink& sink);
   void scan(const TableRead& read, const BatchSink& sink);

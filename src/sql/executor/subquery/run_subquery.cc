@@ -163,7 +163,7 @@ std::optional<Expr> look_up_member(const QueryContext& queries, const Expr& expr
     return std::nullopt;
   const SelectStmt& subquery = test->subquery;
   const auto is_safe_join = [](const JoinClause& join) { return never_fails(join.on_clause); };
-  if (!subquery.from.is_named() || !never_fails(subquery.where_clause) ||
+  if (!subquery.from.is_named() || !never_fails(subquery.where_clause) || !never_fails(subquery.having) ||
       !std::ranges::all_of(subquery.joins, is_safe_join) || any_expr(subquery, is_subquery))
     return std::nullopt;
   const auto value = constant_value(test->operand, queries.context);

@@ -81,7 +81,7 @@ class EntryCollector {
     for (; more && run.bytes() < enough_bytes; more = rows.next())
       if (reader_.read(rows.key(), rows.row(is_enough), row, reading))
         for_each_index_entry(encoder_, row, rows.key(), context_,
-                             [&](const IndexEntry& entry) { run.append(entry, rows.key()); });
+                             [&](const IndexEntry& entry) { run.append(entry.key, entry.value, rows.key()); });
     piece.is_read = !more;
     if (more) piece.next_key = rows.key();
   }
@@ -106,12 +106,12 @@ class EntryCollector {
 
 }  // namespace
 
-void EntryRun::append(const IndexEntry& entry, std::string_view row_key) {
+void EntryRun::append(std::string_view key, std::string_view value, std::string_view row_key) {
   Scratch<std::string> bytes;
-  bytes->assign(entry.key).append(entry.value);
-  const std::string_view key = blocks_.front().keep(*bytes).substr(0, entry.key.size());
+  bytes->assign(key).append(value);
+  key = blocks_.front().keep(*bytes).substr(0, key.size());
   sorted_parts_.push_back(key.ends_with(row_key) ? key.substr(0, key.size() - row_key.size()) : key);
-  sizes_.push_back({static_cast<uint32_t>(key.size()), static_cast<uint32_t>(entry.value.size())});
+  sizes_.push_back({static_cast<uint32_t>(key.size()), static_cast<uint32_t>(value.size())});
   bytes_ += bytes->size() + sizeof(std::string_view) + sizeof(Sizes);
 }
 

@@ -12,14 +12,13 @@
 
 namespace vorlane {
 
-struct IndexEntry;
-
 // Entries of an index, to be inserted in the order of their keys: that fills the leaves of the tree and finds
 // each place without a search.
 class EntryRun {
  public:
-  // The rows come in the order of their keys. Where they do not, `row_key` is left empty.
-  void append(const IndexEntry& entry, std::string_view row_key);
+  void append(std::string_view key, std::string_view value) { append(key, value, ""); }
+  // Likewise, of a row whose key is greater than that of the row before: this saves comparing them.
+  void append(std::string_view key, std::string_view value, std::string_view row_key);
   void append(EntryRun run);
   size_t bytes() const noexcept { return bytes_; }
 

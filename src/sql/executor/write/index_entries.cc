@@ -13,7 +13,7 @@ void OpenIndex::insert_entries(std::span<const Value> row, std::string_view row_
         throw unique_conflict(*table_, encoder_->index());
     } else if (waiting_ != nullptr) {
       WriteTxn::check_key_size(entry.key);
-      waiting_->inserted.append(entry, {});
+      waiting_->inserted.append(entry.key, entry.value);
     } else {
       txn_->insert(*tree_, entry.key, entry.value);
     }
@@ -23,7 +23,7 @@ void OpenIndex::insert_entries(std::span<const Value> row, std::string_view row_
 void OpenIndex::remove_entries(std::span<const Value> row, std::string_view row_key) {
   for_each_index_entry(*encoder_, row, row_key, *context_, [&](const IndexEntry& entry) {
     if (waiting_ != nullptr)
-      waiting_->removed.append(entry, {});
+      waiting_->removed.append(entry.key, row_key);
     else
       remove_entry(entry.key, row_key);
   });
@@ -41,7 +41,7 @@ void OpenIndex::remove_entry(std::string_view key, std::string_view row_key) {
 void OpenIndex::write(EntryChanges changes) {
   EntryRun run = std::move(changes.removed);
   run.sort(context_->cancel);
-  run.for_each([this](std::string_view key, std::string_view) { remove_entry(key, {}); });
+  run.for_each([this](std::string_view key, std::string_view row_key) { remove_entry(key, row_key); });
   run = std::move(changes.inserted);
   run.sort(context_->cancel);
   run.insert_into(*txn_, *tree_, encoder_->index());
