@@ -104,8 +104,8 @@ bool JoinReader::may_have_few_keys(uint32_t number, uint64_t few) {
   return counts_[number] <= (is_table(number) ? few : few * kRowsPerLookup);
 }
 
-// Tells a source that is no table which rows are wanted by another one, which is kept from then on. A source
-// without rows may end the join before it comes to one of these that fails.
+// Tells a source that is no table which rows are wanted by another one, which is kept from then on. If
+// reading that one fails, nobody hears of it yet: the join may end before it comes there.
 void JoinReader::add_keys(const JoinPlan::Link& link, uint64_t most, std::vector<Expr>& conditions) {
   const auto keys = find_keys(link, [&](const BatchSink& sink) { rows(link.from).hand_to(sink); });
   if (keys && (keys->size() <= most || ValueSet(*keys, queries_.cancel()).size() <= most))

@@ -80,8 +80,9 @@ class EntryCollector {
     bool more = rows.next();
     for (; more && run.bytes() < enough_bytes; more = rows.next())
       if (reader_.read(rows.key(), rows.row(is_enough), row, reading))
-        for_each_index_entry(encoder_, row, rows.key(), context_,
-                             [&](const IndexEntry& entry) { run.append(entry.key, entry.value, rows.key()); });
+        for_each_index_entry(encoder_, row, rows.key(), context_, [&](const IndexEntry& entry) {
+          run.append(entry.key, entry.value, rows.key());
+        });
     piece.is_read = !more;
     if (more) piece.next_key = rows.key();
   }
