@@ -14,7 +14,8 @@ class OpenIndex;
 // What a statement changes in an index. One row may get the entry that another gave up, never the other way
 // round, so all that go can go first.
 struct EntryChanges {
-  EntryRun removed, inserted;
+  EntryRun removed;  // behind each, the key of its row instead of a value
+  EntryRun inserted;
 };
 
 // The entries of a statement that changes many rows. One by one, each row would come back to a leaf in every
