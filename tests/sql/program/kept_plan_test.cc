@@ -244,6 +244,11 @@ TEST_F(KeptResultTest, PlansAndPartsServeOtherParametersUntilTheNextCommit) {
       visits_of_later_run("SELECT id FROM (SELECT u.id, u.ref, t.id AS other FROM u JOIN t ON t.id <= 66) q "
                           "WHERE ref > $1 ORDER BY id DESC LIMIT 2"),
       500);
+  // A run that may end early does not make a side of the join for all.
+  EXPECT_LT(visits_of_later_run(
+                "SELECT id FROM t WHERE id <= $1 AND EXISTS (SELECT 1 FROM (SELECT t.id + u.id AS n "
+                "FROM u JOIN t ON t.id = u.ref) q WHERE n > t.id)"),
+            1500);
 }
 
 TEST_F(KeptResultTest, BelongsToOneStateAndItsParameters) {
