@@ -20,18 +20,8 @@ struct QuerySurroundings {
   // What the statement keeps from run to run; both may be null.
   SelectPlans* plans = nullptr;
   KeptParts* parts = nullptr;
-};
-
-// Where a query runs: the same for its SELECT blocks, its subqueries and its views, but for the relations
-// that each of them adds for those inside it. It refers to what its maker keeps.
-struct QueryContext : QuerySurroundings {
-  QueryContext(Txn& txn, const Catalog& catalog, const StatementContext& context,
-               QuerySurroundings around = {})
-      : QuerySurroundings(std::move(around)), txn(txn), catalog(catalog), context(context) {}
-
-  Txn& txn;
-  const Catalog& catalog;
-  const StatementContext& context;
+  // Grows by the pairs of rows that joins try. Null: nobody asks.
+  uint64_t* tried_pairs = nullptr;
 
   const CancelFlag* cancel() const noexcept { return context.cancel; }
 
@@ -39,7 +29,9 @@ struct QueryContext : QuerySurroundings {
   WriteTxn& writer() const;
 
   // The same names with other parameters.
-  QueryContext with_context(const StatementContext& other) const { return {txn, catalog, other, *this}; }
+  QueryContext with_context(const StatementContext& other) const {
+    return {txn, catalog, other, ctes, view_depth, trigger_depth, plans, parts, tried_pairs};
+  }
 
   // The same names over another state of the database, for which no part was kept.
   QueryContext with_txn(Txn& other) const {

@@ -196,6 +196,18 @@ TEST_F(Join, LooksUpTheRowsOfALargeTableByTheKeysOfASmallOne) {
   }
 }
 
+// 300 rows with three words make 30,000 pairs, though a run steps over few entries once the rows are kept.
+TEST_F(Join, IsMadeOnceForManyRunsThatFindNothing) {
+  run("CREATE TABLE label (id INTEGER PRIMARY KEY, word INTEGER)");
+  run("CREATE VIEW related AS SELECT a.id AS a, b.id AS b FROM label a JOIN label b ON b.word = a.word");
+  for (int i = 1; i <= 300; ++i) run(fmt::format("INSERT INTO label VALUES ({0}, {0} % 3)", i));
+  uint64_t tried_pairs = 0;
+  queries_.tried_pairs = &tried_pairs;
+  const char* const sql = "SELECT id FROM label WHERE EXISTS (SELECT 1 FROM related WHERE a + b = -id)";
+  EXPECT_EQ(result(parse(sql)), "id ");
+  EXPECT_LT(tried_pairs, 20 * 30'000);
+}
+
 TEST_F(Join, FindsKeysOfAnyTypes) {
   const auto integer = Value::integer;
   const auto date = [](const char* text) { return Value::text(text); };

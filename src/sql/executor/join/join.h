@@ -14,8 +14,9 @@ namespace vorlane {
 // BatchProducer does.
 class Join {
  public:
-  Join(const ColumnRows& right, const JoinStep& step, const RowEvaluator& evaluate, const BatchSink& sink)
-      : right_(right), step_(step), evaluate_(evaluate), pairs_(step, right, evaluate, sink) {}
+  Join(const ColumnRows& right, const JoinStep& step, const RowEvaluator& evaluate, const BatchSink& sink,
+       uint64_t* tried_pairs)
+      : right_(right), step_(step), evaluate_(evaluate), pairs_(step, right, evaluate, sink, tried_pairs) {}
 
   void run(const BatchProducer& left);
 

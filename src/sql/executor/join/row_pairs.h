@@ -16,8 +16,9 @@ namespace vorlane {
 // refers to all that it is given. Each function says whether the sink wants more.
 class RowPairs {
  public:
-  RowPairs(const JoinStep& step, const ColumnRows& right, const RowEvaluator& evaluate,
-           const BatchSink& sink);
+  // The pairs that it tries are counted where somebody asks.
+  RowPairs(const JoinStep& step, const ColumnRows& right, const RowEvaluator& evaluate, const BatchSink& sink,
+           uint64_t* tried_pairs = nullptr);
   RowPairs(const RowPairs&) = delete;
   RowPairs& operator=(const RowPairs&) = delete;
 
@@ -63,6 +64,7 @@ class RowPairs {
   const ColumnRows& right_;
   const RowEvaluator& evaluate_;
   const BatchSink& sink_;
+  uint64_t* const tried_pairs_;
 
   Expr condition_;
   std::vector<uint32_t> tested_columns_;

@@ -15,7 +15,10 @@ namespace vorlane {
 // run comes, this has doubled the work, and no more.
 class RunCosts {
  public:
-  explicit RunCosts(Txn& txn) : visits_(txn) {}
+  // Where `tried_pairs` counts what joins do, that is work as well: rows that are kept make pairs without a
+  // step over an entry.
+  explicit RunCosts(Txn& txn, const uint64_t* tried_pairs = nullptr)
+      : visits_(txn), tried_pairs_(tried_pairs) {}
 
   uint64_t runs() const noexcept { return runs_; }
   uint64_t total() const noexcept { return total_; }
@@ -34,23 +37,28 @@ class RunCosts {
     // Without costs nothing happens.
     Run(RunCosts* costs, uint64_t beginning) : costs_(costs) {
       if (costs == nullptr) return;
-      earlier_visits_ = costs->visits_.count();
+      earlier_work_ = costs->count_work();
       costs->total_ += beginning;
       ++costs->runs_;
     }
     ~Run() {
-      if (costs_ != nullptr) costs_->total_ += costs_->visits_.count() - earlier_visits_;
+      if (costs_ != nullptr) costs_->total_ += costs_->count_work() - earlier_work_;
     }
     Run(const Run&) = delete;
     Run& operator=(const Run&) = delete;
 
    private:
     RunCosts* const costs_;
-    uint64_t earlier_visits_ = 0;
+    uint64_t earlier_work_ = 0;
   };
 
  private:
+  uint64_t count_work() const noexcept {
+    return visits_.count() + (tried_pairs_ != nullptr ? *tried_pairs_ : 0);
+  }
+
   const VisitScope visits_;
+  const uint64_t* const tried_pairs_;
   uint64_t total_ = 0;
   uint64_t runs_ = 0;
 };

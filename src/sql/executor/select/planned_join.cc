@@ -75,6 +75,8 @@ class PlannedJoin::Run {
   }
 
  private:
+  uint64_t* tried_pairs() const noexcept { return join_.queries_.tried_pairs; }
+
   // A block that sorts does not say when it has enough.
   RowWindow rows_up_to_limit() const {
     return RowWindow(join_.select_->offset, join_.select_->limit, join_.queries_.context).from_first_row();
@@ -122,7 +124,7 @@ class PlannedJoin::Run {
     else if (reader_.is_too_large(step.source))
       join_in_pieces(left, step, evaluate, sink);
     else
-      Join(reader_.rows(step.source), step, evaluate, sink).run(left);
+      Join(reader_.rows(step.source), step, evaluate, sink, tried_pairs()).run(left);
   }
 
   // The left rows go in growing pieces, each with the right rows that it wants, until all of these are read.
@@ -139,10 +141,10 @@ class PlannedJoin::Run {
         piece.rows.assign(batch.rows.begin(), end);
         piece_size = std::min(kMoreLookUps * piece_size, kBatchSize);
         if (const auto right = reader_.look_up(step.source, piece)) {
-          if (!Join(*right, step, evaluate, sink).pass(piece)) return false;
+          if (!Join(*right, step, evaluate, sink, tried_pairs()).pass(piece)) return false;
           batch.rows.erase(batch.rows.begin(), end);
         } else {
-          with_all.emplace(reader_.rows(step.source), step, evaluate, sink);
+          with_all.emplace(reader_.rows(step.source), step, evaluate, sink, tried_pairs());
         }
       }
       return !with_all || with_all->pass(batch);
@@ -170,14 +172,14 @@ class PlannedJoin::Run {
                       const BatchSink& sink) const {
     constexpr size_t kGrowth = 4;
     const std::vector<const JoinPlan::Link*> links = links_to(step);
-    if (links.empty()) return Join(reader_.rows(step.source), step, evaluate, sink).run(left);
+    if (links.empty()) return Join(reader_.rows(step.source), step, evaluate, sink, tried_pairs()).run(left);
     ColumnRows piece(step.width);
     size_t piece_size = kBatchSize;
     bool wants_more = true;
     const BatchSink watched = [&](Batch& batch) { return wants_more = sink(batch); };
     const auto join_piece = [&] {
       const ColumnRows right = reader_.look_up(step.source, piece, links);
-      Join(right, step, evaluate, watched).run(batches_of(piece));
+      Join(right, step, evaluate, watched, tried_pairs()).run(batches_of(piece));
       if (std::max(right.bytes(), piece.bytes()) < most_kept_bytes() / kGrowth / 2) piece_size *= kGrowth;
       piece.clear();
       return wants_more;

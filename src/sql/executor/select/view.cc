@@ -41,7 +41,9 @@ const SelectQuery& parsed_query(const ViewDef& view) {
 ViewContext::ViewContext(const QueryContext& outside)
     : catalog_(outside.catalog),
       context_(outside.context),
-      queries_(outside.txn, catalog_.get(), context_, inside_view(outside)) {
+      queries_{outside.txn, catalog_.get(),         context_,
+               {},          outside.view_depth + 1, outside.trigger_depth,
+               nullptr,     outside.parts,          outside.tried_pairs} {
   context_.trigger_rows = nullptr;
 }
 
