@@ -15,17 +15,7 @@ PagePtr SpilledView::load(PageId id) const {
   return ids_->contains(id) ? pages_.read(id) : PagePtr();
 }
 
-SpilledPages::~SpilledPages() {
-  abandon(pages_.allocator().allocated());
-  if (!ids_ || start_.lock->file_size <= file_size_before_) return;
-  try {
-    check_undisturbed(manager_, *start_.lock, start_.base);
-    manager_.io().set_len(file_size_before_);
-    start_.lock->file_size = file_size_before_;
-  } catch (const std::exception&) {
-    // What it has taken is there for later commits.
-  }
-}
+SpilledPages::~SpilledPages() { abandon(pages_.allocator().allocated(), 0); }
 
 void SpilledPages::spill() {
   const std::vector<PageId> written = pages_.written_since(start_.txn_id);
@@ -94,7 +84,7 @@ SpilledPages::Views SpilledPages::living_views() const {
   return living;
 }
 
-void SpilledPages::abandon(std::span<const PageId> ids) noexcept {
+void SpilledPages::abandon(std::span<const PageId> ids, PageId end) noexcept {
   if (!ids_) return;
   end_views([&](const SpilledView& view) {
     return std::ranges::any_of(ids, [&](PageId id) { return view.ids_->contains(id); });
@@ -107,6 +97,18 @@ void SpilledPages::abandon(std::span<const PageId> ids) noexcept {
     } catch (const std::exception&) {
       // What stays is what a commit leaves that fails.
     }
+  }
+  shorten_file(std::max(file_size_before_, page_offset(end)));
+}
+
+void SpilledPages::shorten_file(uint64_t length) noexcept {
+  if (start_.lock->file_size <= length) return;
+  try {
+    check_undisturbed(manager_, *start_.lock, start_.base);
+    manager_.io().set_len(length);
+    start_.lock->file_size = length;
+  } catch (const std::exception&) {
+    // What it has taken is there for later commits.
   }
 }
 

@@ -64,9 +64,9 @@ class SpilledPages {
   // For a reader that asks the WritePages of this moment first. Null before the first spill.
   std::shared_ptr<const SpilledView> view();
 
-  // For numbers that a rollback has made free again. With `secure_delete` their places are wiped, unless the
-  // file refuses.
-  void abandon(std::span<const PageId> ids) noexcept;
+  // For numbers that a rollback has made free again; from `end` on there is no page any more. The file gives
+  // back what it has grown for them. With `secure_delete` their places are wiped, unless the file refuses.
+  void abandon(std::span<const PageId> ids, PageId end) noexcept;
 
   // From here on a commit slot may reach the pages, even if the commit fails.
   void leave_to_commit() noexcept;
@@ -79,6 +79,7 @@ class SpilledPages {
   Views living_views() const;
   template <class IsOver>
   void end_views(const IsOver& is_over) noexcept;
+  void shorten_file(uint64_t length) noexcept;
 
   TxnManager& manager_;
   WriteStart& start_;

@@ -194,7 +194,10 @@ WriteTxn::Savepoint WriteTxn::set_savepoint() {
 }
 
 void WriteTxn::roll_back_to(const Savepoint& savepoint) {
-  change([&] { spilled_.abandon(pages_.roll_back(savepoint.pages, start_.lock->take_txn_id())); });
+  change([&] {
+    const std::vector<PageId> undone = pages_.roll_back(savepoint.pages, start_.lock->take_txn_id());
+    spilled_.abandon(undone, pages_.allocator().high_water_mark());
+  });
   tables_.roll_back(savepoint.tables);
   companions.roll_back(savepoint.companions);
   mutation_count_ = savepoint.mutation_count;

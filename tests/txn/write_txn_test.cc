@@ -118,14 +118,15 @@ TEST(WriteTxn, WipesWhatItSpilledAndTookBack) {
   auto txn = manager->begin_write();
   txn->insert(txn->default_table(), "short", "in page 1");
   const auto savepoint = txn->set_savepoint();
-  txn->insert(txn->default_table(), "long", std::string(50'000, 'x'));
+  txn->insert(txn->default_table(), "long", std::string(2'000'000, 'x'));
   txn->spill_beyond(0);
   EXPECT_FALSE(is_blank_from(2));
+  EXPECT_GT(file.bytes.size(), size);
   txn->roll_back_to(savepoint);
   EXPECT_TRUE(is_blank_from(2) && !is_blank_from(1));
+  EXPECT_EQ(file.bytes.size(), size);
   txn.reset();
   EXPECT_TRUE(is_blank_from(1) && file.bytes.starts_with(before));
-  EXPECT_EQ(file.bytes.size(), size);
 }
 
 class WriteTxnTest : public testing::Test {
