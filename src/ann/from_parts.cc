@@ -5,7 +5,6 @@
 #include <set>
 
 #include "ann/error.h"
-#include "ann/graph/local_graphs.h"
 #include "ann/graph/search_graph.h"
 #include "ann/points.h"
 
@@ -44,7 +43,7 @@ class Assembly {
     points->ids = std::move(parts_.row_ids);
     points->cells = std::move(parts_.cells);
     if (!has_graph()) return std::make_shared<AnnIndex>(std::move(points), nullptr);
-    Copies copies = find_copies(*points);
+    Copies copies(*points, cancel_);
     return std::make_shared<AnnIndex>(
         std::move(points),
         std::make_shared<SearchGraph>(SearchGraph{std::move(parts_.sq8), std::move(copies),
@@ -158,16 +157,6 @@ class Assembly {
         require_format(cell.contains(neighbor), "local-only graph edge {}->{} crosses partition cells", point,
                        neighbor);
     }
-  }
-
-  // None for a graph that leads through copies like through all others, as that of an earlier release.
-  Copies find_copies(const Points& points) {
-    Copies copies(points, cancel_);
-    for (uint32_t point = 0; point < count_; ++point) {
-      ticker_.tick();
-      if (copies.is_copy(point) && parts_.graph.row(point).size() > LocalGraphs::kMostEdgesOfCopy) return {};
-    }
-    return copies;
   }
 
   void check_connected(uint32_t cell) {

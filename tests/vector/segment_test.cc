@@ -128,11 +128,10 @@ TEST(Segment, KeepsCopiesTogether) {
   }
   IndexParts older = parts;
   older.graph = longer;
-  const AnnSearch how{.k = 8};
-  EXPECT_EQ(index_from_parts(std::move(parts), nullptr)->search({{1, 0, 1}}, how),
-            exact->search({{1, 0, 1}}, how));
-  // A graph that leads through copies too is searched as it is.
-  EXPECT_EQ(index_from_parts(std::move(older), nullptr)->graph()->copies.memory_size(), 0U);
+  // In the graphs of earlier releases copies have edges like all others.
+  for (IndexParts* const stored : {&parts, &older})
+    EXPECT_EQ(index_from_parts(std::move(*stored), nullptr)->search({{1, 0, 1}}, {.k = 8}),
+              exact->search({{1, 0, 1}}, {.k = 8}));
 }
 
 TEST(Segment, TakesVectorsFromElsewhere) {

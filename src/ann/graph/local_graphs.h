@@ -22,8 +22,6 @@ namespace vorlane {
 // The owner calls `seed` for all points, `insert` for all batches and `emit` for all points, each in order.
 class LocalGraphs {
  public:
-  static constexpr size_t kMostEdgesOfCopy = 2;  // in the chain through which it can be reached
-
   // The copies in `result` must be known before `seed`, its codes before `insert`.
   LocalGraphs(const Points& points, SearchGraph& result);
 

@@ -18,14 +18,18 @@ struct Linked;
 
 // All that an index has beyond its points in order not to look at each of them.
 struct SearchGraph {
+  static constexpr size_t kMostEdgesOfCopy = 2;
+
   size_t memory_size() const noexcept {
     return codes.codes.size() + copies.memory_size() +
            (graph.offsets.size() + graph.neighbors.size() + medoids.size()) * sizeof(uint32_t);
   }
 
-  // The edges that a walk follows.
+  // The edges that a walk follows. A copy has two that only make sure that it can be reached. It has more in
+  // the graphs of earlier releases, which lead through copies like through all others.
   std::span<const uint32_t> row(uint32_t point) const noexcept {
-    return copies.is_copy(point) ? std::span<const uint32_t>() : graph.row(point);
+    const std::span<const uint32_t> row = graph.row(point);
+    return row.size() <= kMostEdgesOfCopy && copies.is_copy(point) ? std::span<const uint32_t>() : row;
   }
 
   // How far some points are from a vector, as walks see it: the squared distances to their codes. Under
