@@ -42,6 +42,9 @@ auto step(const std::string& name, Work work) {
     return work();
   } catch (const StorageError& error) {
     throw Error(name + ": " + error.full_text());
+  } catch (const MemError& error) {
+    const StorageError* const cause = error.storage();
+    throw Error(name + ": " + (cause != nullptr ? cause->full_text() : error.what()));
   } catch (const std::exception& error) {
     throw Error(name + ": " + error.what());
   }

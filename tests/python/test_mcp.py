@@ -296,5 +296,8 @@ def test_failures_of_the_launch(path, monkeypatch, capfd):
     monkeypatch.setenv("VORLANE_KEY", "pass")
     assert "attach encrypted region 'default': region 'default' exists with encrypted=false" in failure()
     vorlanedb.connect(path, key="pass").close()
+    region_keys = pathlib.Path(path + ".vorlane-regions")
+    region_keys.write_bytes(b"of another database")
+    assert f"{region_keys} is damaged, or that of another database: move it aside" in failure()
     with pytest.raises(TypeError):
         vorlanedb.mcp_main("--db")
