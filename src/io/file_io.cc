@@ -13,7 +13,7 @@ constexpr uint64_t kFirstSize = 1 << 20;
 
 FileIo::FileIo(LockedFile file, std::string path)
     : file_(std::move(file)), path_(std::move(path)), identity_(file_->identity()) {
-  if (file_->size() < kFirstSize) file_->set_size(kFirstSize);
+  if (file_->size() == 0) file_->set_size(kFirstSize);
 }
 
 void FileIo::do_read(uint64_t offset, std::span<char> buffer) {

@@ -156,16 +156,18 @@ def test_a_backup_is_restored_where_the_program_has_run_once(path, tmp_path, mov
 
 
 def test_errors_say_what_lies_at_the_path(path, tmp_path):
-    link, file = tmp_path / "link.db", pathlib.Path(path)
+    link = tmp_path / "link.db"
     link.symlink_to("nowhere")
     with pytest.raises(OperationalError, match=f"No such file or directory .*: {link}$"):
         connect(str(link), key="pass")
 
     with connect(path, key="pass") as db:
+        db.backup(path + ".copy")
         db.execute("INSERT INTO t VALUES (2, $1)", ["x" * 3_000_000])
-    file.write_bytes(file.read_bytes()[:2_000_000])
-    with pytest.raises(OperationalError, match="cut short"), connect(path, key="pass") as db:
-        db.query("SELECT * FROM t")
+    for half_copied, length in [(path, 2_000_000), (path + ".copy", 20_000)]:
+        os.truncate(half_copied, length)
+        with pytest.raises(OperationalError, match="cut short"), connect(half_copied, key="pass") as db:
+            db.query("SELECT * FROM t")
 
 
 @pytest.mark.filterwarnings("error")
