@@ -72,6 +72,13 @@ IndexEncoder::IndexEncoder(const TableSchema& table, const IndexDef& index)
   bind_names(*predicate_, scope_);
 }
 
+bool IndexEncoder::reads_any(std::span<const ColumnPosition> columns) const noexcept {
+  return std::ranges::any_of(columns, [this](ColumnPosition column) {
+    return std::ranges::binary_search(key_columns_, column) ||
+           std::ranges::binary_search(predicate_columns_, column);
+  });
+}
+
 bool IndexEncoder::predicate_matches(std::span<const Value> row, const StatementContext& context) const {
   refuse_now(predicate_clock_readers_, row, context);
   if (predicate_ && !is_true(evaluate(*predicate_, row, context))) return false;

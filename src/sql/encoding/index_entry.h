@@ -36,6 +36,7 @@ class IndexEncoder {
   // The columns that the keys and the predicate read, ascending.
   const std::vector<ColumnPosition>& key_columns() const noexcept { return key_columns_; }
   const std::vector<ColumnPosition>& predicate_columns() const noexcept { return predicate_columns_; }
+  bool reads_any(std::span<const ColumnPosition> columns) const noexcept;
 
   // Whether the index has an entry for the row; only a partial one leaves rows out. This and the next fail
   // with what the index's expressions fail with; this one also when the index would depend on a 'now' that a

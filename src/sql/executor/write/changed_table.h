@@ -55,10 +55,14 @@ class ChangedTable {
   bool removes_unseen(const Triggers& of_delete) { return of_delete.empty() && referring_rows().empty(); }
   bool updates_unseen(const SetClause& set, const Triggers& of_update);
 
-  // Only for such rows. The first is for columns on which no key, index, CHECK or generated column depends;
-  // the second needs only those that indexes read.
+  // Only for such rows. The first two are for columns on which no key, UNIQUE index, CHECK or generated
+  // column depends: see TableRows. The third needs only those that indexes read.
   void update_cells(std::string_view key, std::span<const ColumnPosition> columns, const Row& row) {
     rows_.update_cells(key, columns, row);
+  }
+  void update_entries(std::string_view key, std::span<const ColumnPosition> columns,
+                      std::span<const Value> old_row, std::span<const Value> new_row) {
+    rows_.update_entries(key, columns, old_row, new_row);
   }
   void remove_unseen(std::string_view key, const Row& row) { rows_.remove(key, row); }
   // Removes all rows, and returns how many there were.

@@ -29,13 +29,9 @@ bool has_vector_index(const TableSchema& table) {
   return index_encoders(table).size() != table.indexes.size();
 }
 
-std::vector<ColumnPosition> indexed_columns(const TableSchema& table) {
-  std::vector<ColumnPosition> columns;
-  for (const IndexEncoder& index : index_encoders(table)) {
-    columns.insert(columns.end(), index.key_columns().begin(), index.key_columns().end());
-    columns.insert(columns.end(), index.predicate_columns().begin(), index.predicate_columns().end());
-  }
-  return columns;
+void add_indexed_columns(const IndexEncoder& index, std::vector<ColumnPosition>& columns) {
+  columns.insert(columns.end(), index.key_columns().begin(), index.key_columns().end());
+  columns.insert(columns.end(), index.predicate_columns().begin(), index.predicate_columns().end());
 }
 
 bool has_checks(const TableSchema& table) {
@@ -46,9 +42,18 @@ bool has_checks(const TableSchema& table) {
 
 bool changes_cells_only(const TableSchema& table, const SetClause& set) {
   const auto changes = [&](const TableForeignKey& key) { return set.assigns_any(key.columns); };
+  const auto may_collide = [&](const IndexEncoder& index) {
+    return index.index().unique && index.reads_any(set.columns());
+  };
   return generated_columns(table).empty() && !has_checks(table) && !has_vector_index(table) &&
-         !set.assigns_any(table.primary_key) && !set.assigns_any(indexed_columns(table)) &&
+         !set.assigns_any(table.primary_key) && std::ranges::none_of(index_encoders(table), may_collide) &&
          std::ranges::none_of(table.foreign_keys, changes);
+}
+
+bool moves_entries(const TableSchema& table, const SetClause& set) {
+  return !table.indexes.empty() && std::ranges::any_of(index_encoders(table), [&](const IndexEncoder& index) {
+    return index.reads_any(set.columns());
+  });
 }
 
 void check_not_null(const TableSchema& table, const SetClause& set, const ColumnRows& values,
@@ -84,22 +89,32 @@ ColumnRows last_rows(const ColumnRows& rows, size_t count) {
 }
 
 // Now and then it lets go of the rows that are done, whose memory the written pages want.
-void write_values(ChangedTable& table, const SetClause& set, ColumnRows found, ColumnRows values) {
-  constexpr size_t kRowsInOneGo = 8 * kBatchSize;
+void write_values(ChangedTable& table, const TargetSearch& search, const SetClause& set, ColumnRows found,
+                  ColumnRows values) {
+  constexpr size_t kFewRows = 8 * kBatchSize;
   const TableSchema& schema = table.schema();
-  Row row(found.width());
+  const bool has_entries = moves_entries(schema, set);
+  if (has_entries && WaitingEntries::are_worth_it(found.size())) table.let_entries_wait();
+  Row old_row(found.width()), new_row(found.width());
   std::string key;
   for (;;) {
     const size_t left = found.size() > kRowsInOneGo ? found.size() / 4 : 0;
     for (size_t i = 0; i < found.size() - left; ++i) {
-      read_cells(found, i, schema.primary_key, row);
-      read_cells(values, i, set.columns(), row);
-      table.update_cells(key_of(row, schema, key), set.columns(), row);
+      if (has_entries) {
+        read_cells(found, i, search.narrow_columns(), old_row);
+        new_row = old_row;
+      } else {
+        read_cells(found, i, schema.primary_key, new_row);
+      }
+      read_cells(values, i, set.columns(), new_row);
+      table.update_cells(key_of(new_row, schema, key), set.columns(), new_row);
+      if (has_entries) table.update_entries(key, set.columns(), old_row, new_row);
     }
-    if (left == 0) return;
+    if (left == 0) break;
     found = last_rows(found, left);
     values = last_rows(values, left);
   }
+  table.write_waiting_entries();
 }
 
 }  // namespace
@@ -114,20 +129,26 @@ std::optional<std::vector<ColumnPosition>> columns_read_by_update(const TableSch
     for (const ColumnPosition column : expr_column_positions(assignment.value, table))
       columns.push_back(column);
   }
+  for (const IndexEncoder& index : index_encoders(table))
+    if (index.reads_any(set.columns())) add_indexed_columns(index, columns);
   return columns;
 }
 
 std::optional<std::vector<ColumnPosition>> columns_read_by_delete(const TableSchema& table) {
   if (table.has_virtual_columns || has_vector_index(table)) return std::nullopt;
-  return indexed_columns(table);
+  std::vector<ColumnPosition> columns;
+  for (const IndexEncoder& index : index_encoders(table)) add_indexed_columns(index, columns);
+  return columns;
 }
 
 void update_narrow_row(ChangedTable& table, std::string_view key, const SetClause& set,
                        const EvalContext& context) {
-  Row values(context.row.size());
-  set.assign_values(context, values);
-  table.constraints().check_not_null(set.columns(), values);
-  table.update_cells(key, set.columns(), values);
+  const bool has_entries = moves_entries(table.schema(), set);
+  Row new_row = has_entries ? Row(context.row.begin(), context.row.end()) : Row(context.row.size());
+  set.assign_values(context, new_row);
+  table.constraints().check_not_null(set.columns(), new_row);
+  table.update_cells(key, set.columns(), new_row);
+  if (has_entries) table.update_entries(key, set.columns(), context.row, new_row);
 }
 
 uint64_t update_narrow_rows(const QueryContext& queries, ChangedTable& table, const TargetSearch& search,
@@ -158,7 +179,7 @@ uint64_t update_narrow_rows(const QueryContext& queries, ChangedTable& table, co
     found = found.take(*order);
     values = values.take(*order);
   }
-  write_values(table, set, std::move(found), std::move(values));
+  write_values(table, search, set, std::move(found), std::move(values));
   return count;
 }
 

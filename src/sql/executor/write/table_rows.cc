@@ -89,6 +89,17 @@ void TableRows::update_cells(std::string_view key, std::span<const ColumnPositio
   txn_.insert(rows_, key, stored_row_);
 }
 
+void TableRows::update_entries(std::string_view key, std::span<const ColumnPosition> columns,
+                               std::span<const Value> old_row, std::span<const Value> new_row) {
+  for (OpenIndex& index : indexes()) {
+    if (!index.encoder().reads_any(columns)) continue;
+    const IndexChange change = index_change(index, old_row, new_row, false);
+    if (change.removes_old) index.remove_entries(old_row, key);
+    if (change.inserts_new) index.insert_entries(new_row, key);
+  }
+  finish_row();
+}
+
 void TableRows::remove(std::string_view key, std::span<const Value> row) {
   remove_index_entries(indexes(), row, key);
   txn_.remove(rows_, key);

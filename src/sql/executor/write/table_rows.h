@@ -46,9 +46,12 @@ class TableRows {
   void update(std::string_view key, std::span<const Value> old_row, std::span<const Value> new_row);
   void remove(std::string_view key, std::span<const Value> row);
 
-  // Gives a row that is there the values that `row` has in these columns. No index may read them.
+  // Gives a row that is there the values that `row` has in these columns. Where an index reads them, its
+  // entries follow with the second call, which needs of both rows what that index reads.
   void update_cells(std::string_view key, std::span<const ColumnPosition> columns,
                     std::span<const Value> row);
+  void update_entries(std::string_view key, std::span<const ColumnPosition> columns,
+                      std::span<const Value> old_row, std::span<const Value> new_row);
 
   // Returns how many there were.
   uint64_t clear();

@@ -142,6 +142,19 @@ std::string outcome_of(Connection& connection, const std::string& sql) {
   return failure.empty() ? count : failure;
 }
 
+// Each index has the entries that a new one gets.
+void expect_right_indexes(DatabaseCore& database, Connection& connection) {
+  const auto trees = read_trees(database);
+  for (const std::string sql : kTables) {
+    if (!sql.starts_with("CREATE INDEX ")) continue;
+    const size_t name = std::string_view("CREATE INDEX ").size();
+    connection.execute("DROP INDEX " + sql.substr(name, sql.find(' ', name) - name));
+    connection.execute(sql);
+  }
+  for (const auto& [name, entries] : read_trees(database))
+    if (name != "_schema") EXPECT_TRUE(trees.at(name) == entries) << name;
+}
+
 struct Recorded {
   std::vector<std::string> outcomes;
   std::map<std::string, Entries> trees;
@@ -165,6 +178,7 @@ Recorded run(unsigned seed) {
   if (connection.in_transaction()) outcome_of(connection, "COMMIT");
   recorded.trees = read_trees(*database);
   EXPECT_TRUE(integrity_check(database->txn_manager()).findings.empty());
+  expect_right_indexes(*database, connection);
   return recorded;
 }
 
