@@ -88,7 +88,7 @@ class Slabs {
   Frame* take() noexcept {
     std::unique_lock lock(mutex_);
     if (partly_used_ == nullptr) {
-      Slab* slab = std::exchange(reserve_, nullptr);
+      Slab* slab = take_empty();
       if (slab == nullptr) slab = Slab::make();  // with the lock, or each worker of a scan would add one
       if (slab == nullptr) return nullptr;
       link(*slab);
@@ -114,14 +114,26 @@ class Slabs {
     slab.free[slab.free_count++] = static_cast<uint8_t>(frame - slab.frames);
     if (slab.free_count < Slab::kFrames) return;
     unlink(slab);
-    Slab* const surplus = std::exchange(reserve_, &slab);
+    slab.next = std::exchange(empty_, &slab);
+    Slab* const surplus = ++empty_count_ > most_empty_ ? take_empty() : nullptr;
     lock.unlock();
     Slab::destroy(surplus);
   }
 
+  void reserve(size_t slabs) noexcept {
+    const std::lock_guard lock(mutex_);
+    most_empty_ += slabs;
+  }
+
+  void end_reserve(size_t slabs) noexcept {
+    const std::lock_guard lock(mutex_);
+    most_empty_ -= slabs;
+    while (empty_count_ > most_empty_) Slab::destroy(take_empty());
+  }
+
   void trim() noexcept {
     const std::lock_guard lock(mutex_);
-    Slab::destroy(std::exchange(reserve_, nullptr));
+    while (empty_ != nullptr) Slab::destroy(take_empty());
     release_huge_pages(SIZE_MAX);
     for (Slab* slab = partly_used_; slab != nullptr; slab = slab->next) slab->trim();
   }
@@ -130,6 +142,15 @@ class Slabs {
   std::mutex& mutex() noexcept { return mutex_; }
 
  private:
+  // Null when there is none.
+  Slab* take_empty() noexcept {
+    Slab* const slab = empty_;
+    if (slab == nullptr) return nullptr;
+    empty_ = slab->next;
+    --empty_count_;
+    return slab;
+  }
+
   void link(Slab& slab) noexcept {
     slab.previous = nullptr;
     slab.next = std::exchange(partly_used_, &slab);
@@ -143,7 +164,9 @@ class Slabs {
 
   std::mutex mutex_;
   Slab* partly_used_ = nullptr;
-  Slab* reserve_ = nullptr;  // an empty one, so that a page that comes and goes does not map a slab each time
+  Slab* empty_ = nullptr;  // the first of them; `next` leads on
+  size_t empty_count_ = 0;
+  size_t most_empty_ = 1;  // so that a page that comes and goes does not map a slab each time
   size_t frames_in_use_ = 0;
   size_t trim_heap_at_ = 32 * Slab::kFrames;  // more than have ever been in use
 };
@@ -211,6 +234,11 @@ void give_page_memory(void* memory) noexcept {
   spares.first = memory;
   ++spares.count;
 }
+
+PageMemoryReserve::PageMemoryReserve(size_t pages) noexcept : slabs_(pages / Slab::kFrames) {
+  slabs.reserve(slabs_);
+}
+PageMemoryReserve::~PageMemoryReserve() { slabs.end_reserve(slabs_); }
 
 void return_free_memory() noexcept {
   slabs.trim();

@@ -21,6 +21,19 @@ void* take_page_memory();
 // Overwrites it first: a page is decrypted.
 void give_page_memory(void* memory) noexcept;
 
+// While it lives, so much of the memory that is given back stays with the process: for who fills and empties
+// it again and again, and would get each huge page anew from the system.
+class PageMemoryReserve {
+ public:
+  explicit PageMemoryReserve(size_t pages) noexcept;
+  PageMemoryReserve(const PageMemoryReserve&) = delete;
+  PageMemoryReserve& operator=(const PageMemoryReserve&) = delete;
+  ~PageMemoryReserve();
+
+ private:
+  const size_t slabs_;
+};
+
 // For who has let go of many pages: gives the system what lies free in the heap and in slabs that others use.
 void return_free_memory() noexcept;
 

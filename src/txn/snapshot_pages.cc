@@ -11,6 +11,12 @@ PagePtr SnapshotPages::fetch_page(PageId id) const {
   return checked(pool_.fetch_page(id), id);
 }
 
+PagePtr SnapshotPages::fetch_once(PageId id) const {
+  check_bound(id);
+  PagePtr cached = pool_.find_page(id);
+  return checked(cached ? std::move(cached) : pool_.load_page(id), id);
+}
+
 PagePtr SnapshotPages::load_page(PageId id) const {
   check_bound(id);
   return checked(pool_.load_page(id), id);

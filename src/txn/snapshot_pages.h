@@ -19,6 +19,8 @@ class SnapshotPages {
 
   // Through the cache.
   PagePtr fetch_page(PageId id) const;
+  // From the cache or past it.
+  PagePtr fetch_once(PageId id) const;
 
   // Past the cache, for pages that are wanted once. Their cells are tested by load_page only.
   PagePtr load_page(PageId id) const;

@@ -42,6 +42,7 @@ void SpilledPages::spill() {
   }
   write_ahead(manager_, start_, pages_.map(), going);
 
+  if (!memory_) memory_.emplace(written.size());
   waiting_ = staying.size();
   pages_.map() = std::move(staying);
   changed_ = std::move(changed);

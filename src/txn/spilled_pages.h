@@ -2,11 +2,13 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "base/ids.h"
 #include "page/page.h"
+#include "page/page_memory.h"
 #include "txn/manager.h"
 #include "txn/page_id_set.h"
 #include "txn/page_map.h"
@@ -87,6 +89,7 @@ class SpilledPages {
   // Of all that may lie in the file; null before the first spill. Views share it.
   std::shared_ptr<PageIdSet> ids_;
   uint64_t file_size_before_ = 0;
+  std::optional<PageMemoryReserve> memory_;  // from the first spill on, for the pages behind it
 
   std::vector<std::weak_ptr<const SpilledView>> views_;
   bool has_new_view_ = false;  // since steady_until_ was set

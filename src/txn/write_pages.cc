@@ -39,8 +39,13 @@ Page& WritePages::cow_page_for_write(PageId id) {
   if (found == map_.end()) found = map_.emplace(id, load_(id)).first;
   if (found->second->txn_id() == current_txn_id_) return page_make_mut(found.value());
 
-  PagePtr pointer = found->second->copy();
-  if (found->second->txn_id() < first_txn_id_) map_.erase(found);  // the file has it
+  PagePtr pointer;
+  if (found->second->txn_id() < first_txn_id_) {  // the file has it
+    pointer = std::move(found.value());
+    map_.erase(found);
+  } else {
+    pointer = found->second->copy();
+  }
   Page& copy = page_make_mut(pointer);
   copy.set_page_id(allocator_.allocate());
   copy.set_txn_id(current_txn_id_);

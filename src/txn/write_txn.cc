@@ -13,11 +13,7 @@ WriteTxn::WriteTxn(TxnManager& manager, WriteStart start)
     : manager_(manager),
       start_(std::move(start)),
       committed_(manager.pages(), start_.base),
-      pages_(start_.txn_id, std::move(start_.allocator),
-             [this](PageId id) {
-               PagePtr spilled = spilled_.load(id);
-               return spilled ? std::move(spilled) : committed_.fetch_page(id);
-             }),
+      pages_(start_.txn_id, std::move(start_.allocator), [this](PageId id) { return load(id); }),
       spilled_(manager, start_, pages_),
       tables_(manager, start_.base) {}
 
@@ -61,6 +57,13 @@ void WriteTxn::spill_beyond(size_t most_pages) {
 }
 
 // Reads.
+
+// A large transaction reads most pages to replace them, and leaves the cache to others.
+PagePtr WriteTxn::load(PageId id) {
+  constexpr size_t kManyPages = 4096;
+  if (PagePtr spilled = spilled_.load(id)) return spilled;
+  return pages_.map().size() < kManyPages ? committed_.fetch_page(id) : committed_.fetch_once(id);
+}
 
 PagePtr WriteTxn::find_own(PageId id) const {
   const PagePtr* const held = pages_.find(id);

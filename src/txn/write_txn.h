@@ -130,6 +130,7 @@ class WriteTxn final : public Txn {
     }
   }
 
+  PagePtr load(PageId id);
   // The page as this transaction has it, in memory or ahead of the commit in the file. Null: it stands as it
   // was committed.
   PagePtr find_own(PageId id) const;
