@@ -60,9 +60,9 @@ void WriteTxn::spill_beyond(size_t most_pages) {
 
 // A large transaction reads most pages to replace them, and leaves the cache to others.
 PagePtr WriteTxn::load(PageId id) {
-  constexpr size_t kManyPages = 4096;
   if (PagePtr spilled = spilled_.load(id)) return spilled;
-  return pages_.map().size() < kManyPages ? committed_.fetch_page(id) : committed_.fetch_once(id);
+  const bool is_large = pages_.map().size() > kept_pages / 8;
+  return is_large ? committed_.fetch_once(id) : committed_.fetch_page(id);
 }
 
 PagePtr WriteTxn::find_own(PageId id) const {

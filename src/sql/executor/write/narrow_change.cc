@@ -50,12 +50,6 @@ bool changes_cells_only(const TableSchema& table, const SetClause& set) {
          std::ranges::none_of(table.foreign_keys, changes);
 }
 
-bool moves_entries(const TableSchema& table, const SetClause& set) {
-  return !table.indexes.empty() && std::ranges::any_of(index_encoders(table), [&](const IndexEncoder& index) {
-    return index.reads_any(set.columns());
-  });
-}
-
 void check_not_null(const TableSchema& table, const SetClause& set, const ColumnRows& values,
                     const CancelFlag* cancel) {
   const auto is_nullable = [&](ColumnPosition column) { return table.columns[column].nullable; };
@@ -93,14 +87,13 @@ void write_values(ChangedTable& table, const TargetSearch& search, const SetClau
                   ColumnRows values) {
   constexpr size_t kFewRows = 8 * kBatchSize;
   const TableSchema& schema = table.schema();
-  const bool has_entries = moves_entries(schema, set);
-  if (has_entries && WaitingEntries::are_worth_it(found.size())) table.let_entries_wait();
+  if (set.moves_entries() && WaitingEntries::are_worth_it(found.size())) table.let_entries_wait();
   Row old_row(found.width()), new_row(found.width());
   std::string key;
   for (;;) {
     const size_t left = found.size() > kRowsInOneGo ? found.size() / 4 : 0;
     for (size_t i = 0; i < found.size() - left; ++i) {
-      if (has_entries) {
+      if (set.moves_entries()) {
         read_cells(found, i, search.narrow_columns(), old_row);
         new_row = old_row;
       } else {
@@ -108,7 +101,7 @@ void write_values(ChangedTable& table, const TargetSearch& search, const SetClau
       }
       read_cells(values, i, set.columns(), new_row);
       table.update_cells(key_of(new_row, schema, key), set.columns(), new_row);
-      if (has_entries) table.update_entries(key, set.columns(), old_row, new_row);
+      if (set.moves_entries()) table.update_entries(key, set.columns(), old_row, new_row);
     }
     if (left == 0) break;
     found = last_rows(found, left);
@@ -143,12 +136,11 @@ std::optional<std::vector<ColumnPosition>> columns_read_by_delete(const TableSch
 
 void update_narrow_row(ChangedTable& table, std::string_view key, const SetClause& set,
                        const EvalContext& context) {
-  const bool has_entries = moves_entries(table.schema(), set);
-  Row new_row = has_entries ? Row(context.row.begin(), context.row.end()) : Row(context.row.size());
+  Row new_row = set.moves_entries() ? Row(context.row.begin(), context.row.end()) : Row(context.row.size());
   set.assign_values(context, new_row);
   table.constraints().check_not_null(set.columns(), new_row);
   table.update_cells(key, set.columns(), new_row);
-  if (has_entries) table.update_entries(key, set.columns(), context.row, new_row);
+  if (set.moves_entries()) table.update_entries(key, set.columns(), context.row, new_row);
 }
 
 uint64_t update_narrow_rows(const QueryContext& queries, ChangedTable& table, const TargetSearch& search,

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/cancel.h"
+#include "sql/encoding/index_entry.h"
 #include "sql/eval/bind_names.h"
 #include "sql/eval/cast.h"
 #include "sql/eval/eval_batch.h"
@@ -29,7 +30,11 @@ void SetClause::assign(ColumnPosition column, Expr value) {
   bind_names(value, *scope_);
   values_.push_back(std::move(value));
   targets_.push_back(column);
-  if (!assigns(column)) columns_.insert(std::ranges::lower_bound(columns_, column), column);
+  if (assigns(column)) return;
+  columns_.insert(std::ranges::lower_bound(columns_, column), column);
+  moves_entries_ |= std::ranges::any_of(index_encoders(*table_), [&](const IndexEncoder& index) {
+    return index.reads_any({&column, 1});
+  });
 }
 
 Row SetClause::apply(const Row& row, const StatementContext& context) const {

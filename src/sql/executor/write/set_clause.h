@@ -46,6 +46,8 @@ class SetClause {
   std::span<const ColumnPosition> columns() const noexcept { return columns_; }
   bool assigns(ColumnPosition column) const noexcept;
   bool assigns_any(std::span<const ColumnPosition> columns) const noexcept;
+  // Whether an index reads one of them.
+  bool moves_entries() const noexcept { return moves_entries_; }
 
  private:
   Value convert(Value value, ColumnPosition position) const;
@@ -57,6 +59,7 @@ class SetClause {
   std::vector<Expr> values_;
   std::vector<ColumnPosition> targets_;  // of each value
   std::vector<ColumnPosition> columns_;
+  bool moves_entries_ = false;
   InputSlotSource* slots_ = nullptr;
 };
 
