@@ -131,6 +131,7 @@ void EntryRun::sort(const CancelFlag* cancel) {
 void EntryRun::insert_into(WriteTxn& txn, OpenTable& tree, const IndexDef& index) const {
   for_each([&](std::string_view key, std::string_view value) {
     if (!txn.insert(tree, key, value) && index.unique) throw SqlError(SqlError::UniqueViolation, index.name);
+    return true;
   });
 }
 

@@ -25,18 +25,20 @@ class EntryRun {
   void sort(const CancelFlag* cancel);
   // Once they are sorted. Fails with `UniqueViolation`.
   void insert_into(WriteTxn& txn, OpenTable& tree, const IndexDef& index) const;
-  // Likewise: calls `visit(key, value)` for each.
+  // Likewise: calls `visit(key, value)` for each, from one on until it returns false. Returns how far it
+  // came.
   template <class Visit>
-  void for_each(const Visit& visit) const {
+  size_t for_each(const Visit& visit, size_t first = 0) const {
     constexpr size_t kAhead = 16;
-    for (size_t i = 0; i < order_.size(); ++i) {
+    for (size_t i = first; i < order_.size(); ++i) {
       // Neighbours in the tree lie far apart here, and each would be waited for twice.
       if (i + 2 * kAhead < order_.size()) __builtin_prefetch(&sorted_parts_[order_[i + 2 * kAhead]]);
       if (i + kAhead < order_.size()) __builtin_prefetch(sorted_parts_[order_[i + kAhead]].data());
       const char* const key = sorted_parts_[order_[i]].data();
       const auto [key_size, value_size] = sizes_[order_[i]];
-      visit(std::string_view(key, key_size), std::string_view(key + key_size, value_size));
+      if (!visit(std::string_view(key, key_size), std::string_view(key + key_size, value_size))) return i;
     }
+    return order_.size();
   }
 
  private:

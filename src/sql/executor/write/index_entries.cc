@@ -39,12 +39,25 @@ void OpenIndex::remove_entry(std::string_view key, std::string_view row_key) {
 }
 
 void OpenIndex::write(EntryChanges changes) {
-  EntryRun run = std::move(changes.removed);
-  run.sort(context_->cancel);
-  run.for_each([this](std::string_view key, std::string_view row_key) { remove_entry(key, row_key); });
-  run = std::move(changes.inserted);
-  run.sort(context_->cancel);
-  run.insert_into(*txn_, *tree_, encoder_->index());
+  auto& [removed, inserted] = changes;
+  removed.sort(context_->cancel);
+  inserted.sort(context_->cancel);
+  size_t next = 0;
+  const auto insert_before = [&](std::optional<std::string_view> end) {
+    next = inserted.for_each(
+        [&](std::string_view key, std::string_view value) {
+          if (end && key >= *end) return false;
+          txn_->insert(*tree_, key, value);
+          return true;
+        },
+        next);
+  };
+  removed.for_each([&](std::string_view key, std::string_view) {
+    insert_before(key);
+    remove_entry(key, {});
+    return true;
+  });
+  insert_before(std::nullopt);
 }
 
 // Terms and keys may hold the byte that separates them, so that the posting of one row is also that of

@@ -12,7 +12,7 @@ namespace vorlane {
 class OpenIndex;
 
 // What a statement changes in an index. One row may get the entry that another gave up, never the other way
-// round, so all that go can go first.
+// round, so of two with the same key the one that goes can go first.
 struct EntryChanges {
   EntryRun removed;  // behind each, the key of its row instead of a value
   EntryRun inserted;
