@@ -12,20 +12,6 @@
 namespace vorlane {
 namespace {
 
-// Whoever restores a backup may have left the file of another database in its place.
-template <class Open>
-auto open_own_file(const std::string& path, Open open) {
-  try {
-    return open();
-  } catch (const StorageError& error) {
-    if (error.kind() != StorageError::RegionStoreCorrupt) throw;
-    throw error.with_remedy(
-        fmt::format("{} is damaged, or that of another database: move it aside, and put the right one in its "
-                    "place if there is one",
-                    to_utf8_lossy(path)));
-  }
-}
-
 // There is no key beyond the end of a file that was cut short.
 SlotRecord record_in(const SlotFile& file, uint32_t slot) {
   return slot < file.slot_count() ? file.read(slot).record : SlotRecord();
@@ -128,9 +114,7 @@ bool KeyRegistry::exists(Lazy<Store>& lazy) {
 
 template <class Store>
 Store& KeyRegistry::opened(Lazy<Store>& lazy) {
-  if (!lazy.store)
-    lazy.store.emplace(
-        open_own_file(Store::path_beside(key_path_), [&] { return Store::open(identity(lazy)); }));
+  if (!lazy.store) lazy.store.emplace(Store::open(identity(lazy)));
   return *lazy.store;
 }
 
@@ -146,9 +130,8 @@ Store& KeyRegistry::opened_or_created(Lazy<Store>& lazy) {
 template <class Store, class Read>
 auto KeyRegistry::read_file(Lazy<Store>& lazy, Read read) {
   const std::lock_guard lock(lazy.mutex);
-  return read(open_own_file(Store::path_beside(key_path_), [&] {
-    return lazy.store ? lazy.store->file() : SlotFile::open_for_reading(Store::kKind, identity(lazy));
-  }));
+  if (lazy.store) return read(lazy.store->file());
+  return read(SlotFile::open_for_reading(Store::kKind, identity(lazy)));
 }
 
 template <class Store>

@@ -17,9 +17,9 @@ struct Findings {
   uint64_t keyless_atoms;
 };
 
-// Finishes what was interrupted in the key stores, and looks what disagrees with them. No key is made or
+// Finishes what was interrupted in the stores of keys, and finds what else is to be mended. No key is made or
 // erased while the life cycle is shared, so the stores and the transaction show one moment.
-Findings repair_stores(KeyRegistry& keys, Connection& connection) {
+Findings repair_key_stores(KeyRegistry& keys, Connection& connection) {
   const SharedKeyLifecycle lifecycle = keys.share_lifecycle();
   const Transaction transaction = Transaction::read(connection);
   const std::vector<RegionRow> regions = all_region_rows(connection);
@@ -82,7 +82,7 @@ void mend(DatabaseCore& database, Connection& connection) {
 void repair_memories(DatabaseCore& database, Connection& connection) {
   Findings found;
   try {
-    found = repair_stores(database.keys(), connection);
+    found = repair_key_stores(database.keys(), connection);
   } catch (const Error& error) {
     if (!tells_of_damaged_page(error)) throw;
     // Nothing is mended, since what the page names would pass for lost. Only who needs it fails.

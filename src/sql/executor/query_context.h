@@ -22,6 +22,18 @@ struct QuerySurroundings {
   KeptParts* parts = nullptr;
   // Grows by the pairs of rows that joins try. Null: nobody asks.
   uint64_t* tried_pairs = nullptr;
+};
+
+// Where a query runs: the same for its SELECT blocks, its subqueries and its views, but for the relations
+// that each of them adds for those inside it. It refers to what its maker keeps.
+struct QueryContext : QuerySurroundings {
+  QueryContext(Txn& txn, const Catalog& catalog, const StatementContext& context,
+               QuerySurroundings around = {})
+      : QuerySurroundings(std::move(around)), txn(txn), catalog(catalog), context(context) {}
+
+  Txn& txn;
+  const Catalog& catalog;
+  const StatementContext& context;
 
   const CancelFlag* cancel() const noexcept { return context.cancel; }
 
@@ -29,9 +41,7 @@ struct QuerySurroundings {
   WriteTxn& writer() const;
 
   // The same names with other parameters.
-  QueryContext with_context(const StatementContext& other) const {
-    return {txn, catalog, other, ctes, view_depth, trigger_depth, plans, parts, tried_pairs};
-  }
+  QueryContext with_context(const StatementContext& other) const { return {txn, catalog, other, *this}; }
 
   // The same names over another state of the database, for which no part was kept.
   QueryContext with_txn(Txn& other) const {

@@ -19,7 +19,7 @@ namespace vorlane {
 namespace {
 
 // So many rows are kept however small the tables are.
-constexpr uint64_t kRowsAlwaysKept = 1 << 16;
+constexpr uint64_t kAlwaysKeptRows = 1 << 16;
 
 bool flows_from_tables(const QueryContext& queries, const FromItem& item);
 bool flows_from_tables(const QueryContext& queries, const SelectBody& body) {
@@ -48,7 +48,7 @@ bool flows_from_tables(const QueryContext& queries, const FromItem& item) {
 }
 
 uint64_t most_rows_to_keep(const QueryContext& queries, const SelectStmt& select) {
-  uint64_t most = kRowsAlwaysKept;
+  uint64_t most = kAlwaysKeptRows;
   for (size_t number = 0; number <= select.joins.size(); ++number)
     if (const FromItem& item = from_item(select, number); item.is_named())
       if (const TablePtr table = find_source_table(queries, item.name))

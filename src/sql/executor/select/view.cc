@@ -41,9 +41,7 @@ const SelectQuery& parsed_query(const ViewDef& view) {
 ViewContext::ViewContext(const QueryContext& outside)
     : catalog_(outside.catalog),
       context_(outside.context),
-      queries_{outside.txn, catalog_.get(),         context_,
-               {},          outside.view_depth + 1, outside.trigger_depth,
-               nullptr,     outside.parts,          outside.tried_pairs} {
+      queries_(outside.txn, catalog_.get(), context_, inside_view(outside)) {
   context_.trigger_rows = nullptr;
 }
 

@@ -52,9 +52,9 @@ void OpenIndex::write(EntryChanges changes) {
         },
         next);
   };
-  removed.for_each([&](std::string_view key, std::string_view) {
+  removed.for_each([&](std::string_view key, std::string_view row_key) {
     insert_before(key);
-    remove_entry(key, {});
+    remove_entry(key, row_key);
     return true;
   });
   insert_before(std::nullopt);

@@ -85,7 +85,7 @@ ColumnRows last_rows(const ColumnRows& rows, size_t count) {
 // Now and then it lets go of the rows that are done, whose memory the written pages want.
 void write_values(ChangedTable& table, const TargetSearch& search, const SetClause& set, ColumnRows found,
                   ColumnRows values) {
-  constexpr size_t kFewRows = 8 * kBatchSize;
+  constexpr size_t kRowsInOneGo = 8 * kBatchSize;
   const TableSchema& schema = table.schema();
   if (set.moves_entries() && WaitingEntries::are_worth_it(found.size())) table.let_entries_wait();
   Row old_row(found.width()), new_row(found.width());
