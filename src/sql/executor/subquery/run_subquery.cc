@@ -129,6 +129,28 @@ bool never_fails(const std::optional<Expr>& condition) {
   });
 }
 
+// Whether no row of the subquery that is left out could have failed.
+bool may_leave_out_rows(const SelectStmt& subquery) {
+  const auto is_safe_join = [](const JoinClause& join) { return never_fails(join.on_clause); };
+  return subquery.from.is_named() && never_fails(subquery.where_clause) && never_fails(subquery.having) &&
+         std::ranges::all_of(subquery.joins, is_safe_join) && !any_expr(subquery, is_subquery);
+}
+
+// The value that every row has there, unless it is NULL or compared by a collation of its own.
+std::optional<Value> known_operand(const Expr& operand, const StatementContext& context,
+                                   const ColumnScope* around) {
+  if (any_expr(operand, is_outer_value) || effective_collation(operand, {})) return std::nullopt;
+  auto value = constant_value(operand, context);
+  if (!value || value->is_null()) return std::nullopt;
+  // A text of OLD or NEW may be compared as a column of that name around it.
+  const auto is_supplied = [&](const Expr& node) { return SuppliedRows::of(context).have(node); };
+  if (value->tag() == ValueTag::Text && any_expr(operand, is_supplied) &&
+      (around == nullptr ||
+       effective_collation(operand, *around).value_or(Collation::Binary) != Collation::Binary))
+    return std::nullopt;
+  return value;
+}
+
 Expr run_anew(const QueryContext& queries, Expr& expr) {
   OuterReferences none(queries.context);
   SubqueryPlan plan(queries, subquery_of(expr), none);
@@ -159,23 +181,11 @@ SelectStmt& subquery_of(Expr& expr) {
 
 std::optional<Expr> look_up_member(const QueryContext& queries, const Expr& expr, const ColumnScope* around) {
   const auto test = as_member_test(expr);
-  if (!test || any_expr(test->operand, is_outer_value) || effective_collation(test->operand, {}))
-    return std::nullopt;
-  const SelectStmt& subquery = test->subquery;
-  const auto is_safe_join = [](const JoinClause& join) { return never_fails(join.on_clause); };
-  if (!subquery.from.is_named() || !never_fails(subquery.where_clause) || !never_fails(subquery.having) ||
-      !std::ranges::all_of(subquery.joins, is_safe_join) || any_expr(subquery, is_subquery))
-    return std::nullopt;
-  const auto value = constant_value(test->operand, queries.context);
-  if (!value || value->is_null()) return std::nullopt;
-  // A text of OLD or NEW may be compared as a column of that name around it.
-  const auto is_supplied = [&](const Expr& node) { return SuppliedRows::of(queries.context).have(node); };
-  if (value->tag() == ValueTag::Text && any_expr(test->operand, is_supplied) &&
-      (around == nullptr ||
-       effective_collation(test->operand, *around).value_or(Collation::Binary) != Collation::Binary))
-    return std::nullopt;
+  if (!test || !may_leave_out_rows(test->subquery)) return std::nullopt;
+  const auto value = known_operand(test->operand, queries.context, around);
+  if (!value) return std::nullopt;
 
-  const StreamPtr rows = open_select(queries, subquery);
+  const StreamPtr rows = open_select(queries, test->subquery);
   if (rows->columns.size() != 1 || rows->columns.front().data_type.tag != value->tag()) return std::nullopt;
   const Collation collation = rows->columns.front().collation;
   const Expr column = InputRefExpr{0, collation};
