@@ -33,7 +33,8 @@ bool is_live(const SlotRecord& record, const KeyRef& key) {
 
 bool was_erased(const SlotOutcome& slot, const KeyRef& key) {
   const auto* record = std::get_if<SlotRecord>(&slot);
-  return record != nullptr && record->generation > key.generation;
+  return record != nullptr && record->generation > key.generation &&
+         record->generation != SlotFile::kLastGeneration;  // what a lost slot gets, whatever was in it
 }
 
 std::vector<int64_t> owners_of(std::span<const KeyRef> keys) {

@@ -250,9 +250,13 @@ SlotFile::Slot SlotFile::choose_slot_copy(uint32_t number, std::string_view copi
   return slot;
 }
 
+// A slot that the disk could read at the opening is not lost when it fails now.
 SlotFile::Slot SlotFile::read(uint32_t number) const {
+  const bool may_be_lost = !identity_.awaited || identity_.awaited->contains(number);
+  const uint64_t offset = offset_of(number, 0);
   SecretBytes copies(kSlotSize);
-  if (number >= slot_count() || read_blocks(offset_of(number, 0), copies) < copies.size())
+  if (number >= slot_count() ||
+      (may_be_lost ? read_blocks(offset, copies) : file_.read_at(offset, copies)) < copies.size())
     throw corrupt(kind_->out_of_bounds, number);
   return choose_slot_copy(number, view(copies));
 }
@@ -307,10 +311,22 @@ std::vector<uint32_t> SlotFile::usable_slots() const {
 }
 
 std::vector<uint32_t> SlotFile::scrub() {
+  // What the disk has just failed to read may be whole. Only what it does read is overwritten.
+  const auto is_read_as_damaged = [&](uint32_t number) {
+    SecretBytes copies(kSlotSize);
+    try {
+      return file_.read_at(offset_of(number, 0), copies) == kSlotSize &&
+             choose_slot_copy(number, view(copies)).is_damaged();
+    } catch (const StorageError&) {
+      return false;
+    }
+  };
+
   std::vector<uint32_t> usable;
   std::vector<Change> tombstones;
   for_each(0, [&](Slot slot) {
-    if (slot.is_damaged() && (slot.is_awaited || !identity_.awaited)) return;  // its key was not erased
+    if (slot.is_damaged() && (slot.is_awaited || !identity_.awaited || !is_read_as_damaged(slot.number)))
+      return;  // its key was not erased
     // A torn write may have been a key of the next generation or that key's tombstone. The slot moves past
     // both, so that whoever repeats the erasure finds it done. Where both copies are lost, it may have been
     // any.
