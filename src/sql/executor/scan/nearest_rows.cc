@@ -378,7 +378,9 @@ std::vector<Row> find_nearest_rows(Txn& txn, const TableSelect& plan, uint64_t c
       can_use_index ? plan_index_search(plan.read.table(), plan.select, order, context) : std::nullopt;
   if (!search) return ExactSearch(txn, plan, NullRanks::of_sorting(order.nulls), context).find(count);
   if (is_only_by_id(order, search->query)) return first_rows_by_id(txn, plan, count, context);
-  if (auto rows = IndexedSearch(txn, plan, *search, count, context).find()) return *std::move(rows);
+  const bool are_named = plan.read.bind(context).path.kind == AccessPath::PkLookup;  // by their keys
+  if (!are_named)
+    if (auto rows = IndexedSearch(txn, plan, *search, count, context).find()) return *std::move(rows);
   return ExactSearch(txn, plan, NullRanks::of_index(order.nulls), context).find(count);
 }
 
