@@ -20,13 +20,26 @@ std::string_view distance_operator(EmbeddingMetric metric) noexcept {
   return metric == EmbeddingMetric::L2 ? "<->" : "<#>";
 }
 
+// Which atoms of the region are not hidden. Where these are fewer, their keys lead to them.
+std::string not_hidden(const RegionView& view, std::span<const int64_t> hidden) {
+  const Region& region = view.region();
+  std::vector<int64_t> shown =
+      query_ids(view.connection(),
+                fmt::format("SELECT id FROM {} WHERE region_id IN ({})", region.atom_table, region.id));
+  std::erase_if(shown, [&](int64_t id) { return std::ranges::binary_search(hidden, id); });
+  if (shown.size() < hidden.size()) return fmt::format("id IN ({})", shown.empty() ? "NULL" : id_list(shown));
+  return fmt::format("region_id = {} AND id NOT IN ({})", region.id, id_list(hidden));
+}
+
 // Adds what it compares with to the parameters.
-std::string conditions_of(const AtomSearch& search, int64_t region_id, Row& parameters) {
+std::string conditions_of(const RegionView& region_view, const AtomSearch& search, Row& parameters) {
   const auto bind = [&](Value value) {
     parameters.push_back(std::move(value));
     return fmt::format("${}", parameters.size());
   };
-  std::string conditions = "region_id = " + bind(Value::integer(region_id));
+  std::string conditions = search.hidden.empty()
+                               ? "region_id = " + bind(Value::integer(region_view.region().id))
+                               : not_hidden(region_view, search.hidden);
 
   std::vector<std::string> kinds;
   for (const std::string& kind : search.query.kinds) kinds.push_back(bind(Value::text(kind)));
@@ -35,7 +48,6 @@ std::string conditions_of(const AtomSearch& search, int64_t region_id, Row& para
   if (const auto& filter = search.query.payload_filter)
     conditions += fmt::format(" AND payload @> CAST({} AS JSONB)",
                               bind(Value::text(view(render_stored_json(*filter, "payload_filter")))));
-  if (!search.hidden.empty()) conditions += fmt::format(" AND id NOT IN ({})", id_list(search.hidden));
   return conditions +
          fmt::format(" AND (expires_at IS NULL OR expires_at > {})", bind(Value::timestamp(search.now)));
 }
@@ -54,7 +66,7 @@ RecallCandidate decode_candidate_row(const Region& region, Row row) {
 std::vector<RecallCandidate> PlaintextAtoms::nearest(const AtomSearch& search, uint64_t count) const {
   const Region& region = view_.region();
   Row parameters{Value::vector(search.vector)};
-  const std::string conditions = conditions_of(search, region.id, parameters);
+  const std::string conditions = conditions_of(view_, search, parameters);
   const std::string sql = fmt::format(
       "SELECT {0}, embedding {1} $1 FROM {2} WHERE {3} ORDER BY embedding {1} $1 NULLS LAST, id LIMIT {4}",
       atom_columns(region, AtomDetail::Content), distance_operator(region.model.metric), region.atom_table,
