@@ -159,10 +159,13 @@ void put_index(RecordWriter& out, const IndexDef& index) {
 IndexDef take_index(RecordReader& in) {
   IndexDef index;
   index.name = in.take_short_text();
+  index.is_outdated = true;  // until a guard is found, or `decode_table_schema` sees that it needs none
   index.keys = in.take_list([](RecordReader& in) { return IndexKey(KeyColumn{in.take<uint16_t>()}); });
   index.unique = in.take_flag();
   return index;
 }
+
+const char* const kEveryRow = "TRUE";
 
 // The text of an expression by which an index is filled, guarded against versions that would fill it
 // otherwise.
@@ -172,17 +175,21 @@ std::string guarded_text(const StoredExpr& stored, const TableSchema& table, con
 }
 StoredExpr parse_guarded_text(const std::string& sql, const char* role, IndexDef& index) {
   const auto guarded = without_truth_guard(sql);
-  index.is_outdated |= !guarded;  // only `take_schema` can tell whether it needs a guard
+  if (guarded) index.is_outdated = false;
   return parse_text(guarded.value_or(sql), role);
 }
 
+// Where nothing but a VIRTUAL column needs the guard, it stands around a predicate that has every row.
 void put_predicate(RecordWriter& out, const TableSchema& table, const IndexDef& index) {
-  out.put_code(index.predicate.has_value());
-  if (index.predicate) out.put_long_text(guarded_text(*index.predicate, table, index));
+  const std::string text = guarded_text(index.predicate.value_or(StoredExpr{.sql = kEveryRow}), table, index);
+  const bool is_written = index.predicate || text != kEveryRow;
+  out.put_code(is_written);
+  if (is_written) out.put_long_text(text);
 }
 void take_predicate(RecordReader& in, IndexDef& index) {
   if (in.take<uint8_t>() != 1) return;
-  index.predicate = parse_guarded_text(in.take_long_text(), "partial-index predicate", index);
+  StoredExpr predicate = parse_guarded_text(in.take_long_text(), "partial-index predicate", index);
+  if (index.is_outdated || predicate.sql != kEveryRow) index.predicate = std::move(predicate);
 }
 
 void put_key_collations(RecordWriter& out, const IndexDef& index) {
@@ -303,8 +310,6 @@ TableSchema take_schema(RecordReader& in, uint8_t version) {
   if (version >= 14 || (version >= 7 && !in.at_end())) table.strict = in.take_flag();
   if (version >= 12) in.take_each(table.indexes, take_computed_keys);
   if (version >= 14) in.take_each(table.indexes, take_filter_columns);
-  for (IndexDef& index : table.indexes)
-    index.is_outdated = index.is_outdated && compares_truths(table, index);
   return table;
 }
 
@@ -363,6 +368,8 @@ TableSchema decode_table_schema(std::string_view record) {
   RecordReader in(record.substr(1));
   TableSchema table = take_schema(in, version);
   check_references(table);
+  for (IndexDef& index : table.indexes)
+    index.is_outdated = index.is_outdated && compares_truths(table, index);
   table.compute_layout();
   table.check_physical_layout();
   return table;

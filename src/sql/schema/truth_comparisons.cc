@@ -128,8 +128,9 @@ class ComparisonFinder {
 bool compares_truths(const TableSchema& table, const IndexDef& index) {
   const ComparisonFinder finder(table);
   const auto compares = [&](const IndexKey& key) {
-    const auto* computed = std::get_if<StoredExpr>(&key);
-    return computed != nullptr && finder.compares_truths(computed->expr);
+    if (const auto* computed = std::get_if<StoredExpr>(&key)) return finder.compares_truths(computed->expr);
+    const TableColumn& column = table.columns[std::get<KeyColumn>(key).position];
+    return column.is_virtual() && finder.compares_truths(column.generated->expr);
   };
   return (index.predicate && finder.compares_truths(index.predicate->expr)) ||
          std::ranges::any_of(index.keys, compares);

@@ -50,7 +50,12 @@ void ChangedTable::remove(const TargetRow& row, Triggers& triggers) {
 }
 
 bool ChangedTable::updates_unseen(const SetClause& set, const Triggers& of_update) {
-  const auto follow = [&](ReferringRows& rows) { return set.assigns_any(rows.referred().columns); };
+  const auto changes = [&](ColumnPosition column) {
+    return schema().columns[column].generated_kind || set.assigns(column);
+  };
+  const auto follow = [&](ReferringRows& rows) {
+    return std::ranges::any_of(rows.referred().columns, changes);
+  };
   return of_update.empty() && std::ranges::none_of(referring_rows(), follow);
 }
 

@@ -173,19 +173,25 @@ TEST_F(Repair, UndoesItselfWhenRowsCollide) {
 
 // For an older version `done <> N` held for every BOOLEAN and `done = N` for none.
 TEST_F(Ddl, RenewsIndexesThatComparedTruthsWithNumbers) {
-  connection_.execute("CREATE TABLE task (id INTEGER PRIMARY KEY, name TEXT, done BOOLEAN)");
   connection_.execute(
-      "INSERT INTO task VALUES (1, 'a', TRUE), (2, 'b', FALSE), (3, 'c', FALSE), (4, 'c', 0)");
+      "CREATE TABLE task (id INTEGER PRIMARY KEY, name TEXT, done BOOLEAN, todo INTEGER AS (CASE WHEN done = "
+      "0 "
+      "THEN id END) VIRTUAL, CONSTRAINT todos UNIQUE (todo))");
+  connection_.execute(
+      "INSERT INTO task (id, name, done) VALUES (1, 'a', TRUE), (2, 'b', FALSE), (3, 'c', FALSE), (4, 'c', "
+      "0)");
   connection_.execute("CREATE INDEX open ON task (name)");
   connection_.execute("CREATE UNIQUE INDEX one ON task (name) WHERE FALSE");
   write([&](WriteTxn& txn) {
     TableSchema table = *connection_.table_schema("task");
     for (IndexDef& index : table.indexes) {
+      index.is_outdated = true;
+      if (index.name == "todos") continue;
       const char* const predicate = index.unique ? "done = 0" : "done <> 1";
       index.predicate = StoredExpr{parse_stored_expression(predicate), predicate};
-      index.is_outdated = true;
     }
     save_table_schema(txn, table);
+    txn.clear_table(txn.open_table("__idx_task_todos"));
   });
   const auto count_open = [&] {
     const char* const sql = "SELECT COUNT(*) FROM task WHERE done = 0 AND name > ''";
@@ -199,10 +205,11 @@ TEST_F(Ddl, RenewsIndexesThatComparedTruthsWithNumbers) {
   EXPECT_EQ(count_open(), 3);
   EXPECT_EQ(count_entries("__idx_task_open"), 3);
   EXPECT_EQ(count_entries("__idx_task_one"), 3);
+  EXPECT_EQ(count_entries("__idx_task_todos"), 4);
   const auto stored = load_schema_objects(*database_->begin_read())->tables.at("task");
-  EXPECT_EQ(describe_indexes(*stored), "open name;one name;");
+  EXPECT_EQ(describe_indexes(*stored), "todos! todo;open name;one name;");
   for (const IndexDef& index : stored->indexes) EXPECT_FALSE(index.is_outdated);
-  EXPECT_EQ(stored->indexes[0].predicate->sql, "done <> 1");
+  EXPECT_EQ(stored->indexes[1].predicate->sql, "done <> 1");
 }
 
 }  // namespace
