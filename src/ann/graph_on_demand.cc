@@ -12,9 +12,9 @@ namespace vorlane {
 namespace {
 
 // Whether a graph would make such searches several times faster, so that it is worth being built: they would
-// walk through it even for a list four times as long.
+// walk through it even for a list four times as long. In few dimensions a walk costs more than that allows.
 bool would_gain(const AnnIndex& index, AnnSearch how) {
-  how.ef = saturating_product(SearchRoute(index.points(), how).list_size, 4);
+  how.ef = saturating_product(SearchRoute(index.points(), how).list_size, index.dim() < 100 ? 10 : 4);
   return index.would_use_graph(how);
 }
 

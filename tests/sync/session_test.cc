@@ -208,7 +208,8 @@ TEST(Session, TakesAnotherDefinitionOnlyWhereNoRowLosesByIt) {
     if (rows.empty()) {
       EXPECT_EQ(sync(source, target).target,
                 "sync error: table '_a' is defined differently on the two sides: what ALTER TABLE did to its "
-                "columns on one must be done on the other, too");
+                "columns on one must be done on the other, too; if that does not help, rename the target's "
+                "table, push again, and copy its rows into the new one");
       EXPECT_EQ(target.ask("SELECT * FROM _a"), before);
       target.run("DELETE FROM _a");
     }

@@ -117,7 +117,10 @@ TEST(Segment, GivesTheSameIndexBack) {
 }
 
 TEST(Segment, KeepsCopiesTogether) {
-  const auto exact = AnnIndex::make(repeat_first(2000, random_rows(20'001, 3)), Metric::L2, nullptr);
+  AnnRows rows = random_rows(20'001, 3);
+  for (size_t at = 0; at < rows.vectors.size(); at += 3)
+    if (at % 1000 != 0) rows.vectors[at] = 0;
+  const auto exact = AnnIndex::make(repeat_first(2000, std::move(rows)), Metric::L2, nullptr);
   IndexParts parts = decode_ann_segment(encode(*exact->with_graph(nullptr)), nullptr);
   Graph longer;
   for (uint32_t point = 0; point < parts.point_count; ++point) {
@@ -128,7 +131,9 @@ TEST(Segment, KeepsCopiesTogether) {
   }
   IndexParts older = parts;
   older.graph = longer;
-  // In the graphs of earlier releases copies have edges like all others.
+  older.sq8 = Sq8Codes::build(older.vectors, older.dim, nullptr, Sq8Codes::Spread::OverMostValues);
+  EXPECT_NE(older.sq8, parts.sq8);
+  // In the graphs of earlier releases copies have edges like all others, and codes another spread.
   for (IndexParts* const stored : {&parts, &older})
     EXPECT_EQ(index_from_parts(std::move(*stored), nullptr)->search({{1, 0, 1}}, {.k = 8}),
               exact->search({{1, 0, 1}}, {.k = 8}));

@@ -6,7 +6,7 @@ namespace vorlane {
 namespace {
 
 TEST(VectorSet, ManySearchesBuildTheGraph) {
-  const VectorSet set(AnnIndex::make(repeat_first(5000, random_rows(51'201, 2)), Metric::L2, nullptr), {});
+  const VectorSet set(AnnIndex::make(repeat_first(5000, random_rows(128'001, 2)), Metric::L2, nullptr), {});
   const float query[] = {0.5F, -0.25F};
   const ColumnSearch search{.query = query, .k = 5};
   const std::vector<Neighbour> exact = set.search(search, {});

@@ -1,8 +1,8 @@
 #include "ann/graph/copies.h"
 
 #include <algorithm>
+#include <bit>
 #include <numeric>
-#include <string_view>
 
 #include "base/hash.h"
 #include "base/ordered_set.h"
@@ -20,21 +20,24 @@ struct HashedPoint {
 }  // namespace
 
 Copies::Copies(const Points& points, const CancelFlag* cancel) {
-  const auto bytes_of = [&](uint32_t point) {
-    const std::span<const float> vector = points.vector(point);
-    return std::string_view(reinterpret_cast<const char*>(vector.data()), vector.size_bytes());
+  const auto hash_of = [&](uint32_t point) {
+    uint64_t hash = points.cells.cell_of(point);
+    for (const float value : points.vector(point))
+      hash = combine_hash(hash, std::bit_cast<uint32_t>(value + 0.0F));  // -0 is 0
+    return hash;
   };
   SecretVector<HashedPoint> hashed(points.size());
   for_each_row(points.size(), points.dim, cancel, [&](size_t row) {
     const auto point = static_cast<uint32_t>(row);
-    hashed[row] = {combine_hash(points.cells.cell_of(point), hash_bytes(bytes_of(point))), point};
+    hashed[row] = {hash_of(point), point};
   });
   std::ranges::sort(hashed);
   CancelTicker ticker(cancel);
   for (size_t i = 1; i < hashed.size(); ++i) {
     ticker.tick();
     const uint32_t last = hashed[i - 1].point, point = hashed[i].point;
-    if (hashed[i].hash != hashed[i - 1].hash || bytes_of(point) != bytes_of(last) ||
+    if (hashed[i].hash != hashed[i - 1].hash ||
+        !std::ranges::equal(points.vector(point), points.vector(last)) ||
         points.cells.cell_of(point) != points.cells.cell_of(last))
       continue;
     if (firsts_.empty()) {
