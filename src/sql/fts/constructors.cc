@@ -93,11 +93,12 @@ class WebSearchReader {
         continue;
       }
       const std::string_view word = take_until(is_tsquery_space);
-      if (equals_ignore_case(word, "or")) {
+      if (equals_ignore_case(word, "or"))
         close_alternative();
-      } else if (const auto lexeme = lexize_word(config_, word)) {
-        add(TsQuery::lexeme(*lexeme), negated);
-      }
+      else if (word.empty())
+        add(TsQuery::lexeme(word), negated);
+      else
+        add_phrase(word, negated);  // documents have `milk, e-mail` as three words without a comma, too
     }
     close_alternative();
     return alternatives_.join(TsQuery::Or);

@@ -64,6 +64,18 @@ size_t length_to_overlong_run(std::string_view text, const icu::Normalizer2& nor
   return end;
 }
 
+// Phones and word processors write the apostrophe of `Anna's` so. The stemmer knows only the plain one.
+void write_apostrophes_plainly(std::string& text) {
+  constexpr std::string_view kTypographic = "\u2019";
+  size_t kept = 0;
+  for (size_t at = 0; at < text.size(); ++kept) {
+    const bool is_apostrophe = text.compare(at, kTypographic.size(), kTypographic) == 0;
+    text[kept] = is_apostrophe ? '\'' : text[at];
+    at += is_apostrophe ? kTypographic.size() : 1;
+  }
+  text.resize(kept);
+}
+
 // ICU orders a run of marks in quadratic time, so one that no language has is cut.
 void append_normalized(std::string_view text, std::string& out, const CancelFlag* cancel) {
   const icu::Normalizer2& normalizer = nfkc();
@@ -135,6 +147,7 @@ std::string fold_text(std::string_view text, const CancelFlag* cancel) {
   return fold_pieces(text, cancel, [&](std::string_view piece, std::string& folded) {
     normalized.clear();
     append_normalized(piece, normalized, cancel);
+    write_apostrophes_plainly(normalized);
     append_lower_case(normalized, folded);
   });
 }

@@ -11,6 +11,12 @@
 
 namespace vorlane {
 
+// Postings of a text index that lie side by side.
+struct PostingRange {
+  const IndexDef* index;  // belongs to the table
+  KeyRange keys;
+};
+
 // How the rows of one table are found that may satisfy a WHERE: which tree is read, and which of its keys.
 // All rows for which the WHERE is true are on the path, and others may be. It holds the parameters of one
 // statement.
@@ -22,6 +28,7 @@ struct AccessPath {
     PkRange,       // the only one lies within bounds
     IndexScan,     // entries of a B-tree index lead to the rows
     InvertedScan,  // those postings of an inverted index do that all terms have in common
+    SomePosting,   // one posting or more in these parts of text indexes does
     ListedRows,    // the keys of the rows have been found
   };
 
@@ -45,9 +52,10 @@ struct AccessPath {
 
   std::vector<std::string> terms;  // of an InvertedScan
   Value positional_query;          // there: a TSQUERY that the positions of the terms must satisfy, or NULL
-  RowKeys row_keys;                // of ListedRows, in the order in which the rows come
-  bool is_covering = false;        // the entries of the index hold all columns that are read
-  bool answers_where = false;      // every row on the path satisfies the WHERE
+  std::vector<PostingRange> postings;  // of SomePosting
+  RowKeys row_keys;                    // of ListedRows, in the order in which the rows come
+  bool is_covering = false;            // the entries of the index hold all columns that are read
+  bool answers_where = false;          // every row on the path satisfies the WHERE
 };
 
 // The WHERE must be as it was parsed: an index is recognised by the names in it.

@@ -84,6 +84,7 @@ AccessPath AccessPlanner::plan() const {
     return {.kind = AccessPath::PkLookup, .ranges = {}, .answers_where = true};
   AccessPath path = choose_by_form();
   if (leads_to_all_rows(path)) look_for_inverted_index(path);
+  if (leads_to_all_rows(path)) look_for_postings(path);
   if (path.kind == AccessPath::IndexScan) look_for_narrower_index(path);
   const bool is_described = conditions_.empty() || conditions_.back().form == ColumnCondition::Comparison;
   if (!is_described && !table_.indexes.empty()) take_described_order(path);
@@ -231,6 +232,15 @@ void AccessPlanner::look_for_inverted_index(AccessPath& path) const {
     path.terms = std::move(lookup->terms);
     path.positional_query = std::move(lookup->positional_query);
     path.answers_where = lookup->is_exact && where_.conjuncts.size() == 1;
+    return;
+  }
+}
+
+void AccessPlanner::look_for_postings(AccessPath& path) const {
+  for (const Expr* conjunct : where_.conjuncts) {
+    path.postings = find_postings(*conjunct, table_, context_);
+    if (path.postings.empty()) continue;
+    path.kind = AccessPath::SomePosting;
     return;
   }
 }

@@ -76,6 +76,7 @@ class AccessPlanner {
   bool covers_all_rows(const IndexDef& index) const;
   void look_for_narrower_index(AccessPath& path) const;
   void look_for_inverted_index(AccessPath& path) const;
+  void look_for_postings(AccessPath& path) const;
   void take_described_order(AccessPath& path) const;
 
   const TableSchema& table_;

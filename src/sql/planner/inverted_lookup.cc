@@ -117,24 +117,67 @@ bool is_over_column(const IndexDef& index, ColumnPosition column) {
   return key != nullptr && key->position == column && !index.predicate;
 }
 
-std::optional<InvertedLookup> look_up(const BinaryExpr& condition, const TableSchema& table,
-                                      const StatementContext& context) {
-  const auto searched = find_searched_column(*condition.left, table, context);
-  if (!searched || (condition.op == BinOp::JsonContains && condition.left->as<FunctionExpr>()))
+// A condition that an index may answer.
+struct Search {
+  const IndexDef& index;
+  ValueTag column_type;
+  Value value;  // what is searched for
+};
+
+std::optional<Search> find_search(const Expr& condition, const TableSchema& table,
+                                  const StatementContext& context) {
+  const auto* binary = condition.as<BinaryExpr>();
+  if (binary == nullptr || (binary->op != BinOp::JsonPathMatch && binary->op != BinOp::JsonContains))
+    return std::nullopt;
+  const auto searched = find_searched_column(*binary->left, table, context);
+  if (!searched || (binary->op == BinOp::JsonContains && binary->left->as<FunctionExpr>()))
     return std::nullopt;
   for (const IndexDef& index : table.indexes) {
     if (!is_over_column(index, searched->column.position)) continue;
     const auto* fts = std::get_if<FtsKind>(&index.kind);
-    const bool matches = condition.op == BinOp::JsonPathMatch
+    const bool matches = binary->op == BinOp::JsonPathMatch
                              ? fts != nullptr && holds_matched_lexemes(*fts, *searched)
                              : std::holds_alternative<GinKind>(index.kind);
     if (!matches) continue;
-    const auto value = constant_value(*condition.right, context);
+    auto value = constant_value(*binary->right, context);
     if (!value) return std::nullopt;
-    return fts != nullptr ? look_up_query(index, *value)
-                          : look_up_document(index, searched->column.data_type.tag, *value, context.cancel);
+    return Search{index, searched->column.data_type.tag, *std::move(value)};
   }
   return std::nullopt;
+}
+
+// False when documents that match need not have any lexeme.
+bool add_postings(const TsQuery& query, const IndexDef& index, std::vector<PostingRange>& postings) {
+  const auto add = [&](const TsQuery& operand) { return add_postings(operand, index, postings); };
+  switch (query.kind) {
+    case TsQuery::Lexeme:
+      postings.push_back(
+          {&index, KeyRange::starting_with(query.prefix ? query.text : make_posting_key(query.text, {}))});
+      return true;
+    case TsQuery::Or:
+      return add(query.operands[0]) && add(query.operands[1]);
+    case TsQuery::Not:
+      return false;
+    case TsQuery::Phrase:  // with other operators in it, it fails for a row
+      return is_plain_phrase(query) && add(query.operands[0]);
+    case TsQuery::And:
+      break;
+  }
+  const size_t before = postings.size();
+  if (add(query.operands[0])) return true;
+  postings.resize(before, {&index, {}});
+  return add(query.operands[1]);
+}
+
+bool add_postings(const Expr& condition, const TableSchema& table, const StatementContext& context,
+                  std::vector<PostingRange>& postings) {
+  const std::vector<const Expr*> disjuncts = split_disjuncts(condition);
+  if (disjuncts.size() > 1)
+    return std::ranges::all_of(
+        disjuncts, [&](const Expr* part) { return add_postings(*part, table, context, postings); });
+  const auto search = find_search(condition, table, context);
+  return search && search->value.tag() == ValueTag::TsQuery &&
+         add_postings(TsQuery::decode(search->value.as_bytes()), search->index, postings);
 }
 
 // Whether the expression gives the TSVECTOR whose lexemes are in the index.
@@ -159,14 +202,26 @@ bool scores_terms_only(const TsQuery& query, const std::vector<std::string>& ter
 
 std::optional<InvertedLookup> find_inverted_lookup(const Expr& condition, const TableSchema& table,
                                                    const StatementContext& context) {
-  const auto* binary = condition.as<BinaryExpr>();
-  if (binary == nullptr || (binary->op != BinOp::JsonPathMatch && binary->op != BinOp::JsonContains))
-    return std::nullopt;
   try {
-    return look_up(*binary, table, context);
+    const auto search = find_search(condition, table, context);
+    if (!search) return std::nullopt;
+    return std::holds_alternative<FtsKind>(search->index.kind)
+               ? look_up_query(search->index, search->value)
+               : look_up_document(search->index, search->column_type, search->value, context.cancel);
   } catch (const SqlError&) {  // the condition itself fails on these values, or gives no row
     return std::nullopt;
   }
+}
+
+std::vector<PostingRange> find_postings(const Expr& condition, const TableSchema& table,
+                                        const StatementContext& context) {
+  std::vector<PostingRange> postings;
+  try {
+    if (!add_postings(condition, table, context, postings)) postings.clear();
+  } catch (const SqlError&) {
+    postings.clear();
+  }
+  return postings;
 }
 
 std::optional<TsQuery> find_ranked_query(const Expr& rank, const TableSchema& table, const IndexDef& index,

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "sql/fts/tsquery.h"
+#include "sql/planner/access_path.h"
 #include "sql/schema/table_schema.h"
 #include "sql/tree/expr.h"
 #include "sql/value/statement_context.h"
@@ -23,6 +24,12 @@ struct InvertedLookup {
 // index of the table answers it.
 std::optional<InvertedLookup> find_inverted_lookup(const Expr& condition, const TableSchema& table,
                                                    const StatementContext& context);
+
+// For a search that such terms do not answer, as one for `cat | dog`, for `ca:*`, or in one column OR
+// another: every row for which the condition is true has a posting in one of these ranges. None when no index
+// tells.
+std::vector<PostingRange> find_postings(const Expr& condition, const TableSchema& table,
+                                        const StatementContext& context);
 
 // The query of `ts_rank(document, query)`, where the postings of these terms in a text index give its score.
 std::optional<TsQuery> find_ranked_query(const Expr& rank, const TableSchema& table, const IndexDef& index,

@@ -140,7 +140,8 @@ void TableRead::add_other_paths(BoundRead& bound, const AccessPlanner* planner) 
     // To read that index may be less work than to give other rows its order.
     AccessPath described = planner->through_index(*first.ordering_index);
     bound.other_paths.emplace_back().push_back(std::exchange(first, std::move(described)));
-  } else if (first.kind == AccessPath::PkLookup || first.kind == AccessPath::InvertedScan) {
+  } else if (first.kind == AccessPath::PkLookup || first.kind == AccessPath::InvertedScan ||
+             first.kind == AccessPath::SomePosting) {
     return;
   } else if (planner != nullptr && !first.answers_where) {
     bound.other_paths = find_other_paths(*planner, first);

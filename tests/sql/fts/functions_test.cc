@@ -45,6 +45,7 @@ TEST(FtsConstructors, ReadText) {
        {text("fat rats or \"lazy dog\" -cat")},
        "('fat' & 'rat' | 'lazi' <-> 'dog' & !'cat')"},
       {"WEBSEARCH_TO_TSQUERY", {text("\"the of\" the cat -\"a fat rat")}, "'cat' & !'fat' <-> 'rat'"},
+      {"WEBSEARCH_TO_TSQUERY", {text("milk, e-mail & -c++")}, "'milk' & 'e' <-> 'mail' & !'c'"},
       {"WEBSEARCH_TO_TSQUERY",
        {text(" -OR ")},
        "invalid value: tsquery would be empty (input had only stop-words?)"},

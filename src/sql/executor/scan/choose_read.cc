@@ -203,7 +203,8 @@ uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& 
 
 uint64_t estimate_rows(Txn& txn, const TableSchema& table, const AccessPath& path) {
   if (path.kind == AccessPath::PkLookup || path.ranges.empty()) return path.ranges.size();
-  if (path.kind == AccessPath::InvertedScan) return txn.open_tree(table.name).entries / kRowsPerLookup;
+  if (path.kind == AccessPath::InvertedScan || path.kind == AccessPath::SomePosting)
+    return txn.open_tree(table.name).entries / kRowsPerLookup;
   return estimate_entries(txn, open_path_tree(txn, table, path), path.ranges);
 }
 

@@ -72,6 +72,9 @@ PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDire
           std::make_unique<CommonPostings>(txn, open_path_tree(txn, table, path).root, path, direction);
       source_ = Source::Postings;
       break;
+    case AccessPath::SomePosting:
+      list_posted_rows(path.postings);
+      break;
     case AccessPath::ListedRows:
       keys_ = std::move(path.row_keys);
       break;
@@ -105,6 +108,25 @@ void PathRows::sort_by_key() {
   stable_sort_by_moving(keys_, std::less(), txn_.limits.cancel.get());
   source_ = Source::Keys;
   is_covering_ = false;
+}
+
+// Gives up as `sort_by_key` does.
+void PathRows::list_posted_rows(const std::vector<PostingRange>& postings) {
+  const auto tree_of = [&](const PostingRange& range) {
+    return txn_.open_tree(index_tree_name(schema_.name, range.index->name));
+  };
+  uint64_t expected = 0;
+  for (const PostingRange& range : postings)
+    expected += estimate_entries(txn_, tree_of(range), {&range.keys, 1});
+  if (expected > table_.entries / kRowsPerLookup) return read_whole_table();
+
+  for (const PostingRange& range : postings) {
+    RangeCursor entries(txn_, tree_of(range).root, {range.keys});
+    while (entries.next())
+      keys_.emplace_back(entries.key().substr(entries.key().find(kPostingSeparator) + 1));
+  }
+  stable_sort_by_moving(keys_, std::less(), txn_.limits.cancel.get());
+  keys_.erase(std::unique(keys_.begin(), keys_.end()), keys_.end());
 }
 
 uint64_t PathRows::estimate_rest() {

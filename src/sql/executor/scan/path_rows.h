@@ -80,6 +80,7 @@ class PathRows {
   void read_table(std::vector<KeyRange> ranges);
   void read_whole_table();
   void sort_by_key();
+  void list_posted_rows(const std::vector<PostingRange>& postings);
   uint64_t estimate_rest();
   size_t count_rows_ahead() const noexcept;
   void read_table_run(RowRun& run, size_t count);
