@@ -115,7 +115,15 @@ class SlotFile {
   // Changes nothing.
   static SlotFile open_for_reading(const SlotFileKind& kind, SlotFileIdentity identity);
 
-  // What a slot without a key still holds: in its older copy, or in both when neither is authentic.
+  // What a slot without a key still holds. The two copies tell:
+  //
+  //   both say that there is no key           Nothing     a new key may come here
+  //   one does, the other has another state   Key         an erasure or a reservation was interrupted
+  //   one does, the other is not authentic    TornWrite   the same, or the disk has damaged a key
+  //   neither is authentic                    Damage      the disk has lost both
+  //
+  // Damage never passes for an erasure: where one of the last two may have been a key that the database
+  // names, the slot stays as it is.
   enum class Remains : uint8_t { Nothing, Key, TornWrite, Damage };
 
   struct Slot {

@@ -49,8 +49,7 @@ bool asks_for_clock(Arguments arguments, const StatementContext& context) {
 // Whether SQLite moves a date by it, or somebody means it to.
 bool moves_a_date(const Value& modifier) {
   if (modifier.tag() != ValueTag::Text)
-    return modifier.tag() == ValueTag::Integer || modifier.tag() == ValueTag::Real ||
-           modifier.tag() == ValueTag::Interval;
+    return is_number(modifier.tag()) || modifier.tag() == ValueTag::Interval;
   const std::string_view text = trim_white_space(modifier.as_text());
   if (text.empty()) return false;
   return text[0] == '+' || text[0] == '-' || is_ascii_digit(text[0]) ||
@@ -118,8 +117,7 @@ int64_t to_integer(double whole) {
 int64_t amount_of(const Value& value, int64_t factor) {
   if (value.tag() == ValueTag::Real && factor == kMicrosPerSecond)
     return to_integer(std::nearbyint(value.as_real() * 1e6));
-  if (value.tag() != ValueTag::Real && value.tag() != ValueTag::Integer)
-    throw type_mismatch("numeric", value);
+  if (!is_number(value.tag())) throw type_mismatch("numeric", value);
   const int64_t whole =
       value.tag() == ValueTag::Real ? to_integer(std::trunc(value.as_real())) : value.as_integer();
   int64_t amount;

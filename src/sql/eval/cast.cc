@@ -277,8 +277,7 @@ std::optional<Value> coerce_lossless(const Value& value, DataType target) {
       return fits ? coerce_to(value, target) : std::nullopt;
     }
     case ValueTag::Text:
-      if (target.tag == ValueTag::Integer || target.tag == ValueTag::Real)
-        return number_from_text_lossless(value.as_text(), target.tag);
+      if (is_number(target.tag)) return number_from_text_lossless(value.as_text(), target.tag);
       return coerce_to(value, target);
     case ValueTag::Date:
       return target.tag == ValueTag::Timestamp ? coerce_to(value, target) : std::nullopt;

@@ -21,10 +21,6 @@
 namespace vorlane {
 namespace {
 
-bool is_temporal(const Value& value) noexcept {
-  return value.tag() >= ValueTag::Time && value.tag() <= ValueTag::Interval;
-}
-
 [[noreturn]] void mismatch(const char* expected, const Value& left, const Value& right) {
   throw SqlError(SqlError::TypeMismatch, expected,
                  fmt::format("{} and {}", left.data_type().to_string(), right.data_type().to_string()));
@@ -142,21 +138,17 @@ std::optional<std::weak_ordering> compare_temporal(const Value& left, const Valu
   };
   if (a == Date && b == Timestamp) return compare_midnight(left.as_date(), right.as_timestamp());
   if (a == Timestamp && b == Date) return 0 <=> compare_midnight(right.as_date(), left.as_timestamp());
-  if (is_temporal(left) && is_temporal(right)) return std::nullopt;
-  return compare_as(is_temporal(left) ? a : b);
-}
-
-bool is_number(const Value& value) noexcept {
-  return value.tag() == ValueTag::Integer || value.tag() == ValueTag::Real;
+  if (is_temporal(a) && is_temporal(b)) return std::nullopt;
+  return compare_as(is_temporal(a) ? a : b);
 }
 
 Value compare(const Value& left, BinOp op, const Value& right) {
   // Beside a number, TRUE counts as 1 and FALSE as 0.
-  if (left.tag() == ValueTag::Boolean && is_number(right))
+  if (left.tag() == ValueTag::Boolean && is_number(right.tag()))
     return Value::boolean(comparison_holds(Value::integer(left.as_boolean()), op, right));
-  if (right.tag() == ValueTag::Boolean && is_number(left))
+  if (right.tag() == ValueTag::Boolean && is_number(left.tag()))
     return Value::boolean(comparison_holds(left, op, Value::integer(right.as_boolean())));
-  if (is_temporal(left) || is_temporal(right))
+  if (is_temporal(left.tag()) || is_temporal(right.tag()))
     if (const auto order = compare_temporal(left, right))
       return Value::boolean(ordering_satisfies(op, *order));
   return Value::boolean(comparison_holds(left, op, right));
@@ -170,7 +162,7 @@ Value concat(const Value& left, const Value& right, const StatementContext& cont
 }
 
 Value arithmetic(const Value& left, BinOp op, const Value& right, const StatementContext& context) {
-  if (is_temporal(left) || is_temporal(right))
+  if (is_temporal(left.tag()) || is_temporal(right.tag()))
     if (auto result = temporal_arithmetic(left, op, right)) return *std::move(result);
   switch (op) {
     case BinOp::Add:

@@ -244,7 +244,7 @@ OrderByItem parse_order_by_item(Parser& parser) {
   if (has_plus) {
     const auto* literal = item.expr.as<LiteralExpr>();
     const ValueTag tag = literal != nullptr ? literal->value.tag() : ValueTag::Null;
-    if (tag != ValueTag::Integer && tag != ValueTag::Real) parser.refuse("unary op: +");
+    if (!is_number(tag)) parser.refuse("unary op: +");
   }
   item.descending = parser.accept(K::Desc);
   if (!item.descending) parser.accept(K::Asc);

@@ -146,7 +146,6 @@ std::vector<Value> member_values(const ValueSet& set, const CancelFlag* cancel) 
 
 // Whether a column of this type compares with the constant only once that is converted: day = '2024-02-29'.
 bool is_converted(const Value& constant, ValueTag type) {
-  const auto is_number = [](ValueTag tag) { return tag == ValueTag::Integer || tag == ValueTag::Real; };
   return constant.tag() != type && !(is_number(constant.tag()) && is_number(type));
 }
 

@@ -95,8 +95,7 @@ std::optional<KeyBound> boolean_bound(BinOp op, const Value& number) {
 
 std::optional<KeyBound> find_key_bound(const TableColumn& column, BinOp op, const Value& constant) {
   const ValueTag type = column.data_type.tag;
-  const bool has_numbers = type == ValueTag::Integer || type == ValueTag::Real;
-  if (has_numbers && constant.tag() == ValueTag::Boolean)
+  if (is_number(type) && constant.tag() == ValueTag::Boolean)
     return find_key_bound(column, op, Value::integer(constant.as_boolean()));
   switch (type) {
     case ValueTag::Boolean:

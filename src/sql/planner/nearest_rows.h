@@ -16,14 +16,13 @@ struct IndexedColumn;
 
 // The ORDER BY of a block that wants the rows whose vectors are nearest to something. It refers to the block.
 struct NearestOrder {
-  // Where the rows go that have no distance.
-  enum Nulls : uint8_t {
-    First,
-    Last,
-    // `NULLS LAST, id`. An index leaves out such rows under the other two; here it must give what sorting
-    // gives.
-    LastById,
-  };
+  // Where the rows go that have no distance. An index leaves them out, but for the last of the three. Of the
+  // rows 1 to 4, where 2 and 4 have no vector:
+  //
+  //   ORDER BY look <-> $1                   3, 1          sorted: 2, 4, 3, 1
+  //   ORDER BY look <-> $1 NULLS LAST        3, 1          sorted: 3, 1, 2, 4
+  //   ORDER BY look <-> $1 NULLS LAST, id    3, 1, 2, 4    sorted: the same
+  enum Nulls : uint8_t { First, Last, LastById };
 
   const Expr& distance;
   ColumnPosition column;  // its left operand

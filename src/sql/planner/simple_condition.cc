@@ -13,13 +13,6 @@
 namespace vorlane {
 namespace {
 
-constexpr bool is_number(ValueTag type) noexcept {
-  return type == ValueTag::Integer || type == ValueTag::Real;
-}
-constexpr bool is_temporal(ValueTag type) noexcept {
-  return type >= ValueTag::Time && type <= ValueTag::Interval;
-}
-
 // The column that an expression is, when its values are stored and compare bytewise; else null. Its name may
 // already be a position.
 const TableColumn* find_column(const Expr& expr, const TableSchema& table) {

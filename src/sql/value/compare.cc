@@ -19,9 +19,6 @@ constexpr uint8_t kRanks[] = {
 };
 
 uint8_t rank_of(const Value& value) noexcept { return kRanks[static_cast<size_t>(value.tag())]; }
-bool is_number(const Value& value) noexcept {
-  return rank_of(value) == kRanks[static_cast<size_t>(ValueTag::Integer)];
-}
 
 double to_double(const Value& number) noexcept {
   return number.tag() == ValueTag::Integer ? static_cast<double>(number.as_integer()) : number.as_real();
@@ -127,13 +124,13 @@ uint64_t hash_payload(const Value& value) noexcept {
 
 std::partial_ordering compare_numbers(const Value& a, const Value& b) noexcept {
   if (a.tag() == ValueTag::Integer && b.tag() == ValueTag::Integer) return a.as_integer() <=> b.as_integer();
-  if (!is_number(a) || !is_number(b)) return std::partial_ordering::unordered;
+  if (!is_number(a.tag()) || !is_number(b.tag())) return std::partial_ordering::unordered;
   return to_double(a) <=> to_double(b);
 }
 
 std::weak_ordering compare_operands(const Value& a, const Value& b) noexcept {
   if (rank_of(a) != rank_of(b)) return rank_of(a) <=> rank_of(b);
-  if (!is_number(a)) return compare_within_rank(a, b, compare_operands);
+  if (!is_number(a.tag())) return compare_within_rank(a, b, compare_operands);
   const std::partial_ordering order = compare_numbers(a, b);
   if (order < 0) return std::weak_ordering::less;
   return order > 0 ? std::weak_ordering::greater : std::weak_ordering::equivalent;
@@ -141,7 +138,7 @@ std::weak_ordering compare_operands(const Value& a, const Value& b) noexcept {
 
 std::weak_ordering compare_values(const Value& a, const Value& b) noexcept {
   if (rank_of(a) != rank_of(b)) return rank_of(a) <=> rank_of(b);
-  if (is_number(a)) {
+  if (is_number(a.tag())) {
     const int place_a = nan_place(a), place_b = nan_place(b);
     return place_a != place_b ? std::weak_ordering(place_a <=> place_b) : compare_operands(a, b);
   }
@@ -154,7 +151,7 @@ std::weak_ordering compare_values(const Value& a, const Value& b) noexcept {
 }
 
 bool values_equal(const Value& a, const Value& b) noexcept {
-  if (is_number(a) && is_number(b)) return compare_numbers(a, b) == 0;
+  if (is_number(a.tag()) && is_number(b.tag())) return compare_numbers(a, b) == 0;
   if (a.tag() != b.tag()) return false;
   switch (a.tag()) {
     case ValueTag::Array:

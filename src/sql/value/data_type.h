@@ -25,6 +25,13 @@ enum class ValueTag : uint8_t {
   Vector,
 };
 
+constexpr bool is_number(ValueTag type) noexcept {
+  return type == ValueTag::Integer || type == ValueTag::Real;
+}
+constexpr bool is_temporal(ValueTag type) noexcept {
+  return type >= ValueTag::Time && type <= ValueTag::Interval;
+}
+
 // The declared type of a column, of a CAST and of a coercion.
 struct DataType {
   ValueTag tag = ValueTag::Null;

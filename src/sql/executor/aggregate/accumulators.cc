@@ -58,16 +58,11 @@ struct PresentRows {
   }
 };
 
-bool has_numeric_array(const Column& column) noexcept {
-  return column.type == ValueTag::Integer || column.type == ValueTag::Real;
-}
-
 // SUM and AVG take numbers or intervals: the first value of a group decides which.
 void check_addend(const Value& value, bool has_numbers, bool has_intervals) {
-  const bool is_number = value.tag() == ValueTag::Integer || value.tag() == ValueTag::Real;
   const bool is_interval = value.tag() == ValueTag::Interval;
   if (has_intervals && !is_interval) throw type_mismatch("INTERVAL", value);
-  if (!is_number && (has_numbers || !is_interval)) throw type_mismatch("numeric", value);
+  if (!is_number(value.tag()) && (has_numbers || !is_interval)) throw type_mismatch("numeric", value);
 }
 
 class Counts : public Accumulators {
@@ -119,7 +114,7 @@ class Sums : public Accumulators {
 
   bool add_all(const Batch& batch, const uint32_t* group_at) override {
     const Column& column = batch.columns[0];
-    if (!has_numeric_array(column) || !intervals_.empty()) return false;
+    if (!is_number(column.type) || !intervals_.empty()) return false;
     const PresentRows rows{column, batch.rows, group_at};
     if (column.form == Column::Numbers)
       rows.fold(in_use(integers_),
@@ -199,7 +194,7 @@ class Averages : public Accumulators {
 
   bool add_all(const Batch& batch, const uint32_t* group_at) override {
     const Column& column = batch.columns[0];
-    if (!has_numeric_array(column) || !intervals_.empty()) return false;
+    if (!is_number(column.type) || !intervals_.empty()) return false;
     const auto add_array = [&](const auto* array) {
       PresentRows{column, batch.rows, group_at}.fold(
           numbers_, [array](Numbers& numbers, size_t at) { numbers.add(static_cast<double>(array[at])); });

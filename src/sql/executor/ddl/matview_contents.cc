@@ -55,8 +55,6 @@ void check_matview_body(const SelectBody& body) {
 
 constexpr DataType kNoType = ValueTag::Null;
 
-bool is_number(DataType type) { return type.tag == ValueTag::Integer || type.tag == ValueTag::Real; }
-
 // What the values of one column have been so far.
 struct SeenTypes {
   std::optional<DataType> common;  // nothing while all were NULL
@@ -69,7 +67,7 @@ struct SeenTypes {
     if (!common)
       common = type;
     else if (*common != type)
-      common = is_number(*common) && is_number(type) ? ValueTag::Real : kNoType;
+      common = is_number(common->tag) && is_number(type.tag) ? ValueTag::Real : kNoType;
   }
 };
 

@@ -66,8 +66,8 @@ bool differs_in_type_only(const Column& column, uint16_t right_kinds) noexcept {
 void append_forms(const Value& value, ColumnBuffer& forms) {
   const ValueTag type = value.tag();
   if (type == ValueTag::Null) return;
-  const bool is_number = type == ValueTag::Integer || type == ValueTag::Boolean;
-  forms.push_back(is_number ? Value::real(static_cast<double>(value.as_integer())) : value);
+  const bool is_whole = type == ValueTag::Integer || type == ValueTag::Boolean;
+  forms.push_back(is_whole ? Value::real(static_cast<double>(value.as_integer())) : value);
   for (const ValueTag to : {ValueTag::Date, ValueTag::Time, ValueTag::Timestamp, ValueTag::Interval})
     if (type == ValueTag::Integer || type == ValueTag::Text ||
         (type == ValueTag::Date && to == ValueTag::Timestamp))

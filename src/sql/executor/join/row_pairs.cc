@@ -9,6 +9,7 @@
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
+
 RowPairs::RowPairs(const JoinStep& step, const ColumnRows& right, const RowEvaluator& evaluate,
                    const BatchSink& sink, uint64_t* tried_pairs)
     : step_(step), right_(right), evaluate_(evaluate), sink_(sink), tried_pairs_(tried_pairs) {

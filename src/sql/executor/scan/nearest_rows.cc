@@ -254,6 +254,7 @@ class IndexedSearch {
     }
   };
 
+  // Whether the rows without a distance come, too.
   bool as_sorting() const noexcept { return order_.nulls == NearestOrder::LastById; }
 
   void check_query() const {

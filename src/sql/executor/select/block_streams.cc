@@ -141,7 +141,7 @@ class JoinBlock final : public RowStream {
   }
 
   void hand_to(const BatchSink& sink) override {
-    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, readers_end_); }, sink);
+    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_); }, sink);
   }
 
   bool narrow(const WantedOutput& wanted) override {
@@ -159,7 +159,7 @@ class JoinBlock final : public RowStream {
   }
 
   void expect_early_end() override {
-    if (can_run_in_pieces(*select_)) readers_end_ = PlannedJoin::ReadersEnd::Early;
+    if (can_run_in_pieces(*select_)) join_->expect_early_end();
   }
 
   uint64_t count_entries() const override { return join_->count_entries(); }
@@ -200,7 +200,6 @@ class JoinBlock final : public RowStream {
   std::shared_ptr<const JoinPlan> join_plan_;
   std::optional<KeptSides> sides_;
   std::optional<OpenBlock> block_;
-  PlannedJoin::ReadersEnd readers_end_ = PlannedJoin::ReadersEnd::AtLastRow;
 };
 
 class StreamBlock final : public RowStream {

@@ -189,8 +189,8 @@ std::optional<ColumnRows> JoinReader::look_up(uint32_t number, const Batch& left
   return rows;
 }
 
-ColumnRows JoinReader::look_up(uint32_t number, const ColumnRows& left,
-                               std::span<const JoinPlan::Link* const> links) {
+ColumnRows JoinReader::make_for(const ColumnRows& left, uint32_t number,
+                                std::span<const JoinPlan::Link* const> links) {
   std::vector<Expr> conditions;
   for (const JoinPlan::Link* link : links) {
     std::vector<Value> keys;

@@ -24,6 +24,13 @@ class KeptSides;
 // With LIMIT it may be the other way round. For the first 3 of all orders it is enough to look up their
 // customers, so that table waits, and perhaps it is never read.
 //
+// Its calls come in this order:
+//
+//   keep_first_rows   where LIMIT wants the first rows of one table: perhaps a few of them are enough
+//   find_wanted       for each source that is no table, before that is made
+//   let_tables_wait   where the reader may have enough soon
+//   keep_sources      then the rows are there
+//
 // Rows are as wide as their source, and in its order wherever that can be seen. It refers to what it is
 // given.
 class JoinReader {
@@ -37,15 +44,14 @@ class JoinReader {
   // The first source ends after the limit where the plan lets it.
   bool reads_few_entries(uint64_t limit) const;
 
+  // Makes the join one over so many of the plan's `first_rows`. False: it takes no less work to join all.
+  bool keep_first_rows(uint64_t limit);
+
   // What the join wants of a source that is still to be made, from so many entries. The keys of tables and of
   // sources before it tell that if these are small beside it, and they are kept from then on.
   WantedOutput find_wanted(uint32_t source, uint64_t entries);
 
-  // Makes the join one over so many of the plan's `first_rows`. To be called before all else. False: it takes
-  // no less work to join all.
-  bool keep_first_rows(uint64_t limit);
-
-  // To be called before the next one where the join may end soon.
+  // Those to which keys lead from the sources before them.
   void let_tables_wait();
   // False when that shows that the join has no rows.
   bool keep_sources();
@@ -68,8 +74,8 @@ class JoinReader {
 
   // Whether it is no table, and has more rows than are worth keeping.
   bool is_too_large(uint32_t source) const noexcept { return states_[source].is_too_large; }
-  // Those that left rows may want, which have what these links read.
-  ColumnRows look_up(uint32_t source, const ColumnRows& left, std::span<const JoinPlan::Link* const> links);
+  // Then this makes those that left rows may want by these links.
+  ColumnRows make_for(const ColumnRows& left, uint32_t source, std::span<const JoinPlan::Link* const> links);
 
  private:
   struct State {

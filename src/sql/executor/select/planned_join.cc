@@ -178,7 +178,7 @@ class PlannedJoin::Run {
     bool wants_more = true;
     const BatchSink watched = [&](Batch& batch) { return wants_more = sink(batch); };
     const auto join_piece = [&] {
-      const ColumnRows right = reader_.look_up(step.source, piece, links);
+      const ColumnRows right = reader_.make_for(piece, step.source, links);
       Join(right, step, evaluate, watched, tried_pairs()).run(batches_of(piece));
       if (std::max(right.bytes(), piece.bytes()) < most_kept_bytes() / kGrowth / 2) piece_size *= kGrowth;
       piece.clear();
@@ -338,7 +338,7 @@ uint64_t PlannedJoin::count_entries() const {
 // table, or of a few times as many. Only a join that leaves out nearly all of them is worth making whole.
 //
 //   FROM message m JOIN person p ON p.id = m.author ORDER BY m.at DESC LIMIT 50      over the newest 200
-void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, ReadersEnd end) {
+void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) {
   constexpr uint64_t kRowsPerWantedRow = 4, kMost = UINT64_MAX / kRowsPerWantedRow;
   uint64_t wanted = 0, first_rows = 0;
   if (plan_->first_rows) {
@@ -348,10 +348,10 @@ void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, ReadersEnd end) {
   }
   while (true) {
     JoinReader reader(queries_, *plan_, made_, sides);
-    if (first_rows == 0 || !reader.keep_first_rows(first_rows)) return run(reader, end, sink);
+    if (first_rows == 0 || !reader.keep_first_rows(first_rows)) return run(reader, sink);
     ColumnRows rows(plan_->output.size());  // until they are enough
     bool is_enough = false;
-    run(reader, end, [&](Batch& batch) {
+    run(reader, [&](Batch& batch) {
       if (is_enough) return sink(batch);
       rows.append(batch);
       is_enough = rows.size() >= wanted;
@@ -365,13 +365,13 @@ void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, ReadersEnd end) {
   }
 }
 
-void PlannedJoin::run(JoinReader& reader, ReadersEnd end, const BatchSink& sink) {
+void PlannedJoin::run(JoinReader& reader, const BatchSink& sink) {
   for (uint32_t source = 0; source < open_.size(); ++source)
     if (StreamPtr stream = std::move(open_[source])) {
       WantedOutput wanted = reader.find_wanted(source, stream->count_entries());
       made_[source] = make_source(queries_, *select_, source, std::move(stream), std::move(wanted));
     }
-  if (plan_->limited_by || (end == ReadersEnd::Early && plan_->order == JoinPlan::Order::Written))
+  if (plan_->limited_by || (may_end_early_ && plan_->order == JoinPlan::Order::Written))
     reader.let_tables_wait();
   if (reader.keep_sources()) Run(*this, reader).hand_to(sink);
 }

@@ -52,17 +52,17 @@ class PlannedJoin {
   // Of all tables in which the items have their rows. Until it has run.
   uint64_t count_entries() const;
 
-  // When whoever reads the rows has enough. The plan knows of the LIMIT of its own block.
-  enum class ReadersEnd : uint8_t { AtLastRow, Early };
+  // Says that the reader may have enough before the last row. The plan knows of the LIMIT of its own block.
+  void expect_early_end() noexcept { may_end_early_ = true; }
 
   // Hands on the joined rows, as a BatchProducer does. Those of items that are no tables are made first, as
   // far as the join wants them. `sides` is what runs of this plan share, or null.
-  void run(const BatchSink& sink, KeptSides* sides = nullptr, ReadersEnd end = ReadersEnd::AtLastRow);
+  void run(const BatchSink& sink, KeptSides* sides = nullptr);
 
  private:
   class Run;
 
-  void run(JoinReader& reader, ReadersEnd end, const BatchSink& sink);
+  void run(JoinReader& reader, const BatchSink& sink);
   bool open_for(const JoinPlan& plan);
   JoinItem open(size_t source, std::span<const JoinItem> before);
   JoinItem open_lateral(size_t source, std::span<const JoinItem> before);
@@ -74,6 +74,7 @@ class PlannedJoin {
   std::vector<MadeSource> made_;                         // by source; empty for other kinds
   std::vector<std::unique_ptr<LateralQuery>> laterals_;  // by source, if there is any
   std::shared_ptr<const JoinPlan> plan_;
+  bool may_end_early_ = false;
 };
 
 }  // namespace vorlane

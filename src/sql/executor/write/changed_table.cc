@@ -59,6 +59,12 @@ bool ChangedTable::updates_unseen(const SetClause& set, const Triggers& of_updat
   return of_update.empty() && std::ranges::none_of(referring_rows(), follow);
 }
 
+void ChangedTable::update_unseen(std::string_view key, const SetClause& set, std::span<const Value> old_row,
+                                 std::span<const Value> new_row) {
+  rows_.update_cells(key, set.columns(), new_row);
+  if (set.moves_entries()) rows_.update_entries(key, set.columns(), old_row, new_row);
+}
+
 uint64_t ChangedTable::clear() { return rows_.clear(); }
 
 // Before a row is written.

@@ -55,22 +55,17 @@ class ChangedTable {
   bool removes_unseen(const Triggers& of_delete) { return of_delete.empty() && referring_rows().empty(); }
   bool updates_unseen(const SetClause& set, const Triggers& of_update);
 
-  // Only for such rows. The first two are for columns on which no key, UNIQUE index, CHECK or generated
-  // column depends: see TableRows. The third needs only those that indexes read.
-  void update_cells(std::string_view key, std::span<const ColumnPosition> columns, const Row& row) {
-    rows_.update_cells(key, columns, row);
-  }
-  void update_entries(std::string_view key, std::span<const ColumnPosition> columns,
-                      std::span<const Value> old_row, std::span<const Value> new_row) {
-    rows_.update_entries(key, columns, old_row, new_row);
-  }
+  // Only for such rows. `set` has changed columns on which no key, UNIQUE index, CHECK or generated column
+  // depends. The rows need only what indexes read, and the new one what `set` has made.
+  void update_unseen(std::string_view key, const SetClause& set, std::span<const Value> old_row,
+                     std::span<const Value> new_row);
   void remove_unseen(std::string_view key, const Row& row) { rows_.remove(key, row); }
   // Removes all rows, and returns how many there were.
   uint64_t clear();
 
   // Around the changes of such rows, or of new ones for which no trigger fires: see TableRows.
-  void let_entries_wait() { rows_.let_entries_wait(); }
-  void let_entries_wait_for_removal() { rows_.let_entries_wait_for_removal(); }
+  void let_entries_wait(size_t rows) { rows_.let_entries_wait(rows); }
+  void let_entries_wait_for_removal(size_t rows) { rows_.let_entries_wait_for_removal(rows); }
   void write_waiting_entries() { rows_.write_waiting_entries(); }
 
   // One for each foreign key that refers to the table.

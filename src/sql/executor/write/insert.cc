@@ -61,8 +61,8 @@ class Insertion final : private InsertTarget {
       table_.insert(row_, triggers_);
     else if (std::optional<MutationResult> instead = conflicts_->insert(row_, triggers_))
       return add_to_result(*std::move(instead));
-    if (WaitingEntries::are_worth_it(++result_.count) && !conflicts_ && triggers_.empty())
-      table_.let_entries_wait();
+    ++result_.count;
+    if (!conflicts_ && triggers_.empty()) table_.let_entries_wait(result_.count);
     if (plan_.returning) result_.rows.push_back({std::nullopt, row_});
   }
 

@@ -86,22 +86,16 @@ ColumnRows last_rows(const ColumnRows& rows, size_t count) {
 void write_values(ChangedTable& table, const TargetSearch& search, const SetClause& set, ColumnRows found,
                   ColumnRows values) {
   constexpr size_t kRowsInOneGo = 8 * kBatchSize;
-  const TableSchema& schema = table.schema();
-  if (set.moves_entries() && WaitingEntries::are_worth_it(found.size())) table.let_entries_wait();
+  if (set.moves_entries()) table.let_entries_wait(found.size());
   Row old_row(found.width()), new_row(found.width());
   std::string key;
   for (;;) {
     const size_t left = found.size() > kRowsInOneGo ? found.size() / 4 : 0;
     for (size_t i = 0; i < found.size() - left; ++i) {
-      if (set.moves_entries()) {
-        read_cells(found, i, search.narrow_columns(), old_row);
-        new_row = old_row;
-      } else {
-        read_cells(found, i, schema.primary_key, new_row);
-      }
+      read_cells(found, i, search.narrow_columns(), old_row);
+      if (set.moves_entries()) new_row = old_row;
       read_cells(values, i, set.columns(), new_row);
-      table.update_cells(key_of(new_row, schema, key), set.columns(), new_row);
-      if (set.moves_entries()) table.update_entries(key, set.columns(), old_row, new_row);
+      table.update_unseen(key_of(old_row, table.schema(), key), set, old_row, new_row);
     }
     if (left == 0) break;
     found = last_rows(found, left);
@@ -139,8 +133,7 @@ void update_narrow_row(ChangedTable& table, std::string_view key, const SetClaus
   Row new_row = set.moves_entries() ? Row(context.row.begin(), context.row.end()) : Row(context.row.size());
   set.assign_values(context, new_row);
   table.constraints().check_not_null(set.columns(), new_row);
-  table.update_cells(key, set.columns(), new_row);
-  if (set.moves_entries()) table.update_entries(key, set.columns(), context.row, new_row);
+  table.update_unseen(key, set, context.row, new_row);
 }
 
 uint64_t update_narrow_rows(const QueryContext& queries, ChangedTable& table, const TargetSearch& search,
@@ -184,7 +177,7 @@ uint64_t remove_narrow_rows(const QueryContext& queries, ChangedTable& table, co
   ColumnRows found = search.find_narrow(queries);
   if (const auto order = find_table_order(found, table.schema(), queries.cancel()))
     found = found.take(*order);
-  if (WaitingEntries::are_worth_it(found.size())) table.let_entries_wait_for_removal();
+  table.let_entries_wait_for_removal(found.size());
   Row row(found.width());
   std::string key;
   for (size_t i = 0; i < found.size(); ++i) {

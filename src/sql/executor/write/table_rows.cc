@@ -114,15 +114,16 @@ uint64_t TableRows::clear() {
   return count;
 }
 
-void TableRows::let_entries_wait() {
-  if (waiting_) return;
+void TableRows::let_entries_wait(size_t rows) {
+  if (waiting_ || !WaitingEntries::are_worth_it(rows)) return;
   std::vector<OpenIndex*> waiting;
   for (OpenIndex& index : indexes())
     if (!index.encoder().index().unique) waiting.push_back(&index);
   waiting_.emplace(waiting);
 }
 
-void TableRows::let_entries_wait_for_removal() {
+void TableRows::let_entries_wait_for_removal(size_t rows) {
+  if (!WaitingEntries::are_worth_it(rows)) return;
   std::vector<OpenIndex*> waiting;
   for (OpenIndex& index : indexes()) waiting.push_back(&index);
   waiting_.emplace(waiting);

@@ -56,11 +56,11 @@ class TableRows {
   // Returns how many there were.
   uint64_t clear();
 
-  // For many rows at whose index entries nobody looks before the last call: until then they wait, to be
-  // written in the order of their indexes. Those of UNIQUE indexes keep other rows out, and wait only where
-  // rows do nothing but go.
-  void let_entries_wait();
-  void let_entries_wait_for_removal();
+  // For so many rows at whose index entries nobody looks before the last call: if that is worth it, they wait
+  // until then, to be written in the order of their indexes. Those of UNIQUE indexes keep other rows out, and
+  // wait only where rows do nothing but go.
+  void let_entries_wait(size_t rows);
+  void let_entries_wait_for_removal(size_t rows);
   void write_waiting_entries();
 
  private:

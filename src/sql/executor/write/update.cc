@@ -30,8 +30,7 @@ class Update {
     if (plan_.search.finds_narrow_rows() && table_.updates_unseen(plan_.set, triggers_))
       return {update_narrow_rows(queries_, table_, plan_.search, plan_.set)};
     std::vector<TargetRow> rows = plan_.search.find(queries_, table_);
-    if (WaitingEntries::are_worth_it(rows.size()) && table_.updates_unseen(plan_.set, triggers_))
-      table_.let_entries_wait();
+    if (table_.updates_unseen(plan_.set, triggers_)) table_.let_entries_wait(rows.size());
     // The values of SET must make sense only where there is a row.
     const MutationResult changed = plan_.set_has_subquery && !rows.empty()
                                        ? change_with_subqueries(std::move(rows))

@@ -152,7 +152,7 @@ void expect_right_indexes(DatabaseCore& database, Connection& connection) {
     connection.execute(sql);
   }
   for (const auto& [name, entries] : read_trees(database))
-    if (name != "_schema") EXPECT_TRUE(trees.at(name) == entries) << name;
+    EXPECT_TRUE(name == "_schema" || trees.at(name) == entries) << name;
 }
 
 struct Recorded {
