@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
+#include <cstdlib>
 #include <deque>
 #include <exception>
 #include <memory>
@@ -124,6 +125,12 @@ class Pool {
   }
 
   void serve() {
+    // A thread takes memory for its thread-local data bit by bit, and the C library ends the process when
+    // there is none. So one that begins with too little does nothing.
+    void* volatile memory = std::malloc(100'000);  // or the compiler leaves it out
+    std::free(memory);
+    if (memory == nullptr) return;
+    std::current_exception();  // takes some, too
     inside_job = true;
     std::unique_lock lock(mutex_);
     for (;;) {

@@ -22,7 +22,7 @@ void check_no_leftover(const char* label, const std::string& path) {
   if (!path_exists(path)) return;
   throw StorageError::io(
       fmt::format("{} already exists at {}, but its database does not. It belongs to a database that was "
-                  "deleted or moved without it; move it aside to create a new one here.",
+                  "deleted without it; move it aside to create a new one here.",
                   label, to_utf8_lossy(path)));
 }
 

@@ -18,7 +18,8 @@ FileIo::FileIo(LockedFile file, std::string path)
 
 void FileIo::do_read(uint64_t offset, std::span<char> buffer) {
   if (file_->read_at(offset, buffer) < buffer.size())
-    throw StorageError::io("the database file is cut short, as by a copy that did not end");
+    throw StorageError::io("read past end of mapping")
+        .with_remedy("the database file is cut short, as by a copy that did not end");
 }
 
 void FileIo::do_write(uint64_t offset, std::string_view bytes) { file_->write_at(offset, bytes); }

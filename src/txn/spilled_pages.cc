@@ -40,7 +40,10 @@ void SpilledPages::spill() {
       changed.insert(id);
     }
   }
+  const PageId last = going.empty() ? last_ : going.back();
+  last_ = kNoPage;  // after a failure nobody knows what is there
   write_ahead(manager_, start_, pages_.map(), going);
+  last_ = last;
 
   if (!memory_) memory_.emplace(written.size());
   waiting_ = staying.size();
@@ -113,7 +116,8 @@ void SpilledPages::shorten_file(uint64_t length) noexcept {
   }
 }
 
-void SpilledPages::leave_to_commit() noexcept {
+void SpilledPages::leave_to_commit() {
+  load(last_);
   end_views([](const SpilledView&) { return true; });
   ids_.reset();
 }

@@ -244,11 +244,10 @@ TEST_F(DatabaseTest, RefusesLeftovers) {
   };
   for (const auto& [label, path] : cases) {
     write_file(path, "of another database");
-    EXPECT_EQ(
-        failure_of([&] { builder_.create(); }),
-        "I/O error: " + label + " already exists at " + path +
-            ", but its database does not. It belongs to a database that was deleted or moved without it; "
-            "move it aside to create a new one here.");
+    EXPECT_EQ(failure_of([&] { builder_.create(); }),
+              "I/O error: " + label + " already exists at " + path +
+                  ", but its database does not. It belongs to a database that was deleted without it; "
+                  "move it aside to create a new one here.");
     EXPECT_TRUE(fs::remove(path));
   }
   write_file(audit_log + ".2", "");

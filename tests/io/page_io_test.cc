@@ -70,9 +70,7 @@ TEST_P(PageIoTest, IsOneRunOfBytes) {
 TEST_P(PageIoTest, RefusesWhatLiesOutside) {
   io_->set_len(100);
   const std::string range = "I/O error: I/O range exceeds the addressable byte range";
-  const std::string end = in_memory()
-                              ? "I/O error: read past end of memory"
-                              : "I/O error: the database file is cut short, as by a copy that did not end";
+  const std::string end = std::string("I/O error: read past end of ") + (in_memory() ? "memory" : "mapping");
   const uint64_t largest = INT64_MAX;
   EXPECT_EQ(error_of([&] { read(*io_, 99, 2); }), end);
   EXPECT_EQ(error_of([&] { read(*io_, largest - 2, 2); }), end);

@@ -166,8 +166,9 @@ def test_errors_say_what_lies_at_the_path(path, tmp_path):
         db.execute("INSERT INTO t VALUES (2, $1)", ["x" * 3_000_000])
     for half_copied, length in [(path, 2_000_000), (path + ".copy", 20_000)]:
         os.truncate(half_copied, length)
-        with pytest.raises(OperationalError, match="cut short"), connect(half_copied, key="pass") as db:
+        with pytest.raises(OperationalError) as error, connect(half_copied, key="pass") as db:
             db.query("SELECT * FROM t")
+        assert "cut short" in error.value.__notes__[0]
 
 
 @pytest.mark.filterwarnings("error")

@@ -63,7 +63,7 @@ void write_active_slot(PageIo& io, WriterState& writer, size_t byte) {
 void abandon_switch(PageIo& io, WriterState& writer) noexcept {
   writer.reopen_required = true;
   try {
-    write_active_slot_byte(io, writer.active_slot | FileHeader::kCommitInProgress);
+    write_active_slot(io, writer, writer.active_slot | FileHeader::kCommitInProgress);
     io.sync();
   } catch (...) {
   }
