@@ -9,6 +9,7 @@
 #include "sql/planner/safe_condition.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
 #include "sql/value/value_set.h"
 
@@ -219,6 +220,14 @@ std::vector<ColumnCondition> find_column_conditions(const WhereParts& parts, con
   conditions.reserve(parts.tests.size());
   for (const ColumnTest& test : parts.tests) append_conditions(test, table, context, conditions);
   return conditions;
+}
+
+bool is_never_true(const Expr& part, const StatementContext& context) {
+  // A text of OLD or NEW may be compared by the collation of a column around it.
+  const auto is_supplied = [&](const Expr& node) { return SuppliedRows::of(context).have(node); };
+  if (any_expr(part, is_supplied)) return false;
+  const auto value = constant_value(part, context);
+  return value && !is_true(*value);
 }
 
 }  // namespace vorlane

@@ -74,4 +74,7 @@ struct WhereParts {
 std::vector<ColumnCondition> find_column_conditions(const WhereParts& parts, const TableSchema& table,
                                                     const StatementContext& context);
 
+// Whether a part of a WHERE reads no row, and is not true.
+bool is_never_true(const Expr& part, const StatementContext& context);
+
 }  // namespace vorlane

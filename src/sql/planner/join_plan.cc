@@ -360,7 +360,7 @@ class JoinPlanner {
   std::optional<ColumnOrder> find_limited_order() const {
     if (!select_.limit || !keeps_rows_apart(select_)) return std::nullopt;
     if (select_.order_by.empty()) return ColumnOrder();
-    auto order = find_order_of(0);
+    auto order = plan_.where ? std::nullopt : find_order_of(0);
     const bool is_that_of_key = order && order->use == ColumnOrder::Whole &&
                                 std::ranges::equal(order->columns, plan_.sources.front().table->primary_key);
     return is_that_of_key ? std::move(order) : std::nullopt;
@@ -369,7 +369,8 @@ class JoinPlanner {
   // Where `limited_by` ends a join of tables, that is enough.
   std::optional<JoinPlan::FirstRows> find_first_rows() const {
     if (!select_.limit || !keeps_rows_apart(select_) || !are_safe(1, count()) ||
-        (plan_.limited_by && std::ranges::count(plan_.sources, JoinItem::Made, &JoinItem::kind) == 0))
+        (plan_.limited_by && !plan_.where &&
+         std::ranges::count(plan_.sources, JoinItem::Made, &JoinItem::kind) == 0))
       return std::nullopt;
     uint32_t source = 0;
     if (!select_.order_by.empty()) {
@@ -385,7 +386,7 @@ class JoinPlanner {
   // That in which what the joins make of the first rows of a table are the first rows of the block.
   std::optional<ColumnOrder> find_order_of(uint32_t source) const {
     const TablePtr& table = plan_.sources[source].table;
-    if (table == nullptr || plan_.where || !reaches(source, count() - 1) || may_fail_before_sort() ||
+    if (table == nullptr || !reaches(source, count() - 1) || may_fail_before_sort() ||
         !stands_still(*select_.limit, supplied_) ||
         (select_.offset && !stands_still(*select_.offset, supplied_)))
       return std::nullopt;

@@ -42,19 +42,21 @@ bool holds_column(const IndexDef& index, const TableColumn& column) {
 // when the key does not give it.
 std::optional<size_t> count_ordering_columns(const ColumnOrder& order, const TableSchema& table,
                                              size_t known) {
-  if (order.use == ColumnOrder::Beginning) return std::nullopt;
   size_t count = known;
   for (const ColumnPosition position : order.columns) {
+    if (count == table.primary_key.size()) return count;  // no two rows are equal by now
     const size_t part = std::ranges::find(table.primary_key, position) - table.primary_key.begin();
     if (part < count) continue;
     const TableColumn& column = table.columns[position];
     if (part > count || part == table.primary_key.size() || !sorts_as_stored(column, Collation::Binary))
       return std::nullopt;
     // The two zeros are equal but have two keys: nothing else may decide between them.
-    const bool has_last_word = position == order.columns.back() && order.direction == ScanDirection::Forward;
+    const bool has_last_word = position == order.columns.back() && order.use != ColumnOrder::Beginning &&
+                               order.direction == ScanDirection::Forward;
     if (column.data_type.tag == ValueTag::Real && !has_last_word) return std::nullopt;
     ++count;
   }
+  if (order.use == ColumnOrder::Beginning && count < table.primary_key.size()) return std::nullopt;
   return count;
 }
 

@@ -70,21 +70,13 @@ std::list<TableRead> plan_extremes(const TableSchema& table, const SelectStmt& s
   return reads;
 }
 
-// Where a rest of WHERE reads slots, only the end of the read tells how many rows pass. Rows that are equal
-// in the order must then come by their keys, as the sort is to leave them.
+// Whether rows that are equal in the order come by their keys, as a sort is to leave them.
 bool gives_sorted_rows(const ColumnOrder& order, const TableSchema& table) {
   const auto is_sorted_by = [&](ColumnPosition column) {
     return std::ranges::count(order.columns, column) > 0;
   };
   return order.use != ColumnOrder::Beginning &&
          (order.direction == ScanDirection::Forward || std::ranges::all_of(table.primary_key, is_sorted_by));
-}
-
-std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const TableSelect& plan,
-                                              SuppliedRows supplied) {
-  auto order = find_limited_order(table, plan.select, supplied);
-  if (order && !plan.is_condition_whole && !gives_sorted_rows(*order, table)) order.reset();
-  return order;
 }
 
 std::optional<std::vector<ColumnPosition>> find_read_columns(const TableSchema& table,
@@ -152,7 +144,8 @@ TableSelect::TableSelect(const TableSchema& table, const SelectStmt& select, Sup
       is_condition_whole(slots == nullptr || !select.where_clause),
       block(select, source_columns(table), table_scope(table), supplied, table.columns.size()),
       columns(find_read_columns(table, select, supplied, slots)),
-      limited_by(find_limited_order(table, *this, supplied)),
+      limited_by(find_limited_order(table, select, supplied)),
+      first_rows_are_sorted(limited_by && gives_sorted_rows(*limited_by, table)),
       nearest(slots == nullptr ? find_nearest_order(table, select, supplied) : std::nullopt),
       read(table, find_wanted_rows(*this), supplied),
       extremes(slots == nullptr ? plan_extremes(table, select, find_wanted_rows(*this), supplied)

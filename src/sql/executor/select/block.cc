@@ -44,7 +44,7 @@ void SelectBlock::run(const BatchProducer& produce, const BatchSink& sink, RowsL
 
 void SelectBlock::filter(const BatchProducer& produce, const BatchSink& sink) {
   if (!where_) where_.emplace(*select_.where_clause, evaluate_);
-  produce(through(*where_, sink));
+  if (!where_->lets_none_pass()) produce(through(*where_, sink));
 }
 
 void SelectBlock::run_after_where(const BatchProducer& produce, const BatchSink& sink) {

@@ -141,6 +141,7 @@ class JoinBlock final : public RowStream {
   }
 
   void hand_to(const BatchSink& sink) override {
+    if (join_plan_->first_rows && join_plan_->where && hand_first_to(sink)) return;
     block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_); }, sink);
   }
 
@@ -165,6 +166,26 @@ class JoinBlock final : public RowStream {
   uint64_t count_entries() const override { return join_->count_entries(); }
 
  private:
+  // Where a part of WHERE is tested behind the join, only the block knows how many of the first rows are
+  // enough.
+  bool hand_first_to(const BatchSink& sink) {
+    constexpr uint64_t kGrowth = 8;
+    const RowWindow window(select_->offset, select_->limit, queries_.context);
+    for (uint64_t first_rows = window.end(); first_rows < UINT64_MAX / kGrowth;) {
+      first_rows *= kGrowth;
+      ColumnRows result(columns.size());
+      auto joined = PlannedJoin::Joined::None;
+      block_->run(
+          [&](const BatchSink& rows) { joined = join_->run_over_first_rows(first_rows, rows, &*sides_); },
+          append_to(result));
+      if (joined == PlannedJoin::Joined::None) return false;
+      if (result.size() < window.limit && joined == PlannedJoin::Joined::Some) continue;
+      result.hand_to(sink);
+      return true;
+    }
+    return false;
+  }
+
   const std::vector<SourceColumn>& open_block() {
     join_plan_ = join_->plan();
     limit_to(join_plan_->lasts);

@@ -101,7 +101,24 @@ WantedOutput JoinReader::find_wanted(uint32_t number, uint64_t entries) {
 bool JoinReader::may_have_few_keys(uint32_t number, uint64_t few) {
   if (!is_table(number) && (made_[number].relation == nullptr || made_[number].streams())) return false;
   estimate(number);
+  if (is_table(number) && counts_[number] > kCheapRows)
+    keep_few_partners(number, std::min(few, counts_[number] / kRowsPerLookup));
   return counts_[number] <= (is_table(number) ? few : few * kRowsPerLookup);
+}
+
+// Where keys of a few rows of other tables lead to a few of this one, these are kept.
+//
+//   FROM item i JOIN product p ON p.id = i.product JOIN order_view o ON o.id = i.orders WHERE p.id = 7
+void JoinReader::keep_few_partners(uint32_t number, uint64_t few) {
+  if (states_[number].is_kept || std::exchange(states_[number].has_been_asked, true)) return;
+  for (const JoinPlan::Link& link : plan_.links) {
+    if (link.to != number || !is_table(link.from) || !leads_to_rows(link) ||
+        !may_have_few_keys(link.from, few) || !narrows(link) || expect_partners(link) > few)
+      continue;
+    rows(link.from);
+    keep(number);
+    return;
+  }
 }
 
 // Tells a source that is no table which rows are wanted by another one, which is kept from then on. If
@@ -145,7 +162,8 @@ bool JoinReader::keep_sources() {
     for (uint32_t source = 0; source < states_.size(); ++source) estimate(source);
   while (const auto next = choose_next()) {
     keep(*next, made_[*next].streams() ? most_kept_bytes() : SIZE_MAX);
-    if (counts_[*next] == 0 && plan_.sources[*next].ends_join_if_empty) return false;
+    if (states_[*next].is_kept && counts_[*next] == 0 && plan_.sources[*next].ends_join_if_empty)
+      return false;
   }
   if (plan_.order != JoinPlan::Order::Written)
     first_ = static_cast<uint32_t>(std::ranges::find(states_, false, &State::is_kept) - states_.begin());

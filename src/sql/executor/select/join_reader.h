@@ -81,6 +81,7 @@ class JoinReader {
   struct State {
     bool is_estimated = false;
     bool is_kept = false;
+    bool has_been_asked = false;  // whether few of its rows have partners
     bool is_too_large = false;
     uint64_t all_rows = 0;           // whether they meet its conditions or not
     std::optional<ColumnRows> rows;  // nothing: the made ones serve as they are
@@ -104,6 +105,7 @@ class JoinReader {
   void scan(uint32_t source, std::vector<Expr> conditions, const BatchSink& sink);
   void scan(const TableRead& read, const BatchSink& sink);
   bool may_have_few_keys(uint32_t source, uint64_t few);
+  void keep_few_partners(uint32_t source, uint64_t few);
   void add_keys(const JoinPlan::Link& link, uint64_t most, std::vector<Expr>& conditions);
   std::optional<std::vector<Value>> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
   std::optional<std::vector<Value>> find_keys_in_left(const JoinPlan::Link& link, const Batch& left) const;

@@ -24,7 +24,8 @@ void OpenBlock::run(const BatchProducer& produce, const BatchSink& sink) {
   if (!prepared_->plain_condition) return run_after_plain_condition(produce, sink);
   if (!plain_filter_) plain_filter_.emplace(*prepared_->plain_condition, evaluate_);
   const BatchProducer passing = [this, &produce](const BatchSink& next) {
-    produce([this, &next](Batch& batch) { return plain_filter_->pass(batch, next); });
+    if (!plain_filter_->lets_none_pass())
+      produce([this, &next](Batch& batch) { return plain_filter_->pass(batch, next); });
   };
   run_after_plain_condition(passing, sink);
 }

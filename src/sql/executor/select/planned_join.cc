@@ -341,7 +341,7 @@ uint64_t PlannedJoin::count_entries() const {
 void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) {
   constexpr uint64_t kRowsPerWantedRow = 4, kMost = UINT64_MAX / kRowsPerWantedRow;
   uint64_t wanted = 0, first_rows = 0;
-  if (plan_->first_rows) {
+  if (plan_->first_rows && !plan_->where) {
     wanted =
         std::clamp<uint64_t>(RowWindow(select_->offset, select_->limit, queries_.context).end(), 1, kMost);
     first_rows = kRowsPerWantedRow * wanted;
@@ -363,6 +363,16 @@ void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) {
     open_for(*plan_);
     first_rows *= rows.empty() ? 0 : 1 + kRowsPerWantedRow * wanted / rows.size();
   }
+}
+
+PlannedJoin::Joined PlannedJoin::run_over_first_rows(uint64_t limit, const BatchSink& sink,
+                                                     KeptSides* sides) {
+  JoinReader reader(queries_, *plan_, made_, sides);
+  if (!reader.keep_first_rows(limit)) return Joined::None;
+  run(reader, sink);
+  const bool are_all = reader.rows(plan_->first_rows->source).size() < limit;
+  open_for(*plan_);  // what was made for these rows lacks the partners of others
+  return are_all ? Joined::All : Joined::Some;
 }
 
 void PlannedJoin::run(JoinReader& reader, const BatchSink& sink) {

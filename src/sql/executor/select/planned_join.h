@@ -59,6 +59,11 @@ class PlannedJoin {
   // far as the join wants them. `sides` is what runs of this plan share, or null.
   void run(const BatchSink& sink, KeptSides* sides = nullptr);
 
+  // The same over so many of the plan's `first_rows`. None: it takes no less work to join all. All: there are
+  // no more.
+  enum class Joined : uint8_t { None, Some, All };
+  Joined run_over_first_rows(uint64_t limit, const BatchSink& sink, KeptSides* sides);
+
  private:
   class Run;
 

@@ -95,10 +95,38 @@ class TableRun {
 
   // Only the block knows how many rows the rest of WHERE lets pass.
   void select_up_to_limit() const {
+    if (plan_.limited_by && !plan_.first_rows_are_sorted && select_from_first_rows()) return;
     ChosenRead chosen = choose_read(txn_, plan_.read, context_, UINT64_MAX);
-    const RowsLie lie = plan_.limited_by && chosen.reads_first_rows_only ? RowsLie::InOrder : RowsLie::Anyhow;
+    const RowsLie lie =
+        plan_.first_rows_are_sorted && chosen.reads_first_rows_only ? RowsLie::InOrder : RowsLie::Anyhow;
+    if (lie == RowsLie::Anyhow) chosen.direction = ScanDirection::Forward;
     TableScan scan(txn_, plan_.read, std::move(chosen), context_);
     run_rest([&scan](const BatchSink& sink) { scan.hand_to(sink); }, lie);
+  }
+
+  // Runs the block over the first rows in its order, and over ever more until they are enough. False when it
+  // takes no less work to read all.
+  bool select_from_first_rows() const {
+    constexpr uint64_t kGrowth = 8;
+    const uint64_t wanted = window().limit;
+    for (uint64_t first_rows = window().end(); first_rows < UINT64_MAX / kGrowth;) {
+      first_rows *= kGrowth;
+      ChosenRead chosen = choose_read(txn_, plan_.read, context_, first_rows);
+      if (!chosen.reads_first_rows_only) return false;
+      TableScan scan(txn_, plan_.read, std::move(chosen), context_);
+      ColumnRows rows(width_);
+      scan.hand_to(append_to(rows));
+      std::vector<uint32_t> places(rows.size());
+      std::iota(places.begin(), places.end(), 0U);
+      if (scan.is_backward()) std::ranges::reverse(places);
+      ColumnRows result(block_.output().size());
+      block_.run_after_plain_condition([&](const BatchSink& sink) { rows.hand_to(sink, places); },
+                                       append_to(result));
+      if (result.size() < wanted && rows.size() >= first_rows) continue;
+      result.hand_to(sink_);
+      return true;
+    }
+    return false;
   }
 
   // The column by which a heap keeps the best rows. Null: equal rows stay in their order.

@@ -185,18 +185,25 @@ std::optional<Expr> look_up_member(const QueryContext& queries, const Expr& expr
   const auto value = known_operand(test->operand, queries.context, around);
   if (!value) return std::nullopt;
 
-  const StreamPtr rows = open_select(queries, test->subquery);
-  if (rows->columns.size() != 1 || rows->columns.front().data_type.tag != value->tag()) return std::nullopt;
-  const Collation collation = rows->columns.front().collation;
-  const Expr column = InputRefExpr{0, collation};
-  const Expr is_wanted =
-      binary(binary(column, BinOp::Eq, LiteralExpr{*value}), BinOp::Or, IsNullExpr{boxed(column)});
-  if (!rows->narrow({.conditions = {is_wanted}, .by_keys_only = true})) return std::nullopt;
   auto values = std::make_shared<ValueSet>();
-  rows->hand_to([&](Batch& batch) {
-    values->add(batch, queries.cancel());
-    return true;
-  });
+  Collation collation = Collation::Binary;
+  // One row of a kind is enough, and one with NULL counts only where none has the value.
+  for (const bool asks_for_null : {false, true}) {
+    const StreamPtr rows = open_select(queries, test->subquery);
+    if (rows->columns.size() != 1 || rows->columns.front().data_type.tag != value->tag()) return std::nullopt;
+    collation = rows->columns.front().collation;
+    const Expr column = InputRefExpr{0, collation};
+    const Expr is_wanted =
+        asks_for_null ? Expr(IsNullExpr{boxed(column)}) : binary(column, BinOp::Eq, LiteralExpr{*value});
+    if (!rows->narrow({.conditions = {is_wanted}, .limit = 1, .by_keys_only = true})) return std::nullopt;
+    bool is_found = false;
+    rows->hand_to([&](Batch& batch) {
+      values->add(batch, queries.cancel());
+      is_found |= !batch.rows.empty();
+      return !is_found;
+    });
+    if (is_found) break;
+  }
   return make_in_set(test->operand, std::move(values), test->negated, collation);
 }
 
