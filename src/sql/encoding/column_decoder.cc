@@ -7,8 +7,9 @@
 
 namespace vorlane {
 
-ColumnDecoder::ColumnDecoder(const TableSchema& table, std::span<const DecodeTarget> targets)
-    : table_(&table), layout_(&RowLayout::of(table)) {
+ColumnDecoder::ColumnDecoder(const TableSchema& table, std::span<const DecodeTarget> targets,
+                             std::span<const DecodeTarget> null_tests)
+    : table_(&table), layout_(&RowLayout::of(table)), null_tests_(null_tests.begin(), null_tests.end()) {
   std::vector<std::pair<uint32_t, uint32_t>> slots;  // with their places
   key_places_.assign(table.primary_key.size(), kNowhere);
   for (const auto& [column, place] : targets) {
@@ -30,7 +31,7 @@ ColumnDecoder::ColumnDecoder(const TableSchema& table, std::span<const DecodeTar
 void ColumnDecoder::decode(std::string_view key, std::string_view row, std::span<Value> values,
                            const StatementContext& context) const {
   decode_key(key, values);
-  if (!slots_.empty()) decode_row(row, values, context);
+  if (reads_row()) decode_row(row, values, context);
 }
 
 void ColumnDecoder::decode_key(std::string_view key, std::span<Value> values) const {
@@ -51,6 +52,14 @@ void ColumnDecoder::decode_row(std::string_view row, std::span<Value> values,
         content.state != SlotContent::Missing
             ? content.decode()
             : missing_column_value(table_->columns[table_->slot_columns[slots_[i]]], table_->strict, context);
+  }
+  const StoredRow stored(row);
+  for (const auto& [column, place] : null_tests_) {
+    const uint32_t slot = table_->slot_of(column);
+    values[place] = slot >= stored.slots()
+                        ? missing_column_value(table_->columns[column], table_->strict, context)
+                    : stored.is_null(slot) ? Value()
+                                           : Value::boolean(true);
   }
 }
 

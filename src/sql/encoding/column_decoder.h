@@ -19,15 +19,18 @@ struct DecodeTarget {
 // once, before a loop over rows; any number of threads may read it. The table outlives it.
 class ColumnDecoder {
  public:
-  // Without VIRTUAL columns, which are not stored, and no column twice.
-  ColumnDecoder(const TableSchema& table, std::span<const DecodeTarget> targets);
+  // Without VIRTUAL columns, which are not stored, and no column twice. Of those in `null_tests`, which are
+  // not in the key, only whether they are NULL is asked: else their places get any value, and they need not
+  // be read.
+  ColumnDecoder(const TableSchema& table, std::span<const DecodeTarget> targets,
+                std::span<const DecodeTarget> null_tests = {});
 
   // Writes to every place of a target and to no other.
   void decode(std::string_view key, std::string_view row, std::span<Value> values,
               const StatementContext& context) const;
 
   // False: the key has all that it decodes.
-  bool reads_row() const noexcept { return !slots_.empty(); }
+  bool reads_row() const noexcept { return !slots_.empty() || !null_tests_.empty(); }
   // Whether the beginning of a row does.
   bool is_enough(std::string_view beginning) const { return StoredRow::has_slots(beginning, slots_); }
 
@@ -39,6 +42,7 @@ class ColumnDecoder {
   std::span<const uint32_t> slots() const noexcept { return slots_; }
   std::span<const uint32_t> slot_places() const noexcept { return slot_places_; }
   const RowLayout& layout() const noexcept { return *layout_; }
+  std::span<const DecodeTarget> null_tests() const noexcept { return null_tests_; }
 
  private:
   void decode_key(std::string_view key, std::span<Value> values) const;
@@ -49,6 +53,7 @@ class ColumnDecoder {
   std::vector<uint32_t> key_places_;
   std::vector<uint32_t> slots_;
   std::vector<uint32_t> slot_places_;
+  std::vector<DecodeTarget> null_tests_;
 };
 
 }  // namespace vorlane

@@ -3,8 +3,11 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <iterator>
 #include <numeric>
 
+#include "sql/schema/table_scope.h"
+#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -28,6 +31,18 @@ std::vector<ColumnPosition> with_inputs(const TableSchema& table, std::vector<Co
   for (size_t column = 0; column < wanted.size(); ++column)
     if (wanted[column]) columns.push_back(static_cast<ColumnPosition>(column));
   return columns;
+}
+
+// The columns that an expression reads, but for those of which it asks nothing but whether they are NULL.
+void collect_values(const Expr& expr, const TableSchema& table, std::vector<ColumnPosition>& columns) {
+  const auto is_column = [](const Expr& node) {
+    return node.as<ColumnExpr>() || node.as<QualifiedColumnExpr>();
+  };
+  const bool tests_null = expr.as<IsNullExpr>() || expr.as<IsNotNullExpr>();
+  if (is_column(expr)) std::ranges::copy(expr_column_positions(expr, table), std::back_inserter(columns));
+  for_each_child(expr, [&](const Expr& child) {
+    if (!tests_null || !is_column(child)) collect_values(child, table, columns);
+  });
 }
 
 std::vector<DecodeTarget> stored_among(const TableSchema& table, std::span<const ColumnPosition> columns) {
@@ -69,6 +84,21 @@ const DecodePlan& DecodePlan::of_whole_row(const TableSchema& table) {
     DecodePlan plan;
   };
   return table.attachments.get<WholeRow>(table).plan;
+}
+
+DecodePlan DecodePlan::for_condition(const TableSchema& table, const Expr& condition,
+                                     const DecodePlan& wanted) {
+  DecodePlan plan(table, expr_column_positions(condition, table));
+  std::vector<ColumnPosition> read;
+  collect_values(condition, table, read);
+  std::vector<DecodeTarget> values, null_tests;
+  for (const DecodeTarget target : stored_among(table, plan.columns_)) {
+    const bool is_read = table.is_key_column(target.column) || std::ranges::count(read, target.column) > 0 ||
+                         std::ranges::binary_search(wanted.columns_, target.column) || !plan.virtual_.empty();
+    (is_read ? values : null_tests).push_back(target);
+  }
+  if (!null_tests.empty()) plan.stored_ = ColumnDecoder(table, values, null_tests);
+  return plan;
 }
 
 void DecodePlan::remove_columns(std::span<const ColumnPosition> decoded) {

@@ -18,6 +18,10 @@ class DecodePlan {
   // The columns may come in any order and more than once.
   DecodePlan(const TableSchema& table, std::vector<ColumnPosition> columns);
 
+  // What a condition reads. Large columns of which it asks only whether they are NULL stay unread, unless
+  // they are wanted anyway; in the row they have any value.
+  static DecodePlan for_condition(const TableSchema& table, const Expr& condition, const DecodePlan& wanted);
+
   // All columns. Here a VIRTUAL one may be NULL against its declaration, so that its row can still be changed
   // and deleted.
   static const DecodePlan& of_whole_row(const TableSchema& table);

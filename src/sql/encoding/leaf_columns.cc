@@ -90,6 +90,18 @@ class TypedColumn {
       numbers()[place] = 0;
   }
 
+  // For somebody who asks only whether it is NULL.
+  void put_any(size_t place) {
+    if (form_ == Column::Values)
+      values_[place] = Value::boolean(true);
+    else if (form_ == Column::Texts)
+      texts()[place] = {};
+    else if (form_ == Column::Reals)
+      reals()[place] = 0;
+    else
+      numbers()[place] = 0;
+  }
+
   bool put(size_t place, Value value) {
     if (form_ == Column::Values)
       values_[place] = std::move(value);
@@ -253,7 +265,9 @@ class LeafColumns::Decoder {
           const StatementContext& context)
       : memory_(memory), table_(plan.table()), stored_(plan.stored()), cells_(cells), context_(context) {}
 
-  bool decode(std::span<const uint16_t> places) { return read_keys(places) && read_rows(places); }
+  bool decode(std::span<const uint16_t> places) {
+    return read_keys(places) && read_rows(places) && test_nulls(places);
+  }
 
  private:
   bool read_keys(std::span<const uint16_t> places) {
@@ -273,7 +287,7 @@ class LeafColumns::Decoder {
   }
 
   bool read_rows(std::span<const uint16_t> places) {
-    if (!stored_.reads_row()) return true;
+    if (stored_.slots().empty()) return true;
     const size_t slots = stored_.slots().back() + 1;
     if (places.size() == 1 || slots > RowLayout::kSlotsAtOneLook)
       return std::ranges::all_of(places, [&](uint16_t place) { return read_row(place); });
@@ -289,6 +303,18 @@ class LeafColumns::Decoder {
         return false;
     }
     return read_full_rows({memory_.rests.data(), end});
+  }
+
+  bool test_nulls(std::span<const uint16_t> places) {
+    for (const auto& [position, target] : stored_.null_tests()) {
+      const uint32_t slot = table_.slot_of(position);
+      for (const uint16_t place : places) {
+        const StoredRow row(cells_[place].value);
+        if (slot >= row.slots()) return false;
+        row.is_null(slot) ? memory_.columns[target].put_null(place) : memory_.columns[target].put_any(place);
+      }
+    }
+    return true;
   }
 
   bool read_full_rows(std::span<RowRest> rows) {

@@ -9,7 +9,7 @@
 namespace vorlane {
 
 SplitDecodePlan::SplitDecodePlan(const TableSchema& table, const Expr& condition, const DecodePlan& wanted)
-    : tested(table, expr_column_positions(condition, table)), rest(wanted) {
+    : tested(DecodePlan::for_condition(table, condition, wanted)), rest(wanted) {
   rest.remove_columns(tested.columns());
   std::ranges::set_intersection(tested.columns(), wanted.columns(), std::back_inserter(tested_and_wanted));
   std::ranges::set_difference(tested.columns(), wanted.columns(), std::back_inserter(only_tested));
