@@ -56,6 +56,7 @@ struct AccessPath {
   RowKeys row_keys;                    // of ListedRows, in the order in which the rows come
   bool is_covering = false;            // the entries of the index hold all columns that are read
   bool answers_where = false;          // every row on the path satisfies the WHERE
+  const Expr* answered = nullptr;      // or this part of it, of those that AND joins
 };
 
 // The WHERE must be as it was parsed: an index is recognised by the names in it.

@@ -96,6 +96,10 @@ AccessPath AccessPlanner::plan_described() const {
   return choose(conditions_up_to(ColumnCondition::Between), conditions_up_to(ColumnCondition::Comparison));
 }
 
+bool AccessPlanner::may_fail() const {
+  return where_.may_fail && !never_fails(where_.where, table_, context_);
+}
+
 AccessPath AccessPlanner::plan_part(const Expr& part) const {
   const WhereParts parts(part, table_, SuppliedRows::of(context_));
   return AccessPlanner(table_, keys_, parts, context_).plan();
@@ -113,6 +117,15 @@ std::optional<AccessPath> AccessPlanner::through_entries(const IndexDef& index) 
   const std::span<const KeyColumn> columns = keys_of(index).entry_columns();
   if (columns.empty() || !covers_all_rows(index)) return std::nullopt;
   return make_path({&index, match_key(table_, columns, conditions_, context_.cancel)});
+}
+
+std::optional<AccessPath> AccessPlanner::through_postings() const {
+  if (!where_.may_fail) return std::nullopt;  // it has no search
+  AccessPath path;
+  look_for_inverted_index(path);
+  if (leads_to_all_rows(path)) look_for_postings(path);
+  if (leads_to_all_rows(path) || may_fail()) return std::nullopt;
+  return path;
 }
 
 const TreeKeys::OfIndex& AccessPlanner::keys_of(const IndexDef& index) const noexcept {
@@ -233,6 +246,7 @@ void AccessPlanner::look_for_inverted_index(AccessPath& path) const {
     path.terms = std::move(lookup->terms);
     path.positional_query = std::move(lookup->positional_query);
     path.answers_where = lookup->is_exact && where_.conjuncts.size() == 1;
+    if (lookup->is_exact && path.positional_query.is_null()) path.answered = conjunct;
     return;
   }
 }

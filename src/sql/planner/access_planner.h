@@ -50,6 +50,9 @@ class AccessPlanner {
   AccessPath plan() const;
   AccessPath plan_described() const;
 
+  // Whether the WHERE may fail for some row, with the constants of this run.
+  bool may_fail() const;
+
   // The path of a part of an OR.
   AccessPath plan_part(const Expr& part) const;
 
@@ -58,6 +61,8 @@ class AccessPlanner {
   // By the whole keys of its entries, be it all of them. Nothing unless it is a B-tree over plain columns
   // that has all rows which satisfy the WHERE.
   std::optional<AccessPath> through_entries(const IndexDef& index) const;
+  // By the postings that a search asks for. Nothing when the WHERE may fail.
+  std::optional<AccessPath> through_postings() const;
 
  private:
   using Conditions = std::span<const ColumnCondition>;

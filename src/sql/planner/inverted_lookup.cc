@@ -10,7 +10,10 @@
 #include "sql/json/convert.h"
 #include "sql/json/gin.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/fold_constants.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/schema/table_scope.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -180,6 +183,22 @@ bool add_postings(const Expr& condition, const TableSchema& table, const Stateme
          add_postings(TsQuery::decode(search->value.as_bytes()), search->index, postings);
 }
 
+// A phrase fails in a text that is too long.
+bool has_phrase(const TsQuery& query) {
+  return query.kind == TsQuery::Phrase || std::ranges::any_of(query.operands, has_phrase);
+}
+
+bool is_safe_search(const Expr& condition, const TableSchema& table, const StatementContext& context) {
+  try {
+    const auto search = find_search(condition, table, context);
+    if (!search) return false;
+    if (std::holds_alternative<GinKind>(search->index.kind)) return holds_json(search->value);
+    return search->value.tag() == ValueTag::TsQuery && !has_phrase(TsQuery::decode(search->value.as_bytes()));
+  } catch (const SqlError&) {  // so does the condition itself
+    return false;
+  }
+}
+
 // Whether the expression gives the TSVECTOR whose lexemes are in the index.
 bool is_indexed_document(const Expr& document, const TableSchema& table, const IndexDef& index,
                          const StatementContext& context) {
@@ -222,6 +241,17 @@ std::vector<PostingRange> find_postings(const Expr& condition, const TableSchema
     postings.clear();
   }
   return postings;
+}
+
+bool never_fails(const Expr& condition, const TableSchema& table, const StatementContext& context) {
+  check_stack();
+  const auto* binary = condition.as<BinaryExpr>();
+  if (binary != nullptr && (binary->op == BinOp::And || binary->op == BinOp::Or))
+    return never_fails(*binary->left, table, context) && never_fails(*binary->right, table, context);
+  if (is_safe_search(condition, table, context)) return true;
+  Expr folded = condition;
+  fold_constants(folded, context);
+  return is_safe_condition(folded);
 }
 
 std::optional<TsQuery> find_ranked_query(const Expr& rank, const TableSchema& table, const IndexDef& index,

@@ -31,6 +31,10 @@ std::optional<InvertedLookup> find_inverted_lookup(const Expr& condition, const 
 std::vector<PostingRange> find_postings(const Expr& condition, const TableSchema& table,
                                         const StatementContext& context);
 
+// Whether a condition fails for no row of the table, with the constants of this run. A search that an index
+// answers does not: what cannot be searched was refused when it was stored.
+bool never_fails(const Expr& condition, const TableSchema& table, const StatementContext& context);
+
 // The query of `ts_rank(document, query)`, where the postings of these terms in a text index give its score.
 std::optional<TsQuery> find_ranked_query(const Expr& rank, const TableSchema& table, const IndexDef& index,
                                          const std::vector<std::string>& terms,

@@ -12,6 +12,7 @@
 #include "sql/eval/stands_still.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
+#include "sql/planner/inverted_lookup.h"
 #include "sql/planner/join_order.h"
 #include "sql/planner/null_rejection.h"
 #include "sql/planner/output_columns.h"
@@ -178,7 +179,7 @@ class JoinPlanner {
   void add_where(const std::vector<const Expr*>& conjuncts, std::vector<JoinCondition> where) {
     std::vector<Expr> rest;
     for (size_t i = 0; i < where.size(); ++i) {
-      where_may_fail_ |= !where[i].is_safe;
+      plan_.where_may_fail |= !where[i].is_safe;
       if (!where[i].is_safe || !move_down(where[i], count() - 1)) rest.push_back(*conjuncts[i]);
     }
     if (rest.size() == conjuncts.size())
@@ -189,16 +190,33 @@ class JoinPlanner {
 
   JoinCondition read_condition(const Expr& conjunct, const ColumnScope& scope) {
     JoinCondition condition{conjunct};
-    if (!expr_has_subquery(conjunct)) {
+    const bool has_subquery = expr_has_subquery(conjunct);
+    if (!has_subquery) {
       find_columns(condition.expr, scope, supplied_);
       fold(condition.expr);
-      condition.is_safe = !has_unknown_name(condition.expr) &&
-                          (is_safe_condition(condition.expr, types_) || is_always_true(condition.expr));
     }
     add_read_columns(condition.expr, scope, condition.columns);
     make_ordered_set(condition.columns);
     for (const uint32_t column : condition.columns) condition.sources.push_back(source_of_[column]);
     make_ordered_set(condition.sources);
+    condition.is_safe = !has_subquery && !has_unknown_name(condition.expr) &&
+                        (is_safe_condition(condition.expr, types_) || is_always_true(condition.expr) ||
+                         never_fails_in_table(condition));
+    return condition;
+  }
+
+  bool never_fails_in_table(const JoinCondition& condition) const {
+    if (condition.sources.size() != 1) return false;
+    const JoinPlan::Source& source = plan_.sources[condition.sources.front()];
+    return source.table != nullptr &&
+           never_fails(with_names(condition.expr, source), *source.table, context_);
+  }
+
+  // A condition on one table, by whose names indexes are recognised.
+  static Expr with_names(Expr condition, const JoinPlan::Source& source) {
+    replace_columns(condition, [&](const InputRefExpr& column) {
+      return ColumnExpr{ascii_lower(source.table->columns[column.index - source.first_column].name)};
+    });
     return condition;
   }
 
@@ -350,7 +368,7 @@ class JoinPlanner {
   // Two sides of any join may change places.
   void choose_order() {
     if (!are_safe(1, count()) || (count() > 2 && !has_only_inner_joins())) return;
-    if (!where_may_fail_ && !sees_row_order(select_, scope_, types_, supplied_))
+    if (!plan_.where_may_fail && !sees_row_order(select_, scope_, types_, supplied_))
       plan_.order = JoinPlan::Order::Any;
     else if (multiplies_needlessly(plan_))
       plan_.order = JoinPlan::Order::Restored;
@@ -487,13 +505,11 @@ class JoinPlanner {
 
     std::vector<Expr> conditions;
     for (Expr& filter : filters_[number]) {
-      Expr& condition = conditions.emplace_back(counted_from(source.first_column, std::move(filter)));
-      if (source.table == nullptr)
-        bind_names(condition, {}, supplied_);
+      if (source.table != nullptr)
+        conditions.push_back(with_names(std::move(filter), source));
       else
-        replace_columns(condition, [&](const InputRefExpr& column) {
-          return ColumnExpr{ascii_lower(source.table->columns[column.index].name)};
-        });
+        bind_names(conditions.emplace_back(counted_from(source.first_column, std::move(filter))), {},
+                   supplied_);
     }
     if (source.where) conditions.push_back(*std::move(source.where));
     if (!conditions.empty()) source.where = conjoin(std::move(conditions));
@@ -507,7 +523,6 @@ class JoinPlanner {
   std::vector<ValueTag> types_;             // by position; Null: any
   std::vector<std::vector<Expr>> filters_;  // the conditions that have moved to each source
   bool has_unknown_name_ = false;           // in an ON
-  bool where_may_fail_ = false;
   JoinPlan plan_;
 };
 

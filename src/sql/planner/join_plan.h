@@ -91,6 +91,7 @@ struct JoinPlan {
   std::vector<SourceColumn> columns;
   ColumnScope scope;
   std::optional<Expr> where;
+  bool where_may_fail = false;  // the WHERE as it was written, for some row
 
   // What is wanted of a table under a condition, which outlives that.
   WantedRows wanted_of(uint32_t source, const std::optional<Expr>& condition) const;

@@ -121,7 +121,12 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
   const TableSchema& table = planner.table();
   const WhereParts& where = planner.where();
   std::vector<PathUnion> others;
-  if (!follows_key_order(first, table) || !may_be_chosen(first, where)) return others;
+  const bool has_key_order = follows_key_order(first, table);
+  if (auto search = planner.through_postings()) {
+    if (!has_key_order) search->ordering_index = first.index;
+    others.emplace_back().push_back(*std::move(search));
+  }
+  if (!has_key_order || !may_be_chosen(first, where)) return others;
   const auto offer = [&](AccessPath path) {
     const bool is_first = path.index == first.index && path.ranges == first.ranges;
     if (is_first || !narrows(path) || !may_be_chosen(path, where)) return;

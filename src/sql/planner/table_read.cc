@@ -101,7 +101,7 @@ BoundRead TableRead::bind(const StatementContext& context) const {
   add_other_paths(bound, planner ? &*planner : nullptr);
   fit_to_reader(bound.path);
 
-  bound.may_fail = (where_ && where_->may_fail) || first_by_.is_rest_computed;
+  bound.may_fail = bound.ordered_path && ((planner && planner->may_fail()) || first_by_.is_rest_computed);
   return bound;
 }
 
@@ -189,8 +189,14 @@ const Expr* TableRead::condition() const {
   return condition_ ? &*condition_ : nullptr;
 }
 
-Expr TableRead::condition_of_run(const StatementContext& context) const {
+Expr TableRead::condition_of_run(const StatementContext& context, const Expr* answered) const {
   Expr condition = where_->where;
+  if (answered != nullptr) {
+    std::vector<Expr> others;
+    for (const Expr* part : where_->conjuncts)
+      if (part != answered) others.push_back(*part);
+    condition = conjoin(std::move(others));
+  }
   fold_constants(condition, context);
   bind_names(condition, table_scope(table_), SuppliedRows::of(context));
   convert_constants(condition, table_, context);

@@ -71,8 +71,8 @@ class TableRead {
   const DecodePlan& decoded() const noexcept { return *decoded_; }
   const SplitDecodePlan* split() const;  // null without a WHERE
   // The WHERE with its names as positions, and with the constants of one run worked out. What cannot fail
-  // comes first.
-  Expr condition_of_run(const StatementContext& context) const;
+  // comes first. The part that the path has `answered` is left out.
+  Expr condition_of_run(const StatementContext& context, const Expr* answered = nullptr) const;
   // The same for any run. Null where only the constants tell what cannot fail.
   const Expr* condition() const;
 

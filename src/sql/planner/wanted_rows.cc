@@ -101,6 +101,12 @@ class OutputReader {
   std::vector<uint32_t> positions_;  // in the source, by column of the output
 };
 
+bool is_search(const Expr& condition) {
+  const auto* search = condition.as<BinaryExpr>();
+  return search != nullptr && (search->op == BinOp::JsonPathMatch || search->op == BinOp::JsonContains) &&
+         !expr_has_subquery(condition);
+}
+
 void add_conditions(std::vector<Expr> conditions, std::optional<Expr>& where) {
   if (conditions.empty()) return;
   if (where) conditions.insert(conditions.begin(), as_truth_value(*std::move(where)));
@@ -156,10 +162,11 @@ WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scop
     for (const Expr* part : split_conjuncts(*block.where_clause)) {
       Expr written = *part;
       if (!is_safe_condition(written)) fold_lasting_constants(written, context);
+      const bool is_safe = is_safe_condition(written);
       auto condition =
-          is_safe_condition(written) ? with_positions(std::move(written), scope, context) : std::nullopt;
-      says_all &= condition.has_value();
-      if (condition) wanted.conditions.push_back(*std::move(condition));
+          is_safe || is_search(written) ? with_positions(std::move(written), scope, context) : std::nullopt;
+      says_all &= is_safe && condition;
+      if (condition) (is_safe ? wanted.conditions : wanted.searches).push_back(*std::move(condition));
     }
   if (const auto limit = says_all ? find_end(block, context) : std::nullopt) {
     if (auto order_by = find_order(block, scope, SuppliedRows::of(context))) {
@@ -176,8 +183,9 @@ std::optional<SelectStmt> narrow_block(const SelectStmt& block, const WantedOutp
   if (wanted.is_all() || !can_test_before(block)) return std::nullopt;
   const OutputReader output(block, source, scope, SuppliedRows::of(context));
   std::vector<Expr> conditions;
-  for (const Expr& condition : wanted.conditions)
-    if (auto moved = output.over_source(condition)) conditions.push_back(*std::move(moved));
+  for (const auto* wishes : {&wanted.conditions, &wanted.searches})
+    for (const Expr& condition : *wishes)
+      if (auto moved = output.over_source(condition)) conditions.push_back(*std::move(moved));
 
   // A block that sorts may be cut only by a reader who does not.
   bool takes_limit = wanted.limit && conditions.size() == wanted.conditions.size() &&

@@ -20,6 +20,8 @@ namespace vorlane {
 struct WantedOutput {
   // The reader drops every row for which one of these is not true. None of them can fail.
   std::vector<Expr> conditions = {};
+  // More of them, which may fail unless an index answers them: who takes them over knows of one.
+  std::vector<Expr> searches = {};
   std::vector<OrderByItem> order_by = {};  // where there is a limit: the rest is wanted in this order,
   std::optional<uint64_t> limit = {};      // and only so many of it
   // Say yes only if keys or indexes lead to the wanted rows, past few entries. Who runs a query again and
@@ -28,7 +30,10 @@ struct WantedOutput {
   // may have become narrower.
   bool by_keys_only = false;
 
-  bool is_all() const noexcept { return conditions.empty() && !limit; }
+  WantedOutput without_searches() const {
+    return {.conditions = conditions, .order_by = order_by, .limit = limit, .by_keys_only = by_keys_only};
+  }
+  bool is_all() const noexcept { return conditions.empty() && searches.empty() && !limit; }
 };
 
 // What a block wants of the rows that FROM makes, which the scope names.

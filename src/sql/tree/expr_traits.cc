@@ -206,7 +206,8 @@ bool gives_boolean(const Expr& expr) {
   switch (expr.kind()) {
     case ExprKind::Binary: {
       const BinOp op = expr.as<BinaryExpr>()->op;
-      return is_comparison(op) || op == BinOp::And || op == BinOp::Or;
+      return is_comparison(op) || op == BinOp::And || op == BinOp::Or || op == BinOp::JsonContains ||
+             op == BinOp::JsonPathMatch;
     }
     case ExprKind::Unary:
       return expr.as<UnaryExpr>()->op == UnOp::Not;

@@ -109,6 +109,24 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT tag FROM tags WHERE tag = 'a'", "a", 2},
       // The long text has the word too, but behind the last position of a document.
       {"SELECT id FROM nodes WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'w7')", "7", 3},
+      // Beside anything that cannot fail, the index answers a search as well.
+      {"SELECT e.src FROM edges e JOIN nodes n ON n.id = e.dst "
+       "WHERE to_tsvector('simple', n.body) @@ to_tsquery('simple', 'w8')",
+       "2", 10},
+      {"SELECT e.src FROM nodes n LEFT JOIN edges e ON e.dst = n.id "
+       "WHERE to_tsvector('simple', n.body) @@ to_tsquery('simple', 'w8 | w9')",
+       "2 2", 10},
+      {"SELECT src FROM (SELECT e.src, n.body FROM nodes n JOIN edges e ON e.dst = n.id) q "
+       "WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'w8')",
+       "2", 10},
+      {"SELECT id FROM nodes WHERE region = 0 AND to_tsvector('simple', body) @@ to_tsquery('simple', 'w8')",
+       "8", 10},
+      {"SELECT id FROM nodes WHERE id > 5 AND to_tsvector('simple', body) @@ to_tsquery('simple', 'w8')", "8",
+       10},
+      // The long text would fail, but has no edge.
+      {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id "
+       "WHERE to_tsvector('simple', n.body) @@ to_tsquery('simple', 'x <-> x')",
+       "", 10'000},
   };
   for (const auto& [sql, result, most_entries] : cases) {
     const VisitScope scope(connection.txn());

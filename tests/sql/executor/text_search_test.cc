@@ -17,6 +17,7 @@ class TextSearch : public testing::TestWithParam<const char*> {
   TextSearch() {
     run(fmt::format("CREATE TABLE t (id {} PRIMARY KEY, n INTEGER, body TEXT, doc TSVECTOR, j JSONB)",
                     GetParam()));
+    run("CREATE INDEX numbers ON t (n)");
     for (const char* index : {"words ON t USING fts (body) WITH (config = 'simple')",
                               "docs ON t USING fts (doc)", "members ON t USING gin (j)"})
       indexed_.execute(fmt::format("CREATE INDEX {}", index));
@@ -95,6 +96,8 @@ TEST_P(TextSearch, GivesWithIndexesWhatItGivesWithout) {
     const std::string rank = fmt::format("ts_rank({}, {})", document, below(4) == 0 ? query() : wanted);
     for (const char* form : {"SELECT id FROM t WHERE {0}", "SELECT count(*) FROM t WHERE {0} AND n > 9",
                              "SELECT id, n FROM t WHERE {0} LIMIT 3 OFFSET 2",
+                             "SELECT id FROM t WHERE n > 30 AND {0} ORDER BY n DESC LIMIT 9",
+                             "SELECT id, m FROM t LEFT JOIN (SELECT 30 AS m) q ON m < n WHERE {0}",
                              "SELECT id FROM t WHERE {0} ORDER BY id DESC LIMIT 40",
                              "SELECT id, {1} AS r FROM t WHERE {0} ORDER BY r DESC LIMIT 5",
                              "SELECT id, 1 / n FROM t WHERE {0} ORDER BY {1} LIMIT 4 OFFSET 3",

@@ -30,12 +30,16 @@ void unshare_constants(Expr& expr) {
 
 }  // namespace
 
-BatchReader::BatchReader(const TableRead& read, Where where, const StatementContext& context)
-    : read_(read), context_(context), split_(where == Where::IsTested ? read.split() : nullptr) {}
+BatchReader::BatchReader(const TableRead& read, Where where, const StatementContext& context,
+                         const Expr* answered)
+    : read_(read),
+      context_(context),
+      split_(where == Where::IsTested ? read.split() : nullptr),
+      answered_(answered) {}
 
 BatchReader::BatchReader(const BatchReader& other)
-    : BatchReader(other.read_, other.split_ != nullptr ? Where::IsTested : Where::IsKnownTrue,
-                  other.context_) {
+    : BatchReader(other.read_, other.split_ != nullptr ? Where::IsTested : Where::IsKnownTrue, other.context_,
+                  other.answered_) {
   if (other.own_condition_) unshare_constants(own_condition_.emplace(*other.own_condition_));
 }
 
@@ -57,7 +61,7 @@ bool BatchReader::has_volatile_condition() {
 }
 
 const Expr& BatchReader::own_condition() {
-  if (!own_condition_) unshare_constants(own_condition_.emplace(read_.condition_of_run(context_)));
+  if (!own_condition_) unshare_constants(own_condition_.emplace(read_.condition_of_run(context_, answered_)));
   return *own_condition_;
 }
 

@@ -13,7 +13,8 @@ namespace vorlane {
 class BatchReader {
  public:
   enum class Where : uint8_t { IsTested, IsKnownTrue };
-  BatchReader(const TableRead& read, Where where, const StatementContext& context);
+  BatchReader(const TableRead& read, Where where, const StatementContext& context,
+              const Expr* answered = nullptr);
   // For another thread, which need not work out the constants of the WHERE again.
   BatchReader(const BatchReader& other);
 
@@ -38,6 +39,7 @@ class BatchReader {
   const TableRead& read_;
   const StatementContext& context_;
   const SplitDecodePlan* const split_;
+  const Expr* const answered_;  // the part of the WHERE that is known to be true
 
   size_t rows_tested_ = 0;
   std::optional<Expr> own_condition_;

@@ -5,6 +5,7 @@
 
 #include "base/sort.h"
 #include "sql/encoding/index_entry.h"
+#include "sql/encoding/postings.h"
 #include "sql/executor/scan/first_keys.h"
 #include "sql/executor/scan/path_rows.h"
 
@@ -15,6 +16,8 @@ namespace {
 constexpr uint64_t kLittleWork = 100;
 
 uint64_t work_per_row(const AccessPath& path) {
+  // On another path each row is searched, which takes longer than to look it up.
+  if (path.kind == AccessPath::InvertedScan || path.kind == AccessPath::SomePosting) return 1;
   if (path.ordering_index != nullptr) return 2 * kRowsPerLookup;
   const bool reads_one_tree =
       path.index == nullptr ? path.kind != AccessPath::PkLookup : path.is_covering && !path.keeps_key_order;
@@ -125,6 +128,7 @@ class ReadChooser {
     AccessPath listed = list_rows({});
     for (auto& [entry, key] : entries) listed.row_keys.push_back(std::move(key));
     listed.answers_where = rows.answer_where();
+    listed.answered = rows.answered();
     return listed;
   }
 
@@ -203,8 +207,15 @@ uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& 
 
 uint64_t estimate_rows(Txn& txn, const TableSchema& table, const AccessPath& path) {
   if (path.kind == AccessPath::PkLookup || path.ranges.empty()) return path.ranges.size();
-  if (path.kind == AccessPath::InvertedScan || path.kind == AccessPath::SomePosting)
-    return txn.open_tree(table.name).entries / kRowsPerLookup;
+  if (path.kind == AccessPath::SomePosting) return estimate_postings(txn, table, path.postings);
+  if (path.kind == AccessPath::InvertedScan) {
+    uint64_t fewest = UINT64_MAX;
+    for (const std::string& term : path.terms) {
+      const PostingRange postings{path.index, KeyRange::starting_with(make_posting_key(term, {}))};
+      fewest = std::min(fewest, estimate_postings(txn, table, {&postings, 1}));
+    }
+    return fewest;
+  }
   return estimate_entries(txn, open_path_tree(txn, table, path), path.ranges);
 }
 

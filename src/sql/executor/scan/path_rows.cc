@@ -18,6 +18,10 @@ namespace {
 // What fewer keys cost, nobody notices.
 constexpr size_t kFewKeys = 1000;
 
+TreeInfo open_posting_tree(Txn& txn, const TableSchema& table, const PostingRange& range) {
+  return txn.open_tree(index_tree_name(table.name, range.index->name));
+}
+
 }  // namespace
 
 std::string_view read_stored_row(Txn& txn, const LeafCell& cell, const IsEnough& is_enough,
@@ -47,6 +51,13 @@ uint64_t estimate_entries(Txn& txn, const TreeInfo& tree, std::span<const KeyRan
   return std::min(entries * ranges.size() / samples, tree.entries);
 }
 
+uint64_t estimate_postings(Txn& txn, const TableSchema& table, std::span<const PostingRange> postings) {
+  uint64_t entries = 0;
+  for (const PostingRange& range : postings)
+    entries += estimate_entries(txn, open_posting_tree(txn, table, range), {&range.keys, 1});
+  return entries;
+}
+
 PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDirection direction)
     : txn_(txn),
       schema_(table),
@@ -54,6 +65,7 @@ PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDire
       index_(path.index),
       direction_(direction),
       answer_where_(path.answers_where),
+      answered_(path.answered),
       is_covering_(path.is_covering) {
   switch (path.kind) {
     case AccessPath::PkLookup:
@@ -112,16 +124,10 @@ void PathRows::sort_by_key() {
 
 // Gives up as `sort_by_key` does.
 void PathRows::list_posted_rows(const std::vector<PostingRange>& postings) {
-  const auto tree_of = [&](const PostingRange& range) {
-    return txn_.open_tree(index_tree_name(schema_.name, range.index->name));
-  };
-  uint64_t expected = 0;
-  for (const PostingRange& range : postings)
-    expected += estimate_entries(txn_, tree_of(range), {&range.keys, 1});
-  if (expected > table_.entries / kRowsPerLookup) return read_whole_table();
+  if (estimate_postings(txn_, schema_, postings) > table_.entries / kRowsPerLookup) return read_whole_table();
 
   for (const PostingRange& range : postings) {
-    RangeCursor entries(txn_, tree_of(range).root, {range.keys});
+    RangeCursor entries(txn_, open_posting_tree(txn_, schema_, range).root, {range.keys});
     while (entries.next())
       keys_.emplace_back(entries.key().substr(entries.key().find(kPostingSeparator) + 1));
   }

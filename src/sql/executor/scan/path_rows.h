@@ -33,6 +33,8 @@ class PathRows {
 
   // Whether every row on the path satisfies the WHERE for which it was planned.
   bool answer_where() const noexcept { return answer_where_; }
+  // Or this part of it. Null: none in particular.
+  const Expr* answered() const noexcept { return answered_; }
 
   // The row's key in the tree of its table, and what stands there. Good until the next move. A long row is
   // fetched only here, as far as is enough.
@@ -98,6 +100,7 @@ class PathRows {
   const IndexDef* const index_;
   const ScanDirection direction_;
   bool answer_where_;
+  const Expr* const answered_;
   bool is_covering_;  // what names the rows has all that is read of them
   Source source_ = Source::Keys;
   std::optional<RangeCursor> entries_;
@@ -124,5 +127,6 @@ TreeInfo open_path_tree(Txn& txn, const TableSchema& table, const AccessPath& pa
 
 // About how many entries of a tree lie in the ranges. Of many ranges only a sample is looked at.
 uint64_t estimate_entries(Txn& txn, const TreeInfo& tree, std::span<const KeyRange> ranges);
+uint64_t estimate_postings(Txn& txn, const TableSchema& table, std::span<const PostingRange> postings);
 
 }  // namespace vorlane

@@ -25,7 +25,7 @@ TableScan::TableScan(Txn& txn, const TableRead& read, ChosenRead chosen, const S
       has_limit_(chosen.limit != UINT64_MAX),
       path_(txn, read.table(), std::move(chosen.path), chosen.direction),
       reader_(read, path_.answer_where() ? BatchReader::Where::IsKnownTrue : BatchReader::Where::IsTested,
-              context),
+              context, path_.answered()),
       rows_(path_, reader_, limit_of(chosen)) {}
 
 void TableScan::hand_to(const BatchSink& sink) {

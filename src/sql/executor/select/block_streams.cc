@@ -12,6 +12,7 @@
 #include "sql/executor/select/row_window.h"
 #include "sql/executor/select/select_from_table.h"
 #include "sql/executor/select/select_plan.h"
+#include "sql/planner/inverted_lookup.h"
 #include "sql/planner/table_columns.h"
 #include "sql/planner/table_select.h"
 #include "sql/planner/wanted_rows.h"
@@ -67,6 +68,8 @@ class TableBlock final : public RowStream {
                                          table_scope(table()), queries_.context)
                           : std::nullopt;
     if (!narrower) return false;
+    if (!wanted.searches.empty() && !never_fails(*narrower->where_clause, table(), queries_.context))
+      return narrow(wanted.without_searches());
     SelectPlan plan = plan_for(*std::move(narrower), *order);
     if (wanted.by_keys_only && !reads_few_entries(*plan.table)) return false;
     // For other values its rows may come as an index lies.
@@ -150,7 +153,7 @@ class JoinBlock final : public RowStream {
     auto narrower = narrow_block(*select_, wanted, source, scope_of(source), queries_.context);
     if (!narrower) return false;
     const auto kept = std::make_shared<const SelectStmt>(*std::move(narrower));
-    if (!join_->narrow(*kept, wanted)) return false;
+    if (!join_->narrow(*kept, wanted)) return !wanted.searches.empty() && narrow(wanted.without_searches());
     keep_alive(kept, Lasts::Always);
     select_ = &*kept;
     block_.reset();

@@ -317,7 +317,8 @@ bool PlannedJoin::narrow(const SelectStmt& narrower, const WantedOutput& wanted)
     const uint64_t limit = wanted.limit.value_or(UINT64_MAX);
     return JoinReader(queries_, *plan, made_, nullptr).reads_few_entries(limit);
   };
-  if (wanted.by_keys_only && !reads_few()) return false;
+  if ((plan->where_may_fail && !wanted.searches.empty()) || (wanted.by_keys_only && !reads_few()))
+    return false;
   select_ = &narrower;
   plan_ = std::move(plan);
   return true;
