@@ -254,6 +254,17 @@ bool never_fails(const Expr& condition, const TableSchema& table, const Statemen
   return is_safe_condition(folded);
 }
 
+std::optional<Expr> find_lexeme_search(const Expr& condition, const TableSchema& table,
+                                       const StatementContext& context) {
+  const auto lookup = find_inverted_lookup(condition, table, context);
+  if (!lookup || !std::holds_alternative<FtsKind>(lookup->index->kind)) return std::nullopt;
+  std::vector<TsQuery> lexemes;
+  for (const std::string& term : lookup->terms) lexemes.push_back(TsQuery::lexeme(term));
+  const TsQuery all = TsQuery::join_all(TsQuery::And, std::move(lexemes));
+  return binary(*condition.as<BinaryExpr>()->left, BinOp::JsonPathMatch,
+                LiteralExpr{Value::tsquery(all.encode())});
+}
+
 std::optional<TsQuery> find_ranked_query(const Expr& rank, const TableSchema& table, const IndexDef& index,
                                          const std::vector<std::string>& terms,
                                          const StatementContext& context) {

@@ -35,6 +35,10 @@ std::vector<PostingRange> find_postings(const Expr& condition, const TableSchema
 // answers does not: what cannot be searched was refused when it was stored.
 bool never_fails(const Expr& condition, const TableSchema& table, const StatementContext& context);
 
+// A search for the lexemes without which this one, that may fail for a phrase, is true for no row.
+std::optional<Expr> find_lexeme_search(const Expr& condition, const TableSchema& table,
+                                       const StatementContext& context);
+
 // The query of `ts_rank(document, query)`, where the postings of these terms in a text index give its score.
 std::optional<TsQuery> find_ranked_query(const Expr& rank, const TableSchema& table, const IndexDef& index,
                                          const std::vector<std::string>& terms,

@@ -180,12 +180,23 @@ class JoinPlanner {
     std::vector<Expr> rest;
     for (size_t i = 0; i < where.size(); ++i) {
       plan_.where_may_fail |= !where[i].is_safe;
+      if (!where[i].is_safe) look_for_lexemes(where[i]);
       if (!where[i].is_safe || !move_down(where[i], count() - 1)) rest.push_back(*conjuncts[i]);
     }
     if (rest.size() == conjuncts.size())
       plan_.where = select_.where_clause;
     else if (!rest.empty())
       plan_.where = conjoin(std::move(rest));
+  }
+
+  // A phrase waits for the joins, since it may fail, but not the lexemes that it has.
+  void look_for_lexemes(const JoinCondition& search) {
+    if (search.sources.size() != 1 || expr_has_subquery(search.expr)) return;
+    const uint32_t number = search.sources.front();
+    const JoinPlan::Source& source = plan_.sources[number];
+    if (source.table == nullptr || !reaches(number, count() - 1)) return;
+    if (auto lexemes = find_lexeme_search(with_names(search.expr, source), *source.table, context_))
+      filters_[number].push_back(*std::move(lexemes));
   }
 
   JoinCondition read_condition(const Expr& conjunct, const ColumnScope& scope) {

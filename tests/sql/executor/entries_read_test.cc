@@ -126,7 +126,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       // The long text would fail, but has no edge.
       {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id "
        "WHERE to_tsvector('simple', n.body) @@ to_tsquery('simple', 'x <-> x')",
-       "", 10'000},
+       "", 10},
   };
   for (const auto& [sql, result, most_entries] : cases) {
     const VisitScope scope(connection.txn());
