@@ -128,7 +128,8 @@ TEST_F(ShorterWays, AreLeftWhereSourcesAreTooLargeToKeep) {
            {"SELECT * FROM {0} x {1} {0} y ON {2}",
             "SELECT count(*), sum(x.b), max(y.b) FROM {0} x {1} {0} y ON {2} WHERE y.b > 1",
             "SELECT x.id, (SELECT count(*) FROM {0} z WHERE z.a + z.id > x.a + 1500) FROM {0} x "
-            "{1} t y ON {2} LIMIT 12"}) {
+            "{1} t y ON {2} LIMIT 12",
+            "SELECT count(*) FROM (SELECT id FROM t WHERE id < 5) x {1} {0} y ON y.a - x.id > 1490"}) {
         const std::string sql = fmt::format(fmt::runtime(query), kPairs, join, on);
         const std::string kept = rows_of(sql);
         const Without room(Shortcuts::kept_sources);

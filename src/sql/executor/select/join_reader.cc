@@ -286,6 +286,7 @@ void JoinReader::keep(uint32_t number, size_t most_bytes) {
     const BatchProducer read_all = [&](const BatchSink& sink) { read(number, sink); };
     ColumnRows rows = keep_columns(read_all, source.columns.size(), source.read_columns, most_bytes);
     state.is_too_large = rows.bytes() > most_bytes;
+    counts_[number] = rows.size();
     if (state.is_too_large) return;
     state.rows = std::move(rows);
   }

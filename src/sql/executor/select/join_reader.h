@@ -117,7 +117,8 @@ class JoinReader {
   const std::span<const MadeSource> made_;
   KeptSides* const sides_;
   std::vector<State> states_;
-  std::vector<uint64_t> counts_;  // of the rows that are kept; until then, of those that are expected
+  // Of the rows that are kept; until then, of those that are expected. Of a source that is too large, some.
+  std::vector<uint64_t> counts_;
   uint32_t first_ = 0;
   bool first_is_ordered_ = false;
 };
