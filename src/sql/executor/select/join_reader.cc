@@ -162,8 +162,7 @@ bool JoinReader::keep_sources() {
     for (uint32_t source = 0; source < states_.size(); ++source) estimate(source);
   while (const auto next = choose_next()) {
     keep(*next, made_[*next].streams() ? most_kept_bytes() : SIZE_MAX);
-    if (states_[*next].is_kept && counts_[*next] == 0 && plan_.sources[*next].ends_join_if_empty)
-      return false;
+    if (counts_[*next] == 0 && plan_.sources[*next].ends_join_if_empty) return false;
   }
   if (plan_.order != JoinPlan::Order::Written)
     first_ = static_cast<uint32_t>(std::ranges::find(states_, false, &State::is_kept) - states_.begin());
