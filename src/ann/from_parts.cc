@@ -86,16 +86,10 @@ class Assembly {
                    parts_.binary.point_count());
   }
 
-  // A graph of earlier versions is as good as one of today, and gets the codes of today.
-  void check_codes() {
-    const auto codes = [&](Sq8Codes::Spread spread) {
-      return has_graph() ? Sq8Codes::build(parts_.vectors, parts_.dim, cancel_, spread)
-                         : Sq8Codes::empty(parts_.dim);
-    };
-    Sq8Codes today = codes(Sq8Codes::Spread::OverRareValues);
-    require_format(parts_.sq8 == today || parts_.sq8 == codes(Sq8Codes::Spread::OverMostValues),
+  void check_codes() const {
+    require_format(parts_.sq8 == (has_graph() ? Sq8Codes::build(parts_.vectors, parts_.dim, cancel_)
+                                              : Sq8Codes::empty(parts_.dim)),
                    "SQ8 codes or metadata do not match the persisted point store");
-    parts_.sq8 = std::move(today);
     require_format(parts_.binary == BinaryCodes::empty(parts_.dim),
                    "binary codes or transform metadata do not match the persisted point store");
   }

@@ -208,10 +208,10 @@ TEST(Session, TakesAnotherDefinitionOnlyWhereNoRowLosesByIt) {
     if (rows.empty()) {
       EXPECT_EQ(sync(source, target).target,
                 "sync error: table '_a' is defined differently on the two sides: what ALTER TABLE did to its "
-                "columns on one must be done on the other, too; if that does not help, rename the target's "
-                "table, push again, and copy its rows into the new one");
-      EXPECT_EQ(target.ask("SELECT * FROM _a"), before);
-      target.run("DELETE FROM _a");
+                "columns on one must be done on the other, too; where both have added columns, rename the "
+                "target's table, push, and copy its rows into the new one");
+      target.run("ALTER TABLE _a RENAME TO own");
+      EXPECT_EQ(target.ask("SELECT * FROM own"), before);
     }
     EXPECT_EQ(sync(source, target).target, passed);
     EXPECT_EQ(target.ask("SELECT * FROM _a"), rows.empty() ? source.ask("SELECT * FROM _a") : rows);

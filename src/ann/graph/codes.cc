@@ -21,12 +21,11 @@ struct ValueRange {
 // Without the lowest and the highest two-hundredth, which would make the steps coarse for all others. What
 // more than half of them are, as the zeros of sparse vectors, does not count for that: nothing would be left
 // of what is rare.
-ValueRange find_range(std::span<uint32_t> keys, Sq8Codes::Spread spread) {
+ValueRange find_range(std::span<uint32_t> keys) {
   const auto middle = keys.begin() + static_cast<ptrdiff_t>(keys.size() / 2);
   std::nth_element(keys.begin(), middle, keys.end());
   const auto usual = static_cast<size_t>(std::ranges::count(keys, uint32_t{*middle}));
-  const bool leaves_out = spread == Sq8Codes::Spread::OverRareValues && usual > keys.size() / 2;
-  const size_t counted = leaves_out ? keys.size() - usual : keys.size();
+  const size_t counted = usual > keys.size() / 2 ? keys.size() - usual : keys.size();
   const auto low = keys.begin() + static_cast<ptrdiff_t>(counted / 200);
   const auto high = keys.end() - 1 - (low - keys.begin());
   std::nth_element(keys.begin(), high, keys.end());
@@ -66,10 +65,9 @@ Sq8Codes Sq8Codes::empty(size_t dim) {
   return {.dim = dim, .mins = SecretVector<float>(dim, 0), .scales = SecretVector<float>(dim, 1)};
 }
 
-Sq8Codes Sq8Codes::build(std::span<const float> vectors, size_t dim, const CancelFlag* cancel,
-                         Spread spread) {
+Sq8Codes Sq8Codes::build(std::span<const float> vectors, size_t dim, const CancelFlag* cancel) {
   Sq8Codes sq8 = empty(dim);
-  if (!are_bytes(vectors)) sq8.fit(vectors, 0, dim, cancel, spread);
+  if (!are_bytes(vectors)) sq8.fit(vectors, 0, dim, cancel);
   sq8.codes.reserve(vectors.size());
   sq8.append(vectors, cancel);
   return sq8;
@@ -81,8 +79,7 @@ bool Sq8Codes::are_bytes(std::span<const float> vectors) noexcept {
   });
 }
 
-void Sq8Codes::fit(std::span<const float> vectors, size_t begin, size_t end, const CancelFlag* cancel,
-                   Spread spread) {
+void Sq8Codes::fit(std::span<const float> vectors, size_t begin, size_t end, const CancelFlag* cancel) {
   const size_t count = vectors.size() / dim, samples = std::min(count, kMostSamples);
   parallel_for_ranges(end - begin, kCacheLine / sizeof(float), [&](size_t from, size_t to) {
     poll_cancel(cancel);
@@ -92,7 +89,7 @@ void Sq8Codes::fit(std::span<const float> vectors, size_t begin, size_t end, con
       for (size_t i = from; i < to; ++i) keys[(i - from) * samples + sample] = distance_key(values[i]);
     }
     for (size_t i = from; i < to; ++i) {
-      const auto [low, high] = find_range(std::span(keys).subspan((i - from) * samples, samples), spread);
+      const auto [low, high] = find_range(std::span(keys).subspan((i - from) * samples, samples));
       const auto scale = static_cast<float>((double{high} - low) / 255);
       mins[begin + i] = low;
       scales[begin + i] = scale > 0 ? scale : 1;  // a tiny range rounds to 0 as well

@@ -17,20 +17,15 @@ struct Sq8Codes {
   // Without points, and such that whole numbers from 0 to 255 are their own codes.
   static Sq8Codes empty(size_t dim);
 
-  // What the codes of a dimension spread over. Stored indexes of earlier versions have the second.
-  enum class Spread : uint8_t { OverRareValues, OverMostValues };
-
   // All of `fit` and `append` at once.
-  static Sq8Codes build(std::span<const float> vectors, size_t dim, const CancelFlag* cancel,
-                        Spread spread = Spread::OverRareValues);
+  static Sq8Codes build(std::span<const float> vectors, size_t dim, const CancelFlag* cancel);
 
   // Whether all values are such whole numbers. Then nothing is fitted.
   static bool are_bytes(std::span<const float> vectors) noexcept;
 
   // Spreads the codes of the dimensions from `begin` to `end` over what these vectors have there, the
   // outermost hundredth aside.
-  void fit(std::span<const float> vectors, size_t begin, size_t end, const CancelFlag* cancel,
-           Spread spread = Spread::OverRareValues);
+  void fit(std::span<const float> vectors, size_t begin, size_t end, const CancelFlag* cancel);
 
   void append(std::span<const float> vectors, const CancelFlag* cancel);
 
