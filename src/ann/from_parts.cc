@@ -86,12 +86,22 @@ class Assembly {
                    parts_.binary.point_count());
   }
 
-  void check_codes() const {
-    require_format(parts_.sq8 == (has_graph() ? Sq8Codes::build(parts_.vectors, parts_.dim, cancel_)
-                                              : Sq8Codes::empty(parts_.dim)),
+  // Earlier versions let the codes stand for other ranges of values. These are sound, too, but walks go wrong
+  // by them where a dimension is mostly zero, so the index gets the codes of today.
+  void check_codes() {
+    Sq8Codes codes = has_graph() ? Sq8Codes::build(parts_.vectors, parts_.dim, cancel_)
+                                 : Sq8Codes::empty(parts_.dim);
+    require_format(parts_.sq8 == codes || (has_graph() && are_codes_of_vectors(parts_.sq8)),
                    "SQ8 codes or metadata do not match the persisted point store");
+    parts_.sq8 = std::move(codes);
     require_format(parts_.binary == BinaryCodes::empty(parts_.dim),
                    "binary codes or transform metadata do not match the persisted point store");
+  }
+
+  bool are_codes_of_vectors(const Sq8Codes& sq8) const {
+    Sq8Codes again{.dim = sq8.dim, .mins = sq8.mins, .scales = sq8.scales};
+    again.append(parts_.vectors, cancel_);
+    return again.codes == sq8.codes;
   }
 
   void check_list_lengths() const {

@@ -116,27 +116,25 @@ TEST(Segment, GivesTheSameIndexBack) {
   EXPECT_TRUE(std::ranges::equal(loaded->vector_of(77), large_index().vector_of(77)));
 }
 
-TEST(Segment, KeepsCopiesTogether) {
-  AnnRows rows = random_rows(20'001, 3);
-  for (size_t at = 0; at < rows.vectors.size(); at += 3)
-    if (at % 1000 != 0) rows.vectors[at] = 0;
-  const auto exact = AnnIndex::make(repeat_first(2000, std::move(rows)), Metric::L2, nullptr);
-  IndexParts parts = decode_ann_segment(encode(*exact->with_graph(nullptr)), nullptr);
-  Graph longer;
-  for (uint32_t point = 0; point < parts.point_count; ++point) {
-    std::vector<uint32_t> row(parts.graph.row(point).begin(), parts.graph.row(point).end());
+TEST(Segment, TakesWhatEarlierVersionsStored) {
+  const auto exact = AnnIndex::make(repeat_first(2000, random_rows(20'001, 3)), Metric::L2, nullptr);
+  const IndexParts today = decode_ann_segment(encode(*exact->with_graph(nullptr)), nullptr);
+  IndexParts older = today;
+  older.graph = Graph();  // copies had edges like all others
+  for (uint32_t point = 0; point < older.point_count; ++point) {
+    std::vector<uint32_t> row(today.graph.row(point).begin(), today.graph.row(point).end());
     for (const uint32_t other : {0, 1, 2, 3})
       if (other != point) row.push_back(other);
-    longer.append_row(row);
+    older.graph.append_row(row);
   }
-  IndexParts older = parts;
-  older.graph = longer;
-  older.sq8 = Sq8Codes::build(older.vectors, older.dim, nullptr, Sq8Codes::Spread::OverMostValues);
-  EXPECT_NE(older.sq8, parts.sq8);
-  // In the graphs of earlier releases copies have edges like all others, and codes another spread.
-  for (IndexParts* const stored : {&parts, &older})
-    EXPECT_EQ(index_from_parts(std::move(*stored), nullptr)->search({{1, 0, 1}}, {.k = 8}),
-              exact->search({{1, 0, 1}}, {.k = 8}));
+  older.sq8.codes.clear();  // and stood for other ranges
+  for (float& scale : older.sq8.scales) scale /= 2;
+  older.sq8.append(older.vectors, nullptr);
+  for (const IndexParts& stored : {today, older}) {
+    const auto index = index_from_parts(stored, nullptr);
+    EXPECT_EQ(index->search({{1, 0, 1}}, {.k = 8}), exact->search({{1, 0, 1}}, {.k = 8}));
+    EXPECT_EQ(index->graph()->codes, today.sq8);
+  }
 }
 
 TEST(Segment, TakesVectorsFromElsewhere) {
