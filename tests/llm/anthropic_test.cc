@@ -99,17 +99,8 @@ TEST(Claude, PutsRequestsItsOwnWay) {
     "tools": [{"name": "ls", "description": "Lists.", "input_schema": {}}], "tool_choice": {"type": "any"},
     "output_config": {"effort": "max", "format": {"type": "json_schema", "schema": true}}})")));
 
-  for (const char* model :
-       {"claude-opus-4-7", "claude-opus-4-20250514", "claude-sonnet-5", "claude-fable-5", "claude-fable"})
-    EXPECT_FALSE(ClaudeClient::build_request(request, model).find("temperature")) << model;
-  for (const char* model :
-       {"claude-opus-4-6", "claude-opus-4", "claude-haiku-4-5-20251001", "claude-3-7-sonnet"})
-    EXPECT_TRUE(ClaudeClient::build_request(request, model).find("temperature")) << model;
-
-  for (const char* model : {"claude-opus-5-5", "claude-fable-5-1-20261001", "claude-sonnet-6"})
-    EXPECT_FALSE(ClaudeClient::build_request(request, model).find("tool_choice")) << model;
-  for (const char* model : {"claude-opus-5", "claude-opus-5-20260416", "claude-haiku-4-5", "claude-fable"})
-    EXPECT_TRUE(ClaudeClient::build_request(request, model).find("tool_choice")) << model;
+  const JsonValue body = ClaudeClient::build_request(request, "claude-fable-5-1");
+  for (const char* refused : {"temperature", "tool_choice"}) EXPECT_FALSE(body.find(refused)) << refused;
 }
 
 TEST(Claude, ReadsWhatIsOfUseInAnAnswer) {

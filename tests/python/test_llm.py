@@ -18,6 +18,7 @@ from llm_server import RESET, Server, answer
 KEY = "sk-marked-key"
 HELLO = {"messages": [{"role": "user", "content": "hi"}]}
 TOOLS = [{"name": "search"}, {"name": "fetch"}]
+FORCED = {"tools": TOOLS, "tool_choice": "any"}
 MIB = 2**20
 
 
@@ -114,20 +115,18 @@ def test_request_on_the_wire(connect):
 @pytest.mark.parametrize(
     "model, sent",
     [
-        ("gpt-4o", {"temperature": 0}),
-        ("gpt-5.3", {}),
-        ("gpt-5.4-mini", {"reasoning_effort": "none"}),
-        ("gpt-6", {"reasoning_effort": "none"}),
-        ("gpt-oss", {"temperature": 0}),
+        ("gpt-4o", {"temperature": 0, "tool_choice": "required"}),
+        ("gpt-5.4", {"reasoning_effort": "none", "tool_choice": "required"}),
+        ("claude-fable-5-1", {}),
     ],
 )
-def test_what_a_model_of_openai_refuses(connect, model, sent):
+def test_what_a_model_refuses_is_left_out(connect, model, sent):
     with Server(answer(chat())) as server:
         client = connect(server.url, model=model)
-        client.complete({**HELLO, "temperature": 0, "tools": TOOLS})
+        client.complete({**HELLO, **FORCED, "temperature": 0})
         client.complete(HELLO)
     asked, plain = (json.loads(body) for _, body in server.requests)
-    assert {key: asked[key] for key in ("temperature", "reasoning_effort") if key in asked} == sent
+    assert {key: asked[key] for key in ("temperature", "reasoning_effort", "tool_choice") if key in asked} == sent
     assert "reasoning_effort" not in plain
 
 
@@ -139,7 +138,6 @@ def calls_with(*arguments):
     return [{"function": {"name": "f", "arguments": text}} for text in arguments]
 
 
-FORCED = {"tools": TOOLS, "tool_choice": "any"}
 ONLY_TOOL = {"tools": TOOLS[:1], "tool_choice": "any"}
 NO_CALL = {"tool_calls": [], "finish_reason": "stop"}
 COUNTS = {"prompt_tokens": 10, "completion_tokens": 5}

@@ -1,49 +1,14 @@
 #include "llm/providers/anthropic.h"
 
-#include "base/parse_unsigned.h"
 #include "json/members.h"
 #include "llm/prices.h"
+#include "llm/providers/refusals.h"
 
 namespace vorlane {
 namespace {
 
 constexpr std::string_view kApiVersion = "2023-06-01";
 constexpr uint32_t kDefaultMaxTokens = 4096;
-
-struct Version {
-  uint32_t major, minor;
-  auto operator<=>(const Version&) const = default;
-};
-
-// The number at the start of the text, up to the next dash; 0 where there is none.
-uint32_t leading_number(std::string_view text) {
-  return parse_unsigned<uint32_t>(text.substr(0, text.find('-'))).value_or(0);
-}
-
-// It stands anywhere in a name, as in claude-3-5-haiku and claude-opus-4-7-20260416. In
-// claude-opus-5-20260416 the date is the second number.
-std::optional<Version> version_of(std::string_view model) {
-  const size_t begin = model.find_first_of("0123456789");
-  if (begin == model.npos) return std::nullopt;
-  const std::string_view version = model.substr(begin);
-  const size_t dash = version.find('-');
-  return Version{leading_number(version),
-                 dash == version.npos ? 0 : leading_number(version.substr(dash + 1))};
-}
-
-// Models after 4.6 refuse a request that has one. A name without a version is newer than this code: a request
-// that lacks its temperature is less repeatable, one that is refused is lost.
-bool takes_temperature(std::string_view model) {
-  const std::optional<Version> version = version_of(model);
-  return version && *version <= Version{4, 6};
-}
-
-// Models after 5.0 refuse to be told that they must call a tool. The agent's prompts say it, too.
-bool takes_tool_choice(std::string_view model) {
-  constexpr uint32_t kFirstDate = 20'000'000;
-  const Version version = version_of(model).value_or(Version{});
-  return version <= Version{5, 0} || (version.major == 5 && version.minor >= kFirstDate);
-}
 
 Text system_text(const std::vector<Message>& messages) {
   SecretBytes text;
@@ -83,10 +48,10 @@ void add_messages(JsonObject& body, const std::vector<Message>& messages) {
   body.set("messages", std::move(turns));
 }
 
-void add_tools(JsonObject& body, const CompletionRequest& request, std::string_view model) {
+void add_tools(JsonObject& body, const CompletionRequest& request, const ModelRefusals& refused) {
   if (request.tools.empty()) return;
   body.set("tools", make_json_array(request.tools, tool_spec_json));
-  if (!takes_tool_choice(model)) return;
+  if (refused.forced_tool) return;
   const ToolChoice& choice = request.tool_choice;
   if (choice.kind == ToolChoice::Any) body.set("tool_choice", JsonObject{{"type", "any"}});
   if (choice.kind == ToolChoice::Tool)
@@ -147,10 +112,11 @@ std::optional<Usage> read_usage(const JsonValue& usage, std::string_view model) 
 }  // namespace
 
 JsonValue ClaudeClient::build_request(const CompletionRequest& request, std::string_view model) {
+  const ModelRefusals refused = refusals_of(model);
   JsonObject body{{"model", model}, {"max_tokens", request.max_tokens.value_or(kDefaultMaxTokens)}};
   add_messages(body, request.messages);
-  add_tools(body, request, model);
-  if (request.temperature && takes_temperature(model))
+  add_tools(body, request, refused);
+  if (request.temperature && !refused.temperature)
     body.set("temperature", temperature_json(*request.temperature));
   add_output_config(body, request);
   if (!request.stop.empty()) body.set("stop_sequences", JsonArray(request.stop.begin(), request.stop.end()));

@@ -1,13 +1,13 @@
 #include "llm/providers/chat_completions.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "json/members.h"
 #include "json/read.h"
 #include "json/write.h"
 #include "llm/embedded_json.h"
 #include "llm/prices.h"
+#include "llm/providers/refusals.h"
 
 namespace vorlane {
 namespace {
@@ -41,9 +41,10 @@ JsonValue tool_json(const ToolSpec& tool) {
       {{"name", tool.name}, {"description", tool.description}, {"parameters", tool.input_schema}});
 }
 
-void add_tools(JsonObject& body, const CompletionRequest& request) {
+void add_tools(JsonObject& body, const CompletionRequest& request, const ModelRefusals& refused) {
   if (request.tools.empty()) return;
   body.set("tools", make_json_array(request.tools, tool_json));
+  if (refused.forced_tool) return;
   const ToolChoice& choice = request.tool_choice;
   if (choice.kind == ToolChoice::Any) body.set("tool_choice", "required");
   if (choice.kind == ToolChoice::Tool)
@@ -73,42 +74,20 @@ JsonValue response_format(const ChatSettings& settings, const JsonValue& schema)
   return JsonObject{{"type", "json_schema"}, {"json_schema", format}};
 }
 
-// 5.4 of gpt-5.4-mini as 504, 4 of gpt-4o as 400; 0 for other names.
-uint32_t gpt_version(std::string_view model) {
-  constexpr std::string_view kFamily = "gpt-";
-  if (!model.starts_with(kFamily)) return 0;
-  uint32_t major = 0, minor = 0;
-  const char* const end = model.data() + model.size();
-  const char* const dot = std::from_chars(model.data() + kFamily.size(), end, major).ptr;
-  if (dot != end && *dot == '.') std::from_chars(dot + 1, end, minor);
-  return major * 100 + minor;
-}
-
-// Models that reason have their own, and refuse any other.
-bool takes_temperature(std::string_view model) {
-  constexpr std::string_view kReasoning[] = {"o1", "o3", "o4"};
-  return gpt_version(model) < 500 &&
-         std::ranges::none_of(kReasoning, [&](std::string_view name) { return model.starts_with(name); });
-}
-
-// Models from 5.4 on take tools in this protocol only when they are told not to reason.
-bool must_not_reason(const ChatSettings& settings, const CompletionRequest& request) {
-  return !request.tools.empty() && gpt_version(settings.model) >= 504;
-}
-
 JsonValue build_request(const ChatSettings& settings, const CompletionRequest& request) {
+  const ModelRefusals refused = refusals_of(settings.model);
   JsonObject body;
   body.set("model", settings.model);
   body.set("messages", make_json_array(request.messages, message_json));
-  add_tools(body, request);
+  add_tools(body, request, refused);
   if (request.max_tokens) body.set(settings.max_tokens_field, *request.max_tokens);
-  if (request.temperature && takes_temperature(settings.model))
+  if (request.temperature && !refused.temperature)
     body.set("temperature", temperature_json(*request.temperature));
   if (request.seed && settings.supports_seed) body.set("seed", *request.seed);
   if (!request.stop.empty()) body.set("stop", JsonArray(request.stop.begin(), request.stop.end()));
   if (const auto effort = choose_effort(settings, request.effort))
     body.set("reasoning_effort", *effort);
-  else if (must_not_reason(settings, request))
+  else if (refused.reasoning_with_tools && !request.tools.empty())
     body.set("reasoning_effort", "none");
   if (request.output_schema) body.set("response_format", response_format(settings, *request.output_schema));
   return body;
