@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "cli/arguments.h"
+#include "cli/failure_text.h"
 #include "cli/interrupt.h"
 #include "cli/repl.h"
 #include "cli/run_statement.h"
@@ -44,7 +45,10 @@ bool open_database(Shell& shell, Cli& cli) {
       shell.error_output.say("Warning: {}\n", *warning);
     return true;
   } catch (const StorageError& error) {
-    shell.error_output.say("Error {} database: {}\n", cli.create ? "creating" : "opening", error.full_text());
+    if (cli.create)
+      shell.error_output.say("Error creating database: {}\n", error.full_text());
+    else
+      shell.error_output.say("Error opening database: {}\n", opening_failure_text(*cli.database, error));
     return false;
   }
 }

@@ -11,6 +11,7 @@
 #include "base/parse_unsigned.h"
 #include "base/utf8.h"
 #include "cli/audit_command.h"
+#include "cli/failure_text.h"
 #include "cli/interrupt.h"
 #include "cli/maintenance_commands.h"
 #include "cli/schema_commands.h"
@@ -179,7 +180,7 @@ DotOutcome run_dot_command(Shell& shell, std::string_view line) {
     shell.messages->flush_quietly();
     return outcome;
   } catch (const std::exception& error) {
-    return fail(shell, "Error: {}\n", error.what());
+    return fail(shell, "Error: {}\n", failure_text(error));
   }
 }
 

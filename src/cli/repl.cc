@@ -7,6 +7,7 @@
 #include "cli/editor/history.h"
 #include "cli/editor/read_line.h"
 #include "cli/editor/sql_helper.h"
+#include "cli/failure_text.h"
 #include "cli/interrupt.h"
 #include "cli/run_statement.h"
 #include "cli/schema_commands.h"
@@ -112,7 +113,7 @@ class Repl {
       if (const auto warning = lost_commit_warning(*shell_.database))
         shell_.error_output.say("Warning: {}\n", *warning);
     } catch (const StorageError& error) {
-      shell_.error_output.say("Error opening {}: {}\n", path, error.full_text());
+      shell_.error_output.say("Error opening {}: {}\n", path, opening_failure_text(path, error));
     }
   }
 

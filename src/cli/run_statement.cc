@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "cli/editor/paint.h"
+#include "cli/failure_text.h"
 #include "cli/interrupt.h"
 #include "cli/layout/format.h"
 #include "cli/shell.h"
@@ -48,7 +49,7 @@ bool run_statement(Shell& shell, std::string_view sql, const InputSource& source
   } catch (const std::exception& error) {
     const bool painted = source.paints_errors && shell.settings.color;
     streams.errors.append_as_is(painted ? kErrorPaint.apply(kLabel) : std::string(kLabel));
-    streams.errors.say(" {}\n", error.what());
+    streams.errors.say(" {}\n", failure_text(error));
   }
   return false;
 }

@@ -80,9 +80,7 @@ std::optional<RegionIdentity> inspect_region(DatabaseCore& database, const std::
   }
 }
 
-std::shared_ptr<Embedder> choose_embedder(MemoryEngine& engine, const std::string& region) {
-  const std::optional<RegionIdentity> found = step(fmt::format("inspect region '{}'", region),
-                                                   [&] { return inspect_region(engine.database(), region); });
+std::shared_ptr<Embedder> choose_embedder(const std::optional<RegionIdentity>& found) {
   if (!found) return std::make_shared<MockEmbedder>(kNewRegionDim);
   return std::make_shared<MockEmbedder>(found->model.dim, found->model.metric);
 }
@@ -96,13 +94,26 @@ void warn_of_mock(const Embedder& embedder) {
       embedder.dim(), kMetrics[static_cast<size_t>(embedder.metric())]));
 }
 
+void attach_encrypted_region(MemoryEngine& engine, const std::string& region,
+                             const std::shared_ptr<Embedder>& embedder,
+                             const std::optional<RegionIdentity>& found) {
+  try {
+    create_encrypted_region(engine, region, embedder);
+  } catch (const MemError& error) {
+    if (!found || found->encrypted) throw;
+    throw Error(std::string(error.what()) + "\nstart the server with --region-mode plaintext");
+  }
+}
+
 void attach_region(MemoryEngine& engine, const McpLaunchOptions& options) {
   const std::string& region = options.region;
-  const std::shared_ptr<Embedder> embedder = choose_embedder(engine, region);
+  const std::optional<RegionIdentity> found = step(fmt::format("inspect region '{}'", region),
+                                                   [&] { return inspect_region(engine.database(), region); });
+  const std::shared_ptr<Embedder> embedder = choose_embedder(found);
   warn_of_mock(*embedder);
   if (options.region_mode == RegionMode::Encrypted)
     step(fmt::format("attach encrypted region '{}'", region),
-         [&] { create_encrypted_region(engine, region, embedder); });
+         [&] { attach_encrypted_region(engine, region, embedder, found); });
   else
     step(fmt::format("attach region '{}'", region), [&] { create_region(engine, region, embedder); });
 }

@@ -188,6 +188,12 @@ void note_remedy(const StorageError* error) noexcept {
   if (error->kind() == StorageError::KeyFileIntegrity) add_note("a wrong passphrase can look like this, too");
 }
 
+void note_remedy(const SqlError& error) noexcept {
+  note_remedy(error.storage());
+  if (error.kind() == SqlError::Parse && error.text().starts_with("invalid placeholder"))
+    add_note("parameters are written $1, $2, ... and given as a list");
+}
+
 void note_remedy(const MemError& error) noexcept {
   note_remedy(error.storage());
   if (error.kind() == MemError::RegionForgotten)
@@ -221,7 +227,7 @@ void set_python_error() noexcept {
     note_remedy(&error);
   } catch (const SqlError& error) {
     set_error(kind_of(error), error);
-    note_remedy(error.storage());
+    note_remedy(error);
   } catch (const MemError& error) {
     set_error(kind_of(error), error);
     set_cause(error.embedding());

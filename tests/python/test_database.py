@@ -47,6 +47,13 @@ def test_errors(db, sql, exception, text):
     assert str(error.value) == text
 
 
+@pytest.mark.parametrize("parameter", ["?", ":id", "$id"])
+def test_parameters_of_sqlite3(db, parameter):
+    with pytest.raises(ProgrammingError, match="^parse error: invalid placeholder") as error:
+        db.query(f"SELECT {parameter}, {parameter}", [1, 2])
+    assert error.value.__notes__ == ["parameters are written $1, $2, ... and given as a list"]
+
+
 def test_a_block_closes_and_lets_exceptions_through(path):
     with pytest.raises(KeyError):
         with connect(path, key="pass") as db:

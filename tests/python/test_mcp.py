@@ -294,7 +294,10 @@ def test_failures_of_the_launch(path, monkeypatch, capfd):
     assert failure().startswith(f"vorlanedb-mcp: open database {path}: ")
     connect(path, *PLAINTEXT).close()
     monkeypatch.setenv("VORLANE_KEY", "pass")
-    assert "attach encrypted region 'default': region 'default' exists with encrypted=false" in failure()
+    assert failure().endswith(
+        "attach encrypted region 'default': region 'default' exists with encrypted=false, requested encrypted=true\n"
+        "start the server with --region-mode plaintext\n"
+    )
     vorlanedb.connect(path, key="pass").close()
     region_keys = pathlib.Path(path + ".vorlane-regions")
     region_keys.write_bytes(b"of another database")

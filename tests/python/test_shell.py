@@ -51,6 +51,11 @@ CASES = {
         ["n.db", "SELECT 1"], errors="Error: passphrase required (use --passphrase in non-interactive mode)\n", code=1
     ),
     "wrong passphrase": Case(["n.db", "--passphrase=--x"], errors="Error opening database: …\n", code=1),
+    "no file": Case(
+        ["new.db", "--passphrase", PASSPHRASE],
+        errors="Error opening database: …\na new database is made with --create\n",
+        code=1,
+    ),
     "damaged audit log": Case(
         [*OPEN, "SELECT 1"],
         errors="Error opening database: …\nthe audit log is damaged, … move all files aside …/n.db.vorlane-audit\n",
