@@ -10,11 +10,15 @@ from setuptools.command.build_ext import build_ext
 
 ROOT = pathlib.Path(__file__).resolve().parent
 
+# Not build/, whose settings are others. But as deep as that, since ccache knows files by their way from there: so what
+# `make` has compiled is not compiled again.
+BUILD = "build-pip"
+
 
 class CMakeBuild(build_ext):
     def build_extension(self, extension):
-        build = pathlib.Path(self.build_temp).resolve()
-        configure = ["cmake", "-S", ROOT, "-B", build, "-G", "Ninja", "-DVORLANE_TESTS=OFF"]
+        build = ROOT / BUILD
+        configure = ["cmake", "--fresh", "-S", ROOT, "-B", build, "-G", "Ninja", "-DVORLANE_TESTS=OFF"]
         configure.append("-DCMAKE_MODULE_LINKER_FLAGS=-s")  # the symbols are ten times the size of the code
         subprocess.run([*configure, f"-DPython3_EXECUTABLE={sys.executable}"], check=True)
         subprocess.run(["cmake", "--build", build, "--target", "_core"], check=True)
@@ -27,4 +31,5 @@ setup(
     version=re.search(r"VERSION (\d\S+) LANGUAGES", (ROOT / "CMakeLists.txt").read_text())[1],
     ext_modules=[Extension("vorlanedb._core", sources=[])],
     cmdclass={"build_ext": CMakeBuild},
+    options={"build": {"build_base": BUILD}},
 )
