@@ -89,8 +89,8 @@ class Assembly {
   // Earlier versions let the codes stand for other ranges of values. These are sound, too, but walks go wrong
   // by them where a dimension is mostly zero, so the index gets the codes of today.
   void check_codes() {
-    Sq8Codes codes = has_graph() ? Sq8Codes::build(parts_.vectors, parts_.dim, cancel_)
-                                 : Sq8Codes::empty(parts_.dim);
+    Sq8Codes codes =
+        has_graph() ? Sq8Codes::build(parts_.vectors, parts_.dim, cancel_) : Sq8Codes::empty(parts_.dim);
     require_format(parts_.sq8 == codes || (has_graph() && are_codes_of_vectors(parts_.sq8)),
                    "SQ8 codes or metadata do not match the persisted point store");
     parts_.sq8 = std::move(codes);

@@ -54,6 +54,14 @@ AnnRows mostly_far(AnnRows rows) {
   return rows;
 }
 
+// Those of the dimensions behind the second have either sign.
+AnnRows with_zeros(AnnRows rows) {
+  std::mt19937 random(3);
+  for (size_t i = 0; i < rows.vectors.size(); ++i)
+    if (i % rows.dim >= 2) rows.vectors[i] = random() % 2 == 0 ? 0.0F : -0.0F;
+  return rows;
+}
+
 TEST(AnnGraph, FindsNearlyAllNeighbours) {
   std::vector<int64_t> hidden(1000);
   std::iota(hidden.begin(), hidden.end(), 0);
@@ -107,7 +115,8 @@ TEST(AnnGraph, FindsCopiesAsAnExactSearchDoes) {
       {"ten of each", repeat_first(400, random_rows(4000, 2))},
       {"a hundred of each", repeat_first(40, random_rows(4000, 9))},
       {"one vector", repeat_first(1, random_rows(4000, 9))},
-      {"zeros", some_empty(repeat_first(10, random_rows(4000, 9))), cosine},
+      {"zeros of either sign", with_zeros(repeat_first(400, random_rows(4000, 9)))},
+      {"vectors of zeros", some_empty(repeat_first(10, random_rows(4000, 9))), cosine},
       {"most of them hidden", repeat_first(40, random_rows(4000, 9)), kSmall, {.hidden = hidden}},
       {"cells", repeat_first(40, random_rows(4000, 9, {4})), kSmall, {.filter = {{{0, {1, 3}}}}}},
       {"linked", repeat_first(40, random_rows(4000, 9, {4})),

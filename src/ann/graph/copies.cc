@@ -1,9 +1,9 @@
 #include "ann/graph/copies.h"
 
 #include <algorithm>
-#include <bit>
 #include <numeric>
 
+#include "ann/distance.h"
 #include "base/hash.h"
 #include "base/ordered_set.h"
 
@@ -22,8 +22,7 @@ struct HashedPoint {
 Copies::Copies(const Points& points, const CancelFlag* cancel) {
   const auto hash_of = [&](uint32_t point) {
     uint64_t hash = points.cells.cell_of(point);
-    for (const float value : points.vector(point))
-      hash = combine_hash(hash, std::bit_cast<uint32_t>(value + 0.0F));  // -0 is 0
+    for (const float value : points.vector(point)) hash = combine_hash(hash, distance_key(value));
     return hash;
   };
   SecretVector<HashedPoint> hashed(points.size());

@@ -10,9 +10,10 @@
 
 namespace vorlane {
 
-// Which points of a cell have the same vector. On a walk each of them would take the place of a stranger, and
-// a point has no use for edges to more than one. So the graph leads to the first of them alone, and who has
-// met that one offers the copies too: a photo that was stored ten times is found ten times.
+// Which points of a cell have the same vector, but for the signs of zeros. On a walk each of them would take
+// the place of a stranger, and a point has no use for edges to more than one. So the graph leads to the first
+// of them alone, and who has met that one offers the copies too: a photo that was stored ten times is found
+// ten times.
 class Copies {
  public:
   Copies() = default;
