@@ -48,4 +48,4 @@ format:
 	@find src tests bench -name '*.h' -o -name '*.cc' | xargs clang-format -i
 
 clean:
-	@rm -rf build build-debug build-asan build-fuzz
+	@rm -rf build build-*

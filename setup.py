@@ -10,17 +10,18 @@ from setuptools.command.build_ext import build_ext
 
 ROOT = pathlib.Path(__file__).resolve().parent
 
-# Not build/, whose settings are others. But as deep as that, since ccache knows files by their way from there: so what
-# `make` has compiled is not compiled again.
+# Beside build/, which has other settings: ccache knows the sources by their paths from such a folder, and so gives back
+# what `make` has compiled.
 BUILD = "build-pip"
 
 
 class CMakeBuild(build_ext):
     def build_extension(self, extension):
         build = ROOT / BUILD
-        configure = ["cmake", "--fresh", "-S", ROOT, "-B", build, "-G", "Ninja", "-DVORLANE_TESTS=OFF"]
+        configure = ["cmake", "-S", ROOT, "-B", build, "-G", "Ninja", "-DVORLANE_TESTS=OFF"]
         configure.append("-DCMAKE_MODULE_LINKER_FLAGS=-s")  # the symbols are ten times the size of the code
-        subprocess.run([*configure, f"-DPython3_EXECUTABLE={sys.executable}"], check=True)
+        configure += ["-U*Python3*", f"-DPython3_EXECUTABLE={sys.executable}"]  # the last one may have been another
+        subprocess.run(configure, check=True)
         subprocess.run(["cmake", "--build", build, "--target", "_core"], check=True)
         place = pathlib.Path(self.get_ext_fullpath(extension.name))
         place.parent.mkdir(parents=True, exist_ok=True)
