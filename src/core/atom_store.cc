@@ -104,8 +104,13 @@ std::vector<SlotErasure> AtomKeyStore::erase(std::span<const KeyRef> keys) {
   SlotFile file = open_file(0);
   std::vector<SlotFile::Change> tombstones;
   std::vector<SlotErasure> receipts;
+  std::optional<uint32_t> unread;
   for (const KeyRef& key : keys) {
     const SlotFile::Slot slot = file.read(key.slot);
+    if (slot.remains == SlotFile::Remains::Unread) {
+      unread = key.slot;
+      continue;
+    }
     const bool is_live = slot.record.state == SlotState::Live;
     if (is_live && slot.record.owner_id != key.owner_id) continue;  // used again since
     tombstones.push_back(file.plan_erasure(slot, key));
@@ -113,6 +118,7 @@ std::vector<SlotErasure> AtomKeyStore::erase(std::span<const KeyRef> keys) {
   }
   file.bury(std::move(tombstones));
   for (const KeyRef& key : keys) release(file, key.slot);
+  if (unread) throw file.illegible(*unread);
   return receipts;
 }
 

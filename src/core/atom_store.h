@@ -33,7 +33,8 @@ class AtomKeyStore {
   std::vector<KeyRef> reserve(std::span<const NewKey> keys);
 
   // Destroys the keys. A key that is gone already gets no receipt, whether its slot was used again or not.
-  // When one of them cannot be erased, none is.
+  // When one of them was never there, none is. One that the disk fails to read stays, which is an error once
+  // the others are gone.
   std::vector<SlotErasure> erase(std::span<const KeyRef> keys);
 
   SlotFile file() const;

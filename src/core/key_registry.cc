@@ -12,8 +12,10 @@
 namespace vorlane {
 namespace {
 
-// There is no key beyond the end of a file that was cut short.
+// The opening has missed the key of an awaited slot and has said so: readers pass over it, also beyond the
+// end of a file that was cut short. Any other key was there, and an answer without it would be wrong.
 SlotRecord record_in(const SlotFile& file, uint32_t slot) {
+  if (!file.is_awaited(slot)) return file.read_record(slot);
   return slot < file.slot_count() ? file.read(slot).record : SlotRecord();
 }
 
@@ -21,7 +23,7 @@ SlotRecord record_in(const SlotFile& file, uint32_t slot) {
 bool may_hold(const SlotFile& file, const KeyRef& key) {
   if (key.slot >= file.slot_count()) return false;
   const SlotFile::Slot slot = file.read(key.slot);
-  return is_live(slot.record, key) || (slot.is_damaged() && slot.record.generation <= key.generation);
+  return is_live(slot.record, key) || (slot.may_hide_key() && slot.record.generation <= key.generation);
 }
 
 }  // namespace
@@ -122,7 +124,10 @@ Store& KeyRegistry::opened(Lazy<Store>& lazy) {
 template <class Store>
 Store& KeyRegistry::opened_or_created(Lazy<Store>& lazy) {
   if (!lazy.awaited)
-    throw StorageError::io("encrypted regions get no new keys while a page of the memories is damaged");
+    throw StorageError::io(
+        "encrypted regions get no new keys, since the memories could not be checked when they were opened")
+        .with_remedy(
+            "close the database and open it again: what was wrong may be over, or the warning tells it");
   if (!lazy.store) lazy.store.emplace(Store::open_or_create(identity(lazy)));
   return *lazy.store;
 }
@@ -144,6 +149,7 @@ std::vector<SlotOutcome> KeyRegistry::read_each(Lazy<Store>& lazy, std::span<con
       try {
         outcomes.emplace_back(file.read_record(slot));
       } catch (const StorageError& error) {
+        if (error.kind() == StorageError::Io) throw;  // it says nothing about the slot
         outcomes.emplace_back(error);
       }
     }

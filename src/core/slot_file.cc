@@ -1,5 +1,6 @@
 #include "core/slot_file.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -181,7 +182,8 @@ SlotFile::SlotFile(const SlotFileKind& kind, SlotFileIdentity identity, File fil
 
   bool goes_on = false;
   for_each(promised, [&](const Slot& slot) {
-    goes_on |= header ? slot.record.state != SlotState::Free : slot.remains != Remains::Damage;
+    const bool may_be_in_use = slot.remains == Remains::Unread || slot.record.state != SlotState::Free;
+    goes_on |= header ? may_be_in_use : slot.is_authentic();
   });
   if (!goes_on && !header) throw unfit(identity_.path, kind_->no_header);
   if (!goes_on) header_.slot_count = promised;
@@ -189,7 +191,7 @@ SlotFile::SlotFile(const SlotFileKind& kind, SlotFileIdentity identity, File fil
 
 std::optional<KeyStoreHeader> SlotFile::read_header() const {
   std::string bytes(kHeadersSize, '\0');
-  read_blocks(0, bytes);
+  if (!read_unless_lost(0, bytes)) return std::nullopt;
   std::optional<KeyStoreHeader> chosen;
   for (size_t offset = 0; offset < kHeadersSize; offset += KeyStoreHeader::kSize) {
     const auto header = KeyStoreHeader::decode(std::string_view(bytes).substr(offset), identity_.mac_key);
@@ -206,27 +208,31 @@ void SlotFile::write_header() {
   const SecretBytes bytes = header_.encode(identity_.mac_key);
   std::string there(KeyStoreHeader::kSize, '\0');
   for (const size_t offset : {size_t{0}, KeyStoreHeader::kSize}) {
-    read_blocks(offset, there);
-    if (there == view(bytes)) continue;
+    if (!read_unless_lost(offset, there) || there == view(bytes)) continue;
     file_.write_at(offset, view(bytes));
     file_.sync_contents();
   }
 }
 
-// What the disk cannot read any more comes as zeros, which are no authentic record.
-size_t SlotFile::read_blocks(uint64_t offset, std::span<char> buffer) const {
-  try {
-    return file_.read_at(offset, buffer);
-  } catch (const StorageError& error) {
-    if (error.io_error().code != EIO) throw;
-  }
-  if (buffer.size() <= kSlotSize) {
-    std::ranges::fill(buffer, '\0');
-    return buffer.size();
-  }
-  const size_t half = buffer.size() / kSlotSize / 2 * kSlotSize;
-  const size_t size = read_blocks(offset, buffer.first(half));
-  return size < half ? size : half + read_blocks(offset + half, buffer.subspan(half));
+// False where a part of the disk is lost. That must keep nobody from the rest. But a disk that is away for a
+// moment fails everywhere, and what it holds is whole: that is an error to whoever reads. So a part is lost
+// only when it fails again after another one was read.
+bool SlotFile::read_unless_lost(uint64_t offset, std::span<char> part) const {
+  const auto try_to_read = [this](uint64_t offset, std::span<char> part) {
+    try {
+      if (file_.read_at(offset, part) == part.size()) return true;
+    } catch (const StorageError& error) {
+      if (error.io_error().code == EIO) return false;
+      throw;
+    }
+    throw StorageError::io(fmt::format("{} became shorter while it was read", to_utf8_lossy(identity_.path)));
+  };
+  if (try_to_read(offset, part)) return true;
+  posix_fadvise(file_.descriptor(), 0, 0, POSIX_FADV_DONTNEED);  // the disk is to answer, not the memory
+  SecretBytes other(kSlotSize);
+  if (!try_to_read(0, other) && !try_to_read(file_.size() - kSlotSize, other))
+    throw StorageError(StorageError::Io, IoError::from_errno(EIO));
+  return try_to_read(offset, part);
 }
 
 // Looks at the copy of the larger generation first: when that is authentic, the other one need not be.
@@ -246,34 +252,37 @@ SlotFile::Slot SlotFile::choose_slot_copy(uint32_t number, std::string_view copi
     }
     break;
   }
-  slot.is_awaited = identity_.awaited && identity_.awaited->contains(number);
+  slot.is_awaited = is_awaited(number);
   return slot;
 }
 
-// A slot that the disk could read at the opening is not lost when it fails now.
 SlotFile::Slot SlotFile::read(uint32_t number) const {
-  const bool may_be_lost = !identity_.awaited || identity_.awaited->contains(number);
-  const uint64_t offset = offset_of(number, 0);
+  if (number >= slot_count()) throw corrupt(kind_->out_of_bounds, number);
   SecretBytes copies(kSlotSize);
-  if (number >= slot_count() ||
-      (may_be_lost ? read_blocks(offset, copies) : file_.read_at(offset, copies)) < copies.size())
-    throw corrupt(kind_->out_of_bounds, number);
-  return choose_slot_copy(number, view(copies));
+  if (read_unless_lost(offset_of(number, 0), copies)) return choose_slot_copy(number, view(copies));
+  return {number, 0, {}, Remains::Unread, is_awaited(number)};
 }
 
 SlotRecord SlotFile::read_record(uint32_t number) const {
   const Slot slot = read(number);
-  if (slot.remains == Remains::Damage) throw corrupt(kind_->no_valid_copy, number);
+  if (!slot.is_authentic()) throw illegible(number);
   return slot.record;
 }
 
+StorageError SlotFile::illegible(uint32_t number) const {
+  return corrupt(kind_->no_valid_copy, number)
+      .with_remedy(fmt::format("a part of {} is damaged, or the disk fails to read it",
+                               to_utf8_lossy(identity_.path)));
+}
+
 void SlotFile::for_each(uint32_t first, const std::function<void(const Slot&)>& visit) const {
-  SecretBytes chunk(kSlotsInChunk * kSlotSize);
-  for (uint32_t slot = first; slot < slot_count(); ++slot) {
-    const size_t place = (slot - first) % kSlotsInChunk * kSlotSize;
-    if (place == 0) chunk.resize(read_blocks(offset_of(slot, 0), chunk));
-    if (place + kSlotSize > chunk.size()) throw corrupt(kind_->out_of_bounds, slot);
-    visit(choose_slot_copy(slot, view(chunk).substr(place, kSlotSize)));
+  for (uint32_t begin = first, count; begin < slot_count(); begin += count) {
+    count = std::min(kSlotsInChunk, slot_count() - begin);
+    SecretBytes chunk(count * kSlotSize);
+    const bool is_whole = read_unless_lost(offset_of(begin, 0), chunk);
+    for (uint32_t i = 0; i < count; ++i)
+      visit(is_whole ? choose_slot_copy(begin + i, view(chunk).substr(i * kSlotSize, kSlotSize))
+                     : read(begin + i));
   }
 }
 
@@ -311,22 +320,11 @@ std::vector<uint32_t> SlotFile::usable_slots() const {
 }
 
 std::vector<uint32_t> SlotFile::scrub() {
-  // What the disk has just failed to read may be whole. Only what it does read is overwritten.
-  const auto is_read_as_damaged = [&](uint32_t number) {
-    SecretBytes copies(kSlotSize);
-    try {
-      return file_.read_at(offset_of(number, 0), copies) == kSlotSize &&
-             choose_slot_copy(number, view(copies)).is_damaged();
-    } catch (const StorageError&) {
-      return false;
-    }
-  };
-
   std::vector<uint32_t> usable;
   std::vector<Change> tombstones;
   for_each(0, [&](Slot slot) {
-    if (slot.is_damaged() && (slot.is_awaited || !identity_.awaited || !is_read_as_damaged(slot.number)))
-      return;  // its key was not erased
+    const bool may_be_awaited = slot.is_awaited || !identity_.awaited;
+    if (slot.remains == Remains::Unread || (slot.may_hide_key() && may_be_awaited)) return;
     // A torn write may have been a key of the next generation or that key's tombstone. The slot moves past
     // both, so that whoever repeats the erasure finds it done. Where both copies are lost, it may have been
     // any.
@@ -350,6 +348,7 @@ std::vector<KeyRef> SlotFile::reserve(std::span<const uint32_t> slots, std::span
   std::vector<KeyRef> reserved;
   for (size_t i = 0; i < keys.size(); ++i) {
     const Slot slot = read(slots[i]);
+    if (!slot.is_usable()) throw illegible(slot.number);  // a part of the disk has just been lost
     const uint64_t generation = std::max(slot.record.generation + 1, least_generation);
     changes.push_back(
         {slot.number, 1 - slot.copy, {SlotState::Live, keys[i].owner_id, generation, keys[i].wrapped_key}});
@@ -377,7 +376,8 @@ void SlotFile::clean_up(std::vector<Change> reserved, const StorageError& failur
 
 SlotFile::Change SlotFile::plan_erasure(const Slot& slot, const KeyRef& key) const {
   const SlotRecord& record = slot.record;
-  if (slot.is_damaged() && record.generation <= key.generation)
+  if (slot.remains == Remains::Unread) throw illegible(slot.number);
+  if (slot.may_hide_key() && record.generation <= key.generation)
     return {slot.number, 1 - slot.copy, tombstone(key.generation + 1)};
   if (record.state == SlotState::Free) throw corrupt(kind_->no_live_key, slot.number);
   if (record.state == SlotState::Live) {

@@ -121,10 +121,11 @@ class SlotFile {
   //   one does, the other has another state   Key         an erasure or a reservation was interrupted
   //   one does, the other is not authentic    TornWrite   the same, or the disk has damaged a key
   //   neither is authentic                    Damage      the disk has lost both
+  //   the disk fails to read them             Unread      anything, also a key that is whole
   //
-  // Damage never passes for an erasure: where one of the last two may have been a key that the database
-  // names, the slot stays as it is.
-  enum class Remains : uint8_t { Nothing, Key, TornWrite, Damage };
+  // None of the last three passes for an erasure: where a key may lie that the database names, the slot stays
+  // as it is, and what was not read is never overwritten.
+  enum class Remains : uint8_t { Nothing, Key, TornWrite, Damage, Unread };
 
   struct Slot {
     uint32_t number;
@@ -133,7 +134,8 @@ class SlotFile {
     Remains remains = Remains::Nothing;
     bool is_awaited = false;
 
-    bool is_damaged() const { return remains == Remains::TornWrite || remains == Remains::Damage; }
+    bool is_authentic() const { return remains < Remains::Damage; }
+    bool may_hide_key() const { return remains >= Remains::TornWrite; }
 
     // Whether it can take a new key. Not while an erasure is half done, which its caller may repeat.
     bool is_usable() const {
@@ -142,9 +144,12 @@ class SlotFile {
     }
   };
 
+  // All that reads fails with `Io` while the disk is away.
   Slot read(uint32_t number) const;
-  SlotRecord read_record(uint32_t number) const;  // throws when neither copy is authentic
+  SlotRecord read_record(uint32_t number) const;  // throws when no authentic copy can be read
+  bool is_awaited(uint32_t number) const { return identity_.awaited && identity_.awaited->contains(number); }
   std::vector<KeyRef> live_keys() const;
+  StorageError illegible(uint32_t number) const;  // for whoever needs a key that may lie there
 
   uint32_t slot_count() const noexcept { return header_.slot_count; }
 
@@ -181,7 +186,7 @@ class SlotFile {
 
   std::optional<KeyStoreHeader> read_header() const;
   void write_header();
-  size_t read_blocks(uint64_t offset, std::span<char> buffer) const;
+  bool read_unless_lost(uint64_t offset, std::span<char> part) const;
   Slot choose_slot_copy(uint32_t number, std::string_view copies) const;
   void for_each(uint32_t first, const std::function<void(const Slot&)>& visit) const;
   void write(std::span<const Change> changes, const char* not_kept);

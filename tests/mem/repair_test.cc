@@ -3,6 +3,7 @@
 
 #include "mem/erase/forget.h"
 #include "mem/frame_test.h"
+#include "mem/read/count.h"
 #include "mem/read/list_regions.h"
 #include "mem/region/drop.h"
 #include "mem/region/stored_region.h"
@@ -33,6 +34,17 @@ class RepairTest : public FrameTest {
     close();
     set_files(kept);
     open();
+  }
+
+  // Whatever comes before the keys of the first region are back, such as an erasure before anybody has
+  // compared the stores with the database.
+  void work_beside_damage() {
+    database_ = builder_.open();
+    failure_of([&] { forget_without_model(*database_, "notes", {{2}}, Force::No); });
+    repaired();
+    EXPECT_EQ(operational_regions(*database_).size(), 1);
+    write_region(*database_, *create("other", true), add_atom);
+    close();
   }
 
   // All that the database can hold after the power went during an operation.
@@ -215,7 +227,6 @@ TEST_F(RepairTest, AnOlderOrCutKeyStoreIsNoErasure) {
   EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1, 2, 4, 7; keys 1, 2, 7" + rest);
 }
 
-// Whatever comes before the right file is back, such as an erasure before anybody has compared the two.
 TEST_F(RepairTest, DamagedKeysAreNoErasure) {
   create_filled("notes", true);
   const std::string kept = keep();
@@ -233,15 +244,106 @@ TEST_F(RepairTest, DamagedKeysAreNoErasure) {
       set_files(kept);
       const std::string store = path_beside(key_path()), right = read_file(store);
       write_file(store, std::string(right).replace(begin, size, size, '\xFF'));
-      database_ = builder_.open();
-      failure_of([&] { forget_without_model(*database_, "notes", {{2}}, Force::No); });
-      repaired();
-      EXPECT_EQ(operational_regions(*database_).size(), 1);
-      write_region(*database_, *create("other", true), add_atom);
-      close();
+      work_beside_damage();
       write_file(store, right);
       EXPECT_EQ(repaired(), expected) << begin;
     }
+}
+
+// An older database does not name a slot that is damaged. The newer one does.
+TEST_F(RepairTest, ASlotThatWasDamagedWhileNobodyNeededItIsNoErasure) {
+  create_filled("notes", true);
+  close();
+  const std::string store = AtomKeyStore::path_beside(key_path()), older = read_file(builder_.path);
+  open();
+  write_region(*database_, *create("notes", true), add_atom);
+  const std::string expected = contents();
+  close();
+  const std::string newer = read_file(builder_.path), right = read_file(store);
+  write_file(builder_.path, older);
+  write_file(store, std::string(right).replace(1024 + 3 * 1024, 1024, 1024, '\xFF'));
+  open();
+  close();
+  write_file(builder_.path, newer);
+  open();
+  close();
+  write_file(store, right);
+  EXPECT_EQ(repaired(), expected);
+}
+
+TEST_F(RepairTest, ARegionWhoseKeyIsDamagedLetsOthersBegin) {
+  create("damaged", true);
+  create("notes", true);
+  close();
+  const std::string store = RegionKeyStore::path_beside(key_path());
+  write_file(store, read_file(store).replace(1024, 1024, 1024, '\xFF'));
+  open();
+  EXPECT_NO_THROW(write_region(*database_, *create("notes", true), add_atom));
+}
+
+// It is away for a moment, at any time and for any length. What somebody does then succeeds, or fails and has
+// been done or not. Nothing else is lost, and no answer lacks anything.
+TEST_F(RepairTest, ADiskThatIsAwayErasesNothing) {
+  create_filled("notes", true);
+  const std::string kept = keep();
+  const std::string store_names[] = {RegionKeyStore::path_beside(key_path()),
+                                     AtomKeyStore::path_beside(key_path()), builder_.path};
+  const std::string rest = "; edges 1|causes, 1|similar_to; policies 1; pairs 1; keyed 1";
+  const std::string segment = "; bindings annseg_id:1; tree 1";
+  const std::pair<std::function<void()>, std::string> cases[] = {
+      {[&] { EXPECT_EQ(count(engine(), "notes"), 2); }, kFilledEncrypted},
+      {[&] { forget(engine(), "notes", {{2}}); },
+       "regions 1; region keys 1; atoms 1; keys 1; policies 1; keyed 1"},
+      {[&] { write_region(*database_, *create("notes", true), add_atom); },
+       "regions 1; region keys 1; atoms 1, 2, 4; keys 1, 2, 3, 4" + rest + segment},
+      {[&] { create("other", true); },
+       "regions 1, 2; region keys 1, 2; atoms 1, 2; keys 1, 2, 3" + rest + segment},
+      {[&] { drop_region(engine(), "notes"); }, ""},
+  };
+  for (const std::string& store : store_names)
+    for (const auto& [work, done] : cases)
+      for (const int count : {2, 1000})
+        for (int after = 0;; ++after) {
+          SCOPED_TRACE(testing::Message() << store << ": " << count << " reads fail after " << after);
+          close();
+          set_files(kept);
+          std::string failure;
+          {
+            const FailingReads failing({.path = store, .after = after, .count = count});
+            failure = failure_of([&] {
+              open();
+              create("notes", true);
+              work();
+            });
+            close();
+            if (!FailingReads::happened()) break;
+          }
+          const std::string left = repaired();
+          if (left != done) EXPECT_EQ(left, failure.empty() ? done : kFilledEncrypted) << failure;
+          if (HasFailure()) return;
+        }
+}
+
+// The part may come back, as after another cable. Until then only who needs a key there fails.
+TEST_F(RepairTest, ALostPartOfAKeyStoreIsNoErasure) {
+  create_filled("notes", true);
+  const std::string kept = keep();
+  const std::pair<std::string (*)(const std::string&), std::string> stores[] = {
+      {RegionKeyStore::path_beside,
+       "regions 1, 2; region keys 1, 2; atoms 1, 2, 4; keys 1, 2, 3, 4; edges 1|causes, 1|similar_to; "
+       "policies 1; pairs 1; keyed 1; bindings annseg_id:1; tree 1"},
+      {AtomKeyStore::path_beside,
+       "regions 1, 2; region keys 1, 2; atoms 1, 4; keys 1, 4; policies 1; keyed 1"},
+  };
+  for (const auto& [path_beside, expected] : stores) {
+    close();
+    set_files(kept);
+    {
+      const FailingReads failing({.path = path_beside(key_path()), .end = 4096});
+      work_beside_damage();
+    }
+    EXPECT_EQ(repaired(), expected);
+  }
 }
 
 // Only who needs the page fails. But nobody knows which keys its atoms have, so none passes for a stray one,
@@ -260,7 +362,8 @@ TEST_F(RepairTest, ADamagedPageShutsNobodyElseOut) {
 
   create_encrypted_region(engine(), "sealed", std::make_shared<MockEmbedder>(4));
   EXPECT_EQ(failure_of([&] { write_region(*database_, *resolve_region(engine(), "sealed"), add_atom); }),
-            "I/O error: encrypted regions get no new keys while a page of the memories is damaged");
+            "I/O error: encrypted regions get no new keys, since the memories could not be checked when they "
+            "were opened");
 }
 
 }  // namespace

@@ -10,6 +10,8 @@
 #include <cstdarg>
 #include <cstdio>
 #include <map>
+#include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -33,7 +35,7 @@ class HeldFile {
     struct stat status = {};
     fstat(descriptor_, &status);
     std::string bytes(static_cast<size_t>(status.st_size), '\0');
-    EXPECT_EQ(pread(descriptor_, bytes.data(), bytes.size(), 0), status.st_size);
+    EXPECT_EQ(syscall(SYS_pread64, descriptor_, bytes.data(), bytes.size(), 0), status.st_size);
     return bytes;
   }
 
@@ -66,6 +68,20 @@ struct Faults {
 };
 
 thread_local Faults faults;
+
+std::mutex read_fault_mutex;
+std::optional<ReadFault> read_fault;
+bool a_read_failed = false;
+
+bool read_fails(int file, uint64_t begin, uint64_t end) {
+  const std::lock_guard lock(read_fault_mutex);
+  if (!read_fault || end <= read_fault->begin || begin >= read_fault->end) return false;
+  struct stat opened = {}, meant = {};
+  fstat(file, &opened);
+  if (stat(read_fault->path.c_str(), &meant) != 0 || opened.st_ino != meant.st_ino) return false;
+  if (read_fault->after-- > 0 || read_fault->count-- <= 0) return false;
+  return a_read_failed = true;
+}
 
 // Whether the next call fails.
 bool fails() {
@@ -144,6 +160,19 @@ PowerCut::~PowerCut() {
 
 bool PowerCut::happened() noexcept { return faults.power_is_off; }
 
+FailingReads::FailingReads(ReadFault fault) {
+  const std::lock_guard lock(read_fault_mutex);
+  read_fault = std::move(fault);
+  a_read_failed = false;
+}
+
+FailingReads::~FailingReads() {
+  const std::lock_guard lock(read_fault_mutex);
+  read_fault.reset();
+}
+
+bool FailingReads::happened() noexcept { return a_read_failed; }
+
 const std::vector<Loss> kEveryLoss = {
     {},
     {.torn_write = true},
@@ -197,6 +226,12 @@ int open(const char* path, int flags, ...) {
     syscall(SYS_ftruncate, file, 0);
   }
   return file;
+}
+
+ssize_t pread(int file, void* bytes, size_t size, off_t offset) {
+  if (!read_fails(file, offset, offset + size)) return syscall(SYS_pread64, file, bytes, size, offset);
+  errno = EIO;
+  return -1;
 }
 
 ssize_t write(int file, const void* bytes, size_t size) {

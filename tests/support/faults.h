@@ -1,6 +1,9 @@
 #pragma once
 
+#include <climits>
+#include <cstdint>
 #include <functional>
+#include <string>
 #include <vector>
 
 namespace vorlane {
@@ -38,6 +41,23 @@ class PowerCut {
 };
 
 extern const std::vector<Loss> kEveryLoss;
+
+// Which reads of a file fail: those of a lost part, or so many while the disk is away.
+struct ReadFault {
+  std::string path;
+  uint64_t begin = 0, end = UINT64_MAX;
+  int after = 0, count = INT_MAX;
+};
+
+// While it lives, they fail with EIO, on every thread.
+class FailingReads {
+ public:
+  explicit FailingReads(ReadFault fault);
+  ~FailingReads();
+
+  // Whether there were any.
+  static bool happened() noexcept;
+};
 
 // Cuts the power at every call of `run` and after the last one, each time after `prepare` and with each of
 // the losses, and calls `inspect` on what is left.

@@ -58,7 +58,7 @@ std::vector<std::optional<WrappedKey>> read_atom_key_records(DatabaseCore& datab
 void check_atom_store_not_missing(DatabaseCore& database, Connection& connection) {
   if (database.keys().has_atom_store()) return;
   for (const RegionRow& row : all_region_rows(connection))
-    if (row.encrypted && has_atoms(connection, row) && has_live_key(database, row)) throw missing_store();
+    if (row.encrypted && !is_forgotten(database, row) && has_atoms(connection, row)) throw missing_store();
 }
 
 }  // namespace vorlane

@@ -29,13 +29,16 @@ bool has_live_key(DatabaseCore& database, const RegionRow& row) {
   return find_live_key(database.keys(), row).has_value();
 }
 
-void check_not_forgotten(DatabaseCore& database, const RegionRow& row) {
-  if (!row.encrypted) return;
+bool is_forgotten(DatabaseCore& database, const RegionRow& row) {
+  if (!row.encrypted) return false;
   KeyRegistry& keys = database.keys();
   keys.check_enabled();
   const std::optional<KeyRef> key = row.key();
-  if (!key || !keys.has_region_store() || !keys.may_have_region_key(*key))
-    throw MemError(MemError::RegionForgotten, row.name);
+  return !key || !keys.has_region_store() || !keys.may_have_region_key(*key);
+}
+
+void check_not_forgotten(DatabaseCore& database, const RegionRow& row) {
+  if (is_forgotten(database, row)) throw MemError(MemError::RegionForgotten, row.name);
 }
 
 RegionHandle make_region(DatabaseCore& database, const RegionRow& row, std::shared_ptr<Embedder> embedder) {

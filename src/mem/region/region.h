@@ -43,8 +43,9 @@ using RegionHandle = std::shared_ptr<const Region>;
 // caller has a share in the life cycle of keys.
 bool has_live_key(DatabaseCore& database, const RegionRow& row);
 
-// Throws `RegionForgotten` for an encrypted region that has none. A key that cannot be read is not forgotten:
-// whoever needs it fails with the store's error.
+// Whether an encrypted region has none. A key that cannot be read is not forgotten: whoever needs it fails
+// with the store's error.
+bool is_forgotten(DatabaseCore& database, const RegionRow& row);
 void check_not_forgotten(DatabaseCore& database, const RegionRow& row);
 
 // Unwraps the keys, if the region has any, and fails as the last one does.
