@@ -106,6 +106,12 @@ std::vector<Neighbour> ColumnIndex::search(const ColumnSearch& search) const {
   return found;
 }
 
+size_t ColumnIndex::count(std::span<const ColumnFilter> filters) const {
+  size_t count = 0;
+  for (const Layer& layer : layers_) count += layer.set->count(filters);
+  return count;
+}
+
 size_t ColumnIndex::size() const noexcept {
   size_t count = 0;
   for (const Layer& layer : layers_) count += layer.size();

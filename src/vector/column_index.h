@@ -36,6 +36,9 @@ class ColumnIndex {
   // The nearest first, and at one distance by id. Fails with `FennoxError` for a query that is unfit.
   std::vector<Neighbour> search(const ColumnSearch& search) const;
 
+  // About how many rows satisfy the filters of a search.
+  size_t count(std::span<const ColumnFilter> filters) const;
+
   size_t size() const noexcept;                                     // how many vectors a search can find
   bool has_unfit_rows() const noexcept { return !unfit_.empty(); }  // which it cannot
   std::span<const int64_t> rows_without_vector() const noexcept { return without_vector_; }

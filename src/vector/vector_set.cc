@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "ann/points.h"
+
 namespace vorlane {
 namespace {
 
@@ -27,6 +29,14 @@ std::vector<Neighbour> VectorSet::search(const ColumnSearch& search, std::span<c
   return graph_->search(
       search.query,
       {.k = search.k, .filter = encode(search.filters), .hidden = hidden, .cancel = search.cancel});
+}
+
+size_t VectorSet::count(std::span<const ColumnFilter> filters) const {
+  const std::shared_ptr<const AnnIndex> index = graph_->index();
+  const Cells& cells = index->points().cells;
+  size_t count = 0;
+  for (const uint32_t cell : cells.route(encode(filters))) count += cells.points(cell).size();
+  return count;
 }
 
 AttrFilter VectorSet::encode(std::span<const ColumnFilter> filters) const {

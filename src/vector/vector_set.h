@@ -37,6 +37,9 @@ class VectorSet {
   // The nearest first. `hidden` ascends.
   std::vector<Neighbour> search(const ColumnSearch& search, std::span<const int64_t> hidden) const;
 
+  // How many rows satisfy the filters.
+  size_t count(std::span<const ColumnFilter> filters) const;
+
   // Builds what is missing of the graph.
   std::shared_ptr<const AnnIndex> index_with_graph(const CancelFlag* cancel) const {
     return graph_->complete(cancel);

@@ -149,8 +149,8 @@ class RandomWork {
 
   void search(Connection& connection) {
     const char* const table = any({"t", "u"});
-    const char* const where =
-        any({"", "", "kind = 1", "kind IN (0, 2) AND n = 0", "kind = 2 AND id % 9 = 0"});
+    const char* const where = any({"", "", "kind = 1", "kind IN (0, 2) AND n = 0", "kind = 2 AND id % 9 = 0",
+                                   "kind = 1 AND id IN (3, 4, 5, 70, 99)", "kind IN (1, 2) AND id < 20"});
     const std::string operation = any({"a <->", "a <#>", "a <=>", "b <->"});
     const std::string distance = fmt::format("{} {}", operation, vector());
     const std::string from = fmt::format("{} {} {}", table, *where != '\0' ? "WHERE" : "", where);
@@ -217,10 +217,10 @@ class VectorTable : public testing::Test {
   }
 
   // How many entries of trees a search steps over.
-  uint64_t cost_of_search() {
+  uint64_t cost_of_search(std::string_view from = "t") {
     const Transaction transaction = Transaction::read(*connection_);
     const VisitScope visits(connection_->txn());
-    execute(fmt::format("SELECT id FROM t ORDER BY {} LIMIT 1", kDistance));
+    execute(fmt::format("SELECT id FROM {} ORDER BY {} LIMIT 1", from, kDistance));
     return visits.count();
   }
 
@@ -254,6 +254,24 @@ TEST_F(VectorTable, RareRowsAreFoundThroughTheOtherIndexes) {
     for (const int limit : {5, 400})
       expect_as_sorted(*connection_, fmt::format("t WHERE kind = 'k1' AND tags @> '{}'::JSONB", tags),
                        kDistance, limit);
+}
+
+TEST_F(VectorTable, AmongFewRowsOnlyTheseAreRead) {
+  fill(3000);
+  execute("UPDATE t SET n = id / 10");
+  execute("CREATE INDEX by_n ON t (n)");
+  execute("CREATE INDEX by_kind ON t (kind)");
+  const struct {
+    const char* condition;
+    uint64_t most_entries;
+  } cases[] = {
+      {"id IN (4, 9, 43, 103, 106)", 30}, {"id BETWEEN 120 AND 130", 30}, {"n = 70", 30}, {"id > 0", 1}};
+  expect_right_answers();
+  for (const auto& [condition, most_entries] : cases) {
+    const std::string from = fmt::format("t WHERE kind = 'k1' AND {}", condition);
+    EXPECT_LE(cost_of_search(from), most_entries) << condition;
+    expect_as_sorted(*connection_, from, kDistance, 5);
+  }
 }
 
 TEST_F(VectorTable, ASearchReadsOnlyTheRowsThatHaveChanged) {

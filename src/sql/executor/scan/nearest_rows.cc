@@ -15,6 +15,7 @@
 #include "sql/encoding/index_entry.h"
 #include "sql/eval/operators.h"
 #include "sql/eval/row_evaluator.h"
+#include "sql/executor/scan/choose_read.h"
 #include "sql/executor/scan/posting_cursor.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/column_condition.h"
@@ -218,6 +219,7 @@ class IndexedSearch {
         query_(search.query),
         count_(count),
         context_(context),
+        read_(plan.read),
         index_(ColumnVectors::of(*context.database).find(txn, search.column, context)),
         search_{.query = query_.as_vector(),
                 .filters = find_column_filters(search.column, plan.select, context),
@@ -231,9 +233,10 @@ class IndexedSearch {
 
     const uint64_t wanted = std::min<uint64_t>(count_, index_->size());
     search_.k = as_sorting() ? wanted + wanted / kRowsPerSpare + kFewestSpares : wanted;
+    if (!compare_with_path()) return std::nullopt;
     while (!take_neighbours()) {
-      search_.k *= 2;
-      if (std::max(search_.k, expect_lookups()) > index_->size() / kRowsPerLookup) return std::nullopt;
+      search_.k = std::max(2 * search_.k, expect_lookups());
+      if (search_.k > index_->size() / kRowsPerLookup) return std::nullopt;
     }
     if (as_sorting() && with_distance_ < count_) take_rows_without_vector();
     return take_best();
@@ -243,6 +246,9 @@ class IndexedSearch {
   // To know that no other row is as near as the last one, it takes a few more.
   static constexpr uint64_t kFewestSpares = 8;
   static constexpr uint64_t kRowsPerSpare = 16;
+
+  // So many vectors are measured in memory while one row is looked up.
+  static constexpr uint64_t kVectorsPerLookup = 32;
 
   struct Found {
     int64_t id = 0;
@@ -254,7 +260,6 @@ class IndexedSearch {
     }
   };
 
-  // Whether the rows without a distance come, too.
   bool as_sorting() const noexcept { return order_.nulls == NearestOrder::LastById; }
 
   void check_query() const {
@@ -263,6 +268,17 @@ class IndexedSearch {
     } catch (const FennoxError& error) {
       throw invalid_value(fmt::format("ANN search failed: {}", error.what()));
     }
+  }
+
+  // Asks for as many neighbours as it takes until enough of them lie on the path to which the WHERE leads by
+  // itself. False when it is less work to measure all rows there, and to read the best of them again.
+  bool compare_with_path() {
+    const AccessPath path = read_.bind(context_).path;
+    if (path.kind == AccessPath::FullScan) return true;
+    const uint64_t rows = estimate_rows(txn_, read_.table(), path), all = index_->count(search_.filters);
+    const uint64_t named = rows <= count_ ? all : all * count_ / rows;
+    search_.k = std::max(search_.k, named);
+    return 2 * rows >= named + all / kVectorsPerLookup;
   }
 
   // How many rows it takes if the WHERE goes on to refuse as it has so far.
@@ -341,6 +357,7 @@ class IndexedSearch {
   const Value& query_;
   const uint64_t count_;
   const StatementContext& context_;
+  const TableRead& read_;
   const std::shared_ptr<const ColumnIndex> index_;
   ColumnSearch search_;
   const RowReader reader_;
@@ -379,9 +396,7 @@ std::vector<Row> find_nearest_rows(Txn& txn, const TableSelect& plan, uint64_t c
       can_use_index ? plan_index_search(plan.read.table(), plan.select, order, context) : std::nullopt;
   if (!search) return ExactSearch(txn, plan, NullRanks::of_sorting(order.nulls), context).find(count);
   if (is_only_by_id(order, search->query)) return first_rows_by_id(txn, plan, count, context);
-  const bool are_named = plan.read.bind(context).path.kind == AccessPath::PkLookup;  // by their keys
-  if (!are_named)
-    if (auto rows = IndexedSearch(txn, plan, *search, count, context).find()) return *std::move(rows);
+  if (auto rows = IndexedSearch(txn, plan, *search, count, context).find()) return *std::move(rows);
   return ExactSearch(txn, plan, NullRanks::of_index(order.nulls), context).find(count);
 }
 
