@@ -12,10 +12,12 @@ namespace vorlane {
 namespace {
 
 // Whether a graph would make such searches several times faster, so that it is worth being built: they would
-// walk through it even for a list four times as long. In few dimensions a walk costs more than that allows.
+// walk through it even for a list four times as long. And no walk is shorter than measuring a million values.
 bool would_gain(const AnnIndex& index, AnnSearch how) {
-  how.ef = saturating_product(SearchRoute(index.points(), how).list_size, index.dim() < 100 ? 10 : 4);
-  return index.would_use_graph(how);
+  constexpr uint64_t kFewestValues = 4 << 20;
+  const SearchRoute route(index.points(), how);
+  how.ef = saturating_product(route.list_size, 4);
+  return route.matching * index.dim() >= kFewestValues && index.would_use_graph(how);
 }
 
 }  // namespace
@@ -48,8 +50,12 @@ std::shared_ptr<const AnnIndex> GraphOnDemand::complete(const CancelFlag* cancel
 void GraphOnDemand::build_for(Clock::duration time, const CancelFlag* cancel) {
   if (is_inside_parallel_for()) return;
   const std::unique_lock lock(build_mutex_, std::try_to_lock);
-  const Clock::time_point end = Clock::now() + time;
-  while (lock && build_step() && Clock::now() < end) poll_cancel(cancel);
+  if (!lock) return;
+  for (time_to_build_ += time; time_to_build_ > Clock::duration::zero(); poll_cancel(cancel)) {
+    const Clock::time_point start = Clock::now();
+    if (!build_step()) return;
+    time_to_build_ -= Clock::now() - start;
+  }
 }
 
 // With build_mutex_ held. False when there is no step left. A step that fails takes the build with it.
@@ -68,6 +74,7 @@ bool GraphOnDemand::build_step() {
 
 void GraphOnDemand::wipe(std::span<const int64_t> rows) {
   build_.reset();  // it knows where they were
+  time_to_build_ = {};
   searches_ = 0;
   index_->wipe(rows);
 }

@@ -16,8 +16,8 @@ class GraphBuild;
 
 // An index that gets its graph when that pays. Among 100,000 vectors an exact search takes milliseconds, one
 // through the graph a tenth of that, but to build it takes many seconds. So the first hundred searches that
-// could have gained as much only count, and each of those that follow goes on building it for as long as it
-// took itself. Nobody waits for a graph, and who asks seldom never pays for it.
+// could have gained as much only count, and those that follow go on building it for as long as they took
+// themselves. Nobody waits for a graph, and who asks seldom never pays for it.
 //
 // Any thread may search it, and never waits for the steps of another.
 class GraphOnDemand {
@@ -51,6 +51,7 @@ class GraphOnDemand {
   std::atomic<uint64_t> searches_ = 0;  // that missed the graph
   std::timed_mutex build_mutex_;
   std::unique_ptr<GraphBuild> build_;  // null before and after
+  Clock::duration time_to_build_{};    // what searches have granted without that of the steps, even below 0
 };
 
 }  // namespace vorlane
