@@ -126,8 +126,7 @@ Store& KeyRegistry::opened_or_created(Lazy<Store>& lazy) {
   if (!lazy.awaited)
     throw StorageError::io(
         "encrypted regions get no new keys, since the memories could not be checked when they were opened")
-        .with_remedy(
-            "close the database and open it again: what was wrong may be over, or the warning tells it");
+        .with_remedy("open the database again; if that warns as well, a page of the memories is damaged");
   if (!lazy.store) lazy.store.emplace(Store::open_or_create(identity(lazy)));
   return *lazy.store;
 }
