@@ -63,7 +63,7 @@ def write_notes(memory):
     assert [(outcome.id, outcome.inserted) for outcome in outcomes] == [(6, True), (6, False), (7, True)]
     assert repr(outcomes[1]) == "RememberOutcome(id=6, inserted=false)"
     assert memory.remember_replacing_keyed("notes", fact("rain"), "sky") == 8
-    assert memory.remember_replacing_keyed_batch("notes", [(fact("sun"), "sky"), (fact("mud"), "earth")]) == [9, 10]
+    assert memory.remember_replacing_keyed_batch("notes", [(fact("sun"), "sky"), (fact("soil"), "earth")]) == [9, 10]
 
     assert [memory.update_atom_payload("notes", 2, {"pet": True, "n": 2}) for _ in "12"] == [True, False]
     assert memory.evict("notes", EvictionPolicy.expired()) == 1
