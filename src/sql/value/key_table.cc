@@ -163,7 +163,8 @@ Value collation_key_value(Collation collation, const Value& value) {
 class KeyTable::Comparer {
  public:
   template <class OtherColumn>
-  Comparer(const KeyTable& table, const Batch& batch, OtherColumn other_column) : nan_(table.nan_) {
+  Comparer(const KeyTable& table, Types types, const Batch& batch, OtherColumn other_column)
+      : nan_(table.nan_), types_(types) {
     pairs_->clear();
     for (size_t i = 0; i < table.collations_.size(); ++i) {
       const Column &own = batch.columns[i], other = other_column(i);
@@ -211,16 +212,19 @@ class KeyTable::Comparer {
       if (own.form == Column::Texts)
         return compare_text_collated(collation, own.texts()[row], other.texts()[other_row]) == 0;
     }
-    return same_values(own.at(row), other.at(other_row), collation, nan_);
+    const Value value = own.at(row), other_value = other.at(other_row);
+    if (types_ == Types::StayApart && value.tag() != other_value.tag()) return false;
+    return same_values(value, other_value, collation, nan_);
   }
 
   const Nan nan_;
+  const Types types_;
   Scratch<std::vector<Pair>> pairs_;
   std::span<const Pair> all_;
 };
 
-KeyTable::KeyTable(std::vector<Collation> collations, Nan nan)
-    : collations_(std::move(collations)), nan_(nan), keys_(collations_.size()) {}
+KeyTable::KeyTable(std::vector<Collation> collations, Nan nan, Types types)
+    : collations_(std::move(collations)), nan_(nan), types_(types), keys_(collations_.size()) {}
 
 std::span<const uint32_t> KeyTable::add(const Batch& batch, const CancelFlag* cancel) {
   poll_cancel(cancel);
@@ -373,8 +377,8 @@ void KeyTable::add_by_offset(const Batch& batch) {
 // through.
 void KeyTable::add_by_hash(const Batch& batch) {
   hash_rows(batch, numbers_);
-  const Comparer is_kept(*this, batch, [&](size_t i) { return keys_.column(i); });
-  const Comparer is_in_batch(*this, batch, [&](size_t i) { return batch.columns[i]; });
+  const Comparer is_kept(*this, types_, batch, [&](size_t i) { return keys_.column(i); });
+  const Comparer is_in_batch(*this, types_, batch, [&](size_t i) { return batch.columns[i]; });
   const size_t kept = size(), mask = slots_.size() - 1, count = numbers_.size();
   for (size_t i = 0; i < count; ++i) {
     if (i + kPrefetchAhead < count) __builtin_prefetch(&slots_[home_of(numbers_[i + kPrefetchAhead])]);
@@ -406,7 +410,7 @@ inline uint32_t KeyTable::find_by_offset(const Column& column, size_t row) const
 
 void KeyTable::find_by_hash(const Batch& batch, std::vector<uint32_t>& numbers) const {
   hash_rows(batch, numbers);
-  const Comparer is_kept(*this, batch, [&](size_t i) { return keys_.column(i); });
+  const Comparer is_kept(*this, Types::Meet, batch, [&](size_t i) { return keys_.column(i); });
   const size_t mask = slots_.size() - 1, count = numbers.size();
   for (size_t i = 0; i < count; ++i) {
     if (i + kPrefetchAhead < count) __builtin_prefetch(&slots_[home_of(numbers[i + kPrefetchAhead])]);

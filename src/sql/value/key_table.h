@@ -32,8 +32,11 @@ class KeyTable {
     EqualsNothing,  // as for DISTINCT and the set operations: each is a new key, and none is found
     EqualsItsSign,  // as for groups
   };
+  // Whether 1 and 1.0 are added as one key. For IN they are two, since a date equals 1 and never 1.0; who
+  // looks for either finds one of them.
+  enum class Types : uint8_t { Meet, StayApart };
 
-  KeyTable(std::vector<Collation> collations, Nan nan);
+  KeyTable(std::vector<Collation> collations, Nan nan, Types types = Types::Meet);
 
   // The number of the key for each entry of `batch.rows`. Good until the next call. After `Interrupted` the
   // table is only destroyed or cleared.
@@ -75,6 +78,7 @@ class KeyTable {
 
   std::vector<Collation> collations_;
   Nan nan_;
+  Types types_;
   ColumnRows keys_;
 
   // Two indexes lead from a key to its number. One is in use, and the other is empty.

@@ -56,7 +56,7 @@ class ValueSet {
     std::optional<T> thing;
   };
 
-  KeyTable table_{{Collation::Binary}, KeyTable::Nan::EqualsNothing};
+  KeyTable table_{{Collation::Binary}, KeyTable::Nan::EqualsNothing, KeyTable::Types::StayApart};
   bool has_null_ = false;
   mutable MadeOnce<KeyTable> without_case_, without_spaces_;
   mutable MadeOnce<IntegerBits> bits_;
