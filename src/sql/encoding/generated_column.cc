@@ -3,6 +3,7 @@
 #include "sql/eval/bind_names.h"
 #include "sql/eval/cast.h"
 #include "sql/eval/eval.h"
+#include "sql/schema/generation_order.h"
 #include "sql/tree/expr_traits.h"
 
 namespace vorlane {
@@ -10,8 +11,8 @@ namespace {
 
 struct GeneratedColumns {
   explicit GeneratedColumns(const TableSchema& table) {
-    for (const TableColumn& column : table.columns)
-      if (column.generated_kind) list.emplace_back(table, column);
+    for (const ColumnPosition column : generation_order(table))
+      list.emplace_back(table, table.columns[column]);
   }
 
   std::vector<GeneratedColumn> list;
@@ -37,6 +38,13 @@ Value GeneratedColumn::compute(std::span<const Value> row, const StatementContex
 
 const std::vector<GeneratedColumn>& generated_columns(const TableSchema& table) {
   return table.attachments.get<GeneratedColumns>(table).list;
+}
+
+void compute_all(std::span<const GeneratedColumn> columns, std::span<Value> row,
+                 const StatementContext& context) {
+  for (const GeneratedColumn& generated : columns) row[generated.column().position] = Value();
+  for (const GeneratedColumn& generated : columns)
+    row[generated.column().position] = generated.compute(row, context);
 }
 
 }  // namespace vorlane

@@ -30,7 +30,11 @@ class GeneratedColumn {
   Expr expr_;
 };
 
-// Those of a table, in column order. Made once and kept with the schema.
+// Those of a table, each behind those that it reads. Made once and kept with the schema.
 const std::vector<GeneratedColumn>& generated_columns(const TableSchema& table);
+
+// Gives a row that is about to be written its generated columns. What they were before counts for none.
+void compute_all(std::span<const GeneratedColumn> columns, std::span<Value> row,
+                 const StatementContext& context);
 
 }  // namespace vorlane

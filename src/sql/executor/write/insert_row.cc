@@ -26,10 +26,7 @@ inline void RowBuilder::assign(size_t i, Value&& value, std::span<Value> row) co
 void RowBuilder::fill_in(std::span<Value> row) const {
   for (const TableColumn* column : plan_.defaults)
     row[column->position] = convert(eval_constant(column->default_value->expr, context_), *column);
-  // One that reads another behind it finds NULL, never the row before.
-  for (const GeneratedColumn& column : generated_) row[column.column().position] = Value();
-  for (const GeneratedColumn& column : generated_)
-    row[column.column().position] = column.compute(row, context_);
+  compute_all(generated_, row, context_);
 }
 
 Value RowBuilder::convert(Value value, const TableColumn& column) const {

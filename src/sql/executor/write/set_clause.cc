@@ -44,8 +44,7 @@ Row SetClause::apply(const Row& row, const StatementContext& context) const {
 Row SetClause::apply(const EvalContext& context) const {
   Row changed(context.row.begin(), context.row.end());
   assign_values(context, changed);
-  for (const GeneratedColumn& generated : *generated_)
-    changed[generated.column().position] = generated.compute(changed, context.statement);
+  compute_all(*generated_, changed, context.statement);
   return changed;
 }
 
@@ -105,6 +104,14 @@ bool SetClause::assigns(ColumnPosition column) const noexcept {
 
 bool SetClause::assigns_any(std::span<const ColumnPosition> columns) const noexcept {
   return std::ranges::any_of(columns, [this](ColumnPosition column) { return assigns(column); });
+}
+
+std::vector<ColumnPosition> SetClause::touched_columns() const {
+  std::vector<ColumnPosition> touched = columns_;
+  for (const GeneratedColumn& generated : *generated_)
+    if (std::ranges::find_first_of(generated.reads(), touched) != generated.reads().end())
+      touched.push_back(generated.column().position);
+  return touched;
 }
 
 }  // namespace vorlane

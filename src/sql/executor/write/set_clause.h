@@ -48,6 +48,8 @@ class SetClause {
   bool assigns_any(std::span<const ColumnPosition> columns) const noexcept;
   // Whether an index reads one of them.
   bool moves_entries() const noexcept { return moves_entries_; }
+  // They and the generated columns that are computed from them.
+  std::vector<ColumnPosition> touched_columns() const;
 
  private:
   Value convert(Value value, ColumnPosition position) const;

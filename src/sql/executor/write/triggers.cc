@@ -157,8 +157,8 @@ Triggers::Triggers(const QueryContext& queries, const TableSchema& table, Trigge
 Triggers::Triggers(const QueryContext& queries, const TableSchema& table, const SetClause& set) {
   if (queries.catalog.get_triggers(table.name).empty()) return;
   TriggerEvent event{.kind = TriggerEvent::Update};
-  for (const TableColumn& column : table.columns)
-    if (set.assigns(column.position)) event.columns.push_back(column.name);
+  for (const ColumnPosition column : set.touched_columns())
+    event.columns.push_back(table.columns[column].name);
   find(queries, table, event);
 }
 
