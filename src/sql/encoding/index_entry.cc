@@ -36,7 +36,7 @@ void refuse_now(std::span<const GeneratedColumn* const> readers, std::span<const
 struct IndexEncoders {
   explicit IndexEncoders(const TableSchema& table) {
     for (const IndexDef& index : table.indexes)
-      if (has_entries(index.kind)) list.emplace_back(table, index);
+      if (has_entries(index.kind) && index.is_current()) list.emplace_back(table, index);
   }
 
   std::vector<IndexEncoder> list;
@@ -77,6 +77,11 @@ bool IndexEncoder::reads_any(std::span<const ColumnPosition> columns) const noex
     return std::ranges::binary_search(key_columns_, column) ||
            std::ranges::binary_search(predicate_columns_, column);
   });
+}
+
+void IndexEncoder::add_columns_to(std::vector<ColumnPosition>& columns) const {
+  columns.insert(columns.end(), key_columns_.begin(), key_columns_.end());
+  columns.insert(columns.end(), predicate_columns_.begin(), predicate_columns_.end());
 }
 
 bool IndexEncoder::predicate_matches(std::span<const Value> row, const StatementContext& context) const {

@@ -37,6 +37,8 @@ class IndexEncoder {
   const std::vector<ColumnPosition>& key_columns() const noexcept { return key_columns_; }
   const std::vector<ColumnPosition>& predicate_columns() const noexcept { return predicate_columns_; }
   bool reads_any(std::span<const ColumnPosition> columns) const noexcept;
+  // Appends both. Some may occur twice.
+  void add_columns_to(std::vector<ColumnPosition>& columns) const;
 
   // Whether the index has an entry for the row; only a partial one leaves rows out. This and the next fail
   // with what the index's expressions fail with; this one also when the index would depend on a 'now' that a
@@ -65,7 +67,8 @@ class IndexEncoder {
   std::vector<const GeneratedColumn*> predicate_clock_readers_;
 };
 
-// Those of a table's indexes that have entries, in their order. Made once and kept with the schema.
+// Those of a table's indexes that have entries, and current ones, in their order. Made once and kept with the
+// schema.
 const std::vector<IndexEncoder>& index_encoders(const TableSchema& table);
 
 // The key of the row to which an entry belongs; it lies in one of the arguments.

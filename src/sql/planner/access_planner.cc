@@ -216,7 +216,7 @@ bool AccessPlanner::orders_by_key(const IndexDef& index, const KeyMatch& match,
 
 // Whether all rows that satisfy the WHERE are in the index.
 bool AccessPlanner::covers_all_rows(const IndexDef& index) const {
-  if (index.is_outdated) return false;
+  if (!index.is_current()) return false;
   if (!index.predicate) return true;
   const Expr& predicate = index.predicate->expr;
   const auto implies = [&](const Expr* conjunct) {

@@ -42,7 +42,7 @@ std::optional<PathUnion> find_union(const AccessPlanner& planner, const Expr& di
 // The path through an index that has all rows which satisfy the WHERE, if there is one.
 std::optional<AccessPath> through_entries(const IndexDef& index, const AccessPlanner* planner) {
   if (planner != nullptr) return planner->through_entries(index);
-  if (!index.is_plain()) return std::nullopt;
+  if (!index.is_plain() || !index.is_current()) return std::nullopt;
   return AccessPath{.kind = AccessPath::IndexScan, .index = &index, .answers_where = true};
 }
 

@@ -159,29 +159,31 @@ void put_index(RecordWriter& out, const IndexDef& index) {
 IndexDef take_index(RecordReader& in) {
   IndexDef index;
   index.name = in.take_short_text();
-  index.is_outdated = true;  // until a guard is found, or `decode_table_schema` sees that it needs none
+  index.state =
+      IndexState::Outdated;  // unless there is a guard, or `decode_table_schema` sees that it needs none
   index.keys = in.take_list([](RecordReader& in) { return IndexKey(KeyColumn{in.take<uint16_t>()}); });
   index.unique = in.take_flag();
   return index;
 }
 
-const char* const kEveryRow = "TRUE";
-
 // The text of an expression by which an index is filled, guarded against versions that would fill it
 // otherwise.
-std::string guarded_text(const StoredExpr& stored, const TableSchema& table, const IndexDef& index) {
-  const bool needs_guard = !index.is_outdated && compares_truths(table, index);
-  return needs_guard ? with_truth_guard(stored.sql) : stored.sql;
+std::string guarded_text(const std::string& sql, const TableSchema& table, const IndexDef& index) {
+  const bool needs_guard = index.state == IndexState::Failed || compares_truths(table, index);
+  return needs_guard ? with_truth_guard({sql, index.state}) : sql;
 }
-StoredExpr parse_guarded_text(const std::string& sql, const char* role, IndexDef& index) {
-  const auto guarded = without_truth_guard(sql);
-  if (guarded) index.is_outdated = false;
-  return parse_text(guarded.value_or(sql), role);
+StoredExpr parse_guarded_text(const std::string& stored, const char* role, IndexDef& index) {
+  const auto [sql, state] = without_truth_guard(stored);
+  if (state != IndexState::Outdated) index.state = state;
+  return parse_text(sql, role);
 }
 
-// Where nothing but a VIRTUAL column needs the guard, it stands around a predicate that has every row.
+// An index may need the guard for a VIRTUAL column, and have no expression of its own. So where it has every
+// row, the guard stands around this.
+const char* const kEveryRow = "TRUE";
+
 void put_predicate(RecordWriter& out, const TableSchema& table, const IndexDef& index) {
-  const std::string text = guarded_text(index.predicate.value_or(StoredExpr{.sql = kEveryRow}), table, index);
+  const std::string text = guarded_text(index.predicate ? index.predicate->sql : kEveryRow, table, index);
   const bool is_written = index.predicate || text != kEveryRow;
   out.put_code(is_written);
   if (is_written) out.put_long_text(text);
@@ -189,7 +191,8 @@ void put_predicate(RecordWriter& out, const TableSchema& table, const IndexDef& 
 void take_predicate(RecordReader& in, IndexDef& index) {
   if (in.take<uint8_t>() != 1) return;
   StoredExpr predicate = parse_guarded_text(in.take_long_text(), "partial-index predicate", index);
-  if (index.is_outdated || predicate.sql != kEveryRow) index.predicate = std::move(predicate);
+  if (index.state == IndexState::Outdated || predicate.sql != kEveryRow)
+    index.predicate = std::move(predicate);
 }
 
 void put_key_collations(RecordWriter& out, const IndexDef& index) {
@@ -235,7 +238,7 @@ void put_computed_keys(RecordWriter& out, const TableSchema& table, const IndexD
   for (size_t i = 0; i < index.keys.size(); ++i) {
     if (!is_computed(index.keys[i])) continue;
     out.put<uint16_t>(static_cast<uint16_t>(i));
-    out.put_long_text(guarded_text(std::get<StoredExpr>(index.keys[i]), table, index));
+    out.put_long_text(guarded_text(std::get<StoredExpr>(index.keys[i]).sql, table, index));
   }
 }
 void take_computed_keys(RecordReader& in, IndexDef& index) {
@@ -369,7 +372,8 @@ TableSchema decode_table_schema(std::string_view record) {
   TableSchema table = take_schema(in, version);
   check_references(table);
   for (IndexDef& index : table.indexes)
-    index.is_outdated = index.is_outdated && compares_truths(table, index);
+    if (index.state == IndexState::Outdated && !compares_truths(table, index))
+      index.state = IndexState::Current;
   table.compute_layout();
   table.check_physical_layout();
   return table;

@@ -46,6 +46,17 @@ struct KeyColumn {
 };
 using IndexKey = std::variant<KeyColumn, StoredExpr>;
 
+// What the entries of an index are worth. Unless they are current, nobody reads it or writes to it.
+enum class IndexState : uint8_t {
+  Current,
+  // They follow what an older version understood by its expressions: see truth_comparisons.h. Who writes
+  // makes it anew before.
+  Outdated,
+  // It could not be made anew, since rows collide in it or its expressions fail for one. It has no entries
+  // until REINDEX succeeds.
+  Failed,
+};
+
 struct IndexDef {
   std::string name;
   std::vector<IndexKey> keys;
@@ -53,14 +64,13 @@ struct IndexDef {
   IndexKind kind;
   std::optional<StoredExpr> predicate;          // of a partial index
   std::vector<ColumnPosition> ann_filter_cols;  // stored beside a vector index
-  // Whether its entries follow what an older version understood by its expressions: see truth_comparisons.h.
-  // Nobody reads it, and who writes makes it anew before.
-  bool is_outdated = false;
+  IndexState state = IndexState::Current;
 
   // A B-tree with one plain column for each position; no collations means Binary for all.
   static IndexDef for_columns(std::string name, std::span<const ColumnPosition> positions,
                               std::span<const Collation> collations, bool unique);
 
+  bool is_current() const noexcept { return state == IndexState::Current; }
   // Whether it is a B-tree over every row with nothing computed: the kind that can back a constraint.
   bool is_plain() const noexcept;
   // Whether it is of that kind and has exactly these columns as its keys, in order.

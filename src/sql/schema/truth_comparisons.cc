@@ -12,7 +12,14 @@ namespace vorlane {
 namespace {
 
 constexpr std::string_view kGuardBegin = "CASE WHEN TRUE = 1 THEN ";
-constexpr std::string_view kGuardEnd = " ELSE CAST('this index needs a newer version' AS INTEGER) END";
+
+constexpr struct {
+  IndexState state;
+  std::string_view end;
+} kGuards[] = {
+    {IndexState::Current, " ELSE CAST('this index needs a newer version' AS INTEGER) END"},
+    {IndexState::Failed, " ELSE CAST('this index needs a newer version, and REINDEX' AS INTEGER) END"},
+};
 
 // What the values of an expression may be.
 enum Kinds : uint8_t { kOthers = 0, kTruths = 1, kNumbers = 2, kBoth = 3 };
@@ -53,15 +60,20 @@ Kinds kinds_of_operator(BinOp op) noexcept {
 
 class ComparisonFinder {
  public:
-  explicit ComparisonFinder(const TableSchema& table) : table_(table) {}
+  explicit ComparisonFinder(const TableSchema& table) : table_(table), has_seen_(table.columns.size()) {}
 
-  bool compares_truths(const Expr& expr) const {
+  bool compares_truths(const Expr& expr) {
     check_stack();
     return any_expr(expr, [this](const Expr& node) {
-      if (const TableColumn* column = find_column(node))
-        return column->is_virtual() && compares_truths(column->generated->expr);
-      return kinds_compared_by(node) == kBoth;
+      const TableColumn* column = find_column(node);
+      return column != nullptr ? compares_truths(*column) : kinds_compared_by(node) == kBoth;
     });
+  }
+
+  bool compares_truths(const TableColumn& column) {
+    if (!column.is_virtual() || has_seen_[column.position]) return false;
+    has_seen_[column.position] = true;  // it may read itself
+    return compares_truths(column.generated->expr);
   }
 
  private:
@@ -121,30 +133,34 @@ class ComparisonFinder {
   }
 
   const TableSchema& table_;
+  std::vector<bool> has_seen_;  // by column
 };
 
 }  // namespace
 
 bool compares_truths(const TableSchema& table, const IndexDef& index) {
-  const ComparisonFinder finder(table);
+  ComparisonFinder finder(table);
   const auto compares = [&](const IndexKey& key) {
     if (const auto* computed = std::get_if<StoredExpr>(&key)) return finder.compares_truths(computed->expr);
-    const TableColumn& column = table.columns[std::get<KeyColumn>(key).position];
-    return column.is_virtual() && finder.compares_truths(column.generated->expr);
+    return finder.compares_truths(table.columns[std::get<KeyColumn>(key).position]);
   };
   return (index.predicate && finder.compares_truths(index.predicate->expr)) ||
          std::ranges::any_of(index.keys, compares);
 }
 
-std::string with_truth_guard(std::string_view sql) {
-  return fmt::format("{}{}{}", kGuardBegin, sql, kGuardEnd);
+std::string with_truth_guard(const GuardedText& text) {
+  for (const auto& [state, end] : kGuards)
+    if (state == text.state) return fmt::format("{}{}{}", kGuardBegin, text.sql, end);
+  return text.sql;
 }
 
-std::optional<std::string> without_truth_guard(std::string_view sql) {
-  if (!sql.starts_with(kGuardBegin) || !sql.ends_with(kGuardEnd)) return std::nullopt;
-  sql.remove_prefix(kGuardBegin.size());
-  sql.remove_suffix(kGuardEnd.size());
-  return std::string(sql);
+GuardedText without_truth_guard(std::string_view stored) {
+  if (stored.starts_with(kGuardBegin)) {
+    const std::string_view rest = stored.substr(kGuardBegin.size());
+    for (const auto& [state, end] : kGuards)
+      if (rest.ends_with(end)) return {std::string(rest.substr(0, rest.size() - end.size())), state};
+  }
+  return {std::string(stored), IndexState::Outdated};
 }
 
 }  // namespace vorlane

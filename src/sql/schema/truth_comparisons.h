@@ -13,18 +13,23 @@ namespace vorlane {
 //
 //   CREATE UNIQUE INDEX open ON task (name) WHERE done <> 1     -- has every task, done or not
 //
-// It is made anew before anybody writes (`IndexDef::is_outdated`). From then on its expressions are stored as
+// It is made anew before anybody writes (`IndexState`). From then on its expressions are stored as
 //
 //   CASE WHEN TRUE = 1 THEN done <> 1 ELSE CAST('this index needs a newer version' AS INTEGER) END
 //
 // which is what they say, and tells that the entries are ours: an older version goes on reading, but fails
-// before it writes to such a table.
+// before it writes to such a table. Where the index could not be made anew, the text says that, too.
 
-// Whether an expression of the index compares a truth value with a number, as far as types tell.
+// Whether an expression of the index compares a truth value with a number, as far as types tell. Those of the
+// VIRTUAL columns that it reads belong to it.
 bool compares_truths(const TableSchema& table, const IndexDef& index);
 
-std::string with_truth_guard(std::string_view sql);
-// Nothing when there is no guard.
-std::optional<std::string> without_truth_guard(std::string_view sql);
+// An expression as it is stored, and what that tells of the index.
+struct GuardedText {
+  std::string sql;
+  IndexState state;  // Outdated: there is no guard
+};
+std::string with_truth_guard(const GuardedText& text);
+GuardedText without_truth_guard(std::string_view stored);
 
 }  // namespace vorlane

@@ -8,6 +8,7 @@
 namespace vorlane {
 namespace {
 
+// In older files they compare by their bytes.
 TableSchema with_intervals_by_length(TableSchema table) {
   for (TableColumn& column : table.columns)
     if (column.data_type.tag == ValueTag::Interval) column.collation = Collation::IntervalLength;
@@ -21,7 +22,9 @@ TableSchema with_intervals_by_length(TableSchema table) {
 
 void reindex_tables(const DdlContext& ddl, std::vector<TablePtr> tables) {
   for (TablePtr& table : tables) {
-    table = std::make_shared<const TableSchema>(save_table_schema(ddl.txn, with_intervals_by_length(*table)));
+    TableSchema renewed = with_intervals_by_length(*table);
+    for (IndexDef& index : renewed.indexes) index.state = IndexState::Current;
+    table = std::make_shared<const TableSchema>(save_table_schema(ddl.txn, renewed));
     for (const IndexDef& index : table->indexes) rebuild_index(ddl.txn, *table, index, ddl.context);
   }
   ddl.catalog.change([&](SchemaObjects& objects) {
@@ -30,13 +33,22 @@ void reindex_tables(const DdlContext& ddl, std::vector<TablePtr> tables) {
   repair_indexes(ddl.txn, ddl.catalog, ddl.context);
 }
 
+void reindex_index(const DdlContext& ddl, const TableSchema& table, std::string_view name) {
+  const IndexDef& index = *table.find_index(name);
+  rebuild_index(ddl.txn, table, index, ddl.context);
+  if (index.is_current()) return;
+  TableSchema renewed = table;
+  renewed.indexes[&index - table.indexes.data()].state = IndexState::Current;
+  ddl.catalog.insert_table(save_table_schema(ddl.txn, renewed));
+}
+
 void reindex_target(const DdlContext& ddl, const ReindexStmt& reindex) {
   if (reindex.target == ReindexStmt::All) return reindex_tables(ddl, tables_by_name(ddl.catalog.objects()));
   if (reindex.target != ReindexStmt::Index)
     if (const TablePtr table = ddl.catalog.find_table(reindex.name)) return reindex_tables(ddl, {table});
   if (reindex.target != ReindexStmt::Table)
     if (const TablePtr owner = ddl.catalog.find_index_owner(reindex.name))
-      return rebuild_index(ddl.txn, *owner, *owner->find_index(reindex.name), ddl.context);
+      return reindex_index(ddl, *owner, reindex.name);
   throw SqlError(reindex.target == ReindexStmt::Index ? SqlError::IndexNotFound : SqlError::TableNotFound,
                  reindex.name);
 }

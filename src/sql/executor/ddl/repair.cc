@@ -17,17 +17,29 @@
 namespace vorlane {
 namespace {
 
-// Rows that collide today were never kept apart by an outdated index, and it cannot have them as a UNIQUE
-// one. Nobody could write any more if that were an error, so it goes on as an ordinary one.
-void renew_index(WriteTxn& txn, const TableSchema& table, IndexDef& index, const StatementContext& context) {
-  index.is_outdated = false;
+// False: the rows do not allow it.
+bool try_rebuild_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
+                       const StatementContext& context) {
   try {
     rebuild_index(txn, table, index, context);
-  } catch (const SqlError& error) {
-    if (error.kind() != SqlError::UniqueViolation) throw;
-    index.unique = false;
-    rebuild_index(txn, table, index, context);
+    return true;
+  } catch (const SqlError&) {
+    return false;
+  } catch (const StorageError& error) {
+    if (error.kind() != StorageError::KeyTooLarge) throw;
+    return false;
   }
+}
+
+// Nothing has kept an outdated index from rows that it cannot have today: they collide in it, or its
+// expressions fail for them. If that were an error, nobody could write any more, to whatever table.
+IndexState renew_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
+                       const StatementContext& context) {
+  const WriteTxn::Savepoint before = txn.set_savepoint();
+  if (try_rebuild_index(txn, table, index, context)) return IndexState::Current;
+  txn.roll_back_to(before);
+  txn.clear_table(txn.open_table(index_tree_name(table.name, index.name)));
+  return IndexState::Failed;
 }
 
 void repair_table(WriteTxn& txn, Catalog& catalog, const TableSchema& table,
@@ -35,8 +47,8 @@ void repair_table(WriteTxn& txn, Catalog& catalog, const TableSchema& table,
   TableSchema repaired = table;
   bool has_changed = false;
   for (IndexDef& index : repaired.indexes) {
-    if (!index.is_outdated) continue;
-    renew_index(txn, table, index, context);
+    if (index.state != IndexState::Outdated) continue;
+    index.state = renew_index(txn, table, index, context);
     has_changed = true;
   }
   add_primary_key_index(repaired, catalog);

@@ -7,8 +7,8 @@
 namespace vorlane {
 
 // Builds the indexes whose lack the catalog has noted (`pk_index_gap`, `fk_index_gap`), and anew those that
-// are outdated. Fails when rows violate a constraint that nothing has kept so far, or when a foreign key
-// refers to nothing; transaction and catalog are then as before.
+// are outdated, as far as that is possible. Fails when rows violate a constraint that nothing has kept so
+// far, or when a foreign key refers to nothing; transaction and catalog are then as before.
 void repair_indexes(WriteTxn& txn, Catalog& catalog, const StatementContext& context);
 
 // In the order in which repairs take them.

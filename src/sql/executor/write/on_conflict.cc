@@ -32,6 +32,8 @@ std::vector<ColumnPosition> plain_columns(const IndexDef& index) {
   return columns;
 }
 
+bool keeps_rows_out(const IndexDef& index) { return index.unique && index.is_current(); }
+
 void set_target(const TableSchema& table, const ConflictColumns& target, OnConflictPlan& plan) {
   std::vector<ColumnPosition> columns;
   for (const std::string& name : target.names) {
@@ -41,8 +43,9 @@ void set_target(const TableSchema& table, const ConflictColumns& target, OnConfl
   }
   plan.primary_key = same_columns(columns, table.primary_key);
   for (const IndexDef& index : table.indexes) {
-    const bool is_target = plan.primary_key ? index_backs_primary_key(table, index)
-                                            : index.unique && same_columns(columns, plain_columns(index));
+    const bool is_target = plan.primary_key
+                               ? index_backs_primary_key(table, index)
+                               : keeps_rows_out(index) && same_columns(columns, plain_columns(index));
     if (!is_target) continue;
     plan.index = &index;
     return;
@@ -56,7 +59,7 @@ void set_target(const TableSchema& table, const ConflictConstraint& target, OnCo
     fail(fmt::format(
         "unknown constraint '{}'; primary keys cannot be referenced by name, use ON CONFLICT (col_list)",
         target.name));
-  if (!plan.index->unique)
+  if (!keeps_rows_out(*plan.index))
     fail(fmt::format("ON CONFLICT ON CONSTRAINT '{}' requires a unique index", target.name));
 }
 

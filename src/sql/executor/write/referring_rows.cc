@@ -70,7 +70,7 @@ const ReferringRows::ChildIndex& ReferringRows::child_index() {
 
 ReferringRows::ChildIndex ReferringRows::open_child_index() {
   const IndexDef* const index = find_child_index(child_, key_, referred().collations);
-  if (index == nullptr)
+  if (index == nullptr || !index->is_current())
     throw SqlError(SqlError::ForeignKeyViolation,
                    fmt::format("no index backs the foreign key on '{}'", child_.name));
   ChildIndex opened{.entries = &txn_.open_table(index_tree_name(child_.name, index->name)),

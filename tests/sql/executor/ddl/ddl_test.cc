@@ -8,6 +8,7 @@
 #include "sql/schema/catalog_load.h"
 #include "sql/schema/catalog_save.h"
 #include "support/failure.h"
+#include "support/stored_table.h"
 
 namespace vorlane {
 namespace {
@@ -171,45 +172,89 @@ TEST_F(Repair, UndoesItselfWhenRowsCollide) {
   EXPECT_EQ(failure_of(create), "");
 }
 
-// For an older version `done <> N` held for every BOOLEAN and `done = N` for none.
-TEST_F(Ddl, RenewsIndexesThatComparedTruthsWithNumbers) {
-  connection_.execute(
-      "CREATE TABLE task (id INTEGER PRIMARY KEY, name TEXT, done BOOLEAN, todo INTEGER AS (CASE WHEN done = "
-      "0 "
-      "THEN id END) VIRTUAL, CONSTRAINT todos UNIQUE (todo))");
-  connection_.execute(
-      "INSERT INTO task (id, name, done) VALUES (1, 'a', TRUE), (2, 'b', FALSE), (3, 'c', FALSE), (4, 'c', "
-      "0)");
-  connection_.execute("CREATE INDEX open ON task (name)");
-  connection_.execute("CREATE UNIQUE INDEX one ON task (name) WHERE FALSE");
-  write([&](WriteTxn& txn) {
-    TableSchema table = *connection_.table_schema("task");
-    for (IndexDef& index : table.indexes) {
-      index.is_outdated = true;
-      if (index.name == "todos") continue;
-      const char* const predicate = index.unique ? "done = 0" : "done <> 1";
-      index.predicate = StoredExpr{parse_stored_expression(predicate), predicate};
-    }
-    save_table_schema(txn, table);
-    txn.clear_table(txn.open_table("__idx_task_todos"));
-  });
-  const auto count_open = [&] {
-    const char* const sql = "SELECT COUNT(*) FROM task WHERE done = 0 AND name > ''";
-    return connection_.query(sql).rows.at(0, 0).as_integer();
+// For an older version `done = N` held for no BOOLEAN and `done <> N` for every one.
+class OutdatedIndexes : public Ddl {
+ protected:
+  struct Case {
+    const char* name;
+    bool unique;
+    const char* key;
+    const char* predicate;
+    std::string failure;  // when it is made anew
   };
-  EXPECT_EQ(count_open(), 3);
-  EXPECT_EQ(count_entries("__idx_task_one"), 0);
 
-  // Two rows that are open have the same name.
+  OutdatedIndexes() {
+    connection_.execute(
+        "CREATE TABLE task (id INTEGER PRIMARY KEY, name TEXT, done BOOLEAN, body TEXT, todo INTEGER AS "
+        "(CASE "
+        "WHEN done = 0 THEN id END) VIRTUAL, CONSTRAINT todos UNIQUE (todo))");
+    connection_.execute(
+        "INSERT INTO task (id, name, done, body) VALUES (1, 'a', TRUE, ''), (2, 'b', FALSE, ''), "
+        "(3, 'c', FALSE, ''), (4, 'c', 0, $1)",
+        std::vector{Value::text(std::string(3000, 'x'))});
+    write([&](WriteTxn& txn) {
+      TableSchema table = *connection_.table_schema("task");
+      for (const Case& made : cases_) {
+        table.indexes.push_back({.name = made.name, .keys = {stored(made.key)}, .unique = made.unique});
+        if (made.predicate != nullptr) table.indexes.back().predicate = stored(made.predicate);
+        txn.create_table(std::string("__idx_task_") + made.name);
+      }
+      for (IndexDef& index : table.indexes) index.state = IndexState::Outdated;
+      save_table_schema(txn, table);
+      txn.clear_table(txn.open_table("__idx_task_todos"));
+    });
+  }
+
+  static StoredExpr stored(const char* sql) { return {parse_stored_expression(sql), sql}; }
+
+  void expect_right_reads(size_t open) {
+    for (const char* sql :
+         {"SELECT id FROM task WHERE done = 0 AND UPPER(name) > ''", "SELECT id FROM task WHERE todo > 0",
+          "SELECT id FROM task WHERE todo <= (SELECT MAX(todo) FROM task)"})
+      EXPECT_EQ(connection_.query(sql).rows.size(), open) << sql;
+  }
+
+  // Each index as the file has it.
+  void expect_states(IndexState of_failed) {
+    const auto txn = database_->begin_read();
+    const TablePtr table = load_schema_objects(*txn)->tables.at("task");
+    read_checked_table(*txn, *table);
+    EXPECT_TRUE(table->find_index("todos")->is_plain());
+    for (const Case& made : cases_) {
+      const IndexDef& index = *table->find_index(made.name);
+      EXPECT_EQ(index.state, made.failure.empty() ? IndexState::Current : of_failed) << made.name;
+      EXPECT_EQ(std::get<StoredExpr>(index.keys[0]).sql, made.key);
+      EXPECT_EQ(index.unique, made.unique);
+    }
+  }
+
+  const std::vector<Case> cases_ = {
+      {"open", false, "UPPER(name)", "done <> 1", ""},
+      {"one", true, "UPPER(name)", "done = 0", "unique constraint violated on index 'one'"},
+      {"share", false, "CASE WHEN done = 0 THEN 12 / (id - 3) END", nullptr, "division by zero"},
+      {"bodies", false, "CASE done WHEN 0 THEN body END", nullptr,
+       "storage error: key too large: 3005 bytes (max 2048)"},
+  };
+};
+
+TEST_F(OutdatedIndexes, AreMadeAnewOrLeftAlone) {
+  expect_right_reads(3);
   EXPECT_EQ(failure_of("CREATE TABLE other (k INTEGER PRIMARY KEY)"), "");
-  EXPECT_EQ(count_open(), 3);
-  EXPECT_EQ(count_entries("__idx_task_open"), 3);
-  EXPECT_EQ(count_entries("__idx_task_one"), 3);
-  EXPECT_EQ(count_entries("__idx_task_todos"), 4);
-  const auto stored = load_schema_objects(*database_->begin_read())->tables.at("task");
-  EXPECT_EQ(describe_indexes(*stored), "todos! todo;open name;one name;");
-  for (const IndexDef& index : stored->indexes) EXPECT_FALSE(index.is_outdated);
-  EXPECT_EQ(stored->indexes[1].predicate->sql, "done <> 1");
+  expect_states(IndexState::Failed);
+
+  // They stand in nobody's way, and keep nobody out.
+  EXPECT_EQ(failure_of("INSERT INTO task (id, name, done) VALUES (5, 'c', FALSE)"), "");
+  EXPECT_EQ(failure_of("UPDATE task SET name = 'd', done = TRUE WHERE id = 2"), "");
+  expect_states(IndexState::Failed);
+  expect_right_reads(3);
+  for (const Case& made : cases_)
+    EXPECT_EQ(failure_of((std::string("REINDEX INDEX ") + made.name).c_str()), made.failure);
+
+  EXPECT_EQ(failure_of("DELETE FROM task WHERE id IN (3, 4)"), "");
+  EXPECT_EQ(failure_of("REINDEX INDEX share"), "");
+  EXPECT_EQ(failure_of("REINDEX task"), "");
+  expect_states(IndexState::Current);
+  EXPECT_EQ(failure_of("INSERT INTO task (id, name, done) VALUES (6, 'C', FALSE)"), cases_[1].failure);
 }
 
 }  // namespace
