@@ -49,6 +49,8 @@ void ChangedTable::remove(const TargetRow& row, Triggers& triggers) {
   rows_.remove(row.key, row.old_row);
 }
 
+// A generated column may change with any UPDATE: it may read the clock, or come from an older version that
+// understood it otherwise.
 bool ChangedTable::updates_unseen(const SetClause& set, const Triggers& of_update) {
   const auto changes = [&](ColumnPosition column) {
     return schema().columns[column].generated_kind || set.assigns(column);
@@ -59,10 +61,13 @@ bool ChangedTable::updates_unseen(const SetClause& set, const Triggers& of_updat
   return of_update.empty() && std::ranges::none_of(referring_rows(), follow);
 }
 
-void ChangedTable::update_unseen(std::string_view key, const SetClause& set, std::span<const Value> old_row,
-                                 std::span<const Value> new_row) {
-  rows_.update_cells(key, set.columns(), new_row);
-  if (set.moves_entries()) rows_.update_entries(key, set.columns(), old_row, new_row);
+void ChangedTable::update_unseen(std::string_view key, const SetClause& set, std::span<const Value> row,
+                                 std::span<const Value> changed) {
+  rows_.update_cells(key, set.columns(), changed);
+  if (set.entry_columns().empty()) return;
+  new_row_.assign(row.begin(), row.end());
+  for (const ColumnPosition column : set.columns()) new_row_[column] = changed[column];
+  rows_.update_entries(key, set.columns(), row, new_row_);
 }
 
 uint64_t ChangedTable::clear() { return rows_.clear(); }

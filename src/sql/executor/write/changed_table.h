@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "sql/executor/query_context.h"
@@ -55,18 +56,19 @@ class ChangedTable {
   bool removes_unseen(const Triggers& of_delete) { return of_delete.empty() && referring_rows().empty(); }
   bool updates_unseen(const SetClause& set, const Triggers& of_update);
 
-  // Only for such rows. `set` has changed columns on which no key, UNIQUE index, CHECK or generated column
-  // depends. The rows need only what indexes read, and the new one what `set` has made.
-  void update_unseen(std::string_view key, const SetClause& set, std::span<const Value> old_row,
-                     std::span<const Value> new_row);
+  // Only for such rows. `changed` has what `set` makes of the columns that it names, on which no key, UNIQUE
+  // index, CHECK or generated column depends; `row` has at least its `entry_columns`.
+  void update_unseen(std::string_view key, const SetClause& set, std::span<const Value> row,
+                     std::span<const Value> changed);
   void remove_unseen(std::string_view key, const Row& row) { rows_.remove(key, row); }
   // Removes all rows, and returns how many there were.
   uint64_t clear();
 
-  // Around the changes of such rows, or of new ones for which no trigger fires: see TableRows.
-  void let_entries_wait(size_t rows) { rows_.let_entries_wait(rows); }
-  void let_entries_wait_for_removal(size_t rows) { rows_.let_entries_wait_for_removal(rows); }
-  void write_waiting_entries() { rows_.write_waiting_entries(); }
+  // Around the changes of many rows, see TableRows. New ones are unseen where no trigger fires for them.
+  template <class Change>
+  void let_entries_wait(Unseen unseen, size_t rows, Change&& change) {
+    rows_.let_entries_wait(unseen, rows, std::forward<Change>(change));
+  }
 
   // One for each foreign key that refers to the table.
   std::span<ReferringRows> referring_rows();
@@ -86,6 +88,7 @@ class ChangedTable {
   TableRows rows_;
   std::vector<ForeignKeyCheck> own_keys_;                // in the order of the table's foreign keys
   std::optional<std::vector<ReferringRows>> referring_;  // new rows do not need them
+  Row new_row_;                                          // of an unseen update
 };
 
 }  // namespace vorlane

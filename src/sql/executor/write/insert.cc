@@ -28,8 +28,8 @@ class Insertion final : private InsertTarget {
   }
 
   Outcome run() {
-    plan_.source.hand_to(queries_, *this);
-    table_.write_waiting_entries();
+    const Unseen unseen = conflicts_ || !triggers_.empty() ? Unseen::None : Unseen::Changes;
+    table_.let_entries_wait(unseen, 0, [this] { plan_.source.hand_to(queries_, *this); });
     if (conflicts_) conflicts_->update_triggers().after_statement();
     triggers_.after_statement();
     if (conflicts_) conflicts_->finish();
@@ -62,7 +62,6 @@ class Insertion final : private InsertTarget {
     else if (std::optional<MutationResult> instead = conflicts_->insert(row_, triggers_))
       return add_to_result(*std::move(instead));
     ++result_.count;
-    if (!conflicts_ && triggers_.empty()) table_.let_entries_wait(result_.count);
     if (plan_.returning) result_.rows.push_back({std::nullopt, row_});
   }
 

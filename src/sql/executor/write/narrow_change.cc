@@ -26,12 +26,7 @@ const std::string& key_of(const Row& row, const TableSchema& table, std::string&
 
 // An index of vectors is told of each changed row, and has no entries that say what it reads.
 bool has_vector_index(const TableSchema& table) {
-  return index_encoders(table).size() != table.indexes.size();
-}
-
-void add_indexed_columns(const IndexEncoder& index, std::vector<ColumnPosition>& columns) {
-  columns.insert(columns.end(), index.key_columns().begin(), index.key_columns().end());
-  columns.insert(columns.end(), index.predicate_columns().begin(), index.predicate_columns().end());
+  return std::ranges::any_of(table.indexes, [](const IndexDef& index) { return !has_entries(index.kind); });
 }
 
 bool has_checks(const TableSchema& table) {
@@ -83,25 +78,22 @@ ColumnRows last_rows(const ColumnRows& rows, size_t count) {
 }
 
 // Now and then it lets go of the rows that are done, whose memory the written pages want.
-void write_values(ChangedTable& table, const TargetSearch& search, const SetClause& set, ColumnRows found,
-                  ColumnRows values) {
+void write_values(ChangedTable& table, const SetClause& set, ColumnRows found, ColumnRows values) {
   constexpr size_t kRowsInOneGo = 8 * kBatchSize;
-  if (set.moves_entries()) table.let_entries_wait(found.size());
-  Row old_row(found.width()), new_row(found.width());
+  Row row(found.width()), changed(found.width());
   std::string key;
   for (;;) {
     const size_t left = found.size() > kRowsInOneGo ? found.size() / 4 : 0;
     for (size_t i = 0; i < found.size() - left; ++i) {
-      read_cells(found, i, search.narrow_columns(), old_row);
-      if (set.moves_entries()) new_row = old_row;
-      read_cells(values, i, set.columns(), new_row);
-      table.update_unseen(key_of(old_row, table.schema(), key), set, old_row, new_row);
+      read_cells(found, i, table.schema().primary_key, row);
+      read_cells(found, i, set.entry_columns(), row);
+      read_cells(values, i, set.columns(), changed);
+      table.update_unseen(key_of(row, table.schema(), key), set, row, changed);
     }
     if (left == 0) break;
     found = last_rows(found, left);
     values = last_rows(values, left);
   }
-  table.write_waiting_entries();
 }
 
 }  // namespace
@@ -116,24 +108,23 @@ std::optional<std::vector<ColumnPosition>> columns_read_by_update(const TableSch
     for (const ColumnPosition column : expr_column_positions(assignment.value, table))
       columns.push_back(column);
   }
-  for (const IndexEncoder& index : index_encoders(table))
-    if (index.reads_any(set.columns())) add_indexed_columns(index, columns);
+  columns.insert(columns.end(), set.entry_columns().begin(), set.entry_columns().end());
   return columns;
 }
 
 std::optional<std::vector<ColumnPosition>> columns_read_by_delete(const TableSchema& table) {
   if (table.has_virtual_columns || has_vector_index(table)) return std::nullopt;
   std::vector<ColumnPosition> columns;
-  for (const IndexEncoder& index : index_encoders(table)) add_indexed_columns(index, columns);
+  for (const IndexEncoder& index : index_encoders(table)) index.add_columns_to(columns);
   return columns;
 }
 
 void update_narrow_row(ChangedTable& table, std::string_view key, const SetClause& set,
                        const EvalContext& context) {
-  Row new_row = set.moves_entries() ? Row(context.row.begin(), context.row.end()) : Row(context.row.size());
-  set.assign_values(context, new_row);
-  table.constraints().check_not_null(set.columns(), new_row);
-  table.update_unseen(key, set, context.row, new_row);
+  Row changed(context.row.size());
+  set.assign_values(context, changed);
+  table.constraints().check_not_null(set.columns(), changed);
+  table.update_unseen(key, set, context.row, changed);
 }
 
 uint64_t update_narrow_rows(const QueryContext& queries, ChangedTable& table, const TargetSearch& search,
@@ -164,7 +155,8 @@ uint64_t update_narrow_rows(const QueryContext& queries, ChangedTable& table, co
     found = found.take(*order);
     values = values.take(*order);
   }
-  write_values(table, search, set, std::move(found), std::move(values));
+  table.let_entries_wait(Unseen::Changes, count,
+                         [&] { write_values(table, set, std::move(found), std::move(values)); });
   return count;
 }
 
@@ -177,14 +169,14 @@ uint64_t remove_narrow_rows(const QueryContext& queries, ChangedTable& table, co
   ColumnRows found = search.find_narrow(queries);
   if (const auto order = find_table_order(found, table.schema(), queries.cancel()))
     found = found.take(*order);
-  table.let_entries_wait_for_removal(found.size());
   Row row(found.width());
   std::string key;
-  for (size_t i = 0; i < found.size(); ++i) {
-    read_cells(found, i, search.narrow_columns(), row);
-    table.remove_unseen(key_of(row, table.schema(), key), row);
-  }
-  table.write_waiting_entries();
+  table.let_entries_wait(Unseen::Removals, found.size(), [&] {
+    for (size_t i = 0; i < found.size(); ++i) {
+      read_cells(found, i, search.narrow_columns(), row);
+      table.remove_unseen(key_of(row, table.schema(), key), row);
+    }
+  });
   return found.size();
 }
 

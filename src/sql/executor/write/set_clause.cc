@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/cancel.h"
+#include "base/ordered_set.h"
 #include "sql/encoding/index_entry.h"
 #include "sql/eval/bind_names.h"
 #include "sql/eval/cast.h"
@@ -32,9 +33,9 @@ void SetClause::assign(ColumnPosition column, Expr value) {
   targets_.push_back(column);
   if (assigns(column)) return;
   columns_.insert(std::ranges::lower_bound(columns_, column), column);
-  moves_entries_ |= std::ranges::any_of(index_encoders(*table_), [&](const IndexEncoder& index) {
-    return index.reads_any({&column, 1});
-  });
+  for (const IndexEncoder& index : index_encoders(*table_))
+    if (index.reads_any({&column, 1})) index.add_columns_to(entry_columns_);
+  make_ordered_set(entry_columns_);
 }
 
 Row SetClause::apply(const Row& row, const StatementContext& context) const {

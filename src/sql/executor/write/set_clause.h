@@ -46,8 +46,8 @@ class SetClause {
   std::span<const ColumnPosition> columns() const noexcept { return columns_; }
   bool assigns(ColumnPosition column) const noexcept;
   bool assigns_any(std::span<const ColumnPosition> columns) const noexcept;
-  // Whether an index reads one of them.
-  bool moves_entries() const noexcept { return moves_entries_; }
+  // All that is read by the indexes that read one of them; ascending.
+  std::span<const ColumnPosition> entry_columns() const noexcept { return entry_columns_; }
   // They and the generated columns that are computed from them.
   std::vector<ColumnPosition> touched_columns() const;
 
@@ -61,7 +61,7 @@ class SetClause {
   std::vector<Expr> values_;
   std::vector<ColumnPosition> targets_;  // of each value
   std::vector<ColumnPosition> columns_;
-  bool moves_entries_ = false;
+  std::vector<ColumnPosition> entry_columns_;
   InputSlotSource* slots_ = nullptr;
 };
 

@@ -114,25 +114,11 @@ uint64_t TableRows::clear() {
   return count;
 }
 
-void TableRows::let_entries_wait(size_t rows) {
-  if (waiting_ || !WaitingEntries::are_worth_it(rows)) return;
+void TableRows::collect_entries() {
   std::vector<OpenIndex*> waiting;
   for (OpenIndex& index : indexes())
-    if (!index.encoder().index().unique) waiting.push_back(&index);
+    if (unseen_ == Unseen::Removals || !index.encoder().index().unique) waiting.push_back(&index);
   waiting_.emplace(waiting);
-}
-
-void TableRows::let_entries_wait_for_removal(size_t rows) {
-  if (!WaitingEntries::are_worth_it(rows)) return;
-  std::vector<OpenIndex*> waiting;
-  for (OpenIndex& index : indexes()) waiting.push_back(&index);
-  waiting_.emplace(waiting);
-}
-
-void TableRows::write_waiting_entries() {
-  if (!waiting_) return;
-  waiting_->write();
-  waiting_.reset();
 }
 
 std::span<OpenIndex> TableRows::indexes() {

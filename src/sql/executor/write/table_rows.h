@@ -23,6 +23,9 @@ struct Collision {
   std::string key;                  // of the other row
 };
 
+// The changes of a statement at whose index entries nobody looks before the last of them.
+enum class Unseen : uint8_t { None, Changes, Removals };
+
 // How a ChangedTable stores its rows together with their index entries. Each is known by its key in the
 // table's tree.
 class TableRows {
@@ -56,14 +59,28 @@ class TableRows {
   // Returns how many there were.
   uint64_t clear();
 
-  // For so many rows at whose index entries nobody looks before the last call: if that is worth it, they wait
-  // until then, to be written in the order of their indexes. Those of UNIQUE indexes keep other rows out, and
-  // wait only where rows do nothing but go.
-  void let_entries_wait(size_t rows);
-  void let_entries_wait_for_removal(size_t rows);
-  void write_waiting_entries();
+  // Runs `change`, which changes so many rows, or more. If they are many and unseen, their entries wait until
+  // it has ended, and are then written in the order of their indexes. Those of UNIQUE indexes keep other rows
+  // out, and wait only where rows do nothing but go. When it fails, they are lost with what it has changed.
+  template <class Change>
+  void let_entries_wait(Unseen unseen, size_t rows, Change&& change) {
+    const EndOfWait end{*this};
+    unseen_ = unseen;
+    finished_rows_ = 0;
+    expect_rows(rows);
+    change();
+    if (waiting_) waiting_->write();
+  }
 
  private:
+  struct EndOfWait {
+    TableRows& rows;
+    ~EndOfWait() {
+      rows.unseen_ = Unseen::None;
+      rows.waiting_.reset();
+    }
+  };
+
   // What a change of a row means for an index.
   struct IndexChange {
     bool removes_old = false;
@@ -71,8 +88,15 @@ class TableRows {
   };
 
   std::span<OpenIndex> indexes();
+  void expect_rows(size_t count) {
+    if (unseen_ != Unseen::None && WaitingEntries::are_worth_it(count)) collect_entries();
+  }
+  void collect_entries();
   void finish_row() {
-    if (waiting_) waiting_->write_if_many();
+    if (waiting_)
+      waiting_->write_if_many();
+    else
+      expect_rows(++finished_rows_);
   }
   bool fetch(std::string_view key);
   void encode_key(std::span<const Value> row);
@@ -89,8 +113,10 @@ class TableRows {
   const StatementContext& context_;
   OpenTable& rows_;
   std::optional<std::vector<OpenIndex>> indexes_;  // a change of cells does not need them
-  std::optional<WaitingEntries> waiting_;          // of some of them
-  std::optional<VectorWatch> vectors_;             // for the ANN indexes, which have no entries
+  Unseen unseen_ = Unseen::None;
+  size_t finished_rows_ = 0;               // since they are unseen
+  std::optional<WaitingEntries> waiting_;  // of some indexes
+  std::optional<VectorWatch> vectors_;     // for the ANN indexes, which have no entries
 
   std::vector<IndexChange> index_changes_;  // of the row at hand, one for each index
   std::string new_key_;

@@ -30,17 +30,20 @@ class Update {
     if (plan_.search.finds_narrow_rows() && table_.updates_unseen(plan_.set, triggers_))
       return {update_narrow_rows(queries_, table_, plan_.search, plan_.set)};
     std::vector<TargetRow> rows = plan_.search.find(queries_, table_);
-    if (table_.updates_unseen(plan_.set, triggers_)) table_.let_entries_wait(rows.size());
-    // The values of SET must make sense only where there is a row.
-    const MutationResult changed = plan_.set_has_subquery && !rows.empty()
-                                       ? change_with_subqueries(std::move(rows))
-                                       : mutation_.update(plan_.set, std::move(rows), triggers_);
-    table_.write_waiting_entries();
+    const Unseen unseen = table_.updates_unseen(plan_.set, triggers_) ? Unseen::Changes : Unseen::None;
+    MutationResult changed;
+    table_.let_entries_wait(unseen, rows.size(), [&] { changed = change(std::move(rows)); });
     mutation_.check_orphans();
     return make_outcome(changed, plan_.returning, queries_.context);
   }
 
  private:
+  // The values of SET must make sense only where there is a row.
+  MutationResult change(std::vector<TargetRow> rows) {
+    if (plan_.set_has_subquery && !rows.empty()) return change_with_subqueries(std::move(rows));
+    return mutation_.update(plan_.set, std::move(rows), triggers_);
+  }
+
   // They see everything as it was before the first change.
   MutationResult change_with_subqueries(std::vector<TargetRow> rows) {
     const std::unique_ptr<ReadTxn> reader = queries_.writer().reader();
