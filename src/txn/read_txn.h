@@ -83,7 +83,7 @@ class ReadTxn final : public Txn {
 
   TxnManager& manager_;
   const Snapshots::Pin snapshot_;
-  const SnapshotPages committed_;
+  SnapshotPages committed_;
   const std::shared_ptr<const WriteView> view_;  // may be null
   PageMap pages_;                                // that were handed out by reference
   Trees trees_;                                  // that were looked up

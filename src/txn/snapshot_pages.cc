@@ -22,9 +22,10 @@ PagePtr SnapshotPages::load_page(PageId id) const {
   return checked(pool_.load_page(id), id);
 }
 
-PagePtr SnapshotPages::open_page(PageId id) const {
+PagePtr SnapshotPages::open_page(PageId id) {
+  if (last_opened_ && last_opened_->page_id() == id) return last_opened_;
   check_bound(id);
-  return checked(pool_.open_page(id), id);
+  return last_opened_ = checked(pool_.open_page(id), id);
 }
 
 void SnapshotPages::scan_committed(std::span<const PageId> ids, std::vector<PagePtr>& pages) const {

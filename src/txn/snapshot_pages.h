@@ -22,9 +22,11 @@ class SnapshotPages {
   // From the cache or past it.
   PagePtr fetch_once(PageId id) const;
 
-  // Past the cache, for pages that are wanted once. Their cells are tested by load_page only.
+  // Past the cache, for pages that are wanted once.
   PagePtr load_page(PageId id) const;
-  PagePtr open_page(PageId id) const;
+  // The same for a page of a long value. Whoever has read the beginning may come back for the rest, so the
+  // last page is kept. For one thread only.
+  PagePtr open_page(PageId id);
 
   // What Txn::scan_pages asks for, where `find_own(id)` points to the page that a transaction has under this
   // number, or is null.
@@ -45,6 +47,7 @@ class SnapshotPages {
 
   PagePool& pool_;
   const CommitSlot& slot_;
+  PagePtr last_opened_;
 };
 
 }  // namespace vorlane

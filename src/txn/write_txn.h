@@ -148,7 +148,7 @@ class WriteTxn final : public Txn {
 
   TxnManager& manager_;
   WriteStart start_;
-  const SnapshotPages committed_;
+  SnapshotPages committed_;
   WritePages pages_;
   SpilledPages spilled_;
   OpenTables tables_;

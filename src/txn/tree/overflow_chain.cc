@@ -1,10 +1,8 @@
 #include "txn/tree/overflow_chain.h"
 
-#include <array>
 #include <utility>
 
 #include "base/byte_order.h"
-#include "base/bytes.h"
 #include "base/storage_error.h"
 #include "crypto/labels.h"
 #include "page/overflow.h"
@@ -43,9 +41,26 @@ bool has_piece(const Page& page, std::string_view piece) {
 }  // namespace
 
 OverflowDigest::OverflowDigest(uint32_t length) noexcept : hash_(label::kOverflowDigest) {
-  std::array<uint8_t, 4> bytes;
-  store_le<uint32_t>(bytes.data(), length);
-  hash_.add(view(bytes));
+  store_le<uint32_t>(waiting_.data(), length);
+  waiting_size_ = sizeof length;
+}
+
+void OverflowDigest::add(std::string_view payload) noexcept {
+  while (!payload.empty()) {
+    const size_t count = payload.copy(waiting_.data() + waiting_size_, waiting_.size() - waiting_size_);
+    payload.remove_prefix(count);
+    waiting_size_ += count;
+    if (waiting_size_ == waiting_.size()) hash_waiting();
+  }
+}
+
+MerkleHash OverflowDigest::finish() noexcept {
+  hash_waiting();
+  return hash_.finish<sizeof(MerkleHash)>();
+}
+
+void OverflowDigest::hash_waiting() noexcept {
+  hash_.add({waiting_.data(), std::exchange(waiting_size_, 0)});
 }
 
 void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<PagePtr(PageId)> load,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -22,11 +23,17 @@ class OverflowDigest {
  public:
   explicit OverflowDigest(uint32_t length) noexcept;
 
-  void add(std::string_view payload) noexcept { hash_.add(payload); }
-  MerkleHash finish() const noexcept { return hash_.finish<sizeof(MerkleHash)>(); }
+  void add(std::string_view payload) noexcept;
+  MerkleHash finish() noexcept;
 
  private:
+  void hash_waiting() noexcept;
+
   Blake3 hash_;
+  // BLAKE3 takes a third of the time for so many bytes at once as for the pieces of pages. And whoever reads
+  // only the beginning of a value has nothing hashed.
+  std::array<char, 16 * 1024> waiting_;
+  size_t waiting_size_ = 0;
 };
 
 // Makes `value`, which is empty or has its beginning, the value of a chain, or as much of it as is enough. A
