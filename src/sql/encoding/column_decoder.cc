@@ -7,15 +7,16 @@
 
 namespace vorlane {
 
-ColumnDecoder::ColumnDecoder(const TableSchema& table, std::span<const DecodeTarget> targets,
-                             std::span<const DecodeTarget> null_tests)
-    : table_(&table), layout_(&RowLayout::of(table)), null_tests_(null_tests.begin(), null_tests.end()) {
+ColumnDecoder::ColumnDecoder(const TableSchema& table, std::span<const DecodeTarget> targets)
+    : table_(&table), layout_(&RowLayout::of(table)) {
   std::vector<std::pair<uint32_t, uint32_t>> slots;  // with their places
   key_places_.assign(table.primary_key.size(), kNowhere);
-  for (const auto& [column, place] : targets) {
+  for (const auto& [column, place, tests_null] : targets) {
     const auto key_part = std::ranges::find(table.primary_key, column);
     if (key_part != table.primary_key.end())
       key_places_[key_part - table.primary_key.begin()] = place;
+    else if (tests_null)
+      null_tests_.push_back({table.slot_of(column), place});
     else
       slots.emplace_back(table.slot_of(column), place);
   }
@@ -31,7 +32,8 @@ ColumnDecoder::ColumnDecoder(const TableSchema& table, std::span<const DecodeTar
 void ColumnDecoder::decode(std::string_view key, std::string_view row, std::span<Value> values,
                            const StatementContext& context) const {
   decode_key(key, values);
-  if (reads_row()) decode_row(row, values, context);
+  if (!slots_.empty()) decode_row(row, values, context);
+  if (!null_tests_.empty()) test_nulls(row, values, context);
 }
 
 void ColumnDecoder::decode_key(std::string_view key, std::span<Value> values) const {
@@ -49,18 +51,22 @@ void ColumnDecoder::decode_row(std::string_view row, std::span<Value> values,
   for (size_t i = 0; i < slots_.size(); ++i) {
     const SlotContent content = finder.find(slots_[i]);
     values[slot_places_[i]] =
-        content.state != SlotContent::Missing
-            ? content.decode()
-            : missing_column_value(table_->columns[table_->slot_columns[slots_[i]]], table_->strict, context);
+        content.state != SlotContent::Missing ? content.decode() : missing_value(slots_[i], context);
   }
+}
+
+void ColumnDecoder::test_nulls(std::string_view row, std::span<Value> values,
+                               const StatementContext& context) const {
   const StoredRow stored(row);
-  for (const auto& [column, place] : null_tests_) {
-    const uint32_t slot = table_->slot_of(column);
-    values[place] = slot >= stored.slots()
-                        ? missing_column_value(table_->columns[column], table_->strict, context)
-                    : stored.is_null(slot) ? Value()
-                                           : Value::boolean(true);
+  for (const auto& [slot, place] : null_tests_) {
+    const bool is_null =
+        slot < stored.slots() ? stored.is_null(slot) : missing_value(slot, context).is_null();
+    values[place] = is_null ? Value() : Value::boolean(true);
   }
+}
+
+Value ColumnDecoder::missing_value(uint32_t slot, const StatementContext& context) const {
+  return missing_column_value(table_->columns[table_->slot_columns[slot]], table_->strict, context);
 }
 
 }  // namespace vorlane

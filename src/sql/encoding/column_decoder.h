@@ -13,17 +13,17 @@ namespace vorlane {
 struct DecodeTarget {
   ColumnPosition column = 0;
   uint32_t place = 0;
+  // For somebody who asks only whether it is NULL: the place gets TRUE for any value, which may stay unread.
+  // Not for a column of the key.
+  bool tests_null = false;
 };
 
 // Decodes some of the columns that a table stores, for rows that are older than a column its DEFAULT. Made
 // once, before a loop over rows; any number of threads may read it. The table outlives it.
 class ColumnDecoder {
  public:
-  // Without VIRTUAL columns, which are not stored, and no column twice. Of those in `null_tests`, which are
-  // not in the key, only whether they are NULL is asked: else their places get any value, and they need not
-  // be read.
-  ColumnDecoder(const TableSchema& table, std::span<const DecodeTarget> targets,
-                std::span<const DecodeTarget> null_tests = {});
+  // Without VIRTUAL columns, which are not stored, and no column twice.
+  ColumnDecoder(const TableSchema& table, std::span<const DecodeTarget> targets);
 
   // Writes to every place of a target and to no other.
   void decode(std::string_view key, std::string_view row, std::span<Value> values,
@@ -42,18 +42,25 @@ class ColumnDecoder {
   std::span<const uint32_t> slots() const noexcept { return slots_; }
   std::span<const uint32_t> slot_places() const noexcept { return slot_places_; }
   const RowLayout& layout() const noexcept { return *layout_; }
-  std::span<const DecodeTarget> null_tests() const noexcept { return null_tests_; }
+
+  // The slots of which only this is asked.
+  struct NullTest {
+    uint32_t slot, place;
+  };
+  std::span<const NullTest> null_tests() const noexcept { return null_tests_; }
 
  private:
   void decode_key(std::string_view key, std::span<Value> values) const;
   void decode_row(std::string_view row, std::span<Value> values, const StatementContext& context) const;
+  void test_nulls(std::string_view row, std::span<Value> values, const StatementContext& context) const;
+  Value missing_value(uint32_t slot, const StatementContext& context) const;
 
   const TableSchema* table_;
   const RowLayout* layout_;
   std::vector<uint32_t> key_places_;
   std::vector<uint32_t> slots_;
   std::vector<uint32_t> slot_places_;
-  std::vector<DecodeTarget> null_tests_;
+  std::vector<NullTest> null_tests_;
 };
 
 }  // namespace vorlane

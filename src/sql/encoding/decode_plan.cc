@@ -3,11 +3,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <iterator>
 #include <numeric>
 
-#include "sql/schema/table_scope.h"
-#include "sql/tree/walk.h"
+#include "sql/tree/expr_traits.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -33,25 +31,6 @@ std::vector<ColumnPosition> with_inputs(const TableSchema& table, std::vector<Co
   return columns;
 }
 
-// The columns that an expression reads, but for those of which it asks nothing but whether they are NULL.
-void collect_values(const Expr& expr, const TableSchema& table, std::vector<ColumnPosition>& columns) {
-  const auto is_column = [](const Expr& node) {
-    return node.as<ColumnExpr>() || node.as<QualifiedColumnExpr>();
-  };
-  const bool tests_null = expr.as<IsNullExpr>() || expr.as<IsNotNullExpr>();
-  if (is_column(expr)) std::ranges::copy(expr_column_positions(expr, table), std::back_inserter(columns));
-  for_each_child(expr, [&](const Expr& child) {
-    if (!tests_null || !is_column(child)) collect_values(child, table, columns);
-  });
-}
-
-std::vector<DecodeTarget> stored_among(const TableSchema& table, std::span<const ColumnPosition> columns) {
-  std::vector<DecodeTarget> targets;
-  for (const ColumnPosition column : columns)
-    if (!table.columns[column].is_virtual()) targets.push_back({column, column});
-  return targets;
-}
-
 std::vector<const GeneratedColumn*> virtual_among(const TableSchema& table,
                                                   std::span<const ColumnPosition> columns) {
   std::vector<const GeneratedColumn*> found;
@@ -62,6 +41,16 @@ std::vector<const GeneratedColumn*> virtual_among(const TableSchema& table,
   return found;
 }
 
+// Those whose values can be read later, or never. In a row that is older than the column, the DEFAULT may be
+// another each time.
+std::vector<ColumnPosition> unread_among(const TableSchema& table, std::vector<ColumnPosition> columns) {
+  std::erase_if(columns, [&](ColumnPosition position) {
+    const auto& default_value = table.columns[position].default_value;
+    return table.is_key_column(position) || (default_value && !expr_is_constant(default_value->expr));
+  });
+  return columns;
+}
+
 std::vector<ColumnPosition> all_columns(const TableSchema& table) {
   std::vector<ColumnPosition> columns(table.columns.size());
   std::iota(columns.begin(), columns.end(), ColumnPosition{0});
@@ -70,11 +59,14 @@ std::vector<ColumnPosition> all_columns(const TableSchema& table) {
 
 }  // namespace
 
-DecodePlan::DecodePlan(const TableSchema& table, std::vector<ColumnPosition> columns)
+DecodePlan::DecodePlan(const TableSchema& table, std::vector<ColumnPosition> columns,
+                       std::vector<ColumnPosition> null_tests)
     : table_(&table),
       columns_(with_inputs(table, std::move(columns))),
-      stored_(table, stored_among(table, columns_)),
-      virtual_(virtual_among(table, columns_)) {}
+      virtual_(virtual_among(table, columns_)),
+      null_tests_(virtual_.empty() ? unread_among(table, std::move(null_tests))
+                                   : std::vector<ColumnPosition>()),  // a VIRTUAL column may read the value
+      stored_(make_decoder()) {}
 
 const DecodePlan& DecodePlan::of_whole_row(const TableSchema& table) {
   struct WholeRow {
@@ -86,25 +78,20 @@ const DecodePlan& DecodePlan::of_whole_row(const TableSchema& table) {
   return table.attachments.get<WholeRow>(table).plan;
 }
 
-DecodePlan DecodePlan::for_condition(const TableSchema& table, const Expr& condition,
-                                     const DecodePlan& wanted) {
-  DecodePlan plan(table, expr_column_positions(condition, table));
-  std::vector<ColumnPosition> read;
-  collect_values(condition, table, read);
-  std::vector<DecodeTarget> values, null_tests;
-  for (const DecodeTarget target : stored_among(table, plan.columns_)) {
-    const bool is_read = table.is_key_column(target.column) || std::ranges::count(read, target.column) > 0 ||
-                         std::ranges::binary_search(wanted.columns_, target.column) || !plan.virtual_.empty();
-    (is_read ? values : null_tests).push_back(target);
-  }
-  if (!null_tests.empty()) plan.stored_ = ColumnDecoder(table, values, null_tests);
-  return plan;
+ColumnDecoder DecodePlan::make_decoder() const {
+  std::vector<DecodeTarget> targets;
+  for (const ColumnPosition column : columns_)
+    if (!table_->columns[column].is_virtual()) targets.push_back({column, column, only_tests(column)});
+  return {*table_, targets};
 }
 
-void DecodePlan::remove_columns(std::span<const ColumnPosition> decoded) {
-  std::erase_if(columns_, [&](ColumnPosition column) { return std::ranges::binary_search(decoded, column); });
-  stored_ = ColumnDecoder(*table_, stored_among(*table_, columns_));
+void DecodePlan::leave_out(const DecodePlan& earlier) {
+  std::erase_if(columns_, [&](ColumnPosition column) {
+    return std::ranges::binary_search(earlier.columns_, column) &&
+           (only_tests(column) || !earlier.only_tests(column));
+  });
   virtual_ = virtual_among(*table_, columns_);
+  stored_ = make_decoder();
 }
 
 void DecodePlan::decode_row(std::string_view key, std::string_view row, std::span<Value> values,

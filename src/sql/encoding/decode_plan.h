@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -15,24 +16,25 @@ namespace vorlane {
 // threads may read it. The table outlives it.
 class DecodePlan {
  public:
-  // The columns may come in any order and more than once.
-  DecodePlan(const TableSchema& table, std::vector<ColumnPosition> columns);
-
-  // What a condition reads. Large columns of which it asks only whether they are NULL stay unread, unless
-  // they are wanted anyway; in the row they have any value.
-  static DecodePlan for_condition(const TableSchema& table, const Expr& condition, const DecodePlan& wanted);
+  // The columns may come in any order and more than once. Of those that are also among `null_tests`, which
+  // ascend, the reader only asks whether they are NULL: his rows have TRUE for any value there, and a large
+  // one stays unread.
+  DecodePlan(const TableSchema& table, std::vector<ColumnPosition> columns,
+             std::vector<ColumnPosition> null_tests = {});
 
   // All columns. Here a VIRTUAL one may be NULL against its declaration, so that its row can still be changed
   // and deleted.
   static const DecodePlan& of_whole_row(const TableSchema& table);
 
-  // Leaves out columns, in ascending order, that an earlier plan has decoded into the same row.
-  void remove_columns(std::span<const ColumnPosition> decoded);
+  // Leaves out what an earlier plan has decoded into the same row.
+  void leave_out(const DecodePlan& earlier);
 
   const TableSchema& table() const noexcept { return *table_; }
 
   // What it decodes, ascending.
   const std::vector<ColumnPosition>& columns() const noexcept { return columns_; }
+  // Whether it decodes no more of this one than whether it is NULL.
+  bool only_tests(ColumnPosition column) const { return std::ranges::binary_search(null_tests_, column); }
 
   // False: the key has all that it takes.
   bool reads_row() const noexcept { return stored_.reads_row(); }
@@ -52,10 +54,13 @@ class DecodePlan {
   Row decode_row(std::string_view key, std::string_view row, const StatementContext& context) const;
 
  private:
+  ColumnDecoder make_decoder() const;
+
   const TableSchema* table_;
   std::vector<ColumnPosition> columns_;
-  ColumnDecoder stored_;
   std::vector<const GeneratedColumn*> virtual_;
+  std::vector<ColumnPosition> null_tests_;  // ascending; not all of them need be among the columns
+  ColumnDecoder stored_;
   bool refuses_null_ = true;  // in a VIRTUAL column that is NOT NULL
 };
 

@@ -52,6 +52,16 @@ class TypedColumn {
     }
   }
 
+  // For somebody who asks only whether it is NULL: TRUE at all places, until `put_null`.
+  void begin_null_test(const TableColumn& column, size_t size) {
+    declared_ = &column;
+    type_ = ValueTag::Boolean;
+    form_ = Column::Numbers;
+    default_.reset();
+    array_ = buffer_.make_numbers(type_, size);
+    std::fill_n(numbers(), size, 1);
+  }
+
   void clear() noexcept {
     buffer_.clear();
     values_.clear();
@@ -83,18 +93,6 @@ class TypedColumn {
     if (form_ == Column::Values) return;
     buffer_.null_bits()[place / 64] |= uint64_t{1} << place % 64;
     if (form_ == Column::Texts)
-      texts()[place] = {};
-    else if (form_ == Column::Reals)
-      reals()[place] = 0;
-    else
-      numbers()[place] = 0;
-  }
-
-  // For somebody who asks only whether it is NULL.
-  void put_any(size_t place) {
-    if (form_ == Column::Values)
-      values_[place] = Value::boolean(true);
-    else if (form_ == Column::Texts)
       texts()[place] = {};
     else if (form_ == Column::Reals)
       reals()[place] = 0;
@@ -134,13 +132,13 @@ class TypedColumn {
     return put(place, decode_cell_value(tag, payload));
   }
 
-  // For a row that is older than the column. False also where each row must work its DEFAULT out.
-  bool put_default(size_t place, bool strict, const StatementContext& context) {
+  // What a row has that is older than the column. Null where each row must work its DEFAULT out.
+  const Value* find_default(bool strict, const StatementContext& context) {
     if (!default_) {
-      if (declared_->default_value && !expr_is_constant(declared_->default_value->expr)) return false;
+      if (declared_->default_value && !expr_is_constant(declared_->default_value->expr)) return nullptr;
       default_ = missing_column_value(*declared_, strict, context);
     }
-    return put(place, *default_);
+    return &*default_;
   }
 
  private:
@@ -305,18 +303,6 @@ class LeafColumns::Decoder {
     return read_full_rows({memory_.rests.data(), end});
   }
 
-  bool test_nulls(std::span<const uint16_t> places) {
-    for (const auto& [position, target] : stored_.null_tests()) {
-      const uint32_t slot = table_.slot_of(position);
-      for (const uint16_t place : places) {
-        const StoredRow row(cells_[place].value);
-        if (slot >= row.slots()) return false;
-        row.is_null(slot) ? memory_.columns[target].put_null(place) : memory_.columns[target].put_any(place);
-      }
-    }
-    return true;
-  }
-
   bool read_full_rows(std::span<RowRest> rows) {
     const RowLayout& layout = stored_.layout();
     size_t offset = layout.head_offset(0);
@@ -346,8 +332,27 @@ class LeafColumns::Decoder {
       if (content.state == SlotContent::Null)
         column.put_null(place);
       else if (content.state == SlotContent::Present ? !column.put_cell(place, content.tag, content.payload())
-                                                     : !column.put_default(place, table_.strict, context_))
+                                                     : !put_default(place, column))
         return false;
+    }
+    return true;
+  }
+
+  bool put_default(size_t place, TypedColumn& column) {
+    const Value* const value = column.find_default(table_.strict, context_);
+    return value != nullptr && column.put(place, *value);
+  }
+
+  bool test_nulls(std::span<const uint16_t> places) {
+    for (const auto& [slot, position] : stored_.null_tests()) {
+      TypedColumn& column = memory_.columns[position];
+      for (const uint16_t place : places) {
+        const StoredRow row(cells_[place].value);
+        const bool has_slot = slot < row.slots();
+        const Value* const missing = has_slot ? nullptr : column.find_default(table_.strict, context_);
+        if (!has_slot && missing == nullptr) return false;
+        if (has_slot ? row.is_null(slot) : missing->is_null()) column.put_null(place);
+      }
     }
     return true;
   }
@@ -371,8 +376,12 @@ std::exception_ptr LeafColumns::decode(const DecodePlan& plan, std::span<const L
   memory_->used = std::max<size_t>(memory_->used, plan.columns().back() + 1);
   if (plan.computes_columns()) return decode_one_by_one(plan, cells, batch, context);
 
-  for (const ColumnPosition position : plan.columns())
-    columns[position].begin(table.columns[position], batch.size);
+  for (const ColumnPosition position : plan.columns()) {
+    if (plan.only_tests(position))
+      columns[position].begin_null_test(table.columns[position], batch.size);
+    else
+      columns[position].begin(table.columns[position], batch.size);
+  }
   bool is_decoded = false;
   try {
     is_decoded = Decoder(*memory_, plan, cells, context).decode(batch.rows);

@@ -3,15 +3,17 @@
 #include <algorithm>
 #include <iterator>
 
+#include "sql/encoding/null_tests.h"
 #include "sql/eval/eval.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
 
 SplitDecodePlan::SplitDecodePlan(const TableSchema& table, const Expr& condition, const DecodePlan& wanted)
-    : tested(DecodePlan::for_condition(table, condition, wanted)), rest(wanted) {
-  rest.remove_columns(tested.columns());
-  std::ranges::set_intersection(tested.columns(), wanted.columns(), std::back_inserter(tested_and_wanted));
+    : tested(table, expr_column_positions(condition, table), find_null_tests(condition, table)),
+      rest(wanted) {
+  rest.leave_out(tested);
+  std::ranges::set_difference(wanted.columns(), rest.columns(), std::back_inserter(tested_and_wanted));
   std::ranges::set_difference(tested.columns(), wanted.columns(), std::back_inserter(only_tested));
 }
 

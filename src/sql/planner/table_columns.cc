@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/ascii.h"
+#include "sql/encoding/null_tests.h"
 #include "sql/eval/bind_names.h"
 #include "sql/planner/output_columns.h"
 #include "sql/schema/table_scope.h"
@@ -53,7 +54,7 @@ std::optional<std::vector<ColumnPosition>> find_block_columns(const SelectStmt& 
   std::vector<ColumnPosition> columns;
   for (size_t position = 0; position < is_read.size(); ++position)
     if (is_read[position]) columns.push_back(static_cast<ColumnPosition>(position));
-  if (columns.size() == is_read.size()) return std::nullopt;
+  if (columns.size() == is_read.size() && find_null_tests(select, table).empty()) return std::nullopt;
   return columns;
 }
 

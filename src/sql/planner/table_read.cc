@@ -72,8 +72,9 @@ bool waits_for_constants(const Expr& part, SuppliedRows supplied) {
 
 TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows supplied)
     : table_(table),
-      decoded_(wanted.columns ? &some_columns_.emplace(table, *std::move(wanted.columns))
-                              : &DecodePlan::of_whole_row(table)),
+      decoded_(wanted.columns
+                   ? &some_columns_.emplace(table, *std::move(wanted.columns), std::move(wanted.null_tests))
+                   : &DecodePlan::of_whole_row(table)),
       order_(wanted.order),
       first_by_(std::move(wanted.first_by)),
       supplied_(supplied) {

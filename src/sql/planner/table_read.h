@@ -23,6 +23,7 @@ enum class RowOrder : uint8_t {
 struct WantedRows {
   const Expr* where = nullptr;                         // null: every row
   std::optional<std::vector<ColumnPosition>> columns;  // nothing: all; any other one is NULL in the rows
+  std::vector<ColumnPosition> null_tests = {};  // those that are only tested for NULL, as for a DecodePlan
   RowOrder order = RowOrder::OfPath;
   ColumnOrder first_by = {};  // a limit means the first rows in this order
 };

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "base/ordered_set.h"
+#include "sql/encoding/null_tests.h"
 #include "sql/eval/stands_still.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/row_order.h"
@@ -79,6 +80,14 @@ bool gives_sorted_rows(const ColumnOrder& order, const TableSchema& table) {
          (order.direction == ScanDirection::Forward || std::ranges::all_of(table.primary_key, is_sorted_by));
 }
 
+std::vector<ColumnPosition> find_tested_columns(const TableSchema& table, const SelectStmt& select,
+                                                const SlotReads* slots) {
+  std::vector<ColumnPosition> columns = find_null_tests(select, table);
+  if (slots != nullptr)
+    std::erase_if(columns, [&](uint32_t column) { return std::ranges::count(slots->columns, column) > 0; });
+  return columns;
+}
+
 std::optional<std::vector<ColumnPosition>> find_read_columns(const TableSchema& table,
                                                              const SelectStmt& select, SuppliedRows supplied,
                                                              const SlotReads* slots) {
@@ -99,6 +108,7 @@ const Expr* find_condition(const SelectStmt& select, const SlotReads* slots) {
 WantedRows find_wanted_rows(const TableSelect& plan) {
   return {.where = plan.condition,
           .columns = plan.columns,
+          .null_tests = plan.null_tests,
           .order = plan.row_order,
           .first_by = plan.limited_by.value_or(ColumnOrder())};
 }
@@ -143,6 +153,7 @@ TableSelect::TableSelect(const TableSchema& table, const SelectStmt& select, Sup
       condition(find_condition(select, slots)),
       is_condition_whole(slots == nullptr || !select.where_clause),
       block(select, source_columns(table), table_scope(table), supplied, table.columns.size()),
+      null_tests(find_tested_columns(table, select, slots)),
       columns(find_read_columns(table, select, supplied, slots)),
       limited_by(find_limited_order(table, select, supplied)),
       first_rows_are_sorted(limited_by && gives_sorted_rows(*limited_by, table)),

@@ -41,6 +41,7 @@ struct TableSelect {
   const Expr* const condition;    // tested as the rows are read; null: nothing
   const bool is_condition_whole;  // or else a rest of WHERE reads slots
   const BlockPlan block;
+  const std::vector<ColumnPosition> null_tests;  // of these the block asks only whether they are NULL
   const std::optional<std::vector<ColumnPosition>> columns;  // that the rest of the block reads; nothing: all
   // Where OFFSET and LIMIT tell how many of the rows that pass WHERE it takes: the order in which these are
   // the first.

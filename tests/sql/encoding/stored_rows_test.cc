@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "base/cancel.h"
+#include "base/ordered_set.h"
 #include "base/storage_error.h"
 #include "sql/encoding/decode_plan.h"
 #include "sql/encoding/leaf_columns.h"
@@ -34,10 +35,17 @@ std::vector<ColumnPosition> some_columns(RandomValues& random, const TableSchema
   return columns;
 }
 
+std::vector<ColumnPosition> some_null_tests(RandomValues& random, const TableSchema& table) {
+  std::vector<ColumnPosition> columns =
+      random.below(2) == 0 ? some_columns(random, table) : std::vector<ColumnPosition>();
+  make_ordered_set(columns);
+  return columns;
+}
+
 // Some of the rows, decoded at once, are what each is by itself, up to the first that fails.
 void check_leaf_columns(RandomValues& random, LeafColumns& columns, const TableSchema& table,
                         std::span<const LeafCell> cells) {
-  const DecodePlan plan(table, some_columns(random, table));
+  const DecodePlan plan(table, some_columns(random, table), some_null_tests(random, table));
   columns.clear();
   Batch batch{.size = cells.size(), .columns = std::vector<Column>(table.columns.size())};
   for (uint16_t place = 0; place < cells.size(); ++place)
@@ -75,15 +83,19 @@ void check_readers(RandomValues& random, const ChangingTable& table, const Chang
   // Some columns first, with everything else untouched, and then the others.
   const Value mark = Value::text("untouched");
   Row values(schema.columns.size(), mark);
-  const DecodePlan first(schema, some_columns(random, schema));
+  const DecodePlan first(schema, some_columns(random, schema), some_null_tests(random, schema));
   first.decode_row(entry.key, entry.row, values, kStatement);
-  for (size_t column = 0; column < values.size(); ++column)
-    expect_identical({values[column]},
-                     {std::ranges::binary_search(first.columns(), column) ? expected[column] : mark});
+  for (ColumnPosition column = 0; column < values.size(); ++column) {
+    const Value& value = expected[column];
+    const Value tested = value.is_null() ? Value() : Value::boolean(true);
+    expect_identical({values[column]}, {!std::ranges::binary_search(first.columns(), column) ? mark
+                                        : first.only_tests(column)                           ? tested
+                                                                                             : value});
+  }
   std::vector<ColumnPosition> all(schema.columns.size());
   std::iota(all.begin(), all.end(), ColumnPosition{0});
   DecodePlan rest(schema, all);
-  rest.remove_columns(first.columns());
+  rest.leave_out(first);
   rest.decode_row(entry.key, entry.row, values, kStatement);
   expect_identical(values, expected);
 
