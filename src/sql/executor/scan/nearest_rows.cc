@@ -126,7 +126,7 @@ class ExactSearch {
   const TableSchema& table() const noexcept { return read_.table(); }
 
   BestKeys find_keys(const TreeInfo& tree, uint64_t count) const {
-    AccessPath path = read_.bind(context_).path;
+    AccessPath path = choose_read(txn_, read_, context_, UINT64_MAX).path;
     if (path.kind == AccessPath::FullScan) return measure_pieces(TreePieces(txn_, tree), count);
     if (path.kind == AccessPath::IndexScan)
       return measure_pieces(KeyPieces(txn_, tree, keys_on_index_path(std::move(path))), count);
@@ -231,12 +231,14 @@ class IndexedSearch {
     if (index_->size() != 0 || index_->has_unfit_rows()) check_query();
     if (index_->has_unfit_rows()) return std::nullopt;
 
+    const std::optional<uint64_t> to_reach_path = count_neighbours_to_reach_path();
+    if (!to_reach_path) return std::nullopt;
     const uint64_t wanted = std::min<uint64_t>(count_, index_->size());
-    search_.k = as_sorting() ? wanted + wanted / kRowsPerSpare + kFewestSpares : wanted;
-    if (!compare_with_path()) return std::nullopt;
+    search_.k =
+        std::max(*to_reach_path, as_sorting() ? wanted + wanted / kRowsPerSpare + kFewestSpares : wanted);
     while (!take_neighbours()) {
       search_.k = std::max(2 * search_.k, expect_lookups());
-      if (search_.k > index_->size() / kRowsPerLookup) return std::nullopt;
+      if (search_.k > index_->size() / kLongRowsPerLookup) return std::nullopt;
     }
     if (as_sorting() && with_distance_ < count_) take_rows_without_vector();
     return take_best();
@@ -247,8 +249,10 @@ class IndexedSearch {
   static constexpr uint64_t kFewestSpares = 8;
   static constexpr uint64_t kRowsPerSpare = 16;
 
-  // So many vectors are measured in memory while one row is looked up.
+  // What is measured while one row is looked up: vectors in memory, and rows, which are long where they have
+  // vectors, one after the other.
   static constexpr uint64_t kVectorsPerLookup = 32;
+  static constexpr uint64_t kLongRowsPerLookup = 4;
 
   struct Found {
     int64_t id = 0;
@@ -270,15 +274,15 @@ class IndexedSearch {
     }
   }
 
-  // Asks for as many neighbours as it takes until enough of them lie on the path to which the WHERE leads by
-  // itself. False when it is less work to measure all rows there, and to read the best of them again.
-  bool compare_with_path() {
-    const AccessPath path = read_.bind(context_).path;
-    if (path.kind == AccessPath::FullScan) return true;
-    const uint64_t rows = estimate_rows(txn_, read_.table(), path), all = index_->count(search_.filters);
-    const uint64_t named = rows <= count_ ? all : all * count_ / rows;
-    search_.k = std::max(search_.k, named);
-    return 2 * rows >= named + all / kVectorsPerLookup;
+  // How many it takes until enough of them are among the rows to which the WHERE leads by itself. Nothing
+  // when it is less work to measure all of these, and to read the best of them again.
+  std::optional<uint64_t> count_neighbours_to_reach_path() const {
+    const uint64_t rows = estimate_read(txn_, read_, context_, UINT64_MAX);
+    const uint64_t all = index_->count(search_.filters);
+    const uint64_t neighbours = rows <= count_ ? all : all * count_ / rows;
+    const bool are_few = rows <= tree_.entries / kRowsPerLookup &&
+                         rows + std::min(rows, count_) < neighbours + all / kVectorsPerLookup;
+    return are_few ? std::nullopt : std::optional(neighbours);
   }
 
   // How many rows it takes if the WHERE goes on to refuse as it has so far.
