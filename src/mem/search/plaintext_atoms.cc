@@ -1,6 +1,7 @@
 #include "mem/search/plaintext_atoms.h"
 
 #include <algorithm>
+#include <iterator>
 #include <string>
 #include <utility>
 
@@ -20,15 +21,28 @@ std::string_view distance_operator(EmbeddingMetric metric) noexcept {
   return metric == EmbeddingMetric::L2 ? "<->" : "<#>";
 }
 
-// Which atoms of the region are not hidden. Where these are fewer, their keys lead to them.
-std::string not_hidden(const RegionView& view, std::span<const int64_t> hidden) {
+// Whether these are most atoms of the table. A list of them is then longer to read than the ids of all.
+bool are_most(const RegionView& view, std::span<const int64_t> ids) {
+  return 2 * ids.size() > view.connection().txn().open_tree(view.region().atom_table).entries;
+}
+
+// Of the whole region, in ascending order.
+std::vector<int64_t> live_atoms(const RegionView& view, int64_t now) {
   const Region& region = view.region();
-  std::vector<int64_t> shown =
-      query_ids(view.connection(),
-                fmt::format("SELECT id FROM {} WHERE region_id IN ({})", region.atom_table, region.id));
-  std::erase_if(shown, [&](int64_t id) { return std::ranges::binary_search(hidden, id); });
-  if (shown.size() < hidden.size()) return fmt::format("id IN ({})", shown.empty() ? "NULL" : id_list(shown));
-  return fmt::format("region_id = {} AND id NOT IN ({})", region.id, id_list(hidden));
+  const Value parameters[] = {Value::timestamp(now)};
+  return query_ids(
+      view.connection(),
+      fmt::format(
+          "SELECT id FROM {} WHERE region_id IN ({}) AND (expires_at IS NULL OR expires_at > $1) ORDER BY id",
+          region.atom_table, region.id),
+      parameters);
+}
+
+std::string condition_for_hidden(const RegionView& view, const AtomSearch& search) {
+  if (!are_most(view, search.hidden)) return fmt::format(" AND id NOT IN ({})", id_list(search.hidden));
+  std::vector<int64_t> shown;
+  std::ranges::set_difference(live_atoms(view, search.now), search.hidden, std::back_inserter(shown));
+  return fmt::format(" AND id IN ({})", shown.empty() ? "NULL" : id_list(shown));
 }
 
 // Adds what it compares with to the parameters.
@@ -37,9 +51,7 @@ std::string conditions_of(const RegionView& region_view, const AtomSearch& searc
     parameters.push_back(std::move(value));
     return fmt::format("${}", parameters.size());
   };
-  std::string conditions = search.hidden.empty()
-                               ? "region_id = " + bind(Value::integer(region_view.region().id))
-                               : not_hidden(region_view, search.hidden);
+  std::string conditions = "region_id = " + bind(Value::integer(region_view.region().id));
 
   std::vector<std::string> kinds;
   for (const std::string& kind : search.query.kinds) kinds.push_back(bind(Value::text(kind)));
@@ -48,6 +60,7 @@ std::string conditions_of(const RegionView& region_view, const AtomSearch& searc
   if (const auto& filter = search.query.payload_filter)
     conditions += fmt::format(" AND payload @> CAST({} AS JSONB)",
                               bind(Value::text(view(render_stored_json(*filter, "payload_filter")))));
+  if (!search.hidden.empty()) conditions += condition_for_hidden(region_view, search);
   return conditions +
          fmt::format(" AND (expires_at IS NULL OR expires_at > {})", bind(Value::timestamp(search.now)));
 }
@@ -83,7 +96,10 @@ std::vector<RecallCandidate> PlaintextAtoms::nearest(const AtomSearch& search, u
 }
 
 std::vector<int64_t> PlaintextAtoms::live_among(std::span<const int64_t> ids, int64_t now) const {
-  return live_atoms_among(view_, ids, now);
+  if (!are_most(view_, ids)) return live_atoms_among(view_, ids, now);
+  std::vector<int64_t> live;
+  std::ranges::set_intersection(live_atoms(view_, now), sorted_unique_ids(ids), std::back_inserter(live));
+  return live;
 }
 
 }  // namespace vorlane

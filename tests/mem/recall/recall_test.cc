@@ -202,15 +202,20 @@ TEST_F(RecallTest, NeighboursAreFoundBehindZeroVectorsAndSupersededAtoms) {
           {.kind = i % 2 ? "note" : "fact", .text = fmt::to_string(i), .embedding = turned(i / 4)});
     const std::vector<int64_t> ids = remember_batch(engine(), region, atoms);
     for (size_t i = 50; i < 142; ++i) link(engine(), region, {ids.back(), ids[i], EdgeKind::Supersedes});
-
     const RegionHandle handle = resolve_region(engine(), region);
+    link(engine(), region, {ids[49], ids[142], EdgeKind::Supersedes});
+    sql(fmt::format("UPDATE {} SET expires_at = created_at WHERE id = {}", handle->atom_table, ids[49]));
+
     const auto found = [&](uint64_t k) {
       return ids_of(similarity_candidates(RegionRead(*database_, *handle), {.k = k}, turned(0)));
     };
-    EXPECT_EQ(found(2), (std::vector{ids[142], ids[143]}));
     std::vector<int64_t> all_and_a_zero(ids.begin() + 142, ids.end());
     all_and_a_zero.push_back(ids.front());
-    EXPECT_EQ(found(9), all_and_a_zero);
+    for (const char* share : {"most atoms", "fewer"}) {
+      EXPECT_EQ(found(2), (std::vector{ids[142], ids[143]})) << share;
+      EXPECT_EQ(found(9), all_and_a_zero) << share;
+      remember_batch(engine(), region, std::vector(atoms.begin(), atoms.begin() + 49));
+    }
   }
 }
 
