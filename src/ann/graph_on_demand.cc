@@ -12,7 +12,7 @@ namespace vorlane {
 namespace {
 
 // Whether a graph would make such searches several times faster, so that it is worth being built: they would
-// walk through it even for a list four times as long. And no walk is shorter than measuring a million values.
+// walk through it even for a list four times as long. And no walk takes less than measuring a million values.
 bool would_gain(const AnnIndex& index, AnnSearch how) {
   constexpr uint64_t kFewestValues = 4 << 20;
   const SearchRoute route(index.points(), how);

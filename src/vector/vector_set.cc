@@ -33,6 +33,7 @@ std::vector<Neighbour> VectorSet::search(const ColumnSearch& search, std::span<c
 
 size_t VectorSet::count(std::span<const ColumnFilter> filters) const {
   const std::shared_ptr<const AnnIndex> index = graph_->index();
+  if (filters.empty()) return index->size();
   const Cells& cells = index->points().cells;
   size_t count = 0;
   for (const uint32_t cell : cells.route(encode(filters))) count += cells.points(cell).size();
