@@ -156,15 +156,19 @@ std::vector<SlotOutcome> KeyRegistry::read_each(Lazy<Store>& lazy, std::span<con
   });
 }
 
-// Gives back a failure: observers must hear of the end of the keys before it is thrown.
+// Gives back a failure: observers must hear of the end of the keys before it is thrown. By now the rows are
+// gone, so repeating the call would find nothing to erase, and succeed.
 template <class Store, class Erase>
 std::exception_ptr KeyRegistry::try_erase(Lazy<Store>& lazy, Erase erase) {
   try {
     const std::lock_guard lock(lazy.mutex);
     erase(opened(lazy));
     return nullptr;
-  } catch (const StorageError&) {
-    return std::current_exception();
+  } catch (const StorageError& error) {
+    return std::make_exception_ptr(
+        error.with_remedy("what was to be erased is deleted, but keys of it may still be on the disk: close "
+                          "the database, and open "
+                          "its memory again when the disk can be read, which destroys them"));
   }
 }
 

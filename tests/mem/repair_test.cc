@@ -319,9 +319,27 @@ TEST_F(RepairTest, ADiskThatIsAwayErasesNothing) {
             if (!FailingReads::happened()) break;
           }
           const std::string left = repaired();
-          if (left != done) EXPECT_EQ(left, failure.empty() ? done : kFilledEncrypted) << failure;
+          if (left != done) {
+            EXPECT_EQ(left, failure.empty() ? done : kFilledEncrypted) << failure;
+          }
           if (HasFailure()) return;
         }
+}
+
+// A second call finds no atom and succeeds, so the first must tell that its key may still be there.
+TEST_F(RepairTest, WhoForgetsHearsOfAKeyThatStays) {
+  create_filled("notes", true);
+  {
+    const FailingReads failing({.path = AtomKeyStore::path_beside(key_path()), .end = 4096});
+    try {
+      forget(engine(), "notes", {{2}});
+      FAIL();
+    } catch (const MemError& error) {
+      EXPECT_NE(error.storage()->remedy().find("keys of it may still be on the disk"), std::string::npos);
+    }
+    EXPECT_EQ(forget(engine(), "notes", {{2}}).rows_deleted, 0);
+  }
+  EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1; keys 1; policies 1; keyed 1");
 }
 
 // The part may come back, as after another cable. Until then only who needs a key there fails.
