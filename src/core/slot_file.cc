@@ -210,9 +210,22 @@ void SlotFile::write_header() {
   for (const size_t offset : {size_t{0}, KeyStoreHeader::kSize}) {
     if (!read_unless_lost(offset, there) || there == view(bytes)) continue;
     file_.write_at(offset, view(bytes));
-    file_.sync_contents();
+    flush();
   }
 }
+
+// What a failed flush leaves in memory may never reach the disk, since the next flush finds nothing to write.
+// An erased key would seem to be gone, and be back after a restart.
+void SlotFile::flush() {
+  try {
+    file_.sync_contents();
+  } catch (const StorageError&) {
+    forget_cached();
+    throw;
+  }
+}
+
+void SlotFile::forget_cached() const { posix_fadvise(file_.descriptor(), 0, 0, POSIX_FADV_DONTNEED); }
 
 // False where a part of the disk is lost. That must keep nobody from the rest. But a disk that is away for a
 // moment fails everywhere, and what it holds is whole: that is an error to whoever reads. So a part is lost
@@ -228,7 +241,7 @@ bool SlotFile::read_unless_lost(uint64_t offset, std::span<char> part) const {
     throw StorageError::io(fmt::format("{} became shorter while it was read", to_utf8_lossy(identity_.path)));
   };
   if (try_to_read(offset, part)) return true;
-  posix_fadvise(file_.descriptor(), 0, 0, POSIX_FADV_DONTNEED);  // the disk is to answer, not the memory
+  forget_cached();
   SecretBytes other(kSlotSize);
   if (!try_to_read(0, other) && !try_to_read(file_.size() - kSlotSize, other))
     throw StorageError(StorageError::Io, IoError::from_errno(EIO));
@@ -305,7 +318,7 @@ void SlotFile::grow(size_t slots_wanted) {
   const std::string slots = free_slots(*kind_, identity_.mac_key);
   for (uint32_t slot = slot_count(); slot < grown.slot_count; slot += kind_->step)
     file_.write_at(file_size(slot), slots);  // over whatever an earlier attempt left there
-  file_.sync_contents();
+  flush();
 
   header_ = grown;
   write_header();
@@ -400,7 +413,7 @@ void SlotFile::write(std::span<const Change> changes, const char* not_kept) {
   if (changes.empty()) return;
   for (const auto& [slot, copy, record] : changes)
     file_.write_at(offset_of(slot, copy), view(record.encode(identity_.mac_key)));
-  file_.sync_contents();
+  flush();
 
   SecretBytes bytes(SlotRecord::kSize);
   for (const auto& [slot, copy, record] : changes) {

@@ -391,6 +391,18 @@ TYPED_TEST(KeyStoreFaults, PowerCutsLeaveKeysWholeOrGone) {
   }
 }
 
+// Else the key would seem to be gone until the machine starts again, and no later opening would erase it.
+TYPED_TEST(KeyStoreFaults, AFailedFlushShowsWhatTheDiskHas) {
+  TypeParam store = TypeParam::open_or_create(this->identity());
+  erase_all(store, reserve_all(store, new_keys(1, 1)));
+  const std::vector<KeyRef> keys = reserve_all(store, new_keys(2, 2));
+  {
+    const PowerCut disk_is_gone(1, {});  // after the tombstone was written
+    EXPECT_NE(failure_of([&] { erase_all(store, keys); }), "");
+  }
+  EXPECT_EQ(TypeParam::open(this->identity()).file().live_keys(), keys);
+}
+
 // Whichever call fails, the store goes on: the erasure succeeds when it is repeated, and a reservation that
 // failed leaves no key.
 TYPED_TEST(KeyStoreFaults, FailingCallsAreSurvived) {

@@ -259,6 +259,16 @@ int fchmod(int file, mode_t mode) noexcept {
 int fsync(int file) { return flush(file); }
 int fdatasync(int file) { return flush(file); }
 
+// Where nothing can be flushed any more, the memory of the machine then forgets what the disk does not have.
+int posix_fadvise(int file, off_t, off_t, int advice) noexcept {
+  struct stat status = {};
+  fstat(file, &status);
+  const auto unflushed = faults.unflushed.contents.find(status.st_ino);
+  if (advice == POSIX_FADV_DONTNEED && faults.power_is_off && unflushed != faults.unflushed.contents.end())
+    unflushed->second.file.set_contents(unflushed->second.flushed);
+  return 0;
+}
+
 int rename(const char* from, const char* to) noexcept { return renameat2(AT_FDCWD, from, AT_FDCWD, to, 0); }
 
 int renameat2(int from_folder, const char* from, int to_folder, const char* to, unsigned flags) noexcept {
