@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
-#include <cstdlib>
 #include <deque>
 #include <exception>
 #include <memory>
@@ -125,12 +124,9 @@ class Pool {
   }
 
   void serve() {
-    // A thread takes memory for its thread-local data bit by bit, and the C library ends the process when
-    // there is none. So one that begins with too little does nothing.
-    void* volatile memory = std::malloc(100'000);  // or the compiler leaves it out
-    std::free(memory);
-    if (memory == nullptr) return;
-    std::current_exception();  // takes some, too
+    // A thread takes memory for its first exception, and the process ends when there is none. So it does that
+    // at once, not when something else has run out of memory.
+    std::current_exception();
     inside_job = true;
     std::unique_lock lock(mutex_);
     for (;;) {
