@@ -1,6 +1,9 @@
 #include "core/builder.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <utility>
 
@@ -8,6 +11,7 @@
 #include "base/random.h"
 #include "base/storage_error.h"
 #include "base/usable_memory.h"
+#include "base/utf8.h"
 #include "core/atom_store.h"
 #include "core/database_files.h"
 #include "core/new_database_files.h"
@@ -63,6 +67,27 @@ UnlockedKeyFile new_key_file(const DatabaseBuilder& builder) {
   return KeyFile::create(view(*builder.passphrase), file_id, choose_kdf(builder));
 }
 
+// Whoever restores a database may forget its key file, or leave that of another one in its place.
+StorageError with_key_remedy(const StorageError& error, const std::string& path) {
+  const bool is_of_another =
+      error.kind() == StorageError::KeyFileMismatch || error.kind() == StorageError::InvalidKeyFileMagic;
+  const int code = error.kind() == StorageError::Io ? error.io_error().code : EIO;
+  if (!is_of_another && code != ENOENT && code != 0) return error;  // 0: its size is wrong
+  return error.with_remedy(fmt::format(
+      "the key file of this database belongs at {}; a copy of it lies beside every backup, with "
+      "the passphrase of that time, and Database.restore_key_from_backup makes it anew from a key "
+      "backup",
+      to_utf8_lossy(path)));
+}
+
+UnlockedKeyFile unlock_key_file(const std::string& path, std::string_view passphrase, uint64_t file_id) {
+  try {
+    return KeyFile::parse(read_whole_file(path, KeyFile::kSize), passphrase, file_id);
+  } catch (const StorageError& error) {
+    throw with_key_remedy(error, path);
+  }
+}
+
 StorageKeys storage_keys(const UnlockedKeyFile& unlocked) {
   return {unlocked.keys.page_key, unlocked.keys.mac_key, unlocked.file.key_binding};
 }
@@ -116,8 +141,7 @@ std::shared_ptr<DatabaseCore> DatabaseBuilder::open() const {
   check_file_options(*this);
   const Paths paths(*this);
   DatabaseFile database = open_database_file(paths.database);
-  const UnlockedKeyFile unlocked =
-      KeyFile::parse(read_whole_file(paths.keys, KeyFile::kSize), view(*passphrase), database.header.file_id);
+  const UnlockedKeyFile unlocked = unlock_key_file(paths.keys, view(*passphrase), database.header.file_id);
   if (!has_keys(database.header, unlocked.keys)) throw StorageError(StorageError::BadPassphrase);
   for (const std::string& path :
        {unnamed_database_path(paths.database), paths.keys, RegionKeyStore::path_beside(paths.keys),

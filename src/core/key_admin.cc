@@ -119,7 +119,8 @@ void restore_key_from_backup(const std::string& backup_path, std::string_view ba
   const KeyBackup backup = KeyBackup::open(bytes, backup_passphrase);
   const RootSubkeys keys = derive_root_subkeys(backup.root_key);
   if (database.header.file_id != backup.file_id || !has_keys(database.header, keys))
-    throw StorageError(StorageError::KeyFileMismatch);
+    throw StorageError(StorageError::KeyFileMismatch)
+        .with_remedy(to_utf8_lossy(backup_path) + " is the key backup of another database");
 
   const auto txn_manager = TxnManager::open(std::make_unique<FileIo>(std::move(database.file)),
                                             {keys.page_key, keys.mac_key, backup.key_binding},

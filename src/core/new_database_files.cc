@@ -23,7 +23,8 @@ void check_no_leftover(const char* label, const std::string& path) {
   throw StorageError::io(
       fmt::format("{} already exists at {}, but its database does not. It belongs to a database that was "
                   "deleted without it; move it aside to create a new one here.",
-                  label, to_utf8_lossy(path)));
+                  label, to_utf8_lossy(path)))
+      .with_remedy("do not delete it: the database may only have been moved or renamed, and still need it");
 }
 
 void check_no_audit_leftovers(const std::string& database_path) {

@@ -171,6 +171,36 @@ def test_errors_say_what_lies_at_the_path(path, tmp_path):
         assert "cut short" in error.value.__notes__[0]
 
 
+def test_a_wrong_key_file_is_named_with_the_right_one(path, tmp_path):
+    key_file, other = pathlib.Path(path + ".vorlane-keys"), str(tmp_path / "other.db")
+    connect(other, key="pass", options=OPTIONS).close()
+    with connect(path, key="pass") as db:
+        db.backup(path + ".copy")
+        db.export_key_backup("pass", "escrow", str(tmp_path / "escrow"))
+    for wrong, text in [
+        (pathlib.Path(other + ".vorlane-keys").read_bytes(), "key file does not match data file"),
+        (b"x" * 172, "invalid key file magic"),
+        (b"", "has incorrect size"),
+        (None, "No such file or directory"),
+    ]:
+        key_file.unlink() if wrong is None else key_file.write_bytes(wrong)
+        with pytest.raises(vorlanedb.VorlaneError, match=text) as error:
+            connect(path, key="pass")
+        [note] = error.value.__notes__
+        assert str(key_file) in note and "backup" in note
+    vorlanedb.Database.restore_key_from_backup(str(tmp_path / "escrow"), "escrow", "new", path)
+    connect(path, key="new").close()
+    shutil.copyfile(path + ".copy.vorlane-keys", key_file)
+    connect(path, key="pass").close()
+
+
+def test_a_file_that_was_left_may_still_be_needed(path):
+    os.rename(path, path + ".moved")
+    with pytest.raises(OperationalError, match="It belongs to a database that was deleted without it;") as error:
+        connect(path, key="pass")
+    assert "moved" in error.value.__notes__[0]
+
+
 @pytest.mark.filterwarnings("error")
 def test_a_lost_commit_is_told(path):
     file = bytearray(pathlib.Path(path).read_bytes())
