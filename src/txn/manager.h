@@ -48,7 +48,7 @@ struct StorageOptions {
 
 // What one writer leaves to the next. It belongs to whoever holds the writer lock, and nothing else guards
 // it. A commit changes it together with the snapshot, once the new state is in the file: a commit that fails
-// changes nothing here but `header` and `reopen_required`.
+// changes nothing here but what is known of the header, and `reopen_required`.
 struct WriterState {
   TxnId next_txn_id = 0;
   size_t active_slot = 0;  // the place in the file header of the slot in force
@@ -58,6 +58,9 @@ struct WriterState {
   std::atomic<bool> reopen_required = false;  // whether a commit is durable is not known: no more writes
   std::string commit_buffer;                  // sealed pages on their way to the file
   std::string header;                         // as the last writer left it in the file; empty: not known
+  struct {
+    size_t place = 0, size = 0;
+  } header_in_doubt;  // the part of it to which the last write has failed
 
   // Ids are never used twice, whether their transaction commits or not.
   TxnId take_txn_id();

@@ -40,10 +40,7 @@ void SpilledPages::spill() {
       changed.insert(id);
     }
   }
-  const PageId last = going.empty() ? last_ : going.back();
-  last_ = kNoPage;  // after a failure nobody knows what is there
   write_ahead(manager_, start_, pages_.map(), going);
-  last_ = last;
 
   if (!memory_) memory_.emplace(written.size());
   waiting_ = staying.size();
@@ -59,11 +56,15 @@ PagePtr SpilledPages::load(PageId id) const { return ids_ && ids_->contains(id) 
 
 // On any thread.
 PagePtr SpilledPages::read(PageId id) const {
-  PagePtr page = manager_.pages().load_page(id);
-  // An earlier version has a good seal too. It would get new hashes above it, and pass every later check.
-  if (page->txn_id() < start_.txn_id || page->merkle_hash() != start_.lock.page_digest(id))
-    throw StorageError(StorageError::DatabaseCorrupted);
-  return page;
+  try {
+    PagePtr page = manager_.pages().load_page(id);
+    // An earlier version has a good seal too. It would get new hashes above it, and pass every later check.
+    if (page->txn_id() >= start_.txn_id && page->merkle_hash() == start_.lock.page_digest(id)) return page;
+  } catch (const StorageError& error) {
+    if (error.kind() != StorageError::PageTampered)
+      throw;  // the file is cut short, or the disk does not read
+  }
+  throw_disturbed();
 }
 
 std::shared_ptr<const SpilledView> SpilledPages::view() {
@@ -116,8 +117,7 @@ void SpilledPages::shorten_file(uint64_t length) noexcept {
   }
 }
 
-void SpilledPages::leave_to_commit() {
-  load(last_);
+void SpilledPages::leave_to_commit() noexcept {
   end_views([](const SpilledView&) { return true; });
   ids_.reset();
 }

@@ -70,9 +70,8 @@ class SpilledPages {
   // back what it has grown for them. With `secure_delete` their places are wiped, unless the file refuses.
   void abandon(std::span<const PageId> ids, PageId end) noexcept;
 
-  // From here on a commit slot may reach the pages, even if the commit fails. Throws when they are gone: a
-  // copy of the last commit that somebody has put back has the same header as this file.
-  void leave_to_commit();
+  // From here on a commit slot may reach the pages, even if the commit fails.
+  void leave_to_commit() noexcept;
 
  private:
   friend class SpilledView;
@@ -89,7 +88,6 @@ class SpilledPages {
   WritePages& pages_;
   // Of all that may lie in the file; null before the first spill. Views share it.
   std::shared_ptr<PageIdSet> ids_;
-  PageId last_ = 0;  // of those that went with the last spill
   uint64_t file_size_before_ = 0;
   std::optional<PageMemoryReserve> memory_;  // from the first spill on, for the pages behind it
 

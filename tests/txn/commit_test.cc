@@ -97,6 +97,91 @@ TEST(Commit, NoticesAFileThatComesInItsMiddle) {
   }
 }
 
+// Whoever copies a file over this one begins with its header, which may be the same, and ends much later.
+TEST(Commit, NoticesAFileThatIsStillCutShort) {
+  RecordedFile file;
+  const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
+  file.bytes.pop_back();
+  EXPECT_NE(failure_of([&] { manager->begin_write(); }), "");
+}
+
+// Somebody copies the file, and puts the copy back while a transaction has pages there ahead of its commit,
+// some in places that were free. The numbers say before which call to the file; less than 0 is before all.
+struct PutBack {
+  int taken;
+  int header, pages;  // when each of them is back
+  bool cuts_short;    // the file, before the header comes, as `cp` does it
+
+  // What nobody can notice: see count_ahead().
+  bool is_hidden(std::string_view before, std::string_view copy) const {
+    const int begun = before[FileHeader::kAheadBegunPlace], ended = before[FileHeader::kAheadEndedPlace];
+    const bool is_in_commit = (before[FileHeader::kActiveSlotPlace] & FileHeader::kCommitInProgress) != 0;
+    const bool is_early = begun == 0 && !cuts_short && header < pages;
+    return is_early || ((begun != ended || is_in_commit) && copy.starts_with(before));
+  }
+};
+
+// Returns whether the transaction was still there when all was back.
+bool test_put_back(const PutBack& way) {
+  RecordedFile file;
+  auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
+  const auto write = [&](std::string_view value, bool has_long_values) {
+    auto txn = manager->begin_write();
+    OpenTable& table = txn->default_table();
+    txn->insert(table, "key", value);
+    for (const char* key : {"a", "b"}) {
+      txn->remove(table, key);
+      if (has_long_values) txn->insert(table, key, std::string(20'000, 'x'));
+      txn->spill_beyond(0);
+    }
+    commit(std::move(txn));
+  };
+  for (const bool has_long_values : {true, false, false}) write("old", has_long_values);
+
+  std::string copy = file.bytes;
+  const auto put_back = [&](size_t begin, size_t end) {
+    FileEvent{begin, copy.substr(begin, end - begin)}.apply_to(file.bytes);
+  };
+  bool is_hidden = false;
+  int call = -2;
+  const auto go_on = [&] {
+    if (call == way.taken) copy = file.bytes;
+    if (call == way.header - way.cuts_short) {
+      is_hidden = way.is_hidden(file.bytes.substr(0, FileHeader::kSize), copy);
+      if (way.cuts_short) file.bytes.clear();
+    }
+    if (call == way.header) put_back(0, FileHeader::kSize);
+    if (call == way.pages) put_back(FileHeader::kSize, copy.size());
+    ++call;
+  };
+  while (call < 0) go_on();
+  file.before_call = go_on;
+  const bool is_refused = !failure_of([&] { write("new", true); }).empty();
+  file.before_call = [] {};
+  const bool is_over = call <= way.pages;
+  if (is_over) put_back(0, copy.size());
+  if (is_hidden) return !is_over;
+
+  manager = TxnManager::open(std::make_unique<RecordingIo>(file), {}, {});
+  const auto txn = manager->begin_read();
+  const Entries found = read_entries(*txn, txn->default_tree());
+  const bool is_new = found.at("key") == "new";
+  EXPECT_EQ(found.size(), is_new ? 3 : 1);
+  EXPECT_FALSE(is_new && is_refused);
+  EXPECT_TRUE(!is_new || file.bytes.substr(FileHeader::kAheadBegunPlace, 2) == std::string(2, '\0'));
+  expect_no_finding(*manager);
+  return !is_over;
+}
+
+TEST(Commit, NoticesALastCommitThatIsPutBack) {
+  for (const bool cuts_short : {true, false}) {
+    for (int header = -1; test_put_back({-2, header, header, cuts_short}); ++header)
+      for (int pages = header + 1; test_put_back({-2, header, pages, cuts_short}); ++pages) continue;
+    for (int taken = 0; test_put_back({taken, taken + 1, taken + 1, cuts_short}); ++taken)
+      for (int back = taken + 2; test_put_back({taken, back, back, cuts_short}); ++back) continue;
+  }
+}
+
 // What a loss of power leaves of writes that were not flushed: some of the pages, some of those in part, and
 // a first part of what was written to the header, which is one sector.
 std::string after_power_cut(std::string file, std::span<const FileEvent> unflushed, std::mt19937& random) {
@@ -229,6 +314,8 @@ TEST(Commit, FailuresOfTheFileChangeNothing) {
         failed = file.calls_left < 0;
         file.calls_left = -1;
         EXPECT_EQ(read_tables(*manager->begin_read()), tables);
+        MemoryIo saved;
+        EXPECT_EQ(failure_of([&] { backup_to(*manager, saved); }), "");
 
         // What a failed commit left as a slot says nothing of pages that the next one has begun to write
         // over.

@@ -103,7 +103,7 @@ TEST(WriteTxn, NoticesAnEarlierVersionOfASpilledPage) {
   const std::string earlier = file.bytes;
   spill("a", "new");
   file.bytes = earlier;
-  EXPECT_EQ(failure_of([&] { spill("b", ""); }), StorageError(StorageError::DatabaseCorrupted).what());
+  EXPECT_TRUE(failure_of([&] { spill("b", ""); }).starts_with("I/O error: the database file was changed"));
 }
 
 TEST(WriteTxn, WipesWhatItSpilledAndTookBack) {
@@ -113,7 +113,7 @@ TEST(WriteTxn, WipesWhatItSpilledAndTookBack) {
   const auto is_blank_from = [&](PageId id) {
     return file.bytes.find_first_not_of('\0', page_offset(id)) == std::string::npos;
   };
-  const std::string before = file.bytes.substr(0, page_offset(1));
+  const std::string first_page = file.bytes.substr(page_offset(0), kSealedPageSize);
   const size_t size = file.bytes.size();
   auto txn = manager->begin_write();
   txn->insert(txn->default_table(), "short", "in page 1");
@@ -126,7 +126,7 @@ TEST(WriteTxn, WipesWhatItSpilledAndTookBack) {
   EXPECT_TRUE(is_blank_from(2) && !is_blank_from(1));
   EXPECT_EQ(file.bytes.size(), size);
   txn.reset();
-  EXPECT_TRUE(is_blank_from(1) && file.bytes.starts_with(before));
+  EXPECT_TRUE(is_blank_from(1) && file.bytes.find(first_page) == page_offset(0));
 }
 
 class WriteTxnTest : public testing::Test {

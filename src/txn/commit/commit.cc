@@ -6,6 +6,7 @@
 
 #include "base/storage_error.h"
 #include "txn/commit/commit_io.h"
+#include "txn/commit/file_header.h"
 #include "txn/commit/merkle.h"
 #include "txn/pending_free/update.h"
 
@@ -86,7 +87,7 @@ uint64_t Commit::run() {
   std::vector<PagePtr> pages = take_out(written);
   Snapshot next = lock_.prepare(slot);
   mark_commit_in_progress(manager_, writer_);
-  write_pages(manager_, writer_, pages);
+  write_pages(manager_, writer_, base_, pages);
   switch_slot(manager_, writer_, base_, slot, free_pages.released());
 
   // From here on nothing can fail.
@@ -169,7 +170,7 @@ void renew_hashes_ahead(const TxnManager& manager, const WriteStart& start, Page
 
 void write_ahead(TxnManager& manager, WriteStart& start, const PageMap& pages, std::span<const PageId> ids) {
   if (ids.empty()) return;
-  check_undisturbed(manager, *start.lock, start.base);
+  count_ahead(manager, *start.lock, start.base, FileHeader::kAheadBegunPlace);
 
   // The map keeps its pages in case this fails, so they are sealed as copies, a part at a time.
   constexpr size_t kPart = 256;
@@ -178,9 +179,10 @@ void write_ahead(TxnManager& manager, WriteStart& start, const PageMap& pages, s
     part.clear();
     for (const PageId id : ids.subspan(begin, std::min(kPart, ids.size() - begin)))
       part.push_back(pages.at(id));
-    write_pages(manager, *start.lock, part);
+    write_pages(manager, *start.lock, start.base, part);
     start.lock.note_written_ahead(part);
   }
+  count_ahead(manager, *start.lock, start.base, FileHeader::kAheadEndedPlace);
 }
 
 }  // namespace vorlane

@@ -28,8 +28,8 @@ struct CommitRequest {
 uint64_t commit(TxnManager& manager, WriteStart& start, WritePages& pages, const CommitRequest& request);
 
 // Do ahead of the commit what it would do with the pages that the transaction has `written`: renew the hashes
-// of all, and then put some of them into the file. The header stays as it is, so nobody can tell, after a
-// crash either.
+// of all, and then put some of them into the file. No slot leads to these, so a rollback or a crash has
+// nothing to undo.
 void renew_hashes_ahead(const TxnManager& manager, const WriteStart& start, PageMap& pages,
                         std::span<const PageId> written);
 void write_ahead(TxnManager& manager, WriteStart& start, const PageMap& pages, std::span<const PageId> ids);

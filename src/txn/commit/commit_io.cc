@@ -28,12 +28,6 @@ void seal_pages(const TxnManager& manager, std::span<PagePtr> pages, char* buffe
   });
 }
 
-[[noreturn]] void throw_disturbed() {
-  throw StorageError::io(
-      "the database file was changed, moved or replaced while it was open; close every handle on it, "
-      "then open it again");
-}
-
 // After a failure nobody writes any more.
 template <class Check>
 void check_file(TxnManager& manager, WriterState& writer, Check check) {
@@ -46,16 +40,31 @@ void check_file(TxnManager& manager, WriterState& writer, Check check) {
   }
 }
 
-// Writes to the header, and remembers what it holds then. After a failure nobody knows.
+void check_header(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit) {
+  check_file(manager, writer, [&] { check_unchanged(manager.io(), writer, last_commit); });
+}
+
+// Writes to the header, and remembers what it holds then. After a failure the next look tells.
 void write_header(PageIo& io, WriterState& writer, uint64_t place, std::string_view bytes) {
-  std::string header = std::exchange(writer.header, {});
+  writer.header_in_doubt = {place, bytes.size()};
   io.write_at(place, bytes);
-  if (!header.empty()) writer.header = std::move(header.replace(place, bytes.size(), bytes));
+  writer.header_in_doubt = {};
+  if (!writer.header.empty()) writer.header.replace(place, bytes.size(), bytes);
+}
+
+void write_header_byte(PageIo& io, WriterState& writer, uint64_t place, size_t byte) {
+  const char value = static_cast<char>(byte);
+  write_header(io, writer, place, {&value, 1});
 }
 
 void write_active_slot(PageIo& io, WriterState& writer, size_t byte) {
-  const char value = static_cast<char>(byte);
-  write_header(io, writer, FileHeader::kActiveSlotPlace, {&value, 1});
+  write_header_byte(io, writer, FileHeader::kActiveSlotPlace, byte);
+}
+
+// Those of count_ahead().
+void clear_counts(PageIo& io, WriterState& writer) {
+  for (const size_t place : {FileHeader::kAheadBegunPlace, FileHeader::kAheadEndedPlace})
+    if (place < writer.header.size() && writer.header[place] != 0) write_header_byte(io, writer, place, 0);
 }
 
 // Whether the new slot is in force after a crash, nobody knows. This tries to take it back, as an opening
@@ -71,6 +80,12 @@ void abandon_switch(PageIo& io, WriterState& writer) noexcept {
 
 }  // namespace
 
+void throw_disturbed() {
+  throw StorageError::io(
+      "the database file was changed, moved or replaced while it was open; close every handle on it, "
+      "then open it again");
+}
+
 void check_undisturbed(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit) {
   check_file(manager, writer, [&] {
     check_unchanged(manager.io(), writer, last_commit);
@@ -79,6 +94,8 @@ void check_undisturbed(TxnManager& manager, WriterState& writer, const CommitSlo
 }
 
 void check_unchanged(PageIo& io, WriterState& writer, const CommitSlot& last_commit) {
+  // Whoever copies a file over this one cuts it short first. The header may be the same.
+  if (io.file_size() < writer.file_size) throw_disturbed();
   std::array<char, FileHeader::kSize> bytes;
   io.read_at(0, bytes);
   const std::string_view header(bytes.data(), bytes.size());
@@ -88,7 +105,15 @@ void check_unchanged(PageIo& io, WriterState& writer, const CommitSlot& last_com
     if (found.txn_id != last_commit.txn_id || found.tag != last_commit.tag) throw_disturbed();
     writer.header = header;
   }
+  const auto [place, size] = std::exchange(writer.header_in_doubt, {});
+  writer.header.replace(place, size, header.substr(place, size));
   if (header != writer.header) throw_disturbed();
+}
+
+void count_ahead(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit, uint64_t place) {
+  if (manager.options().sync_mode == SyncMode::Off) return;
+  check_undisturbed(manager, writer, last_commit);
+  write_header_byte(manager.io(), writer, place, writer.header[place] + 1);
 }
 
 void mark_commit_in_progress(TxnManager& manager, WriterState& writer) {
@@ -96,7 +121,8 @@ void mark_commit_in_progress(TxnManager& manager, WriterState& writer) {
   write_active_slot(manager.io(), writer, writer.active_slot | FileHeader::kCommitInProgress);
 }
 
-void write_pages(TxnManager& manager, WriterState& writer, std::span<PagePtr> pages) {
+void write_pages(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit,
+                 std::span<PagePtr> pages) {
   if (pages.empty()) return;
   const uint64_t last = page_offset(pages.back()->page_id());
   if (writer.file_size < last + kSealedPageSize) {
@@ -108,6 +134,7 @@ void write_pages(TxnManager& manager, WriterState& writer, std::span<PagePtr> pa
   std::vector<FileWrite> writes;
   for (size_t begin = 0; begin < pages.size(); begin += kBatch) {
     const auto batch = pages.subspan(begin, std::min(kBatch, pages.size() - begin));
+    if (begin > 0) check_header(manager, writer, last_commit);
     seal_pages(manager, batch, buffer.data());
     writes.clear();
     for (size_t i = 0; i < batch.size(); ++i)
@@ -133,14 +160,15 @@ void switch_slot(TxnManager& manager, WriterState& writer, const CommitSlot& las
   PageIo& io = manager.io();
   const SyncMode mode = manager.options().sync_mode;
   const size_t place = 1 - writer.active_slot;
-  const auto check_header = [&] {
-    check_file(manager, writer, [&] { check_unchanged(io, writer, last_commit); });
-  };
-  check_header();
+  check_header(manager, writer, last_commit);
   write_header(io, writer, FileHeader::slot_place(place), slot.encode());
   if (mode != SyncMode::Off) io.sync();
-  check_header();
-  if (manager.options().secure_delete) wipe_pages(io, writer.file_size, released);
+  if (manager.options().secure_delete) {
+    check_header(manager, writer, last_commit);
+    wipe_pages(io, writer.file_size, released);
+  }
+  check_header(manager, writer, last_commit);
+  clear_counts(io, writer);
   write_active_slot(io, writer, place);
   if (mode != SyncMode::Full) return;
   try {

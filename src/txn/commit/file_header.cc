@@ -53,11 +53,6 @@ std::string FileHeader::encode() const {
   return bytes;
 }
 
-void write_active_slot_byte(PageIo& io, size_t byte) {
-  const char value = static_cast<char>(byte);
-  io.write_at(FileHeader::kActiveSlotPlace, {&value, 1});
-}
-
 bool require_v1_slots(PageIo& io, const Key32& mac_key) {
   const FileHeader header = FileHeader::read(io);
   if (header.format_flags & FileHeader::kV1Required) return true;

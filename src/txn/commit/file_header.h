@@ -19,6 +19,8 @@ struct FileHeader {
   // Where the parts lie that change after the file was created.
   static constexpr uint64_t kActiveSlotPlace = 20;
   static constexpr uint64_t kFormatFlagsPlace = 21;
+  static constexpr uint64_t kAheadBegunPlace = 22;  // two counts: see count_ahead()
+  static constexpr uint64_t kAheadEndedPlace = 23;
   static constexpr uint64_t slot_place(size_t slot) { return 32 + CommitSlot::kSize * slot; }
 
   static constexpr uint8_t kActiveSlot = 1;  // of active_slot_byte: the slot in force
@@ -37,8 +39,6 @@ struct FileHeader {
   static FileHeader read(PageIo& io);
   std::string encode() const;
 };
-
-void write_active_slot_byte(PageIo& io, size_t byte);
 
 // Whether the file accepts V1 slots only. It does from the moment at which both of its slots are
 // authenticated: then this call writes that down.

@@ -25,7 +25,8 @@ bool SlotChoice::lost_last_commit() const {
 
 void SlotChoice::undo_interrupted_commit(PageIo& io) const {
   if (other_is_newer()) io.write_at(FileHeader::slot_place(1 - place_), slot().encode());
-  write_active_slot_byte(io, place_);
+  const char in_force = static_cast<char>(place_);
+  io.write_at(FileHeader::kActiveSlotPlace, {&in_force, 1});
   io.sync();
 }
 
