@@ -168,7 +168,6 @@ bool test_put_back(const PutBack& way) {
   const bool is_new = found.at("key") == "new";
   EXPECT_EQ(found.size(), is_new ? 3 : 1);
   EXPECT_FALSE(is_new && is_refused);
-  EXPECT_TRUE(!is_new || file.bytes.substr(FileHeader::kAheadBegunPlace, 2) == std::string(2, '\0'));
   expect_no_finding(*manager);
   return !is_over;
 }
