@@ -61,15 +61,6 @@ bool ChangedTable::updates_unseen(const SetClause& set, const Triggers& of_updat
   return of_update.empty() && std::ranges::none_of(referring_rows(), follow);
 }
 
-void ChangedTable::update_unseen(std::string_view key, const SetClause& set, std::span<const Value> row,
-                                 std::span<const Value> changed) {
-  rows_.update_cells(key, set.columns(), changed);
-  if (set.entry_columns().empty()) return;
-  new_row_.assign(row.begin(), row.end());
-  for (const ColumnPosition column : set.columns()) new_row_[column] = changed[column];
-  rows_.update_entries(key, set.columns(), row, new_row_);
-}
-
 uint64_t ChangedTable::clear() { return rows_.clear(); }
 
 // Before a row is written.

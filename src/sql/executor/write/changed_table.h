@@ -56,10 +56,11 @@ class ChangedTable {
   bool removes_unseen(const Triggers& of_delete) { return of_delete.empty() && referring_rows().empty(); }
   bool updates_unseen(const SetClause& set, const Triggers& of_update);
 
-  // Only for such rows. `changed` has what `set` makes of the columns that it names, on which no key, UNIQUE
-  // index, CHECK or generated column depends; `row` has at least its `entry_columns`.
+  // Only for such rows. What changes must be in no CHECK, nor in anything else that TableRows names.
   void update_unseen(std::string_view key, const SetClause& set, std::span<const Value> row,
-                     std::span<const Value> changed);
+                     std::span<const Value> changed) {
+    rows_.update_cells(key, set, row, changed);
+  }
   void remove_unseen(std::string_view key, const Row& row) { rows_.remove(key, row); }
   // Removes all rows, and returns how many there were.
   uint64_t clear();
@@ -88,7 +89,6 @@ class ChangedTable {
   TableRows rows_;
   std::vector<ForeignKeyCheck> own_keys_;                // in the order of the table's foreign keys
   std::optional<std::vector<ReferringRows>> referring_;  // new rows do not need them
-  Row new_row_;                                          // of an unseen update
 };
 
 }  // namespace vorlane

@@ -4,6 +4,7 @@
 
 #include "sql/encoding/row_key.h"
 #include "sql/encoding/row_patch.h"
+#include "sql/executor/write/set_clause.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -72,8 +73,23 @@ void TableRows::update(std::string_view key, std::span<const Value> old_row, std
   finish_row();
 }
 
-void TableRows::update_cells(std::string_view key, std::span<const ColumnPosition> columns,
-                             std::span<const Value> row) {
+void TableRows::update_cells(std::string_view key, const SetClause& set, std::span<const Value> row,
+                             std::span<const Value> changed) {
+  write_cells(key, set.columns(), changed);
+  if (set.entry_columns().empty()) return;
+  new_row_.assign(row.begin(), row.end());
+  for (const ColumnPosition column : set.columns()) new_row_[column] = changed[column];
+  for (OpenIndex& index : indexes()) {
+    if (!index.encoder().reads_any(set.columns())) continue;
+    const IndexChange change = index_change(index, row, new_row_, false);
+    if (change.removes_old) index.remove_entries(row, key);
+    if (change.inserts_new) index.insert_entries(new_row_, key);
+  }
+  finish_row();
+}
+
+void TableRows::write_cells(std::string_view key, std::span<const ColumnPosition> columns,
+                            std::span<const Value> changed) {
   if (!fetch(key)) throw StorageError(StorageError::DatabaseCorrupted);  // it was read a moment ago
   fetched_at_.reset();
   // A row from before ADD COLUMN gets its defaults.
@@ -81,23 +97,12 @@ void TableRows::update_cells(std::string_view key, std::span<const ColumnPositio
     layout_.encode(whole_row_.decode_row(key, stored_row_, context_), stored_row_);
   for (const ColumnPosition column : columns) {
     const size_t slot = table_.slot_of(column);
-    if (try_overwrite_cell(stored_row_, layout_, slot, row[column])) continue;
-    set_encoded_row_column(stored_row_, slot, row[column], patched_row_);
+    if (try_overwrite_cell(stored_row_, layout_, slot, changed[column])) continue;
+    set_encoded_row_column(stored_row_, slot, changed[column], patched_row_);
     stored_row_.swap(patched_row_);
   }
   check_row_size();
   txn_.insert(rows_, key, stored_row_);
-}
-
-void TableRows::update_entries(std::string_view key, std::span<const ColumnPosition> columns,
-                               std::span<const Value> old_row, std::span<const Value> new_row) {
-  for (OpenIndex& index : indexes()) {
-    if (!index.encoder().reads_any(columns)) continue;
-    const IndexChange change = index_change(index, old_row, new_row, false);
-    if (change.removes_old) index.remove_entries(old_row, key);
-    if (change.inserts_new) index.insert_entries(new_row, key);
-  }
-  finish_row();
 }
 
 void TableRows::remove(std::string_view key, std::span<const Value> row) {

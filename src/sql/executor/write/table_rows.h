@@ -17,6 +17,8 @@
 
 namespace vorlane {
 
+class SetClause;
+
 // Another row that keeps a new one out.
 struct Collision {
   const IndexDef* index = nullptr;  // the UNIQUE one where they meet; null: their keys are equal
@@ -49,12 +51,10 @@ class TableRows {
   void update(std::string_view key, std::span<const Value> old_row, std::span<const Value> new_row);
   void remove(std::string_view key, std::span<const Value> row);
 
-  // Gives a row that is there the values that `row` has in these columns. Where an index reads them, its
-  // entries follow with the second call, which needs of both rows what that index reads.
-  void update_cells(std::string_view key, std::span<const ColumnPosition> columns,
-                    std::span<const Value> row);
-  void update_entries(std::string_view key, std::span<const ColumnPosition> columns,
-                      std::span<const Value> old_row, std::span<const Value> new_row);
+  // For columns on which no key, UNIQUE index or generated column depends: `changed` has what `set` makes of
+  // those that it names, and `row` at least its `entry_columns`.
+  void update_cells(std::string_view key, const SetClause& set, std::span<const Value> row,
+                    std::span<const Value> changed);
 
   // Returns how many there were.
   uint64_t clear();
@@ -98,6 +98,8 @@ class TableRows {
     else
       expect_rows(++finished_rows_);
   }
+  void write_cells(std::string_view key, std::span<const ColumnPosition> columns,
+                   std::span<const Value> changed);
   bool fetch(std::string_view key);
   void encode_key(std::span<const Value> row);
   void encode(std::span<const Value> row);
@@ -119,6 +121,7 @@ class TableRows {
   std::optional<VectorWatch> vectors_;     // for the ANN indexes, which have no entries
 
   std::vector<IndexChange> index_changes_;  // of the row at hand, one for each index
+  Row new_row_;                             // where only cells change
   std::string new_key_;
   std::string stored_row_;
   std::string patched_row_;
