@@ -81,7 +81,7 @@ AccessPlanner::AccessPlanner(const TableSchema& table, const TreeKeys& keys, con
 
 AccessPath AccessPlanner::plan() const {
   if (std::ranges::any_of(conditions_, &ColumnCondition::is_never_true) ||
-      std::ranges::any_of(where_.conjuncts, [&](const Expr* part) { return is_never_true(*part, context_); }))
+      let_none_pass(where_.constants, context_))
     return {.kind = AccessPath::PkLookup, .ranges = {}, .answers_where = true};
   AccessPath path = choose_by_form();
   if (leads_to_all_rows(path)) look_for_inverted_index(path);

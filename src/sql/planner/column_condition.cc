@@ -204,7 +204,10 @@ std::optional<Value> constant_value(const Expr& expr, const StatementContext& co
 }
 
 WhereParts::WhereParts(const Expr& where, const TableSchema& table, SuppliedRows supplied)
-    : where(where), conjuncts(split_conjuncts(where)), may_fail(!is_safe_condition(where)) {
+    : where(where),
+      conjuncts(split_conjuncts(where)),
+      constants(find_constants(where, table_scope(table), supplied)),
+      may_fail(!is_safe_condition(where)) {
   const TestFinder finder(table, supplied);
   for (const Expr* conjunct : conjuncts) {
     auto test = finder.find(*conjunct);
@@ -222,12 +225,26 @@ std::vector<ColumnCondition> find_column_conditions(const WhereParts& parts, con
   return conditions;
 }
 
-bool is_never_true(const Expr& part, const StatementContext& context) {
+std::vector<const Expr*> find_constants(const Expr& where, const ColumnScope& scope, SuppliedRows supplied) {
+  const auto is_name = [](const Expr& expr) {
+    return expr.as<ColumnExpr>() || expr.as<QualifiedColumnExpr>();
+  };
+  const auto means_nothing = [&](const Expr& expr) {
+    return is_name(expr) && !supplied.have(expr) && named_position(expr, scope, supplied) >= scope.size();
+  };
+  std::vector<const Expr*> constants = split_conjuncts(where);
   // A text of OLD or NEW may be compared by the collation of a column around it.
-  const auto is_supplied = [&](const Expr& node) { return SuppliedRows::of(context).have(node); };
-  if (any_expr(part, is_supplied)) return false;
-  const auto value = constant_value(part, context);
-  return value && !is_true(*value);
+  std::erase_if(constants,
+                [&](const Expr* part) { return any_expr(*part, is_name) || !stands_still(*part, supplied); });
+  if (!constants.empty() && any_expr(where, means_nothing)) constants.clear();
+  return constants;
+}
+
+bool let_none_pass(std::span<const Expr* const> constants, const StatementContext& context) {
+  return std::ranges::any_of(constants, [&](const Expr* part) {
+    const auto value = constant_value(*part, context);
+    return value && !is_true(*value);
+  });
 }
 
 }  // namespace vorlane

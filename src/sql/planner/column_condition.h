@@ -65,6 +65,7 @@ struct WhereParts {
 
   const Expr& where;
   std::vector<const Expr*> conjuncts;
+  std::vector<const Expr*> constants;  // of these: see find_constants
   // In the order of their forms. A comparison of texts is left out unless it follows the column's collation.
   std::vector<ColumnTest> tests;
   bool may_fail;  // for some row
@@ -74,7 +75,10 @@ struct WhereParts {
 std::vector<ColumnCondition> find_column_conditions(const WhereParts& parts, const TableSchema& table,
                                                     const StatementContext& context);
 
-// Whether a part of a WHERE reads no row, and is not true.
-bool is_never_true(const Expr& part, const StatementContext& context);
+// The parts of a WHERE that read no row, as 1 = 0 does. None where a name means nothing: a row has to tell.
+std::vector<const Expr*> find_constants(const Expr& where, const ColumnScope& scope, SuppliedRows supplied);
+
+// Whether one of them is not true, so that no row passes. They may hold parameters, so each run asks.
+bool let_none_pass(std::span<const Expr* const> constants, const StatementContext& context);
 
 }  // namespace vorlane

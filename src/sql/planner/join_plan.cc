@@ -38,12 +38,15 @@ void find_columns(Expr& expr, const ColumnScope& scope, SuppliedRows supplied) {
     for_each_child(expr, [&](Expr& child) { find_columns(child, scope, supplied); });
 }
 
-// Whether it changes nothing beside other conditions.
-bool is_always_true(const Expr& expr) {
+// Whether it is a constant that can stand beside other conditions.
+bool is_truth_value(const Expr& expr) {
   const auto* literal = expr.as<LiteralExpr>();
   if (literal == nullptr) return false;
   const ValueTag type = literal->value.tag();
-  return (type == ValueTag::Integer || type == ValueTag::Boolean) && is_true(literal->value);
+  return type == ValueTag::Null || type == ValueTag::Integer || type == ValueTag::Boolean;
+}
+bool is_always_true(const Expr& expr) {
+  return is_truth_value(expr) && is_true(expr.as<LiteralExpr>()->value);
 }
 
 const BinaryExpr* as_equality(const JoinCondition& condition) {
@@ -211,7 +214,7 @@ class JoinPlanner {
     for (const uint32_t column : condition.columns) condition.sources.push_back(source_of_[column]);
     make_ordered_set(condition.sources);
     condition.is_safe = !has_subquery && !has_unknown_name(condition.expr) &&
-                        (is_safe_condition(condition.expr, types_) || is_always_true(condition.expr) ||
+                        (is_safe_condition(condition.expr, types_) || is_truth_value(condition.expr) ||
                          never_fails_in_table(condition));
     return condition;
   }
