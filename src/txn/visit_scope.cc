@@ -4,7 +4,7 @@
 
 namespace vorlane {
 
-VisitScope::VisitScope(Txn& txn) : txn_(txn), counter_(std::make_shared<std::atomic<uint64_t>>(0)) {
+VisitScope::VisitScope(Txn& txn) : txn_(txn), counter_(std::make_shared<VisitCounters::Counter>()) {
   txn_.limits.visits.counters_.push_back(counter_);
 }
 

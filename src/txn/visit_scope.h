@@ -12,19 +12,26 @@ class Txn;
 // The counters that watch one transaction. Each belongs to a VisitScope.
 class VisitCounters {
  public:
-  void add(uint64_t entries) noexcept {
-    for (const auto& counter : counters_) counter->fetch_add(entries, std::memory_order_relaxed);
-  }
+  void add(uint64_t entries) noexcept { add(&Counter::entries, entries); }
+  void add_pairs(uint64_t pairs) noexcept { add(&Counter::pairs, pairs); }
   bool empty() const noexcept { return counters_.empty(); }
 
  private:
   friend class VisitScope;
 
-  std::vector<std::shared_ptr<std::atomic<uint64_t>>> counters_;
+  struct Counter {
+    std::atomic<uint64_t> entries{0}, pairs{0};
+  };
+
+  void add(std::atomic<uint64_t> Counter::*count, uint64_t more) noexcept {
+    for (const auto& counter : counters_) ((*counter).*count).fetch_add(more, std::memory_order_relaxed);
+  }
+
+  std::vector<std::shared_ptr<Counter>> counters_;
 };
 
 // Counts the tree entries that a transaction, and the readers taken from it meanwhile, step over as long as
-// the scope lasts. Scopes may overlap: each counts everything.
+// the scope lasts, and the pairs of rows that joins try. Scopes may overlap: each counts everything.
 class VisitScope {
  public:
   explicit VisitScope(Txn& txn);
@@ -32,11 +39,12 @@ class VisitScope {
   VisitScope(const VisitScope&) = delete;
   VisitScope& operator=(const VisitScope&) = delete;
 
-  uint64_t count() const noexcept { return counter_->load(std::memory_order_relaxed); }
+  uint64_t count() const noexcept { return counter_->entries.load(std::memory_order_relaxed); }
+  uint64_t count_pairs() const noexcept { return counter_->pairs.load(std::memory_order_relaxed); }
 
  private:
   Txn& txn_;
-  const std::shared_ptr<std::atomic<uint64_t>> counter_;  // readers may outlive the scope
+  const std::shared_ptr<VisitCounters::Counter> counter_;  // readers may outlive the scope
 };
 
 }  // namespace vorlane

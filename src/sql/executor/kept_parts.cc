@@ -133,9 +133,6 @@ class RecordedBlock final : public RowStream {
     return true;
   }
 
-  // The reader who leaves early leaves nothing to keep.
-  void expect_early_end() override { source_->expect_early_end(); }
-
   uint64_t count_entries() const override { return source_->count_entries(); }
 
  private:

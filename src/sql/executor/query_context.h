@@ -20,8 +20,6 @@ struct QuerySurroundings {
   // What the statement keeps from run to run; both may be null.
   SelectPlans* plans = nullptr;
   KeptParts* parts = nullptr;
-  // Grows by the pairs of rows that joins try. Null: nobody asks.
-  uint64_t* tried_pairs = nullptr;
 };
 
 // Where a query runs: the same for its SELECT blocks, its subqueries and its views, but for the relations

@@ -38,9 +38,6 @@ class RowStream {
   // run; the order of the others stays. False: it makes all.
   virtual bool narrow(const WantedOutput&) { return false; }
 
-  // Says that the reader may have enough before the last row, though nothing tells when.
-  virtual void expect_early_end() {}
-
   // How many entries the tables have of which it makes its rows, whether keys lead to these or not.
   virtual uint64_t count_entries() const { return 0; }
 

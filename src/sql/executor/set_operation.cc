@@ -91,12 +91,6 @@ class SetOperation final : public RowStream {
     return is_narrower_ && reads_few(left, *left_) && reads_few(right, *right_);
   }
 
-  void expect_early_end() override {
-    if (!only_appends(compound_)) return;
-    left_->expect_early_end();
-    right_->expect_early_end();
-  }
-
   uint64_t count_entries() const override { return left_->count_entries() + right_->count_entries(); }
 
  private:

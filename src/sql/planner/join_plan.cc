@@ -21,6 +21,7 @@
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/planner/table_select.h"
+#include "sql/planner/wanted_rows.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/compare.h"
@@ -90,10 +91,7 @@ class JoinPlanner {
     for (uint32_t join = 1; join < count(); ++join)
       for (const JoinCondition& condition : plan_.sources[join].on) add_links(condition, join);
     choose_order();
-    if (plan_.order == JoinPlan::Order::Written) {
-      plan_.limited_by = find_limited_order();
-      plan_.first_rows = find_first_rows();
-    }
+    plan_.first_rows = find_first_rows();
     choose_columns();
     for (uint32_t source = 0; source < count(); ++source) finish_source(source);
     return std::move(plan_);
@@ -183,6 +181,7 @@ class JoinPlanner {
     std::vector<Expr> rest;
     for (size_t i = 0; i < where.size(); ++i) {
       plan_.where_may_fail |= !where[i].is_safe;
+      rest_may_fail_ |= !where[i].is_safe && !expr_has_subquery(where[i].expr);
       if (!where[i].is_safe) look_for_lexemes(where[i]);
       if (!where[i].is_safe || !move_down(where[i], count() - 1)) rest.push_back(*conjuncts[i]);
     }
@@ -280,13 +279,16 @@ class JoinPlanner {
   bool move_on(JoinCondition& condition, uint32_t join) {
     const JoinType type = type_of(join);
     if (is_always_true(condition.expr)) return true;
-    if (is_inner(type)) return move_down(condition, join);
-    if (condition.sources.empty()) return false;
-    if (type == JoinType::Left && condition.sources.front() == join && !is_lateral(join)) {
+    // A constant that is not true leaves no row of the source that the join adds.
+    const bool is_of_source =
+        condition.sources.empty() ? !any_expr(condition.expr, is_name) : condition.sources.front() == join;
+    if (is_of_source && passes_left_rows(type) && !is_lateral(join)) {
       filters_[join].push_back(std::move(condition.expr));
       return true;
     }
-    return type == JoinType::Right && condition.sources.back() < join && move_down(condition, join - 1);
+    if (is_inner(type)) return move_down(condition, join);
+    return type == JoinType::Right && !condition.sources.empty() && condition.sources.back() < join &&
+           move_down(condition, join - 1);
   }
 
   // Takes a condition on the rows that a join makes to where all its sources are together first. False when
@@ -388,60 +390,51 @@ class JoinPlanner {
       plan_.order = JoinPlan::Order::Restored;
   }
 
-  // With ORDER BY, no more rows are made than LIMIT wants, so none of them may be left out later.
-  std::optional<ColumnOrder> find_limited_order() const {
-    if (!select_.limit || !keeps_rows_apart(select_)) return std::nullopt;
-    if (select_.order_by.empty()) return ColumnOrder();
-    auto order = plan_.where ? std::nullopt : find_order_of(0);
-    const bool is_that_of_key = order && order->use == ColumnOrder::Whole &&
-                                std::ranges::equal(order->columns, plan_.sources.front().table->primary_key);
-    return is_that_of_key ? std::move(order) : std::nullopt;
-  }
-
-  // Where `limited_by` ends a join of tables, that is enough.
   std::optional<JoinPlan::FirstRows> find_first_rows() const {
-    if (!select_.limit || !keeps_rows_apart(select_) || !are_safe(1, count()) ||
-        (plan_.limited_by && !plan_.where &&
-         std::ranges::count(plan_.sources, JoinItem::Made, &JoinItem::kind) == 0))
-      return std::nullopt;
-    uint32_t source = 0;
-    if (!select_.order_by.empty()) {
-      const uint32_t column = find_sorted_column(select_.order_by.front(), select_, scope_, supplied_);
-      if (column >= scope_.size()) return std::nullopt;
-      source = source_of_[column];
-    }
-    auto order = find_order_of(source);
-    if (!order || !may_have_tree(source, *order)) return std::nullopt;
-    return JoinPlan::FirstRows{source, *std::move(order)};
-  }
-
-  // That in which what the joins make of the first rows of a table are the first rows of the block.
-  std::optional<ColumnOrder> find_order_of(uint32_t source) const {
-    const TablePtr& table = plan_.sources[source].table;
-    if (table == nullptr || !reaches(source, count() - 1) || may_fail_before_sort() ||
-        !stands_still(*select_.limit, supplied_) ||
-        (select_.offset && !stands_still(*select_.offset, supplied_)))
+    const auto is_known = [&](const std::optional<Expr>& rows) {
+      return !rows || stands_still(*rows, supplied_);
+    };
+    if (!select_.limit || !is_known(select_.limit) || !is_known(select_.offset) ||
+        !keeps_rows_apart(select_) || (!select_.order_by.empty() && may_fail_before_sort()))
       return std::nullopt;
     std::vector<uint32_t> columns;
     for (const OrderByItem& item : select_.order_by) {
-      const uint32_t column = find_sorted_column(item, select_, scope_, supplied_);
-      if (column >= scope_.size()) return std::nullopt;
-      columns.push_back(source_of_[column] == source ? column - plan_.sources[source].first_column
-                                                     : ColumnScope::kMissing);
+      columns.push_back(find_sorted_column(item, select_, scope_, supplied_));
+      if (columns.back() >= scope_.size()) return std::nullopt;
     }
-    auto order = find_column_order(*table, select_.order_by, columns);
+    const uint32_t source = columns.empty() ? 0 : source_of_[columns.front()];
+    if (!reaches(source, count() - 1)) return std::nullopt;
+    if (plan_.sources[source].table != nullptr) return find_first_in_table(source, std::move(columns));
+
+    // Nobody knows how many of its rows are equal, so nothing else may decide between them.
+    const auto is_of_source = [&](uint32_t column) { return source_of_[column] == source; };
+    auto order_by = find_wanted_order(select_, scope_, supplied_);
+    if (source > 0 || !order_by || !std::ranges::all_of(columns, is_of_source)) return std::nullopt;
+    return JoinPlan::FirstRows{.source = source, .order_by = *std::move(order_by)};
+  }
+
+  std::optional<JoinPlan::FirstRows> find_first_in_table(uint32_t source,
+                                                         std::vector<uint32_t> columns) const {
+    const TableSchema& table = *plan_.sources[source].table;
+    for (uint32_t& column : columns)
+      column =
+          source_of_[column] == source ? column - plan_.sources[source].first_column : ColumnScope::kMissing;
+    auto order = find_column_order(table, select_.order_by, columns);
+    if (!order || !may_have_tree(source, *order)) return std::nullopt;
     // The rows of sources before it come first among equal ones.
     const auto is_sorted_by = [&](ColumnPosition column) {
       return std::ranges::count(order->columns, column) > 0;
     };
-    if (order && source > 0 && !std::ranges::all_of(table->primary_key, is_sorted_by))
+    if (source > 0 && !std::ranges::all_of(table.primary_key, is_sorted_by))
       order->use = ColumnOrder::Beginning;
-    return order;
+    return JoinPlan::FirstRows{source, *std::move(order)};
   }
 
-  // Where ORDER BY names a column of the result, that is worked out for all rows, so each of them may fail.
+  // Whether a row that the first ones do not lead to may fail before the sort. Where ORDER BY names a column
+  // of the result, that is worked out for all rows.
   bool may_fail_before_sort() const {
     const auto names_output = [](const OrderByItem& item) { return item.output_name || item.output_ordinal; };
+    if (rest_may_fail_ || !are_safe(1, count())) return true;
     return std::ranges::any_of(select_.order_by, names_output) &&
            std::ranges::any_of(select_.columns, [&](const SelectColumn& item) {
              if (is_wildcard(item)) return false;
@@ -537,6 +530,7 @@ class JoinPlanner {
   std::vector<ValueTag> types_;             // by position; Null: any
   std::vector<std::vector<Expr>> filters_;  // the conditions that have moved to each source
   bool has_unknown_name_ = false;           // in an ON
+  bool rest_may_fail_ = false;              // what WHERE says beside subqueries
   JoinPlan plan_;
 };
 
@@ -546,8 +540,7 @@ WantedRows JoinPlan::wanted_of(uint32_t source, const std::optional<Expr>& condi
   const std::vector<uint32_t>& read = sources[source].read_columns;
   return {.where = condition ? &*condition : nullptr,
           .columns = std::vector<ColumnPosition>(read.begin(), read.end()),
-          .order = order == Order::Any ? RowOrder::Any : RowOrder::OfKey,
-          .first_by = source == 0 && limited_by ? *limited_by : ColumnOrder()};
+          .order = order == Order::Any ? RowOrder::Any : RowOrder::OfKey};
 }
 
 JoinPlan plan_join(const SelectStmt& select, std::vector<JoinItem> items, const StatementContext& context) {
@@ -556,7 +549,7 @@ JoinPlan plan_join(const SelectStmt& select, std::vector<JoinItem> items, const 
     if (JoinPlan::Source& source = plan.sources[number]; source.table != nullptr)
       source.read = std::make_unique<TableRead>(*source.table, plan.wanted_of(number, source.where),
                                                 SuppliedRows::of(context));
-  if (plan.first_rows) {
+  if (plan.first_rows && plan.sources[plan.first_rows->source].table != nullptr) {
     const JoinPlan::Source& source = plan.sources[plan.first_rows->source];
     WantedRows wanted = plan.wanted_of(plan.first_rows->source, source.where);
     wanted.first_by = plan.first_rows->order;

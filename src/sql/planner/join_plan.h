@@ -74,14 +74,13 @@ struct JoinPlan {
   uint32_t width = 0;  // of a row of all sources
   std::vector<Link> links;
   Order order = Order::Written;
-  // Where LIMIT can end the join: the order in which the first table is read for that. It has no columns
-  // without ORDER BY.
-  std::optional<ColumnOrder> limited_by;
-  // Where LIMIT wants what the joins make of the first rows of one table, and these never fail.
+  // Where the first rows of the block are what the joins make of the first rows of one source. Without ORDER
+  // BY these are the first as they come, and the orders are empty.
   struct FirstRows {
     uint32_t source;
-    ColumnOrder order;                                // in which they are the first
-    std::unique_ptr<const TableRead> read = nullptr;  // for that
+    ColumnOrder order = {};                           // of a table,
+    std::unique_ptr<const TableRead> read = nullptr;  // and the way to them
+    std::vector<OrderByItem> order_by = {};           // of another source, by its columns
   };
   std::optional<FirstRows> first_rows;
   Lasts lasts = Lasts::Always;  // OneRun: it holds a value that a parameter, the clock or an outer row gave

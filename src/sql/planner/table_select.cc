@@ -71,15 +71,6 @@ std::list<TableRead> plan_extremes(const TableSchema& table, const SelectStmt& s
   return reads;
 }
 
-// Whether rows that are equal in the order come by their keys, as a sort is to leave them.
-bool gives_sorted_rows(const ColumnOrder& order, const TableSchema& table) {
-  const auto is_sorted_by = [&](ColumnPosition column) {
-    return std::ranges::count(order.columns, column) > 0;
-  };
-  return order.use != ColumnOrder::Beginning &&
-         (order.direction == ScanDirection::Forward || std::ranges::all_of(table.primary_key, is_sorted_by));
-}
-
 std::vector<ColumnPosition> find_tested_columns(const TableSchema& table, const SelectStmt& select,
                                                 const SlotReads* slots) {
   std::vector<ColumnPosition> columns = find_null_tests(select, table);
@@ -156,7 +147,6 @@ TableSelect::TableSelect(const TableSchema& table, const SelectStmt& select, Sup
       null_tests(find_tested_columns(table, select, slots)),
       columns(find_read_columns(table, select, supplied, slots)),
       limited_by(find_limited_order(table, select, supplied)),
-      first_rows_are_sorted(limited_by && gives_sorted_rows(*limited_by, table)),
       nearest(slots == nullptr ? find_nearest_order(table, select, supplied) : std::nullopt),
       read(table, find_wanted_rows(*this), supplied),
       extremes(slots == nullptr ? plan_extremes(table, select, find_wanted_rows(*this), supplied)

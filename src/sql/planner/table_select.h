@@ -46,7 +46,6 @@ struct TableSelect {
   // Where OFFSET and LIMIT tell how many of the rows that pass WHERE it takes: the order in which these are
   // the first.
   const std::optional<ColumnOrder> limited_by;
-  const bool first_rows_are_sorted;           // when they come in that order
   const std::optional<NearestOrder> nearest;  // the same where the order is that of a distance
   const TableRead read;
   // Where the block asks for nothing but MIN and MAX of columns: for each, the read whose first row has it.

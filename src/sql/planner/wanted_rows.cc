@@ -113,20 +113,6 @@ void add_conditions(std::vector<Expr> conditions, std::optional<Expr>& where) {
   where = conjoin(std::move(conditions));
 }
 
-// Nothing when it sorts by more than columns.
-std::optional<std::vector<OrderByItem>> find_order(const SelectStmt& block, const ColumnScope& scope,
-                                                   SuppliedRows supplied) {
-  std::vector<OrderByItem> order_by;
-  for (const OrderByItem& item : block.order_by) {
-    const uint32_t position = find_sorted_column(item, block, scope, supplied);
-    if (item.output_ordinal || position >= scope.size()) return std::nullopt;
-    order_by.push_back({.expr = InputRefExpr{position, scope.collation_of(position)},
-                        .descending = item.descending,
-                        .nulls_first = item.nulls_first});
-  }
-  return order_by;
-}
-
 }  // namespace
 
 bool has_exact_equality(const SourceColumn& column) noexcept {
@@ -154,6 +140,19 @@ std::optional<Expr> with_positions(Expr condition, const ColumnScope& scope,
   return has_all ? std::optional(std::move(condition)) : std::nullopt;
 }
 
+std::optional<std::vector<OrderByItem>> find_wanted_order(const SelectStmt& block, const ColumnScope& scope,
+                                                          SuppliedRows supplied) {
+  std::vector<OrderByItem> order_by;
+  for (const OrderByItem& item : block.order_by) {
+    const uint32_t position = find_sorted_column(item, block, scope, supplied);
+    if (item.output_ordinal || position >= scope.size()) return std::nullopt;
+    order_by.push_back({.expr = InputRefExpr{position, scope.collation_of(position)},
+                        .descending = item.descending,
+                        .nulls_first = item.nulls_first});
+  }
+  return order_by;
+}
+
 WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scope,
                                 const StatementContext& context) {
   WantedOutput wanted;
@@ -169,7 +168,7 @@ WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scop
       if (condition) (is_safe ? wanted.conditions : wanted.searches).push_back(*std::move(condition));
     }
   if (const auto limit = says_all ? find_end(block, context) : std::nullopt) {
-    if (auto order_by = find_order(block, scope, SuppliedRows::of(context))) {
+    if (auto order_by = find_wanted_order(block, scope, SuppliedRows::of(context))) {
       wanted.order_by = *std::move(order_by);
       wanted.limit = limit;
     }

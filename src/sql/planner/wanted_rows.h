@@ -3,6 +3,7 @@
 #include <optional>
 #include <vector>
 
+#include "sql/eval/bind_names.h"
 #include "sql/planner/source_column.h"
 #include "sql/tree/query.h"
 #include "sql/value/statement_context.h"
@@ -39,6 +40,10 @@ struct WantedOutput {
 // What a block wants of the rows that FROM makes, which the scope names.
 WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scope,
                                 const StatementContext& context);
+
+// The order of a block, as a WantedOutput has it. Nothing when it sorts by more than columns.
+std::optional<std::vector<OrderByItem>> find_wanted_order(const SelectStmt& block, const ColumnScope& scope,
+                                                          SuppliedRows supplied);
 
 // Whether a condition says the same of all values of the column that are equal. Not so where letter case does
 // not count, or where 1 may stand beside 1.0, as in a column of no known type: only the 1 equals an INTERVAL

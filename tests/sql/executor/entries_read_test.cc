@@ -78,6 +78,15 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT n.id FROM nodes n JOIN edges e ON e.dst = n.id ORDER BY n.region DESC LIMIT 3", "1 3 5", 60},
       {"SELECT n.id FROM nodes n JOIN pairs p ON p.src = n.id LIMIT 3", "0 0 0", 120},
       {"SELECT count(*) FROM nodes n JOIN pairs p ON p.src = n.id WHERE n.id < 150", "599", 3000},
+      {"SELECT p.dst FROM nodes n JOIN tags t ON t.id = n.id JOIN pairs p ON p.src = n.id WHERE t.tag = 'a'",
+       "4 5 6 7", 15},
+      {"SELECT dst FROM pairs p WHERE NOT EXISTS (SELECT 1 FROM tags WHERE id = p.dst) ORDER BY src, dst "
+       "LIMIT 2",
+       "3 4", 40},
+      {"SELECT p.dst FROM pairs p JOIN nodes n ON n.id = p.dst WHERE n.region = 0 ORDER BY p.src DESC LIMIT "
+       "2",
+       "2000 1996", 50},
+      {"SELECT dst FROM pairs WHERE 1 = 0 UNION ALL SELECT n.id FROM nodes n JOIN edges e ON 1 = 0", "", 0},
       {"SELECT dst FROM (SELECT src, dst, row_number() OVER (PARTITION BY src ORDER BY dst DESC) AS place "
        "FROM edges) q WHERE src = 7 AND place = 1",
        "31", 5},

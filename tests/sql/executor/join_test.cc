@@ -181,7 +181,7 @@ TEST_F(Join, LooksUpTheRowsOfALargeTableByTheKeysOfASmallOne) {
       {"a JOIN large l ON a.name = l.name", false},                 // letter case does not count
       {"a LEFT JOIN b ON b.id = a.id + 20 JOIN large l ON l.id = coalesce(b.id, 7)", false},  // no row has 7
       {"large l JOIN b ON 1 / (l.id - 900) < b.id JOIN a ON a.id = l.id", false},             // must fail
-      {"large l JOIN large a ON a.a_id = l.id AND a.id > l.a_id LIMIT 70", true},
+      {"large l JOIN large a ON a.a_id = l.id AND a.id > l.a_id LIMIT 4", true},
       {"large l LEFT JOIN large a ON a.id = l.a_id AND a.id > 9 ORDER BY l.id DESC LIMIT 3 OFFSET 2", true},
       {"large l JOIN large a ON a.a_id = l.id LIMIT 900", false},  // the table is read after all
       {"large l LEFT JOIN a ON a.id = l.a_id", false},
@@ -201,11 +201,10 @@ TEST_F(Join, IsMadeOnceForManyRunsThatFindNothing) {
   run("CREATE TABLE label (id INTEGER PRIMARY KEY, word INTEGER)");
   run("CREATE VIEW related AS SELECT a.id AS a, b.id AS b FROM label a JOIN label b ON b.word = a.word");
   for (int i = 1; i <= 300; ++i) run(fmt::format("INSERT INTO label VALUES ({0}, {0} % 3)", i));
-  uint64_t tried_pairs = 0;
-  queries_.tried_pairs = &tried_pairs;
+  const VisitScope scope(*txn_);
   const char* const sql = "SELECT id FROM label WHERE EXISTS (SELECT 1 FROM related WHERE a + b = -id)";
   EXPECT_EQ(result(parse(sql)), "id ");
-  EXPECT_LT(tried_pairs, 20 * 30'000);
+  EXPECT_LT(scope.count_pairs(), 20 * 30'000);
 }
 
 TEST_F(Join, FindsKeysOfAnyTypes) {

@@ -93,7 +93,9 @@ TEST_F(ShorterWays, ThroughWhatAReaderWantsGiveTheSameRowsInTheSameOrder) {
          {"WHERE a = 7", "WHERE id > 1400 AND a > 3", "WHERE n = 'b5' OR id = 5",
           "WHERE 7 / a >= 1 AND a > 0", "WHERE a IN (SELECT b FROM t WHERE id < 3) AND n > 'a3'",
           "WHERE id > 9 ORDER BY a DESC LIMIT 4 OFFSET 2", "ORDER BY n, id LIMIT 9", "LIMIT 5",
-          "JOIN t z ON z.id = q.a AND z.id < 4"}) {
+          "JOIN t z ON z.id = q.a AND z.id < 4", "LEFT JOIN t z ON z.id = q.a ORDER BY q.id DESC LIMIT 3",
+          "WHERE EXISTS (SELECT 1 FROM t z WHERE z.id = q.a AND z.b = 2) ORDER BY q.id LIMIT 7",
+          "WHERE id * 2 > 1000 AND n <> 'b5' LIMIT 3"}) {
       constexpr auto query = "SELECT * FROM ({}) q {}";
       expect_same(fmt::format(query, source, wanted),
                   fmt::format(query, fmt::format("SELECT * FROM ({}) s LIMIT 99999", source), wanted));
@@ -106,7 +108,10 @@ TEST_F(ShorterWays, ThroughTheFirstRowsOfATableMakeTheFirstRowsOfAJoin) {
                              "JOIN t y ON y.a = x.b", "JOIN t y ON y.id = x.u + 1450",
                              "LEFT JOIN (SELECT a AS id, count(*) AS b FROM t GROUP BY a) y ON y.id = x.b",
                              "JOIN (SELECT v.id, w.b FROM t v JOIN t w ON w.a = v.b) y ON y.id = x.u"})
-    for (const char* where : {"TRUE", "x.b = 2", "x.a > 50 AND y.b > 1", "x.n = 'b5'"})
+    for (const char* where :
+         {"TRUE", "x.b = 2", "x.a > 50 AND y.b > 1", "x.n = 'b5'",
+          "NOT EXISTS (SELECT 1 FROM t z WHERE z.id = x.u AND z.b > x.b)",
+          "(SELECT max(z.b) + 0 * length(CAST(random() AS TEXT)) FROM t z WHERE z.id = x.id) = 2"})
       for (const char* first : {"ORDER BY x.a LIMIT 3", "ORDER BY x.a DESC, y.b LIMIT 4 OFFSET 2",
                                 "ORDER BY x.b DESC, x.a LIMIT 3", "ORDER BY x.a NULLS LAST LIMIT 1",
                                 "ORDER BY 3 DESC NULLS FIRST, x.id DESC LIMIT 2",

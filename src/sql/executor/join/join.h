@@ -14,17 +14,15 @@ namespace vorlane {
 // BatchProducer does.
 class Join {
  public:
-  Join(const ColumnRows& right, const JoinStep& step, const RowEvaluator& evaluate, const BatchSink& sink,
-       uint64_t* tried_pairs)
-      : right_(right), step_(step), evaluate_(evaluate), pairs_(step, right, evaluate, sink, tried_pairs) {}
+  Join(const ColumnRows& right, const JoinStep& step, const RowEvaluator& evaluate, const BatchSink& sink)
+      : right_(right), step_(step), evaluate_(evaluate), pairs_(step, right, evaluate, sink) {}
 
   void run(const BatchProducer& left);
 
-  // For some of the left rows, where the type keeps no right rows without a partner. Whether the sink wants
-  // more.
-  bool pass(Batch& left);
+  uint64_t tried_pairs() const noexcept { return pairs_.tried(); }
 
  private:
+  bool pass(Batch& left);
   void index_by(JoinKeys keys);
   bool pair_with_all(const Batch& left);
   bool pair_by_keys(const Batch& left, const Batch& keys);

@@ -16,9 +16,8 @@ namespace vorlane {
 // refers to all that it is given. Each function says whether the sink wants more.
 class RowPairs {
  public:
-  // The pairs that it tries are counted where somebody asks.
-  RowPairs(const JoinStep& step, const ColumnRows& right, const RowEvaluator& evaluate, const BatchSink& sink,
-           uint64_t* tried_pairs = nullptr);
+  RowPairs(const JoinStep& step, const ColumnRows& right, const RowEvaluator& evaluate,
+           const BatchSink& sink);
   RowPairs(const RowPairs&) = delete;
   RowPairs& operator=(const RowPairs&) = delete;
 
@@ -36,6 +35,9 @@ class RowPairs {
 
   // When all left rows have come.
   bool add_unmatched_right_rows();
+
+  // How many pairs so far.
+  uint64_t tried() const noexcept { return tried_; }
 
  private:
   struct Pairs {
@@ -64,7 +66,7 @@ class RowPairs {
   const ColumnRows& right_;
   const RowEvaluator& evaluate_;
   const BatchSink& sink_;
-  uint64_t* const tried_pairs_;
+  uint64_t tried_ = 0;
 
   Expr condition_;
   std::vector<uint32_t> tested_columns_;

@@ -15,10 +15,7 @@ namespace vorlane {
 // run comes, this has doubled the work, and no more.
 class RunCosts {
  public:
-  // Where `tried_pairs` counts what joins do, that is work as well: rows that are kept make pairs without a
-  // step over an entry.
-  explicit RunCosts(Txn& txn, const uint64_t* tried_pairs = nullptr)
-      : visits_(txn), tried_pairs_(tried_pairs) {}
+  explicit RunCosts(Txn& txn) : visits_(txn) {}
 
   uint64_t runs() const noexcept { return runs_; }
   uint64_t total() const noexcept { return total_; }
@@ -53,12 +50,10 @@ class RunCosts {
   };
 
  private:
-  uint64_t count_work() const noexcept {
-    return visits_.count() + (tried_pairs_ != nullptr ? *tried_pairs_ : 0);
-  }
+  // Rows that are kept make pairs without a step over an entry.
+  uint64_t count_work() const noexcept { return visits_.count() + visits_.count_pairs(); }
 
   const VisitScope visits_;
-  const uint64_t* const tried_pairs_;
   uint64_t total_ = 0;
   uint64_t runs_ = 0;
 };

@@ -1,8 +1,10 @@
 #include "sql/executor/scan/scan_table.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "sql/executor/scan/parallel_scan.h"
+#include "sql/value/column_rows.h"
 
 namespace vorlane {
 namespace {
@@ -37,6 +39,15 @@ void TableScan::hand_to(const BatchSink& sink) {
     rows_.pause_after(UINT64_MAX);
   }
   rows_.hand_to(sink);
+}
+
+void TableScan::hand_forward_to(const BatchSink& sink) {
+  if (direction_ == ScanDirection::Forward) return hand_to(sink);
+  ColumnRows rows(reader_.read().table().columns.size());
+  hand_to(append_to(rows));
+  std::vector<uint32_t> turned(rows.size());
+  std::iota(turned.rbegin(), turned.rend(), 0U);
+  rows.hand_to(sink, turned);
 }
 
 bool TableScan::next_batch() {

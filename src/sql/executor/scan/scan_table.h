@@ -22,11 +22,10 @@ class TableScan {
       : TableScan(txn, read, choose_read(txn, read, context, limit), context) {}
   TableScan(Txn& txn, const TableRead& read, ChosenRead chosen, const StatementContext& context);
 
-  // Whether the rows come against the order of their keys. Who sorts them turns them round first.
-  bool is_backward() const noexcept { return direction_ == ScanDirection::Backward; }
-
   // As a BatchProducer does. The batches are as wide as the table. A long read spreads over all cores.
   void hand_to(const BatchSink& sink);
+  // The same for who sorts them: equal ones stay in the order in which they come, which is never backward.
+  void hand_forward_to(const BatchSink& sink);
 
   // Moves to the next row, first of all to the first one.
   bool next() {

@@ -32,14 +32,9 @@ SelectBlock::SelectBlock(const SelectStmt& select, const std::vector<SourceColum
 
 SelectBlock::~SelectBlock() = default;
 
-void SelectBlock::run(const BatchProducer& produce, const BatchSink& sink, RowsLie lie) {
+void SelectBlock::run(const BatchProducer& produce, const BatchSink& sink) {
   if (!select_.where_clause) return run_after_where(produce, sink);
-  const BatchProducer passing = [&](const BatchSink& passed) {
-    if (lie == RowsLie::Anyhow) return filter(produce, passed);
-    RowWindow first_rows = RowWindow(select_.offset, select_.limit, evaluate_.context).from_first_row();
-    filter(produce, through(first_rows, passed));
-  };
-  run_after_where(passing, sink);
+  run_after_where([&](const BatchSink& passed) { filter(produce, passed); }, sink);
 }
 
 void SelectBlock::filter(const BatchProducer& produce, const BatchSink& sink) {

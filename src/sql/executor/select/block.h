@@ -13,9 +13,6 @@ namespace vorlane {
 
 class GroupRows;
 
-// How the rows of a block's source lie.
-enum class RowsLie : uint8_t { Anyhow, InOrder };  // in that of ORDER BY
-
 // Runs all that follows FROM in one SELECT block: WHERE, groups, windows, DISTINCT, ORDER BY, OFFSET and
 // LIMIT, and the select list. Rows are kept only where the block needs them all at once, and no more are
 // asked for than it needs. It refers to what its maker keeps, and serves any number of runs on one thread.
@@ -37,8 +34,8 @@ class SelectBlock {
   const StatementContext& context() const noexcept { return evaluate_.context; }
 
   // These make the result of the rows that `produce` gives, and hand it to the sink as a BatchProducer does:
-  // of the rows of the source, of which it wants no more than LIMIT lets pass if they lie in order,
-  void run(const BatchProducer& produce, const BatchSink& sink, RowsLie lie = RowsLie::Anyhow);
+  // of the rows of the source,
+  void run(const BatchProducer& produce, const BatchSink& sink);
   // of those that WHERE has let pass,
   void run_after_where(const BatchProducer& produce, const BatchSink& sink);
   // or of such rows in the order of ORDER BY, where the block has neither DISTINCT, groups nor windows.

@@ -1,5 +1,6 @@
 #include "sql/executor/select/block_streams.h"
 
+#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -7,6 +8,8 @@
 #include "sql/executor/join/kept_sides.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/scan/choose_read.h"
+#include "sql/executor/select/first_rows.h"
+#include "sql/executor/select/from.h"
 #include "sql/executor/select/open_block.h"
 #include "sql/executor/select/planned_join.h"
 #include "sql/executor/select/row_window.h"
@@ -144,7 +147,16 @@ class JoinBlock final : public RowStream {
   }
 
   void hand_to(const BatchSink& sink) override {
-    if (join_plan_->first_rows && join_plan_->where && hand_first_to(sink)) return;
+    const auto run_over_first = [this](uint64_t count, const BatchSink& result) {
+      auto ran_over = RanOver::None;
+      block_->run(
+          [&](const BatchSink& rows) { ran_over = join_->run_over_first_rows(count, rows, &*sides_); },
+          result);
+      return ran_over;
+    };
+    if (join_plan_->first_rows && select_from_first_rows({select_->offset, select_->limit, queries_.context},
+                                                         columns.size(), run_over_first, sink))
+      return;
     block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_); }, sink);
   }
 
@@ -162,33 +174,9 @@ class JoinBlock final : public RowStream {
     return true;
   }
 
-  void expect_early_end() override {
-    if (can_run_in_pieces(*select_)) join_->expect_early_end();
-  }
-
   uint64_t count_entries() const override { return join_->count_entries(); }
 
  private:
-  // Where a part of WHERE is tested behind the join, only the block knows how many of the first rows are
-  // enough.
-  bool hand_first_to(const BatchSink& sink) {
-    constexpr uint64_t kGrowth = 8;
-    const RowWindow window(select_->offset, select_->limit, queries_.context);
-    for (uint64_t first_rows = window.end(); first_rows < UINT64_MAX / kGrowth;) {
-      first_rows *= kGrowth;
-      ColumnRows result(columns.size());
-      auto joined = PlannedJoin::Joined::None;
-      block_->run(
-          [&](const BatchSink& rows) { joined = join_->run_over_first_rows(first_rows, rows, &*sides_); },
-          append_to(result));
-      if (joined == PlannedJoin::Joined::None) return false;
-      if (result.size() < window.limit && joined == PlannedJoin::Joined::Some) continue;
-      result.hand_to(sink);
-      return true;
-    }
-    return false;
-  }
-
   const std::vector<SourceColumn>& open_block() {
     join_plan_ = join_->plan();
     limit_to(join_plan_->lasts);
@@ -229,7 +217,8 @@ class JoinBlock final : public RowStream {
 class StreamBlock final : public RowStream {
  public:
   StreamBlock(const QueryContext& queries, const SelectStmt& select, StreamPtr source)
-      : select_(select),
+      : queries_(queries),
+        select_(select),
         context_(queries.context),
         source_(std::move(source)),
         scope_(scope_of_only(source_->columns, ascii_lower(select.from.qualifier()))) {
@@ -248,17 +237,13 @@ class StreamBlock final : public RowStream {
 
   void hand_to(const BatchSink& sink) override {
     check_stack();
-    if (!std::exchange(has_told_source_, true))
-      source_->narrow(find_wanted_output(block(), scope_, context_));
-    if (select_.limit && select_.order_by.empty() && keeps_rows_apart(select_)) source_->expect_early_end();
-    const BatchProducer produce = [this](const BatchSink& rows) {
-      // The way of a batch up through nested blocks takes as much stack again as the way down.
-      source_->hand_to([&rows](Batch& batch) {
-        check_stack();
-        return rows(batch);
-      });
-    };
-    block_->run(produce, sink);
+    if (!has_told_source_) {
+      WantedOutput wanted = find_wanted_output(block(), scope_, context_);
+      if (!wanted.limit && hand_first_to(sink, wanted)) return;
+      source_->narrow(wanted);
+      has_told_source_ = true;
+    }
+    run_over([this](const BatchSink& rows) { source_->hand_to(rows); }, sink);
   }
 
   // This block still filters, sorts and cuts as written; only its source hears the wish.
@@ -271,10 +256,6 @@ class StreamBlock final : public RowStream {
     return has_told_source_ = source_->narrow(of_source);
   }
 
-  void expect_early_end() override {
-    if (can_run_in_pieces(select_)) source_->expect_early_end();
-  }
-
   uint64_t count_entries() const override { return source_->count_entries(); }
 
  private:
@@ -282,6 +263,45 @@ class StreamBlock final : public RowStream {
 
   const SelectStmt& block() const noexcept { return whole_ ? *whole_ : select_; }
 
+  void run_over(const BatchProducer& source, const BatchSink& sink) {
+    const BatchProducer produce = [&source](const BatchSink& rows) {
+      // The way of a batch up through nested blocks takes as much stack again as the way down.
+      source([&rows](Batch& batch) {
+        check_stack();
+        return rows(batch);
+      });
+    };
+    block_->run(produce, sink);
+  }
+
+  // Only this block can test a part of its WHERE, so the source does not know how many rows are enough.
+  bool hand_first_to(const BatchSink& sink, WantedOutput wanted) {
+    auto order_by = may_need_few_rows(wanted) ? find_wanted_order(block(), scope_, SuppliedRows::of(context_))
+                                              : std::nullopt;
+    if (!order_by) return false;
+    wanted.order_by = *std::move(order_by);
+    const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
+      const auto first = take_first_rows(queries_, select_.from, wanted, count);
+      if (!first) return RanOver::None;
+      run_over(batches_of(first->rows), result);
+      return first->rows.size() < count ? RanOver::AllRows : RanOver::FirstRows;
+    };
+    return select_from_first_rows({select_.offset, select_.limit, context_}, columns.size(), run_over_first,
+                                  sink);
+  }
+
+  // Not where a run is one of many, nor where a sort would meet rows that fail.
+  bool may_need_few_rows(const WantedOutput& wanted) const {
+    if (!select_.limit || !block().where_clause || select_.from.name.empty() || !keeps_rows_apart(select_) ||
+        any_expr(select_, is_outer_value))
+      return false;
+    if (select_.order_by.empty()) return true;
+    const std::vector<const Expr*> parts = split_conjuncts(*block().where_clause);
+    return std::ranges::count_if(parts, [](const Expr* part) { return !reads_slot(*part); }) ==
+           std::ssize(wanted.conditions);
+  }
+
+  const QueryContext& queries_;
   const SelectStmt& select_;
   const StatementContext& context_;
   const StreamPtr source_;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <numeric>
 #include <utility>
 
 #include "base/ascii.h"
@@ -38,7 +37,7 @@ std::optional<uint64_t> count_rows(const QueryContext& queries, const TableSchem
   return estimate_rows(queries.txn, table, path);
 }
 
-uint64_t expect_rows(const QueryContext& queries, const JoinPlan::Source& source, uint64_t all_rows) {
+uint64_t expect_passing_rows(const QueryContext& queries, const JoinPlan::Source& source, uint64_t all_rows) {
   if (!source.where) return all_rows;
   const bool asks_trees = source.table != nullptr && all_rows > kCheapRows;
   if (asks_trees && source.read->bind_key(queries.context)) return 1;
@@ -59,109 +58,98 @@ ColumnRows keep_rows(const JoinPlan::Source& source, const BatchProducer& produc
   return keep_columns(produce, source.columns.size(), source.read_columns);
 }
 
+// Whether rows of a table with a known value in the column can be found without reading it.
+bool leads_to_rows(const JoinPlan& plan, const JoinPlan::Link& link) {
+  const TableSchema& table = *plan.sources[link.to].table;
+  const IndexKey key = KeyColumn{static_cast<ColumnPosition>(link.column), Collation::Binary};
+  const auto is_led = [&](const IndexDef& index) { return index.is_plain() && index.keys.front() == key; };
+  return table.primary_key.front() == link.column || std::ranges::any_of(table.indexes, is_led);
+}
+
 }  // namespace
 
-JoinReader::JoinReader(const QueryContext& queries, const JoinPlan& plan, std::span<const MadeSource> made,
-                       KeptSides* sides)
-    : queries_(queries),
-      plan_(plan),
-      made_(made),
-      sides_(sides),
-      states_(made.size()),
-      counts_(made.size()) {}
-
-bool JoinReader::reads_few_entries(uint64_t limit) const {
+bool reads_few_entries(const QueryContext& queries, const JoinPlan& plan, uint64_t limit) {
+  const auto reads_few_rows = [&](const TableRead& read, uint64_t rows) {
+    return estimate_read(queries.txn, read, queries.context, rows) <= kFewEntries;
+  };
   std::vector<bool> reads_few;
-  for (const JoinPlan::Source& source : plan_.sources)
-    reads_few.push_back(source.table != nullptr &&
-                        estimate_read(queries_.txn, *source.read, queries_.context,
-                                      reads_few.empty() && plan_.limited_by ? limit : UINT64_MAX) <=
-                            kFewEntries);
+  for (const JoinPlan::Source& source : plan.sources)
+    reads_few.push_back(source.table != nullptr && reads_few_rows(*source.read, UINT64_MAX));
+  if (plan.first_rows && plan.first_rows->read != nullptr && reads_few_rows(*plan.first_rows->read, limit))
+    reads_few[plan.first_rows->source] = true;
   // From the few rows of one table, keys lead on to those of others.
-  for (size_t round = 0; round < plan_.links.size(); ++round)
-    for (const JoinPlan::Link& link : plan_.links)
-      if (reads_few[link.from] && is_table(link.to) && leads_to_rows(link)) reads_few[link.to] = true;
+  for (size_t round = 0; round < plan.links.size(); ++round)
+    for (const JoinPlan::Link& link : plan.links)
+      if (reads_few[link.from] && plan.sources[link.to].table != nullptr && leads_to_rows(plan, link))
+        reads_few[link.to] = true;
   return std::ranges::count(reads_few, false) == 0;
 }
 
-WantedOutput JoinReader::find_wanted(uint32_t number, uint64_t entries) {
-  WantedOutput wanted;
-  if (const std::optional<Expr>& where = plan_.sources[number].where)
-    for (const Expr* part : split_conjuncts(*where))
-      if (auto condition = with_positions(*part, {}, queries_.context))
-        wanted.conditions.push_back(*std::move(condition));
-  const uint64_t few = std::max(kCheapRows, entries / kRowsPerLookup);
-  for (const JoinPlan::Link& link : plan_.links)
-    if (link.to == number && may_have_few_keys(link.from, few)) add_keys(link, few, wanted.conditions);
-  return wanted;
+JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, const JoinPlan& plan,
+                       std::span<StreamPtr> open, std::span<MadeSource> made, KeptSides* sides)
+    : queries_(queries),
+      select_(select),
+      plan_(plan),
+      open_(open),
+      made_(made),
+      sides_(sides),
+      states_(made.size()),
+      counts_(made.size()) {
+  for (uint32_t source = 0; source < states_.size(); ++source) estimate(source);
 }
 
-// A table must have few rows, since nobody has read it. What has been made by now may have the same keys in
-// more.
-bool JoinReader::may_have_few_keys(uint32_t number, uint64_t few) {
-  if (!is_table(number) && (made_[number].relation == nullptr || made_[number].streams())) return false;
-  estimate(number);
-  if (is_table(number) && counts_[number] > kCheapRows)
-    keep_few_partners(number, std::min(few, counts_[number] / kRowsPerLookup));
-  return counts_[number] <= (is_table(number) ? few : few * kRowsPerLookup);
-}
-
-// Where keys of a few rows of other tables lead to a few of this one, these are kept.
-//
-//   FROM item i JOIN product p ON p.id = i.product JOIN order_view o ON o.id = i.orders WHERE p.id = 7
-void JoinReader::keep_few_partners(uint32_t number, uint64_t few) {
-  if (states_[number].is_kept || std::exchange(states_[number].has_been_asked, true)) return;
-  for (const JoinPlan::Link& link : plan_.links) {
-    if (link.to != number || !is_table(link.from) || !leads_to_rows(link) ||
-        !may_have_few_keys(link.from, few) || !narrows(link) || expect_partners(link) > few)
-      continue;
-    rows(link.from);
-    keep(number);
-    return;
-  }
-}
-
-// Tells a source that is no table which rows are wanted by another one, which is kept from then on. If
-// reading that one fails, nobody hears of it yet: the join may end before it comes there.
-void JoinReader::add_keys(const JoinPlan::Link& link, uint64_t most, std::vector<Expr>& conditions) {
-  const auto keys = find_keys(link, [&](const BatchSink& sink) { rows(link.from).hand_to(sink); });
-  if (keys && (keys->size() <= most || ValueSet(*keys, queries_.cancel()).size() <= most))
-    conditions.push_back(has_partner(link, *keys));
-}
-
-// Of a table whose rows are looked up one by one, a try may read no more than a small part: the join may keep
-// one row in a thousand. What is still to be made takes more work than any table.
-bool JoinReader::keep_first_rows(uint64_t limit) {
+RanOver JoinReader::keep_first_rows(uint64_t count) {
   const uint32_t number = plan_.first_rows->source;
+  if (!is_table(number)) return make_first_rows(count);
+  if (count > most_first_rows()) return RanOver::None;
   const TableRead& read = *plan_.first_rows->read;
-  State& state = states_[number];
-  estimate(number);
-  const bool has_tables_only =
-      std::ranges::count(plan_.sources, JoinItem::Table, &JoinItem::kind) == std::ssize(plan_.sources);
-  const uint64_t most = has_tables_only && counts_[number] <= kCheapRows
-                            ? 0
-                            : std::min(counts_[number] / 2, state.all_rows / kRowsPerLookupOfFew);
-  if (limit > most) return false;
-  ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, limit);
-  if (!chosen.reads_first_rows_only) return false;
+  ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, count);
+  if (!chosen.reads_first_rows_only) return RanOver::None;
   TableScan scan(queries_.txn, read, std::move(chosen), queries_.context);
-  ColumnRows rows = keep_rows(plan_.sources[number], [&scan](const BatchSink& sink) { scan.hand_to(sink); });
-  if (scan.is_backward()) {
-    std::vector<uint32_t> turned(rows.size());
-    std::iota(turned.rbegin(), turned.rend(), 0U);
-    rows = rows.take(turned);
+  State& state = states_[number];
+  try {
+    state.rows =
+        keep_rows(plan_.sources[number], [&scan](const BatchSink& sink) { scan.hand_forward_to(sink); });
+  } catch (const SqlError&) {
+    return RanOver::None;  // LIMIT may be reached before that row
   }
-  counts_[number] = rows.size();
-  state.rows = std::move(rows);
   state.is_kept = true;
-  return true;
+  counts_[number] = state.rows->size();
+  return counts_[number] < count ? RanOver::AllRows : RanOver::FirstRows;
 }
 
+// The join may keep one row in a thousand, so a try reads no more than a small part of a table whose rows are
+// looked up one by one. Nor does it pay where another source leads to as few.
+uint64_t JoinReader::most_first_rows() const {
+  const uint32_t number = plan_.first_rows->source;
+  uint64_t rows = counts_[number];
+  for (const JoinPlan::Link& link : plan_.links)
+    if (link.to == number && leads_to_rows(plan_, link)) rows = std::min(rows, expect_partners(link));
+  return std::min(rows / 2, states_[number].all_rows / kRowsPerLookupOfFew);
+}
+
+RanOver JoinReader::make_first_rows(uint64_t count) {
+  const uint32_t number = plan_.first_rows->source;
+  if (!is_to_be_made(number)) return RanOver::None;
+  auto first = take_first_rows(
+      queries_, from_item(select_, number),
+      {.conditions = find_own_conditions(number), .order_by = plan_.first_rows->order_by}, count);
+  if (!first) return RanOver::None;
+  open_[number] = nullptr;
+  made_[number] = {std::make_shared<const Relation>(*std::move(first))};
+  estimate(number);
+  return made_[number].least_rows() < count ? RanOver::AllRows : RanOver::FirstRows;
+}
+
+// Where a row fails, the other sources are read first: the join may end before it comes there.
 bool JoinReader::keep_sources() {
-  if (!plan_.links.empty() || plan_.order != JoinPlan::Order::Written)
-    for (uint32_t source = 0; source < states_.size(); ++source) estimate(source);
   while (const auto next = choose_next()) {
-    keep(*next, made_[*next].streams() ? most_kept_bytes() : SIZE_MAX);
+    try {
+      is_to_be_made(*next) ? make(*next) : keep(*next, made_[*next].streams() ? most_kept_bytes() : SIZE_MAX);
+    } catch (const SqlError&) {
+      if (!is_table(*next) || std::exchange(states_[*next].has_failed, true)) throw;
+      continue;
+    }
     if (counts_[*next] == 0 && plan_.sources[*next].ends_join_if_empty) return false;
   }
   if (plan_.order != JoinPlan::Order::Written)
@@ -169,41 +157,97 @@ bool JoinReader::keep_sources() {
   return true;
 }
 
+// What is still to be made has its turn behind all whose keys are worth telling it.
 void JoinReader::estimate(uint32_t number) {
   const JoinPlan::Source& source = plan_.sources[number];
-  State& state = states_[number];
-  if (source.kind == JoinItem::Lateral || state.is_kept || state.is_estimated) return;
-  state.is_estimated = is_table(number);  // another may be made anew
-  state.all_rows =
-      is_table(number) ? queries_.txn.open_tree(source.table->name).entries : made_[number].least_rows();
-  counts_[number] = expect_rows(queries_, source, state.all_rows);
-}
-
-// A table with conditions of its own in an inner join is read first after all. `c.city = 'Lyon'` may leave 12
-// customers: their keys lead to their orders, while one order after the other would mostly lead to customers
-// from elsewhere.
-void JoinReader::let_tables_wait() {
-  for (const JoinPlan::Link& link : plan_.links) {
-    const JoinPlan::Source& source = plan_.sources[link.to];
-    estimate(link.to);
-    if (is_table(link.to) && !states_[link.to].is_kept && link.from < link.to &&
-        states_[link.to].all_rows > kCheapRows && leads_to_rows(link) &&
-        !keeps_unmatched_right_rows(source.type) && (!source.where || source.type == JoinType::Left))
-      states_[link.to].waits_for = &link;
+  uint64_t& all_rows = states_[number].all_rows;
+  if (source.kind == JoinItem::Lateral) return;
+  if (is_to_be_made(number)) {
+    all_rows = std::max(open_[number]->count_entries(), kCheapRows * kRowsPerLookup);
+    counts_[number] = expect_passing_rows(queries_, source, all_rows / kRowsPerLookup);
+  } else {
+    all_rows =
+        is_table(number) ? queries_.txn.open_tree(source.table->name).entries : made_[number].least_rows();
+    counts_[number] = expect_passing_rows(queries_, source, all_rows);
   }
 }
 
-std::optional<ColumnRows> JoinReader::look_up(uint32_t number, const Batch& left) {
-  State& state = states_[number];
-  state.look_ups += left.rows.size();
-  if (state.look_ups > state.all_rows / kRowsPerLookupOfFew) return std::nullopt;
-  const auto keys = find_keys_in_left(*state.waits_for, left);
-  if (!keys) return std::nullopt;
-  ColumnRows rows = keep_rows(plan_.sources[number], [&](const BatchSink& sink) {
-    scan(number, {has_one_of(column_of(*state.waits_for), *keys, queries_.cancel())}, sink);
-  });
-  state.look_ups += rows.size();
+// Where the order is free, the one that is left over streams. Else the first one does, unless its keys help.
+bool JoinReader::should_keep(uint32_t source) const {
+  if (is_to_be_made(source)) return true;
+  if (states_[source].is_kept || is_too_large(source) || plan_.sources[source].kind == JoinItem::Lateral)
+    return false;
+  if (plan_.order != JoinPlan::Order::Written) return std::ranges::count(states_, false, &State::is_kept) > 1;
+  const auto helps = [&](const JoinPlan::Link& link) { return link.from == 0 && narrows(link); };
+  return source > 0 || (!states_[0].has_failed && std::ranges::any_of(plan_.links, helps));
+}
+
+// That with the fewest expected rows; of equals the last one.
+std::optional<uint32_t> JoinReader::choose_next() const {
+  std::optional<uint32_t> best;
+  uint64_t fewest = UINT64_MAX;
+  for (uint32_t source = 0; source < states_.size(); ++source) {
+    if (!should_keep(source)) continue;
+    const uint64_t rows = states_[source].has_failed ? UINT64_MAX : expect_rows(source);
+    if (rows <= fewest) best = source;
+    fewest = std::min(fewest, rows);
+  }
+  return best;
+}
+
+// Of a table, those to which the kept sources lead.
+uint64_t JoinReader::expect_rows(uint32_t source) const {
+  uint64_t rows = counts_[source];
+  if (states_[source].is_kept || !is_table(source)) return rows;
+  for (const JoinPlan::Link& link : plan_.links)
+    if (link.to == source && states_[link.from].is_kept && narrows(link) && leads_to_rows(plan_, link))
+      rows = std::min(rows, expect_partners(link));
   return rows;
+}
+
+// A key has one row. Else the table is taken to lose the same share of its rows as the other source has.
+uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
+  const auto& key = plan_.sources[link.to].table->primary_key;
+  if (key.size() == 1 && key.front() == link.column) return counts_[link.from];
+  const double share =
+      static_cast<double>(counts_[link.from]) / std::max<uint64_t>(states_[link.from].all_rows, 1);
+  return static_cast<uint64_t>(share * counts_[link.to]);
+}
+
+// Whether it pays to read, or to make, only the rows with the keys of the other source.
+bool JoinReader::narrows(const JoinPlan::Link& link) const {
+  return !states_[link.to].is_kept && !has_made(link.to) &&
+         expect_rows(link.from) <= states_[link.to].all_rows / kRowsPerLookup;
+}
+
+void JoinReader::make(uint32_t number) {
+  WantedOutput wanted{.conditions = find_own_conditions(number)};
+  add_keys(number, wanted.conditions);
+  made_[number] = make_source(queries_, select_, number, std::move(open_[number]), std::move(wanted));
+  states_[number].all_rows = counts_[number] = made_[number].least_rows();
+}
+
+// Those on a source that is still to be made.
+std::vector<Expr> JoinReader::find_own_conditions(uint32_t number) const {
+  std::vector<Expr> conditions;
+  if (const std::optional<Expr>& where = plan_.sources[number].where)
+    for (const Expr* part : split_conjuncts(*where))
+      if (auto condition = with_positions(*part, {}, queries_.context))
+        conditions.push_back(*std::move(condition));
+  return conditions;
+}
+
+// What the sources that are there want of one that is to be made.
+void JoinReader::add_keys(uint32_t number, std::vector<Expr>& conditions) {
+  const uint64_t most = states_[number].all_rows / kRowsPerLookup;
+  for (const JoinPlan::Link& link : plan_.links) {
+    if (link.to != number || !(states_[link.from].is_kept || has_made(link.from)) ||
+        counts_[link.from] > states_[number].all_rows)
+      continue;
+    const auto keys = find_keys(link, batches_of(rows(link.from)));
+    if (keys && (keys->size() <= most || ValueSet(*keys, queries_.cancel()).size() <= most))
+      conditions.push_back(has_partner(link, *keys));
+  }
 }
 
 ColumnRows JoinReader::make_for(const ColumnRows& left, uint32_t number,
@@ -228,53 +272,6 @@ ColumnRows JoinReader::make_for(const ColumnRows& left, uint32_t number,
   return keep_rows(source, [&](const BatchSink& sink) {
     stream->hand_to([&](Batch& batch) { return filter.pass(batch, sink); });
   });
-}
-
-bool JoinReader::narrows(const JoinPlan::Link& link) const {
-  return is_table(link.to) && !states_[link.to].is_kept &&
-         counts_[link.from] <= states_[link.to].all_rows / kRowsPerLookup;
-}
-
-// Whether rows with a known value in the column can be found without reading the table.
-bool JoinReader::leads_to_rows(const JoinPlan::Link& link) const {
-  const TableSchema& table = *plan_.sources[link.to].table;
-  const IndexKey key = KeyColumn{static_cast<ColumnPosition>(link.column), Collation::Binary};
-  const auto is_led = [&](const IndexDef& index) { return index.is_plain() && index.keys.front() == key; };
-  return table.primary_key.front() == link.column || std::ranges::any_of(table.indexes, is_led);
-}
-
-// Where the order is free, the one that is left over streams. Else the first one does, unless its keys help.
-bool JoinReader::should_keep(uint32_t source) const {
-  if (states_[source].is_kept || waits(source) || is_too_large(source) ||
-      plan_.sources[source].kind == JoinItem::Lateral)
-    return false;
-  if (plan_.order != JoinPlan::Order::Written) return std::ranges::count(states_, false, &State::is_kept) > 1;
-  return source > 0 || std::ranges::any_of(plan_.links, [&](const JoinPlan::Link& link) {
-           return link.from == 0 && !waits(link.to) && narrows(link);
-         });
-}
-
-// That with the fewest expected rows; of equals the last one.
-std::optional<uint32_t> JoinReader::choose_next() const {
-  std::optional<uint32_t> best;
-  uint64_t fewest = UINT64_MAX;
-  for (uint32_t source = 0; source < states_.size(); ++source) {
-    if (!should_keep(source)) continue;
-    uint64_t rows = counts_[source];
-    for (const JoinPlan::Link& link : plan_.links)
-      if (link.to == source && states_[link.from].is_kept && narrows(link) && leads_to_rows(link))
-        rows = std::min(rows, expect_partners(link));
-    if (rows <= fewest) best = source;
-    fewest = std::min(fewest, rows);
-  }
-  return best;
-}
-
-// A key has one row. Else the table is taken to lose the same share of its rows as the other source has.
-uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
-  const auto& key = plan_.sources[link.to].table->primary_key;
-  if (key.size() == 1 && key.front() == link.column) return counts_[link.from];
-  return counts_[link.to] / std::max<uint64_t>(states_[link.from].all_rows, 1) * counts_[link.from];
 }
 
 // One that takes more than `most_bytes` is given up.
@@ -321,11 +318,8 @@ void JoinReader::read_made(uint32_t number, const BatchSink& sink) {
     made_[number].relation->rows.hand_to(sink);
     return;
   }
-  constexpr uint64_t kManyRows = 1 << 20;
   std::vector<Expr> conditions;
-  for (const JoinPlan::Link& link : plan_.links)
-    if (link.to == number && states_[link.from].is_kept && counts_[link.from] <= kManyRows)
-      add_keys(link, made_[number].least_rows() / kRowsPerLookup, conditions);
+  add_keys(number, conditions);
   made_[number].open_again(std::move(conditions))->hand_to(sink);
 }
 
@@ -342,13 +336,13 @@ void JoinReader::search(uint32_t number, const BatchSink& sink) {
       conditions.push_back(has_one_of(column_of(*link), keys, queries_.cancel()));
     scan(number, std::move(conditions), found);
   };
-  if (wanted.size() != 1 || sides_ == nullptr || (number == 0 && plan_.limited_by)) return find(sink);
+  if (wanted.size() != 1 || sides_ == nullptr) return find(sink);
 
   const auto& [link, keys] = wanted.front();
   const auto read_all = [&] {
     return keep_rows(plan_.sources[number], [&](const BatchSink& all) { scan(number, {}, all); });
   };
-  sides_->hand_to({*link, keys, states_[number].all_rows, leads_to_rows(*link), read_all, find}, sink);
+  sides_->hand_to({*link, keys, states_[number].all_rows, leads_to_rows(plan_, *link), read_all, find}, sink);
 }
 
 const TableColumn& JoinReader::column_of(const JoinPlan::Link& link) const {
@@ -358,17 +352,11 @@ const TableColumn& JoinReader::column_of(const JoinPlan::Link& link) const {
 // The rows that meet these conditions beside the table's own.
 void JoinReader::scan(uint32_t number, std::vector<Expr> conditions, const BatchSink& sink) {
   const JoinPlan::Source& source = plan_.sources[number];
-  if (conditions.empty()) return scan(*source.read, sink);
+  if (conditions.empty()) return read_rows(queries_.txn, *source.read, queries_.context, sink);
   if (source.where) conditions.insert(conditions.begin(), *source.where);
   const std::optional<Expr> where = conjoin(std::move(conditions));
-  scan(TableRead(*source.table, plan_.wanted_of(number, where), SuppliedRows::of(queries_.context)), sink);
-}
-
-void JoinReader::scan(const TableRead& read, const BatchSink& sink) {
-  if (read.first_by().columns.empty()) return read_rows(queries_.txn, read, queries_.context, sink);
-  ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, UINT64_MAX);
-  first_is_ordered_ = chosen.reads_first_rows_only;
-  TableScan(queries_.txn, read, std::move(chosen), queries_.context).hand_to(sink);
+  const TableRead read(*source.table, plan_.wanted_of(number, where), SuppliedRows::of(queries_.context));
+  read_rows(queries_.txn, read, queries_.context, sink);
 }
 
 // The values that rows of the other source want in the column. Nothing when these are of other types and may
@@ -408,7 +396,7 @@ Expr JoinReader::has_partner(const JoinPlan::Link& link, std::span<const Value> 
 bool JoinReader::suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const {
   const ValueTag type = column_of(link).data_type.tag;
   return std::ranges::all_of(keys, [&](const Value& key) { return key.tag() == type; }) &&
-         (keys.size() <= kCheapRows || !leads_to_rows(link) || !leave_most_rows(link, keys));
+         (keys.size() <= kCheapRows || !leads_to_rows(plan_, link) || !leave_most_rows(link, keys));
 }
 
 // As the keys of all customers do with their orders.

@@ -21,7 +21,6 @@ namespace {
 // So many rows are kept however small the tables are.
 constexpr uint64_t kAlwaysKeptRows = 1 << 16;
 
-bool flows_from_tables(const QueryContext& queries, const FromItem& item);
 bool flows_from_tables(const QueryContext& queries, const SelectBody& body) {
   check_stack();
   if (const auto* compound = body.as<CompoundSelect>())
@@ -34,7 +33,17 @@ bool flows_from_tables(const QueryContext& queries, const SelectBody& body) {
   return true;
 }
 
-// Whether its rows come as those of stored tables are read, so that little is lost by beginning again.
+uint64_t most_rows_to_keep(const QueryContext& queries, const SelectStmt& select) {
+  uint64_t most = kAlwaysKeptRows;
+  for (size_t number = 0; number <= select.joins.size(); ++number)
+    if (const FromItem& item = from_item(select, number); item.is_named())
+      if (const TablePtr table = find_source_table(queries, item.name))
+        most = std::max(most, queries.txn.open_tree(table->name).entries);
+  return most;
+}
+
+}  // namespace
+
 bool flows_from_tables(const QueryContext& queries, const FromItem& item) {
   if (item.subquery)
     return !item.is_lateral() && item.subquery->query.ctes.empty() &&
@@ -46,17 +55,6 @@ bool flows_from_tables(const QueryContext& queries, const FromItem& item) {
   const SelectQuery& query = parsed_query(**view);
   return query.ctes.empty() && flows_from_tables(ViewContext(queries).queries(), query.body);
 }
-
-uint64_t most_rows_to_keep(const QueryContext& queries, const SelectStmt& select) {
-  uint64_t most = kAlwaysKeptRows;
-  for (size_t number = 0; number <= select.joins.size(); ++number)
-    if (const FromItem& item = from_item(select, number); item.is_named())
-      if (const TablePtr table = find_source_table(queries, item.name))
-        most = std::max(most, queries.txn.open_tree(table->name).entries);
-  return most;
-}
-
-}  // namespace
 
 // Only running the item tells whether it is small. An entry of WITH is not copied.
 MadeSource make_source(const QueryContext& queries, const SelectStmt& select, size_t number, StreamPtr open,

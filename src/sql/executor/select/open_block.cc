@@ -30,7 +30,7 @@ void OpenBlock::run(const BatchProducer& produce, const BatchSink& sink) {
   run_after_plain_condition(passing, sink);
 }
 
-void OpenBlock::run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink, RowsLie lie) {
+void OpenBlock::run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink) {
   if (!has_subqueries()) return block_.run_after_where(produce, sink);
   const BatchProducer announced = [this, &produce](const BatchSink& next) {
     produce([this, &next](Batch& batch) {
@@ -38,8 +38,8 @@ void OpenBlock::run_after_plain_condition(const BatchProducer& produce, const Ba
       return next(batch);
     });
   };
-  if (!slots_->vary()) return block_.run(announced, sink, lie);
-  block_.run(slots_->number_rows(announced, width_), sink, lie);
+  if (!slots_->vary()) return block_.run(announced, sink);
+  block_.run(slots_->number_rows(announced, width_), sink);
 }
 
 }  // namespace vorlane

@@ -29,8 +29,7 @@ class OpenBlock {
   // These make the result as those of a SelectBlock do: of the rows of the source,
   void run(const BatchProducer& produce, const BatchSink& sink);
   // of those that meet the plain condition, which without subqueries is all of WHERE,
-  void run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink,
-                                 RowsLie lie = RowsLie::Anyhow);
+  void run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink);
   // or, where there are no subqueries, of such rows in the order of ORDER BY.
   void run_after_order(const BatchProducer& produce, const BatchSink& sink) {
     block_.run_after_order(produce, sink);

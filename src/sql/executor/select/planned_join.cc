@@ -13,7 +13,6 @@
 #include "sql/executor/select/join_reader.h"
 #include "sql/executor/select/lateral_query.h"
 #include "sql/executor/select/plain_filter.h"
-#include "sql/executor/select/row_window.h"
 #include "sql/executor/sort/sort_columns.h"
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/planner/safe_condition.h"
@@ -24,11 +23,6 @@
 
 namespace vorlane {
 namespace {
-
-// Where the join may end soon, so many left rows look their partners up together at first, and so many times
-// as many each time after that.
-constexpr uint64_t kFirstLookUps = 16;
-constexpr size_t kMoreLookUps = 4;
 
 std::vector<SourceColumn> qualified(const FromItem& item, std::vector<SourceColumn> columns) {
   for (SourceColumn& column : columns) column.name = ascii_lower(item.qualifier() + "." + column.name);
@@ -66,22 +60,10 @@ class PlannedJoin::Run {
 
   void hand_to(const BatchSink& sink) {
     if (plan_.order == JoinPlan::Order::Restored) return restore_order(sink);
-    std::optional<RowWindow> wanted;
-    run_steps(steps_.size() - 1, [&](Batch& batch) {
-      if (!reader_.first_is_ordered()) return sink(output_of(batch));
-      if (!wanted) wanted = rows_up_to_limit();
-      return wanted->pass(output_of(batch), sink);
-    });
+    run_steps(steps_.size() - 1, [&](Batch& batch) { return sink(output_of(batch)); });
   }
 
  private:
-  uint64_t* tried_pairs() const noexcept { return join_.queries_.tried_pairs; }
-
-  // A block that sorts does not say when it has enough.
-  RowWindow rows_up_to_limit() const {
-    return RowWindow(join_.select_->offset, join_.select_->limit, join_.queries_.context).from_first_row();
-  }
-
   // Hands on the rows that a step makes.
   void run_steps(size_t last, const BatchSink& sink) const {
     check_stack();
@@ -119,36 +101,17 @@ class PlannedJoin::Run {
                 const BatchSink& sink) const {
     if (plan_.sources[step.source].kind == JoinItem::Lateral)
       join_.laterals_[step.source]->join(left, step, evaluate, sink);
-    else if (reader_.waits(step.source))
-      look_up_and_join(left, step, evaluate, sink);
     else if (reader_.is_too_large(step.source))
       join_in_pieces(left, step, evaluate, sink);
     else
-      Join(reader_.rows(step.source), step, evaluate, sink, tried_pairs()).run(left);
+      join(left, reader_.rows(step.source), step, evaluate, sink);
   }
 
-  // The left rows go in growing pieces, each with the right rows that it wants, until all of these are read.
-  void look_up_and_join(const BatchProducer& left, const JoinStep& step, const RowEvaluator& evaluate,
-                        const BatchSink& sink) const {
-    // One row may have a thousand partners, and be enough.
-    size_t piece_size =
-        plan_.limited_by ? std::clamp<uint64_t>(rows_up_to_limit().limit, 1, kFirstLookUps) : 1;
-    std::optional<Join> with_all;
-    left([&](Batch& batch) {
-      Batch piece = batch;
-      while (!with_all && !batch.rows.empty()) {
-        const auto end = batch.rows.begin() + std::min<ptrdiff_t>(piece_size, std::ssize(batch.rows));
-        piece.rows.assign(batch.rows.begin(), end);
-        piece_size = std::min(kMoreLookUps * piece_size, kBatchSize);
-        if (const auto right = reader_.look_up(step.source, piece)) {
-          if (!Join(*right, step, evaluate, sink, tried_pairs()).pass(piece)) return false;
-          batch.rows.erase(batch.rows.begin(), end);
-        } else {
-          with_all.emplace(reader_.rows(step.source), step, evaluate, sink, tried_pairs());
-        }
-      }
-      return !with_all || with_all->pass(batch);
-    });
+  void join(const BatchProducer& left, const ColumnRows& right, const JoinStep& step,
+            const RowEvaluator& evaluate, const BatchSink& sink) const {
+    Join join(right, step, evaluate, sink);
+    join.run(left);
+    join_.queries_.txn.limits.visits.add_pairs(join.tried_pairs());
   }
 
   // The links by which rows of the steps before this one lead to its source. None where the source cannot be
@@ -172,14 +135,14 @@ class PlannedJoin::Run {
                       const BatchSink& sink) const {
     constexpr size_t kGrowth = 4;
     const std::vector<const JoinPlan::Link*> links = links_to(step);
-    if (links.empty()) return Join(reader_.rows(step.source), step, evaluate, sink, tried_pairs()).run(left);
+    if (links.empty()) return join(left, reader_.rows(step.source), step, evaluate, sink);
     ColumnRows piece(step.width);
     size_t piece_size = kBatchSize;
     bool wants_more = true;
     const BatchSink watched = [&](Batch& batch) { return wants_more = sink(batch); };
     const auto join_piece = [&] {
       const ColumnRows right = reader_.make_for(piece, step.source, links);
-      Join(right, step, evaluate, watched, tried_pairs()).run(batches_of(piece));
+      join(batches_of(piece), right, step, evaluate, watched);
       if (std::max(right.bytes(), piece.bytes()) < most_kept_bytes() / kGrowth / 2) piece_size *= kGrowth;
       piece.clear();
       return wants_more;
@@ -257,11 +220,13 @@ PlannedJoin::PlannedJoin(const QueryContext& queries, const SelectStmt& select,
 
 PlannedJoin::~PlannedJoin() = default;
 
-// False when they have other columns than the plan knows.
+// What an earlier run has made may lack the partners of other rows. False when they have other columns than
+// the plan knows.
 bool PlannedJoin::open_for(const JoinPlan& plan) {
   for (size_t source = 0; source < open_.size(); ++source) {
     const FromItem& item = from_item(*select_, source);
-    if (plan.sources[source].kind != JoinItem::Made || item.is_lateral()) continue;
+    if (plan.sources[source].kind != JoinItem::Made || item.is_lateral() || open_[source] != nullptr)
+      continue;
     open_[source] = open_source(queries_, item);
     made_[source] = {};
     if (!std::ranges::equal(qualified(item, open_[source]->columns), plan.sources[source].columns,
@@ -313,11 +278,8 @@ std::vector<JoinItem> PlannedJoin::items() const {
 
 bool PlannedJoin::narrow(const SelectStmt& narrower, const WantedOutput& wanted) {
   auto plan = std::make_shared<const JoinPlan>(plan_join(narrower, items(), queries_.context));
-  const auto reads_few = [&] {
-    const uint64_t limit = wanted.limit.value_or(UINT64_MAX);
-    return JoinReader(queries_, *plan, made_, nullptr).reads_few_entries(limit);
-  };
-  if ((plan->where_may_fail && !wanted.searches.empty()) || (wanted.by_keys_only && !reads_few()))
+  if ((plan->where_may_fail && !wanted.searches.empty()) ||
+      (wanted.by_keys_only && !reads_few_entries(queries_, *plan, wanted.limit.value_or(UINT64_MAX))))
     return false;
   select_ = &narrower;
   plan_ = std::move(plan);
@@ -335,56 +297,27 @@ uint64_t PlannedJoin::count_entries() const {
   return count;
 }
 
-// Where LIMIT wants the first rows in the order of one table, most joins make them of as many rows of that
-// table, or of a few times as many. Only a join that leaves out nearly all of them is worth making whole.
-//
-//   FROM message m JOIN person p ON p.id = m.author ORDER BY m.at DESC LIMIT 50      over the newest 200
 void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) {
-  constexpr uint64_t kRowsPerWantedRow = 4, kMost = UINT64_MAX / kRowsPerWantedRow;
-  uint64_t wanted = 0, first_rows = 0;
-  if (plan_->first_rows && !plan_->where) {
-    wanted =
-        std::clamp<uint64_t>(RowWindow(select_->offset, select_->limit, queries_.context).end(), 1, kMost);
-    first_rows = kRowsPerWantedRow * wanted;
-  }
-  while (true) {
-    JoinReader reader(queries_, *plan_, made_, sides);
-    if (first_rows == 0 || !reader.keep_first_rows(first_rows)) return run(reader, sink);
-    ColumnRows rows(plan_->output.size());  // until they are enough
-    bool is_enough = false;
-    run(reader, [&](Batch& batch) {
-      if (is_enough) return sink(batch);
-      rows.append(batch);
-      is_enough = rows.size() >= wanted;
-      return !is_enough || rows.hand_to(sink);
-    });
-    if (is_enough) return;
-    if (reader.rows(plan_->first_rows->source).size() < first_rows) return void(rows.hand_to(sink));
-    // What was made for these rows lacks the partners of others.
-    open_for(*plan_);
-    first_rows *= rows.empty() ? 0 : 1 + kRowsPerWantedRow * wanted / rows.size();
-  }
+  open_reader(sides);
+  run_once(sink);
 }
 
-PlannedJoin::Joined PlannedJoin::run_over_first_rows(uint64_t limit, const BatchSink& sink,
-                                                     KeptSides* sides) {
-  JoinReader reader(queries_, *plan_, made_, sides);
-  if (!reader.keep_first_rows(limit)) return Joined::None;
-  run(reader, sink);
-  const bool are_all = reader.rows(plan_->first_rows->source).size() < limit;
-  open_for(*plan_);  // what was made for these rows lacks the partners of others
-  return are_all ? Joined::All : Joined::Some;
+RanOver PlannedJoin::run_over_first_rows(uint64_t count, const BatchSink& sink, KeptSides* sides) {
+  open_reader(sides);
+  const RanOver ran_over = reader_->keep_first_rows(count);
+  if (ran_over != RanOver::None) run_once(sink);
+  return ran_over;
 }
 
-void PlannedJoin::run(JoinReader& reader, const BatchSink& sink) {
-  for (uint32_t source = 0; source < open_.size(); ++source)
-    if (StreamPtr stream = std::move(open_[source])) {
-      WantedOutput wanted = reader.find_wanted(source, stream->count_entries());
-      made_[source] = make_source(queries_, *select_, source, std::move(stream), std::move(wanted));
-    }
-  if (plan_->limited_by || (may_end_early_ && plan_->order == JoinPlan::Order::Written))
-    reader.let_tables_wait();
-  if (reader.keep_sources()) Run(*this, reader).hand_to(sink);
+void PlannedJoin::open_reader(KeptSides* sides) {
+  if (reader_ != nullptr) return;
+  open_for(*plan_);
+  reader_ = std::make_unique<JoinReader>(queries_, *select_, *plan_, open_, made_, sides);
+}
+
+void PlannedJoin::run_once(const BatchSink& sink) {
+  const std::unique_ptr<JoinReader> reader = std::move(reader_);
+  if (reader->keep_sources()) Run(*this, *reader).hand_to(sink);
 }
 
 }  // namespace vorlane

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "sql/executor/query_context.h"
+#include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/made_source.h"
 #include "sql/planner/join_plan.h"
 
@@ -52,22 +53,18 @@ class PlannedJoin {
   // Of all tables in which the items have their rows. Until it has run.
   uint64_t count_entries() const;
 
-  // Says that the reader may have enough before the last row. The plan knows of the LIMIT of its own block.
-  void expect_early_end() noexcept { may_end_early_ = true; }
-
   // Hands on the joined rows, as a BatchProducer does. Those of items that are no tables are made first, as
   // far as the join wants them. `sides` is what runs of this plan share, or null.
   void run(const BatchSink& sink, KeptSides* sides = nullptr);
 
-  // The same over so many of the plan's `first_rows`. None: it takes no less work to join all. All: there are
-  // no more.
-  enum class Joined : uint8_t { None, Some, All };
-  Joined run_over_first_rows(uint64_t limit, const BatchSink& sink, KeptSides* sides);
+  // The same over so many of the plan's `first_rows`, if that takes less work than to join all.
+  RanOver run_over_first_rows(uint64_t count, const BatchSink& sink, KeptSides* sides);
 
  private:
   class Run;
 
-  void run(JoinReader& reader, const BatchSink& sink);
+  void open_reader(KeptSides* sides);
+  void run_once(const BatchSink& sink);
   bool open_for(const JoinPlan& plan);
   JoinItem open(size_t source, std::span<const JoinItem> before);
   JoinItem open_lateral(size_t source, std::span<const JoinItem> before);
@@ -79,7 +76,7 @@ class PlannedJoin {
   std::vector<MadeSource> made_;                         // by source; empty for other kinds
   std::vector<std::unique_ptr<LateralQuery>> laterals_;  // by source, if there is any
   std::shared_ptr<const JoinPlan> plan_;
-  bool may_end_early_ = false;
+  std::unique_ptr<JoinReader> reader_;  // of the next run; null until somebody asks for that
 };
 
 }  // namespace vorlane

@@ -1,7 +1,6 @@
 #include "sql/executor/select/select_from_table.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "base/ordered_set.h"
 #include "sql/encoding/row_key.h"
@@ -9,6 +8,7 @@
 #include "sql/executor/scan/nearest_rows.h"
 #include "sql/executor/scan/read_rows.h"
 #include "sql/executor/scan/scan_table.h"
+#include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/open_block.h"
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/planner/access_planner.h"
@@ -38,9 +38,7 @@ class TableRun {
   RowWindow window() const { return {plan_.select.offset, plan_.select.limit, context_}; }
 
   // Of rows that meet the plan's condition.
-  void run_rest(const BatchProducer& rows, RowsLie lie = RowsLie::Anyhow) const {
-    block_.run_after_plain_condition(rows, sink_, lie);
-  }
+  void run_rest(const BatchProducer& rows) const { block_.run_after_plain_condition(rows, sink_); }
 
   void select_nearest() const {
     const ColumnRows rows(width_, find_nearest_rows(txn_, plan_, window().end(), context_));
@@ -80,7 +78,7 @@ class TableRun {
   }
 
   void select_rows() const {
-    if (!plan_.is_condition_whole) return select_up_to_limit();
+    if (!plan_.is_condition_whole) return select_with_slots();
     ChosenRead chosen =
         choose_read(txn_, plan_.read, context_, plan_.limited_by ? window().end() : UINT64_MAX);
     const TableColumn* const top_column = find_heap_column(chosen);
@@ -89,44 +87,34 @@ class TableRun {
     if (top_column != nullptr) return select_best(std::move(chosen), *top_column);
     if (plan_.block.groups && is_long_way(chosen.path)) return select_sorted_back(*chosen.path.index);
     TableScan scan(txn_, plan_.read, std::move(chosen), context_);
-    if (scan.is_backward()) return select_turned_round(scan);
-    run_rest([&scan](const BatchSink& sink) { scan.hand_to(sink); });
+    run_rest([&scan](const BatchSink& sink) { scan.hand_forward_to(sink); });
   }
 
   // Only the block knows how many rows the rest of WHERE lets pass.
-  void select_up_to_limit() const {
-    if (plan_.limited_by && !plan_.first_rows_are_sorted && select_from_first_rows()) return;
+  void select_with_slots() const {
+    const auto run_over = [this](uint64_t count, const BatchSink& sink) {
+      return run_over_first(count, sink);
+    };
+    if (plan_.limited_by && select_from_first_rows(window(), block_.output().size(), run_over, sink_)) return;
     ChosenRead chosen = choose_read(txn_, plan_.read, context_, UINT64_MAX);
-    const RowsLie lie =
-        plan_.first_rows_are_sorted && chosen.reads_first_rows_only ? RowsLie::InOrder : RowsLie::Anyhow;
-    if (lie == RowsLie::Anyhow) chosen.direction = ScanDirection::Forward;
+    chosen.direction = ScanDirection::Forward;
     TableScan scan(txn_, plan_.read, std::move(chosen), context_);
-    run_rest([&scan](const BatchSink& sink) { scan.hand_to(sink); }, lie);
+    run_rest([&scan](const BatchSink& rows) { scan.hand_to(rows); });
   }
 
-  // Runs the block over the first rows in its order, and over ever more until they are enough. False when it
-  // takes no less work to read all.
-  bool select_from_first_rows() const {
-    constexpr uint64_t kGrowth = 8;
-    const uint64_t wanted = window().limit;
-    for (uint64_t first_rows = window().end(); first_rows < UINT64_MAX / kGrowth;) {
-      first_rows *= kGrowth;
-      ChosenRead chosen = choose_read(txn_, plan_.read, context_, first_rows);
-      if (!chosen.reads_first_rows_only) return false;
-      TableScan scan(txn_, plan_.read, std::move(chosen), context_);
-      ColumnRows rows(width_);
-      scan.hand_to(append_to(rows));
-      std::vector<uint32_t> places(rows.size());
-      std::iota(places.begin(), places.end(), 0U);
-      if (scan.is_backward()) std::ranges::reverse(places);
-      ColumnRows result(block_.output().size());
-      block_.run_after_plain_condition([&](const BatchSink& sink) { rows.hand_to(sink, places); },
-                                       append_to(result));
-      if (result.size() < wanted && rows.size() >= first_rows) continue;
-      result.hand_to(sink_);
-      return true;
-    }
-    return false;
+  RanOver run_over_first(uint64_t count, const BatchSink& sink) const {
+    ChosenRead chosen = choose_read(txn_, plan_.read, context_, count);
+    if (!chosen.reads_first_rows_only) return RanOver::None;
+    TableScan scan(txn_, plan_.read, std::move(chosen), context_);
+    uint64_t read = 0;
+    const BatchProducer first_rows = [&](const BatchSink& next) {
+      scan.hand_forward_to([&](Batch& batch) {
+        read += batch.rows.size();
+        return next(batch);
+      });
+    };
+    block_.run_after_plain_condition(first_rows, sink);
+    return read < count ? RanOver::AllRows : RanOver::FirstRows;
   }
 
   // The column by which a heap keeps the best rows. Null: equal rows stay in their order.
@@ -204,15 +192,6 @@ class TableRun {
     RowSorter rows(width_, order, UINT64_MAX, Ties::Stable, context_.cancel);
     TableScan(txn_, read, ChosenRead(), context_).hand_to(rows.sink());
     run_rest([&](const BatchSink& sink) { rows.hand_to(sink, width_); });
-  }
-
-  // So that the sort finds equal rows in the order of their keys.
-  void select_turned_round(TableScan& scan) const {
-    ColumnRows rows(width_);
-    scan.hand_to(append_to(rows));
-    std::vector<uint32_t> turned(rows.size());
-    std::iota(turned.rbegin(), turned.rend(), 0U);
-    run_rest([&](const BatchSink& sink) { rows.hand_to(sink, turned); });
   }
 
   Txn& txn_;

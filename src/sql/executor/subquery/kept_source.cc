@@ -161,7 +161,7 @@ KeptSource::KeptSource(const QueryContext& queries, const SelectStmt& subquery, 
       columns_(table_ != nullptr ? find_named_columns(subquery, *table_) : std::nullopt),
       entries_(table_ != nullptr ? queries.txn.open_tree(table_->name).entries
                                  : count_spared_entries(queries, subquery)),
-      costs_(queries.txn, queries.tried_pairs),
+      costs_(queries.txn),
       queries_(queries),
       over_matching_(subquery),
       query_([this] { return open_select(queries_, over_matching_); }) {

@@ -22,11 +22,6 @@ namespace {
 constexpr uint64_t kFewRuns = 8;  // for these it does not pay to ask whether rows can be kept
 constexpr uint64_t kManyRuns = 64;
 
-QueryContext with_count(QueryContext queries, uint64_t& tried_pairs) {
-  if (queries.tried_pairs == nullptr) queries.tried_pairs = &tried_pairs;
-  return queries;
-}
-
 bool is_wildcard_or_literal(const SelectColumn& column) {
   return column.kind != SelectColumn::Expression || column.expr.as<LiteralExpr>();
 }
@@ -76,7 +71,7 @@ SubqueryPlan::SubqueryPlan(const QueryContext& around, OuterReferences& referenc
     : references_(references),
       parameters_(around.context.parameters.begin(), around.context.parameters.end()),
       context_(around.context),
-      queries_(with_count(around.with_context(context_), tried_pairs_)),
+      queries_(around.with_context(context_)),
       query_(std::move(open)) {
   parameters_.resize(parameters_.size() + references.positions().size());
   context_.parameters = parameters_;

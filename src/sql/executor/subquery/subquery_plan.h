@@ -56,7 +56,6 @@ class SubqueryPlan {
   OuterReferences& references_;
   Row parameters_;
   StatementContext context_;  // with these
-  uint64_t tried_pairs_ = 0;  // where no plan around this one counts them
   const QueryContext queries_;
 
   const SelectStmt* block_ = nullptr;  // null: the query is more than that

@@ -98,6 +98,7 @@ SlotQueries SubquerySlots::share() const {
 
 BatchProducer SubquerySlots::number_rows(const BatchProducer& produce, size_t width) {
   number_position_ = width;
+  for (const auto& slot : slots_) slot->row_values.clear();  // of other rows
   return [&produce](const BatchSink& sink) {
     int64_t count = 0;
     ColumnBuffer numbers;

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+
+#include "sql/executor/query_context.h"
+#include "sql/executor/select/row_window.h"
+#include "sql/planner/wanted_rows.h"
+
+namespace vorlane {
+
+// How a query with LIMIT ends early. A block mostly needs few rows of its source, but nobody knows how many:
+// some find no partner in a join, and some do not pass WHERE.
+//
+//   SELECT o.id, c.name FROM orders o JOIN customer c ON c.id = o.cid
+//   WHERE NOT EXISTS (SELECT 1 FROM item WHERE oid = o.id) ORDER BY o.day DESC LIMIT 10
+//
+// So it runs over the newest 40 orders, and if these leave less than ten rows, over the newest 320. What
+// stands between them and the LIMIT only drops rows, or puts some in the place of one. So the first rows of
+// the source make the first rows of the result, whichever others there are.
+
+// Over which rows of its source a block has run.
+enum class RanOver : uint8_t { None, FirstRows, AllRows };
+
+// `run_over` runs the block over so many of the first rows, unless it takes no less work to run over all.
+// Then this gives false, and has handed on nothing.
+bool select_from_first_rows(const RowWindow& window, size_t width,
+                            const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
+                            const BatchSink& sink);
+
+// So many of the first rows of an item of FROM in the wanted order, if keys or indexes lead to them past few
+// entries. Rows that are not wanted may be among them.
+std::optional<Relation> take_first_rows(const QueryContext& queries, const FromItem& item,
+                                        WantedOutput wanted, uint64_t count);
+
+}  // namespace vorlane
