@@ -5,9 +5,23 @@
 #include "sql/executor/row_stream.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/made_source.h"
+#include "sql/executor/sort/row_sorter.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
+namespace {
+
+// Of a UNION ALL come the first rows of each side. Behind so many in all, others belong between them.
+void cut(ColumnRows& rows, std::span<const OrderByItem> order_by, uint64_t count, const CancelFlag* cancel) {
+  std::vector<SortBy> sort_by;
+  for (const OrderByItem& item : order_by) {
+    const auto& column = *item.expr.as<InputRefExpr>();
+    sort_by.push_back({column.index, {item, column.collation.value_or(Collation::Binary)}});
+  }
+  rows = rows.take(sorted_rows(sort_columns(rows, sort_by), rows.size(), count, cancel));
+}
+
+}  // namespace
 
 bool select_from_first_rows(const RowWindow& window, size_t width,
                             const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
@@ -46,8 +60,8 @@ std::optional<Relation> take_first_rows(const QueryContext& queries, const FromI
     if (!source->narrow(wanted)) return std::nullopt;
   }
   Relation first = read_all(std::move(source));
-  // Of a UNION ALL they are the first ones of each side, and others may belong between these.
-  return first.rows.size() <= count ? std::optional(std::move(first)) : std::nullopt;
+  if (first.rows.size() > count) cut(first.rows, wanted.order_by, count, queries.cancel());
+  return first;
 }
 
 }  // namespace vorlane

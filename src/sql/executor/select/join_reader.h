@@ -58,7 +58,7 @@ class JoinReader {
   struct State {
     bool is_kept = false;
     bool is_too_large = false;
-    bool has_failed = false;
+    bool has_failed = false;         // so the others are read first
     uint64_t all_rows = 0;           // whether they meet its conditions or not
     std::optional<ColumnRows> rows;  // nothing: the made ones serve as they are
   };
