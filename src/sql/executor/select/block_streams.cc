@@ -239,7 +239,7 @@ class StreamBlock final : public RowStream {
     check_stack();
     if (!has_told_source_) {
       WantedOutput wanted = find_wanted_output(block(), scope_, context_);
-      if (!wanted.limit && hand_first_to(sink, wanted)) return;
+      if (hand_first_to(sink, wanted)) return;
       source_->narrow(wanted);
       has_told_source_ = true;
     }
@@ -290,10 +290,12 @@ class StreamBlock final : public RowStream {
                                   sink);
   }
 
-  // Not where a run is one of many, nor where a sort would meet rows that fail.
-  bool may_need_few_rows(const WantedOutput& wanted) const {
-    if (!select_.limit || !block().where_clause || select_.from.name.empty() || !keeps_rows_apart(select_) ||
-        any_expr(select_, is_outer_value))
+  // Not where a sort would meet rows that fail. What runs many times, with other values from around it, is
+  // better off with rows that are kept for all runs.
+  bool may_need_few_rows(const WantedOutput& wanted) {
+    constexpr uint64_t kFewRuns = 8;
+    if (!select_.limit || !block().where_clause || !keeps_rows_apart(select_) ||
+        (any_expr(select_, is_outer_value) && ++runs_ > kFewRuns))
       return false;
     if (select_.order_by.empty()) return true;
     const std::vector<const Expr*> parts = split_conjuncts(*block().where_clause);
@@ -309,6 +311,7 @@ class StreamBlock final : public RowStream {
   std::optional<OpenBlock> block_;
   std::optional<SelectStmt> whole_;  // the block with what its subqueries have given, if it has any
   bool has_told_source_ = false;     // what is wanted of it
+  uint64_t runs_ = 0;                // with outer values
 };
 
 }  // namespace

@@ -119,23 +119,26 @@ RanOver JoinReader::keep_first_rows(uint64_t count) {
 }
 
 // The join may keep one row in a thousand, so a try reads no more than a small part of a table whose rows are
-// looked up one by one. It does not pay where another source leads to as few, nor beside a large table to
-// which no keys lead: each try would read that whole.
+// looked up one by one. Nor does it pay where another source leads to as few.
 uint64_t JoinReader::most_first_rows() const {
   const uint32_t number = plan_.first_rows->source;
-  uint64_t rows = counts_[number], read_whole = 0;
-  for (uint32_t source = 0; source < states_.size(); ++source) {
-    uint64_t fewest = UINT64_MAX;
-    for (const JoinPlan::Link& link : plan_.links)
-      if (link.to == source && is_table(source) && leads_to_rows(plan_, link))
-        fewest = std::min(fewest, expect_partners(link));
-    if (source == number)
-      rows = std::min(rows, fewest);
-    else if (is_table(source) && fewest == UINT64_MAX)
-      read_whole += counts_[source];
-  }
-  if (read_whole > rows / kRowsPerLookup) return 0;
+  uint64_t rows = counts_[number];
+  for (const JoinPlan::Link& link : plan_.links)
+    if (link.to == number && leads_to_rows(plan_, link)) rows = std::min(rows, expect_partners(link));
   return std::min(rows / 2, states_[number].all_rows / kRowsPerLookupOfFew);
+}
+
+bool JoinReader::reads_others_whole() const {
+  uint64_t rows = 0;
+  for (uint32_t source = 0; source < states_.size(); ++source) {
+    const auto leads_here = [&](const JoinPlan::Link& link) {
+      return link.to == source && leads_to_rows(plan_, link);
+    };
+    if (source != plan_.first_rows->source && is_table(source) &&
+        std::ranges::none_of(plan_.links, leads_here))
+      rows += counts_[source];
+  }
+  return rows > counts_[plan_.first_rows->source] / kRowsPerLookup;
 }
 
 RanOver JoinReader::make_first_rows(uint64_t count) {

@@ -37,6 +37,8 @@ class JoinReader {
 
   // Makes the join one over so many of the plan's `first_rows`, if these take less work than all.
   RanOver keep_first_rows(uint64_t count);
+  // Whether that spares little: no keys lead to the rows of large tables, so these are read all the same.
+  bool reads_others_whole() const;
 
   // After that the rows are there. False when there are none of a source that the join needs.
   bool keep_sources();

@@ -304,6 +304,7 @@ void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) {
 
 RanOver PlannedJoin::run_over_first_rows(uint64_t count, const BatchSink& sink, KeptSides* sides) {
   open_reader(sides);
+  if (has_run_ && reader_->reads_others_whole()) return RanOver::None;
   const RanOver ran_over = reader_->keep_first_rows(count);
   if (ran_over != RanOver::None) run_once(sink);
   return ran_over;
@@ -316,6 +317,7 @@ void PlannedJoin::open_reader(KeptSides* sides) {
 }
 
 void PlannedJoin::run_once(const BatchSink& sink) {
+  has_run_ = true;
   const std::unique_ptr<JoinReader> reader = std::move(reader_);
   if (reader->keep_sources()) Run(*this, *reader).hand_to(sink);
 }

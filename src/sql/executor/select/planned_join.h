@@ -77,6 +77,7 @@ class PlannedJoin {
   std::vector<std::unique_ptr<LateralQuery>> laterals_;  // by source, if there is any
   std::shared_ptr<const JoinPlan> plan_;
   std::unique_ptr<JoinReader> reader_;  // of the next run; null until somebody asks for that
+  bool has_run_ = false;
 };
 
 }  // namespace vorlane
