@@ -15,15 +15,21 @@ namespace {
 // The opening has missed the key of an awaited slot and has said so: readers pass over it, also beyond the
 // end of a file that was cut short. Any other key was there, and an answer without it would be wrong.
 SlotRecord record_in(const SlotFile& file, uint32_t slot) {
-  if (!file.is_awaited(slot)) return file.read_record(slot);
-  return slot < file.slot_count() ? file.read(slot).record : SlotRecord();
+  if (file.is_awaited(slot) && slot >= file.slot_count()) return {};
+  const SlotFile::Slot found = file.read(slot);
+  if (found.may_hide_key() && !found.is_awaited) throw file.illegible(slot);
+  return found.record;
 }
 
-// A key may lie in its slot although nobody can read it.
+// Whether the key may lie there although nobody can read it.
+bool may_hide(const SlotFile::Slot& slot, const KeyRef& key) {
+  return slot.may_hide_key() && slot.record.generation <= key.generation;
+}
+
 bool may_hold(const SlotFile& file, const KeyRef& key) {
   if (key.slot >= file.slot_count()) return false;
   const SlotFile::Slot slot = file.read(key.slot);
-  return is_live(slot.record, key) || (slot.may_hide_key() && slot.record.generation <= key.generation);
+  return is_live(slot.record, key) || may_hide(slot, key);
 }
 
 }  // namespace
@@ -165,10 +171,9 @@ std::exception_ptr KeyRegistry::try_erase(Lazy<Store>& lazy, Erase erase) {
     erase(opened(lazy));
     return nullptr;
   } catch (const StorageError& error) {
-    return std::make_exception_ptr(
-        error.with_remedy("what was to be erased is deleted, but keys of it may still be on the disk: close "
-                          "the database, and open "
-                          "its memory again when the disk can be read, which destroys them"));
+    return std::make_exception_ptr(error.with_remedy(
+        "what was to be erased is deleted, but keys of it may still be on the disk: close the "
+        "database, and open its memory again when the disk can be read, which destroys them"));
   }
 }
 
@@ -257,8 +262,12 @@ bool KeyRegistry::may_have_region_key(const KeyRef& key) {
   return read_file(regions_, [&](const SlotFile& file) { return may_hold(file, key); });
 }
 
-SlotRecord KeyRegistry::read_region_key(uint32_t slot) {
-  return read_file(regions_, [&](const SlotFile& file) { return file.read_record(slot); });
+std::optional<WrappedKey> KeyRegistry::find_region_key(const KeyRef& key) {
+  return read_file(regions_, [&](const SlotFile& file) {
+    const SlotFile::Slot slot = file.read(key.slot);
+    if (may_hide(slot, key)) throw file.illegible(key.slot);
+    return is_live(slot.record, key) ? std::optional(slot.record.wrapped_key) : std::nullopt;
+  });
 }
 
 std::vector<SlotOutcome> KeyRegistry::read_region_keys(std::span<const uint32_t> slots) {

@@ -131,8 +131,8 @@ class KeyRegistry {
   bool has_region_store();
   KeyRef reserve_region_key(int64_t region_id, const Key32& key);
   void erase_region_key(KeyLifecycleGuard& guard, const KeyRef& key);
-  bool may_have_region_key(const KeyRef& key);  // also when its slot is damaged
-  SlotRecord read_region_key(uint32_t slot);
+  bool may_have_region_key(const KeyRef& key);                   // also when its slot is damaged
+  std::optional<WrappedKey> find_region_key(const KeyRef& key);  // nothing: it was erased
   std::vector<SlotOutcome> read_region_keys(std::span<const uint32_t> slots);
   std::vector<KeyRef> scan_region_slots();
   Key32 unwrap_region_key(const WrappedKey& wrapped_key) const;

@@ -284,7 +284,8 @@ SlotRecord SlotFile::read_record(uint32_t number) const {
 
 StorageError SlotFile::illegible(uint32_t number) const {
   return corrupt(kind_->no_valid_copy, number)
-      .with_remedy(fmt::format("a part of {} is damaged, or the disk fails to read it",
+      .with_remedy(fmt::format("a part of {} is damaged, or the disk fails to read it; once the database has "
+                               "been opened again, only what needs that part fails",
                                to_utf8_lossy(identity_.path)));
 }
 

@@ -45,8 +45,7 @@ TEST_F(KeyRegistryTest, KeepsKeysBesideTheKeyFile) {
   EXPECT_TRUE(fs::exists(folder_ / "data.db.vorlane-regions"));
 
   ComparedRegistry registry = make();
-  EXPECT_EQ(registry.read_region_key(0).owner_id, 20);
-  EXPECT_EQ(registry.unwrap_region_key(registry.read_region_key(0).wrapped_key), Key32());
+  EXPECT_EQ(registry.unwrap_region_key(*registry.find_region_key({20, 0, 1})), Key32());
   EXPECT_EQ(registry.scan_region_slots(), (std::vector<KeyRef>{{20, 0, 1}}));
   EXPECT_EQ(registry.scan_atom_slots(), (std::vector<KeyRef>{{10, 0, 1}}));
   EXPECT_EQ(registry.live_atom_keys({{{10, 0, 1}, {10, 0, 2}, {11, 0, 1}, {10, 1, 1}}}),

@@ -271,6 +271,24 @@ TEST_F(RepairTest, ASlotThatWasDamagedWhileNobodyNeededItIsNoErasure) {
   EXPECT_EQ(repaired(), expected);
 }
 
+// Only one of the two copies has the key. What is left in the other one would say that there is none.
+TEST_F(RepairTest, AKeyThatIsDamagedWhileTheDatabaseIsOpenIsNoErasure) {
+  create_filled("notes", true);
+  const std::string kept = keep();
+  for (const auto path_beside : {RegionKeyStore::path_beside, AtomKeyStore::path_beside})
+    for (const size_t damaged_copies : {1, 2}) {
+      restore(kept);
+      const std::string store = path_beside(key_path());
+      const size_t size = damaged_copies * 512;
+      write_file(store, read_file(store).replace(2048 - size, size, size, '\xFF'));
+      const std::string failure = failure_of([&] {
+        create("notes", true);
+        count(engine(), "notes");
+      });
+      EXPECT_NE(failure.find("no valid copy"), std::string::npos) << failure;
+    }
+}
+
 TEST_F(RepairTest, ARegionWhoseKeyIsDamagedLetsOthersBegin) {
   create("damaged", true);
   create("notes", true);

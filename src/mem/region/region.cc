@@ -12,8 +12,7 @@ std::optional<WrappedKey> find_live_key(KeyRegistry& keys, const RegionRow& row)
   keys.check_enabled();
   const std::optional<KeyRef> key = row.key();
   if (!key || !keys.has_region_store()) return std::nullopt;
-  const SlotRecord record = keys.read_region_key(key->slot);
-  return is_live(record, *key) ? std::optional(record.wrapped_key) : std::nullopt;
+  return keys.find_region_key(*key);
 }
 
 RegionKeys load_keys(KeyRegistry& keys, const RegionRow& row) {
