@@ -73,10 +73,17 @@ class ComparisonFinder {
   bool compares_truths(const TableColumn& column) {
     if (!column.is_virtual() || has_seen_[column.position]) return false;
     has_seen_[column.position] = true;  // it may read itself
-    return compares_truths(column.generated->expr);
+    return reads_behind(column) || compares_truths(column.generated->expr);
   }
 
  private:
+  bool reads_behind(const TableColumn& column) const {
+    return any_expr(column.generated->expr, [&](const Expr& node) {
+      const TableColumn* read = find_column(node);
+      return read != nullptr && read->generated_kind && read->position > column.position;
+    });
+  }
+
   Kinds kinds_compared_by(const Expr& node) const {
     const auto* binary = node.as<BinaryExpr>();
     if (binary != nullptr && !is_comparison(binary->op)) return kOthers;

@@ -19,9 +19,11 @@ namespace vorlane {
 //
 // which is what they say, and tells that the entries are ours: an older version goes on reading, but fails
 // before it writes to such a table. Where the index could not be made anew, the text says that, too.
+//
+// The same is done where an index has a VIRTUAL column that reads a generated one behind it, which was NULL
+// to older versions.
 
-// Whether an expression of the index compares a truth value with a number, as far as types tell. Those of the
-// VIRTUAL columns that it reads belong to it.
+// Whether an index is one of these, as far as types tell.
 bool compares_truths(const TableSchema& table, const IndexDef& index);
 
 // An expression as it is stored, and what that tells of the index.

@@ -185,9 +185,11 @@ class OutdatedIndexes : public Ddl {
 
   OutdatedIndexes() {
     connection_.execute(
-        "CREATE TABLE task (id INTEGER PRIMARY KEY, name TEXT, done BOOLEAN, body TEXT, todo INTEGER AS "
-        "(CASE "
-        "WHEN done = 0 THEN id END) VIRTUAL, CONSTRAINT todos UNIQUE (todo))");
+        "CREATE TABLE task (id INTEGER PRIMARY KEY, name TEXT, done BOOLEAN, body TEXT, "
+        "todo INTEGER AS (CASE WHEN done = 0 THEN id END) VIRTUAL, CONSTRAINT todos UNIQUE (todo), "
+        "early INTEGER AS (CASE WHEN late IS NOT NULL THEN id END) VIRTUAL, "
+        "CONSTRAINT earlies UNIQUE (early), "
+        "late TEXT AS (CASE WHEN done THEN NULL ELSE name END) VIRTUAL)");
     connection_.execute(
         "INSERT INTO task (id, name, done, body) VALUES (1, 'a', TRUE, ''), (2, 'b', FALSE, ''), "
         "(3, 'c', FALSE, ''), (4, 'c', 0, $1)",
@@ -201,16 +203,17 @@ class OutdatedIndexes : public Ddl {
       }
       for (IndexDef& index : table.indexes) index.state = IndexState::Outdated;
       save_table_schema(txn, table);
-      txn.clear_table(txn.open_table("__idx_task_todos"));
+      for (const char* column_index : {"todos", "earlies"})
+        txn.clear_table(txn.open_table(std::string("__idx_task_") + column_index));
     });
   }
 
   static StoredExpr stored(const char* sql) { return {parse_stored_expression(sql), sql}; }
 
   void expect_right_reads(size_t open) {
-    for (const char* sql :
-         {"SELECT id FROM task WHERE done = 0 AND UPPER(name) > ''", "SELECT id FROM task WHERE todo > 0",
-          "SELECT id FROM task WHERE todo <= (SELECT MAX(todo) FROM task)"})
+    for (const char* sql : {"SELECT id FROM task WHERE done = 0 AND UPPER(name) > ''",
+                            "SELECT id FROM task WHERE todo > 0", "SELECT id FROM task WHERE early > 0",
+                            "SELECT id FROM task WHERE todo <= (SELECT MAX(todo) FROM task)"})
       EXPECT_EQ(connection_.query(sql).rows.size(), open) << sql;
   }
 
