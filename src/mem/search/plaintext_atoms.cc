@@ -26,7 +26,7 @@ bool are_most(const RegionView& view, std::span<const int64_t> ids) {
   return 2 * ids.size() > view.connection().txn().open_tree(view.region().atom_table).entries;
 }
 
-// Of the whole region, in ascending order.
+// Of the whole region, in ascending order. It says IN for the reason that atoms_of_region() tells.
 std::vector<int64_t> live_atoms(const RegionView& view, int64_t now) {
   const Region& region = view.region();
   const Value parameters[] = {Value::timestamp(now)};
