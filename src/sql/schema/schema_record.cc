@@ -159,8 +159,8 @@ void put_index(RecordWriter& out, const IndexDef& index) {
 IndexDef take_index(RecordReader& in) {
   IndexDef index;
   index.name = in.take_short_text();
-  index.state =
-      IndexState::Outdated;  // unless there is a guard, or `decode_table_schema` sees that it needs none
+  // Unless there is a guard, or `decode_table_schema` sees that it needs none.
+  index.state = IndexState::Outdated;
   index.keys = in.take_list([](RecordReader& in) { return IndexKey(KeyColumn{in.take<uint16_t>()}); });
   index.unique = in.take_flag();
   return index;

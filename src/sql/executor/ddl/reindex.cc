@@ -1,5 +1,7 @@
 #include "sql/executor/ddl/reindex.h"
 
+#include <algorithm>
+
 #include "sql/executor/ddl/atomically.h"
 #include "sql/executor/ddl/repair.h"
 #include "sql/schema/catalog_save.h"
@@ -38,7 +40,7 @@ void reindex_index(const DdlContext& ddl, const TableSchema& table, std::string_
   rebuild_index(ddl.txn, table, index, ddl.context);
   if (index.is_current()) return;
   TableSchema renewed = table;
-  renewed.indexes[&index - table.indexes.data()].state = IndexState::Current;
+  std::ranges::find(renewed.indexes, index.name, &IndexDef::name)->state = IndexState::Current;
   ddl.catalog.insert_table(save_table_schema(ddl.txn, renewed));
 }
 
