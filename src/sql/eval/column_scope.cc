@@ -14,8 +14,10 @@ ColumnScope::ColumnScope(std::span<const ScopeColumn> columns) {
     const size_t dot = name.rfind('.');
     insert(full_names_, name, position);
     insert(bare_names_, dot == std::string::npos ? name : std::string_view(name).substr(dot + 1), position);
-    if (dot != std::string::npos && !knows_qualifier(std::string_view(name).substr(0, dot)))
-      qualifiers_.push_back(name.substr(0, dot));
+    if (dot != std::string::npos) {
+      add_qualifier(std::string_view(name).substr(0, dot));
+      add_qualifier(std::string_view(name).substr(0, name.find('.')));
+    }
 
     const Collation collation = columns[position].collation;
     collations_.push_back(collation);
@@ -35,6 +37,10 @@ void ColumnScope::add_short_names(std::span<const ScopeColumn> columns) {
            position);
   }
   full_names_.insert(short_names.begin(), short_names.end());
+}
+
+void ColumnScope::add_qualifier(std::string_view table) {
+  if (!knows_qualifier(table)) qualifiers_.emplace_back(table);
 }
 
 void ColumnScope::insert(Names& names, std::string_view name, uint32_t position) {

@@ -46,7 +46,7 @@ class ColumnScope {
   // be called as inside of that. FROM (SELECT p.id, q.name FROM p, q) q has a q.id.
   void set_only_source(std::string_view source);
 
-  // Whether some column's name begins with it, up to the last dot.
+  // Whether some column's name begins with it, up to the first or the last dot.
   bool knows_qualifier(std::string_view table) const noexcept;
 
   // Binary for a position beyond the last column.
@@ -63,12 +63,13 @@ class ColumnScope {
 
   static void insert(Names& names, std::string_view name, uint32_t position);
   void add_short_names(std::span<const ScopeColumn> columns);
+  void add_qualifier(std::string_view table);
   static uint32_t look_up(const Names& names, std::string_view name) noexcept;
 
   std::vector<Collation> collations_;
   Names full_names_;
   Names bare_names_;                     // what follows the last dot
-  std::vector<std::string> qualifiers_;  // what stands before it, each once
+  std::vector<std::string> qualifiers_;  // what may stand before it, each once
   bool has_non_binary_collation_ = false;
 };
 
