@@ -80,8 +80,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM nodes n JOIN pairs p ON p.src = n.id WHERE n.id < 150", "599", 3000},
       {"SELECT p.dst FROM nodes n JOIN tags t ON t.id = n.id JOIN pairs p ON p.src = n.id WHERE t.tag = 'a'",
        "4 5 6 7", 15},
-      {"SELECT dst FROM pairs p WHERE NOT EXISTS (SELECT 1 FROM tags WHERE id = p.dst) ORDER BY src, dst "
-       "LIMIT 2",
+      {"SELECT dst FROM pairs p WHERE region < 2 AND NOT EXISTS (SELECT 1 FROM tags WHERE id = p.dst) "
+       "ORDER BY src, dst LIMIT 2",
        "3 4", 40},
       {"SELECT p.dst FROM pairs p JOIN nodes n ON n.id = p.dst WHERE n.region = 0 ORDER BY p.src DESC LIMIT "
        "2",

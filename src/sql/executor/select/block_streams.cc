@@ -290,17 +290,18 @@ class StreamBlock final : public RowStream {
                                   sink);
   }
 
-  // Not where a sort would meet rows that fail. What runs many times, with other values from around it, is
-  // better off with rows that are kept for all runs.
+  // Not where a sort would meet rows that fail: beside subqueries, WHERE says nothing then that the source
+  // could not be told. What runs many times, with other values from around it, is better off with rows that
+  // are kept for all runs.
   bool may_need_few_rows(const WantedOutput& wanted) {
     constexpr uint64_t kFewRuns = 8;
     if (!select_.limit || !block().where_clause || !keeps_rows_apart(select_) ||
         (any_expr(select_, is_outer_value) && ++runs_ > kFewRuns))
       return false;
     if (select_.order_by.empty()) return true;
+    const auto is_plain = [](const Expr* part) { return !reads_slot(*part) && !part->as<LiteralExpr>(); };
     const std::vector<const Expr*> parts = split_conjuncts(*block().where_clause);
-    return std::ranges::count_if(parts, [](const Expr* part) { return !reads_slot(*part); }) ==
-           std::ssize(wanted.conditions);
+    return std::ranges::count_if(parts, is_plain) == std::ssize(wanted.conditions);
   }
 
   const QueryContext& queries_;
