@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/ascii.h"
+#include "sql/fts/fold.h"
 #include "sql/fts/tsquery.h"
 #include "sql/fts/tsquery_parser.h"
 #include "sql/fts/tsvector.h"
@@ -77,11 +78,18 @@ TsQuery make_phrase(TsConfig config, std::string_view text, const CancelFlag* ca
   return phrase;
 }
 
+// Phones write quotation marks of their own, and Japanese keyboards spaces as wide as a letter.
+std::string with_plain_marks(std::string_view typed, const CancelFlag* cancel) {
+  std::string text = fold_text(typed, cancel);
+  for (const std::string_view quote : {"“", "”", "„", "«", "»"}) replace_each(text, quote, '"');
+  return text;
+}
+
 // Reads what people type into a search engine: alternatives of items that must all hold.
 class WebSearchReader {
  public:
-  WebSearchReader(TsConfig config, std::string_view text, const CancelFlag* cancel)
-      : config_(config), rest_(text), cancel_(cancel) {}
+  WebSearchReader(TsConfig config, std::string_view typed, const CancelFlag* cancel)
+      : config_(config), text_(with_plain_marks(typed, cancel)), rest_(text_), cancel_(cancel) {}
 
   TsQuery read() {
     while (skip_space()) {
@@ -141,8 +149,9 @@ class WebSearchReader {
     return taken;
   }
 
-  TsConfig config_;
-  std::string_view rest_;
+  const TsConfig config_;
+  const std::string text_;
+  std::string_view rest_;  // what has not been read yet
   const CancelFlag* cancel_;
   Operands items_;  // of the alternative being read
   Operands alternatives_;

@@ -64,18 +64,6 @@ size_t length_to_overlong_run(std::string_view text, const icu::Normalizer2& nor
   return end;
 }
 
-// Phones and word processors write the apostrophe of `Anna's` so. The stemmer knows only the plain one.
-void write_apostrophes_plainly(std::string& text) {
-  constexpr std::string_view kTypographic = "\u2019";
-  size_t kept = 0;
-  for (size_t at = 0; at < text.size(); ++kept) {
-    const bool is_apostrophe = text.compare(at, kTypographic.size(), kTypographic) == 0;
-    text[kept] = is_apostrophe ? '\'' : text[at];
-    at += is_apostrophe ? kTypographic.size() : 1;
-  }
-  text.resize(kept);
-}
-
 // ICU orders a run of marks in quadratic time, so one that no language has is cut.
 void append_normalized(std::string_view text, std::string& out, const CancelFlag* cancel) {
   const icu::Normalizer2& normalizer = nfkc();
@@ -142,12 +130,22 @@ void lower_case_secret(std::string_view word, SecretBytes& lower) {
   }
 }
 
+void replace_each(std::string& text, std::string_view part, char plain) {
+  size_t end = 0, begin = 0;  // of what is done, and of what is still to be moved behind it
+  for (size_t next; (next = text.find(part, begin)) != std::string::npos; begin = next + part.size()) {
+    std::copy(text.begin() + begin, text.begin() + next, text.begin() + end);
+    end += next - begin;
+    text[end++] = plain;
+  }
+  text.erase(end, begin - end);
+}
+
 std::string fold_text(std::string_view text, const CancelFlag* cancel) {
   std::string normalized;
   return fold_pieces(text, cancel, [&](std::string_view piece, std::string& folded) {
     normalized.clear();
     append_normalized(piece, normalized, cancel);
-    write_apostrophes_plainly(normalized);
+    replace_each(normalized, kTypographicApostrophe, '\'');
     append_lower_case(normalized, folded);
   });
 }

@@ -20,8 +20,14 @@ std::string lower_case(std::string_view text);
 // The same for a private word, which takes the place of what `lower` held.
 void lower_case_secret(std::string_view word, SecretBytes& lower);
 
-// The form in which words are compared: compatibility characters replaced by what they stand for (NFKC), then
-// lower case.
+// Phones and word processors write `Anna's` with it. The stemmer knows only the plain one.
+inline constexpr std::string_view kTypographicApostrophe = "\u2019";
+
+// The form in which words are compared: compatibility characters replaced by what they stand for (NFKC), the
+// apostrophe by the plain one, then lower case.
 std::string fold_text(std::string_view text, const CancelFlag* cancel);
+
+// Writes a plain character wherever the text has this part.
+void replace_each(std::string& text, std::string_view part, char plain);
 
 }  // namespace vorlane
