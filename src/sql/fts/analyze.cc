@@ -24,18 +24,18 @@ void check_lexeme_length(size_t length) {
   throw invalid_value(fmt::format("FTS lexeme is {} bytes; the maximum is {}", length, kMaxLexemeBytes));
 }
 
-FtsTokenizer::FtsTokenizer(TsConfig config, std::string_view text, const CancelFlag* cancel)
-    : config_(config), text_(fold_text(text, cancel)), segments_(text_), ticker_(cancel) {}
+FtsTokenizer::FtsTokenizer(TsConfig config, std::string_view text, const CancelFlag* cancel,
+                           const FirstBytes& wanted)
+    : config_(config), wanted_(wanted), text_(fold_text(text, cancel)), segments_(text_), ticker_(cancel) {}
 
 std::optional<FtsToken> FtsTokenizer::next() {
-  for (std::string_view word = segments_.next(); !word.empty(); word = segments_.next()) {
+  for (std::string_view word = segments_.next_word(); !word.empty(); word = segments_.next_word()) {
     ticker_.tick();
-    if (!is_word(word)) continue;
+    if (is_unwanted(word) || (config_ == TsConfig::English && is_stop_word(word))) {
+      take_position();
+      continue;
+    }
     if (config_ == TsConfig::English) {
-      if (is_stop_word(word)) {
-        take_position();
-        continue;
-      }
       const std::string_view stem = stem_english(word);
       if (stem.empty()) continue;
       char* place = text_.data() + (word.data() - text_.data());
@@ -46,6 +46,12 @@ std::optional<FtsToken> FtsTokenizer::next() {
     return FtsToken{word, take_position()};
   }
   return std::nullopt;
+}
+
+// A word that is too long, or behind the last position, says something of the whole text.
+bool FtsTokenizer::is_unwanted(std::string_view word) const noexcept {
+  return !wanted_[static_cast<uint8_t>(word.front())] && word.size() <= kMaxLexemeBytes &&
+         position_ + 1 < kMaxTokenPosition;
 }
 
 uint16_t FtsTokenizer::take_position() {

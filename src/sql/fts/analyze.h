@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bitset>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -31,10 +32,15 @@ struct FtsToken {
   uint16_t position;  // its number among the words of the text, stop words included
 };
 
+// Some bytes with which words begin. A lexeme begins as its word does.
+using FirstBytes = std::bitset<256>;
+
 // Goes through the words of a text, leaving out the stop words. Owns the bytes of every lexeme it returned.
 class FtsTokenizer {
  public:
-  FtsTokenizer(TsConfig config, std::string_view text, const CancelFlag* cancel);
+  // `wanted` says that nobody looks at words that begin otherwise.
+  FtsTokenizer(TsConfig config, std::string_view text, const CancelFlag* cancel,
+               const FirstBytes& wanted = FirstBytes().set());
   FtsTokenizer(const FtsTokenizer&) = delete;
   FtsTokenizer& operator=(const FtsTokenizer&) = delete;
 
@@ -42,9 +48,11 @@ class FtsTokenizer {
   std::optional<FtsToken> next();
 
  private:
+  bool is_unwanted(std::string_view word) const noexcept;
   uint16_t take_position();
 
-  TsConfig config_;
+  const TsConfig config_;
+  const FirstBytes wanted_;
   std::string text_;  // in the form in which words are compared; stems overwrite their words
   WordSegments segments_;
   CancelTicker ticker_;

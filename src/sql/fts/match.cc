@@ -90,6 +90,15 @@ class Matcher {
   const TsDocument& document_;
 };
 
+void add_first_bytes(const TsQuery& query, FirstBytes& bytes) {
+  if (query.kind != TsQuery::Lexeme)
+    for (const TsQuery& operand : query.operands) add_first_bytes(operand, bytes);
+  else if (query.text.empty())  // every word may begin so
+    bytes.set();
+  else
+    bytes.set(static_cast<uint8_t>(query.text.front()));
+}
+
 // Kept from one document to the next.
 struct MatchBuffers {
   LastTsQuery query;
@@ -113,6 +122,17 @@ bool tsquery_matches(const Value& document, const Value& query, const CancelFlag
   const TsQuery& tree = buffers->query.decode(query);
   buffers->document.read(document.as_bytes(), ticker);
   return tsquery_matches(buffers->document, tree, ticker);
+}
+
+bool tsquery_matches_text(TsConfig config, std::string_view text, const Value& query,
+                          const CancelFlag* cancel) {
+  Scratch<MatchBuffers> buffers;
+  FirstBytes beginnings;
+  add_first_bytes(buffers->query.decode(query), beginnings);
+  FtsTokenizer words(config, text, cancel, beginnings);
+  TsVector document;
+  while (const auto word = words.next()) document.add_position(word->lexeme, word->position, 0);
+  return tsquery_matches(Value::tsvector(document.encode(cancel)), query, cancel);
 }
 
 bool tsquery_matches(const TsDocument& document, const TsQuery& query, CancelTicker& ticker) {

@@ -105,7 +105,9 @@ JsonValue concat(JsonValue left, JsonValue right) {
 
 Value match(const Value& left, const Value& right, const CancelFlag* cancel) {
   const auto is = [&](ValueTag a, ValueTag b) { return left.tag() == a && right.tag() == b; };
-  const auto document = [&] { return eval_to_tsvector(TsConfig::English, left.as_text(), cancel); };
+  const auto matches_text = [&](const Value& query) {
+    return Value::boolean(tsquery_matches_text(TsConfig::English, left.as_text(), query, cancel));
+  };
   const auto query = [&] { return eval_plainto_tsquery(TsConfig::English, right.as_text(), cancel); };
   const auto matches = [&](const Value& a, const Value& b) {
     return Value::boolean(tsquery_matches(a, b, cancel));
@@ -113,8 +115,8 @@ Value match(const Value& left, const Value& right, const CancelFlag* cancel) {
   if (is(ValueTag::TsVector, ValueTag::TsQuery)) return matches(left, right);
   if (is(ValueTag::TsQuery, ValueTag::TsVector)) return matches(right, left);
   if (is(ValueTag::TsVector, ValueTag::Text)) return matches(left, query());
-  if (is(ValueTag::Text, ValueTag::TsQuery)) return matches(document(), right);
-  if (is(ValueTag::Text, ValueTag::Text)) return matches(document(), query());
+  if (is(ValueTag::Text, ValueTag::TsQuery)) return matches_text(right);
+  if (is(ValueTag::Text, ValueTag::Text)) return matches_text(query());
   throw SqlError(SqlError::TypeMismatch, "JSONB @@ text, tsvector @@ tsquery",
                  fmt::format("{} @@ {}", left.data_type().to_string(), right.data_type().to_string()));
 }
