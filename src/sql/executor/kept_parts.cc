@@ -70,8 +70,10 @@ class KeptRows final : public RowStream {
   }
 
   bool narrow(const WantedOutput& wanted) override {
-    if (wanted.conditions.empty()) return false;
-    filter_.emplace(condition_.emplace(conjoin(wanted.conditions)), evaluate_);
+    std::vector<Expr> conditions =
+        find_safe_parts(wanted.conditions, std::vector<KnownColumn>(columns.size()));
+    if (conditions.empty()) return false;
+    filter_.emplace(condition_.emplace(conjoin(std::move(conditions))), evaluate_);
     return true;
   }
 
@@ -124,7 +126,8 @@ class RecordedBlock final : public RowStream {
     const bool reads_few = source_->narrow(few);
     if (!reads_few && (wanted.by_keys_only || !source_->narrow(wanted))) return false;
     const bool ends_early = wanted.limit && wanted.order_by.empty() && keeps_rows_apart(block_);
-    if (reads_few || ends_early || queries_.parts->had_large_one() ||
+    const bool has_search = std::ranges::any_of(wanted.conditions, vorlane::has_search);
+    if (reads_few || ends_early || has_search || queries_.parts->had_large_one() ||
         !is_repeatable(block_, queries_.catalog))
       visits_.reset();
     else

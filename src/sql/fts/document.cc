@@ -30,6 +30,8 @@ void TsDocument::read(std::string_view bytes, CancelTicker& ticker) {
   }
 }
 
+void TsDocument::sort() { std::ranges::sort(entries_, {}, &DocEntry::lexeme); }
+
 bool TsDocument::contains(const TsQuery& lexeme, CancelTicker& ticker) const {
   for (const DocEntry& entry : find(lexeme)) {
     ticker.tick();

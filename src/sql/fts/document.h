@@ -18,12 +18,15 @@ class TsDocument {
   // Replaces what it had. Fails with `InvalidValue`.
   void read(std::string_view bytes, CancelTicker& ticker);
 
-  // The other way to fill it: with some lexemes of a document, in byte order.
+  // The other way to fill it: with some lexemes of a document, in byte order. It does no harm if one comes
+  // twice.
   void clear() noexcept {
     entries_.clear();
     position_overflow_ = false;
   }
-  void add(DocEntry entry) { entries_.push_back(entry); }
+  void add(std::string_view lexeme, PositionWords positions) { entries_.emplace_back(lexeme, positions); }
+  // After that they may have come in any order.
+  void sort();
 
   std::span<const DocEntry> entries() const noexcept { return entries_; }
   bool position_overflow() const noexcept { return position_overflow_; }

@@ -38,6 +38,8 @@ struct TsQuery {
   static TsQuery decode(std::string_view bytes);
   std::string encode() const;
 
+  bool operator==(const TsQuery&) const = default;
+
   // Such as 'fat' & 'rat':*B. Quotes in lexemes stand as they are, and only OR has parentheses.
   std::string to_text() const;
 };

@@ -41,6 +41,7 @@ class PositionWords {
   PositionWords() = default;
   explicit PositionWords(std::string_view bytes) noexcept : bytes_(bytes) {}
 
+  std::string_view bytes() const noexcept { return bytes_; }
   size_t size() const noexcept { return bytes_.size() / sizeof(uint16_t); }
   bool empty() const noexcept { return size() == 0; }
   uint16_t operator[](size_t i) const noexcept {

@@ -4,18 +4,13 @@
 #include <string>
 #include <vector>
 
+#include "sql/fts/tsquery.h"
 #include "sql/planner/key_bounds.h"
 #include "sql/schema/table_schema.h"
 #include "sql/tree/expr.h"
 #include "sql/value/statement_context.h"
 
 namespace vorlane {
-
-// Postings of a text index that lie side by side.
-struct PostingRange {
-  const IndexDef* index;  // belongs to the table
-  KeyRange keys;
-};
 
 // How the rows of one table are found that may satisfy a WHERE: which tree is read, and which of its keys.
 // All rows for which the WHERE is true are on the path, and others may be. It holds the parameters of one
@@ -27,8 +22,7 @@ struct AccessPath {
     PkPrefix,      // the leading ones are
     PkRange,       // the only one lies within bounds
     IndexScan,     // entries of a B-tree index lead to the rows
-    InvertedScan,  // those postings of an inverted index do that all terms have in common
-    SomePosting,   // one posting or more in these parts of text indexes does
+    InvertedScan,  // postings of an inverted index do
     ListedRows,    // the keys of the rows have been found
   };
 
@@ -50,13 +44,16 @@ struct AccessPath {
   // The same where EXPLAIN names another index, which lies otherwise: the rows must be given its order.
   const IndexDef* ordering_index = nullptr;
 
-  std::vector<std::string> terms;  // of an InvertedScan
-  Value positional_query;          // there: a TSQUERY that the positions of the terms must satisfy, or NULL
-  std::vector<PostingRange> postings;  // of SomePosting
-  RowKeys row_keys;                    // of ListedRows, in the order in which the rows come
-  bool is_covering = false;            // the entries of the index hold all columns that are read
-  bool answers_where = false;          // every row on the path satisfies the WHERE
-  const Expr* answered = nullptr;      // or this part of it, of those that AND joins
+  // Of an InvertedScan: what the terms of a row satisfy, as the lexemes of a document do.
+  TsQuery terms;
+  bool fails_in_long_texts = false;  // there: only the row tells whether it has too many words for a phrase
+  bool comes_first = false;          // there: whatever reads the table tests this before what may fail
+
+  RowKeys row_keys;            // of ListedRows, in the order in which the rows come
+  bool is_covering = false;    // the entries of the index hold all columns that are read
+  bool answers_where = false;  // every row on the path satisfies the WHERE
+  // Or this part of it, as `with_safe_parts_first` tests it before what may fail. May be empty.
+  Box<Expr> answered;
 };
 
 // The WHERE must be as it was parsed: an index is recognised by the names in it.

@@ -5,6 +5,9 @@
 
 #include "sql/planner/expression_key.h"
 #include "sql/planner/inverted_lookup.h"
+#include "sql/planner/safe_condition.h"
+#include "sql/planner/simple_condition.h"
+#include "sql/planner/table_columns.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -84,8 +87,8 @@ AccessPath AccessPlanner::plan() const {
       let_none_pass(where_.constants, context_))
     return {.kind = AccessPath::PkLookup, .ranges = {}, .answers_where = true};
   AccessPath path = choose_by_form();
-  if (leads_to_all_rows(path)) look_for_inverted_index(path);
-  if (leads_to_all_rows(path)) look_for_postings(path);
+  for (size_t i = 0; i < where_.conjuncts.size() && leads_to_all_rows(path); ++i)
+    if (auto search = through_postings(*where_.conjuncts[i])) path = *std::move(search);
   if (path.kind == AccessPath::IndexScan) look_for_narrower_index(path);
   const bool is_described = conditions_.empty() || conditions_.back().form == ColumnCondition::Comparison;
   if (!is_described && !table_.indexes.empty()) take_described_order(path);
@@ -97,7 +100,12 @@ AccessPath AccessPlanner::plan_described() const {
 }
 
 bool AccessPlanner::may_fail() const {
-  return where_.may_fail && !never_fails(where_.where, table_, context_);
+  return where_.may_fail &&
+         !is_safe_condition(bind_to_run(where_.where, table_, context_), known_columns(table_));
+}
+
+std::optional<Expr> AccessPlanner::find_safe_part_of(const Expr& part) const {
+  return find_safe_part(bind_to_run(part, table_, context_), known_columns(table_));
 }
 
 AccessPath AccessPlanner::plan_part(const Expr& part) const {
@@ -119,12 +127,10 @@ std::optional<AccessPath> AccessPlanner::through_entries(const IndexDef& index) 
   return make_path({&index, match_key(table_, columns, conditions_, context_.cancel)});
 }
 
-std::optional<AccessPath> AccessPlanner::through_postings() const {
-  if (!where_.may_fail) return std::nullopt;  // it has no search
-  AccessPath path;
-  look_for_inverted_index(path);
-  if (leads_to_all_rows(path)) look_for_postings(path);
-  if (leads_to_all_rows(path) || may_fail()) return std::nullopt;
+std::optional<AccessPath> AccessPlanner::through_postings(const Expr& conjunct) const {
+  auto path = plan_search(conjunct, table_, context_);
+  if (!path) return std::nullopt;
+  path->answers_where &= where_.conjuncts.size() == 1;
   return path;
 }
 
@@ -234,29 +240,6 @@ void AccessPlanner::look_for_narrower_index(AccessPath& path) const {
     std::optional<AccessPath> narrower = through_entries(index);
     if (narrower && narrower->equal.size() == index.keys.size() && !narrower->bounds.empty())
       path = *std::move(narrower);
-  }
-}
-
-void AccessPlanner::look_for_inverted_index(AccessPath& path) const {
-  for (const Expr* conjunct : where_.conjuncts) {
-    auto lookup = find_inverted_lookup(*conjunct, table_, context_);
-    if (!lookup) continue;
-    path.kind = AccessPath::InvertedScan;
-    path.index = lookup->index;
-    path.terms = std::move(lookup->terms);
-    path.positional_query = std::move(lookup->positional_query);
-    path.answers_where = lookup->is_exact && where_.conjuncts.size() == 1;
-    if (lookup->is_exact && path.positional_query.is_null()) path.answered = conjunct;
-    return;
-  }
-}
-
-void AccessPlanner::look_for_postings(AccessPath& path) const {
-  for (const Expr* conjunct : where_.conjuncts) {
-    path.postings = find_postings(*conjunct, table_, context_);
-    if (path.postings.empty()) continue;
-    path.kind = AccessPath::SomePosting;
-    return;
   }
 }
 

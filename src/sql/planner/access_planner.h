@@ -52,6 +52,8 @@ class AccessPlanner {
 
   // Whether the WHERE may fail for some row, with the constants of this run.
   bool may_fail() const;
+  // Of a part of it, what is tested before that which may.
+  std::optional<Expr> find_safe_part_of(const Expr& part) const;
 
   // The path of a part of an OR.
   AccessPath plan_part(const Expr& part) const;
@@ -61,8 +63,8 @@ class AccessPlanner {
   // By the whole keys of its entries, be it all of them. Nothing unless it is a B-tree over plain columns
   // that has all rows which satisfy the WHERE.
   std::optional<AccessPath> through_entries(const IndexDef& index) const;
-  // By the postings that a search asks for. Nothing when the WHERE may fail.
-  std::optional<AccessPath> through_postings() const;
+  // By the postings that a part of the WHERE asks for. Nothing when it is no search, or no index answers it.
+  std::optional<AccessPath> through_postings(const Expr& conjunct) const;
 
  private:
   using Conditions = std::span<const ColumnCondition>;
@@ -80,8 +82,6 @@ class AccessPlanner {
   bool orders_by_key(const IndexDef& index, const KeyMatch& match, const std::vector<KeyBound>& bounds) const;
   bool covers_all_rows(const IndexDef& index) const;
   void look_for_narrower_index(AccessPath& path) const;
-  void look_for_inverted_index(AccessPath& path) const;
-  void look_for_postings(AccessPath& path) const;
   void take_described_order(AccessPath& path) const;
 
   const TableSchema& table_;

@@ -12,7 +12,6 @@
 #include "sql/eval/stands_still.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
-#include "sql/planner/inverted_lookup.h"
 #include "sql/planner/join_order.h"
 #include "sql/planner/null_rejection.h"
 #include "sql/planner/output_columns.h"
@@ -108,9 +107,8 @@ class JoinPlanner {
     if (number > 0) source.type = select_.joins[number - 1].join_type;
     plan_.width += static_cast<uint32_t>(source.columns.size());
     source_of_.resize(plan_.width, number);
-    // Only a table vouches for its types.
-    if (source.table != nullptr) std::ranges::copy(column_types(*source.table), std::back_inserter(types_));
-    types_.resize(plan_.width, ValueTag::Null);
+    if (source.table != nullptr) std::ranges::copy(known_columns(*source.table), std::back_inserter(types_));
+    types_.resize(plan_.width);
 
     if (from_item(select_, number).is_lateral() || any_child(source.where, expr_has_parameter))
       plan_.lasts = Lasts::OneRun;
@@ -127,11 +125,16 @@ class JoinPlanner {
         select_.where_clause ? split_conjuncts(*select_.where_clause) : std::vector<const Expr*>();
     std::vector<JoinCondition> where;
     for (const Expr* conjunct : conjuncts) where.push_back(read_condition(*conjunct, scope_));
+    std::vector<JoinCondition> safe_parts = find_safe_parts(where);
     simplify_outer_joins(where);
-    for (uint32_t join = 1; join < count(); ++join)
+    simplify_outer_joins(safe_parts);
+    for (uint32_t join = 1; join < count(); ++join) {
+      for (JoinCondition& part : find_safe_parts(plan_.sources[join].on)) move_on(part, join);
       for (JoinCondition& condition : std::exchange(plan_.sources[join].on, {}))
         if (!condition.is_safe || !move_on(condition, join))
           plan_.sources[join].on.push_back(std::move(condition));
+    }
+    for (JoinCondition& part : safe_parts) move_down(part, count() - 1);
     add_where(conjuncts, std::move(where));
   }
 
@@ -182,7 +185,7 @@ class JoinPlanner {
     for (size_t i = 0; i < where.size(); ++i) {
       plan_.where_may_fail |= !where[i].is_safe;
       rest_may_fail_ |= !where[i].is_safe && !expr_has_subquery(where[i].expr);
-      if (!where[i].is_safe) look_for_lexemes(where[i]);
+      if (!where[i].is_safe) note_search(where[i]);
       if (!where[i].is_safe || !move_down(where[i], count() - 1)) rest.push_back(*conjuncts[i]);
     }
     if (rest.size() == conjuncts.size())
@@ -191,46 +194,43 @@ class JoinPlanner {
       plan_.where = conjoin(std::move(rest));
   }
 
-  // A phrase waits for the joins, since it may fail, but not the lexemes that it has.
-  void look_for_lexemes(const JoinCondition& search) {
-    if (search.sources.size() != 1 || expr_has_subquery(search.expr)) return;
-    const uint32_t number = search.sources.front();
-    const JoinPlan::Source& source = plan_.sources[number];
-    if (source.table == nullptr || !reaches(number, count() - 1)) return;
-    if (auto lexemes = find_lexeme_search(with_names(search.expr, source), *source.table, context_))
-      filters_[number].push_back(*std::move(lexemes));
+  void note_search(const JoinCondition& condition) {
+    if (condition.sources.size() != 1 || !may_be_safe(condition.expr, types_)) return;
+    JoinPlan::Source& source = plan_.sources[condition.sources.front()];
+    if (source.kind == JoinItem::Made && reaches(condition.sources.front(), count() - 1))
+      source.searches.push_back(counted_from(source.first_column, condition.expr));
   }
 
   JoinCondition read_condition(const Expr& conjunct, const ColumnScope& scope) {
     JoinCondition condition{conjunct};
-    const bool has_subquery = expr_has_subquery(conjunct);
-    if (!has_subquery) {
+    if (!expr_has_subquery(conjunct)) {
       find_columns(condition.expr, scope, supplied_);
       fold(condition.expr);
+      condition.is_safe = !has_unknown_name(condition.expr) &&
+                          (is_safe_condition(condition.expr, types_) || is_truth_value(condition.expr));
     }
+    find_sources(condition, scope);
+    return condition;
+  }
+
+  void find_sources(JoinCondition& condition, const ColumnScope& scope) const {
     add_read_columns(condition.expr, scope, condition.columns);
     make_ordered_set(condition.columns);
     for (const uint32_t column : condition.columns) condition.sources.push_back(source_of_[column]);
     make_ordered_set(condition.sources);
-    condition.is_safe = !has_subquery && !has_unknown_name(condition.expr) &&
-                        (is_safe_condition(condition.expr, types_) || is_truth_value(condition.expr) ||
-                         never_fails_in_table(condition));
-    return condition;
   }
 
-  bool never_fails_in_table(const JoinCondition& condition) const {
-    if (condition.sources.size() != 1) return false;
-    const JoinPlan::Source& source = plan_.sources[condition.sources.front()];
-    return source.table != nullptr &&
-           never_fails(with_names(condition.expr, source), *source.table, context_);
-  }
-
-  // A condition on one table, by whose names indexes are recognised.
-  static Expr with_names(Expr condition, const JoinPlan::Source& source) {
-    replace_columns(condition, [&](const InputRefExpr& column) {
-      return ColumnExpr{ascii_lower(source.table->columns[column.index - source.first_column].name)};
-    });
-    return condition;
+  // What may fail waits for the joins, but not what is true beside it and cannot.
+  std::vector<JoinCondition> find_safe_parts(const std::vector<JoinCondition>& where) const {
+    std::vector<JoinCondition> parts;
+    for (const JoinCondition& condition : where) {
+      if (condition.is_safe || expr_has_subquery(condition.expr) || has_unknown_name(condition.expr))
+        continue;
+      auto part = find_safe_part(condition.expr, types_);
+      if (part)
+        find_sources(parts.emplace_back(JoinCondition{.expr = *std::move(part), .is_safe = true}), scope_);
+    }
+    return parts;
   }
 
   bool has_unknown_name(const Expr& condition) const {
@@ -512,11 +512,11 @@ class JoinPlanner {
 
     std::vector<Expr> conditions;
     for (Expr& filter : filters_[number]) {
-      if (source.table != nullptr)
-        conditions.push_back(with_names(std::move(filter), source));
+      Expr& condition = conditions.emplace_back(counted_from(source.first_column, std::move(filter)));
+      if (source.table == nullptr)
+        bind_names(condition, {}, supplied_);
       else
-        bind_names(conditions.emplace_back(counted_from(source.first_column, std::move(filter))), {},
-                   supplied_);
+        condition = with_column_names(std::move(condition), *source.table);
     }
     if (source.where) conditions.push_back(*std::move(source.where));
     if (!conditions.empty()) source.where = conjoin(std::move(conditions));
@@ -527,7 +527,7 @@ class JoinPlanner {
   const SuppliedRows supplied_;
   ColumnScope scope_;                       // of all sources
   std::vector<uint32_t> source_of_;         // by position
-  std::vector<ValueTag> types_;             // by position; Null: any
+  std::vector<KnownColumn> types_;          // by position
   std::vector<std::vector<Expr>> filters_;  // the conditions that have moved to each source
   bool has_unknown_name_ = false;           // in an ON
   bool rest_may_fail_ = false;              // what WHERE says beside subqueries

@@ -46,7 +46,10 @@ struct JoinPlan {
   struct Source : JoinItem {
     uint32_t first_column = 0;
     std::vector<uint32_t> read_columns = {};  // what anybody reads behind `where`, ascending
-    bool ends_join_if_empty = false;          // without a row of it there is neither a result nor an error
+    // Of a source that is no table: what WHERE searches for in its rows, behind the joins. Its tables may
+    // know.
+    std::vector<Expr> searches = {};
+    bool ends_join_if_empty = false;  // without a row of it there is neither a result nor an error
     std::unique_ptr<const TableRead> read = nullptr;  // of a table that no other source narrows
 
     // The join that adds it to those before it, as the text has them.

@@ -30,7 +30,8 @@ class OutcomeFinder {
   }
 
   Outcomes operator()(const BinaryExpr& binary) const {
-    if (is_comparison(binary.op)) return is_missing(*binary.left) || is_missing(*binary.right) ? kNull : kAny;
+    if (is_comparison(binary.op) || binary.op == BinOp::JsonPathMatch || binary.op == BinOp::JsonContains)
+      return is_missing(*binary.left) || is_missing(*binary.right) ? kNull : kAny;
     if (binary.op != BinOp::And && binary.op != BinOp::Or) return kAny;
     const Outcomes left = find(*binary.left), right = find(*binary.right);
     if (binary.op == BinOp::And)

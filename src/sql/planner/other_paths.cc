@@ -14,19 +14,24 @@ namespace vorlane {
 namespace {
 
 bool narrows(const AccessPath& path) {
-  return path.kind != AccessPath::InvertedScan &&
-         (path.ranges.size() != 1 || path.ranges.front() != KeyRange());
+  return path.kind == AccessPath::InvertedScan || path.ranges.size() != 1 ||
+         path.ranges.front() != KeyRange();
 }
 
 // Where the WHERE can fail, counting may only choose among paths whose conditions cannot. These are tested
 // first, so a row that is not on all of the paths makes no error on any.
 bool may_be_chosen(const AccessPath& path, const WhereParts& where) {
-  return !where.may_fail || path.index == nullptr || path.index->is_plain();
+  if (!where.may_fail || path.index == nullptr) return true;
+  return path.kind == AccessPath::InvertedScan ? path.comes_first : path.index->is_plain();
 }
 
 bool is_disjunction(const Expr& condition) {
   const auto* either = condition.as<BinaryExpr>();
   return either != nullptr && either->op == BinOp::Or;
+}
+
+bool has_beginning(const TsQuery& query) {
+  return query.prefix || std::ranges::any_of(query.operands, has_beginning);
 }
 
 // Nothing unless each part of the OR has a path.
@@ -36,6 +41,9 @@ std::optional<PathUnion> find_union(const AccessPlanner& planner, const Expr& di
     const AccessPath& path = parts.emplace_back(planner.plan_part(*part));
     if (!narrows(path) || !may_be_chosen(path, planner.where())) return std::nullopt;
   }
+  if (std::ranges::all_of(parts, &AccessPath::answers_where))
+    if (auto safe_part = planner.find_safe_part_of(disjunction))
+      parts.front().answered = boxed(*std::move(safe_part));
   return parts;
 }
 
@@ -121,15 +129,23 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
   const TableSchema& table = planner.table();
   const WhereParts& where = planner.where();
   std::vector<PathUnion> others;
+  if (!may_be_chosen(first, where)) return others;
   const bool has_key_order = follows_key_order(first, table);
-  if (auto search = planner.through_postings()) {
-    if (!has_key_order) search->ordering_index = first.index;
+  const auto is_first = [&](const AccessPath& path) {
+    return path.index == first.index && path.ranges == first.ranges && path.terms == first.terms;
+  };
+  for (const Expr* conjunct : where.conjuncts) {
+    auto search = planner.through_postings(*conjunct);
+    if (!search || is_first(*search) || !may_be_chosen(*search, where)) continue;
+    if (!has_key_order) search->ordering_index = first.index;  // else it has that order itself
     others.emplace_back().push_back(*std::move(search));
   }
-  if (!has_key_order || !may_be_chosen(first, where)) return others;
+  // Nearly all rows may have a word that begins like this, and then the first of them are soon found in the
+  // table.
+  if (has_beginning(first.terms)) others.emplace_back().push_back(planner.through_table());
+  if (!has_key_order) return others;
   const auto offer = [&](AccessPath path) {
-    const bool is_first = path.index == first.index && path.ranges == first.ranges;
-    if (is_first || !narrows(path) || !may_be_chosen(path, where)) return;
+    if (is_first(path) || !narrows(path) || !may_be_chosen(path, where)) return;
     path.keeps_key_order = !follows_key_order(path, table);
     others.emplace_back().push_back(std::move(path));
   };

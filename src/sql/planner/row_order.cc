@@ -14,9 +14,9 @@ namespace {
 // Finds what in a block that makes groups depends on the order of their rows.
 class OrderWatch {
  public:
-  OrderWatch(const SelectStmt& select, const ColumnScope& scope, std::span<const ValueTag> types,
+  OrderWatch(const SelectStmt& select, const ColumnScope& scope, std::span<const KnownColumn> columns,
              SuppliedRows supplied)
-      : select_(select), scope_(scope), types_(types), supplied_(supplied) {}
+      : select_(select), scope_(scope), columns_(columns), supplied_(supplied) {}
 
   bool sees_order() const {
     const auto sees = [this](const Expr& expr) { return this->sees(expr); };
@@ -33,8 +33,8 @@ class OrderWatch {
   // Whether it is a column of which equal values cannot be told apart, so that any of them may be the first.
   bool is_exact(const Expr& expr) const {
     const uint32_t position = position_of(expr);
-    if (position >= types_.size()) return false;
-    const Column::Form form = form_of(types_[position]);
+    if (position >= columns_.size()) return false;
+    const Column::Form form = form_of(columns_[position].type());
     return form == Column::Numbers ||
            (form == Column::Texts && scope_.collation_of(position) == Collation::Binary);
   }
@@ -51,10 +51,10 @@ class OrderWatch {
     if (aggregate.filter || aggregate.args.size() != 1) return false;
     const Expr& argument = aggregate.args.front();
     const uint32_t position = position_of(argument);
-    if (position >= types_.size()) return false;
+    if (position >= columns_.size()) return false;
     const std::string_view name = aggregate.name.view();
     if (name == "COUNT") return !aggregate.distinct || is_exact(argument);
-    if (name == "SUM") return types_[position] == ValueTag::Integer;
+    if (name == "SUM") return columns_[position].type() == ValueTag::Integer;
     return (name == "MIN" || name == "MAX") && is_exact(argument);
   }
 
@@ -64,7 +64,7 @@ class OrderWatch {
     if (const auto* function = expr.as<FunctionExpr>())
       if (is_aggregate_function(function->call->name, function->call->args.size()))
         return !ignores_order(*function->call);
-    if (const uint32_t position = position_of(expr); position < types_.size())
+    if (const uint32_t position = position_of(expr); position < columns_.size())
       return std::ranges::none_of(select_.group_by,
                                   [&](const Expr& key) { return position_of(key) == position; });
     return any_child(expr, [this](const Expr& child) { return sees(child); });
@@ -72,15 +72,15 @@ class OrderWatch {
 
   const SelectStmt& select_;
   const ColumnScope& scope_;
-  const std::span<const ValueTag> types_;
+  const std::span<const KnownColumn> columns_;
   const SuppliedRows supplied_;
 };
 
 }  // namespace
 
-bool sees_row_order(const SelectStmt& select, const ColumnScope& scope, std::span<const ValueTag> types,
+bool sees_row_order(const SelectStmt& select, const ColumnScope& scope, std::span<const KnownColumn> columns,
                     SuppliedRows supplied) {
-  return OrderWatch(select, scope, types, supplied).sees_order();
+  return OrderWatch(select, scope, columns, supplied).sees_order();
 }
 
 }  // namespace vorlane

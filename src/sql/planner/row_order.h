@@ -3,13 +3,14 @@
 #include <span>
 
 #include "sql/eval/bind_names.h"
+#include "sql/planner/known_column.h"
 #include "sql/tree/query.h"
 
 namespace vorlane {
 
 // False where a block gives the same rows and errors in whichever order they pass its WHERE: it only counts,
-// sums up INTEGERs and the like. `types` has those of the scope's columns, ValueTag::Null for any.
-bool sees_row_order(const SelectStmt& select, const ColumnScope& scope, std::span<const ValueTag> types,
+// sums up INTEGERs and the like. `columns` are those of the scope.
+bool sees_row_order(const SelectStmt& select, const ColumnScope& scope, std::span<const KnownColumn> columns,
                     SuppliedRows supplied);
 
 }  // namespace vorlane

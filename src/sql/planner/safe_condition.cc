@@ -1,9 +1,11 @@
 #include "sql/planner/safe_condition.h"
 
+#include <ranges>
 #include <utility>
 
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
+#include "sql/planner/inverted_lookup.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
@@ -11,14 +13,14 @@
 namespace vorlane {
 namespace {
 
-using Types = std::span<const ValueTag>;
+using Columns = std::span<const KnownColumn>;
 
 // Far below what LIKE refuses.
 constexpr size_t kShortPattern = 1000;
 
-bool is_column_of(ValueTag type, const Expr& expr, Types types) {
+bool is_column_of(ValueTag type, const Expr& expr, Columns columns) {
   const auto* column = expr.as<InputRefExpr>();
-  return column != nullptr && column->index < types.size() && types[column->index] == type;
+  return column != nullptr && column->index < columns.size() && columns[column->index].type() == type;
 }
 
 const Value* literal_of(ValueTag type, const Expr& expr) {
@@ -26,24 +28,24 @@ const Value* literal_of(ValueTag type, const Expr& expr) {
   return literal != nullptr && literal->value.tag() == type ? &literal->value : nullptr;
 }
 
-bool is_safe_division(const BinaryExpr& division, Types types) {
+bool is_safe_division(const BinaryExpr& division, Columns columns) {
   const Value* divisor = literal_of(ValueTag::Integer, *division.right);
   return (division.op == BinOp::Div || division.op == BinOp::Mod) && divisor != nullptr &&
-         divisor->as_integer() > 0 && is_column_of(ValueTag::Integer, *division.left, types);
+         divisor->as_integer() > 0 && is_column_of(ValueTag::Integer, *division.left, columns);
 }
 
-bool is_safe_call(const FunctionCall& call, Types types) {
+bool is_safe_call(const FunctionCall& call, Columns columns) {
   return (call.name.view() == "LOWER" || call.name.view() == "UPPER") && call.args.size() == 1 &&
-         !call.distinct && !call.filter && is_column_of(ValueTag::Text, call.args.front(), types);
+         !call.distinct && !call.filter && is_column_of(ValueTag::Text, call.args.front(), columns);
 }
 
-bool is_safe_like(const LikeExpr& like, Types types) {
+bool is_safe_like(const LikeExpr& like, Columns columns) {
   const Value* pattern = literal_of(ValueTag::Text, *like.pattern);
   return !like.escape && pattern != nullptr && pattern->as_text().size() <= kShortPattern &&
-         is_column_of(ValueTag::Text, *like.operand, types);
+         is_column_of(ValueTag::Text, *like.operand, columns);
 }
 
-bool is_operand(const Expr& expr, Types types) {
+bool is_operand(const Expr& expr, Columns columns) {
   check_stack();
   switch (expr.kind()) {
     case ExprKind::Column:
@@ -53,16 +55,23 @@ bool is_operand(const Expr& expr, Types types) {
     case ExprKind::Parameter:
       return true;
     case ExprKind::Collate:
-      return is_operand(*expr.as<CollateExpr>()->operand, types);
+      return is_operand(*expr.as<CollateExpr>()->operand, columns);
     case ExprKind::InputRef:
-      return expr.as<InputRefExpr>()->index < types.size();
+      return expr.as<InputRefExpr>()->index < columns.size();
     case ExprKind::Binary:
-      return is_safe_division(*expr.as<BinaryExpr>(), types);
+      return is_safe_division(*expr.as<BinaryExpr>(), columns);
     case ExprKind::Function:
-      return is_safe_call(*expr.as<FunctionExpr>()->call, types);
+      return is_safe_call(*expr.as<FunctionExpr>()->call, columns);
     default:
       return false;
   }
+}
+
+// The second condition for those rows for which the first one is true.
+Expr guard(Expr first, Expr second) {
+  CaseExpr guarded;
+  guarded.branches.push_back({std::move(first), std::move(second)});
+  return guarded;
 }
 
 // Folding makes truth values of whole conditions.
@@ -71,31 +80,19 @@ bool is_truth_value(const Expr& expr) {
   return literal != nullptr && (literal->value.is_null() || literal->value.tag() == ValueTag::Boolean);
 }
 
-// What is true wherever the condition is, and never fails. Of a condition that never fails that is the whole.
-std::optional<Expr> find_safe_part(const Expr& condition, Types types) {
-  check_stack();
-  const auto* joined = condition.as<BinaryExpr>();
-  if (joined == nullptr || (joined->op != BinOp::And && joined->op != BinOp::Or))
-    return is_truth_value(condition) || is_safe_condition(condition, types) ? std::optional(condition)
-                                                                            : std::nullopt;
-  auto left = find_safe_part(*joined->left, types), right = find_safe_part(*joined->right, types);
-  if (left && right) return binary(*std::move(left), joined->op, *std::move(right));
-  if (joined->op == BinOp::Or) return std::nullopt;
-  return left ? std::move(left) : std::move(right);
-}
-
 }  // namespace
 
-bool is_safe_condition(const Expr& expr, Types types) {
+bool is_safe_condition(const Expr& expr, Columns columns) {
   check_stack();
-  const auto unsafe = [&](const Expr& child) { return !is_safe_condition(child, types); };
-  const auto complex = [&](const Expr& child) { return !is_operand(child, types); };
+  const auto unsafe = [&](const Expr& child) { return !is_safe_condition(child, columns); };
+  const auto complex = [&](const Expr& child) { return !is_operand(child, columns); };
   if (const auto* binary = expr.as<BinaryExpr>()) {
     if (binary->op == BinOp::And || binary->op == BinOp::Or) return !any_child(expr, unsafe);
+    if (is_search(expr)) return find_safe_search(*binary, columns) == expr;
     return is_comparison(binary->op) && !any_child(expr, complex);
   }
   if (const auto* unary = expr.as<UnaryExpr>())
-    return unary->op == UnOp::Not && is_safe_condition(*unary->operand, types);
+    return unary->op == UnOp::Not && is_safe_condition(*unary->operand, columns);
   switch (expr.kind()) {
     case ExprKind::IsNull:
     case ExprKind::IsNotNull:
@@ -105,10 +102,33 @@ bool is_safe_condition(const Expr& expr, Types types) {
     case ExprKind::InSet:
       return !any_child(expr, complex);
     case ExprKind::Like:
-      return is_safe_like(*expr.as<LikeExpr>(), types);
+      return is_safe_like(*expr.as<LikeExpr>(), columns);
     default:
       return false;
   }
+}
+
+bool has_search(const Expr& condition) { return any_expr(condition, is_search); }
+
+bool may_be_safe(const Expr& condition, Columns columns) {
+  check_stack();
+  const auto* binary = condition.as<BinaryExpr>();
+  if (binary != nullptr && (binary->op == BinOp::And || binary->op == BinOp::Or))
+    return may_be_safe(*binary->left, columns) && may_be_safe(*binary->right, columns);
+  return is_safe_condition(condition, columns) || (is_search(condition) && !expr_has_subquery(condition));
+}
+
+std::optional<Expr> find_safe_part(const Expr& condition, Columns columns) {
+  check_stack();
+  const auto* joined = condition.as<BinaryExpr>();
+  if (is_search(condition)) return find_safe_search(*joined, columns);
+  if (joined == nullptr || (joined->op != BinOp::And && joined->op != BinOp::Or))
+    return is_truth_value(condition) || is_safe_condition(condition, columns) ? std::optional(condition)
+                                                                              : std::nullopt;
+  auto left = find_safe_part(*joined->left, columns), right = find_safe_part(*joined->right, columns);
+  if (left && right) return binary(*std::move(left), joined->op, *std::move(right));
+  if (joined->op == BinOp::Or) return std::nullopt;
+  return left ? std::move(left) : std::move(right);
 }
 
 Expr as_truth_value(Expr condition) {
@@ -128,33 +148,38 @@ Expr conjoin(std::vector<Expr> conjuncts) {
   return joined;
 }
 
-Expr with_safe_parts_first(Expr condition, Types types) {
+Expr with_safe_parts_first(Expr condition, Columns columns, const Expr* answered) {
   check_stack();
   auto* const joined = condition.as<BinaryExpr>();
-  if (joined == nullptr || (joined->op != BinOp::And && joined->op != BinOp::Or)) return condition;
+  if (joined == nullptr || (joined->op != BinOp::And && joined->op != BinOp::Or && !is_search(condition)))
+    return condition;
   if (joined->op == BinOp::Or) {
-    joined->left = make_box<Expr>(with_safe_parts_first(std::move(*joined->left), types));
-    joined->right = make_box<Expr>(with_safe_parts_first(std::move(*joined->right), types));
+    joined->left = make_box<Expr>(with_safe_parts_first(std::move(*joined->left), columns));
+    joined->right = make_box<Expr>(with_safe_parts_first(std::move(*joined->right), columns));
     return condition;
   }
-  std::vector<Expr> safe, rest;
+  std::vector<Expr> compared, searches, rest;
   for (const Expr* part : split_conjuncts(condition)) {
-    std::optional<Expr> safe_part = find_safe_part(*part, types);
-    if (safe_part != *part) rest.push_back(with_safe_parts_first(*part, types));
-    if (safe_part) safe.push_back(*std::move(safe_part));
+    std::optional<Expr> safe_part = find_safe_part(*part, columns);
+    if (safe_part != *part) rest.push_back(is_search(*part) ? *part : with_safe_parts_first(*part, columns));
+    if (!safe_part || (answered != nullptr && *safe_part == *answered)) continue;
+    (has_search(*safe_part) ? searches : compared).push_back(*std::move(safe_part));
   }
-  if (rest.empty()) return condition;
-  if (safe.empty()) return conjoin(std::move(rest));
-  CaseExpr guarded;
-  guarded.branches.push_back({conjoin(std::move(safe)), conjoin(std::move(rest))});
-  return guarded;
+  std::optional<Expr> guarded;
+  const auto put_first = [&](Expr part) {
+    guarded = guarded ? guard(std::move(part), *std::move(guarded)) : std::move(part);
+  };
+  if (!rest.empty()) put_first(conjoin(std::move(rest)));
+  for (Expr& search : searches | std::views::reverse) put_first(std::move(search));
+  if (!compared.empty()) put_first(conjoin(std::move(compared)));
+  return guarded ? *std::move(guarded) : LiteralExpr{Value::boolean(true)};
 }
 
 Expr with_safe_parts_first(Expr condition, size_t columns, const StatementContext& context) {
-  const std::vector<ValueTag> types(columns);
-  if (is_safe_condition(condition, types)) return condition;
+  const std::vector<KnownColumn> unknown(columns);
+  if (is_safe_condition(condition, unknown)) return condition;
   fold_lasting_constants(condition, context);
-  return with_safe_parts_first(std::move(condition), types);
+  return with_safe_parts_first(std::move(condition), unknown);
 }
 
 }  // namespace vorlane

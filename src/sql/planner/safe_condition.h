@@ -1,9 +1,11 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
 
+#include "sql/planner/known_column.h"
 #include "sql/tree/expr.h"
 #include "sql/value/statement_context.h"
 
@@ -12,10 +14,18 @@ namespace vorlane {
 // AND evaluates both sides, except where a WHERE or HAVING has it. So a condition may only move away from
 // those beside it when that cannot change which rows fail.
 
-// Whether a condition never fails, whatever the row: it compares columns and constants. Of columns
-// that it knows by position, `types` tells what they hold beside NULL, or ValueTag::Null for anything; with
-// that, LIKE over a TEXT and the like are safe too.
-bool is_safe_condition(const Expr& expr, std::span<const ValueTag> types = {});
+// Whether a condition never fails, whatever the row: it compares columns and constants. Of columns that it
+// knows by position, `columns` may tell more; with that, LIKE over a TEXT is safe too, and so are most
+// searches that an index answers.
+bool is_safe_condition(const Expr& expr, std::span<const KnownColumn> columns = {});
+// Whether there is a search in it, to answer which takes long without an index.
+bool has_search(const Expr& condition);
+
+// Whether it never fails if indexes answer its searches.
+bool may_be_safe(const Expr& condition, std::span<const KnownColumn> columns = {});
+
+// What is true wherever the condition is, and never fails. Of a condition that never fails that is the whole.
+std::optional<Expr> find_safe_part(const Expr& condition, std::span<const KnownColumn> columns);
 
 // A whole WHERE or ON may be any value, but beside other conditions it must be a truth value.
 Expr as_truth_value(Expr condition);
@@ -29,10 +39,14 @@ Expr conjoin(std::vector<Expr> conjuncts);
 //   a > 0 AND 10 / a > 1                       CASE WHEN a > 0 THEN 10 / a > 1 END
 //   (id = 5 AND 1 / a > 0 OR id = 7) AND f(b)  CASE WHEN id = 5 OR id = 7 THEN ... AND f(b) END, where
 //                                              1 / a > 0 has a guard of its own
-Expr with_safe_parts_first(Expr condition, std::span<const ValueTag> types);
+//
+// Searches take longer than comparisons, so they come between the two. A safe part that is known to be true
+// may be left out: `answered`.
+Expr with_safe_parts_first(Expr condition, std::span<const KnownColumn> columns,
+                           const Expr* answered = nullptr);
 // The same where only the number of columns is known,
 inline Expr with_safe_parts_first(Expr condition, size_t columns) {
-  return with_safe_parts_first(std::move(condition), std::vector<ValueTag>(columns));
+  return with_safe_parts_first(std::move(condition), std::vector<KnownColumn>(columns));
 }
 // and with the constants worked out, so that `a > abs($1)` cannot fail either.
 Expr with_safe_parts_first(Expr condition, size_t columns, const StatementContext& context);

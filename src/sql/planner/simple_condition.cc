@@ -3,9 +3,11 @@
 #include <optional>
 
 #include "sql/encoding/missing_column.h"
+#include "sql/eval/bind_names.h"
 #include "sql/eval/cast.h"
 #include "sql/json/convert.h"
 #include "sql/planner/constant_values.h"
+#include "sql/planner/fold_constants.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/value/check_stack.h"
@@ -132,6 +134,13 @@ void convert_constants(Expr& where, const TableSchema& table, const StatementCon
   } else if (binary->op == BinOp::JsonContains) {
     convert_contained(*binary->left, *binary->right, table, context);
   }
+}
+
+Expr bind_to_run(Expr expr, const TableSchema& table, const StatementContext& context) {
+  fold_constants(expr, context);
+  bind_names(expr, table_scope(table), SuppliedRows::of(context));
+  convert_constants(expr, table, context);
+  return expr;
 }
 
 }  // namespace vorlane

@@ -19,4 +19,8 @@ bool is_simple_condition(const Expr& where, const TableSchema& table, const Stat
 // a text becomes a date, JSON becomes JSONB.
 void convert_constants(Expr& where, const TableSchema& table, const StatementContext& context);
 
+// An expression over a row of the table as one run evaluates it: names have become positions, and the
+// constants are worked out and converted.
+Expr bind_to_run(Expr expr, const TableSchema& table, const StatementContext& context);
+
 }  // namespace vorlane

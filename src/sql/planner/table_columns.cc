@@ -6,6 +6,7 @@
 #include "sql/encoding/null_tests.h"
 #include "sql/eval/bind_names.h"
 #include "sql/planner/output_columns.h"
+#include "sql/planner/replace_columns.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/walk.h"
 
@@ -27,11 +28,17 @@ const std::vector<SourceColumn>& source_columns(const TableSchema& table) {
   return table.attachments.get<TableSource>(table).columns;
 }
 
-std::vector<ValueTag> column_types(const TableSchema& table) {
-  std::vector<ValueTag> types;
-  for (const TableColumn& column : table.columns)
-    types.push_back(column.is_virtual() ? ValueTag::Null : column.data_type.tag);
-  return types;
+std::vector<KnownColumn> known_columns(const TableSchema& table) {
+  std::vector<KnownColumn> columns;
+  for (const TableColumn& column : table.columns) columns.push_back({&table, column.position});
+  return columns;
+}
+
+Expr with_column_names(Expr expr, const TableSchema& table) {
+  replace_columns(expr, [&](const InputRefExpr& column) {
+    return ColumnExpr{ascii_lower(table.columns[column.index].name)};
+  });
+  return expr;
 }
 
 std::optional<std::vector<ColumnPosition>> find_block_columns(const SelectStmt& select,

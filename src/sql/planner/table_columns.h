@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "sql/eval/bind_names.h"
+#include "sql/planner/known_column.h"
 #include "sql/planner/source_column.h"
 #include "sql/schema/table_schema.h"
 #include "sql/tree/query.h"
@@ -13,8 +14,10 @@ namespace vorlane {
 // The columns of a table as a source of rows. Made once and kept with the schema.
 const std::vector<SourceColumn>& source_columns(const TableSchema& table);
 
-// What they hold beside NULL, or ValueTag::Null where a column may hold anything.
-std::vector<ValueTag> column_types(const TableSchema& table);
+std::vector<KnownColumn> known_columns(const TableSchema& table);
+
+// Puts names in the place of positions in a row of the table: indexes are recognised by them.
+Expr with_column_names(Expr expr, const TableSchema& table);
 
 // The columns that a SELECT block over the table reads once WHERE has been applied. Nothing when it reads all
 // of them.

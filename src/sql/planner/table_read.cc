@@ -7,7 +7,6 @@
 #include "sql/encoding/key_codec.h"
 #include "sql/eval/stands_still.h"
 #include "sql/planner/access_planner.h"
-#include "sql/planner/fold_constants.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/simple_condition.h"
 #include "sql/planner/table_columns.h"
@@ -143,15 +142,14 @@ void TableRead::add_other_paths(BoundRead& bound, const AccessPlanner* planner) 
     // To read that index may be less work than to give other rows its order.
     AccessPath described = planner->through_index(*first.ordering_index);
     bound.other_paths.emplace_back().push_back(std::exchange(first, std::move(described)));
-  } else if (first.kind == AccessPath::PkLookup || first.kind == AccessPath::InvertedScan ||
-             first.kind == AccessPath::SomePosting) {
+  } else if (first.kind == AccessPath::PkLookup) {
     return;
-  } else if (planner != nullptr && !first.answers_where) {
+  } else if (planner != nullptr && (!first.answers_where || first.kind == AccessPath::InvertedScan)) {
     bound.other_paths = find_other_paths(*planner, first);
   }
   for (PathUnion& parts : bound.other_paths)
     if (parts.size() == 1) fit_to_reader(parts.front());
-  if (bound.comes_in_order || table_.indexes.empty()) return;
+  if (bound.comes_in_order || table_.indexes.empty() || first.kind == AccessPath::InvertedScan) return;
   bound.ordered_path = find_ordered_path(table_, planner, first, first_by_);
   if (bound.ordered_path) fit_to_reader(bound.ordered_path->path);
 }
@@ -160,7 +158,7 @@ void TableRead::fit_to_reader(AccessPath& path) const {
   if (path.kind == AccessPath::InvertedScan) {
     path.is_covering = path.answers_where && wants_keys_only();
     // Only the row knows whether its text is too long for phrases, and who reads it is told so.
-    if (!path.is_covering && !path.positional_query.is_null()) path.answers_where = false;
+    if (!path.is_covering && path.fails_in_long_texts) path.answers_where = false;
   }
   if (path.kind != AccessPath::IndexScan || path.ordering_index != nullptr) return;
   path.is_covering = std::ranges::all_of(read_columns_, [&](ColumnPosition column) {
@@ -185,27 +183,17 @@ const Expr* TableRead::condition() const {
     if (std::ranges::any_of(where_->conjuncts, waits)) return;
     Expr condition = where_->where;
     bind_names(condition, table_scope(table_), supplied_);
-    condition_ = guarded(std::move(condition));
+    condition_ = guarded(std::move(condition), nullptr);
   });
   return condition_ ? &*condition_ : nullptr;
 }
 
 Expr TableRead::condition_of_run(const StatementContext& context, const Expr* answered) const {
-  Expr condition = where_->where;
-  if (answered != nullptr) {
-    std::vector<Expr> others;
-    for (const Expr* part : where_->conjuncts)
-      if (part != answered) others.push_back(*part);
-    condition = conjoin(std::move(others));
-  }
-  fold_constants(condition, context);
-  bind_names(condition, table_scope(table_), SuppliedRows::of(context));
-  convert_constants(condition, table_, context);
-  return guarded(std::move(condition));
+  return guarded(bind_to_run(where_->where, table_, context), answered);
 }
 
-Expr TableRead::guarded(Expr bound) const {
-  return where_->may_fail ? with_safe_parts_first(std::move(bound), column_types(table_)) : bound;
+Expr TableRead::guarded(Expr bound, const Expr* answered) const {
+  return where_->may_fail ? with_safe_parts_first(std::move(bound), known_columns(table_), answered) : bound;
 }
 
 }  // namespace vorlane

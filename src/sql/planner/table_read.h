@@ -55,6 +55,9 @@ class TableRead {
 
   const ColumnOrder& first_by() const noexcept { return first_by_; }
 
+  // Whether the WHERE has just one part, and no others that AND joins.
+  bool has_one_condition() const noexcept { return where_ && where_->conjuncts.size() == 1; }
+
   // Of the rows that satisfy the WHERE.
   bool wants_keys_only() const noexcept { return !decoded_->reads_row(); }
 
@@ -72,7 +75,7 @@ class TableRead {
   const DecodePlan& decoded() const noexcept { return *decoded_; }
   const SplitDecodePlan* split() const;  // null without a WHERE
   // The WHERE with its names as positions, and with the constants of one run worked out. What cannot fail
-  // comes first. The part that the path has `answered` is left out.
+  // comes first; what the path has `answered` of that is left out.
   Expr condition_of_run(const StatementContext& context, const Expr* answered = nullptr) const;
   // The same for any run. Null where only the constants tell what cannot fail.
   const Expr* condition() const;
@@ -82,7 +85,7 @@ class TableRead {
   void settle_order(AccessPath& path) const;
   void add_other_paths(BoundRead& bound, const AccessPlanner* planner) const;
   void fit_to_reader(AccessPath& path) const;
-  Expr guarded(Expr bound) const;
+  Expr guarded(Expr bound, const Expr* answered) const;
 
   const TableSchema& table_;
   std::optional<WhereParts> where_;

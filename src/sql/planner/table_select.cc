@@ -139,8 +139,8 @@ bool can_run_in_pieces(const SelectStmt& select) {
 TableSelect::TableSelect(const TableSchema& table, const SelectStmt& select, SuppliedRows supplied,
                          RowOrder order, const SlotReads* slots)
     : select(select),
-      row_order(sees_row_order(select, table_scope(table), column_types(table), supplied) ? order
-                                                                                          : RowOrder::Any),
+      row_order(sees_row_order(select, table_scope(table), known_columns(table), supplied) ? order
+                                                                                           : RowOrder::Any),
       condition(find_condition(select, slots)),
       is_condition_whole(slots == nullptr || !select.where_clause),
       block(select, source_columns(table), table_scope(table), supplied, table.columns.size()),

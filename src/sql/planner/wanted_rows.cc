@@ -58,6 +58,13 @@ class OutputReader {
     }
   }
 
+  std::vector<KnownColumn> known_output(const std::vector<KnownColumn>& source) const {
+    std::vector<KnownColumn> output;
+    for (const uint32_t position : positions_)
+      output.push_back(position < source.size() ? source[position] : KnownColumn());
+    return output;
+  }
+
   // The expression over the columns of the source, by their names. Nothing when it reads what the block
   // computes, or tells rows apart that the block takes for equal.
   std::optional<Expr> over_source(Expr expr) const {
@@ -100,12 +107,6 @@ class OutputReader {
   const SuppliedRows supplied_;
   std::vector<uint32_t> positions_;  // in the source, by column of the output
 };
-
-bool is_search(const Expr& condition) {
-  const auto* search = condition.as<BinaryExpr>();
-  return search != nullptr && (search->op == BinOp::JsonPathMatch || search->op == BinOp::JsonContains) &&
-         !expr_has_subquery(condition);
-}
 
 void add_conditions(std::vector<Expr> conditions, std::optional<Expr>& where) {
   if (conditions.empty()) return;
@@ -153,6 +154,13 @@ std::optional<std::vector<OrderByItem>> find_wanted_order(const SelectStmt& bloc
   return order_by;
 }
 
+std::vector<Expr> find_safe_parts(const std::vector<Expr>& conditions, std::span<const KnownColumn> columns) {
+  std::vector<Expr> parts;
+  for (const Expr& condition : conditions)
+    if (auto part = find_safe_part(condition, columns)) parts.push_back(*std::move(part));
+  return parts;
+}
+
 WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scope,
                                 const StatementContext& context) {
   WantedOutput wanted;
@@ -161,11 +169,10 @@ WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scop
     for (const Expr* part : split_conjuncts(*block.where_clause)) {
       Expr written = *part;
       if (!is_safe_condition(written)) fold_lasting_constants(written, context);
-      const bool is_safe = is_safe_condition(written);
       auto condition =
-          is_safe || is_search(written) ? with_positions(std::move(written), scope, context) : std::nullopt;
-      says_all &= is_safe && condition;
-      if (condition) (is_safe ? wanted.conditions : wanted.searches).push_back(*std::move(condition));
+          may_be_safe(written) ? with_positions(std::move(written), scope, context) : std::nullopt;
+      says_all &= condition.has_value();
+      if (condition) wanted.conditions.push_back(*std::move(condition));
     }
   if (const auto limit = says_all ? find_end(block, context) : std::nullopt) {
     if (auto order_by = find_wanted_order(block, scope, SuppliedRows::of(context))) {
@@ -178,17 +185,20 @@ WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scop
 
 std::optional<SelectStmt> narrow_block(const SelectStmt& block, const WantedOutput& wanted,
                                        const std::vector<SourceColumn>& source, const ColumnScope& scope,
+                                       const std::vector<KnownColumn>* known,
                                        const StatementContext& context) {
   if (wanted.is_all() || !can_test_before(block)) return std::nullopt;
   const OutputReader output(block, source, scope, SuppliedRows::of(context));
+  const std::vector<Expr> safe_parts =
+      known != nullptr ? find_safe_parts(wanted.conditions, output.known_output(*known)) : wanted.conditions;
   std::vector<Expr> conditions;
-  for (const auto* wishes : {&wanted.conditions, &wanted.searches})
-    for (const Expr& condition : *wishes)
-      if (auto moved = output.over_source(condition)) conditions.push_back(*std::move(moved));
+  for (const Expr& condition : safe_parts)
+    if (auto moved = output.over_source(condition)) conditions.push_back(*std::move(moved));
 
   // A block that sorts may be cut only by a reader who does not.
-  bool takes_limit = wanted.limit && conditions.size() == wanted.conditions.size() &&
-                     keeps_rows_apart(block) && (block.order_by.empty() || wanted.order_by.empty());
+  bool takes_limit = wanted.limit && conditions.size() == safe_parts.size() &&
+                     safe_parts == wanted.conditions && keeps_rows_apart(block) &&
+                     (block.order_by.empty() || wanted.order_by.empty());
   std::vector<OrderByItem> order_by = wanted.order_by;
   for (OrderByItem& item : order_by) {
     auto moved = output.over_source(std::move(item.expr));

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "sql/eval/bind_names.h"
+#include "sql/planner/known_column.h"
 #include "sql/planner/source_column.h"
 #include "sql/tree/query.h"
 #include "sql/value/statement_context.h"
@@ -19,10 +21,9 @@ namespace vorlane {
 //   column 0 > 5, by column 0, 3 rows          what the outer block wants;
 //   WHERE o.id > 5 ORDER BY o.id LIMIT 3       what that makes of the inner one
 struct WantedOutput {
-  // The reader drops every row for which one of these is not true. None of them can fail.
+  // The reader drops every row for which one of these is not true. Searches among them may fail: who takes
+  // conditions over takes their safe parts.
   std::vector<Expr> conditions = {};
-  // More of them, which may fail unless an index answers them: who takes them over knows of one.
-  std::vector<Expr> searches = {};
   std::vector<OrderByItem> order_by = {};  // where there is a limit: the rest is wanted in this order,
   std::optional<uint64_t> limit = {};      // and only so many of it
   // Say yes only if keys or indexes lead to the wanted rows, past few entries. Who runs a query again and
@@ -31,11 +32,11 @@ struct WantedOutput {
   // may have become narrower.
   bool by_keys_only = false;
 
-  WantedOutput without_searches() const {
-    return {.conditions = conditions, .order_by = order_by, .limit = limit, .by_keys_only = by_keys_only};
-  }
-  bool is_all() const noexcept { return conditions.empty() && searches.empty() && !limit; }
+  bool is_all() const noexcept { return conditions.empty() && !limit; }
 };
+
+// The safe parts of conditions on the rows of these columns.
+std::vector<Expr> find_safe_parts(const std::vector<Expr>& conditions, std::span<const KnownColumn> columns);
 
 // What a block wants of the rows that FROM makes, which the scope names.
 WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scope,
@@ -55,9 +56,11 @@ bool has_exact_equality(const SourceColumn& column) noexcept;
 std::optional<Expr> with_positions(Expr condition, const ColumnScope& scope, const StatementContext& context);
 
 // A block that makes no more rows than its reader wants, as far as they can be told before they are made.
-// Nothing: it makes the same.
+// Nothing: it makes the same. `known` is the source where the block is to run like that. Null: it only tells
+// what it wants of its source in turn.
 std::optional<SelectStmt> narrow_block(const SelectStmt& block, const WantedOutput& wanted,
                                        const std::vector<SourceColumn>& source, const ColumnScope& scope,
+                                       const std::vector<KnownColumn>* known,
                                        const StatementContext& context);
 
 }  // namespace vorlane

@@ -267,7 +267,7 @@ TEST(ScanTable, FindsTheSameRowsOnEveryPath) {
       ASSERT_EQ(keys, expected) << "on a path of kind " << path.kind;
     }
   }
-  EXPECT_EQ(paths.size(), 7);
+  EXPECT_EQ(paths.size(), 6);
 }
 
 // A read that ends early, forward or backward, must keep the rows that sorting all of them puts first.

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "sql/executor/scan/path_rows.h"
-#include "sql/executor/scan/posting_cursor.h"
+#include "sql/executor/scan/posted_rows.h"
 #include "sql/fts/rank.h"
 #include "sql/planner/inverted_lookup.h"
 #include "sql/planner/table_columns.h"
@@ -88,8 +88,7 @@ std::optional<RankOrder> find_rank_order(const TableSelect& plan, const AccessPa
     return std::nullopt;
   const TableSchema& table = plan.read.table();
   const OrderByItem& first = select.order_by.front();
-  auto query =
-      find_ranked_query(find_sorted_expr(first, select, table), table, *path.index, path.terms, context);
+  auto query = find_ranked_query(find_sorted_expr(first, select, table), table, path, context);
   if (!query) return std::nullopt;
   return RankOrder{*std::move(query), first.descending, select.order_by.size() > 1};
 }
@@ -97,7 +96,7 @@ std::optional<RankOrder> find_rank_order(const TableSelect& plan, const AccessPa
 AccessPath list_best_ranked(Txn& txn, const TableSchema& table, const AccessPath& path,
                             const RankOrder& order, uint64_t count) {
   const PageId rows = txn.open_tree(table.name).root;
-  CommonPostings postings(txn, open_path_tree(txn, table, path).root, path, ScanDirection::Forward);
+  PostedRows postings(txn, open_path_tree(txn, table, path), path.terms, ScanDirection::Forward);
   CancelTicker ticker(txn.limits.cancel.get());
   std::vector<uint16_t> words;
   HighScores best(count);

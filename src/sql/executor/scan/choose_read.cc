@@ -1,13 +1,15 @@
 #include "sql/executor/scan/choose_read.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
+#include <vector>
 
 #include "base/sort.h"
 #include "sql/encoding/index_entry.h"
-#include "sql/encoding/postings.h"
 #include "sql/executor/scan/first_keys.h"
 #include "sql/executor/scan/path_rows.h"
+#include "sql/executor/scan/posted_rows.h"
 
 namespace vorlane {
 namespace {
@@ -15,14 +17,20 @@ namespace {
 // Work is counted in rows of a table that are read in order. Less than this is not worth a second thought.
 constexpr uint64_t kLittleWork = 100;
 
+// What it takes to find the words of a text, and to compare them with a search.
+constexpr uint64_t kRowsPerText = 32;
+
+// To keep a key and to sort it among others.
+constexpr uint64_t kWorkToSort = 2;
+
 uint64_t work_per_row(const AccessPath& path) {
-  // On another path each row is searched, which takes longer than to look it up.
-  if (path.kind == AccessPath::InvertedScan || path.kind == AccessPath::SomePosting) return 1;
   if (path.ordering_index != nullptr) return 2 * kRowsPerLookup;
   const bool reads_one_tree =
       path.index == nullptr ? path.kind != AccessPath::PkLookup : path.is_covering && !path.keeps_key_order;
   return reads_one_tree ? 1 : kRowsPerLookup;
 }
+
+bool is_search(const AccessPath& path) { return path.kind == AccessPath::InvertedScan; }
 
 AccessPath list_rows(RowKeys keys) { return {.kind = AccessPath::ListedRows, .row_keys = std::move(keys)}; }
 
@@ -40,7 +48,11 @@ class ReadChooser {
         table_(read.table()),
         context_(context),
         limit_(limit),
-        bound_(read.bind(context)) {}
+        bound_(read.bind(context)),
+        has_search_(is_search(bound_.path) ||
+                    std::ranges::any_of(bound_.other_paths, [](const PathUnion& parts) {
+                      return std::ranges::any_of(parts, is_search);
+                    })) {}
 
   ChosenRead choose() && {
     if (!bound_.ordered_path) return choose_cheapest();
@@ -76,35 +88,63 @@ class ReadChooser {
     return cheapest().parts;
   }
 
+  // What it takes to read these rows of a path, and to search those that it does not answer for.
+  uint64_t work_for(uint64_t rows, std::span<const AccessPath> parts) const {
+    const AccessPath& path = parts.front();
+    const bool is_answered = !has_search_ || is_search(path) || path.answers_where || path.answered;
+    return rows *
+           ((parts.size() == 1 ? work_per_row(path) : kRowsPerLookup) + (is_answered ? 0 : kRowsPerText));
+  }
+
+  // The same for all that is read of it, where the WHERE is true for no more than `most` rows. Keys that must
+  // be sorted are all read, where others end with the limit.
+  uint64_t work_on(std::span<const AccessPath> parts, uint64_t rows, uint64_t most) const {
+    const AccessPath& path = parts.front();
+    const uint64_t sorted =
+        is_search(path)
+            ? kWorkToSort * count_sorted_postings(txn_, open_path_tree(txn_, table_, path), path.terms)
+            : 0;
+    if (!bound_.comes_in_order || limit_ >= most) return sorted + work_for(rows, parts);
+    const bool is_sorted = parts.size() > 1 || path.keeps_key_order || path.ordering_index != nullptr;
+    return is_sorted ? rows + work_for(limit_, parts) : sorted + work_for(rows / most * limit_, parts);
+  }
+
   Candidate cheapest() {
-    const uint64_t first_work = estimate_rows(txn_, table_, bound_.path) * work_per_row(bound_.path);
-    Candidate best{nullptr, first_work};
-    if (first_work <= kLittleWork) return best;
-    for (PathUnion& parts : bound_.other_paths) {
-      uint64_t rows = 0;
-      for (const AccessPath& part : parts) rows += estimate_rows(txn_, table_, part);
-      const uint64_t work = rows * (parts.size() == 1 ? work_per_row(parts.front()) : kRowsPerLookup);
-      // Keys that must be sorted are all read, where the first path ends with the limit.
-      const bool is_sorted =
-          parts.size() > 1 || parts.front().keeps_key_order || parts.front().ordering_index;
-      if (is_sorted && bound_.comes_in_order && limit_ < rows && first_work / rows * limit_ < rows) continue;
-      if (work < best.work) best = {&parts, work};
+    const std::span<const AccessPath> first(&bound_.path, 1);
+    uint64_t most = estimate_rows(txn_, table_, bound_.path);
+    const uint64_t first_rows = most;
+    if (bound_.other_paths.empty() || work_for(first_rows, first) <= kLittleWork)
+      return {nullptr, work_for(first_rows, first)};
+    std::vector<uint64_t> rows;
+    for (const PathUnion& parts : bound_.other_paths) {
+      rows.push_back(0);
+      for (const AccessPath& part : parts) rows.back() += estimate_rows(txn_, table_, part);
+      most = std::min(most, std::max<uint64_t>(rows.back(), 1));
     }
+    Candidate best{nullptr, work_on(first, first_rows, most)};
+    for (size_t i = 0; i < rows.size(); ++i)
+      if (const uint64_t work = work_on(bound_.other_paths[i], rows[i], most); work < best.work)
+        best = {&bound_.other_paths[i], work};
     return best;
   }
 
   AccessPath unite(PathUnion parts) const {
     RowKeys keys;
+    AccessPath listed = list_rows({});
+    listed.answered = std::move(parts.front().answered);
+    listed.answers_where = listed.answered && read_.has_one_condition() &&
+                           std::ranges::none_of(parts, &AccessPath::fails_in_long_texts);
     for (AccessPath& part : parts) {
-      RangeCursor entries(txn_, open_path_tree(txn_, table_, part).root, std::move(part.ranges));
-      while (entries.next())
-        keys.emplace_back(part.index != nullptr
-                              ? index_entry_row_key(*part.index, entries.key(), entries.value())
-                              : entries.key());
+      PathRows rows(txn_, table_, std::move(part), ScanDirection::Forward);
+      rows.take_keys(keys);
+      if (rows.answer_where()) continue;
+      listed.answered = {};
+      listed.answers_where = false;
     }
     stable_sort_by_moving(keys, std::less(), context_.cancel);
     keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
-    return list_rows(std::move(keys));
+    listed.row_keys = std::move(keys);
+    return listed;
   }
 
   // The rows are read once for the entries that they have in the index.
@@ -128,7 +168,7 @@ class ReadChooser {
     AccessPath listed = list_rows({});
     for (auto& [entry, key] : entries) listed.row_keys.push_back(std::move(key));
     listed.answers_where = rows.answer_where();
-    listed.answered = rows.answered();
+    if (rows.answered() != nullptr) listed.answered = boxed(*rows.answered());
     return listed;
   }
 
@@ -184,6 +224,7 @@ class ReadChooser {
   const StatementContext& context_;
   const uint64_t limit_;
   BoundRead bound_;
+  const bool has_search_;  // in the WHERE, of which an index knows
 };
 
 }  // namespace
@@ -207,16 +248,10 @@ uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& 
 
 uint64_t estimate_rows(Txn& txn, const TableSchema& table, const AccessPath& path) {
   if (path.kind == AccessPath::PkLookup || path.ranges.empty()) return path.ranges.size();
-  if (path.kind == AccessPath::SomePosting) return estimate_postings(txn, table, path.postings);
-  if (path.kind == AccessPath::InvertedScan) {
-    uint64_t fewest = UINT64_MAX;
-    for (const std::string& term : path.terms) {
-      const PostingRange postings{path.index, KeyRange::starting_with(make_posting_key(term, {}))};
-      fewest = std::min(fewest, estimate_postings(txn, table, {&postings, 1}));
-    }
-    return fewest;
-  }
-  return estimate_entries(txn, open_path_tree(txn, table, path), path.ranges);
+  const TreeInfo tree = open_path_tree(txn, table, path);
+  if (is_search(path))
+    return std::min(estimate_posted_rows(txn, tree, path.terms), txn.open_tree(table.name).entries);
+  return estimate_entries(txn, tree, path.ranges);
 }
 
 }  // namespace vorlane

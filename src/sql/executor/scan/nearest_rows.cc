@@ -16,7 +16,7 @@
 #include "sql/eval/operators.h"
 #include "sql/eval/row_evaluator.h"
 #include "sql/executor/scan/choose_read.h"
-#include "sql/executor/scan/posting_cursor.h"
+#include "sql/executor/scan/posted_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/inverted_lookup.h"
@@ -150,11 +150,9 @@ class ExactSearch {
   std::optional<RowKeys> ask_inverted_index() const {
     if (!where_) return std::nullopt;
     for (const Expr* conjunct : split_conjuncts(*where_)) {
-      auto lookup = find_inverted_lookup(*conjunct, table(), context_);
-      if (!lookup) continue;
-      const AccessPath path{
-          .kind = AccessPath::InvertedScan, .index = lookup->index, .terms = std::move(lookup->terms)};
-      CommonPostings postings(txn_, open_path_tree(txn_, table(), path).root, path, ScanDirection::Forward);
+      const auto path = plan_search(*conjunct, table(), context_);
+      if (!path) continue;
+      PostedRows postings(txn_, open_path_tree(txn_, table(), *path), path->terms, ScanDirection::Forward);
       RowKeys keys;
       while (postings.next()) keys.emplace_back(postings.row_key());
       return keys;

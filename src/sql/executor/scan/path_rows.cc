@@ -7,7 +7,7 @@
 #include "sql/encoding/key_codec.h"
 #include "sql/encoding/postings.h"
 #include "sql/encoding/row_layout.h"
-#include "sql/executor/scan/posting_cursor.h"
+#include "sql/executor/scan/posted_rows.h"
 #include "sql/schema/tree_names.h"
 #include "txn/estimate.h"
 #include "txn/tree/find_leaf.h"
@@ -17,10 +17,6 @@ namespace {
 
 // What fewer keys cost, nobody notices.
 constexpr size_t kFewKeys = 1000;
-
-TreeInfo open_posting_tree(Txn& txn, const TableSchema& table, const PostingRange& range) {
-  return txn.open_tree(index_tree_name(table.name, range.index->name));
-}
 
 }  // namespace
 
@@ -51,13 +47,6 @@ uint64_t estimate_entries(Txn& txn, const TreeInfo& tree, std::span<const KeyRan
   return std::min(entries * ranges.size() / samples, tree.entries);
 }
 
-uint64_t estimate_postings(Txn& txn, const TableSchema& table, std::span<const PostingRange> postings) {
-  uint64_t entries = 0;
-  for (const PostingRange& range : postings)
-    entries += estimate_entries(txn, open_posting_tree(txn, table, range), {&range.keys, 1});
-  return entries;
-}
-
 PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDirection direction)
     : txn_(txn),
       schema_(table),
@@ -65,7 +54,7 @@ PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDire
       index_(path.index),
       direction_(direction),
       answer_where_(path.answers_where),
-      answered_(path.answered),
+      answered_(std::move(path.answered)),
       is_covering_(path.is_covering) {
   switch (path.kind) {
     case AccessPath::PkLookup:
@@ -80,12 +69,9 @@ PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDire
       if (path.keeps_key_order) sort_by_key();
       break;
     case AccessPath::InvertedScan:
-      postings_ =
-          std::make_unique<CommonPostings>(txn, open_path_tree(txn, table, path).root, path, direction);
+      postings_ = std::make_unique<PostedRows>(txn, open_path_tree(txn, table, path), std::move(path.terms),
+                                               direction);
       source_ = Source::Postings;
-      break;
-    case AccessPath::SomePosting:
-      list_posted_rows(path.postings);
       break;
     case AccessPath::ListedRows:
       keys_ = std::move(path.row_keys);
@@ -120,19 +106,6 @@ void PathRows::sort_by_key() {
   stable_sort_by_moving(keys_, std::less(), txn_.limits.cancel.get());
   source_ = Source::Keys;
   is_covering_ = false;
-}
-
-// Gives up as `sort_by_key` does.
-void PathRows::list_posted_rows(const std::vector<PostingRange>& postings) {
-  if (estimate_postings(txn_, schema_, postings) > table_.entries / kRowsPerLookup) return read_whole_table();
-
-  for (const PostingRange& range : postings) {
-    RangeCursor entries(txn_, open_posting_tree(txn_, schema_, range).root, {range.keys});
-    while (entries.next())
-      keys_.emplace_back(entries.key().substr(entries.key().find(kPostingSeparator) + 1));
-  }
-  stable_sort_by_moving(keys_, std::less(), txn_.limits.cancel.get());
-  keys_.erase(std::unique(keys_.begin(), keys_.end()), keys_.end());
 }
 
 uint64_t PathRows::estimate_rest() {
@@ -236,6 +209,10 @@ void PathRows::decode_entry() {
     else
       skip_key_value(entry);
   }
+}
+
+void PathRows::take_keys(RowKeys& keys) {
+  while (source_ == Source::Table ? next() : next_key()) keys.emplace_back(key_);
 }
 
 bool PathRows::next_key() {

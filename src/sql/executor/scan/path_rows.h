@@ -13,7 +13,7 @@
 
 namespace vorlane {
 
-class CommonPostings;
+class PostedRows;
 
 // The stored rows to which an access path leads, one after the other. An index may name a row that is gone:
 // it is passed over. Of a covering path the table is not read: the rows are made of the entries, with NULL
@@ -33,8 +33,8 @@ class PathRows {
 
   // Whether every row on the path satisfies the WHERE for which it was planned.
   bool answer_where() const noexcept { return answer_where_; }
-  // Or this part of it. Null: none in particular.
-  const Expr* answered() const noexcept { return answered_; }
+  // Or `AccessPath::answered` does. Null: none in particular.
+  const Expr* answered() const noexcept { return answered_ ? &*answered_ : nullptr; }
 
   // The row's key in the tree of its table, and what stands there. Good until the next move. A long row is
   // fetched only here, as far as is enough.
@@ -42,6 +42,9 @@ class PathRows {
   std::string_view row(const IsEnough& is_enough = nullptr) {
     return source_ == Source::Table ? entries_->value(is_enough) : found_row(is_enough);
   }
+
+  // Appends the keys of all rows, also of those that are gone. Nothing else is asked of the path then.
+  void take_keys(RowKeys& keys);
 
   // On a path through a B-tree index in its own order: the key of the entry that led to the row.
   std::string_view entry_key() const noexcept { return entries_->key(); }
@@ -82,7 +85,6 @@ class PathRows {
   void read_table(std::vector<KeyRange> ranges);
   void read_whole_table();
   void sort_by_key();
-  void list_posted_rows(const std::vector<PostingRange>& postings);
   uint64_t estimate_rest();
   size_t count_rows_ahead() const noexcept;
   void read_table_run(RowRun& run, size_t count);
@@ -100,11 +102,11 @@ class PathRows {
   const IndexDef* const index_;
   const ScanDirection direction_;
   bool answer_where_;
-  const Expr* const answered_;
+  const Box<Expr> answered_;
   bool is_covering_;  // what names the rows has all that is read of them
   Source source_ = Source::Keys;
   std::optional<RangeCursor> entries_;
-  std::unique_ptr<CommonPostings> postings_;
+  std::unique_ptr<PostedRows> postings_;
   RowKeys keys_;
   size_t next_key_ = 0;
 
@@ -127,6 +129,5 @@ TreeInfo open_path_tree(Txn& txn, const TableSchema& table, const AccessPath& pa
 
 // About how many entries of a tree lie in the ranges. Of many ranges only a sample is looked at.
 uint64_t estimate_entries(Txn& txn, const TreeInfo& tree, std::span<const KeyRange> ranges);
-uint64_t estimate_postings(Txn& txn, const TableSchema& table, std::span<const PostingRange> postings);
 
 }  // namespace vorlane

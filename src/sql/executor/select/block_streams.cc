@@ -1,6 +1,7 @@
 #include "sql/executor/select/block_streams.h"
 
 #include <algorithm>
+#include <iterator>
 #include <optional>
 #include <utility>
 
@@ -16,6 +17,7 @@
 #include "sql/executor/select/select_from_table.h"
 #include "sql/executor/select/select_plan.h"
 #include "sql/planner/inverted_lookup.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/planner/table_select.h"
 #include "sql/planner/wanted_rows.h"
@@ -53,6 +55,13 @@ std::optional<RowOrder> find_lasting_order(const TableSelect& plan, const Statem
   return RowOrder::OfKey;
 }
 
+// Those that lead to no other index of that kind.
+WantedOutput searches_of(const WantedOutput& wanted) {
+  WantedOutput searches{.by_keys_only = wanted.by_keys_only};
+  std::ranges::copy_if(wanted.conditions, std::back_inserter(searches.conditions), is_search);
+  return searches;
+}
+
 // A block over one table.
 class TableBlock final : public RowStream {
  public:
@@ -67,13 +76,11 @@ class TableBlock final : public RowStream {
   bool narrow(const WantedOutput& wanted) override {
     if (wanted.is_all()) return false;
     const std::optional<RowOrder> order = find_lasting_order(*plan_.table, queries_.context);
-    auto narrower = order ? narrow_block(plan_.table->select, wanted, source_columns(table()),
-                                         table_scope(table()), queries_.context)
-                          : std::nullopt;
+    const std::vector<KnownColumn> known = known_columns(table());
+    auto narrower = narrow_block(plan_.table->select, order ? wanted : searches_of(wanted),
+                                 source_columns(table()), table_scope(table()), &known, queries_.context);
     if (!narrower) return false;
-    if (!wanted.searches.empty() && !never_fails(*narrower->where_clause, table(), queries_.context))
-      return narrow(wanted.without_searches());
-    SelectPlan plan = plan_for(*std::move(narrower), *order);
+    SelectPlan plan = plan_for(*std::move(narrower), order.value_or(RowOrder::OfPath));
     if (wanted.by_keys_only && !reads_few_entries(*plan.table)) return false;
     // For other values its rows may come as an index lies.
     if (plan_.table->condition != nullptr && any_expr(*plan_.table->condition, is_outer_value))
@@ -162,10 +169,11 @@ class JoinBlock final : public RowStream {
 
   bool narrow(const WantedOutput& wanted) override {
     const std::vector<SourceColumn> source = join_->columns();
-    auto narrower = narrow_block(*select_, wanted, source, scope_of(source), queries_.context);
+    const std::vector<KnownColumn> known = join_->known_columns();
+    auto narrower = narrow_block(*select_, wanted, source, scope_of(source), &known, queries_.context);
     if (!narrower) return false;
     const auto kept = std::make_shared<const SelectStmt>(*std::move(narrower));
-    if (!join_->narrow(*kept, wanted)) return !wanted.searches.empty() && narrow(wanted.without_searches());
+    if (!join_->narrow(*kept, wanted)) return false;
     keep_alive(kept, Lasts::Always);
     select_ = &*kept;
     block_.reset();
@@ -249,7 +257,7 @@ class StreamBlock final : public RowStream {
   // This block still filters, sorts and cuts as written; only its source hears the wish.
   bool narrow(const WantedOutput& wanted) override {
     check_stack();
-    const auto narrower = narrow_block(block(), wanted, source_->columns, scope_, context_);
+    const auto narrower = narrow_block(block(), wanted, source_->columns, scope_, nullptr, context_);
     if (!narrower) return false;
     WantedOutput of_source = find_wanted_output(*narrower, scope_, context_);
     of_source.by_keys_only = wanted.by_keys_only;
@@ -299,6 +307,7 @@ class StreamBlock final : public RowStream {
         (any_expr(select_, is_outer_value) && ++runs_ > kFewRuns))
       return false;
     if (select_.order_by.empty()) return true;
+    if (std::ranges::any_of(wanted.conditions, has_search)) return false;
     const auto is_plain = [](const Expr* part) { return !reads_slot(*part) && !part->as<LiteralExpr>(); };
     const std::vector<const Expr*> parts = split_conjuncts(*block().where_clause);
     return std::ranges::count_if(parts, is_plain) == std::ssize(wanted.conditions);

@@ -55,7 +55,6 @@ std::optional<Relation> take_first_rows(const QueryContext& queries, const FromI
   StreamPtr source = open_source(queries, item);
   if (!source->narrow(wanted)) {
     wanted.conditions.clear();
-    wanted.searches.clear();
     source = open_source(queries, item);
     if (!source->narrow(wanted)) return std::nullopt;
   }

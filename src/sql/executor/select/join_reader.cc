@@ -242,7 +242,7 @@ void JoinReader::make(uint32_t number) {
 
 // Those on a source that is still to be made.
 std::vector<Expr> JoinReader::find_own_conditions(uint32_t number) const {
-  std::vector<Expr> conditions;
+  std::vector<Expr> conditions = plan_.sources[number].searches;
   if (const std::optional<Expr>& where = plan_.sources[number].where)
     for (const Expr* part : split_conjuncts(*where))
       if (auto condition = with_positions(*part, {}, queries_.context))

@@ -121,7 +121,9 @@ std::optional<StoredSource> find_stored_source(const QueryContext& queries, cons
 std::optional<SelectStmt> merge_filter(const SelectStmt& filter, std::string_view name,
                                        const SelectStmt& block) {
   const bool has_both = filter.where_clause && block.where_clause;
-  if (has_both && (!gives_boolean(*filter.where_clause) || !is_safe_condition(*block.where_clause)))
+  // Of the two, one may fail: then the other is tested first.
+  if (has_both && (!gives_boolean(*filter.where_clause) || expr_has_subquery(*block.where_clause) ||
+                   !(is_safe_condition(*filter.where_clause) || is_safe_condition(*block.where_clause))))
     return std::nullopt;
   const std::string_view qualifier = block.from.alias ? std::string_view(*block.from.alias) : name;
   const bool gives_all = is_star(filter.columns);
@@ -131,7 +133,8 @@ std::optional<SelectStmt> merge_filter(const SelectStmt& filter, std::string_vie
   merged.from = {.name = filter.from.name, .alias = std::string(qualifier)};
   if (!gives_all) replace_stars(merged.columns, filter.columns);
   if (has_both)
-    merged.where_clause = binary(*filter.where_clause, BinOp::And, *std::move(merged.where_clause));
+    merged.where_clause =
+        binary(*filter.where_clause, BinOp::And, as_truth_value(*std::move(merged.where_clause)));
   else if (filter.where_clause)
     merged.where_clause = filter.where_clause;
   return merged;

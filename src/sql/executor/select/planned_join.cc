@@ -264,6 +264,17 @@ std::vector<SourceColumn> PlannedJoin::columns() const {
   return columns;
 }
 
+std::vector<KnownColumn> PlannedJoin::known_columns() const {
+  std::vector<KnownColumn> columns;
+  for (const JoinItem& item : plan_->sources) {
+    const size_t end = columns.size() + item.columns.size();
+    if (item.table != nullptr)
+      std::ranges::copy(vorlane::known_columns(*item.table), std::back_inserter(columns));
+    columns.resize(end);
+  }
+  return columns;
+}
+
 std::vector<JoinItem> PlannedJoin::items() const {
   std::vector<JoinItem> items;
   for (size_t source = 0; source < open_.size(); ++source) {
@@ -278,8 +289,7 @@ std::vector<JoinItem> PlannedJoin::items() const {
 
 bool PlannedJoin::narrow(const SelectStmt& narrower, const WantedOutput& wanted) {
   auto plan = std::make_shared<const JoinPlan>(plan_join(narrower, items(), queries_.context));
-  if ((plan->where_may_fail && !wanted.searches.empty()) ||
-      (wanted.by_keys_only && !reads_few_entries(queries_, *plan, wanted.limit.value_or(UINT64_MAX))))
+  if (wanted.by_keys_only && !reads_few_entries(queries_, *plan, wanted.limit.value_or(UINT64_MAX)))
     return false;
   select_ = &narrower;
   plan_ = std::move(plan);

@@ -45,6 +45,7 @@ class PlannedJoin {
 
   // All that the items have.
   std::vector<SourceColumn> columns() const;
+  std::vector<KnownColumn> known_columns() const;
 
   // Plans the join anew for `narrower`, which `narrow_block` made and which outlives this. False: nothing has
   // changed, since too much would be read.

@@ -5,6 +5,7 @@
 
 #include "base/ascii.h"
 #include "sql/eval/bind_names.h"
+#include "sql/executor/scan/choose_read.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/select/from.h"
@@ -17,6 +18,7 @@
 #include "sql/planner/output_columns.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/planner/simple_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/planner/wanted_rows.h"
 #include "sql/schema/table_scope.h"
@@ -58,6 +60,20 @@ void replace_outer_values(Expr& expr) {
   expr = InputRefExpr{value.number - 1, value.collation};
 }
 
+// Whether an expression reads more than the first source and the values around the subquery.
+bool is_foreign(const QueryContext& queries, const SelectStmt& subquery, const ColumnScope& scope,
+                const Expr& expr) {
+  const SuppliedRows supplied = SuppliedRows::of(queries.context);
+  return any_expr(expr, [&](const Expr& node) {
+    const auto* qualified = node.as<QualifiedColumnExpr>();
+    if (supplied.have(node)) return false;
+    if (qualified == nullptr && !node.as<ColumnExpr>()) return is_subquery(node) || node.as<InputRefExpr>();
+    const bool is_of_other_source = qualified != nullptr && !subquery.joins.empty() &&
+                                    !equals_ignore_case(qualified->table, subquery.from.qualifier());
+    return is_of_other_source || named_position(node, scope, supplied) >= scope.size();
+  });
+}
+
 // WHERE as the condition of a join. Its left rows are the parameters, among which are the values of the rows
 // around the subquery, its right rows those of the first source:
 //
@@ -66,18 +82,10 @@ void replace_outer_values(Expr& expr) {
 // What reads anything else is left to the run.
 JoinKeys find_keys(const QueryContext& queries, const SelectStmt& subquery, const ColumnScope& scope) {
   const SuppliedRows supplied = SuppliedRows::of(queries.context);
-  const auto is_foreign = [&](const Expr& expr) {
-    const auto* qualified = expr.as<QualifiedColumnExpr>();
-    if (supplied.have(expr)) return false;
-    if (qualified == nullptr && !expr.as<ColumnExpr>()) return is_subquery(expr) || expr.as<InputRefExpr>();
-    const bool is_of_other_source = qualified != nullptr && !subquery.joins.empty() &&
-                                    !equals_ignore_case(qualified->table, subquery.from.qualifier());
-    return is_of_other_source || named_position(expr, scope, supplied) >= scope.size();
-  };
   const auto width = static_cast<uint32_t>(queries.context.parameters.size());
   std::vector<JoinCondition> conditions;
   for (const Expr* part : split_conjuncts(*subquery.where_clause)) {
-    if (any_expr(*part, is_foreign)) continue;
+    if (is_foreign(queries, subquery, scope, *part)) continue;
     // A pair that one part refuses need not fail in another.
     Expr& condition = conditions.emplace_back(JoinCondition{.expr = *part, .is_safe = true}).expr;
     bind_names(condition, scope, supplied);
@@ -91,6 +99,19 @@ JoinKeys find_keys(const QueryContext& queries, const SelectStmt& subquery, cons
   JoinKeys keys = JoinKeys::find(step);
   keys.rest.clear();
   return keys;
+}
+
+// What WHERE says of the rows of the table in each run, and cannot fail.
+std::optional<Expr> find_steady_condition(const QueryContext& queries, const SelectStmt& subquery,
+                                          const TableSchema& table) {
+  const ColumnScope& scope = table_scope(table);
+  std::vector<Expr> parts;
+  for (const Expr* part : split_conjuncts(*subquery.where_clause)) {
+    if (any_expr(*part, is_outer_value) || is_foreign(queries, subquery, scope, *part)) continue;
+    if (auto safe = find_safe_part(bind_to_run(*part, table, queries.context), known_columns(table)))
+      parts.push_back(with_column_names(*std::move(safe), table));
+  }
+  return parts.empty() ? std::nullopt : std::optional(conjoin(std::move(parts)));
 }
 
 // Whether WHERE fails for no row to which a run would not come. Either nothing in it can, but for the
@@ -123,6 +144,7 @@ uint64_t count_spared_entries(const QueryContext& queries, const SelectStmt& sub
 bool can_spare_search(const QueryContext& queries, const SelectStmt& subquery, const TableSchema& table) {
   const AccessPath path = plan_table_access(table, &*subquery.where_clause, queries.context);
   if (path.kind == AccessPath::FullScan) return true;
+  if (path.kind == AccessPath::InvertedScan && !path.comes_first) return false;
   return path.kind != AccessPath::PkLookup && follows_key_order(path, table) && is_simple_block(subquery) &&
          subquery.order_by.empty() && adds_no_failure(subquery, table, SuppliedRows::of(queries.context)) &&
          std::ranges::none_of(table.columns, &TableColumn::is_virtual) &&
@@ -159,13 +181,21 @@ KeptSource::KeptSource(const QueryContext& queries, const SelectStmt& subquery, 
       subquery_(subquery),
       table_(std::move(table)),
       columns_(table_ != nullptr ? find_named_columns(subquery, *table_) : std::nullopt),
-      entries_(table_ != nullptr ? queries.txn.open_tree(table_->name).entries
-                                 : count_spared_entries(queries, subquery)),
+      steady_(table_ != nullptr ? find_steady_condition(queries, subquery, *table_) : std::nullopt),
+      entries_(table_ != nullptr ? count_steady_rows() : count_spared_entries(queries, subquery)),
       costs_(queries.txn),
       queries_(queries),
       over_matching_(subquery),
       query_([this] { return open_select(queries_, over_matching_); }) {
   over_matching_.from = {.name = kKeptName, .alias = ascii_lower(subquery.from.qualifier())};
+}
+
+WantedRows KeptSource::steady_rows() const {
+  return {.where = steady_ ? &*steady_ : nullptr, .columns = columns_, .order = RowOrder::OfKey};
+}
+
+uint64_t KeptSource::count_steady_rows() const {
+  return estimate_read(around_.txn, TableRead(*table_, steady_rows(), {}), around_.context, UINT64_MAX);
 }
 
 RunCosts::Run KeptSource::watch_run() {
@@ -183,7 +213,7 @@ bool KeptSource::is_worth_reading() const noexcept {
 std::optional<Relation> KeptSource::read_source() {
   if (table_ != nullptr) {
     Relation source(source_columns(*table_));
-    const TableRead read(*table_, {.columns = columns_}, {});
+    const TableRead read(*table_, steady_rows(), {});
     TableScan(around_.txn, read, around_.context).hand_to(append_to(source.rows));
     return source;
   }

@@ -52,6 +52,8 @@ class KeptSource {
   const ColumnRows& rows() const noexcept { return hashed_->rows(); }
 
  private:
+  WantedRows steady_rows() const;
+  uint64_t count_steady_rows() const;
   bool is_worth_reading() const noexcept;
   void read();
   std::optional<Relation> read_source();
@@ -61,7 +63,8 @@ class KeptSource {
   const SelectStmt& subquery_;
   const TablePtr table_;                                      // null: the source is no table
   const std::optional<std::vector<ColumnPosition>> columns_;  // that are read of it; nothing: all
-  uint64_t entries_;  // of the table; of a view, what a run is spared, or more when it has proved larger
+  const std::optional<Expr> steady_;                          // what is known of its rows in each run
+  uint64_t entries_;  // of these; of a view, what a run is spared, or more when it has proved larger
   RunCosts costs_;
   bool is_read_ = false;
 

@@ -1,0 +1,393 @@
+#include "sql/executor/scan/posted_rows.h"
+
+#include <algorithm>
+#include <iterator>
+#include <span>
+#include <utility>
+
+#include "base/error.h"
+#include "base/large_vector.h"
+#include "base/short_bytes.h"
+#include "base/sort.h"
+#include "sql/encoding/postings.h"
+#include "sql/executor/scan/range_cursor.h"
+#include "sql/fts/fold.h"
+#include "sql/fts/match.h"
+#include "txn/estimate.h"
+#include "txn/tree/cursor.h"
+
+namespace vorlane {
+namespace {
+
+// Of so many rows that have the words of a phrase, about one has the phrase.
+constexpr uint64_t kRowsPerPhrase = 8;
+
+// Words behind the last position that a document can have are in the index, with the position 0, but no
+// search finds them.
+constexpr std::string_view kBehindDocument("\0\0", 2);
+
+// To descend from the root takes about as long as so many steps from one posting to the next.
+constexpr int kStepsPerSeek = 32;
+
+// The first test nearly always decides; whether there is just one word, no processor can foresee.
+bool counts(std::string_view posting) {
+  return !posting.starts_with(kBehindDocument) || posting.size() > kBehindDocument.size();
+}
+
+PositionWords sort_by_position(const PositionWords& words, std::string& room) {
+  std::vector<uint16_t> sorted;
+  for (size_t i = 0; i < words.size(); ++i) sorted.push_back(words[i]);
+  std::ranges::sort(sorted, position_word_less);
+  room.clear();
+  for (const uint16_t word : sorted) append_le<uint16_t>(room, word);
+  return PositionWords(room);
+}
+
+// The words of a posting as a TSVECTOR has them. A posting has them in the order of their weights first;
+// those that must be sorted are put into `room`.
+inline PositionWords document_positions(std::string_view posting, std::string& room) {
+  if (posting.starts_with(kBehindDocument)) posting.remove_prefix(kBehindDocument.size());
+  const PositionWords words(posting.substr(0, kMaxPositions * sizeof(uint16_t)));
+  const bool has_one_weight = words.empty() || weight_of(words[0]) == weight_of(words[words.size() - 1]);
+  return has_one_weight ? words : sort_by_position(words, room);
+}
+
+// The rows that have a term.
+class TermPostings {
+ public:
+  TermPostings(Txn& txn, PageId root, std::string_view term, ScanDirection direction)
+      : cursor_(txn, root),
+        prefix_(make_posting_key(term, {})),
+        backward_(direction == ScanDirection::Backward) {}
+
+  bool advance_to(std::string_view row) {
+    if (!std::exchange(has_begun_, true)) {
+      settle(row.empty() ? seek_first() : seek(row));
+      return row_key_ == row;
+    }
+    if (row_key_.empty() || row.empty()) return false;
+    int order = order_against(row);
+    if (order >= 0) return order == 0;
+    for (int steps = 0; order < 0; ++steps) {
+      if (!is_posting(steps < kStepsPerSeek ? step() : seek(row))) return end();
+      order = order_against(row);
+    }
+    posting_ = cursor_.value();
+    row_key_ = row_here();
+    if (counts(posting_)) return order == 0;
+    next();
+    return false;
+  }
+
+  void next() { settle(step()); }
+
+  std::string_view row_key() const noexcept { return row_key_; }
+
+  void add_to(TsDocument& document) {
+    document.add({prefix_.data(), prefix_.size() - 1}, document_positions(posting_, buffer_));
+  }
+
+ private:
+  bool step() { return backward_ ? cursor_.previous() : cursor_.next(); }
+
+  bool seek_first() {
+    if (!backward_) return cursor_.seek(prefix_);
+    buffer_ = prefix_;
+    ++buffer_.back();
+    return cursor_.seek_before(buffer_);
+  }
+
+  bool seek(std::string_view row) {
+    buffer_.assign(prefix_).append(row);
+    return backward_ ? cursor_.seek_before(buffer_ += '\0') : cursor_.seek(buffer_);
+  }
+
+  std::string_view row_here() const noexcept { return cursor_.key().substr(prefix_.size()); }
+
+  // Negative when the row where it stands comes before this one.
+  int order_against(std::string_view row) const noexcept {
+    return backward_ ? compare_short(row, row_here()) : compare_short(row_here(), row);
+  }
+
+  bool end() noexcept {
+    row_key_ = {};
+    return false;
+  }
+
+  // Whether the cursor, if it found an entry, is at a posting of the term.
+  bool is_posting(bool found) const noexcept { return found && starts_with_short(cursor_.key(), prefix_); }
+
+  // Goes on to a posting that counts, unless it is at one.
+  void settle(bool found) {
+    for (; is_posting(found); found = step()) {
+      posting_ = cursor_.value();
+      if (counts(posting_)) return void(row_key_ = row_here());
+    }
+    end();
+  }
+
+  Cursor cursor_;
+  const std::string prefix_;  // of the keys of all its postings
+  const bool backward_;
+  bool has_begun_ = false;
+  std::string_view row_key_;
+  std::string_view posting_;
+  std::string buffer_;  // a key to seek, or the sorted words
+};
+
+// The terms that begin alike lie one behind the other, so their rows must be sorted.
+class BeginningPostings {
+ public:
+  BeginningPostings(Txn& txn, PageId root, std::string_view beginning, ScanDirection direction,
+                    bool wants_positions)
+      : txn_(txn),
+        root_(root),
+        beginning_(beginning),
+        backward_(direction == ScanDirection::Backward),
+        wants_positions_(wants_positions) {}
+
+  bool advance_to(std::string_view row) {
+    if (!std::exchange(has_begun_, true)) read();
+    const auto rest = std::ranges::subrange(postings_.begin() + at_, postings_.end());
+    const auto is_before = [&](const Posting& posting) { return this->is_before(posting.row, row); };
+    move_to(row.empty() ? at_ : std::ranges::partition_point(rest, is_before) - postings_.begin());
+    return row_key_ == row;
+  }
+
+  void next() {
+    size_t next = at_ + 1;
+    while (next < postings_.size() && postings_[next].row == row_key_) ++next;
+    move_to(next);
+  }
+
+  std::string_view row_key() const noexcept { return row_key_; }
+
+  void add_to(TsDocument& document) const {
+    if (!wants_positions_) return;
+    for (size_t i = at_; i < postings_.size() && postings_[i].row == row_key_; ++i)
+      document.add(postings_[i].word->term, PositionWords(postings_[i].word->positions));
+  }
+
+ private:
+  struct Word {
+    std::string term, positions;
+  };
+  struct Posting {
+    std::string row;
+    std::unique_ptr<const Word> word;  // null unless positions are wanted
+  };
+
+  // No text has words with that apostrophe any more, but an older version may have left them in the index.
+  void read() {
+    RangeCursor entries(txn_, root_, {KeyRange::starting_with(beginning_)});
+    for (std::string room; entries.next();) {
+      const std::string_view key = entries.key(), value = entries.value();
+      const size_t end = key.find(kPostingSeparator);
+      const std::string_view term = key.substr(0, end);
+      if (!counts(value) || term.find(kTypographicApostrophe) != std::string_view::npos) continue;
+      Posting& posting = postings_.emplace_back(Posting{.row = std::string(key.substr(end + 1))});
+      if (wants_positions_)
+        posting.word.reset(new Word{std::string(term), std::string(document_positions(value, room).bytes())});
+    }
+    const auto comes_first = [this](const Posting& a, const Posting& b) { return is_before(a.row, b.row); };
+    stable_sort_by_moving(postings_, comes_first, txn_.limits.cancel.get());
+  }
+
+  bool is_before(std::string_view a, std::string_view b) const noexcept { return backward_ ? a > b : a < b; }
+
+  void move_to(size_t posting) {
+    at_ = posting;
+    row_key_ = at_ < postings_.size() ? std::string_view(postings_[at_].row) : std::string_view();
+  }
+
+  Txn& txn_;
+  const PageId root_;
+  const std::string beginning_;
+  const bool backward_, wants_positions_;
+  bool has_begun_ = false;
+  LargeVector<Posting> postings_;  // in the order of their rows
+  size_t at_ = 0;
+  std::string_view row_key_;
+};
+
+bool is_any_term(const TsQuery& query) {
+  if (query.kind == TsQuery::Or) return std::ranges::all_of(query.operands, is_any_term);
+  return query.kind == TsQuery::Lexeme && query.weights == 0;
+}
+
+// Whether a row matches as soon as it has a term of every group.
+bool is_said_by_groups(const TsQuery& query) {
+  if (query.kind == TsQuery::And) return std::ranges::all_of(query.operands, is_said_by_groups);
+  return is_any_term(query);
+}
+
+uint64_t estimate_postings(Txn& txn, const TreeInfo& index, const TsQuery& lexeme) {
+  const KeyRange keys =
+      KeyRange::starting_with(lexeme.prefix ? lexeme.text : make_posting_key(lexeme.text, {}));
+  return estimate_entries(txn, index, keys.begin, keys.end);
+}
+
+bool is_same_term(const TsQuery& a, const TsQuery& b) { return a.text == b.text && a.prefix == b.prefix; }
+
+}  // namespace
+
+// Goes through the rows that have a lexeme of the query, or one that begins like it, in the order of their
+// keys or against it.
+class PostingCursor {
+ public:
+  // Positions are wanted by whoever asks for a document.
+  PostingCursor(Txn& txn, PageId root, const TsQuery& lexeme, ScanDirection direction, bool wants_positions)
+      : term_(txn, root, lexeme.text, direction) {
+    if (lexeme.prefix)
+      beginning_ = std::make_unique<BeginningPostings>(txn, root, lexeme.text, direction, wants_positions);
+  }
+
+  // Moves to this row or to the first one behind it, if it is not there yet. True when it is at this one. An
+  // empty key is before all rows.
+  bool advance_to(std::string_view row) {
+    return beginning_ == nullptr ? term_.advance_to(row) : beginning_->advance_to(row);
+  }
+  // Moves to the next row from the one at which it is.
+  void next() { beginning_ == nullptr ? term_.next() : beginning_->next(); }
+
+  // Empty when there is none left. Good until the next move.
+  std::string_view row_key() const noexcept {
+    return beginning_ == nullptr ? term_.row_key() : beginning_->row_key();
+  }
+
+  // Appends what the row's TSVECTOR has of the lexeme. Good until the next move.
+  void add_to(TsDocument& document) {
+    beginning_ == nullptr ? term_.add_to(document) : beginning_->add_to(document);
+  }
+
+ private:
+  TermPostings term_;
+  std::unique_ptr<BeginningPostings> beginning_;  // null for a whole lexeme
+};
+
+PostedRows::PostedRows(Txn& txn, const TreeInfo& index, TsQuery query, ScanDirection direction)
+    : query_(std::move(query)),
+      backward_(direction == ScanDirection::Backward),
+      tests_document_(!is_said_by_groups(query_)),
+      ticker_(txn.limits.cancel.get()) {
+  open_terms(txn, index, query_, direction);
+  std::ranges::sort(terms_, {}, [](const Term& term) -> const std::string& { return term.lexeme->text; });
+  groups_ = find_groups(query_);
+  VORLANE_CHECK(!groups_.empty(), "a search that needs no term");
+  if (groups_.front().size() == 1) leader_ = groups_.front().front();
+  for (Term& term : terms_) {
+    term.is_in_each_row = std::ranges::count(groups_, Group{term.postings.get()}) > 0;
+    has_beginnings_ |= term.lexeme->prefix;
+  }
+}
+
+PostedRows::~PostedRows() = default;
+
+void PostedRows::open_terms(Txn& txn, const TreeInfo& index, const TsQuery& query, ScanDirection direction) {
+  for (const TsQuery& operand : query.operands) open_terms(txn, index, operand, direction);
+  const auto is_this = [&](const Term& term) { return is_same_term(*term.lexeme, query); };
+  if (query.kind != TsQuery::Lexeme || std::ranges::any_of(terms_, is_this)) return;
+  terms_.push_back(
+      {&query, std::make_unique<PostingCursor>(txn, index.root, query, direction, tests_document_)});
+}
+
+// Of an OR one group is enough.
+std::vector<PostedRows::Group> PostedRows::find_groups(const TsQuery& query) const {
+  if (query.kind == TsQuery::Not) return {};
+  if (query.kind == TsQuery::Lexeme) {
+    const auto is_this = [&](const Term& term) { return is_same_term(*term.lexeme, query); };
+    return {{std::ranges::find_if(terms_, is_this)->postings.get()}};
+  }
+  std::vector<Group> left = find_groups(query.operands[0]), right = find_groups(query.operands[1]);
+  if (query.kind != TsQuery::Or) {
+    std::ranges::move(right, std::back_inserter(left));
+    return left;
+  }
+  if (left.empty() || right.empty()) return {};
+  std::ranges::copy(right.front(), std::back_inserter(left.front()));
+  left.resize(1);
+  return left;
+}
+
+bool PostedRows::next() {
+  while (next_in_all_groups())
+    if (!tests_document_ || tsquery_matches(document(), query_, ticker_)) return true;
+  return false;
+}
+
+const TsDocument& PostedRows::document() {
+  document_.clear();
+  for (const Term& term : terms_)
+    if (term.is_in_each_row || term.postings->advance_to(row_key_)) term.postings->add_to(document_);
+  if (has_beginnings_) document_.sort();
+  return document_;
+}
+
+// The groups take turns. One that overshoots names the next row to try.
+bool PostedRows::next_in_all_groups() {
+  if (has_begun_ && leader_ != nullptr && !row_key_.empty()) {
+    leader_->next();
+    row_key_ = leader_->row_key();
+  } else {
+    leave_row();
+    row_key_ = first_row(groups_.front());
+  }
+  for (size_t agreeing = 1, turn = 0; !row_key_.empty() && agreeing < groups_.size(); ++agreeing) {
+    ticker_.tick();
+    if (++turn == groups_.size()) turn = 0;
+    bool is_at_row = false;
+    for (PostingCursor* const term : groups_[turn]) is_at_row |= term->advance_to(row_key_);
+    if (is_at_row) continue;
+    row_key_ = first_row(groups_[turn]);
+    agreeing = 0;
+  }
+  return !row_key_.empty();
+}
+
+void PostedRows::leave_row() {
+  const Group& group = groups_.front();
+  if (!std::exchange(has_begun_, true)) {
+    for (PostingCursor* const term : group) term->advance_to({});
+  } else if (!row_key_.empty()) {
+    last_row_ = row_key_;
+    for (PostingCursor* const term : group)
+      if (term->row_key() == last_row_) term->next();
+  }
+}
+
+std::string_view PostedRows::first_row(const Group& group) const {
+  std::string_view first = group.front()->row_key();
+  for (const PostingCursor* const term : std::span(group).subspan(1)) {
+    const std::string_view row = term->row_key();
+    if (row.empty()) continue;
+    const int order = first.empty() ? 0 : compare_short(row, first);
+    if (first.empty() || (backward_ ? order > 0 : order < 0)) first = row;
+  }
+  return first;
+}
+
+uint64_t count_sorted_postings(Txn& txn, const TreeInfo& index, const TsQuery& query) {
+  if (query.prefix) return estimate_postings(txn, index, query);
+  uint64_t count = 0;
+  for (const TsQuery& operand : query.operands) count += count_sorted_postings(txn, index, operand);
+  return count;
+}
+
+uint64_t estimate_posted_rows(Txn& txn, const TreeInfo& index, const TsQuery& query) {
+  const auto estimate = [&](const TsQuery& operand) { return estimate_posted_rows(txn, index, operand); };
+  switch (query.kind) {
+    case TsQuery::Lexeme:
+      return estimate_postings(txn, index, query);
+    case TsQuery::Not:
+      break;
+    case TsQuery::Or:
+      return estimate(query.operands[0]) + estimate(query.operands[1]);
+    case TsQuery::And:
+      return std::min(estimate(query.operands[0]), estimate(query.operands[1]));
+    case TsQuery::Phrase:  // most texts have its words elsewhere
+      return std::min(estimate(query.operands[0]), estimate(query.operands[1])) / kRowsPerPhrase;
+  }
+  return index.entries;
+}
+
+}  // namespace vorlane

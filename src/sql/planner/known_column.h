@@ -1,0 +1,21 @@
+#pragma once
+
+#include "sql/schema/table_schema.h"
+
+namespace vorlane {
+
+// What a plan knows of a value in a row: which column of a table it is. Of what a view or a query makes it
+// knows nothing.
+struct KnownColumn {
+  const TableSchema* table = nullptr;  // null: it may be anything
+  ColumnPosition position = 0;
+
+  // What it is beside NULL, or ValueTag::Null for anything.
+  ValueTag type() const noexcept {
+    if (table == nullptr) return ValueTag::Null;
+    const TableColumn& column = table->columns[position];
+    return column.is_virtual() ? ValueTag::Null : column.data_type.tag;
+  }
+};
+
+}  // namespace vorlane
