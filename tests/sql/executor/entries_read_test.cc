@@ -118,19 +118,23 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT tag FROM tags WHERE tag = 'a'", "a", 2},
       // The long text has the word too, but behind the last position of a document.
       {"SELECT id FROM nodes WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'w7')", "7", 3},
-      // Beside anything that cannot fail, the index answers a search as well.
+      // Wherever a comparison would lead to few rows, an indexed search does.
       {"SELECT e.src FROM edges e JOIN nodes n ON n.id = e.dst "
        "WHERE to_tsvector('simple', n.body) @@ to_tsquery('simple', 'w8')",
        "2", 10},
       {"SELECT e.src FROM nodes n LEFT JOIN edges e ON e.dst = n.id "
-       "WHERE to_tsvector('simple', n.body) @@ to_tsquery('simple', 'w8 | w9')",
-       "2 2", 10},
-      {"SELECT src FROM (SELECT e.src, n.body FROM nodes n JOIN edges e ON e.dst = n.id) q "
-       "WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'w8')",
-       "2", 10},
-      {"SELECT id FROM nodes WHERE region = 0 AND to_tsvector('simple', body) @@ to_tsquery('simple', 'w8')",
+       "WHERE to_tsvector('simple', n.body) @@ to_tsquery('simple', '(w8 | w9) & !w77:*')",
+       "2 2", 25},
+      {"SELECT src FROM (SELECT e.src, n.body FROM nodes n JOIN edges e ON e.dst = n.id UNION ALL "
+       "SELECT id, body FROM nodes) q WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'w8')",
+       "2 8", 12},
+      {"SELECT id FROM nodes WHERE id > 5 AND region < 1 AND 1 / (id - 7) >= 0 "
+       "AND to_tsvector('simple', body) @@ to_tsquery('simple', 'w8 | w7')",
        "8", 10},
-      {"SELECT id FROM nodes WHERE id > 5 AND to_tsvector('simple', body) @@ to_tsquery('simple', 'w8')", "8",
+      {"SELECT id FROM nodes WHERE id = 5 "
+       "OR to_tsvector('simple', body) @@ to_tsquery('simple', 'the <-> w199:*')",
+       "5 199 1990 1991 1992 1993 1994 1995 1996 1997 1998 1999", 100},
+      {"SELECT id FROM nodes WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'w:*') LIMIT 2", "1 2",
        10},
       // The long text would fail, but has no edge.
       {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id "

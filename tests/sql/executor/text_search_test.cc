@@ -46,7 +46,7 @@ class TextSearch : public testing::TestWithParam<const char*> {
   }
 
   int below(int end) { return static_cast<int>(random_() % end); }
-  std::string word() { return fmt::format("w{}", below(1 + below(1 + below(16)))); }
+  std::string word() { return fmt::format("{}{}", "wvx"[below(3) / 2], below(1 + below(1 + below(16)))); }
 
   std::string text() {
     std::string words;
@@ -94,17 +94,22 @@ TEST_P(TextSearch, GivesWithIndexesWhatItGivesWithout) {
     const std::string where = round % 10 == 9 ? fmt::format(R"(j @> '{{"a": 1, "b": {}}}'::jsonb)", below(40))
                                               : fmt::format("{} @@ {}", document, wanted);
     const std::string rank = fmt::format("ts_rank({}, {})", document, below(4) == 0 ? query() : wanted);
-    for (const char* form : {"SELECT id FROM t WHERE {0}", "SELECT count(*) FROM t WHERE {0} AND n > 9",
-                             "SELECT id, n FROM t WHERE {0} LIMIT 3 OFFSET 2",
-                             "SELECT id FROM t WHERE n > 30 AND {0} ORDER BY n DESC LIMIT 9",
-                             "SELECT id, m FROM t LEFT JOIN (SELECT 30 AS m) q ON m < n WHERE {0}",
-                             "SELECT id FROM t WHERE {0} ORDER BY id DESC LIMIT 40",
-                             "SELECT id, {1} AS r FROM t WHERE {0} ORDER BY r DESC LIMIT 5",
-                             "SELECT id, 1 / n FROM t WHERE {0} ORDER BY {1} LIMIT 4 OFFSET 3",
-                             "SELECT 1 / n, {1} AS r FROM t WHERE {0} ORDER BY r LIMIT 1",
-                             "SELECT {1}, id FROM t WHERE {0} ORDER BY 1, n DESC LIMIT 3",
-                             "SELECT id FROM t WHERE {0} ORDER BY ts_rank(body, to_tsquery('w0')) LIMIT 1",
-                             "EXPLAIN SELECT id FROM t WHERE {0} ORDER BY {1} DESC LIMIT 5"}) {
+    for (const char* form :
+         {"SELECT id FROM t WHERE {0}", "SELECT count(*) FROM t WHERE {0} AND n > 9",
+          "SELECT id, n FROM t WHERE {0} LIMIT 3 OFFSET 2",
+          "SELECT id FROM t WHERE n > 30 AND {0} ORDER BY n DESC LIMIT 9",
+          "SELECT id, m FROM t LEFT JOIN (SELECT 30 AS m) q ON m < n WHERE {0}",
+          "SELECT id FROM t WHERE {0} OR n = 7 OR body @@ 'w1 w2'",
+          "SELECT id, m FROM (SELECT * FROM t WHERE n < 40 UNION ALL SELECT * FROM t) q "
+          "JOIN (SELECT 30 AS m) p ON m < n WHERE length(body) > 9 AND {0}",
+          "SELECT DISTINCT n FROM t a WHERE NOT EXISTS (SELECT 1 FROM t WHERE n = a.n AND {0})",
+          "SELECT id FROM t WHERE {0} ORDER BY id DESC LIMIT 40",
+          "SELECT id, {1} AS r FROM t WHERE {0} ORDER BY r DESC LIMIT 5",
+          "SELECT id, 1 / n FROM t WHERE {0} ORDER BY {1} LIMIT 4 OFFSET 3",
+          "SELECT 1 / n, {1} AS r FROM t WHERE {0} ORDER BY r LIMIT 1",
+          "SELECT {1}, id FROM t WHERE {0} ORDER BY 1, n DESC LIMIT 3",
+          "SELECT id FROM t WHERE {0} ORDER BY ts_rank(body, to_tsquery('w0')) LIMIT 1",
+          "EXPLAIN SELECT id FROM t WHERE {0} ORDER BY {1} DESC LIMIT 5"}) {
       const std::string sql = fmt::format(fmt::runtime(form), where, rank);
       ASSERT_EQ(outcome(indexed_, sql), outcome(plain_, sql)) << sql;
     }

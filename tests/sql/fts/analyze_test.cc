@@ -29,6 +29,7 @@ TEST(FtsTokenizer, FindsWordsAndTheirPlaces) {
       {"Don't pay 3.14 for foo_bar!", "don't@1 pay@2 3.14@3 for@4 foo_bar@5",
        "don't@1 pay@2 3.14@3 foo_bar@5"},
       {"ＡＢＣ ﬁne", "abc@1 fine@2", "abc@1 fine@2"},
+      {"Anna’s ‘cats’ don’t", "anna's@1 cats@2 don't@3", "anna@1 cat@2 don't@3"},
       {"ΟΔΟΣ ΣΑΣ", "οδος@1 σας@2", "οδος@1 σας@2"},
       {"e\u0301te\u0301 İ", "été@1 i\u0307@2", "été@1 i\u0307@2"},
       {"中文 Ⅷ", "中@1 文@2 viii@3", "中@1 文@2 viii@3"},

@@ -47,6 +47,9 @@ TEST(FtsConstructors, ReadText) {
       {"WEBSEARCH_TO_TSQUERY", {text("\"the of\" the cat -\"a fat rat")}, "'cat' & !'fat' <-> 'rat'"},
       {"WEBSEARCH_TO_TSQUERY", {text("milk, e-mail & -c++")}, "'milk' & 'e' <-> 'mail' & !'c'"},
       {"WEBSEARCH_TO_TSQUERY",
+       {text("“lazy dogs” 猫\u3000－茶\u00A0tea")},
+       "'lazi' <-> 'dog' & '猫' & !'茶' & 'tea'"},
+      {"WEBSEARCH_TO_TSQUERY",
        {text(" -OR ")},
        "invalid value: tsquery would be empty (input had only stop-words?)"},
   };

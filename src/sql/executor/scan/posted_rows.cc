@@ -267,7 +267,7 @@ class PostingCursor {
 
 PostedRows::PostedRows(Txn& txn, const TreeInfo& index, TsQuery query, ScanDirection direction)
     : query_(std::move(query)),
-      backward_(direction == ScanDirection::Backward),
+      is_backward_(direction == ScanDirection::Backward),
       tests_document_(!is_said_by_groups(query_)),
       ticker_(txn.limits.cancel.get()) {
   open_terms(txn, index, query_, direction);
@@ -310,9 +310,12 @@ std::vector<PostedRows::Group> PostedRows::find_groups(const TsQuery& query) con
 }
 
 bool PostedRows::next() {
-  while (next_in_all_groups())
-    if (!tests_document_ || tsquery_matches(document(), query_, ticker_)) return true;
-  return false;
+  if (is_at_end_) return false;
+  do {
+    row_key_ = find_common_row(next_of_first_group());
+    is_at_end_ = row_key_.empty();
+  } while (!is_at_end_ && tests_document_ && !tsquery_matches(document(), query_, ticker_));
+  return !is_at_end_;
 }
 
 const TsDocument& PostedRows::document() {
@@ -323,36 +326,33 @@ const TsDocument& PostedRows::document() {
   return document_;
 }
 
-// The groups take turns. One that overshoots names the next row to try.
-bool PostedRows::next_in_all_groups() {
-  if (has_begun_ && leader_ != nullptr && !row_key_.empty()) {
+std::string_view PostedRows::next_of_first_group() {
+  if (row_key_.empty()) {
+    for (PostingCursor* const term : groups_.front()) term->advance_to({});
+  } else if (leader_ != nullptr) {
     leader_->next();
-    row_key_ = leader_->row_key();
+    return leader_->row_key();
   } else {
-    leave_row();
-    row_key_ = first_row(groups_.front());
+    last_row_ = row_key_;
+    for (PostingCursor* const term : groups_.front())
+      if (term->row_key() == last_row_) term->next();
   }
-  for (size_t agreeing = 1, turn = 0; !row_key_.empty() && agreeing < groups_.size(); ++agreeing) {
+  return first_row(groups_.front());
+}
+
+// The first row from this one of the first group on that is in all groups. They take turns, and one that
+// overshoots names the next row to try.
+std::string_view PostedRows::find_common_row(std::string_view row) {
+  for (size_t agreeing = 1, turn = 0; !row.empty() && agreeing < groups_.size(); ++agreeing) {
     ticker_.tick();
     if (++turn == groups_.size()) turn = 0;
     bool is_at_row = false;
-    for (PostingCursor* const term : groups_[turn]) is_at_row |= term->advance_to(row_key_);
+    for (PostingCursor* const term : groups_[turn]) is_at_row |= term->advance_to(row);
     if (is_at_row) continue;
-    row_key_ = first_row(groups_[turn]);
+    row = first_row(groups_[turn]);
     agreeing = 0;
   }
-  return !row_key_.empty();
-}
-
-void PostedRows::leave_row() {
-  const Group& group = groups_.front();
-  if (!std::exchange(has_begun_, true)) {
-    for (PostingCursor* const term : group) term->advance_to({});
-  } else if (!row_key_.empty()) {
-    last_row_ = row_key_;
-    for (PostingCursor* const term : group)
-      if (term->row_key() == last_row_) term->next();
-  }
+  return row;
 }
 
 std::string_view PostedRows::first_row(const Group& group) const {
@@ -361,7 +361,7 @@ std::string_view PostedRows::first_row(const Group& group) const {
     const std::string_view row = term->row_key();
     if (row.empty()) continue;
     const int order = first.empty() ? 0 : compare_short(row, first);
-    if (first.empty() || (backward_ ? order > 0 : order < 0)) first = row;
+    if (first.empty() || (is_backward_ ? order > 0 : order < 0)) first = row;
   }
   return first;
 }

@@ -47,18 +47,18 @@ class PostedRows {
   void open_terms(Txn& txn, const TreeInfo& index, const TsQuery& query, ScanDirection direction);
   std::vector<Group> find_groups(const TsQuery& query) const;
   std::string_view first_row(const Group& group) const;
-  void leave_row();
-  bool next_in_all_groups();
+  std::string_view next_of_first_group();
+  std::string_view find_common_row(std::string_view row);
 
   const TsQuery query_;
-  const bool backward_, tests_document_;
+  const bool is_backward_, tests_document_;
   std::vector<Term> terms_;  // each once, in byte order
   std::vector<Group> groups_;
   PostingCursor* leader_ = nullptr;  // where the first group is one term
   CancelTicker ticker_;
-  bool has_begun_ = false, has_beginnings_ = false;
-  std::string_view row_key_;
-  std::string last_row_;  // scratch
+  bool has_beginnings_ = false, is_at_end_ = false;
+  std::string_view row_key_;  // empty before the first row
+  std::string last_row_;      // scratch
   TsDocument document_;
 };
 
