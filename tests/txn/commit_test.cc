@@ -97,12 +97,23 @@ TEST(Commit, NoticesAFileThatComesInItsMiddle) {
   }
 }
 
-// Whoever copies a file over this one begins with its header, which may be the same, and ends much later.
-TEST(Commit, NoticesAFileThatIsStillCutShort) {
+// Whoever copies a file over this one begins with its header, which may be the same, and ends much later. And
+// a file may be moved when the pages of a commit are on their way to it.
+TEST(Commit, NoticesAFileThatIsCutShortOrMoved) {
   RecordedFile file;
   const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
+  auto txn = manager->begin_write();
+  txn->insert(txn->default_table(), "key", "value");
+  file.before_call = [&] { file.has_its_name = false; };
+  EXPECT_NE(failure_of([&] { commit(std::move(txn)); }), "");
+
+  const auto again = TxnManager::open(std::make_unique<RecordingIo>(file), {}, {});
+  file.has_its_name = true;
+  file.before_call = [] {};
+  EXPECT_EQ(again->begin_read()->default_tree().entries, 0);
+  EXPECT_EQ(failure_of([&] { again->begin_write(); }), "");
   file.bytes.pop_back();
-  EXPECT_NE(failure_of([&] { manager->begin_write(); }), "");
+  EXPECT_NE(failure_of([&] { again->begin_write(); }), "");
 }
 
 // Somebody copies the file, and puts the copy back while a transaction has pages there ahead of its commit,

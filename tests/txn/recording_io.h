@@ -27,6 +27,7 @@ struct RecordedFile {
   std::vector<FileEvent> events;              // how it became what it is
   int calls_left = -1;                        // until the one that fails; negative when none will
   std::function<void()> before_call = [] {};  // what somebody else does to it
+  bool has_its_name = true;
 };
 
 class RecordingIo : public PageIo {
@@ -57,6 +58,8 @@ class RecordingIo : public PageIo {
     may_fail();
     file_.bytes.resize(length);
   }
+
+  bool do_is_in_place() override { return file_.has_its_name; }
 
   RecordedFile& file_;
 };

@@ -167,7 +167,7 @@ void switch_slot(TxnManager& manager, WriterState& writer, const CommitSlot& las
     check_header(manager, writer, last_commit);
     wipe_pages(io, writer.file_size, released);
   }
-  check_header(manager, writer, last_commit);
+  check_undisturbed(manager, writer, last_commit);
   clear_counts(io, writer);
   write_active_slot(io, writer, place);
   if (mode != SyncMode::Full) return;

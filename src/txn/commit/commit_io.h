@@ -62,7 +62,8 @@ void write_pages(TxnManager& manager, WriterState& writer, const CommitSlot& las
 // commit before at most, which does not reach them.
 //
 // Before each of the two it looks at the header again. A file that somebody has copied over this one since
-// the mark was made lacks the mark, and the pages of this commit.
+// the mark was made lacks the mark, and the pages of this commit. At the end the file must still have its
+// name, too: a large commit takes a while.
 void switch_slot(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit,
                  const CommitSlot& slot, std::span<const PageId> released);
 
