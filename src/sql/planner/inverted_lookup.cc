@@ -101,7 +101,8 @@ struct Search {
 
 bool answers(const IndexDef& index, BinOp op, const SearchedDocument& document) {
   const auto* key = index.keys.empty() ? nullptr : std::get_if<KeyColumn>(&index.keys.front());
-  if (key == nullptr || key->position != document.column.position || index.predicate) return false;
+  if (key == nullptr || key->position != document.column.position || index.predicate || !index.is_current())
+    return false;
   if (op == BinOp::JsonContains) return std::holds_alternative<GinKind>(index.kind);
   const auto* fts = std::get_if<FtsKind>(&index.kind);
   return fts != nullptr && (type_of(document.column) != ValueTag::Text ||

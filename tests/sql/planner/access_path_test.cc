@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "sql/fts/analyze.h"
 #include "sql/parser/parse.h"
 
 namespace vorlane {
@@ -164,6 +165,28 @@ TEST(AccessPath, BoundsTheKeyOfTheRowBehindAllColumnsOfAnIndex) {
   for (const auto& [where, path] : cases) {
     const Expr condition = parse_stored_expression(where);
     EXPECT_EQ(describe(plan_table_access(table, &condition, {})), path) << where;
+  }
+}
+
+TEST(AccessPath, GoesThroughTheTermsOfASearch) {
+  IndexDef words = index_over("words", {Name}), old = words;
+  words.kind = FtsKind{};
+  old.kind = FtsKind{static_cast<uint8_t>(TsConfig::English)};
+  old.state = IndexState::Failed;
+  const TableSchema table = make_table({Id}, {old, words});
+  const std::pair<const char*, const char*> cases[] = {
+      {"to_tsvector('simple', name) @@ to_tsquery('simple', 'the | cat:*')", "('the' | 'cat':*)"},
+      {"to_tsvector('simple', name) @@ 'fat cats'", "'fat' & 'cat'"},
+      {"b > 1 AND to_tsvector('simple', name) @@ (to_tsquery('cat & !dog'))", "'cat' & !'dog'"},
+      {"to_tsvector('simple', name) @@ to_tsquery('!dog')", ""},
+      {"to_tsvector('simple', name) @@ to_tsquery('(cat & dog) <-> emu')", ""},
+      {"name @@ to_tsquery('cat')", ""},
+      {"id > 5 AND to_tsvector('simple', name) @@ to_tsquery('cat')", ""},
+  };
+  for (const auto& [where, terms] : cases) {
+    const Expr condition = parse_stored_expression(where);
+    const AccessPath path = plan_table_access(table, &condition, {});
+    EXPECT_EQ(path.kind == AccessPath::InvertedScan ? path.terms.to_text() : "", terms) << where;
   }
 }
 
