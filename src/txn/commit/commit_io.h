@@ -43,7 +43,7 @@ void check_unchanged(PageIo& io, WriterState& writer, const CommitSlot& last_com
 //   - a copy that was taken and put back between the same two calls: it lacks nothing, unless pages were on
 //     their way just then;
 //   - one that was on its way back when the first call came, if whoever copies did not cut the file short
-//     (dd conv=notrunc).
+//     (dd conv=notrunc). Smaller commits do not notice that either.
 void count_ahead(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit, uint64_t place);
 
 // The part of a commit that writes to the file. The steps come in this order; each may fail, and until the
