@@ -38,15 +38,15 @@ void find_columns(Expr& expr, const ColumnScope& scope, SuppliedRows supplied) {
     for_each_child(expr, [&](Expr& child) { find_columns(child, scope, supplied); });
 }
 
-// Whether it is a constant that can stand beside other conditions.
-bool is_truth_value(const Expr& expr) {
+// Whether it is a constant that AND takes beside other conditions.
+bool can_stand_in_and(const Expr& expr) {
   const auto* literal = expr.as<LiteralExpr>();
   if (literal == nullptr) return false;
   const ValueTag type = literal->value.tag();
   return type == ValueTag::Null || type == ValueTag::Integer || type == ValueTag::Boolean;
 }
 bool is_always_true(const Expr& expr) {
-  return is_truth_value(expr) && is_true(expr.as<LiteralExpr>()->value);
+  return can_stand_in_and(expr) && is_true(expr.as<LiteralExpr>()->value);
 }
 
 const BinaryExpr* as_equality(const JoinCondition& condition) {
@@ -207,7 +207,7 @@ class JoinPlanner {
       find_columns(condition.expr, scope, supplied_);
       fold(condition.expr);
       condition.is_safe = !has_unknown_name(condition.expr) &&
-                          (is_safe_condition(condition.expr, types_) || is_truth_value(condition.expr));
+                          (is_safe_condition(condition.expr, types_) || can_stand_in_and(condition.expr));
     }
     find_sources(condition, scope);
     return condition;

@@ -7,6 +7,9 @@
 
 namespace vorlane {
 
+// For so many runs it does not pay to ask whether rows can be kept.
+inline constexpr uint64_t kFewRuns = 8;
+
 // Decides when the rows of a source are worth keeping for the runs of one plan that search it. Nobody knows
 // how many will come: for a few it would be a waste, for thousands it is the only way.
 //

@@ -7,6 +7,7 @@
 
 #include "base/ascii.h"
 #include "sql/executor/join/kept_sides.h"
+#include "sql/executor/kept/run_costs.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/scan/choose_read.h"
 #include "sql/executor/select/first_rows.h"
@@ -227,11 +228,10 @@ class StreamBlock final : public RowStream {
   StreamBlock(const QueryContext& queries, const SelectStmt& select, StreamPtr source)
       : queries_(queries),
         select_(select),
-        context_(queries.context),
         source_(std::move(source)),
         scope_(scope_of_only(source_->columns, ascii_lower(select.from.qualifier()))) {
     if (!contains_subquery(select)) {
-      columns = block_.emplace(select, source_->columns, RowEvaluator{context_, scope_}).output();
+      columns = block_.emplace(select, source_->columns, RowEvaluator{queries_.context, scope_}).output();
     } else {
       const auto prepared = std::make_shared<const PreparedSelect>(queries, select, scope_);
       whole_ = prepared->with_whole_where();
@@ -239,14 +239,15 @@ class StreamBlock final : public RowStream {
       limit_to(prepared->lasts);
     }
     // The source hears the present values of OLD and NEW.
-    const auto is_supplied = [&](const Expr& expr) { return SuppliedRows::of(context_).have(expr); };
-    if (context_.trigger_rows != nullptr && any_expr(select, is_supplied)) limit_to(Lasts::OneRun);
+    const auto is_supplied = [&](const Expr& expr) { return SuppliedRows::of(queries_.context).have(expr); };
+    if (queries_.context.trigger_rows != nullptr && any_expr(select, is_supplied)) limit_to(Lasts::OneRun);
   }
 
   void hand_to(const BatchSink& sink) override {
     check_stack();
     if (!has_told_source_) {
-      WantedOutput wanted = find_wanted_output(block(), scope_, context_);
+      ++runs_;
+      WantedOutput wanted = find_wanted_output(block(), scope_, queries_.context);
       if (hand_first_to(sink, wanted)) return;
       source_->narrow(wanted);
       has_told_source_ = true;
@@ -257,9 +258,9 @@ class StreamBlock final : public RowStream {
   // This block still filters, sorts and cuts as written; only its source hears the wish.
   bool narrow(const WantedOutput& wanted) override {
     check_stack();
-    const auto narrower = narrow_block(block(), wanted, source_->columns, scope_, nullptr, context_);
+    const auto narrower = narrow_block(block(), wanted, source_->columns, scope_, nullptr, queries_.context);
     if (!narrower) return false;
-    WantedOutput of_source = find_wanted_output(*narrower, scope_, context_);
+    WantedOutput of_source = find_wanted_output(*narrower, scope_, queries_.context);
     of_source.by_keys_only = wanted.by_keys_only;
     return has_told_source_ = source_->narrow(of_source);
   }
@@ -284,8 +285,9 @@ class StreamBlock final : public RowStream {
 
   // Only this block can test a part of its WHERE, so the source does not know how many rows are enough.
   bool hand_first_to(const BatchSink& sink, WantedOutput wanted) {
-    auto order_by = may_need_few_rows(wanted) ? find_wanted_order(block(), scope_, SuppliedRows::of(context_))
-                                              : std::nullopt;
+    auto order_by = may_need_few_rows(wanted)
+                        ? find_wanted_order(block(), scope_, SuppliedRows::of(queries_.context))
+                        : std::nullopt;
     if (!order_by) return false;
     wanted.order_by = *std::move(order_by);
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
@@ -294,17 +296,16 @@ class StreamBlock final : public RowStream {
       run_over(batches_of(first->rows), result);
       return first->rows.size() < count ? RanOver::AllRows : RanOver::FirstRows;
     };
-    return select_from_first_rows({select_.offset, select_.limit, context_}, columns.size(), run_over_first,
-                                  sink);
+    return select_from_first_rows({select_.offset, select_.limit, queries_.context}, columns.size(),
+                                  run_over_first, sink);
   }
 
   // Not where a sort would meet rows that fail: beside subqueries, WHERE says nothing then that the source
   // could not be told. What runs many times, with other values from around it, is better off with rows that
   // are kept for all runs.
-  bool may_need_few_rows(const WantedOutput& wanted) {
-    constexpr uint64_t kFewRuns = 8;
+  bool may_need_few_rows(const WantedOutput& wanted) const {
     if (!select_.limit || !block().where_clause || !keeps_rows_apart(select_) ||
-        (any_expr(select_, is_outer_value) && ++runs_ > kFewRuns))
+        (runs_ > kFewRuns && any_expr(select_, is_outer_value)))
       return false;
     if (select_.order_by.empty()) return true;
     if (std::ranges::any_of(wanted.conditions, has_search)) return false;
@@ -315,13 +316,12 @@ class StreamBlock final : public RowStream {
 
   const QueryContext& queries_;
   const SelectStmt& select_;
-  const StatementContext& context_;
   const StreamPtr source_;
   const ColumnScope scope_;
   std::optional<OpenBlock> block_;
   std::optional<SelectStmt> whole_;  // the block with what its subqueries have given, if it has any
   bool has_told_source_ = false;     // what is wanted of it
-  uint64_t runs_ = 0;                // with outer values
+  uint64_t runs_ = 0;                // until then
 };
 
 }  // namespace

@@ -19,7 +19,6 @@
 namespace vorlane {
 namespace {
 
-constexpr uint64_t kFewRuns = 8;  // for these it does not pay to ask whether rows can be kept
 constexpr uint64_t kManyRuns = 64;
 
 bool is_wildcard_or_literal(const SelectColumn& column) {
