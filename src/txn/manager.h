@@ -19,6 +19,7 @@
 #include "buffer/page_pool.h"
 #include "crypto/page_cipher.h"
 #include "io/page_io.h"
+#include "txn/commit/written_pages.h"
 #include "txn/pending_free/committed.h"
 #include "txn/read_txn.h"
 #include "txn/snapshots.h"
@@ -107,6 +108,7 @@ struct WriteStart {
   TxnId txn_id;
   const CommitSlot& base;  // the state in force, until its own commit replaces it
   PageAllocator allocator;
+  WrittenPages written = {};
 };
 
 // The transactions of one open database: readers on snapshots and one writer. Any thread may call it. In a

@@ -95,6 +95,7 @@ void SpilledPages::abandon(std::span<const PageId> ids, PageId end) noexcept {
     return std::ranges::any_of(ids, [&](PageId id) { return view.ids_->contains(id); });
   });
   for (const PageId id : ids) {
+    start_.written.forget(id);
     if (!ids_->erase(id) || !manager_.options().secure_delete) continue;
     try {
       check_undisturbed(manager_, *start_.lock, start_.base);

@@ -122,14 +122,6 @@ struct PutBack {
   int taken;
   int header, pages;  // when each of them is back
   bool cuts_short;    // the file, before the header comes, as `cp` does it
-
-  // What nobody can notice: see count_ahead().
-  bool is_hidden(std::string_view before, std::string_view copy) const {
-    const int begun = before[FileHeader::kAheadBegunPlace], ended = before[FileHeader::kAheadEndedPlace];
-    const bool is_in_commit = (before[FileHeader::kActiveSlotPlace] & FileHeader::kCommitInProgress) != 0;
-    const bool is_early = begun == 0 && !cuts_short && header < pages;
-    return is_early || ((begun != ended || is_in_commit) && copy.starts_with(before));
-  }
 };
 
 // Returns whether the transaction was still there when all was back.
@@ -153,14 +145,10 @@ bool test_put_back(const PutBack& way) {
   const auto put_back = [&](size_t begin, size_t end) {
     FileEvent{begin, copy.substr(begin, end - begin)}.apply_to(file.bytes);
   };
-  bool is_hidden = false;
   int call = -2;
   const auto go_on = [&] {
     if (call == way.taken) copy = file.bytes;
-    if (call == way.header - way.cuts_short) {
-      is_hidden = way.is_hidden(file.bytes.substr(0, FileHeader::kSize), copy);
-      if (way.cuts_short) file.bytes.clear();
-    }
+    if (way.cuts_short && call == way.header - 1) file.bytes.clear();
     if (call == way.header) put_back(0, FileHeader::kSize);
     if (call == way.pages) put_back(FileHeader::kSize, copy.size());
     ++call;
@@ -171,7 +159,8 @@ bool test_put_back(const PutBack& way) {
   file.before_call = [] {};
   const bool is_over = call <= way.pages;
   if (is_over) put_back(0, copy.size());
-  if (is_hidden) return !is_over;
+  // Nobody looks any more when the slot comes into force, by the last write and its flush.
+  if (!is_refused && !is_over && way.header < way.pages && way.pages + 2 >= call) return true;
 
   manager = TxnManager::open(std::make_unique<RecordingIo>(file), {}, {});
   const auto txn = manager->begin_read();

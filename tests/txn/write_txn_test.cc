@@ -83,7 +83,6 @@ TEST(WriteTxn, SpillsToTheSameTreeAndRecoversFromAFullDisk) {
     fill(10, 'c');
     commit(std::move(txn));
     expect_no_finding(*manager);
-    EXPECT_EQ(file.bytes.substr(FileHeader::kAheadBegunPlace, 2), std::string(2, '\0'));
     return manager->current_slot().merkle_root;
   };
   const MerkleHash expected = hash_after(SIZE_MAX, -1);

@@ -6,7 +6,6 @@
 
 #include "base/storage_error.h"
 #include "txn/commit/commit_io.h"
-#include "txn/commit/file_header.h"
 #include "txn/commit/merkle.h"
 #include "txn/pending_free/update.h"
 
@@ -38,6 +37,7 @@ class Commit {
  public:
   Commit(TxnManager& manager, WriteStart& start, WritePages& pages, const CommitRequest& request)
       : manager_(manager),
+        start_(start),
         lock_(start.lock),
         writer_(*start.lock),
         base_(start.base),
@@ -57,6 +57,7 @@ class Commit {
   PageMap& map() const noexcept { return pages_.map(); }
 
   TxnManager& manager_;
+  WriteStart& start_;
   WriterLock& lock_;
   WriterState& writer_;
   const CommitSlot& base_;
@@ -87,8 +88,8 @@ uint64_t Commit::run() {
   std::vector<PagePtr> pages = take_out(written);
   Snapshot next = lock_.prepare(slot);
   mark_commit_in_progress(manager_, writer_);
-  write_pages(manager_, writer_, base_, pages);
-  switch_slot(manager_, writer_, base_, slot, free_pages.released());
+  write_pages(manager_, start_, pages);
+  switch_slot(manager_, start_, slot, free_pages.released());
 
   // From here on nothing can fail.
   free_pages.apply();
@@ -170,7 +171,7 @@ void renew_hashes_ahead(const TxnManager& manager, const WriteStart& start, Page
 
 void write_ahead(TxnManager& manager, WriteStart& start, const PageMap& pages, std::span<const PageId> ids) {
   if (ids.empty()) return;
-  count_ahead(manager, *start.lock, start.base, FileHeader::kAheadBegunPlace);
+  check_undisturbed(manager, *start.lock, start.base);
 
   // The map keeps its pages in case this fails, so they are sealed as copies, a part at a time.
   constexpr size_t kPart = 256;
@@ -179,10 +180,9 @@ void write_ahead(TxnManager& manager, WriteStart& start, const PageMap& pages, s
     part.clear();
     for (const PageId id : ids.subspan(begin, std::min(kPart, ids.size() - begin)))
       part.push_back(pages.at(id));
-    write_pages(manager, *start.lock, start.base, part);
+    write_pages(manager, start, part);
     start.lock.note_written_ahead(part);
   }
-  count_ahead(manager, *start.lock, start.base, FileHeader::kAheadEndedPlace);
 }
 
 }  // namespace vorlane

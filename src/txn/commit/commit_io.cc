@@ -52,19 +52,9 @@ void write_header(PageIo& io, WriterState& writer, uint64_t place, std::string_v
   if (!writer.header.empty()) writer.header.replace(place, bytes.size(), bytes);
 }
 
-void write_header_byte(PageIo& io, WriterState& writer, uint64_t place, size_t byte) {
-  const char value = static_cast<char>(byte);
-  write_header(io, writer, place, {&value, 1});
-}
-
 void write_active_slot(PageIo& io, WriterState& writer, size_t byte) {
-  write_header_byte(io, writer, FileHeader::kActiveSlotPlace, byte);
-}
-
-// Those of count_ahead().
-void clear_counts(PageIo& io, WriterState& writer) {
-  for (const size_t place : {FileHeader::kAheadBegunPlace, FileHeader::kAheadEndedPlace})
-    if (place < writer.header.size() && writer.header[place] != 0) write_header_byte(io, writer, place, 0);
+  const char value = static_cast<char>(byte);
+  write_header(io, writer, FileHeader::kActiveSlotPlace, {&value, 1});
 }
 
 // Whether the new slot is in force after a crash, nobody knows. This tries to take it back, as an opening
@@ -110,20 +100,14 @@ void check_unchanged(PageIo& io, WriterState& writer, const CommitSlot& last_com
   if (header != writer.header) throw_disturbed();
 }
 
-void count_ahead(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit, uint64_t place) {
-  if (manager.options().sync_mode == SyncMode::Off) return;
-  check_undisturbed(manager, writer, last_commit);
-  write_header_byte(manager.io(), writer, place, writer.header[place] + 1);
-}
-
 void mark_commit_in_progress(TxnManager& manager, WriterState& writer) {
   if (manager.options().sync_mode == SyncMode::Off) return;
   write_active_slot(manager.io(), writer, writer.active_slot | FileHeader::kCommitInProgress);
 }
 
-void write_pages(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit,
-                 std::span<PagePtr> pages) {
+void write_pages(TxnManager& manager, WriteStart& start, std::span<PagePtr> pages) {
   if (pages.empty()) return;
+  WriterState& writer = *start.lock;
   const uint64_t last = page_offset(pages.back()->page_id());
   if (writer.file_size < last + kSealedPageSize) {
     ensure_file_len(manager.io(), last);
@@ -134,12 +118,14 @@ void write_pages(TxnManager& manager, WriterState& writer, const CommitSlot& las
   std::vector<FileWrite> writes;
   for (size_t begin = 0; begin < pages.size(); begin += kBatch) {
     const auto batch = pages.subspan(begin, std::min(kBatch, pages.size() - begin));
-    if (begin > 0) check_header(manager, writer, last_commit);
+    if (begin > 0) check_header(manager, writer, start.base);
     seal_pages(manager, batch, buffer.data());
     writes.clear();
-    for (size_t i = 0; i < batch.size(); ++i)
-      writes.push_back(
-          {page_offset(batch[i]->page_id()), {buffer.data() + i * kSealedPageSize, kSealedPageSize}});
+    for (size_t i = 0; i < batch.size(); ++i) {
+      const std::string_view sealed(buffer.data() + i * kSealedPageSize, kSealedPageSize);
+      writes.push_back({page_offset(batch[i]->page_id()), sealed});
+      start.written.add(batch[i]->page_id(), sealed);
+    }
     manager.io().write_all(writes);
   }
 }
@@ -155,20 +141,23 @@ void wipe_pages(PageIo& io, uint64_t file_size, std::span<const PageId> pages) {
   }
 }
 
-void switch_slot(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit,
-                 const CommitSlot& slot, std::span<const PageId> released) {
+void switch_slot(TxnManager& manager, WriteStart& start, const CommitSlot& slot,
+                 std::span<const PageId> released) {
   PageIo& io = manager.io();
+  WriterState& writer = *start.lock;
   const SyncMode mode = manager.options().sync_mode;
   const size_t place = 1 - writer.active_slot;
-  check_header(manager, writer, last_commit);
+  check_header(manager, writer, start.base);
   write_header(io, writer, FileHeader::slot_place(place), slot.encode());
   if (mode != SyncMode::Off) io.sync();
   if (manager.options().secure_delete) {
-    check_header(manager, writer, last_commit);
+    check_header(manager, writer, start.base);
     wipe_pages(io, writer.file_size, released);
   }
-  check_undisturbed(manager, writer, last_commit);
-  clear_counts(io, writer);
+  check_file(manager, writer, [&] {
+    if (!start.written.are_in(io)) throw_disturbed();
+  });
+  check_undisturbed(manager, writer, start.base);
   write_active_slot(io, writer, place);
   if (mode != SyncMode::Full) return;
   try {

@@ -26,26 +26,6 @@ void check_unchanged(PageIo& io, WriterState& writer, const CommitSlot& last_com
 // What both throw.
 [[noreturn]] void throw_disturbed();
 
-// Frames the pages that are written ahead of their commit: a call with kAheadBegunPlace comes before them,
-// one with kAheadEndedPlace behind. Each checks the file, and counts in that byte of the header.
-//
-// No slot leads to these pages, so that a rollback or a crash has nothing to undo. But a copy of the last
-// commit, which lacks them, would have the same header:
-//
-//   cp notes.db saved          while nobody writes
-//   BEGIN; INSERT ...          300 MB, most of which are in the file by now
-//   cp saved notes.db
-//   COMMIT                     would lead to what was in those places before
-//
-// No opening reads the two bytes, and a commit sets them back to 0. They make every later check notice a copy
-// that was taken before one of the calls and put back after it. It does not notice
-//
-//   - a copy that was taken and put back between the same two calls: it lacks nothing, unless pages were on
-//     their way just then;
-//   - one that was on its way back when the first call came, if whoever copies did not cut the file short
-//     (dd conv=notrunc). Smaller commits do not notice that either.
-void count_ahead(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit, uint64_t place);
-
 // The part of a commit that writes to the file. The steps come in this order; each may fail, and until the
 // last has succeeded the file opens on the state before.
 
@@ -54,18 +34,24 @@ void mark_commit_in_progress(TxnManager& manager, WriterState& writer);
 
 // Seals pages and writes them, with their checksums renewed. In between it looks whether somebody has copied
 // a file over this one, which would be damaged by the others.
-void write_pages(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit,
-                 std::span<PagePtr> pages);
+void write_pages(TxnManager& manager, WriteStart& start, std::span<PagePtr> pages);
 
 // Writes the slot over the older one and puts it in force, each time waiting for the file as the sync mode
 // says. Between the two `released` pages are wiped, when that is asked for: a crash can then lead back to the
 // commit before at most, which does not reach them.
 //
-// Before each of the two it looks at the header again. A file that somebody has copied over this one since
-// the mark was made lacks the mark, and the pages of this commit. At the end the file must still have its
-// name, too: a large commit takes a while.
-void switch_slot(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit,
-                 const CommitSlot& slot, std::span<const PageId> released);
+// Before each of the two it looks at the header again, and before the last whether the file still has its
+// name and every page that the transaction has written, some of them long ago. Somebody may have put back a
+// copy of the last commit, which has the same header, but other bytes in these places:
+//
+//   cp notes.db saved          while nobody writes
+//   BEGIN; INSERT ...          300 MB, most of which are in the file by now
+//   cp saved notes.db
+//   COMMIT
+//
+// Nobody can notice a copy that is still on its way when the commit ends.
+void switch_slot(TxnManager& manager, WriteStart& start, const CommitSlot& slot,
+                 std::span<const PageId> released);
 
 // Overwrites free pages with zeros.
 void wipe_pages(PageIo& io, uint64_t file_size, std::span<const PageId> pages);

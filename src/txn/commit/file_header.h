@@ -19,8 +19,6 @@ struct FileHeader {
   // Where the parts lie that change after the file was created.
   static constexpr uint64_t kActiveSlotPlace = 20;
   static constexpr uint64_t kFormatFlagsPlace = 21;
-  static constexpr uint64_t kAheadBegunPlace = 22;  // two counts: see count_ahead()
-  static constexpr uint64_t kAheadEndedPlace = 23;
   static constexpr uint64_t slot_place(size_t slot) { return 32 + CommitSlot::kSize * slot; }
 
   static constexpr uint8_t kActiveSlot = 1;  // of active_slot_byte: the slot in force
