@@ -145,7 +145,7 @@ std::optional<IoError> atomic_write_file(const std::string& path, std::string_vi
   TemporaryFile temporary = create_temporary_file(path, replaced ? File::kForOwner : File::kForAll);
   try {
     temporary.file.write(bytes);
-    if (replaced) temporary.file.set_permissions(*replaced & ~S_IFMT);
+    if (replaced) temporary.file.adopt_permissions(*replaced & ~S_IFMT);
     temporary.file.sync();
     if (std::rename(temporary.path.c_str(), path.c_str()) != 0) throw StorageError::last_io_error();
   } catch (const StorageError& failure) {
@@ -201,7 +201,7 @@ void copy_file_durable(const std::string& source, File& copy) {
   File from = open_regular_file(source, Access::Read);
   std::array<char, kCopyChunk> chunk;
   while (const size_t size = from.read(chunk)) copy.write({chunk.data(), size});
-  copy.set_permissions(from.permissions());
+  copy.adopt_permissions(from.permissions());
   copy.sync();
 }
 

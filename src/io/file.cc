@@ -110,6 +110,15 @@ void File::set_permissions(mode_t permissions) {
   check([&] { return fchmod(descriptor_, permissions); });
 }
 
+void File::adopt_permissions(mode_t permissions) {
+  try {
+    set_permissions(permissions);
+  } catch (const StorageError& error) {
+    const int code = error.io_error().code;
+    if (code != EPERM && code != EOPNOTSUPP && code != ENOSYS) throw;
+  }
+}
+
 size_t File::read(std::span<char> buffer) {
   return static_cast<size_t>(check([&] { return ::read(descriptor_, buffer.data(), buffer.size()); }));
 }

@@ -50,6 +50,10 @@ class File {
   mode_t permissions() const;
   void set_permissions(mode_t permissions);
 
+  // Gives a file that this process has made the permissions of another, where the file system has any. Many
+  // shared folders and USB disks have not, and refuse it.
+  void adopt_permissions(mode_t permissions);
+
   // Reads up to the size of the buffer from the position, and returns how much there was; 0 is the end.
   size_t read(std::span<char> buffer);
   void write(std::string_view bytes);

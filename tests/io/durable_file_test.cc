@@ -93,6 +93,16 @@ TEST(DurableFile, BeginsAsPrivateAsWhatItReplaces) {
     EXPECT_EQ(file.status().permissions(), fs::perms(0600));
 }
 
+// Many shared folders and USB disks give all files the same permissions, and refuse to change them.
+TEST(DurableFile, IsReplacedWherePermissionsCannotBeSet) {
+  const TemporaryFolder folder;
+  write_file(folder / "keys", "old");
+  const FailingCall set_permissions(2, EPERM);  // behind open and write
+  EXPECT_FALSE(atomic_write_file(folder / "keys", "new"));
+  EXPECT_TRUE(FailingCall::happened());
+  EXPECT_EQ(read_file(folder / "keys"), "new");
+}
+
 TEST(DurableFile, ChangesInPlace) {
   const TemporaryFolder folder;
   const std::string path = folder / "store";

@@ -61,6 +61,7 @@ struct Unflushed {
 
 struct Faults {
   int calls_left = -1;  // until the one that fails; negative when none will
+  int error = EIO;
   bool power_cut = false;
   bool power_is_off = false;
   Loss loss = {};
@@ -88,7 +89,7 @@ bool fails() {
   const bool meets = faults.calls_left >= 0 && faults.calls_left-- == 0;
   if (meets && faults.power_cut) faults.power_is_off = true;
   if (!meets && !faults.power_is_off) return false;
-  errno = EIO;
+  errno = faults.error;
   return true;
 }
 
@@ -121,7 +122,7 @@ long write_bytes(int file, std::string_view bytes, const std::function<long(std:
   const bool was_off = faults.power_is_off;
   if (!fails()) return write(bytes);
   if (faults.power_is_off && !was_off && faults.loss.torn_write) write(bytes.substr(0, bytes.size() / 10));
-  errno = EIO;
+  errno = faults.error;
   return -1;
 }
 
@@ -137,8 +138,16 @@ int flush(int file) {
 
 }  // namespace
 
-FailingCall::FailingCall(int n) noexcept { faults.calls_left = n; }
-FailingCall::~FailingCall() { faults.calls_left = -1; }
+FailingCall::FailingCall(int n, int error) noexcept {
+  faults.calls_left = n;
+  faults.error = error;
+}
+
+FailingCall::~FailingCall() {
+  faults.calls_left = -1;
+  faults.error = EIO;
+}
+
 bool FailingCall::happened() noexcept { return faults.calls_left < 0; }
 
 PowerCut::PowerCut(int n, Loss loss) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cerrno>
 #include <climits>
 #include <cstdint>
 #include <functional>
@@ -12,10 +13,10 @@ namespace vorlane {
 // ftruncate, fchmod, fsync, fdatasync, rename, link, unlink, mkdir, rmdir. They see those of their own
 // thread.
 
-// Lets the n-th call of the scope fail with EIO; the first has the number 0.
+// Lets the n-th call of the scope fail; the first has the number 0.
 class FailingCall {
  public:
-  explicit FailingCall(int n) noexcept;
+  explicit FailingCall(int n, int error = EIO) noexcept;
   ~FailingCall();
 
   // Whether there were enough calls for one to fail.

@@ -254,7 +254,7 @@ File AuditLog::replace_live_segment(const AuditHeader& header) {
   const std::string image_path = audit_upgrade_image_path(path());
   try {
     File image = File::open(image_path, O_RDWR | O_CREAT | O_EXCL, File::kForOwner);
-    image.set_permissions(file_.permissions());
+    image.adopt_permissions(file_.permissions());
     image.write_at(0, header.encode());
     copy_rest(file_, AuditHeader::kSize, image);
     image.sync();
