@@ -64,6 +64,14 @@ bool choose_settings(Shell& shell, const Cli& cli) {
   return true;
 }
 
+// In other shells the argument may be a command, too, as in the jobs that make their backups at night.
+bool run_argument(Shell& shell, const std::string& sql) {
+  if (run_statement(shell, sql, kPipedInput)) return true;
+  if (sql.starts_with('.'))
+    shell.error_output.say("commands are read from a pipe, as in: echo .tables | vorlanedb notes.db\n");
+  return false;
+}
+
 bool run(Shell& shell, Cli& cli) {
   if (!open_database(shell, cli) || !choose_settings(shell, cli)) return false;
   poll_interrupt();  // the derivation of the key does not look
@@ -73,7 +81,7 @@ bool run(Shell& shell, Cli& cli) {
     return true;
   }
   shell.connection = std::make_unique<Connection>(shell.database);
-  const bool succeeded = cli.sql ? run_statement(shell, *cli.sql, kPipedInput) : run_piped_input(shell);
+  const bool succeeded = cli.sql ? run_argument(shell, *cli.sql) : run_piped_input(shell);
   return succeeded && !was_interrupted();
 }
 

@@ -75,6 +75,17 @@ CASES = {
     "no UTF-8": Case([b"\xff"], errors="error: an argument is not valid UTF-8\n", code=2),
     "empty null": Case([*CSV, "--null-value", "", "SELECT NULL, 1"], output=",1\n"),
     "start-up needs a terminal": Case([*CSV, "--cmd", "SELECT 1", "--init", "i"], files={"i": b"SELECT 2;"}),
+    "another kind of file": Case(
+        ["t.db", "--passphrase", "x"],
+        errors="Error opening database: …\nthe file is no database of VorlaneDB, or its beginning is damaged\n",
+        code=1,
+        files={"t.db": b"SQLite format 3\0" * 100},
+    ),
+    "command as an argument": Case(
+        [*OPEN, ".backup b.db"],
+        errors="Error: parse error: …\ncommands are read from a pipe, as in: echo .tables | vorlanedb notes.db\n",
+        code=1,
+    ),
     "failing argument": Case([*OPEN, "SELECT * FROM u"], errors="Error: table 'u' not found\n", code=1),
     # Layouts.
     "box": Case(

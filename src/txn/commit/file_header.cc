@@ -14,7 +14,9 @@ constexpr uint32_t kVersion = 1;
 FileHeader FileHeader::decode(std::string_view bytes) {
   ByteReader reader(bytes);
   const auto magic = reader.take<uint32_t>();
-  if (magic != kMagic) throw StorageError(StorageError::InvalidMagic, kMagic, magic);
+  if (magic != kMagic)
+    throw StorageError(StorageError::InvalidMagic, kMagic, magic)
+        .with_remedy("the file is no database of VorlaneDB, or its beginning is damaged");
   const auto version = reader.take<uint32_t>();
   if (version != kVersion) throw StorageError(StorageError::UnsupportedVersion, version);
   const bool known_layout = reader.take<uint32_t>() == kSealedPageSize &&
