@@ -231,7 +231,12 @@ void set_file_len_durable(const std::string& path, uint64_t length) {
 }
 
 void sync_directory(const std::string& path) {
-  File::open(directory_of(path), O_RDONLY | O_DIRECTORY).sync();
+  File directory = File::open(directory_of(path), O_RDONLY | O_DIRECTORY);
+  try {
+    directory.sync();
+  } catch (const StorageError& error) {
+    if (error.io_error().code != EINVAL) throw;  // some shared folders can flush files only
+  }
 }
 
 std::optional<File> find_regular_file(const std::string& path, Access access) {

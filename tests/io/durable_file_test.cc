@@ -93,14 +93,18 @@ TEST(DurableFile, BeginsAsPrivateAsWhatItReplaces) {
     EXPECT_EQ(file.status().permissions(), fs::perms(0600));
 }
 
-// Many shared folders and USB disks give all files the same permissions, and refuse to change them.
-TEST(DurableFile, IsReplacedWherePermissionsCannotBeSet) {
+// Many shared folders and USB disks have no permissions of their own, and some cannot flush a directory.
+TEST(DurableFile, IsReplacedOnDisksThatCanDoLess) {
   const TemporaryFolder folder;
-  write_file(folder / "keys", "old");
-  const FailingCall set_permissions(2, EPERM);  // behind open and write
-  EXPECT_FALSE(atomic_write_file(folder / "keys", "new"));
-  EXPECT_TRUE(FailingCall::happened());
-  EXPECT_EQ(read_file(folder / "keys"), "new");
+  const std::string path = folder / "keys";
+  constexpr int kSetPermissions = 2, kFlushDirectory = 5;
+  for (const auto& [step, refusal] : {std::pair(kSetPermissions, EPERM), {kFlushDirectory, EINVAL}}) {
+    write_file(path, "old");
+    const FailingCall failing(step, refusal);
+    EXPECT_FALSE(atomic_write_file(path, "new"));
+    EXPECT_TRUE(FailingCall::happened());
+    EXPECT_EQ(read_file(path), "new");
+  }
 }
 
 TEST(DurableFile, ChangesInPlace) {
