@@ -80,7 +80,7 @@ TsQuery make_phrase(TsConfig config, std::string_view text, const CancelFlag* ca
 
 // Phones write quotation marks of their own, and Japanese keyboards spaces as wide as a letter.
 std::string with_plain_marks(std::string_view typed, const CancelFlag* cancel) {
-  std::string text = fold_text(typed, cancel);
+  std::string text = normalize_text(typed, cancel);
   for (const std::string_view quote : {"“", "”", "„", "«", "»"}) replace_each(text, quote, '"');
   return text;
 }

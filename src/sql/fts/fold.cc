@@ -140,6 +140,15 @@ void replace_each(std::string& text, std::string_view part, char plain) {
   text.erase(end, begin - end);
 }
 
+std::string normalize_text(std::string_view text, const CancelFlag* cancel) {
+  std::string normalized;
+  for (size_t length; !text.empty(); text.remove_prefix(length)) {
+    length = first_piece(text);
+    append_normalized(text.substr(0, length), normalized, cancel);
+  }
+  return normalized;
+}
+
 std::string fold_text(std::string_view text, const CancelFlag* cancel) {
   std::string normalized;
   return fold_pieces(text, cancel, [&](std::string_view piece, std::string& folded) {

@@ -23,8 +23,12 @@ void lower_case_secret(std::string_view word, SecretBytes& lower);
 // Phones and word processors write `Anna's` with it. The stemmer knows only the plain one.
 inline constexpr std::string_view kTypographicApostrophe = "\u2019";
 
-// The form in which words are compared: compatibility characters replaced by what they stand for (NFKC), the
-// apostrophe by the plain one, then lower case.
+// The text with its compatibility characters replaced by what they stand for (NFKC).
+std::string normalize_text(std::string_view text, const CancelFlag* cancel);
+
+// The form in which words are compared: normalized, the apostrophe replaced by the plain one, then in lower
+// case. Folded again it may change: a small letter can be one character with its accent where the capital is
+// two.
 std::string fold_text(std::string_view text, const CancelFlag* cancel);
 
 // Writes a plain character wherever the text has this part.

@@ -49,6 +49,8 @@ TEST(FtsConstructors, ReadText) {
       {"WEBSEARCH_TO_TSQUERY",
        {text("“lazy dogs” 猫\u3000－茶\u00A0tea")},
        "'lazi' <-> 'dog' & '猫' & !'茶' & 'tea'"},
+      {"TO_TSVECTOR", {text("J\u030Cana")}, "'j\u030Cana':1"},  // the small letter exists in one piece, too
+      {"WEBSEARCH_TO_TSQUERY", {text("J\u030Cana")}, "'j\u030Cana'"},
       {"WEBSEARCH_TO_TSQUERY",
        {text(" -OR ")},
        "invalid value: tsquery would be empty (input had only stop-words?)"},
