@@ -90,7 +90,7 @@ TEST_P(TextSearch, GivesWithIndexesWhatItGivesWithout) {
   for (int round = 0; round < 60; ++round) {
     if (round == 30) run("COMMIT");
     const char* document = round % 2 == 0 ? "doc" : "to_tsvector('simple', body)";
-    const std::string wanted = query();
+    const std::string wanted = round == 7 ? "to_tsquery('simple', '''w1\x1f'':*')" : query();
     const std::string where = round % 10 == 9 ? fmt::format(R"(j @> '{{"a": 1, "b": {}}}'::jsonb)", below(40))
                                               : fmt::format("{} @@ {}", document, wanted);
     const std::string rank = fmt::format("ts_rank({}, {})", document, below(4) == 0 ? query() : wanted);
