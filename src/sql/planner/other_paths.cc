@@ -41,6 +41,7 @@ std::optional<PathUnion> find_union(const AccessPlanner& planner, const Expr& di
     const AccessPath& path = parts.emplace_back(planner.plan_part(*part));
     if (!narrows(path) || !may_be_chosen(path, planner.where())) return std::nullopt;
   }
+  parts.front().answered = {};  // that holds on the path of this part alone
   if (std::ranges::all_of(parts, &AccessPath::answers_where))
     if (auto safe_part = planner.find_safe_part_of(disjunction))
       parts.front().answered = boxed(*std::move(safe_part));

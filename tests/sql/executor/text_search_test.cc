@@ -100,6 +100,7 @@ TEST_P(TextSearch, GivesWithIndexesWhatItGivesWithout) {
           "SELECT id FROM t WHERE n > 30 AND {0} ORDER BY n DESC LIMIT 9",
           "SELECT id, m FROM t LEFT JOIN (SELECT 30 AS m) q ON m < n WHERE {0}",
           "SELECT id FROM t WHERE {0} OR n = 7 OR body @@ 'w1 w2'",
+          "SELECT id FROM t WHERE ({0} OR n = ANY(ARRAY[7, 8])) AND {0} AND n = 7 ORDER BY id LIMIT 6",
           "SELECT id, m FROM (SELECT * FROM t WHERE n < 40 UNION ALL SELECT * FROM t) q "
           "JOIN (SELECT 30 AS m) p ON m < n WHERE length(body) > 9 AND {0}",
           "SELECT DISTINCT n FROM t a WHERE NOT EXISTS (SELECT 1 FROM t WHERE n = a.n AND {0})",
