@@ -35,6 +35,7 @@ void SpilledPages::spill() {
     if (std::ranges::none_of(views, [&](const auto& view) { return view->ids_->contains(id); })) {
       going.push_back(id);
       ids_->insert(id);
+      changed_.insert(id);  // as long as it is not written
     } else if (page->txn_id() >= steady_until_ || changed_.contains(id)) {
       staying.emplace(id, page);
       changed.insert(id);

@@ -13,6 +13,18 @@
 namespace vorlane {
 namespace {
 
+// The disk fails on the way, or all goes well until then.
+void fail_and_roll_back(WriteTxn& txn, RandomChanges& changes, Tables tables, RecordedFile& file) {
+  const auto savepoint = txn.set_savepoint();
+  file.calls_left = changes.pick(10);
+  failure_of([&] {
+    changes.make(txn, tables, 30);
+    txn.spill_beyond(0);
+  });
+  file.calls_left = -1;
+  txn.roll_back_to(savepoint);
+}
+
 TEST(WriteTxn, BehavesAsMapsAndLosesNoPage) {
   for (const SyncMode mode : {SyncMode::Full, SyncMode::Normal, SyncMode::Off})
     for (const auto [secure_delete, most_pages] : kWriteSettings) {
@@ -35,6 +47,7 @@ TEST(WriteTxn, BehavesAsMapsAndLosesNoPage) {
           views.emplace_back(txn->reader(), changed);
           changes.make(*txn, changed, 100);
           if (changes.chance(3)) views.erase(views.begin());
+          if (changes.chance(2)) fail_and_roll_back(*txn, changes, changed, file);
         }
         for (const auto& [reader, seen] : views) EXPECT_EQ(read_tables(*reader), seen);
         views.clear();
@@ -89,6 +102,37 @@ TEST(WriteTxn, SpillsToTheSameTreeAndRecoversFromAFullDisk) {
   for (const size_t most_pages : {0, 9, 30})
     for (const int failing_call : {-1, 0, 1, 2, 5, 11})
       EXPECT_EQ(hash_after(most_pages, failing_call), expected);
+}
+
+// The place of a page that a reader needs, and that nobody has changed since it was there.
+TEST(WriteTxn, KeepsAPageThatAFullDiskMayHaveDamaged) {
+  RecordedFile file;
+  const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
+  auto txn = manager->begin_write();
+  const auto spill_new_table = [&](const char* name) {
+    txn->create_table(name);
+    txn->spill_beyond(0);
+  };
+  txn->insert(txn->default_table(), "a", "1");
+  spill_new_table("t");
+  auto reader = txn->reader();
+  txn->insert(txn->default_table(), "a", "2");
+  spill_new_table("u");
+  reader.reset();
+  spill_new_table("v");
+
+  const auto savepoint = txn->set_savepoint();
+  std::string value;
+  EXPECT_TRUE(txn->get(txn->default_table(), "a", value));
+  file.calls_left = 0;
+  EXPECT_NE(failure_of([&] { txn->spill_beyond(0); }), "");
+  txn->roll_back_to(savepoint);
+  reader = txn->reader();
+  txn->spill_beyond(0);
+  reader.reset();
+  commit(std::move(txn));
+  reader = manager->begin_read();
+  EXPECT_EQ(read_entries(*reader, reader->default_tree()), Entries({{"a", "2"}}));
 }
 
 // All versions of the page are sealed for its place, and bear the id of this transaction.

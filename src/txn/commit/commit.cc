@@ -127,7 +127,10 @@ CommitSlot Commit::make_slot() const {
 }
 
 void Commit::add_chain_pages(PendingFreeUpdate& free_pages) {
-  for (const PageId id : pages_.allocator().freed()) map().erase(id);
+  for (const PageId id : pages_.allocator().freed()) {
+    map().erase(id);
+    start_.written.forget(id);  // where a spill has failed, the file may lack it
+  }
   for (PagePtr& page : free_pages.take_new_pages()) {
     const PageId id = page->page_id();
     if (!map().emplace(id, std::move(page)).second) throw StorageError(StorageError::DatabaseCorrupted);
