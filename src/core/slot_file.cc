@@ -384,7 +384,9 @@ void SlotFile::clean_up(std::vector<Change> reserved, const StorageError& failur
   try {
     bury(std::move(reserved));
   } catch (const StorageError& second) {
-    throw corrupt(kind_->not_cleaned, failure.what(), first, second.what());
+    const StorageError error = corrupt(kind_->not_cleaned, failure.what(), first, second.what());
+    if (failure.kind() != StorageError::Io || second.kind() != StorageError::Io) throw error;
+    throw error.with_remedy("the disk takes no writes, which has damaged nothing: do it again when it does");
   }
 }
 

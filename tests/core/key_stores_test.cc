@@ -403,6 +403,18 @@ TYPED_TEST(KeyStoreFaults, AFailedFlushShowsWhatTheDiskHas) {
   EXPECT_EQ(TypeParam::open(this->identity()).file().live_keys(), keys);
 }
 
+// The message calls the store corrupt, whatever has kept it from taking a key.
+TYPED_TEST(KeyStoreFaults, ADiskThatTakesNoWritesIsNoDamage) {
+  TypeParam store = TypeParam::open_or_create(this->identity());
+  const PowerCut disk_is_gone(0, {});
+  try {
+    reserve_all(store, new_keys(1, 1));
+    FAIL();
+  } catch (const StorageError& error) {
+    EXPECT_NE(error.remedy().find("do it again"), std::string::npos) << error.what();
+  }
+}
+
 // Whichever call fails, the store goes on: the erasure succeeds when it is repeated, and a reservation that
 // failed leaves no key.
 TYPED_TEST(KeyStoreFaults, FailingCallsAreSurvived) {

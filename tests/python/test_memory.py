@@ -243,6 +243,8 @@ def test_relevance_is_shown_with_the_digits_it_has(memory, score, shown):
     )
 
 
+FOR_NUL = RecallOptions(payload_filter="\0")
+
 # Where two things are wrong, the order of the checks decides.
 REFUSED = [
     (lambda m: m.remember("notes", {"text": 1}), ValueError, "atom dict missing 'kind'"),
@@ -270,6 +272,9 @@ REFUSED = [
     (lambda m: m.set_reranker(MockReranker(), strategy="Rank"), ValueError, "rerank strategy 'rank' (replace|rrf)"),
     (lambda m: m.set_reranker(MockReranker(), rrf_k=1e39), ValueError, "rrf_k must be finite and greater than"),
     (lambda m: m.reclassify_region("missing", " Default"), DataError, "model id 'Default' is a placeholder"),
+    (lambda m: m.update_atom_payload("notes", 1, "\0"), DataError, "unsupported Unicode escape sequence"),
+    (lambda m: m.fetch("notes", "fact", payload_filter="\0"), DataError, "unsupported Unicode escape sequence"),
+    (lambda m: m.recall("notes", text="", options=FOR_NUL), DataError, "unsupported Unicode escape sequence"),
 ]
 
 

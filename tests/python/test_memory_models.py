@@ -307,6 +307,30 @@ def test_threads(tmp_path):
     assert in_another_process(tmp_path, "assert memory.region('sealed')") == 0
 
 
+def test_the_interpreter_may_end_before_a_daemon_thread_asks_a_model(tmp_path):
+    program = """
+import ctypes, sys, threading
+class Model:
+    model_id, dim, metric = "late", 2, "l2"
+    def embed_with_cancel(self, texts, cancel_token):
+        if texts == ["ask"]:
+            inside.release()
+        return [[1, 2]] * len(texts)
+    def rerank_with_cancel(self, query, passages, cancel_token):
+        return [1]
+inside = threading.Semaphore(0)
+memory.create_region("notes", Model())
+memory.set_reranker(Model())
+memory.remember("notes", {"kind": "", "text": "long " * 1_000_000})
+threading.Thread(target=memory.recall, args=("notes",), kwargs={"text": "ask"}, daemon=True).start()
+inside.acquire()
+libc = ctypes.CDLL(None)
+libc.on_exit(libc.usleep, None)  # for as many microseconds as the status says, of which the low byte is 0
+sys.exit(2000 << 8)
+"""
+    assert in_another_process(tmp_path, program) == 0
+
+
 def test_the_interpreter_may_end_while_daemon_threads_are_in_a_model(tmp_path):
     program = """
 import threading, time

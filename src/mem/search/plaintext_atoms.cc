@@ -12,6 +12,7 @@
 #include "mem/region/region_view.h"
 #include "mem/tables/statements.h"
 #include "mem/tables/stored_row.h"
+#include "sql/json/convert.h"
 
 namespace vorlane {
 namespace {
@@ -58,8 +59,9 @@ std::string conditions_of(const RegionView& region_view, const AtomSearch& searc
   if (!kinds.empty()) conditions += fmt::format(" AND kind IN ({})", fmt::join(kinds, ", "));
 
   if (const auto& filter = search.query.payload_filter)
-    conditions += fmt::format(" AND payload @> CAST({} AS JSONB)",
-                              bind(Value::text(view(render_stored_json(*filter, "payload_filter")))));
+    conditions +=
+        " AND payload @> " +
+        bind(parse_jsonb_literal(view(render_stored_json(*filter, "payload_filter")), search.cancel));
   if (!search.hidden.empty()) conditions += condition_for_hidden(region_view, search);
   return conditions +
          fmt::format(" AND (expires_at IS NULL OR expires_at > {})", bind(Value::timestamp(search.now)));

@@ -8,6 +8,7 @@
 #include "mem/read_limits.h"
 #include "mem/region/region_write.h"
 #include "mem/tables/stored_row.h"
+#include "sql/json/convert.h"
 
 namespace vorlane {
 namespace {
@@ -48,7 +49,7 @@ bool update_plaintext(RegionWrite& write, int64_t atom_id, const JsonValue& payl
   const Row row = read_mutable_row(write, atom_id, "CAST(payload AS TEXT), text_content");
   if (parse_payload(atom_id, expect_text_value(row[0])) == payload) return false;
   check_readable({expect_text_value(row[1])}, payload);
-  update_row(write, atom_id, "payload = CAST($1 AS JSONB)", Value::text(view(payload_text)));
+  update_row(write, atom_id, "payload = $1", parse_jsonb_literal(view(payload_text), write.cancel()));
   return true;
 }
 

@@ -43,14 +43,18 @@ auto without_lock(Work work) {
 // hold a lock of the engine that a Python thread could be waiting for.
 class InterpreterLocked {
  public:
-  InterpreterLocked() noexcept : state_(take_interpreter_lock(PyGILState_Ensure)) {
-    KeptRef::release_abandoned();
-  }
+  InterpreterLocked() noexcept : state_(take_interpreter_lock(take)) { KeptRef::release_abandoned(); }
   ~InterpreterLocked() { PyGILState_Release(state_); }
   InterpreterLocked(const InterpreterLocked&) = delete;
   InterpreterLocked& operator=(const InterpreterLocked&) = delete;
 
  private:
+  // Python does not look whether the interpreter is gone, and would crash in a thread that comes so late.
+  static PyGILState_STATE take() {
+    while (!Py_IsInitialized() && PyGILState_GetThisThreadState() == nullptr) pause();
+    return PyGILState_Ensure();
+  }
+
   const PyGILState_STATE state_;
 };
 
