@@ -5,6 +5,7 @@
 #include "python/agent/graph.h"
 #include "python/agent/records.h"
 #include "python/agent/tools.h"
+#include "python/binding/lock.h"
 #include "python/connect.h"
 #include "python/database.h"
 #include "python/errors.h"
@@ -91,6 +92,7 @@ void add_agent_classes(PyObject* module) {
 }
 
 void fill(PyObject* module) {
+  Py_AtExit(InterpreterUnlocked::end_process_under_threads);
   import_datetime();
   add(module, "__version__", to_python(VORLANE_VERSION).get());
   add_exceptions(add, module);

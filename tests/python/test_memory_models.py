@@ -331,6 +331,28 @@ sys.exit(2000 << 8)
     assert in_another_process(tmp_path, program) == 0
 
 
+def test_the_process_may_end_while_a_daemon_thread_writes(tmp_path):
+    program = f"""
+import ctypes, sys, threading
+libc = ctypes.CDLL(None)
+libc.on_exit(libc.usleep, None)  # after whatever vorlanedb and its libraries do at the end
+import vorlanedb
+memory = vorlanedb.connect('{tmp_path}/ada.db', key='pass', region_keys=True).memory()
+class Model:
+    model_id, dim, metric = "model", 2, "l2"
+    def embed_with_cancel(self, texts, cancel_token):
+        inside.release()
+        return [[1, 2]] * len(texts)
+inside = threading.Semaphore(0)
+memory.create_encrypted_region("notes", Model())
+atoms = [{{"kind": "", "text": ""}}] * 100_000
+threading.Thread(target=memory.remember_batch, args=("notes", atoms), daemon=True).start()
+inside.acquire()
+sys.exit(2000 << 8)
+"""
+    assert subprocess.run([sys.executable, "-c", program]).returncode == 0
+
+
 def test_the_interpreter_may_end_while_daemon_threads_are_in_a_model(tmp_path):
     program = """
 import threading, time

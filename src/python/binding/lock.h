@@ -2,6 +2,10 @@
 
 #include <unistd.h>
 
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+
 #include "python/binding/kept_ref.h"
 #include "python/binding/ref.h"
 
@@ -21,16 +25,34 @@ auto take_interpreter_lock(Take take) noexcept {
 // Lets other Python threads run while the engine works. Nothing of Python may be touched meanwhile.
 class InterpreterUnlocked {
  public:
-  InterpreterUnlocked() noexcept : state_(PyEval_SaveThread()) {}
+  InterpreterUnlocked() noexcept {
+    ++inside_;
+    state_ = PyEval_SaveThread();
+  }
   ~InterpreterUnlocked() {
+    --inside_;
     take_interpreter_lock([this] { PyEval_RestoreThread(state_); });
     KeptRef::release_abandoned();
   }
   InterpreterUnlocked(const InterpreterUnlocked&) = delete;
   InterpreterUnlocked& operator=(const InterpreterUnlocked&) = delete;
 
+  // For the end of the interpreter. exit() calls handlers that free what a thread in the engine still uses,
+  // such as the state of OpenSSL, and it would crash. While there is such a thread the process ends without
+  // them.
+  static void end_process_under_threads() {
+    if (inside_ > 0) on_exit(end_at_once, nullptr);
+  }
+
  private:
-  PyThreadState* const state_;
+  static void end_at_once(int status, void*) {
+    fflush_unlocked(stdout);  // a thread that writes or waits for input may have the lock for good
+    _exit(status);
+  }
+
+  static inline std::atomic<int> inside_{0};  // threads
+
+  PyThreadState* state_;
 };
 
 template <class Work>
