@@ -41,6 +41,7 @@ void ChangedTable::update(const TargetRow& row, const SetClause& set, Triggers& 
   check_changed_keys(row, set);
   check_restrictions(row);
   rows_.update(row.key, row.old_row, *row.new_row);
+  check_restrictions(row);  // by now it may refer to what it was itself
 }
 
 void ChangedTable::remove(const TargetRow& row, Triggers& triggers) {
