@@ -10,10 +10,10 @@ namespace vorlane {
 // Timestamps on the clocks of a time zone. All are microseconds since 1970: instants in UTC, local times as
 // the clock shows them.
 
-// The instants that functions of zones and formats accept. They keep every local date within the years -9999
-// to 9999, whatever the offset.
-inline constexpr int64_t kFirstInstant = -377'705'023'201'000'000;
-inline constexpr int64_t kLastInstant = 253'402'207'200'000'000;
+// The instants that functions of zones and formats accept: whole years in UTC, since 9999-12-31 often stands
+// for "without end".
+inline constexpr int64_t kFirstInstant = days_from_civil({-9999, 1, 1}) * kMicrosPerDay;
+inline constexpr int64_t kLastInstant = days_from_civil({10'000, 1, 1}) * kMicrosPerDay - 1;
 inline constexpr char kInstantOutOfRange[] = "the instant is not within the years -9999 to 9999";
 
 constexpr bool is_instant_in_range(int64_t instant) noexcept {

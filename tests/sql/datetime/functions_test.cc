@@ -270,6 +270,8 @@ TEST(Functions, Format) {
       {sql_strftime, {text("%s %Y"), at("1969-12-31 23:59:59.5")}, "0 1969"},
       {sql_strftime, {text("%Y %f"), time("12:00:00.25")}, "1970 250000"},
       {sql_strftime, {text("%Y"), date("0044-03-15 BC")}, "-0043"},
+      {sql_strftime, {text("%d.%m.%Y"), date("9999-12-31")}, "31.12.9999"},
+      {sql_at_timezone, {at("9999-12-31"), text("Asia/Tokyo")}, "9999-12-31 09:00:00+09:00"},
       {sql_strftime, {text("é 100%"), leap_day}, "é 100%"},
       {sql_strftime, {text(""), leap_day}, ""},
       {sql_strftime,
