@@ -73,6 +73,7 @@ TEST_F(Dump, KeepsTheBytesOfEveryValue) {
   }
   const std::vector<Row> computed = original.query_rows(R"(
       SELECT '{"b": 1.0, "a''": [-0.0, 1e300, 18446744073709551615, "\n"]}'::jsonb, ' [1.50,  "\u0000"] '::json,
+             TO_JSONB('{"\u0000": "it''s \\u0000"}'::json),
              SETWEIGHT(TO_TSVECTOR('it''s two cats, two'), 'A'), TO_TSQUERY('!(cat:*B | dog) <2> bird'))");
   values.insert(values.end(), computed[0].begin(), computed[0].end());
 

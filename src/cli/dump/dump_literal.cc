@@ -56,6 +56,14 @@ std::string interval_literal(const Interval& interval) {
                      interval.micros);
 }
 
+// A cast from text refuses U+0000, but TO_JSONB and its kin let it in.
+std::string jsonb_literal(const Value& value) {
+  const std::string text = value_to_display_text(value, "");
+  const std::string literal = quote_sql(text, '\'');
+  if (text.find("\\u0000") != std::string::npos) return fmt::format("TO_JSONB({}::json)", literal);
+  return literal + "::jsonb";
+}
+
 std::string array_literal(std::span<const Value> elements) {
   std::vector<std::string> literals;
   for (const Value& element : elements) literals.push_back(dump_literal(element));
@@ -81,7 +89,7 @@ std::string dump_literal(const Value& value) {
     case ValueTag::Json:
       return quote_sql(value.as_text(), '\'') + "::json";
     case ValueTag::Jsonb:
-      return quote_sql(value_to_display_text(value, ""), '\'') + "::jsonb";
+      return jsonb_literal(value);
     case ValueTag::TsVector:
       return value_to_display(Value::blob(value.as_bytes())) + "::tsvector";
     case ValueTag::TsQuery:
