@@ -43,6 +43,12 @@ bool has_plain_phrases(const TsQuery& query, bool in_phrase = false) {
                              [&](const TsQuery& operand) { return has_plain_phrases(operand, in_phrase); });
 }
 
+// No text has such words, but the posting of a shorter one may go on like this with the key of its row.
+bool has_separator(const TsQuery& query) {
+  return query.text.find(kPostingSeparator) != std::string::npos ||
+         std::ranges::any_of(query.operands, has_separator);
+}
+
 // The left side of a search.
 struct SearchedDocument {
   KnownColumn column;
@@ -175,7 +181,8 @@ std::optional<AccessPath> plan_search(const Search& search, const CancelFlag* ca
   const bool asks_for_other_weights = search.document.has_one_weight &&
                                       type_of(search.document.column) != ValueTag::Text &&
                                       has_weights(search.query);
-  if (!needs_lexeme(search.query) || !has_plain_phrases(search.query) || asks_for_other_weights)
+  if (!needs_lexeme(search.query) || !has_plain_phrases(search.query) || has_separator(search.query) ||
+      asks_for_other_weights)
     return std::nullopt;
   path.terms = search.query;
   path.answers_where = true;

@@ -87,10 +87,14 @@ TEST_P(TextSearch, GivesWithIndexesWhatItGivesWithout) {
   for (int id = -50; id < 350; ++id) insert(id, text(), document());
   run("DELETE FROM t WHERE n = 3");
   run("UPDATE t SET body = 'w9 w1 ' || body WHERE n < 9");
+  if (GetParam() == std::string_view("TEXT"))
+    run("INSERT INTO t (id, body) VALUES ('k\x1f\x02"
+        "7', 'w1')");
   for (int round = 0; round < 60; ++round) {
     if (round == 30) run("COMMIT");
     const char* document = round % 2 == 0 ? "doc" : "to_tsvector('simple', body)";
-    const std::string wanted = round == 7 ? "to_tsquery('simple', '''w1\x1f'':*')" : query();
+    const std::string wanted =
+        round == 7 ? "to_tsquery('simple', '''w1\x1f'':* | ''w1\x1f\x02k''')" : query();
     const std::string where = round % 10 == 9 ? fmt::format(R"(j @> '{{"a": 1, "b": {}}}'::jsonb)", below(40))
                                               : fmt::format("{} @@ {}", document, wanted);
     const std::string rank = fmt::format("ts_rank({}, {})", document, below(4) == 0 ? query() : wanted);

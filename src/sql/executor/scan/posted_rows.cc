@@ -178,16 +178,13 @@ class BeginningPostings {
   };
 
   // No text has words with that apostrophe any more, but an older version may have left them in the index.
-  // And none has words with the separator, which may stand in a query.
   void read() {
     RangeCursor entries(txn_, root_, {KeyRange::starting_with(beginning_)});
     for (std::string room; entries.next();) {
       const std::string_view key = entries.key(), value = entries.value();
       const size_t end = key.find(kPostingSeparator);
       const std::string_view term = key.substr(0, end);
-      if (!counts(value) || end < beginning_.size() ||
-          term.find(kTypographicApostrophe) != std::string_view::npos)
-        continue;
+      if (!counts(value) || term.find(kTypographicApostrophe) != std::string_view::npos) continue;
       Posting& posting = postings_.emplace_back(Posting{.row = std::string(key.substr(end + 1))});
       if (wants_positions_)
         posting.word.reset(new Word{std::string(term), std::string(document_positions(value, room).bytes())});
