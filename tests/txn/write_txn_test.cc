@@ -6,7 +6,6 @@
 #include <new>
 
 #include "support/failure.h"
-#include "txn/commit/file_header.h"
 #include "txn/random_tables.h"
 #include "txn/recording_io.h"
 
