@@ -67,6 +67,13 @@ bool is_operand(const Expr& expr, Columns columns) {
   }
 }
 
+// ANY and ALL fail over what is no array.
+bool is_safe_quantified(const QuantifiedExpr& comparison, Columns columns) {
+  const auto* array = std::get_if<Box<Expr>>(&comparison.right);
+  return array != nullptr && literal_of(ValueTag::Array, **array) != nullptr &&
+         is_comparison(comparison.op) && is_operand(*comparison.left, columns);
+}
+
 // The second condition for those rows for which the first one is true.
 Expr guard(Expr first, Expr second) {
   CaseExpr guarded;
@@ -103,6 +110,8 @@ bool is_safe_condition(const Expr& expr, Columns columns) {
       return !any_child(expr, complex);
     case ExprKind::Like:
       return is_safe_like(*expr.as<LikeExpr>(), columns);
+    case ExprKind::Quantified:
+      return is_safe_quantified(*expr.as<QuantifiedExpr>(), columns);
     default:
       return false;
   }
