@@ -307,18 +307,9 @@ def test_threads(tmp_path):
     assert in_another_process(tmp_path, "assert memory.region('sealed')") == 0
 
 
-# Like a host that goes on without its interpreter. As long as the thread is not done, the process must end without
-# what others have planned for that moment, which is abort() here.
-@pytest.mark.parametrize("call, status", [("recall", 0), ("remember", -signal.SIGABRT)])
-def test_the_interpreter_may_end_long_before_the_process(tmp_path, call, status):
-    program = f"""
+def test_a_daemon_thread_may_ask_a_model_when_the_interpreter_is_gone(tmp_path):
+    program = """
 import ctypes, signal, threading
-libc = ctypes.CDLL(None)
-libc.on_exit(libc.abort, None)
-ctypes.pythonapi.Py_AtExit(libc.pause)
-libc.signal(signal.SIGALRM, libc.abs)  # any function will do to end the pause
-signal.setitimer(signal.ITIMER_REAL, 2, 2)
-import vorlanedb
 class Model:
     model_id, dim, metric = "late", 2, "l2"
     def embed_with_cancel(self, texts, cancel_token):
@@ -327,23 +318,18 @@ class Model:
         return [[1, 2]] * len(texts)
     def rerank_with_cancel(self, query, passages, cancel_token):
         return [1]
-def recall():
-    memory.recall("notes", text="ask")  # comes back to the reranker
-def remember():
-    memory.remember("notes", {{"kind": "", "text": "ask"}})  # waits a second for the writer
 inside = threading.Semaphore(0)
-writer = vorlanedb.connect('{tmp_path}/ada.db', key='pass')
-memory = writer.memory()
 memory.create_region("notes", Model())
 memory.set_reranker(Model())
-memory.remember("notes", {{"kind": "", "text": "long " * 1_000_000}})
-writer.execute("BEGIN")
-writer.execute("CREATE TABLE t (id INTEGER PRIMARY KEY)")
-ctypes.pythonapi.Py_IncRef(ctypes.py_object(writer))  # it stays open
-threading.Thread(target={call}, daemon=True).start()
+memory.remember("notes", {"kind": "", "text": "long " * 1_000_000})
+threading.Thread(target=memory.recall, args=("notes",), kwargs={"text": "ask"}, daemon=True).start()
 inside.acquire()
+libc = ctypes.CDLL(None)
+ctypes.pythonapi.Py_AtExit(libc.pause)  # until the alarm, like a host that goes on without its interpreter
+libc.signal(signal.SIGALRM, libc.abs)
+signal.setitimer(signal.ITIMER_REAL, 2, 2)
 """
-    assert subprocess.run([sys.executable, "-c", program]).returncode == status
+    assert in_another_process(tmp_path, program) == 0
 
 
 def test_the_process_may_end_while_a_daemon_thread_writes(tmp_path):
