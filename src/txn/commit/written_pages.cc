@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstring>
 #include <vector>
+
+#include "txn/commit/for_each_page.h"
 
 namespace vorlane {
 namespace {
@@ -24,11 +27,13 @@ bool WrittenPages::are_in(PageIo& io) const {
   ids.reserve(nonces_.size());
   for (const auto& [id, nonce] : nonces_) ids.push_back(id);
   std::ranges::sort(ids);
-  return std::ranges::all_of(ids, [&](PageId id) {
+  std::atomic<bool> is_whole = true;
+  for_each_page(ids.size(), [&](size_t i) {
     std::array<char, sizeof(uint64_t)> begin;
-    io.read_at(page_offset(id), begin);
-    return read_nonce({begin.data(), begin.size()}) == nonces_.at(id);
+    io.read_at(page_offset(ids[i]), begin);
+    if (read_nonce({begin.data(), begin.size()}) != nonces_.at(ids[i])) is_whole = false;
   });
+  return is_whole;
 }
 
 }  // namespace vorlane
