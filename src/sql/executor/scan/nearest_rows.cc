@@ -224,10 +224,13 @@ class IndexedSearch {
                 .cancel = context.cancel},
         reader_(plan.read.filtering_reader(context)) {}
 
+  // False where some vector has a value that no index takes.
+  bool knows_all_rows() const noexcept { return !index_->has_unfit_rows(); }
+
   // Nothing when measuring every row is the better way, or the only one.
   std::optional<std::vector<Row>> find() && {
-    if (index_->size() != 0 || index_->has_unfit_rows()) check_query();
-    if (index_->has_unfit_rows()) return std::nullopt;
+    if (index_->size() != 0 || !knows_all_rows()) check_query();
+    if (!knows_all_rows()) return std::nullopt;
 
     const std::optional<uint64_t> to_reach_path = count_neighbours_to_reach_path();
     if (!to_reach_path) return std::nullopt;
@@ -370,7 +373,7 @@ class IndexedSearch {
   double farthest_ = -std::numeric_limits<double>::infinity();  // and the first count_ of these no greater
 };
 
-// Under cosine no row has a distance to a vector of zeros.
+// Under cosine no finite vector has a distance to one of zeros.
 bool is_only_by_id(const NearestOrder& order, const Value& query) {
   return order.nulls == NearestOrder::LastById && order.metric == Metric::Cosine &&
          std::ranges::all_of(query.as_vector(), [](float value) { return value == 0; });
@@ -397,8 +400,10 @@ std::vector<Row> find_nearest_rows(Txn& txn, const TableSelect& plan, uint64_t c
   const std::optional<IndexSearch> search =
       can_use_index ? plan_index_search(plan.read.table(), plan.select, order, context) : std::nullopt;
   if (!search) return ExactSearch(txn, plan, NullRanks::of_sorting(order.nulls), context).find(count);
-  if (is_only_by_id(order, search->query)) return first_rows_by_id(txn, plan, count, context);
-  if (auto rows = IndexedSearch(txn, plan, *search, count, context).find()) return *std::move(rows);
+  IndexedSearch indexed(txn, plan, *search, count, context);
+  if (is_only_by_id(order, search->query) && indexed.knows_all_rows())
+    return first_rows_by_id(txn, plan, count, context);
+  if (auto rows = std::move(indexed).find()) return *std::move(rows);
   return ExactSearch(txn, plan, NullRanks::of_index(order.nulls), context).find(count);
 }
 
