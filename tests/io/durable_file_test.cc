@@ -2,10 +2,26 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdint>
+#include <cstdlib>
 #include <functional>
+#include <new>
 
 #include "support/faults.h"
 #include "support/temporary_folder.h"
+
+namespace {
+
+size_t refused_size = SIZE_MAX;  // no allocation of so many bytes succeeds
+
+}  // namespace
+
+void* operator new(size_t size) {
+  void* const memory = size == refused_size ? nullptr : std::malloc(size);
+  return memory != nullptr ? memory : throw std::bad_alloc();
+}
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
 namespace vorlane {
 namespace {
@@ -40,6 +56,19 @@ TEST(DurableFile, IsReplacedWholeOrNotAtAll) {
   EXPECT_TRUE(replaced_in_doubt);
   EXPECT_EQ(read_file(path), "new contents");
   EXPECT_EQ(fs::status(path).permissions(), fs::perms(0600));
+}
+
+// Memory runs short behind the replacement, when the folder is to be flushed.
+TEST(DurableFile, IsKnownToBeReplacedWithoutMemoryToFlushIt) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "keys";
+  write_file(path, "old");
+  refused_size = fs::path(path).parent_path().native().size() + 1;
+  const std::optional<IoError> doubt = atomic_write_file(path, "new contents");
+  refused_size = SIZE_MAX;
+  ASSERT_TRUE(doubt);
+  EXPECT_EQ(doubt->code, ENOMEM);
+  EXPECT_EQ(read_file(path), "new contents");
 }
 
 TEST(DurableFile, IsOldOrNewAfterAPowerCut) {
