@@ -2,26 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdint>
-#include <cstdlib>
 #include <functional>
-#include <new>
 
 #include "support/faults.h"
+#include "support/refused_allocation.h"
 #include "support/temporary_folder.h"
-
-namespace {
-
-size_t refused_size = SIZE_MAX;  // no allocation of so many bytes succeeds
-
-}  // namespace
-
-void* operator new(size_t size) {
-  void* const memory = size == refused_size ? nullptr : std::malloc(size);
-  return memory != nullptr ? memory : throw std::bad_alloc();
-}
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
 namespace vorlane {
 namespace {
@@ -63,9 +48,11 @@ TEST(DurableFile, IsKnownToBeReplacedWithoutMemoryToFlushIt) {
   const TemporaryFolder folder;
   const std::string path = folder / "keys";
   write_file(path, "old");
-  refused_size = fs::path(path).parent_path().native().size() + 1;
-  const std::optional<IoError> doubt = atomic_write_file(path, "new contents");
-  refused_size = SIZE_MAX;
+  std::optional<IoError> doubt;
+  {
+    const RefusedAllocation name_of_folder(fs::path(path).parent_path().native().size() + 1);
+    doubt = atomic_write_file(path, "new contents");
+  }
   ASSERT_TRUE(doubt);
   EXPECT_EQ(doubt->code, ENOMEM);
   EXPECT_EQ(read_file(path), "new contents");
