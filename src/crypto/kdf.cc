@@ -3,7 +3,6 @@
 #include <argon2.h>
 #include <fmt/format.h>
 #include <openssl/evp.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <climits>
@@ -13,6 +12,7 @@
 #include <vector>
 
 #include "base/storage_error.h"
+#include "base/usable_memory.h"
 
 namespace vorlane {
 namespace {
@@ -40,15 +40,6 @@ Key32 kdf_pbkdf2(std::string_view passphrase, const Salt16& salt, uint32_t itera
   return key;
 }
 
-// 0 when the system does not tell.
-uint64_t physical_memory() {
-  const long pages = sysconf(_SC_PHYS_PAGES);
-  const long page_size = sysconf(_SC_PAGESIZE);
-  uint64_t bytes = 0;
-  if (pages <= 0 || page_size <= 0 || __builtin_mul_overflow(pages, page_size, &bytes)) return 0;
-  return bytes;
-}
-
 // The bytes that Argon2 will fill, after everything that can be refused without them was refused.
 uint64_t checked_argon2_memory(uint32_t memory_kib, uint32_t passes, uint32_t lanes) {
   if (passes > kMaxPasses)
@@ -59,10 +50,9 @@ uint64_t checked_argon2_memory(uint32_t memory_kib, uint32_t passes, uint32_t la
   if (lanes == 0) fail("not enough threads");
 
   const uint64_t needed = uint64_t{memory_kib / (4 * lanes)} * (4 * lanes) * 1024;
-  const uint64_t physical = physical_memory();
-  if (physical != 0 && physical < needed)
+  if (const uint64_t usable = usable_memory(); usable < needed)
     fail(fmt::format("Argon2 memory cost of {} MiB exceeds this machine's {} MiB of physical memory",
-                     needed / kMiB, physical / kMiB));
+                     needed / kMiB, usable / kMiB));
   return needed;
 }
 

@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
+#include <new>
 #include <vector>
 
 #include "base/utf8.h"
@@ -157,6 +158,8 @@ std::optional<IoError> atomic_write_file(const std::string& path, std::string_vi
     return std::nullopt;
   } catch (const StorageError& failure) {
     return failure.io_error();
+  } catch (const std::bad_alloc&) {  // for the caller, too, the file is replaced
+    return IoError::from_errno(ENOMEM);
   }
 }
 

@@ -35,6 +35,7 @@ class File {
   // Nothing when there is no such file.
   static std::optional<File> find(const std::string& path, int flags, mode_t permissions = kForAll);
 
+  File() noexcept = default;  // none yet
   File(File&& other) noexcept;
   File& operator=(File&& other) noexcept;
   ~File() { close(); }
@@ -71,7 +72,7 @@ class File {
  private:
   explicit File(int descriptor) noexcept : descriptor_(descriptor) {}
 
-  int descriptor_;  // -1 when it is closed, or after a move
+  int descriptor_ = -1;  // when there is none, it is closed, or after a move
 };
 
 // Whether the path still leads to that file.

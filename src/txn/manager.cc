@@ -120,8 +120,8 @@ void TxnManager::check_name_collision(std::string_view name, const std::shared_p
 }
 
 bool TxnManager::upgrade_header_flag() {
+  writer_.header.clear();  // it may change, also when this fails
   const bool required = require_v1_slots(*io_, keys_.mac_key);
-  writer_.header.clear();  // it may have changed
   if (required) v1_required_ = true;
   return required;
 }

@@ -1,6 +1,7 @@
 #include "core/database_test.h"
 #include "core/key_admin.h"
 #include "support/failure.h"
+#include "support/faults.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {
@@ -95,6 +96,25 @@ TEST_F(UpgradeFormatTest, UpgradesEverythingWhenAsked) {
   const auto txn = database->begin_read();
   EXPECT_TRUE(txn->get(*txn->find_tree("table"), "key", value));
   EXPECT_EQ(value, "value");
+}
+
+TEST_F(UpgradeFormatTest, KnowsItsFileAgainWhenItHasFailed) {
+  make_beside_old();
+  make_commits_old();
+  const std::string old = keep_files("old");
+  bool has_failed = true;
+  for (int call = 0; has_failed; ++call) {
+    SCOPED_TRACE(call);
+    set_files(old);
+    const auto database = builder_.open();
+    const auto upgrade = [&] { return failure_of([&] { database->upgrade_format(); }); };
+    {
+      const FailingCall failing(call);
+      upgrade();
+      has_failed = FailingCall::happened();
+    }
+    EXPECT_EQ(upgrade().find("file was changed"), std::string::npos);
+  }
 }
 
 TEST_F(UpgradeFormatTest, RefusesOldCommitsAfterwards) {

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <cstring>
 #include <new>
@@ -12,6 +13,7 @@
 #include "crypto/key_wrap.h"
 #include "crypto/page_cipher.h"
 #include "crypto/subkeys.h"
+#include "support/failure.h"
 #include "support/few_threads.h"
 #include "support/hex.h"
 
@@ -153,6 +155,22 @@ TEST(Kdf, RefusesBeforeItWorks) {
       EXPECT_TRUE(std::string_view(error.what()).starts_with(message)) << error.what();
     }
   }
+}
+
+// A damaged key file may ask for any amount. What the process cannot have must be refused before the system
+// ends it.
+TEST(Kdf, KnowsWhatTheProcessMayUse) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer itself takes more than any limit";
+#endif
+  rlimit usual;
+  getrlimit(RLIMIT_AS, &usual);
+  const rlimit less{rlim_t{2} << 30, usual.rlim_max};
+  setrlimit(RLIMIT_AS, &less);
+  const std::string failure = failure_of([] { derive_kek(Kdf::argon2id(3 << 20, 1, 1), "", {}); });
+  setrlimit(RLIMIT_AS, &usual);
+  EXPECT_EQ(failure,
+            "I/O error: Argon2 memory cost of 3072 MiB exceeds this machine's 2048 MiB of physical memory");
 }
 
 template <class T, class... Arguments>

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "support/faults.h"
+#include "support/refused_allocation.h"
 #include "support/temporary_folder.h"
 
 namespace vorlane {
@@ -40,6 +41,21 @@ TEST(DurableFile, IsReplacedWholeOrNotAtAll) {
   EXPECT_TRUE(replaced_in_doubt);
   EXPECT_EQ(read_file(path), "new contents");
   EXPECT_EQ(fs::status(path).permissions(), fs::perms(0600));
+}
+
+// Memory runs short behind the replacement, when the folder is to be flushed.
+TEST(DurableFile, IsKnownToBeReplacedWithoutMemoryToFlushIt) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "keys";
+  write_file(path, "old");
+  std::optional<IoError> doubt;
+  {
+    const RefusedAllocation name_of_folder(fs::path(path).parent_path().native().size() + 1);
+    doubt = atomic_write_file(path, "new contents");
+  }
+  ASSERT_TRUE(doubt);
+  EXPECT_EQ(doubt->code, ENOMEM);
+  EXPECT_EQ(read_file(path), "new contents");
 }
 
 TEST(DurableFile, IsOldOrNewAfterAPowerCut) {

@@ -25,7 +25,7 @@ void check_settings(const AuditSettings& settings) {
 }
 
 // The segment has its whole header from the moment that it has its name.
-File create_segment_file(const std::string& path, const AuditHeader& header) {
+void create_segment_file(const std::string& path, const AuditHeader& header) {
   if (path_exists(path)) throw path_error(path, EEXIST);
   if (const auto unflushed = atomic_write_file(path, header.encode())) {
     try {
@@ -36,7 +36,6 @@ File create_segment_file(const std::string& path, const AuditHeader& header) {
     }
     throw StorageError(StorageError::Io, *unflushed);
   }
-  return open_regular_file(path, Access::ReadWrite);
 }
 
 // Whether the bytes after the last entry are what a crash leaves of an append: its beginning, or zeros where
@@ -80,7 +79,9 @@ std::unique_ptr<AuditLog> AuditLog::open(AuditIdentity identity, const AuditSett
   if (header.version < least_version)
     throw audit_error("audit-log downgrade detected: this database requires a v2 audit header");
 
-  std::unique_ptr<AuditLog> log(new AuditLog(std::move(identity), settings, std::move(file), header));
+  std::unique_ptr<AuditLog> log(new AuditLog(std::move(identity), settings, header));
+  log->file_ = std::move(file);
+  log->end_ = log->file_.size();
   log->scan_entries();
   if (log->header_.entry_count == 0) log->continue_sequence();
   return log;
@@ -90,20 +91,15 @@ std::unique_ptr<AuditLog> AuditLog::create(AuditIdentity identity, const AuditSe
                                            uint32_t version) {
   check_settings(settings);
   const AuditHeader header{.version = version, .binding = identity.binding, .created_ns = audit_clock()};
-  File file = create_segment_file(identity.path, header);
-  std::unique_ptr<AuditLog> log(new AuditLog(std::move(identity), settings, std::move(file), header));
+  std::unique_ptr<AuditLog> log(new AuditLog(std::move(identity), settings, header));
+  create_segment_file(log->path(), header);
   log->remove_on_drop_ = true;
+  log->file_ = open_regular_file(log->path(), Access::ReadWrite);
   return log;
 }
 
-AuditLog::AuditLog(AuditIdentity identity, const AuditSettings& settings, File file,
-                   const AuditHeader& header)
-    : identity_(std::move(identity)),
-      settings_(settings),
-      file_(std::move(file)),
-      end_(file_.size()),
-      header_(header),
-      tip_(header.chain_start()) {}
+AuditLog::AuditLog(AuditIdentity identity, const AuditSettings& settings, const AuditHeader& header)
+    : identity_(std::move(identity)), settings_(settings), header_(header), tip_(header.chain_start()) {}
 
 AuditLog::~AuditLog() {
   if (!remove_on_drop_ || fork_guard_.is_forked()) return;

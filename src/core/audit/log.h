@@ -62,7 +62,7 @@ class AuditLog {
   uint64_t missing_at_open() const noexcept { return missing_at_open_; }
 
  private:
-  AuditLog(AuditIdentity identity, const AuditSettings& settings, File file, const AuditHeader& header);
+  AuditLog(AuditIdentity identity, const AuditSettings& settings, const AuditHeader& header);
 
   void scan_entries();
   void cut_torn_tail(uint64_t end);
@@ -79,9 +79,9 @@ class AuditLog {
 
   // The live segment.
   File file_;
-  uint64_t end_;        // of the file, where the next entry goes
-  AuditHeader header_;  // entry_count is kept true here
-  Digest32 tip_;        // the tag of its last entry, or what the first one will be chained to
+  uint64_t end_ = AuditHeader::kSize;  // of the file, where the next entry goes
+  AuditHeader header_;                 // entry_count is kept true here
+  Digest32 tip_;                       // the tag of its last entry, or what the first one will be chained to
 
   uint64_t last_sequence_ = 0;  // of the whole log
   uint64_t missing_at_open_ = 0;

@@ -7,6 +7,7 @@
 #include "io/durable_file.h"
 #include "support/failure.h"
 #include "support/faults.h"
+#include "support/refused_allocation.h"
 
 namespace vorlane {
 namespace {
@@ -32,6 +33,13 @@ TEST_F(AuditLogTest, GoesAgainUnlessItIsKept) {
     for (int i = 0; i < 5; ++i) log->append(AuditEventKind::DatabaseCreated);
     EXPECT_EQ(history(), "0[4..5] 1[1..3]");
   }
+  EXPECT_TRUE(fs::is_empty(folder_ / "live"));
+}
+
+// Its file would keep everybody from making the database again.
+TEST_F(AuditLogTest, LeavesNoFileWithoutMemoryForItsWriter) {
+  const RefusedAllocation writer(sizeof(AuditLog));
+  EXPECT_THROW(open(), std::bad_alloc);
   EXPECT_TRUE(fs::is_empty(folder_ / "live"));
 }
 
