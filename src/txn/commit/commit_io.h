@@ -41,7 +41,7 @@ void write_pages(TxnManager& manager, WriteStart& start, std::span<PagePtr> page
 // commit before at most, which does not reach them.
 //
 // Before each of the two it looks at the header again, and before the last whether the file still has its
-// name and every page that the transaction has written, some of them long ago. Somebody may have put back a
+// name and every page of the transaction, some of which were written long ago. Somebody may have put back a
 // copy of the last commit, which has the same header, but other bytes in these places:
 //
 //   cp notes.db saved          while nobody writes
