@@ -1,5 +1,7 @@
 #include "core/database.h"
 
+#include <cerrno>
+#include <new>
 #include <utility>
 
 #include "base/heap.h"
@@ -92,6 +94,8 @@ void DatabaseCore::record(const char* operation, AuditEventKind event, std::stri
       audit_log_->append(event, detail);
     } catch (const StorageError& failure) {
       unrecorded = failure;
+    } catch (const std::bad_alloc&) {  // the operation is complete all the same
+      unrecorded = StorageError(StorageError::Io, IoError::from_errno(ENOMEM));
     }
   }
   if (unflushed && unrecorded)

@@ -3,6 +3,7 @@
 #include "core/database_test.h"
 #include "support/failure.h"
 #include "support/faults.h"
+#include "support/refused_allocation.h"
 
 namespace vorlane {
 namespace {
@@ -47,6 +48,14 @@ TEST_F(KeyAdminTest, ChangesThePassphrase) {
   }
   EXPECT_EQ(failure_to_open_with("old"), wrong_);
   EXPECT_EQ(failure_to_open_with("new"), "");
+}
+
+TEST_F(KeyAdminTest, SaysWhatIsDoneWithoutMemoryToNoteIt) {
+  const auto database = builder_.open();
+  const std::string detail(1000, 'x');
+  const RefusedAllocation entry(AuditEntry::kOverhead - sizeof(Digest32) + detail.size() + 1);
+  EXPECT_EQ(failure_of([&] { database->record("backup", AuditEventKind::BackupCreated, detail); }),
+            "backup completed, but audit logging failed: I/O error: Cannot allocate memory (os error 12)");
 }
 
 TEST_F(KeyAdminTest, NoticesAnotherKeyFile) {
