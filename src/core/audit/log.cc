@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -105,7 +106,8 @@ AuditLog::~AuditLog() {
   if (!remove_on_drop_ || fork_guard_.is_forked()) return;
   try {
     remove_files();
-  } catch (...) {  // a destructor has nobody to tell
+  } catch (...) {  // this takes neither memory nor a descriptor
+    unlink(path().c_str());
   }
 }
 

@@ -1,5 +1,7 @@
 #include "core/audit/log.h"
 
+#include <sys/resource.h>
+
 #include <algorithm>
 #include <functional>
 
@@ -40,6 +42,17 @@ TEST_F(AuditLogTest, GoesAgainUnlessItIsKept) {
 TEST_F(AuditLogTest, LeavesNoFileWithoutMemoryForItsWriter) {
   const RefusedAllocation writer(sizeof(AuditLog));
   EXPECT_THROW(open(), std::bad_alloc);
+  EXPECT_TRUE(fs::is_empty(folder_ / "live"));
+}
+
+TEST_F(AuditLogTest, GoesAgainWhereNoFileCanBeOpened) {
+  auto log = open();
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit none{0, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  log.reset();
+  setrlimit(RLIMIT_NOFILE, &usual);
   EXPECT_TRUE(fs::is_empty(folder_ / "live"));
 }
 
