@@ -261,8 +261,9 @@ int64_t date_trunc_in_zone(std::string_view unit_name, int64_t timestamp, std::s
   // An hour that occurs twice stays the one it was; a day begins at its own midnight, whose offset may
   // differ.
   if (is_within_day(unit)) return local - offset;
-  if (!is_instant_in_range(local)) throw invalid_value(kInstantOutOfRange);
-  return local_to_instant(local, clocks);
+  const int64_t truncated = local_to_instant(local, clocks);
+  if (!is_instant_in_range(truncated)) throw invalid_value(kInstantOutOfRange);
+  return truncated;
 }
 
 Interval eval_justify_days(Interval interval) {

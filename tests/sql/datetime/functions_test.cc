@@ -191,6 +191,7 @@ TEST(Functions, Truncate) {
       {sql_date_trunc, {text("day"), at("2024-03-31 12:00"), text("Europe/Paris")}, "2024-03-30 23:00:00"},
       {sql_date_trunc, {text("hour"), at("2024-10-27 01:30"), text("Europe/Paris")}, "2024-10-27 01:00:00"},
       {sql_date_trunc, {text("hour"), at("2024-01-01 12:00"), text("Asia/Kolkata")}, "2024-01-01 11:30:00"},
+      {sql_date_trunc, {text("day"), at("9999-12-31 23:59:59"), text("Europe/Paris")}, "9999-12-31 23:00:00"},
       {sql_date_bin, {span("15 min"), at("2024-01-01 10:17"), at("2024-01-01 10:05")}, "2024-01-01 10:05:00"},
       {sql_date_bin, {span("15 min"), at("2024-01-01 10:00"), at("2024-01-01 10:05")}, "2024-01-01 09:50:00"},
       {sql_date_bin,
