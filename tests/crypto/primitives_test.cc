@@ -165,12 +165,12 @@ TEST(Kdf, KnowsWhatTheProcessMayUse) {
 #endif
   rlimit usual;
   getrlimit(RLIMIT_AS, &usual);
-  const rlimit less{rlim_t{2} << 30, usual.rlim_max};
+  const rlimit less{rlim_t{1} << 30, usual.rlim_max};
   setrlimit(RLIMIT_AS, &less);
   const std::string failure = failure_of([] { derive_kek(Kdf::argon2id(3 << 20, 1, 1), "", {}); });
   setrlimit(RLIMIT_AS, &usual);
   EXPECT_EQ(failure,
-            "I/O error: Argon2 memory cost of 3072 MiB exceeds this machine's 2048 MiB of physical memory");
+            "I/O error: Argon2 memory cost of 3072 MiB exceeds this machine's 1024 MiB of physical memory");
 }
 
 template <class T, class... Arguments>
