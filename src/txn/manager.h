@@ -105,7 +105,7 @@ class WriterLock {
 // What a write transaction begins with.
 struct WriteStart {
   WriterLock lock;
-  TxnId txn_id;
+  TxnId txn_id;            // the pages that the transaction writes bear this or a later one
   const CommitSlot& base;  // the state in force, until its own commit replaces it
   PageAllocator allocator;
   WrittenPages written = {};

@@ -38,10 +38,8 @@ class Commit {
   Commit(TxnManager& manager, WriteStart& start, WritePages& pages, const CommitRequest& request)
       : manager_(manager),
         start_(start),
-        lock_(start.lock),
         writer_(*start.lock),
         base_(start.base),
-        first_txn_id_(start.txn_id),
         pages_(pages),
         request_(request) {}
 
@@ -58,10 +56,8 @@ class Commit {
 
   TxnManager& manager_;
   WriteStart& start_;
-  WriterLock& lock_;
   WriterState& writer_;
   const CommitSlot& base_;
-  const TxnId first_txn_id_;  // pages with this or a later one were written by the transaction
   WritePages& pages_;
   const CommitRequest& request_;
 };
@@ -71,14 +67,14 @@ uint64_t Commit::run() {
   check_undisturbed(manager_, writer_, base_);
   CommitSlot slot = make_slot();
 
-  const std::optional<TxnId> oldest_reader = lock_.oldest_reader();
+  const std::optional<TxnId> oldest_reader = start_.lock.oldest_reader();
   PendingFreeUpdate free_pages(*writer_.pending_free, pages_.allocator(), slot.txn_id,
                                oldest_reader.value_or(PendingFreeUpdate::kNoReader));
   add_chain_pages(free_pages);
   slot.pending_free_head = free_pages.head();
   slot.total_pages = slot.high_water_mark = pages_.allocator().high_water_mark();
 
-  const std::vector<PageId> written = pages_.written_since(first_txn_id_);
+  const std::vector<PageId> written = pages_.written_since(start_.txn_id);
   if (keeps_hashes(manager_, base_))
     slot.merkle_root = renew_hashes(written);
   else
@@ -86,7 +82,7 @@ uint64_t Commit::run() {
   slot.seal(manager_.keys().mac_key);
 
   std::vector<PagePtr> pages = take_out(written);
-  Snapshot next = lock_.prepare(slot);
+  Snapshot next = start_.lock.prepare(slot);
   mark_commit_in_progress(manager_, writer_);
   write_pages(manager_, start_, pages);
   switch_slot(manager_, start_, slot, free_pages.released());
@@ -97,7 +93,7 @@ uint64_t Commit::run() {
   writer_.active_slot = 1 - writer_.active_slot;
   const uint64_t generation = next.generation;
   const std::vector<PageId>& freed = pages_.allocator().freed();
-  lock_.publish(std::move(next), oldest_reader ? std::span<const PageId>() : freed, pages);
+  start_.lock.publish(std::move(next), oldest_reader ? std::span<const PageId>() : freed, pages);
   return generation;
 }
 
@@ -105,7 +101,7 @@ bool Commit::changes_anything() const {
   const TableState& tree = request_.default_tree;
   return request_.force || !pages_.allocator().freed().empty() || tree.root != base_.root ||
          tree.depth != base_.depth || tree.entry_count != base_.entry_count ||
-         request_.catalog_root != base_.catalog_root || !pages_.written_since(first_txn_id_).empty();
+         request_.catalog_root != base_.catalog_root || !pages_.written_since(start_.txn_id).empty();
 }
 
 // All of the new slot that does not depend on the free pages and the hashes.
@@ -139,8 +135,8 @@ void Commit::add_chain_pages(PendingFreeUpdate& free_pages) {
 
 // Gives the hash of the default tree.
 MerkleHash Commit::renew_hashes(const std::vector<PageId>& written) {
-  const merkle::StoredHash stored = [this](PageId id) { return lock_.page_digest(id); };
-  const auto renew = [&](PageId root) { return merkle::renew_tree_hash(map(), root, first_txn_id_, stored); };
+  const merkle::StoredHash stored = [this](PageId id) { return start_.lock.page_digest(id); };
+  const auto renew = [&](PageId root) { return merkle::renew_tree_hash(map(), root, start_.txn_id, stored); };
 
   merkle::renew_leaf_hashes(map(), written, stored);
   for (const TouchedTable& table : request_.tables)
