@@ -118,14 +118,13 @@ std::optional<std::string> TableRead::bind_key(const StatementContext& context) 
   return key;
 }
 
-// The order of an index is not restored where nobody can see it.
+// Nobody sees the order of an index where the rows are sorted by their key.
 void TableRead::settle_order(AccessPath& path) const {
-  if (path.ordering_index != nullptr) {
-    const bool sorts_by_key =
-        count_ordering_columns(first_by_, table_, path.known_key_columns) == table_.primary_key.size();
-    if (order_ != RowOrder::OfPath || sorts_by_key) path.ordering_index = nullptr;
-  }
-  path.keeps_key_order |= order_ != RowOrder::OfPath;
+  const bool is_hidden =
+      order_ != RowOrder::OfPath ||
+      count_ordering_columns(first_by_, table_, path.known_key_columns) == table_.primary_key.size();
+  if (is_hidden) path.ordering_index = nullptr;
+  path.keeps_key_order |= is_hidden && !follows_key_order(path, table_);
 }
 
 void TableRead::follow_order(BoundRead& bound) const {

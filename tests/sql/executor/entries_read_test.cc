@@ -39,6 +39,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       "INSERT INTO found SELECT dst FROM edges WHERE src = NEW.id + 1; "
       "INSERT INTO found SELECT e.dst FROM edges e JOIN nodes n ON n.id = e.dst WHERE e.src = NEW.id; END");
 
+  connection.execute("CREATE TABLE notes (id INTEGER PRIMARY KEY, author INTEGER, kind INTEGER)");
+  connection.execute("CREATE INDEX by_author ON notes (author, kind)");
+  connection.execute("INSERT INTO notes " + numbers + "SELECT i, i % 2, i % 7 FROM n");
+
   connection.execute("CREATE TABLE days (day DATE PRIMARY KEY)");
   connection.execute("INSERT INTO days " + numbers + "SELECT DATE '1969-12-30' + i FROM n");
 
@@ -56,6 +60,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes WHERE region = 5 AND id < 1900 ORDER BY id DESC LIMIT 2", "0", 2},
       {"SELECT id FROM nodes WHERE region = 1 AND id > 1996 AND body <> ''", "1997 1999", 4},
       {"SELECT src FROM edges ORDER BY dst DESC LIMIT 2", "500 499", 6},
+      {"SELECT id FROM notes WHERE author = 1 ORDER BY id DESC LIMIT 2", "1999 1997", 300},
+      {"SELECT n.id FROM nodes n JOIN edges e ON e.dst = n.id WHERE n.region = 1 ORDER BY n.id DESC LIMIT 2",
+       "1999 1997", 40},
       {"SELECT body FROM (SELECT * FROM nodes) n WHERE id = 5", "the w5", 1},
       {"WITH next AS (SELECT dst + 1 AS d FROM edges) SELECT d FROM next LIMIT 1", "2", 300},
       {"SELECT dst FROM pairs WHERE src = 100", "400 401 402 403", 9},
