@@ -194,6 +194,20 @@ def test_a_wrong_key_file_is_named_with_the_right_one(path, tmp_path):
     connect(path, key="pass").close()
 
 
+def test_a_right_key_file_is_left_alone_where_memory_is_short(tmp_path):
+    program = f"""
+import resource, vorlanedb
+options = vorlanedb.DatabaseOptions(argon2_profile="server")
+vorlanedb.connect("{tmp_path}/box.db", key="pass", options=options).close()
+resource.setrlimit(resource.RLIMIT_AS, (100 << 20, -1))
+try:
+    vorlanedb.connect("{tmp_path}/box.db", key="pass")
+except vorlanedb.VorlaneError as error:
+    assert "exceeds this machine's 100 MiB" in str(error) and not hasattr(error, "__notes__")
+"""
+    assert subprocess.run([sys.executable, "-c", program]).returncode == 0
+
+
 def test_a_file_that_was_left_may_still_be_needed(path):
     os.rename(path, path + ".moved")
     with pytest.raises(OperationalError, match="It belongs to a database that was deleted without it;") as error:
