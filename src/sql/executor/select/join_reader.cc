@@ -101,6 +101,7 @@ JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, co
 RanOver JoinReader::keep_first_rows(uint64_t count) {
   const uint32_t number = plan_.first_rows->source;
   if (!is_table(number)) return make_first_rows(count);
+  count = std::max<uint64_t>(count / partners_of_first_row(), 1);
   if (count > most_first_rows()) return RanOver::None;
   const TableRead& read = *plan_.first_rows->read;
   ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, count);
@@ -126,6 +127,16 @@ uint64_t JoinReader::most_first_rows() const {
   for (const JoinPlan::Link& link : plan_.links)
     if (link.to == number && leads_to_rows(plan_, link)) rows = std::min(rows, expect_partners(link));
   return std::min(rows / 2, states_[number].all_rows / kRowsPerLookupOfFew);
+}
+
+// A customer may have a thousand orders: then one of them fills the page.
+uint64_t JoinReader::partners_of_first_row() const {
+  const uint32_t number = plan_.first_rows->source;
+  uint64_t partners = 1;
+  for (const JoinPlan::Link& link : plan_.links)
+    if (link.from == number && is_table(link.to) && leads_to_rows(plan_, link))
+      partners = std::max(partners, counts_[link.to] / std::max<uint64_t>(states_[number].all_rows, 1));
+  return partners;
 }
 
 bool JoinReader::reads_others_whole() const {

@@ -77,6 +77,7 @@ class JoinReader {
   bool should_keep(uint32_t source) const;
   std::optional<uint32_t> choose_next() const;
   uint64_t most_first_rows() const;
+  uint64_t partners_of_first_row() const;
   RanOver make_first_rows(uint64_t count);
   void make(uint32_t source);
   void keep(uint32_t source, size_t most_bytes = SIZE_MAX);
