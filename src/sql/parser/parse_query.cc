@@ -300,8 +300,10 @@ void resolve_order_by_aliases(Parser& parser, SelectStmt& select) {
       parser.refuse(SqlError(SqlError::AmbiguousColumn, name->name.view()));
       continue;
     }
-    item.output_name = found->second->alias;
-    item.expr = parser.copy(found->second->expr);
+    // A column is the same before and after the select list, which then need not be worked out for all rows.
+    const Expr& named = found->second->expr;
+    if (!named.as<ColumnExpr>() && !named.as<QualifiedColumnExpr>()) item.output_name = found->second->alias;
+    item.expr = parser.copy(named);
   }
 }
 
