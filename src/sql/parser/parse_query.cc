@@ -284,6 +284,21 @@ void resolve_ordinals(Parser& parser, std::vector<OrderByItem>& order_by) {
   }
 }
 
+// A column is the same before and after the select list, which then need not be worked out for all rows.
+bool is_column(const Expr& expr) noexcept { return expr.as<ColumnExpr>() || expr.as<QualifiedColumnExpr>(); }
+
+void follow_ordinal(Parser& parser, const SelectStmt& select, OrderByItem& item) {
+  const uint32_t position = *item.output_ordinal;
+  if (position >= select.columns.size()) return;
+  const auto has_one_place = [](const SelectColumn& column) { return column.kind == SelectColumn::Expression; };
+  const SelectColumn& output = select.columns[position];
+  if (!std::all_of(select.columns.begin(), select.columns.begin() + position + 1, has_one_place) ||
+      !is_column(output.expr))
+    return;
+  item.expr = parser.copy(output.expr);
+  item.output_ordinal.reset();
+}
+
 // A bare name in ORDER BY that is an alias of the select list stands for the expression there.
 void resolve_order_by_aliases(Parser& parser, SelectStmt& select) {
   tsl::robin_map<std::string, const SelectColumn*> aliases;  // null for one that occurs twice
@@ -293,6 +308,10 @@ void resolve_order_by_aliases(Parser& parser, SelectStmt& select) {
     if (!added) place.value() = nullptr;
   }
   for (OrderByItem& item : select.order_by) {
+    if (item.output_ordinal) {
+      follow_ordinal(parser, select, item);
+      continue;
+    }
     const auto* name = item.expr.as<ColumnExpr>();
     const auto found = name != nullptr ? aliases.find(name->name.str()) : aliases.end();
     if (found == aliases.end()) continue;
@@ -300,9 +319,8 @@ void resolve_order_by_aliases(Parser& parser, SelectStmt& select) {
       parser.refuse(SqlError(SqlError::AmbiguousColumn, name->name.view()));
       continue;
     }
-    // A column is the same before and after the select list, which then need not be worked out for all rows.
     const Expr& named = found->second->expr;
-    if (!named.as<ColumnExpr>() && !named.as<QualifiedColumnExpr>()) item.output_name = found->second->alias;
+    if (!is_column(named)) item.output_name = found->second->alias;
     item.expr = parser.copy(named);
   }
 }
