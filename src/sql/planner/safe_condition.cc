@@ -112,6 +112,8 @@ bool is_safe_condition(const Expr& expr, Columns columns) {
       return is_safe_like(*expr.as<LikeExpr>(), columns);
     case ExprKind::Quantified:
       return is_safe_quantified(*expr.as<QuantifiedExpr>(), columns);
+    case ExprKind::InputRef:
+      return is_column_of(ValueTag::Boolean, expr, columns);
     default:
       return false;
   }
