@@ -136,6 +136,8 @@ class RecordedBlock final : public RowStream {
     return true;
   }
 
+  std::vector<KnownColumn> known_output() const override { return source_->known_output(); }
+
   uint64_t count_entries() const override { return source_->count_entries(); }
 
  private:

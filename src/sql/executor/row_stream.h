@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "sql/planner/known_column.h"
 #include "sql/planner/lasts.h"
 #include "sql/planner/relation.h"
 
@@ -37,6 +38,9 @@ class RowStream {
   // Leaves out rows that the reader does not want, as far as that spares work. To be called before the first
   // run; the order of the others stays. False: it makes all.
   virtual bool narrow(const WantedOutput&) { return false; }
+
+  // What it knows of its columns. None: nothing.
+  virtual std::vector<KnownColumn> known_output() const { return {}; }
 
   // How many entries the tables have of which it makes its rows, whether keys lead to these or not.
   virtual uint64_t count_entries() const { return 0; }

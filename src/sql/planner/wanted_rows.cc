@@ -162,7 +162,8 @@ std::vector<Expr> find_safe_parts(const std::vector<Expr>& conditions, std::span
 }
 
 WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scope,
-                                const StatementContext& context) {
+                                const StatementContext& context, std::vector<KnownColumn> known) {
+  known.resize(scope.size());
   WantedOutput wanted;
   bool says_all = keeps_rows_apart(block);
   if (block.where_clause)
@@ -170,7 +171,8 @@ WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scop
       Expr written = *part;
       if (!is_safe_condition(written)) fold_lasting_constants(written, context);
       auto condition =
-          may_be_safe(written) ? with_positions(std::move(written), scope, context) : std::nullopt;
+          expr_has_subquery(written) ? std::nullopt : with_positions(std::move(written), scope, context);
+      if (condition && !may_be_safe(*condition, known)) condition.reset();
       says_all &= condition.has_value();
       if (condition) wanted.conditions.push_back(*std::move(condition));
     }
@@ -181,6 +183,12 @@ WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scop
     }
   }
   return wanted;
+}
+
+std::vector<KnownColumn> find_known_output(const SelectStmt& block, const std::vector<SourceColumn>& source,
+                                           const ColumnScope& scope, const std::vector<KnownColumn>& known,
+                                           SuppliedRows supplied) {
+  return OutputReader(block, source, scope, supplied).known_output(known);
 }
 
 std::optional<SelectStmt> narrow_block(const SelectStmt& block, const WantedOutput& wanted,

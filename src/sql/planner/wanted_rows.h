@@ -40,7 +40,12 @@ std::vector<Expr> find_safe_parts(const std::vector<Expr>& conditions, std::span
 
 // What a block wants of the rows that FROM makes, which the scope names.
 WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scope,
-                                const StatementContext& context);
+                                const StatementContext& context, std::vector<KnownColumn> known = {});
+
+// What a block knows of its columns, if it knows those of its source.
+std::vector<KnownColumn> find_known_output(const SelectStmt& block, const std::vector<SourceColumn>& source,
+                                           const ColumnScope& scope, const std::vector<KnownColumn>& known,
+                                           SuppliedRows supplied);
 
 // The order of a block, as a WantedOutput has it. Nothing when it sorts by more than columns.
 std::optional<std::vector<OrderByItem>> find_wanted_order(const SelectStmt& block, const ColumnScope& scope,

@@ -92,6 +92,11 @@ class TableBlock final : public RowStream {
     return true;
   }
 
+  std::vector<KnownColumn> known_output() const override {
+    return find_known_output(plan_.table->select, source_columns(table()), table_scope(table()),
+                             known_columns(table()), SuppliedRows::of(queries_.context));
+  }
+
   uint64_t count_entries() const override { return queries_.txn.open_tree(table().name).entries; }
 
  private:
@@ -183,6 +188,12 @@ class JoinBlock final : public RowStream {
     return true;
   }
 
+  std::vector<KnownColumn> known_output() const override {
+    const std::vector<SourceColumn> source = join_->columns();
+    return find_known_output(*select_, source, scope_of(source), join_->known_columns(),
+                             SuppliedRows::of(queries_.context));
+  }
+
   uint64_t count_entries() const override { return join_->count_entries(); }
 
  private:
@@ -247,7 +258,7 @@ class StreamBlock final : public RowStream {
     check_stack();
     if (!has_told_source_) {
       ++runs_;
-      WantedOutput wanted = find_wanted_output(block(), scope_, queries_.context);
+      WantedOutput wanted = find_wanted_output(block(), scope_, queries_.context, source_->known_output());
       if (hand_first_to(sink, wanted)) return;
       source_->narrow(wanted);
       has_told_source_ = true;
@@ -260,7 +271,7 @@ class StreamBlock final : public RowStream {
     check_stack();
     const auto narrower = narrow_block(block(), wanted, source_->columns, scope_, nullptr, queries_.context);
     if (!narrower) return false;
-    WantedOutput of_source = find_wanted_output(*narrower, scope_, queries_.context);
+    WantedOutput of_source = find_wanted_output(*narrower, scope_, queries_.context, source_->known_output());
     of_source.by_keys_only = wanted.by_keys_only;
     return has_told_source_ = source_->narrow(of_source);
   }
