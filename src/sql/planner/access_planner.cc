@@ -15,7 +15,9 @@ namespace {
 
 // How many conditions say all that a WHERE says. Nothing: one of its parts is more than that.
 std::optional<size_t> count_all_conditions(const WhereParts& parts) {
-  if (parts.tests.size() != parts.conjuncts.size()) return std::nullopt;
+  if (parts.tests.size() != parts.conjuncts.size() ||
+      std::ranges::count(parts.tests, false, &ColumnTest::says_all) > 0)
+    return std::nullopt;
   const auto has_two = [](const ColumnTest& test) { return test.conjunct->as<BetweenExpr>() != nullptr; };
   return parts.tests.size() + std::ranges::count_if(parts.tests, has_two);
 }

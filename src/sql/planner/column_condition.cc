@@ -43,7 +43,8 @@ class TestFinder {
       : table_(table), scope_(table_scope(table)), supplied_(supplied) {}
 
   std::optional<ColumnTest> find(const Expr& conjunct) const {
-    if (const auto* comparison = conjunct.as<BinaryExpr>()) return find(*comparison);
+    if (const auto* comparison = conjunct.as<BinaryExpr>())
+      return comparison->op == BinOp::Or ? find_common_bound(conjunct) : find(*comparison);
     if (const auto* between = conjunct.as<BetweenExpr>(); between && !between->negated) return find(*between);
     if (const auto* list = conjunct.as<InListExpr>(); list && !list->negated) return find(*list);
     if (const auto* quantified = conjunct.as<QuantifiedExpr>()) return find(*quantified);
@@ -67,6 +68,43 @@ class TestFinder {
                       .column = *column,
                       .op = on_left ? comparison.op : mirrored(comparison.op),
                       .constant = &constant};
+  }
+
+  // The bound of a column that holds on all sides of an OR. Who reads on behind the last row of a page asks
+  // for day < $1 OR (day = $1 AND id < $2): all these rows have day <= $1.
+  std::optional<ColumnTest> find_common_bound(const Expr& either) const {
+    if (!is_safe_condition(either)) return std::nullopt;
+    const std::vector<const Expr*> sides = split_disjuncts(either);
+    for (ColumnTest& bound : find_comparisons(*sides.front())) {
+      const bool is_common = std::ranges::all_of(sides, [&](const Expr* side) {
+        return std::ranges::any_of(find_comparisons(*side),
+                                   [&](const ColumnTest& test) { return widen(bound, test); });
+      });
+      if (!is_common || bound.op == BinOp::Eq) continue;
+      bound.form = ColumnCondition::Other;
+      bound.says_all = false;
+      return bound;
+    }
+    return std::nullopt;
+  }
+
+  std::vector<ColumnTest> find_comparisons(const Expr& side) const {
+    std::vector<ColumnTest> found;
+    for (const Expr* part : split_conjuncts(side))
+      if (const auto* comparison = part->as<BinaryExpr>())
+        if (auto test = find(*comparison)) found.push_back(*test);
+    return found;
+  }
+
+  // Makes the bound one that is also true where the test is. False when the two have nothing in common.
+  static bool widen(ColumnTest& bound, const ColumnTest& test) {
+    const auto goes_down = [](BinOp op) { return op == BinOp::Lt || op == BinOp::LtEq; };
+    if (test.column != bound.column || *test.constant != *bound.constant) return false;
+    if (test.op == bound.op) return true;
+    if (test.op != BinOp::Eq && bound.op != BinOp::Eq && goes_down(test.op) != goes_down(bound.op))
+      return false;
+    bound.op = goes_down(test.op == BinOp::Eq ? bound.op : test.op) ? BinOp::LtEq : BinOp::GtEq;
+    return true;
   }
 
   std::optional<ColumnTest> find(const BetweenExpr& between) const {

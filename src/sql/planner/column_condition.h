@@ -57,6 +57,7 @@ struct ColumnTest {
   BinOp op = BinOp::Eq;            // of a comparison, as if the column stood on its left
   const Expr* conjunct = nullptr;  // a comparison, BETWEEN, IN, = ANY or IS NULL
   const Expr* constant = nullptr;  // of a comparison
+  bool says_all = true;            // that the conjunct says, not only what all sides of an OR have in common
 };
 
 // A WHERE, taken apart once for all the values that its parameters may have. It refers to the WHERE.
