@@ -426,12 +426,16 @@ bool JoinReader::suit_table(const JoinPlan::Link& link, std::span<const Value> k
 // As the keys of all customers do with their orders.
 bool JoinReader::leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const {
   const TableSchema& table = *plan_.sources[link.to].table;
+  // All orders of a customer have the same one.
+  const ValueSet different(keys, queries_.cancel());
+  if (different.size() <= kCheapRows) return false;
   std::vector<Value> sample;
-  for (size_t i = 0; i < kSampledKeys; ++i) sample.push_back(keys[i * keys.size() / kSampledKeys]);
+  for (size_t i = 0; i < kSampledKeys; ++i)
+    sample.push_back(different.members().at(i * different.size() / kSampledKeys));
   const uint64_t rows =
       count_rows(queries_, table, has_one_of(table.columns[link.column], sample, queries_.cancel()))
           .value_or(0);
-  return rows * keys.size() / kSampledKeys > states_[link.to].all_rows / 2;
+  return rows * different.size() / kSampledKeys > states_[link.to].all_rows / 2;
 }
 
 }  // namespace vorlane
