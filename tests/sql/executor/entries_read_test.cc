@@ -32,6 +32,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   connection.execute(
       "CREATE VIEW pairs AS SELECT e.src, e.dst, n.region FROM edges e JOIN nodes n ON n.id = e.dst");
 
+  connection.execute("ALTER TABLE nodes ADD COLUMN gone BOOLEAN DEFAULT FALSE");
+
   connection.execute("CREATE TABLE changes (id INTEGER PRIMARY KEY)");
   connection.execute("CREATE TABLE found (dst INTEGER PRIMARY KEY)");
   connection.execute(
@@ -93,6 +95,14 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT p.dst FROM pairs p JOIN nodes n ON n.id = p.dst WHERE n.region = 0 ORDER BY p.src DESC LIMIT "
        "2",
        "2000 1996", 50},
+      {"SELECT n.id AS id, length(n.body) AS size FROM nodes n JOIN edges e ON e.dst = n.id "
+       "ORDER BY id DESC LIMIT 2",
+       "2000 1999", 60},
+      {"SELECT n.id FROM nodes n JOIN edges e ON e.dst = n.id WHERE NOT n.gone ORDER BY n.id DESC LIMIT 2",
+       "2000 1999", 60},
+      {"SELECT dst FROM pairs WHERE region % 2 = 0 ORDER BY src DESC, dst DESC LIMIT 2", "2000 1998", 60},
+      {"SELECT dst FROM edges WHERE src < 100 OR (src = 100 AND dst < 402) ORDER BY src DESC, dst DESC LIMIT 3",
+       "401 400 399", 8},
       {"SELECT dst FROM pairs WHERE 1 = 0 UNION ALL SELECT n.id FROM nodes n JOIN edges e ON 1 = 0", "", 0},
       {"SELECT dst FROM (SELECT src, dst, row_number() OVER (PARTITION BY src ORDER BY dst DESC) AS place "
        "FROM edges) q WHERE src = 7 AND place = 1",
