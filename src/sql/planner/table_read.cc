@@ -141,14 +141,16 @@ void TableRead::add_other_paths(BoundRead& bound, const AccessPlanner* planner) 
     // To read that index may be less work than to give other rows its order.
     AccessPath described = planner->through_index(*first.ordering_index);
     bound.other_paths.emplace_back().push_back(std::exchange(first, std::move(described)));
-  } else if (first.kind == AccessPath::PkLookup) {
+  } else if (first.kind == AccessPath::PkLookup && first.ranges.size() <= 1) {
     return;
   } else if (planner != nullptr && (!first.answers_where || first.kind == AccessPath::InvertedScan)) {
     bound.other_paths = find_other_paths(*planner, first);
   }
   for (PathUnion& parts : bound.other_paths)
     if (parts.size() == 1) fit_to_reader(parts.front());
-  if (bound.comes_in_order || table_.indexes.empty() || first.kind == AccessPath::InvertedScan) return;
+  if (bound.comes_in_order || table_.indexes.empty() || first.kind == AccessPath::InvertedScan ||
+      first.kind == AccessPath::PkLookup)
+    return;
   bound.ordered_path = find_ordered_path(table_, planner, first, first_by_);
   if (bound.ordered_path) fit_to_reader(bound.ordered_path->path);
 }
