@@ -23,7 +23,6 @@ void append_counting(const TsQuery& lexeme, const PositionWords& positions, std:
 void TsDocument::read(std::string_view bytes, CancelTicker& ticker) {
   entries_.clear();
   TsVectorReader reader(bytes);
-  position_overflow_ = reader.position_overflow();
   while (const auto entry = reader.next_lexeme()) {
     ticker.tick();
     entries_.push_back(*entry);

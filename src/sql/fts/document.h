@@ -20,16 +20,12 @@ class TsDocument {
 
   // The other way to fill it: with some lexemes of a document, in byte order. It does no harm if one comes
   // twice.
-  void clear() noexcept {
-    entries_.clear();
-    position_overflow_ = false;
-  }
+  void clear() noexcept { entries_.clear(); }
   void add(std::string_view lexeme, PositionWords positions) { entries_.emplace_back(lexeme, positions); }
   // After that they may have come in any order.
   void sort();
 
   std::span<const DocEntry> entries() const noexcept { return entries_; }
-  bool position_overflow() const noexcept { return position_overflow_; }
 
   // Whether the lexeme of a query occurs with a weight that counts. Without positions every weight does.
   bool contains(const TsQuery& lexeme, CancelTicker& ticker) const;
@@ -43,7 +39,6 @@ class TsDocument {
   std::span<const DocEntry> find(const TsQuery& lexeme) const;
 
   std::vector<DocEntry> entries_;  // in byte order
-  bool position_overflow_ = false;
 };
 
 }  // namespace vorlane

@@ -65,8 +65,6 @@ class Matcher {
   };
 
   bool contains_phrase(const TsQuery& phrase, CancelTicker& ticker) {
-    if (document_.position_overflow())
-      throw SqlError(SqlError::Unsupported, "tsvector position overflow; phrase queries unreliable");
     Rooms rooms;
     return find_followers(phrase, rooms, ticker).next(ticker).has_value();
   }

@@ -46,8 +46,7 @@ struct AccessPath {
 
   // Of an InvertedScan: what the terms of a row satisfy, as the lexemes of a document do.
   TsQuery terms;
-  bool fails_in_long_texts = false;  // there: only the row tells whether it has too many words for a phrase
-  bool comes_first = false;          // there: whatever reads the table tests this before what may fail
+  bool comes_first = false;  // there: whatever reads the table tests this before what may fail
 
   RowKeys row_keys;            // of ListedRows, in the order in which the rows come
   bool is_covering = false;    // the entries of the index hold all columns that are read

@@ -20,14 +20,6 @@ namespace {
 
 using Columns = std::span<const KnownColumn>;
 
-bool has_weights(const TsQuery& query) {
-  return query.weights != 0 || std::ranges::any_of(query.operands, has_weights);
-}
-
-bool has_phrase(const TsQuery& query) {
-  return query.kind == TsQuery::Phrase || std::ranges::any_of(query.operands, has_phrase);
-}
-
 // Whether every document that matches has some lexeme of the query.
 bool needs_lexeme(const TsQuery& query) {
   if (query.kind == TsQuery::Not) return false;
@@ -53,7 +45,6 @@ bool has_separator(const TsQuery& query) {
 struct SearchedDocument {
   KnownColumn column;
   TsConfig config = TsConfig::English;  // that makes lexemes of a TEXT
-  bool has_one_weight = false;          // it is a TSVECTOR that SETWEIGHT has made
 };
 
 const KnownColumn* find_column(const Expr& expr, Columns columns) {
@@ -79,17 +70,8 @@ std::optional<SearchedDocument> find_document(const Expr& document, Columns colu
   if (const KnownColumn* column = find_column(document, columns)) return SearchedDocument{*column};
   const auto* function = document.as<FunctionExpr>();
   if (function == nullptr) return std::nullopt;
-  const std::string_view name = function->call->name;
   const std::vector<Expr>& args = function->call->args;
-  if (name == "SETWEIGHT" && args.size() == 2) {
-    const Value* weight = find_text(args.back());
-    auto weighted = find_document(args.front(), columns);
-    if (!weighted || !is_tsvector(args.front(), *weighted) || !weight || weight->as_text() != "D")
-      return std::nullopt;
-    weighted->has_one_weight = true;
-    return weighted;
-  }
-  if (name != "TO_TSVECTOR" || args.empty() || args.size() > 2) return std::nullopt;
+  if (function->call->name != "TO_TSVECTOR" || args.empty() || args.size() > 2) return std::nullopt;
   const KnownColumn* column = find_column(args.back(), columns);
   if (column == nullptr || type_of(*column) != ValueTag::Text) return std::nullopt;
   if (args.size() == 1) return SearchedDocument{*column};
@@ -133,14 +115,7 @@ std::optional<Search> find_search(const BinaryExpr& search, Columns columns, Val
 // See `find_safe_search`.
 std::optional<Expr> find_safe_part(const BinaryExpr& search, const Search& found) {
   if (search.op == BinOp::JsonContains) return holds_json(found.value) ? std::optional(search) : std::nullopt;
-  if (!has_phrase(found.query)) return search;
-  if (!has_plain_phrases(found.query)) return std::nullopt;
-  if (found.document.has_one_weight) return search;
-  if (type_of(found.document.column) != ValueTag::Text && has_weights(found.query)) return std::nullopt;
-  Expr document = *search.left;
-  if (!is_tsvector(document, found.document)) document = function("TO_TSVECTOR", expr_list(document));
-  const Expr weight = LiteralExpr{Value::text("D")};
-  return binary(function("SETWEIGHT", expr_list(std::move(document), weight)), search.op, *search.right);
+  return has_plain_phrases(found.query) ? std::optional(search) : std::nullopt;
 }
 
 // Whether the document has a number that JSON texts write in several ways: any but an integer other than 0.
@@ -177,16 +152,10 @@ std::optional<AccessPath> plan_search(const Search& search, const CancelFlag* ca
     path.terms = *std::move(terms);
     return path;
   }
-  // The postings of a TSVECTOR have the weights that SETWEIGHT replaces.
-  const bool asks_for_other_weights = search.document.has_one_weight &&
-                                      type_of(search.document.column) != ValueTag::Text &&
-                                      has_weights(search.query);
-  if (!needs_lexeme(search.query) || !has_plain_phrases(search.query) || has_separator(search.query) ||
-      asks_for_other_weights)
+  if (!needs_lexeme(search.query) || !has_plain_phrases(search.query) || has_separator(search.query))
     return std::nullopt;
   path.terms = search.query;
   path.answers_where = true;
-  path.fails_in_long_texts = has_phrase(search.query) && !search.document.has_one_weight;
   return path;
 }
 
@@ -244,7 +213,7 @@ std::optional<TsQuery> find_ranked_query(const Expr& rank, const TableSchema& ta
   try {
     const Expr& ranked = function->call->args.front();
     const auto document = find_document(ranked, known_columns(table));
-    if (!document || !is_tsvector(ranked, *document) || document->has_one_weight ||
+    if (!document || !is_tsvector(ranked, *document) ||
         !answers(*path.index, BinOp::JsonPathMatch, *document))
       return std::nullopt;
     const auto value = constant_value(function->call->args.back(), context);

@@ -21,10 +21,7 @@ std::optional<AccessPath> plan_search(const Expr& condition, const TableSchema& 
                                       const StatementContext& context);
 
 // What is true wherever a search is, and fails for no row. What an index cannot search was refused when it
-// was stored, so that is the search itself. But a phrase fails in a text of too many words; its safe part
-// looks at those that have a place:
-//
-//   body @@ 'new <-> york'      SETWEIGHT(TO_TSVECTOR(body), 'D') @@ 'new <-> york'
+// was stored, so that is the search itself.
 //
 // Names and constants must have become positions and literals.
 std::optional<Expr> find_safe_search(const BinaryExpr& search, std::span<const KnownColumn> columns);

@@ -142,9 +142,8 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
     others.emplace_back().push_back(*std::move(search));
   }
   // Nearly all rows may have a word that begins like this, and then the first of them are soon found in the
-  // table. There a phrase fails in long texts of which the index alone may give the keys.
-  if (has_beginning(first.terms) && !(first.answers_where && first.fails_in_long_texts))
-    others.emplace_back().push_back(planner.through_table());
+  // table.
+  if (has_beginning(first.terms)) others.emplace_back().push_back(planner.through_table());
   if (!has_key_order) return others;
   const auto offer = [&](AccessPath path) {
     if (is_first(path) || !narrows(path) || !may_be_chosen(path, where)) return;

@@ -156,11 +156,7 @@ void TableRead::add_other_paths(BoundRead& bound, const AccessPlanner* planner) 
 }
 
 void TableRead::fit_to_reader(AccessPath& path) const {
-  if (path.kind == AccessPath::InvertedScan) {
-    path.is_covering = path.answers_where && wants_keys_only();
-    // Only the row knows whether its text is too long for phrases, and who reads it is told so.
-    if (!path.is_covering && path.fails_in_long_texts) path.answers_where = false;
-  }
+  if (path.kind == AccessPath::InvertedScan) path.is_covering = path.answers_where && wants_keys_only();
   if (path.kind != AccessPath::IndexScan || path.ordering_index != nullptr) return;
   path.is_covering = std::ranges::all_of(read_columns_, [&](ColumnPosition column) {
     return table_.is_key_column(column) || holds_column(*path.index, table_.columns[column]);

@@ -121,7 +121,7 @@ TEST_P(TextSearch, GivesWithIndexesWhatItGivesWithout) {
   }
 }
 
-TEST_P(TextSearch, FindsPhrasesInTooLongATextOnlyForKeys) {
+TEST_P(TextSearch, FindsInATooLongTextWhatHasAPlace) {
   std::string body = "'a b ";
   for (int word = 0; word < 16'400; ++word) body += "x ";
   insert(1, body + "a c'", "NULL");
@@ -133,7 +133,7 @@ TEST_P(TextSearch, FindsPhrasesInTooLongATextOnlyForKeys) {
   EXPECT_EQ(search("id", "a <-> b"), outcome(plain_, "SELECT id FROM t"));
   EXPECT_EQ(search("id", "c"), "");
   EXPECT_EQ(search("id", "x <300> x"), "");  // a document has the first 255 positions of a word
-  EXPECT_NE(search("n", "a <-> b").find("position overflow"), std::string::npos);
+  EXPECT_EQ(search("n", "a <-> b"), outcome(plain_, "SELECT n FROM t"));
 }
 
 INSTANTIATE_TEST_SUITE_P(Keys, TextSearch, testing::Values("INTEGER", "TEXT"));

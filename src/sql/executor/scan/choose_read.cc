@@ -132,8 +132,7 @@ class ReadChooser {
     RowKeys keys;
     AccessPath listed = list_rows({});
     listed.answered = std::move(parts.front().answered);
-    listed.answers_where = listed.answered && read_.has_one_condition() &&
-                           std::ranges::none_of(parts, &AccessPath::fails_in_long_texts);
+    listed.answers_where = listed.answered && read_.has_one_condition();
     for (AccessPath& part : parts) {
       PathRows rows(txn_, table_, std::move(part), ScanDirection::Forward);
       rows.take_keys(keys);
