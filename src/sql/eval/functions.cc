@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <iterator>
+#include <optional>
 #include <variant>
 #include <vector>
 
@@ -13,6 +14,7 @@
 #include "sql/eval/string_functions.h"
 #include "sql/fts/constructors.h"
 #include "sql/fts/functions.h"
+#include "sql/fts/match.h"
 #include "sql/json/build.h"
 #include "sql/json/edit.h"
 #include "sql/json/inspect.h"
@@ -221,6 +223,28 @@ Collation argument_collation(std::span<const Expr> arguments, const ColumnScope&
   return Collation::Binary;
 }
 
+// `ts_rank(to_tsvector(text), query)`. Of the text it makes only the words that the query could mean.
+std::optional<Value> rank_text(const FunctionCall& rank, const EvalContext& context) {
+  const auto* document = rank.args.size() == 2 ? rank.args.front().as<FunctionExpr>() : nullptr;
+  if (document == nullptr || document->call->name != "TO_TSVECTOR") return std::nullopt;
+  const bool by_cover = rank.name == "TS_RANK_CD";
+  if (!by_cover && rank.name != "TS_RANK") return std::nullopt;
+  const CancelFlag* cancel = context.statement.cancel;
+  const ArgumentValues of_document(document->call->args, context);
+  const std::span<const Value> texts = of_document.all();
+  const Value query = eval_expr(rank.args.back(), context);
+  const auto is_text = [](const Value& value) { return value.tag() == ValueTag::Text; };
+  const bool can_shorten = (texts.size() == 1 || texts.size() == 2) && std::ranges::all_of(texts, is_text) &&
+                           query.tag() == ValueTag::TsQuery;
+  const auto make_document = [&] {
+    if (!can_shorten) return eval_fts_constructor(FtsConstructor::ToTsVector, texts, cancel);
+    const TsConfig config = texts.size() == 1 ? TsConfig::English : parse_ts_config(texts.front().as_text());
+    return make_searched_tsvector(config, texts.back().as_text(), query, cancel);
+  };
+  const std::array ranked{make_document(), query};
+  return by_cover ? eval_ts_rank_cd(ranked, cancel) : eval_ts_rank(ranked, cancel);
+}
+
 }  // namespace
 
 const ScalarFunction* find_scalar_function(const FunctionCall& call) {
@@ -232,6 +256,7 @@ const ScalarFunction* find_scalar_function(const FunctionCall& call) {
 }
 
 Value call_scalar_function(const FunctionCall& call, const EvalContext& context) {
+  if (auto rank = rank_text(call, context)) return *std::move(rank);
   const ArgumentValues values(call.args, context);
   const std::span<const Value> arguments = values.all();
   const ScalarFunction* function = call.function != nullptr ? call.function : find_scalar_function(call);

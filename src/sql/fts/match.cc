@@ -122,15 +122,15 @@ bool tsquery_matches(const Value& document, const Value& query, const CancelFlag
   return tsquery_matches(buffers->document, tree, ticker);
 }
 
-bool tsquery_matches_text(TsConfig config, std::string_view text, const Value& query,
-                          const CancelFlag* cancel) {
+Value make_searched_tsvector(TsConfig config, std::string_view text, const Value& query,
+                             const CancelFlag* cancel) {
   Scratch<MatchBuffers> buffers;
   FirstBytes beginnings;
   add_first_bytes(buffers->query.decode(query), beginnings);
   FtsTokenizer words(config, text, cancel, beginnings);
   TsVector document;
   while (const auto word = words.next()) document.add_position(word->lexeme, word->position, 0);
-  return tsquery_matches(Value::tsvector(document.encode(cancel)), query, cancel);
+  return Value::tsvector(document.encode(cancel));
 }
 
 bool tsquery_matches(const TsDocument& document, const TsQuery& query, CancelTicker& ticker) {

@@ -21,9 +21,9 @@ class LastTsQuery {
 
 // Whether a TSVECTOR satisfies a TSQUERY. Fails with `Unsupported` where a phrase cannot be answered.
 bool tsquery_matches(const Value& document, const Value& query, const CancelFlag* cancel);
-// The same for the TSVECTOR of a TEXT, which is made only as far as the query looks at it.
-bool tsquery_matches_text(TsConfig config, std::string_view text, const Value& query,
-                          const CancelFlag* cancel);
+// The TSVECTOR of a TEXT, made only as far as the query looks at it.
+Value make_searched_tsvector(TsConfig config, std::string_view text, const Value& query,
+                             const CancelFlag* cancel);
 // The same for what is spread out already.
 bool tsquery_matches(const TsDocument& document, const TsQuery& query, CancelTicker& ticker);
 

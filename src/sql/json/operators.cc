@@ -106,7 +106,8 @@ JsonValue concat(JsonValue left, JsonValue right) {
 Value match(const Value& left, const Value& right, const CancelFlag* cancel) {
   const auto is = [&](ValueTag a, ValueTag b) { return left.tag() == a && right.tag() == b; };
   const auto matches_text = [&](const Value& query) {
-    return Value::boolean(tsquery_matches_text(TsConfig::English, left.as_text(), query, cancel));
+    return Value::boolean(tsquery_matches(
+        make_searched_tsvector(TsConfig::English, left.as_text(), query, cancel), query, cancel));
   };
   const auto query = [&] { return eval_plainto_tsquery(TsConfig::English, right.as_text(), cancel); };
   const auto matches = [&](const Value& a, const Value& b) {
