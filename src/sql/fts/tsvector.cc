@@ -70,7 +70,7 @@ std::optional<DocEntry> TsVectorReader::next_lexeme() {
 void TsVector::add_position(std::string_view lexeme, uint16_t position, uint8_t weight) {
   if (position == 0 || position > kMaxPosition) {
     flags_ |= kPositionOverflow;
-    return;
+    return groups_.add(lexeme);
   }
   groups_.add(lexeme, make_position_word(position, weight));
 }

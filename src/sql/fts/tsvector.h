@@ -78,7 +78,7 @@ class TsVectorReader {
 // Collects the lexemes of a document in any order. It keeps views: their bytes must live until it is encoded.
 class TsVector {
  public:
-  // An occurrence without a position from 1 to kMaxPosition only leaves its mark in the flags.
+  // An occurrence without a position from 1 to kMaxPosition leaves its lexeme and a mark in the flags.
   void add_position(std::string_view lexeme, uint16_t position, uint8_t weight);
 
   // Makes sure that the document has the lexeme, be it without a position.

@@ -134,7 +134,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       // The key of the other text begins with that of this one.
       {"SELECT tag FROM tags WHERE tag = 'a'", "a", 2},
       // The long text has the word too, but behind the last position of a document.
-      {"SELECT id FROM nodes WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'w7')", "7", 3},
+      {"SELECT id FROM nodes WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'w7')", "0 7", 3},
       // Wherever a comparison would lead to few rows, an indexed search does.
       {"SELECT e.src FROM edges e JOIN nodes n ON n.id = e.dst "
        "WHERE to_tsvector('simple', n.body) @@ to_tsquery('simple', 'w8')",
@@ -151,7 +151,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes WHERE id = 5 "
        "OR to_tsvector('simple', body) @@ to_tsquery('simple', 'the <-> w199:*')",
        "5 199 1990 1991 1992 1993 1994 1995 1996 1997 1998 1999", 100},
-      {"SELECT id FROM nodes WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'w:*') LIMIT 2", "1 2",
+      {"SELECT id FROM nodes WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'w:*') LIMIT 2", "0 1",
        10},
       // The long text would fail, but has no edge.
       {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id "

@@ -131,7 +131,7 @@ TEST_P(TextSearch, FindsInATooLongTextWhatHasAPlace) {
                                          columns, query));
   };
   EXPECT_EQ(search("id", "a <-> b"), outcome(plain_, "SELECT id FROM t"));
-  EXPECT_EQ(search("id", "c"), "");
+  EXPECT_EQ(search("id", "c"), outcome(plain_, "SELECT id FROM t"));
   EXPECT_EQ(search("id", "x <300> x"), "");  // a document has the first 255 positions of a word
   EXPECT_EQ(search("n", "a <-> b"), outcome(plain_, "SELECT n FROM t"));
 }

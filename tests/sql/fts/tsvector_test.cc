@@ -29,10 +29,10 @@ TEST(TsVector, ArrangesWhatItIsGiven) {
       {"fox:4A brown:3 quick:5C,2", "'brown':3 'fox':4A 'quick':2,5C"},
       {"x:3A,3C,3A", "'x':3C,3A"},
       {"abcdefghi:1 abcdefgh:2 abcdefg abcdefghi:1", "'abcdefg' 'abcdefgh':2 'abcdefghi':1"},
-      {"gone:16384 gone:0 last:16383", "'last':16383"},
+      {"gone:16384 gone:0 last:16383", "'gone' 'last':16383"},
   };
   for (const auto& [given, stored] : cases) EXPECT_EQ(show(make_document(given)), stored);
-  EXPECT_EQ(make_document("gone:16384").as_bytes(), "\1\0\0\0\0"s);
+  EXPECT_EQ(make_document("gone:16384").as_bytes(), "\1\1\0\0\0\4\0gone\0\0"s);
 }
 
 TEST(TsVector, KeepsThePositionsThatCameFirst) {

@@ -22,17 +22,11 @@ namespace {
 // Of so many rows that have the words of a phrase, about one has the phrase.
 constexpr uint64_t kRowsPerPhrase = 8;
 
-// Words behind the last position that a document can have are in the index, with the position 0, but no
-// search finds them.
+// Words behind the last position that a document can have are in the index with the position 0.
 constexpr std::string_view kBehindDocument("\0\0", 2);
 
 // To descend from the root takes about as long as so many steps from one posting to the next.
 constexpr int kStepsPerSeek = 32;
-
-// The first test nearly always decides; whether there is just one word, no processor can foresee.
-bool counts(std::string_view posting) {
-  return !posting.starts_with(kBehindDocument) || posting.size() > kBehindDocument.size();
-}
 
 PositionWords sort_by_position(const PositionWords& words, std::string& room) {
   std::vector<uint16_t> sorted;
@@ -74,9 +68,7 @@ class TermPostings {
     }
     posting_ = cursor_.value();
     row_key_ = row_here();
-    if (counts(posting_)) return order == 0;
-    next();
-    return false;
+    return order == 0;
   }
 
   void next() { settle(step()); }
@@ -117,13 +109,10 @@ class TermPostings {
   // Whether the cursor, if it found an entry, is at a posting of the term.
   bool is_posting(bool found) const noexcept { return found && starts_with_short(cursor_.key(), prefix_); }
 
-  // Goes on to a posting that counts, unless it is at one.
   void settle(bool found) {
-    for (; is_posting(found); found = step()) {
-      posting_ = cursor_.value();
-      if (counts(posting_)) return void(row_key_ = row_here());
-    }
-    end();
+    if (!is_posting(found)) return void(end());
+    posting_ = cursor_.value();
+    row_key_ = row_here();
   }
 
   Cursor cursor_;
@@ -184,7 +173,7 @@ class BeginningPostings {
       const std::string_view key = entries.key(), value = entries.value();
       const size_t end = key.find(kPostingSeparator);
       const std::string_view term = key.substr(0, end);
-      if (!counts(value) || term.find(kTypographicApostrophe) != std::string_view::npos) continue;
+      if (term.find(kTypographicApostrophe) != std::string_view::npos) continue;
       Posting& posting = postings_.emplace_back(Posting{.row = std::string(key.substr(end + 1))});
       if (wants_positions_)
         posting.word.reset(new Word{std::string(term), std::string(document_positions(value, room).bytes())});
