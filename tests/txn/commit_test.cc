@@ -325,10 +325,8 @@ TEST(Commit, FailuresOfTheFileChangeNothing) {
 
         // In doubt whether the commit lies in the file, none may follow it.
         const std::string refusal = failure_of(write);
-        if (!refusal.empty()) {
+        if (!refusal.empty())
           EXPECT_EQ(refusal, "an earlier commit's durability is unknown; reopen the database before writing");
-          EXPECT_EQ(mode, SyncMode::Full);
-        }
         expect_no_finding(*manager);
         manager = TxnManager::open(std::make_unique<RecordingIo>(file), {}, options);
         EXPECT_EQ(read_tables(*manager->begin_read()), tables);
@@ -336,6 +334,34 @@ TEST(Commit, FailuresOfTheFileChangeNothing) {
         if (HasFailure()) return;
       }
     }
+}
+
+// Some file systems report a failure for what they have written. A crash may then lead to the failed commit,
+// whose pages the next one would have written over.
+TEST(Commit, TakesBackTheSlotThatAFailedWriteHasPutInForce) {
+  RecordedFile file;
+  const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
+  const auto write = [&](const char* value) {
+    auto txn = manager->begin_write();
+    txn->insert(txn->default_table(), "key", value);
+    commit(std::move(txn));
+  };
+  write("1");
+  write("2");
+  const char before = file.bytes[FileHeader::kActiveSlotPlace];
+  file.before_call = [&] {
+    // The slot is flushed: what comes now puts it in force.
+    if (file.events.empty() || !file.events.back().bytes.empty()) return;
+    file.bytes[FileHeader::kActiveSlotPlace] = before ^ FileHeader::kActiveSlot;
+    file.calls_left = 0;
+    file.before_call = [] {};
+  };
+  file.events.clear();
+  EXPECT_NE(failure_of([&] { write("3"); }), "");
+  EXPECT_NE(failure_of([&] { write("4"); }), "");
+  const auto again = TxnManager::open(std::make_unique<MemoryIo>(file.bytes), {}, {});
+  const auto reader = again->begin_read();
+  EXPECT_EQ(read_entries(*reader, reader->default_tree()), Entries({{"key", "2"}}));
 }
 
 // Tables are named by their hashes here.

@@ -158,10 +158,9 @@ void switch_slot(TxnManager& manager, WriteStart& start, const CommitSlot& slot,
     if (!start.written.are_in(io)) throw_disturbed();
   });
   check_undisturbed(manager, writer, start.base);
-  write_active_slot(io, writer, place);
-  if (mode != SyncMode::Full) return;
   try {
-    io.sync();
+    write_active_slot(io, writer, place);  // some file systems report a failure for what they have written
+    if (mode == SyncMode::Full) io.sync();
   } catch (...) {
     abandon_switch(io, writer);
     throw;
