@@ -28,14 +28,14 @@ void seal_pages(const TxnManager& manager, std::span<PagePtr> pages, char* buffe
   });
 }
 
-// After a failure nobody writes any more.
+// When the file is another one, nobody writes any more. A read that failed does not say so: the next look tells.
 template <class Check>
 void check_file(TxnManager& manager, WriterState& writer, Check check) {
   if (manager.options().sync_mode == SyncMode::Off) return;  // a fifth of the time of a small commit
   try {
     check();
-  } catch (const Error&) {
-    writer.reopen_required = true;
+  } catch (const StorageError& error) {
+    if (error.kind() != StorageError::Io || error.io_error().code == 0) writer.reopen_required = true;
     throw;
   }
 }
