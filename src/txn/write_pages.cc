@@ -64,6 +64,15 @@ WritePages::Mark WritePages::set_savepoint(TxnId next) {
   return allocator_.mark();
 }
 
+void WritePages::release(const Mark& mark, const Mark* before, TxnId since) {
+  allocator_.release(mark, before, [&](PageId id) {
+    const auto found = map_.find(id);
+    if (found == map_.end() || found->second->txn_id() < std::max(since, first_txn_id_)) return false;
+    map_.erase(found);
+    return true;
+  });
+}
+
 std::vector<PageId> WritePages::roll_back(const Mark& mark, TxnId next) {
   std::vector<PageId> undone = allocator_.roll_back(mark);
   for (const PageId id : undone) map_.erase(id);

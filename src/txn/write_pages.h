@@ -53,6 +53,10 @@ class WritePages {
 
   // From here on the pages stay as they are, and changes bear another id.
   Mark set_savepoint(TxnId next);
+  // Nobody will go back to `mark`, nor to a later one; `before` is the last that stays, or null, and the
+  // changes behind that bear `since` or a later id. The versions of pages that were kept for the others make
+  // room for new pages: all at once, since some refer to others.
+  void release(const Mark& mark, const Mark* before, TxnId since);
   // Gives the ids that are free again.
   std::vector<PageId> roll_back(const Mark& mark, TxnId next);
 

@@ -192,8 +192,17 @@ WriteTxn::Savepoint WriteTxn::set_savepoint() {
   savepoint.companions = companions.mark();
   savepoint.mutation_count = mutation_count_;
   savepoint.failure = failure_;
+  savepoint.first_txn_id = next;
   savepoint.pages = pages_.set_savepoint(next);
   return savepoint;
+}
+
+void WriteTxn::release(const Savepoint& savepoint, const Savepoint* before) {
+  tables_.forget_paths();
+  if (before != nullptr)
+    pages_.release(savepoint.pages, &before->pages, before->first_txn_id);
+  else
+    pages_.release(savepoint.pages, nullptr, start_.txn_id);
 }
 
 void WriteTxn::roll_back_to(const Savepoint& savepoint) {

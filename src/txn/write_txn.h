@@ -94,6 +94,7 @@ class WriteTxn final : public Txn {
    private:
     friend class WriteTxn;
 
+    TxnId first_txn_id;  // of the changes behind it
     WritePages::Mark pages;
     OpenTables::Mark tables;
     Companions::Mark companions;
@@ -103,6 +104,8 @@ class WriteTxn final : public Txn {
 
   Savepoint set_savepoint();
   void roll_back_to(const Savepoint& savepoint);
+  // For one that nobody needs any more, nor later ones. `before` is the newest that stays, or null.
+  void release(const Savepoint& savepoint, const Savepoint* before);
 
   // No other write transaction of this database has the same.
   TxnId txn_id() const noexcept { return start_.txn_id; }

@@ -29,6 +29,7 @@ std::string make_key(uint32_t number, size_t longest) {
 TEST_P(BTreeTest, BehavesAsAMap) {
   const Workload& work = GetParam();
   struct Savepoint {
+    TxnId next;
     WritePages::Mark mark;
     TableState tree;
     Model model;
@@ -57,9 +58,11 @@ TEST_P(BTreeTest, BehavesAsAMap) {
     ASSERT_EQ(read_all(snapshot, root), before);
     if (HasFailure()) return;
 
-    switch (random() % 4) {
+    switch (random() % 5) {
       case 0:
-        savepoints.push_back({store.pages.set_savepoint(++store.last_txn), store.tree, store.model});
+        ++store.last_txn;
+        savepoints.push_back(
+            {store.last_txn, store.pages.set_savepoint(store.last_txn), store.tree, store.model});
         break;
       case 1:
         if (savepoints.empty()) break;
@@ -70,6 +73,17 @@ TEST_P(BTreeTest, BehavesAsAMap) {
         store.check();
         break;
       case 2:
+        if (savepoints.empty()) break;
+        {
+          const bool is_first = savepoints.size() == 1;
+          store.pages.release(savepoints.back().mark, is_first ? nullptr : &savepoints.end()[-2].mark,
+                              is_first ? 0 : savepoints.end()[-2].next);
+        }
+        store.tree.path.clear();
+        savepoints.pop_back();
+        store.check();
+        break;
+      case 3:
         store.commit();
         savepoints.clear();
         break;

@@ -80,6 +80,7 @@ class Store {
   // What was freed can be used again, and every page bears an old id.
   void commit() {
     PageAllocator& allocator = pages.allocator();
+    allocator.list_own_as_freed();
     file = all_pages();
     for (const PageId id : allocator.freed()) file.erase(id);
     FreeList recycled = allocator.recycled();
@@ -100,8 +101,10 @@ class Store {
     check_page(tree.root, 1, {}, {}, uses, entries);
     EXPECT_EQ(entries, tree.entry_count);
     EXPECT_EQ(entries, model.size());
-    for (const PageId id : pages.allocator().freed()) ++uses[id];
-    FreeList recycled = pages.allocator().recycled();
+    PageAllocator allocator = pages.allocator();
+    allocator.list_own_as_freed();
+    for (const PageId id : allocator.freed()) ++uses[id];
+    FreeList recycled = allocator.recycled();
     while (const auto id = recycled.pop()) {
       ++uses[*id];
       EXPECT_FALSE(pages.map().contains(*id));

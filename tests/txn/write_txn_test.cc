@@ -134,6 +134,30 @@ TEST(WriteTxn, KeepsAPageThatAFullDiskMayHaveDamaged) {
   EXPECT_EQ(read_entries(*reader, reader->default_tree()), Entries({{"a", "2"}}));
 }
 
+// What is left of a leaf from before the first savepoint refers to a long value that goes behind the second.
+TEST(WriteTxn, ForgetsAllThatWasKeptForSavepoints) {
+  RecordedFile file;
+  const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
+  auto txn = manager->begin_write();
+  OpenTable& table = txn->default_table();
+  txn->insert(table, "long", std::string(30'000, 'x'));
+  txn->release(txn->set_savepoint(), nullptr);
+  txn->insert(table, "a", "1");
+  auto savepoint = txn->set_savepoint();
+  txn->remove(table, "long");
+  txn->release(savepoint, nullptr);
+  txn->spill_beyond(0);
+  const auto outer = txn->set_savepoint();
+  for (int i = 0; i < 1000; ++i) {
+    savepoint = txn->set_savepoint();
+    txn->insert(table, "a", std::to_string(i));
+    txn->release(savepoint, &outer);
+  }
+  commit(std::move(txn));
+  EXPECT_LT(manager->current_slot().high_water_mark, 20);
+  expect_no_finding(*manager);
+}
+
 // All versions of the page are sealed for its place, and bear the id of this transaction.
 TEST(WriteTxn, NoticesAnEarlierVersionOfASpilledPage) {
   RecordedFile file;

@@ -56,7 +56,10 @@ std::vector<ExplicitTxn::Savepoint>::iterator ExplicitTxn::find_savepoint(std::s
 }
 
 void ExplicitTxn::release_savepoint(std::string_view name) {
-  savepoints_.erase(find_savepoint(name), savepoints_.end());
+  const auto released = find_savepoint(name);
+  const auto* const before = released != savepoints_.begin() ? &std::prev(released)->trees : nullptr;
+  txn().writer()->release(released->trees, before);
+  savepoints_.erase(released, savepoints_.end());
 }
 
 void ExplicitTxn::roll_back_to(std::string_view name) {
