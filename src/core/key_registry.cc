@@ -1,8 +1,10 @@
 #include "core/key_registry.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <iterator>
+#include <new>
 
 #include "base/lock_or_cancel.h"
 #include "base/patience.h"
@@ -166,14 +168,19 @@ std::vector<SlotOutcome> KeyRegistry::read_each(Lazy<Store>& lazy, std::span<con
 // gone, so repeating the call would find nothing to erase, and succeed.
 template <class Store, class Erase>
 std::exception_ptr KeyRegistry::try_erase(Lazy<Store>& lazy, Erase erase) {
+  const auto keys_may_be_left = [](const StorageError& error) {
+    return std::make_exception_ptr(error.with_remedy(
+        "what was to be erased is deleted, but keys of it may still be on the disk: close the "
+        "database, and open its memory again when the disk can be read, which destroys them"));
+  };
   try {
     const std::lock_guard lock(lazy.mutex);
     erase(opened(lazy));
     return nullptr;
   } catch (const StorageError& error) {
-    return std::make_exception_ptr(error.with_remedy(
-        "what was to be erased is deleted, but keys of it may still be on the disk: close the "
-        "database, and open its memory again when the disk can be read, which destroys them"));
+    return keys_may_be_left(error);
+  } catch (const std::bad_alloc&) {
+    return keys_may_be_left(StorageError(StorageError::Io, IoError::from_errno(ENOMEM)));
   }
 }
 

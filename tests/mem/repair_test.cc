@@ -8,6 +8,7 @@
 #include "mem/region/drop.h"
 #include "mem/region/stored_region.h"
 #include "support/faults.h"
+#include "support/refused_allocation.h"
 
 namespace vorlane {
 namespace {
@@ -358,6 +359,13 @@ TEST_F(RepairTest, WhoForgetsHearsOfAKeyThatStays) {
     EXPECT_EQ(forget(engine(), "notes", {{2}}).rows_deleted, 0);
   }
   EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1; keys 1; policies 1; keyed 1");
+}
+
+TEST_F(RepairTest, WhoForgetsWithoutMemoryHearsOfItToo) {
+  create_filled("notes", true);
+  const RefusedAllocation text_of_header(KeyStoreHeader::kSize + 1);  // which only who changes keys reads
+  EXPECT_EQ(failure_of([&] { forget(engine(), "notes", {{2}}); }),
+            "I/O error: Cannot allocate memory (os error 12)");
 }
 
 // The part may come back, as after another cable. Until then only who needs a key there fails.

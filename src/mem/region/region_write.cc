@@ -1,5 +1,6 @@
 #include "mem/region/region_write.h"
 
+#include <new>
 #include <utility>
 
 #include "mem/atoms/atom_keys.h"
@@ -60,7 +61,10 @@ void RegionWrite::commit() {
     changes.push_back({table, before, table_state(connection(), table), region().id, changed_});
   write_.commit();
   reserved_.clear();
-  for (const AtomTableChange& change : changes) database().keys().notify_atoms_changed(change);
+  try {
+    for (const AtomTableChange& change : changes) database().keys().notify_atoms_changed(change);
+  } catch (const std::bad_alloc&) {  // the next recall meets a state that it does not know, and reads anew
+  }
   if (doomed_.empty()) return;
   write_.flush_commits();
   database().keys().erase_atom_keys(write_.lifecycle(), doomed_);
