@@ -190,7 +190,10 @@ void note_remedy(const StorageError* error) noexcept {
 
 void note_remedy(const SqlError& error) noexcept {
   note_remedy(error.storage());
-  if (error.kind() == SqlError::Parse && error.text().starts_with("invalid placeholder"))
+  if (error.kind() != SqlError::Parse) return;
+  // ? and :name, and the %s of PostgreSQL's drivers
+  if (error.text().starts_with("invalid placeholder") ||
+      error.text().find("expected an expression, found %") != error.text().npos)
     add_note("parameters are written $1, $2, ... and given as a list");
 }
 
