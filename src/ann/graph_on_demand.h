@@ -51,7 +51,7 @@ class GraphOnDemand {
   std::atomic<uint64_t> searches_ = 0;  // that missed the graph
   std::timed_mutex build_mutex_;
   std::unique_ptr<GraphBuild> build_;  // null before and after
-  Clock::duration time_to_build_{};    // what searches have granted without that of the steps, even below 0
+  Clock::duration time_to_build_{};    // that searches have granted, less what the steps took; may be below 0
 };
 
 }  // namespace vorlane

@@ -4,7 +4,7 @@
 #include <compare>
 
 #include "sql/planner/expression_key.h"
-#include "sql/planner/inverted_lookup.h"
+#include "sql/planner/indexed_search.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/simple_condition.h"
 #include "sql/planner/table_columns.h"

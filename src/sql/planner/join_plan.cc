@@ -107,8 +107,8 @@ class JoinPlanner {
     if (number > 0) source.type = select_.joins[number - 1].join_type;
     plan_.width += static_cast<uint32_t>(source.columns.size());
     source_of_.resize(plan_.width, number);
-    if (source.table != nullptr) std::ranges::copy(known_columns(*source.table), std::back_inserter(types_));
-    types_.resize(plan_.width);
+    if (source.table != nullptr) std::ranges::copy(known_columns(*source.table), std::back_inserter(known_));
+    known_.resize(plan_.width);
 
     if (from_item(select_, number).is_lateral() || any_child(source.where, expr_has_parameter))
       plan_.lasts = Lasts::OneRun;
@@ -195,7 +195,7 @@ class JoinPlanner {
   }
 
   void note_search(const JoinCondition& condition) {
-    if (condition.sources.size() != 1 || !may_be_safe(condition.expr, types_)) return;
+    if (condition.sources.size() != 1 || !may_be_safe(condition.expr, known_)) return;
     JoinPlan::Source& source = plan_.sources[condition.sources.front()];
     if (source.kind == JoinItem::Made && reaches(condition.sources.front(), count() - 1))
       source.searches.push_back(counted_from(source.first_column, condition.expr));
@@ -207,7 +207,7 @@ class JoinPlanner {
       find_columns(condition.expr, scope, supplied_);
       fold(condition.expr);
       condition.is_safe = !has_unknown_name(condition.expr) &&
-                          (is_safe_condition(condition.expr, types_) || can_stand_in_and(condition.expr));
+                          (is_safe_condition(condition.expr, known_) || can_stand_in_and(condition.expr));
     }
     find_sources(condition, scope);
     return condition;
@@ -220,13 +220,14 @@ class JoinPlanner {
     make_ordered_set(condition.sources);
   }
 
-  // What may fail waits for the joins, but not what is true beside it and cannot.
+  // A condition that may fail is tested behind the joins. What is true wherever it is, and cannot fail, is
+  // tested before them as well.
   std::vector<JoinCondition> find_safe_parts(const std::vector<JoinCondition>& where) const {
     std::vector<JoinCondition> parts;
     for (const JoinCondition& condition : where) {
       if (condition.is_safe || expr_has_subquery(condition.expr) || has_unknown_name(condition.expr))
         continue;
-      auto part = find_safe_part(condition.expr, types_);
+      auto part = find_safe_part(condition.expr, known_);
       if (part)
         find_sources(parts.emplace_back(JoinCondition{.expr = *std::move(part), .is_safe = true}), scope_);
     }
@@ -240,7 +241,7 @@ class JoinPlanner {
   // What another run has otherwise stays where it hinders nothing.
   void fold(Expr& condition) {
     const auto is_of_run = [&](const Expr& expr) { return expr.as<ParameterExpr>() || supplied_.have(expr); };
-    if (is_safe_condition(condition, types_)) {
+    if (is_safe_condition(condition, known_)) {
       if (!any_expr(condition, is_of_run)) fold_constants(condition, context_);
       return;
     }
@@ -384,7 +385,7 @@ class JoinPlanner {
   // Two sides of any join may change places.
   void choose_order() {
     if (!are_safe(1, count()) || (count() > 2 && !has_only_inner_joins())) return;
-    if (!plan_.where_may_fail && !sees_row_order(select_, scope_, types_, supplied_))
+    if (!plan_.where_may_fail && !sees_row_order(select_, scope_, known_, supplied_))
       plan_.order = JoinPlan::Order::Any;
     else if (multiplies_needlessly(plan_))
       plan_.order = JoinPlan::Order::Restored;
@@ -440,7 +441,7 @@ class JoinPlanner {
              if (is_wildcard(item)) return false;
              Expr condition = IsNullExpr{boxed(item.expr)};
              find_columns(condition, scope_, supplied_);
-             return !is_safe_condition(condition, types_);
+             return !is_safe_condition(condition, known_);
            });
   }
 
@@ -527,7 +528,7 @@ class JoinPlanner {
   const SuppliedRows supplied_;
   ColumnScope scope_;                       // of all sources
   std::vector<uint32_t> source_of_;         // by position
-  std::vector<KnownColumn> types_;          // by position
+  std::vector<KnownColumn> known_;          // by position; of what is no table's column nothing is known
   std::vector<std::vector<Expr>> filters_;  // the conditions that have moved to each source
   bool has_unknown_name_ = false;           // in an ON
   bool rest_may_fail_ = false;              // what WHERE says beside subqueries

@@ -5,7 +5,7 @@
 
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
-#include "sql/planner/inverted_lookup.h"
+#include "sql/planner/indexed_search.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"

@@ -6,8 +6,8 @@
 
 #include "sql/parser/parse.h"
 #include "sql/schema/index_check.h"
+#include "sql/schema/index_guard.h"
 #include "sql/schema/record_bytes.h"
-#include "sql/schema/truth_comparisons.h"
 #include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/stored_tag.h"
@@ -169,11 +169,11 @@ IndexDef take_index(RecordReader& in) {
 // The text of an expression by which an index is filled, guarded against versions that would fill it
 // otherwise.
 std::string guarded_text(const std::string& sql, const TableSchema& table, const IndexDef& index) {
-  const bool needs_guard = index.state == IndexState::Failed || compares_truths(table, index);
-  return needs_guard ? with_truth_guard({sql, index.state}) : sql;
+  const bool is_guarded = index.state == IndexState::Failed || needs_guard(table, index);
+  return is_guarded ? with_guard({sql, index.state}) : sql;
 }
 StoredExpr parse_guarded_text(const std::string& stored, const char* role, IndexDef& index) {
-  const auto [sql, state] = without_truth_guard(stored);
+  const auto [sql, state] = without_guard(stored);
   if (state != IndexState::Outdated) index.state = state;
   return parse_text(sql, role);
 }
@@ -372,8 +372,7 @@ TableSchema decode_table_schema(std::string_view record) {
   TableSchema table = take_schema(in, version);
   check_references(table);
   for (IndexDef& index : table.indexes)
-    if (index.state == IndexState::Outdated && !compares_truths(table, index))
-      index.state = IndexState::Current;
+    if (index.state == IndexState::Outdated && !needs_guard(table, index)) index.state = IndexState::Current;
   table.compute_layout();
   table.check_physical_layout();
   return table;

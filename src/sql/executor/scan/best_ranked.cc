@@ -8,7 +8,7 @@
 #include "sql/executor/scan/path_rows.h"
 #include "sql/executor/scan/posted_rows.h"
 #include "sql/fts/rank.h"
-#include "sql/planner/inverted_lookup.h"
+#include "sql/planner/indexed_search.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
 #include "txn/tree/find_leaf.h"

@@ -19,7 +19,7 @@
 #include "sql/executor/scan/posted_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/column_condition.h"
-#include "sql/planner/inverted_lookup.h"
+#include "sql/planner/indexed_search.h"
 #include "sql/schema/table_scope.h"
 #include "sql/value/sql_error.h"
 #include "vector/column_index.h"
@@ -275,8 +275,8 @@ class IndexedSearch {
     }
   }
 
-  // How many it takes until enough of them are among the rows to which the WHERE leads by itself. Nothing
-  // when it is less work to measure all of these, and to read the best of them again.
+  // How many neighbours it takes until `count_` of them satisfy the WHERE, judging by how many rows the path
+  // of the WHERE has. Nothing when it is less work to measure all rows on that path.
   std::optional<uint64_t> count_neighbours_to_reach_path() const {
     const uint64_t rows = estimate_read(txn_, read_, context_, UINT64_MAX);
     const uint64_t all = index_->count(search_.filters);

@@ -280,7 +280,7 @@ void PostedRows::open_terms(Txn& txn, const TreeInfo& index, const TsQuery& quer
       {&query, std::make_unique<PostingCursor>(txn, index.root, query, direction, tests_document_)});
 }
 
-// Of an OR one group is enough.
+// An OR makes one group: a row has some term of it, whichever side is true.
 std::vector<PostedRows::Group> PostedRows::find_groups(const TsQuery& query) const {
   if (query.kind == TsQuery::Not) return {};
   if (query.kind == TsQuery::Lexeme) {

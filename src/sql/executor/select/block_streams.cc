@@ -17,7 +17,7 @@
 #include "sql/executor/select/row_window.h"
 #include "sql/executor/select/select_from_table.h"
 #include "sql/executor/select/select_plan.h"
-#include "sql/planner/inverted_lookup.h"
+#include "sql/planner/indexed_search.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/planner/table_select.h"
@@ -56,7 +56,7 @@ std::optional<RowOrder> find_lasting_order(const TableSelect& plan, const Statem
   return RowOrder::OfKey;
 }
 
-// Those that lead to no other index of that kind.
+// The searches alone. Any other condition might lead to another index, and the rows would come in its order.
 WantedOutput searches_of(const WantedOutput& wanted) {
   WantedOutput searches{.by_keys_only = wanted.by_keys_only};
   std::ranges::copy_if(wanted.conditions, std::back_inserter(searches.conditions), is_search);
@@ -311,9 +311,9 @@ class StreamBlock final : public RowStream {
                                   run_over_first, sink);
   }
 
-  // Not where a sort would meet rows that fail: beside subqueries, WHERE says nothing then that the source
-  // could not be told. What runs many times, with other values from around it, is better off with rows that
-  // are kept for all runs.
+  // With ORDER BY, a row that fails must be met, even if it is not among the first ones. So all of WHERE but
+  // its subqueries must be what the source has been told, which cannot fail. A subquery that runs many times
+  // with other outer values is better off with rows that are kept for all its runs.
   bool may_need_few_rows(const WantedOutput& wanted) const {
     if (!select_.limit || !block().where_clause || !keeps_rows_apart(select_) ||
         (runs_ > kFewRuns && any_expr(select_, is_outer_value)))
@@ -331,8 +331,8 @@ class StreamBlock final : public RowStream {
   const ColumnScope scope_;
   std::optional<OpenBlock> block_;
   std::optional<SelectStmt> whole_;  // the block with what its subqueries have given, if it has any
-  bool has_told_source_ = false;     // what is wanted of it
-  uint64_t runs_ = 0;                // until then
+  bool has_told_source_ = false;     // what this block wants of its rows
+  uint64_t runs_ = 0;                // before it told the source
 };
 
 }  // namespace

@@ -11,7 +11,8 @@
 namespace vorlane {
 namespace {
 
-// Of a UNION ALL come the first rows of each side. Behind so many in all, others belong between them.
+// A UNION ALL gives the first `count` rows of each side. Of all of them together only the first `count` are
+// sure: further on, rows may be missing between them.
 void cut(ColumnRows& rows, std::span<const OrderByItem> order_by, uint64_t count, const CancelFlag* cancel) {
   std::vector<SortBy> sort_by;
   for (const OrderByItem& item : order_by) {

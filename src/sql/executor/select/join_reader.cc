@@ -181,7 +181,7 @@ bool JoinReader::keep_sources() {
   return true;
 }
 
-// What is still to be made has its turn behind all whose keys are worth telling it.
+// A source that is still to be made has its turn behind those whose keys are worth telling it.
 void JoinReader::estimate(uint32_t number) {
   const JoinPlan::Source& source = plan_.sources[number];
   uint64_t& all_rows = states_[number].all_rows;
@@ -196,7 +196,8 @@ void JoinReader::estimate(uint32_t number) {
   }
 }
 
-// Where the order is free, the one that is left over streams. Else the first one does, unless its keys help.
+// One source streams through the join instead: the last that is left where the order is free, else the first,
+// unless its keys narrow another one.
 bool JoinReader::should_keep(uint32_t source) const {
   if (is_to_be_made(source)) return true;
   if (states_[source].is_kept || is_too_large(source) || plan_.sources[source].kind == JoinItem::Lateral)
@@ -206,7 +207,7 @@ bool JoinReader::should_keep(uint32_t source) const {
   return source > 0 || (!states_[0].has_failed && std::ranges::any_of(plan_.links, helps));
 }
 
-// That with the fewest expected rows; of equals the last one.
+// The source with the fewest expected rows; of equal ones the last.
 std::optional<uint32_t> JoinReader::choose_next() const {
   std::optional<uint32_t> best;
   uint64_t fewest = UINT64_MAX;
@@ -219,7 +220,7 @@ std::optional<uint32_t> JoinReader::choose_next() const {
   return best;
 }
 
-// Of a table, those to which the kept sources lead.
+// Of a table, only the rows to which the sources lead that are kept by now.
 uint64_t JoinReader::expect_rows(uint32_t source) const {
   uint64_t rows = counts_[source];
   if (states_[source].is_kept || !is_table(source)) return rows;
@@ -251,7 +252,7 @@ void JoinReader::make(uint32_t number) {
   states_[number].all_rows = counts_[number] = made_[number].least_rows();
 }
 
-// Those on a source that is still to be made.
+// What the query says of the rows of this source alone.
 std::vector<Expr> JoinReader::find_own_conditions(uint32_t number) const {
   std::vector<Expr> conditions = plan_.sources[number].searches;
   if (const std::optional<Expr>& where = plan_.sources[number].where)
@@ -261,7 +262,7 @@ std::vector<Expr> JoinReader::find_own_conditions(uint32_t number) const {
   return conditions;
 }
 
-// What the sources that are there want of one that is to be made.
+// Adds the keys that rows of other sources have for this one, as far as those rows are there.
 void JoinReader::add_keys(uint32_t number, std::vector<Expr>& conditions) {
   const uint64_t most = states_[number].all_rows / kRowsPerLookup;
   for (const JoinPlan::Link& link : plan_.links) {

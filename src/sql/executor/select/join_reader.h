@@ -101,7 +101,8 @@ class JoinReader {
   const std::span<MadeSource> made_;
   KeptSides* const sides_;
   std::vector<State> states_;
-  // Of the rows that are kept; until then, of those that are expected. Of a source that is too large, some.
+  // How many rows each source has: the expected number until it is kept; if it is too large, those read so
+  // far.
   std::vector<uint64_t> counts_;
   uint32_t first_ = 0;
 };

@@ -20,14 +20,6 @@ struct RowWindow {
   // How many rows must be in order before the window is cut.
   uint64_t end() const noexcept { return limit > UINT64_MAX - offset ? UINT64_MAX : offset + limit; }
 
-  // The window of these.
-  RowWindow from_first_row() const noexcept {
-    RowWindow window = *this;
-    window.limit = end();
-    window.offset = 0;
-    return window;
-  }
-
   // A step between a producer and its sink: lets the rows of the window pass, and counts both numbers down.
   // Whether more are wanted.
   bool pass(Batch& batch, const BatchSink& sink);

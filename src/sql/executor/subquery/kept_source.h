@@ -63,8 +63,8 @@ class KeptSource {
   const SelectStmt& subquery_;
   const TablePtr table_;                                      // null: the source is no table
   const std::optional<std::vector<ColumnPosition>> columns_;  // that are read of it; nothing: all
-  const std::optional<Expr> steady_;                          // what is known of its rows in each run
-  uint64_t entries_;  // of these; of a view, what a run is spared, or more when it has proved larger
+  const std::optional<Expr> steady_;                          // the part of WHERE that all runs have
+  uint64_t entries_;  // for which that is true; of a view, what a run is spared, or more if it is larger
   RunCosts costs_;
   bool is_read_ = false;
 

@@ -46,7 +46,7 @@ class SetClause {
   std::span<const ColumnPosition> columns() const noexcept { return columns_; }
   bool assigns(ColumnPosition column) const noexcept;
   bool assigns_any(std::span<const ColumnPosition> columns) const noexcept;
-  // All that is read by the indexes that read one of them; ascending.
+  // All columns of the indexes that have entries to move, since they read one of `columns`. Ascending.
   std::span<const ColumnPosition> entry_columns() const noexcept { return entry_columns_; }
   // They and the generated columns that are computed from them.
   std::vector<ColumnPosition> touched_columns() const;

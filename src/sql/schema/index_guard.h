@@ -24,14 +24,14 @@ namespace vorlane {
 // to older versions.
 
 // Whether an index is one of these, as far as types tell.
-bool compares_truths(const TableSchema& table, const IndexDef& index);
+bool needs_guard(const TableSchema& table, const IndexDef& index);
 
 // An expression as it is stored, and what that tells of the index.
 struct GuardedText {
   std::string sql;
   IndexState state;  // Outdated: there is no guard
 };
-std::string with_truth_guard(const GuardedText& text);
-GuardedText without_truth_guard(std::string_view stored);
+std::string with_guard(const GuardedText& text);
+GuardedText without_guard(std::string_view stored);
 
 }  // namespace vorlane

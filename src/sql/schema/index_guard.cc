@@ -1,4 +1,4 @@
-#include "sql/schema/truth_comparisons.h"
+#include "sql/schema/index_guard.h"
 
 #include <fmt/format.h>
 
@@ -145,7 +145,7 @@ class ComparisonFinder {
 
 }  // namespace
 
-bool compares_truths(const TableSchema& table, const IndexDef& index) {
+bool needs_guard(const TableSchema& table, const IndexDef& index) {
   ComparisonFinder finder(table);
   const auto compares = [&](const IndexKey& key) {
     if (const auto* computed = std::get_if<StoredExpr>(&key)) return finder.compares_truths(computed->expr);
@@ -155,13 +155,13 @@ bool compares_truths(const TableSchema& table, const IndexDef& index) {
          std::ranges::any_of(index.keys, compares);
 }
 
-std::string with_truth_guard(const GuardedText& text) {
+std::string with_guard(const GuardedText& text) {
   for (const auto& [state, end] : kGuards)
     if (state == text.state) return fmt::format("{}{}{}", kGuardBegin, text.sql, end);
   return text.sql;
 }
 
-GuardedText without_truth_guard(std::string_view stored) {
+GuardedText without_guard(std::string_view stored) {
   if (stored.starts_with(kGuardBegin)) {
     const std::string_view rest = stored.substr(kGuardBegin.size());
     for (const auto& [state, end] : kGuards)

@@ -1,4 +1,4 @@
-#include "sql/planner/inverted_lookup.h"
+#include "sql/planner/indexed_search.h"
 
 #include <algorithm>
 #include <string>
