@@ -132,6 +132,16 @@ void TxnManager::check_slot_seals() {
   v1_required_ = true;
 }
 
+void TxnManager::flush_commits() {
+  if (options_.sync_mode != SyncMode::Normal) return;
+  try {
+    io_->sync();
+  } catch (...) {
+    writer_.reopen_required = true;
+    throw;
+  }
+}
+
 std::optional<WriterLock> TxnManager::try_lock_writer() {
   check_process();
   if (writer_active_.exchange(true, std::memory_order_acquire)) return std::nullopt;

@@ -150,6 +150,9 @@ class TxnManager {
   // Throws `DatabaseCorrupted` unless both slots in the file have their tag; from then on it is required.
   void check_slot_seals();
 
+  // Returns when no power cut can undo the commits so far. After a failure only the next opening can tell.
+  void flush_commits();
+
   // Whether a commit failed so that only the next opening can tell if it is in force.
   bool reopen_required() const noexcept { return writer_.reopen_required; }
 

@@ -364,6 +364,18 @@ TEST(Commit, TakesBackTheSlotThatAFailedWriteHasPutInForce) {
   EXPECT_EQ(read_entries(*reader, reader->default_tree()), Entries({{"key", "2"}}));
 }
 
+// Whoever forgets an atom again must not hear that it is gone while a power cut can bring it back.
+TEST(Commit, NoneFollowsAFlushThatHasFailed) {
+  RecordedFile file;
+  const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {},
+                                          {.sync_mode = SyncMode::Normal}, 1, {});
+  file.calls_left = 0;
+  EXPECT_NE(failure_of([&] { manager->flush_commits(); }), "");
+  file.calls_left = -1;
+  EXPECT_EQ(failure_of([&] { manager->begin_write(); }),
+            "an earlier commit's durability is unknown; reopen the database before writing");
+}
+
 // Tables are named by their hashes here.
 TEST(SlotTables, ListsFirstWhatTheDirectoryLacks) {
   const auto entry = [](uint32_t hash, bool stale = false) {

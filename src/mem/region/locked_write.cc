@@ -54,10 +54,7 @@ void LockedWrite::begin_again() {
   begin_patiently([&] { wait_a_moment(cancel().get()); });
 }
 
-void LockedWrite::flush_commits() {
-  TxnManager& manager = database_.txn_manager();
-  if (manager.options().sync_mode == SyncMode::Normal) manager.io().sync();
-}
+void LockedWrite::flush_commits() { database_.txn_manager().flush_commits(); }
 
 void LockedWrite::erase_pending(std::string_view what, const std::exception& failure,
                                 const std::function<void()>& erase) {
