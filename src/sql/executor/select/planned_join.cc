@@ -15,6 +15,7 @@
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/sort/sort_columns.h"
 #include "sql/executor/subquery/subquery_slots.h"
+#include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/tree/expr_traits.h"
@@ -33,18 +34,31 @@ bool is_same_column(const SourceColumn& a, const SourceColumn& b) {
   return a.name == b.name && a.data_type == b.data_type && a.collation == b.collation;
 }
 
-// Whether it leaves out nothing but rows, and these by a condition that can stand beside others.
-bool only_leaves_out_rows(const SelectStmt& filter) {
-  return filter.columns[0].kind == SelectColumn::AllColumns &&
-         (!filter.where_clause || gives_boolean(*filter.where_clause));
+// What the block sees of the table: the columns that the filter leaves out have no names.
+std::vector<SourceColumn> given_columns(const TableSchema& table, const SelectStmt* filter) {
+  std::vector<SourceColumn> columns = source_columns(table);
+  if (filter == nullptr || is_wildcard(filter->columns.front())) return columns;
+  for (SourceColumn& column : columns)
+    if (std::ranges::none_of(filter->columns, [&](const SelectColumn& given) {
+          return equals_ignore_case(given.expr.as<ColumnExpr>()->name, column.name);
+        }))
+      column.name.clear();
+  return columns;
 }
 
-// Nothing when the item is neither a table nor a view or a query that is like one.
-std::optional<JoinItem> as_table(const QueryContext& queries, const FromItem& item) {
+// Nothing when the item is neither a table nor a view or a query that is like one. Its condition must be able
+// to stand beside others.
+std::optional<JoinItem> as_table(const QueryContext& queries, const SelectStmt& select,
+                                 const FromItem& item) {
   auto source = find_stored_source(queries, item);
-  if (!source || (source->filter != nullptr && !only_leaves_out_rows(*source->filter))) return std::nullopt;
-  return JoinItem{JoinItem::Table, qualified(item, source_columns(*source->table)), source->table,
-                  source->filter != nullptr ? source->filter->where_clause : std::nullopt};
+  if (!source) return std::nullopt;
+  const SelectStmt* filter = source->filter;
+  if (filter != nullptr &&
+      ((filter->where_clause && !gives_boolean(*filter->where_clause)) ||
+       (!is_wildcard(filter->columns.front()) && std::ranges::any_of(select.columns, is_wildcard))))
+    return std::nullopt;
+  return JoinItem{JoinItem::Table, qualified(item, given_columns(*source->table, filter)), source->table,
+                  filter != nullptr ? filter->where_clause : std::nullopt};
 }
 
 }  // namespace
@@ -240,7 +254,7 @@ JoinItem PlannedJoin::open(size_t source, std::span<const JoinItem> before) {
   const FromItem& item = from_item(*select_, source);
   if (source > 0 && item.is_lateral()) return open_lateral(source, before);
   if (open_[source] == nullptr) {
-    if (auto table = as_table(queries_, item)) return *std::move(table);
+    if (auto table = as_table(queries_, *select_, item)) return *std::move(table);
     open_[source] = open_source(queries_, item);
   }
   return {JoinItem::Made, qualified(item, open_[source]->columns)};
@@ -281,7 +295,7 @@ std::vector<JoinItem> PlannedJoin::items() const {
     const JoinItem& item = plan_->sources[source];
     // What the view of a table says has become one with the conditions of the block.
     auto table =
-        item.kind == JoinItem::Table ? as_table(queries_, from_item(*select_, source)) : std::nullopt;
+        item.kind == JoinItem::Table ? as_table(queries_, *select_, from_item(*select_, source)) : std::nullopt;
     items.push_back(table ? *std::move(table) : item);
   }
   return items;
