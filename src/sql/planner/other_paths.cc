@@ -97,8 +97,9 @@ OrderedPath::Ties find_ties(const TableSchema& table, const IndexDef& index, siz
     return are_alike ? OrderedPath::InOrder : OrderedPath::Mixed;
   }
   if (parts == index.keys.size() + table.primary_key.size()) return OrderedPath::InOrder;  // there are none
-  if (order.use == ColumnOrder::Beginning || (parts < index.keys.size() && follows_key_order(first, table)))
-    return OrderedPath::Mixed;
+  const bool is_other_order =
+      follows_key_order(first, table) ? parts < index.keys.size() : first.index != &index;
+  if (order.use == ColumnOrder::Beginning || is_other_order) return OrderedPath::Mixed;
   return order.direction == ScanDirection::Forward ? OrderedPath::InOrder : OrderedPath::Reversed;
 }
 
@@ -163,8 +164,7 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
 
 std::optional<OrderedPath> find_ordered_path(const TableSchema& table, const AccessPlanner* planner,
                                              const AccessPath& first, const ColumnOrder& order) {
-  const bool is_bound_to_first =
-      !follows_key_order(first, table) || (planner != nullptr && !may_be_chosen(first, planner->where()));
+  const bool is_bound_to_first = planner != nullptr && !may_be_chosen(first, planner->where());
   std::optional<OrderedPath> best;
   for (const IndexDef& index : table.indexes) {
     if (is_bound_to_first && &index != first.index) continue;

@@ -207,12 +207,17 @@ class ReadChooser {
     if (entries == 0) return std::nullopt;
     auto keys = find_first_keys(txn_, read_, *bound_.ordered_path, {limit_, entries}, context_);
     if (!keys) return std::nullopt;
-    if (follows_key_order(bound_.path, table_))
+    const bool has_key_order = follows_key_order(bound_.path, table_);
+    if (has_key_order)
       stable_sort_by_moving(*keys, std::less(), context_.cancel);
     else if (read_.first_by().direction == ScanDirection::Backward)
       std::ranges::reverse(*keys);
     ChosenRead chosen{
         .path = list_rows(*std::move(keys)), .reads_first_rows_only = true, .has_ordering_tree = true};
+    if (!has_key_order && bound_.ordered_path->path.index != bound_.path.index) {
+      chosen.path.ordering_index = bound_.path.index;
+      chosen.path = list_in_index_order(std::move(chosen.path));
+    }
     chosen.path.answers_where = true;
     return chosen;
   }
