@@ -27,7 +27,7 @@ StreamPtr select_over_stored_rows(const QueryContext& queries, const SelectStmt&
   const auto source = find_stored_source(queries, select.from);
   if (!source) return nullptr;
   if (source->filter == nullptr) return select_over_table(queries, select, *source->table);
-  auto merged = merge_filter(*source->filter, select.from.name, select);
+  auto merged = merge_filter(*source->filter, *source->table, select.from.name, select);
   if (!merged) return nullptr;
   const auto kept = std::make_shared<const SelectStmt>(*std::move(merged));
   StreamPtr stream = select_over_table(queries, *kept, *source->table, source->order);

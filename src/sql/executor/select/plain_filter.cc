@@ -8,6 +8,8 @@
 #include "sql/executor/select/view.h"
 #include "sql/planner/access_path.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/planner/table_columns.h"
+#include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
@@ -34,17 +36,26 @@ bool are_plain(const std::vector<SelectColumn>& columns) {
   return true;
 }
 
-// Whether every name in the block means something that the filter gives.
-bool reads_only(const SelectStmt& block, const std::vector<SelectColumn>& given, std::string_view qualifier) {
+// Whether every name in the block means something that the filter gives. Those in its subqueries may mean the
+// tables there.
+bool reads_only(const SelectStmt& block, const std::vector<SelectColumn>& given, std::string_view qualifier,
+                const TableSchema& table) {
   const auto is_given = [&](const Text& name) {
     return std::ranges::any_of(given,
                                [&](const SelectColumn& column) { return *plain_column(column) == name; });
   };
-  return !any_expr(block, [&](const Expr& expr) {
-    if (const auto* column = expr.as<ColumnExpr>()) return !is_given(column->name);
-    const auto* qualified = expr.as<QualifiedColumnExpr>();
-    return qualified && !(equals_ignore_case(qualified->table, qualifier) && is_given(qualified->column));
-  });
+  const auto reads_other = [&](const auto& node, bool is_inner, const auto& self) -> bool {
+    if constexpr (std::is_same_v<decltype(node), const Expr&>) {
+      if (const auto* column = node.template as<ColumnExpr>())
+        return !is_given(column->name) && (!is_inner || table.find_column(column->name));
+      if (const auto* qualified = node.template as<QualifiedColumnExpr>())
+        return equals_ignore_case(qualified->table, qualifier) ? !is_given(qualified->column) : !is_inner;
+    }
+    return any_child(node, [&](const auto& child) {
+      return self(child, is_inner || !std::is_same_v<decltype(child), const Expr&>, self);
+    });
+  };
+  return !reads_other(block, false, reads_other);
 }
 
 // Puts the filter's columns where the block has a star.
@@ -107,6 +118,11 @@ std::optional<StoredSource> find_source_of_query(const QueryContext& queries, co
   return StoredSource{std::move(table), filter, RowOrder::OfKey};
 }
 
+bool is_safe_over(const TableSchema& table, Expr condition) {
+  bind_names(condition, table_scope(table), {});
+  return is_safe_condition(condition, known_columns(table));
+}
+
 }  // namespace
 
 std::optional<StoredSource> find_stored_source(const QueryContext& queries, const FromItem& item) {
@@ -118,16 +134,16 @@ std::optional<StoredSource> find_stored_source(const QueryContext& queries, cons
   return view != nullptr ? find_source_of_view(queries, **view) : std::nullopt;
 }
 
-std::optional<SelectStmt> merge_filter(const SelectStmt& filter, std::string_view name,
-                                       const SelectStmt& block) {
+std::optional<SelectStmt> merge_filter(const SelectStmt& filter, const TableSchema& table,
+                                       std::string_view name, const SelectStmt& block) {
   const bool has_both = filter.where_clause && block.where_clause;
   // Of the two, one may fail: then the other is tested first.
-  if (has_both && (!gives_boolean(*filter.where_clause) || expr_has_subquery(*block.where_clause) ||
-                   !(is_safe_condition(*filter.where_clause) || is_safe_condition(*block.where_clause))))
+  if (has_both && (!gives_boolean(*filter.where_clause) ||
+                   !(is_safe_over(table, *filter.where_clause) || is_safe_condition(*block.where_clause))))
     return std::nullopt;
   const std::string_view qualifier = block.from.alias ? std::string_view(*block.from.alias) : name;
   const bool gives_all = is_star(filter.columns);
-  if (!gives_all && !reads_only(block, filter.columns, qualifier)) return std::nullopt;
+  if (!gives_all && !reads_only(block, filter.columns, qualifier, table)) return std::nullopt;
 
   SelectStmt merged = block;
   merged.from = {.name = filter.from.name, .alias = std::string(qualifier)};

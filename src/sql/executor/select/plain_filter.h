@@ -24,7 +24,7 @@ std::optional<StoredSource> find_stored_source(const QueryContext& queries, cons
 // The block that reads such a filter by a name, as one over the filter's table, whose keys and indexes then
 // serve it. Nothing: it reads what the filter does not give, or joining both conditions would change which
 // rows fail.
-std::optional<SelectStmt> merge_filter(const SelectStmt& filter, std::string_view name,
-                                       const SelectStmt& block);
+std::optional<SelectStmt> merge_filter(const SelectStmt& filter, const TableSchema& table,
+                                       std::string_view name, const SelectStmt& block);
 
 }  // namespace vorlane
