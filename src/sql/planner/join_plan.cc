@@ -10,8 +10,10 @@
 #include "sql/eval/bind_names.h"
 #include "sql/eval/comparison.h"
 #include "sql/eval/stands_still.h"
+#include "sql/planner/block_plan.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
+#include "sql/planner/group_plan.h"
 #include "sql/planner/join_order.h"
 #include "sql/planner/null_rejection.h"
 #include "sql/planner/output_columns.h"
@@ -396,7 +398,7 @@ class JoinPlanner {
       return !rows || stands_still(*rows, supplied_);
     };
     if (!select_.limit || !is_known(select_.limit) || !is_known(select_.offset) ||
-        !keeps_rows_apart(select_) || (!select_.order_by.empty() && may_fail_before_sort()))
+        (!select_.order_by.empty() && may_fail_before_sort()))
       return std::nullopt;
     std::vector<uint32_t> columns;
     for (const OrderByItem& item : select_.order_by) {
@@ -404,7 +406,8 @@ class JoinPlanner {
       if (columns.back() >= scope_.size()) return std::nullopt;
     }
     const uint32_t source = columns.empty() ? 0 : source_of_[columns.front()];
-    if (!reaches(source, count() - 1)) return std::nullopt;
+    if (!reaches(source, count() - 1) || !(keeps_rows_apart(select_) || groups_by_rows_of(source)))
+      return std::nullopt;
     if (plan_.sources[source].table != nullptr) return find_first_in_table(source, std::move(columns));
 
     // Nobody knows how many of its rows are equal, so nothing else may decide between them.
@@ -426,9 +429,25 @@ class JoinPlanner {
     const auto is_sorted_by = [&](ColumnPosition column) {
       return std::ranges::count(order->columns, column) > 0;
     };
-    if (source > 0 && !std::ranges::all_of(table.primary_key, is_sorted_by))
+    if ((source > 0 || is_grouped(select_)) && !std::ranges::all_of(table.primary_key, is_sorted_by))
       order->use = ColumnOrder::Beginning;
     return JoinPlan::FirstRows{source, *std::move(order)};
+  }
+
+  // Whether each group has the partners of one row, as in GROUP BY orders.id: then the first rows make the
+  // first groups.
+  bool groups_by_rows_of(uint32_t number) const {
+    const JoinPlan::Source& source = plan_.sources[number];
+    if (source.table == nullptr || select_.order_by.empty() || select_.distinct ||
+        any_child(select_, expr_contains_window_function))
+      return false;
+    return std::ranges::all_of(source.table->primary_key, [&](ColumnPosition column) {
+      return has_exact_equality(source.columns[column]) &&
+             std::ranges::any_of(select_.group_by, [&](const Expr& key) {
+               return named_position(resolve_group_key(key, select_.columns, scope_), scope_, supplied_) ==
+                      source.first_column + column;
+             });
+    });
   }
 
   // Whether a row that the first ones do not lead to may fail before the sort. Where ORDER BY names a column
