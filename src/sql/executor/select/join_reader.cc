@@ -223,10 +223,23 @@ std::optional<uint32_t> JoinReader::choose_next() const {
 // Of a table, only the rows to which the sources lead that are kept by now.
 uint64_t JoinReader::expect_rows(uint32_t source) const {
   uint64_t rows = counts_[source];
+  if (is_to_be_made(source)) return std::max(rows, rows_that_narrow(source));
   if (states_[source].is_kept || !is_table(source)) return rows;
   for (const JoinPlan::Link& link : plan_.links)
     if (link.to == source && states_[link.from].is_kept && narrows(link) && leads_to_rows(plan_, link))
       rows = std::min(rows, expect_partners(link));
+  return rows;
+}
+
+// To read a table under its condition takes less work than to make a source of which all is wanted, and that
+// hears its keys then: so the table comes first.
+uint64_t JoinReader::rows_that_narrow(uint32_t source) const {
+  uint64_t rows = 0;
+  if (plan_.sources[source].where) return rows;
+  for (const JoinPlan::Link& link : plan_.links)
+    if (link.to == source && is_table(link.from) && plan_.sources[link.from].where &&
+        !states_[link.from].is_kept && states_[link.from].all_rows <= states_[source].all_rows)
+      rows = std::max(rows, counts_[link.from] + 1);
   return rows;
 }
 

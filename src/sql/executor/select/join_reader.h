@@ -72,6 +72,7 @@ class JoinReader {
   }
   void estimate(uint32_t source);
   uint64_t expect_rows(uint32_t source) const;
+  uint64_t rows_that_narrow(uint32_t source) const;
   uint64_t expect_partners(const JoinPlan::Link& link) const;
   bool narrows(const JoinPlan::Link& link) const;
   bool should_keep(uint32_t source) const;
