@@ -33,6 +33,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       "CREATE VIEW pairs AS SELECT e.src, e.dst, n.region FROM edges e JOIN nodes n ON n.id = e.dst");
 
   connection.execute("ALTER TABLE nodes ADD COLUMN gone BOOLEAN DEFAULT FALSE");
+  connection.execute("CREATE VIEW present AS SELECT id, body FROM nodes WHERE NOT gone");
 
   connection.execute("CREATE TABLE changes (id INTEGER PRIMARY KEY)");
   connection.execute("CREATE TABLE found (dst INTEGER PRIMARY KEY)");
@@ -43,6 +44,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
 
   connection.execute("CREATE TABLE notes (id INTEGER PRIMARY KEY, author INTEGER, kind INTEGER)");
   connection.execute("CREATE INDEX by_author ON notes (author, kind)");
+  connection.execute("CREATE INDEX by_kind ON notes (kind)");
   connection.execute("INSERT INTO notes " + numbers + "SELECT i, i % 2, i % 7 FROM n");
 
   connection.execute("CREATE TABLE days (day DATE PRIMARY KEY)");
@@ -100,6 +102,13 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "2000 1999", 60},
       {"SELECT n.id FROM nodes n JOIN edges e ON e.dst = n.id WHERE NOT n.gone ORDER BY n.id DESC LIMIT 2",
        "2000 1999", 60},
+      {"SELECT p.id FROM present p JOIN edges e ON e.dst = p.id ORDER BY p.id DESC LIMIT 2", "2000 1999", 60},
+      {"SELECT id FROM present p WHERE EXISTS (SELECT 1 FROM edges WHERE dst = p.id) ORDER BY id DESC LIMIT 2",
+       "2000 1999", 60},
+      {"SELECT count(*) FROM nodes n JOIN edges e ON e.src = n.id GROUP BY n.id ORDER BY n.id LIMIT 2", "3 4",
+       60},
+      {"SELECT count(*) FROM nodes n JOIN pairs p ON p.src = n.id WHERE n.body = 'the w77'", "4", 2100},
+      {"SELECT id FROM notes WHERE author >= 0 ORDER BY kind DESC, id DESC LIMIT 2", "1994 1987", 5},
       {"SELECT dst FROM pairs WHERE region % 2 = 0 ORDER BY src DESC, dst DESC LIMIT 2", "2000 1998", 60},
       {"SELECT dst FROM edges WHERE src < 100 OR (src = 100 AND dst < 402) ORDER BY src DESC, dst DESC LIMIT 3",
        "401 400 399", 8},
