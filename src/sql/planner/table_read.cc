@@ -16,6 +16,9 @@
 namespace vorlane {
 namespace {
 
+// So many rows are read sooner than other paths are made, which may have many more keys.
+constexpr size_t kFewKeys = 100;
+
 // The constants that the columns of the primary key equal, in its order. None when the WHERE says more or
 // less.
 std::vector<const Expr*> find_key_constants(const WhereParts& where, const TableSchema& table) {
@@ -141,7 +144,7 @@ void TableRead::add_other_paths(BoundRead& bound, const AccessPlanner* planner) 
     // To read that index may be less work than to give other rows its order.
     AccessPath described = planner->through_index(*first.ordering_index);
     bound.other_paths.emplace_back().push_back(std::exchange(first, std::move(described)));
-  } else if (first.kind == AccessPath::PkLookup && first.ranges.size() <= 1) {
+  } else if (first.kind == AccessPath::PkLookup && first.ranges.size() <= kFewKeys) {
     return;
   } else if (planner != nullptr && (!first.answers_where || first.kind == AccessPath::InvertedScan)) {
     bound.other_paths = find_other_paths(*planner, first);
