@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <concepts>
+#include <filesystem>
 #include <type_traits>
 #include <utility>
 
@@ -154,7 +155,8 @@ SlotFile SlotFile::open_or_create(const SlotFileKind& kind, SlotFileIdentity ide
     std::string bytes;
     for (int copy = 0; copy < 2; ++copy) bytes += view(header.encode(identity.mac_key));
     bytes += free_slots(kind, identity.mac_key);
-    if (const auto unflushed = atomic_write_file(identity.path, bytes)) {
+    if (const auto unflushed = atomic_write_file(identity.path, bytes,
+                                                 std::filesystem::path(identity.path).replace_extension())) {
       remove_file(identity.path);  // keys in it could vanish with it
       throw StorageError(StorageError::Io, *unflushed);
     }

@@ -139,13 +139,15 @@ void rename_temporary_file(const std::string& temporary, const std::string& path
   remove_file(temporary);
 }
 
-std::optional<IoError> atomic_write_file(const std::string& path, std::string_view bytes) {
+std::optional<IoError> atomic_write_file(const std::string& path, std::string_view bytes,
+                                         const std::string& neighbour) {
   const std::optional<mode_t> replaced = mode_of(path);
   if (replaced && !S_ISREG(*replaced)) throw not_regular(path);
 
   TemporaryFile temporary = create_temporary_file(path, replaced ? File::kForOwner : File::kForAll);
   try {
     temporary.file.write(bytes);
+    temporary.file.adopt_owner_of(replaced ? path : neighbour);
     if (replaced) temporary.file.adopt_permissions(*replaced & ~S_IFMT);
     temporary.file.sync();
     if (std::rename(temporary.path.c_str(), path.c_str()) != 0) throw StorageError::last_io_error();

@@ -19,7 +19,10 @@ namespace vorlane {
 //
 // After an exception the file is unchanged. A returned error means that the file is replaced, but a crash may
 // still bring the old one back, since its directory could not be flushed.
-[[nodiscard]] std::optional<IoError> atomic_write_file(const std::string& path, std::string_view bytes);
+//
+// A new file belongs to whoever has `neighbour`, where root creates it.
+[[nodiscard]] std::optional<IoError> atomic_write_file(const std::string& path, std::string_view bytes,
+                                                       const std::string& neighbour = {});
 
 // A new file beside the path that it shall have once it is whole, open for reading and writing.
 struct TemporaryFile {

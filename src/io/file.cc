@@ -119,6 +119,12 @@ void File::adopt_permissions(mode_t permissions) {
   }
 }
 
+void File::adopt_owner_of(const std::string& path) noexcept {
+  struct stat there;
+  if (geteuid() != 0 || lstat(path.c_str(), &there) != 0 || !S_ISREG(there.st_mode)) return;
+  if (fchown(descriptor_, there.st_uid, there.st_gid) != 0) return;  // some disks have no owners
+}
+
 size_t File::read(std::span<char> buffer) {
   return static_cast<size_t>(check([&] { return ::read(descriptor_, buffer.data(), buffer.size()); }));
 }

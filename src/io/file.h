@@ -54,6 +54,8 @@ class File {
   // Gives a file that this process has made the permissions of another, where the file system has any. Many
   // shared folders and USB disks have not, and refuse it.
   void adopt_permissions(mode_t permissions);
+  // What root writes beside a file stays with whom that one belongs to.
+  void adopt_owner_of(const std::string& path) noexcept;
 
   // Reads up to the size of the buffer from the position, and returns how much there was; 0 is the end.
   size_t read(std::span<char> buffer);

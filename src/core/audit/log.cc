@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <filesystem>
 #include <utility>
 
 #include "base/byte_order.h"
@@ -28,7 +29,8 @@ void check_settings(const AuditSettings& settings) {
 // The segment has its whole header from the moment that it has its name.
 void create_segment_file(const std::string& path, const AuditHeader& header) {
   if (path_exists(path)) throw path_error(path, EEXIST);
-  if (const auto unflushed = atomic_write_file(path, header.encode())) {
+  if (const auto unflushed =
+          atomic_write_file(path, header.encode(), std::filesystem::path(path).replace_extension())) {
     try {
       remove_file(path);
     } catch (const StorageError& second) {

@@ -70,6 +70,7 @@ void Rotation::run(const AuditHeader& successor, uint32_t retention) {
 
 RotationRecord Rotation::prepare(const AuditHeader& successor, uint32_t retention) {
   create_file_durable(successor_, successor.encode(), permissions_of(live_));
+  open_regular_file(successor_, Access::Read).adopt_owner_of(live_);
   const AuditGenerations generations = list_audit_generations(live_);
   if (!generations.sound()) throw audit_error("audit generations are missing, malformed, or non-contiguous");
 
