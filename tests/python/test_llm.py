@@ -212,6 +212,7 @@ MISBEHAVIOUR = {
     "a page for the terminal": ([answer(b"a\x1b[2J\n", 500)], "llm http 500: a\\x1B[2J\\n$"),
     "error cut off": ([answer(b"busy", 503)[:-1]], "llm http 503: <no body>$"),
     "the key comes back": ([answer(f"bad {KEY}!".encode(), 401)], "llm http 401: bad ***!$"),
+    "the key in JSON": ([answer(f"bad {KEY}".replace("-", "\\u002D").encode(), 401)], "llm http 401: bad ***$"),
     "the key at the cut": ([answer(f"{'x' * 495}{KEY}".encode(), 401)], f"llm http 401: {'x' * 495}***$"),
 }
 

@@ -1,5 +1,7 @@
 #include "llm/providers/http.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <initializer_list>
 #include <vector>
@@ -32,16 +34,35 @@ std::optional<uint64_t> read_retry_after(std::string_view value) {
   return parse_unsigned<uint64_t>(trim_white_space(value));
 }
 
+// Where the key ends with which the page begins; 0 when it begins with something else. A page in JSON may
+// write any character of it as an escape.
+size_t find_key_end(std::string_view page, std::string_view api_key) {
+  size_t end = 0;
+  for (const char byte : api_key) {
+    const std::string_view rest = page.substr(end);
+    if (rest.starts_with(byte))
+      end += 1;
+    else if (byte == '/' && rest.starts_with("\\/"))
+      end += 2;
+    else if (starts_with_ignore_case(rest, fmt::format("\\u{:04x}", static_cast<uint8_t>(byte))))
+      end += 6;
+    else
+      return 0;
+  }
+  return end;
+}
+
 // The first characters of a page as valid text. The key is hidden before the cut, which might leave a part of
 // it.
 std::string excerpt(std::string_view page, std::string_view api_key) {
   std::string text;
   for (size_t characters = 0; !page.empty();) {
     if (characters >= kMaxErrorCharacters) return text += "...";
-    if (api_key.size() >= kShortestSecret && page.starts_with(api_key)) {
+    const size_t key_end = api_key.size() < kShortestSecret ? 0 : find_key_end(page, api_key);
+    if (key_end > 0) {
       text += "***";
       characters += 3;
-      page.remove_prefix(api_key.size());
+      page.remove_prefix(key_end);
     } else {
       const Scalar next = decode_scalar(page);
       append_scalar(text, next.value);
