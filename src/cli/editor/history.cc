@@ -8,7 +8,6 @@
 
 #include "base/ascii.h"
 #include "base/environment.h"
-#include "cli/commands.h"
 #include "cli/input.h"
 #include "io/directory.h"
 #include "io/durable_file.h"
@@ -19,12 +18,13 @@ namespace {
 
 constexpr size_t kMaxLines = 100;
 
-bool is_key(std::string_view word) { return static_cast<bool>(decode_sync_key(word)); }
-
-// The key may be mistyped, or the command.
+// The key may be mistyped, or the command, and a semicolon may follow it as if it were SQL.
 bool may_hold_key(std::string_view line) {
-  return starts_with_ignore_case(line, ".sync") || starts_with_ignore_case(line, ".listen") ||
-         std::ranges::any_of(split_command(line), is_key);
+  if (starts_with_ignore_case(line, ".sync") || starts_with_ignore_case(line, ".listen")) return true;
+  constexpr size_t kKeySize = 44;  // the last character is the only '='
+  for (size_t end = line.find('='); end != std::string_view::npos; end = line.find('=', end + 1))
+    if (end + 1 >= kKeySize && decode_sync_key(line.substr(end + 1 - kKeySize, kKeySize))) return true;
+  return false;
 }
 
 std::optional<std::string> find_home() {
