@@ -7,6 +7,7 @@
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/select/view.h"
 #include "sql/planner/access_path.h"
+#include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
@@ -21,11 +22,11 @@ bool is_star(const std::vector<SelectColumn>& columns) {
 }
 
 const Text* plain_column(const SelectColumn& column) {
-  const auto* plain = column.alias ? nullptr : column.expr.as<ColumnExpr>();
+  const auto* plain = column.expr.as<ColumnExpr>();
   return column.kind == SelectColumn::Expression && plain != nullptr ? &plain->name : nullptr;
 }
 
-// Whether they are different columns of the table, under their own names.
+// Whether they are different columns of the table.
 bool are_plain(const std::vector<SelectColumn>& columns) {
   for (size_t i = 0; i < columns.size(); ++i) {
     const Text* name = plain_column(columns[i]);
@@ -34,6 +35,10 @@ bool are_plain(const std::vector<SelectColumn>& columns) {
       if (*plain_column(columns[k]) == *name) return false;
   }
   return true;
+}
+
+bool has_own_name(const SelectColumn& column) {
+  return !column.alias || equals_ignore_case(*column.alias, *plain_column(column));
 }
 
 // Whether every name in the block means something that the filter gives. Those in its subqueries may mean the
@@ -123,6 +128,16 @@ bool is_safe_over(const TableSchema& table, Expr condition) {
   return is_safe_condition(condition, known_columns(table));
 }
 
+// What a filter gives of the table, by its names. The other columns have none.
+std::vector<SourceColumn> given_columns(const TableSchema& table, const SelectStmt& filter) {
+  std::vector<SourceColumn> columns = source_columns(table);
+  if (is_star(filter.columns)) return columns;
+  for (SourceColumn& column : columns) column.name.clear();
+  for (const SelectColumn& given : filter.columns)
+    columns[*table.find_column(*plain_column(given))].name = output_name(given);
+  return columns;
+}
+
 }  // namespace
 
 std::optional<StoredSource> find_stored_source(const QueryContext& queries, const FromItem& item) {
@@ -134,6 +149,20 @@ std::optional<StoredSource> find_stored_source(const QueryContext& queries, cons
   return view != nullptr ? find_source_of_view(queries, **view) : std::nullopt;
 }
 
+std::optional<JoinItem> find_joined_table(const QueryContext& queries, const SelectStmt& block,
+                                          const FromItem& item) {
+  auto source = find_stored_source(queries, item);
+  if (!source) return std::nullopt;
+  const SelectStmt* const filter = source->filter;
+  if (filter == nullptr)
+    return JoinItem{JoinItem::Table, qualified(item, source_columns(*source->table)), source->table};
+  if ((filter->where_clause && !gives_boolean(*filter->where_clause)) ||
+      (!is_star(filter->columns) && has_wildcard(block)))
+    return std::nullopt;
+  return JoinItem{JoinItem::Table, qualified(item, given_columns(*source->table, *filter)), source->table,
+                  filter->where_clause};
+}
+
 std::optional<SelectStmt> merge_filter(const SelectStmt& filter, const TableSchema& table,
                                        std::string_view name, const SelectStmt& block) {
   const bool has_both = filter.where_clause && block.where_clause;
@@ -143,7 +172,9 @@ std::optional<SelectStmt> merge_filter(const SelectStmt& filter, const TableSche
     return std::nullopt;
   const std::string_view qualifier = block.from.alias ? std::string_view(*block.from.alias) : name;
   const bool gives_all = is_star(filter.columns);
-  if (!gives_all && !reads_only(block, filter.columns, qualifier, table)) return std::nullopt;
+  if (!gives_all && !(std::ranges::all_of(filter.columns, has_own_name) &&
+                      reads_only(block, filter.columns, qualifier, table)))
+    return std::nullopt;
 
   SelectStmt merged = block;
   merged.from = {.name = filter.from.name, .alias = std::string(qualifier)};
