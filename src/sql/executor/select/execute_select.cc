@@ -40,6 +40,7 @@ StreamPtr select_over_stored_rows(const QueryContext& queries, const SelectStmt&
 
 // The block over tables that views in its FROM join. Null: there is no such view.
 StreamPtr select_over_tables_of_views(const QueryContext& queries, const SelectStmt& select) {
+  // Only a block without one has a plan for its joins.
   if (queries.plans != nullptr && queries.plans->find(select).join != nullptr) return nullptr;
   auto joined = join_tables_of_views(queries, select);
   if (!joined) return nullptr;
@@ -51,9 +52,10 @@ StreamPtr select_over_tables_of_views(const QueryContext& queries, const SelectS
 
 StreamPtr open_anew(const QueryContext& queries, const SelectStmt& select) {
   if (select.from.name.empty()) return select_over_stream(queries, select, open_no_source());
+  if (select.joins.empty())
+    if (StreamPtr stream = select_over_stored_rows(queries, select)) return stream;
   if (StreamPtr stream = select_over_tables_of_views(queries, select)) return stream;
   if (!select.joins.empty()) return select_over_joins(queries, select);
-  if (StreamPtr stream = select_over_stored_rows(queries, select)) return stream;
   return select_over_stream(queries, select, open_source(queries, select.from));
 }
 

@@ -63,18 +63,6 @@ bool reads_only(const SelectStmt& block, const std::vector<SelectColumn>& given,
   return !reads_other(block, false, reads_other);
 }
 
-// Puts the filter's columns where the block has a star.
-void replace_stars(std::vector<SelectColumn>& columns, const std::vector<SelectColumn>& given) {
-  std::vector<SelectColumn> replaced;
-  for (SelectColumn& column : columns) {
-    if (column.kind == SelectColumn::AllColumns)
-      replaced.insert(replaced.end(), given.begin(), given.end());
-    else
-      replaced.push_back(std::move(column));
-  }
-  columns = std::move(replaced);
-}
-
 // A block that only leaves out rows and columns of what it reads. Null: it does more.
 const SelectStmt* find_plain_filter(const SelectQuery& query) {
   const auto* block = query.ctes.empty() ? query.body.as<SelectStmt>() : nullptr;
@@ -118,9 +106,17 @@ std::optional<StoredSource> find_source_of_query(const QueryContext& queries, co
   const SelectStmt* const filter = derived.lateral ? nullptr : find_plain_filter(derived.query);
   TablePtr table = filter != nullptr ? find_source_table(queries, filter->from.name) : nullptr;
   if (table == nullptr || !has_columns(*table, filter->columns)) return std::nullopt;
-  if (derived.is_only_entry) return StoredSource{std::move(table), filter};
-  if (!keeps_key_order(*filter, *table, queries.context)) return std::nullopt;
-  return StoredSource{std::move(table), filter, RowOrder::OfKey};
+  return StoredSource{std::move(table), filter};
+}
+
+// The rows behind the item, in whatever order.
+std::optional<StoredSource> find_rows(const QueryContext& queries, const FromItem& item) {
+  if (item.subquery) return find_source_of_query(queries, *item.subquery);
+  if (!item.is_named()) return std::nullopt;
+  const NamedSource source = find_source(queries, item.name);
+  if (const auto* table = std::get_if<TablePtr>(&source)) return StoredSource{*table};
+  const auto* view = std::get_if<ViewPtr>(&source);
+  return view != nullptr ? find_source_of_view(queries, **view) : std::nullopt;
 }
 
 bool is_safe_over(const TableSchema& table, Expr condition) {
@@ -141,17 +137,16 @@ std::vector<SourceColumn> given_columns(const TableSchema& table, const SelectSt
 }  // namespace
 
 std::optional<StoredSource> find_stored_source(const QueryContext& queries, const FromItem& item) {
-  if (item.subquery) return find_source_of_query(queries, *item.subquery);
-  if (!item.is_named()) return std::nullopt;
-  const NamedSource source = find_source(queries, item.name);
-  if (const auto* table = std::get_if<TablePtr>(&source)) return StoredSource{*table};
-  const auto* view = std::get_if<ViewPtr>(&source);
-  return view != nullptr ? find_source_of_view(queries, **view) : std::nullopt;
+  auto source = find_rows(queries, item);
+  if (!source || !item.subquery || item.subquery->is_only_entry) return source;
+  if (!keeps_key_order(*source->filter, *source->table, queries.context)) return std::nullopt;
+  source->order = RowOrder::OfKey;
+  return source;
 }
 
 std::optional<JoinItem> find_joined_table(const QueryContext& queries, const SelectStmt& block,
                                           const FromItem& item) {
-  auto source = find_stored_source(queries, item);
+  auto source = find_rows(queries, item);  // a join reads its tables in the order of their keys
   if (!source) return std::nullopt;
   const SelectStmt* const filter = source->filter;
   if (filter == nullptr)

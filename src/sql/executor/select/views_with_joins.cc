@@ -17,7 +17,6 @@
 #include "sql/planner/table_columns.h"
 #include "sql/planner/table_select.h"
 #include "sql/planner/wanted_rows.h"
-#include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
@@ -25,15 +24,20 @@
 namespace vorlane {
 namespace {
 
+// Views over views could multiply to thousands, and planning a join takes time for each pair of its sources.
+constexpr size_t kMostSources = 64;
+
 bool is_inner(const JoinClause& join) noexcept {
   return join.join_type == JoinType::Inner || join.join_type == JoinType::Cross;
 }
 
+bool keeps_left_rows(const JoinClause& join) noexcept { return !keeps_unmatched_right_rows(join.join_type); }
+
 // What stands in the place of the view.
 struct JoinedTables {
   std::vector<JoinClause> items;      // the first has no ON
-  std::vector<Expr> conditions;       // on the rows of all of them
-  std::vector<SelectColumn> columns;  // what `*` gives of the view, by its names
+  std::vector<Expr> conditions;       // the WHERE of the view, for the rows of all of them
+  std::vector<SelectColumn> columns;  // what the view gives, by its names
 };
 
 // Takes the block of a view apart, whose tables the item of FROM then stands for.
@@ -63,7 +67,7 @@ class ViewReader {
   bool find_tables() {
     for (size_t number = 0; number <= view_.joins.size(); ++number) {
       auto table = find_joined_table(inside_, view_, from_item(view_, number));
-      if (!table || find_source_table(queries_, table->table->name) != table->table) return false;
+      if (!table || !means_the_same_outside(*table)) return false;
       first_columns_.push_back(known_.size());
       std::ranges::copy(known_columns(*table->table), std::back_inserter(known_));
       tables_.push_back(*std::move(table));
@@ -71,6 +75,13 @@ class ViewReader {
     scope_ = scope_of_items(tables_);
     names_.resize(known_.size());
     return true;
+  }
+
+  // A TEMP table or an entry of WITH may hide the table there, and a trigger has its own OLD and NEW.
+  bool means_the_same_outside(const JoinItem& table) const {
+    const SuppliedRows outside = SuppliedRows::of(queries_.context);
+    return find_source_table(queries_, table.table->name) == table.table &&
+           !any_expr(table.where, [&](const Expr& expr) { return outside.have(expr); });
   }
 
   // Whether the view gives columns of its tables, each once and by a name of its own.
@@ -99,35 +110,34 @@ class ViewReader {
 
   bool read_conditions() {
     joined_.items.resize(tables_.size());
-    for (size_t number = 0; number < tables_.size(); ++number) {
-      const bool is_first = number == 0;
-      JoinClause& joined = joined_.items[number];
-      if (!is_first) joined.join_type = view_.joins[number - 1].join_type;
+    for (size_t number = 1; number < tables_.size(); ++number) {
+      const JoinClause& join = view_.joins[number - 1];
       std::vector<Expr> on;
-      if (!is_first && view_.joins[number - 1].on_clause &&
-          !add_conditions(*view_.joins[number - 1].on_clause, scope_, 0, on))
-        return false;
-      const JoinItem& table = tables_[number];
-      if (table.where && ((!is_first && !is_inner(joined)) ||
-                          !add_conditions(*table.where, table_scope(*table.table), first_columns_[number],
-                                          is_first ? joined_.conditions : on)))
-        return false;
-      if (!on.empty()) joined.on_clause = conjoin(std::move(on));
-      if (joined.on_clause && joined.join_type == JoinType::Cross) joined.join_type = JoinType::Inner;
+      if (join.on_clause && !add_conditions(*join.on_clause, on)) return false;
+      joined_.items[number].join_type = join.join_type;
+      if (!on.empty()) joined_.items[number].on_clause = conjoin(std::move(on));
     }
-    return !view_.where_clause || add_conditions(*view_.where_clause, scope_, 0, joined_.conditions);
+    return !view_.where_clause ||
+           (can_stand_alone(*view_.where_clause) && add_conditions(*view_.where_clause, joined_.conditions));
+  }
+
+  // Behind an outer join the WHERE stays among the conditions of the block, one of which may fail. Whoever
+  // tests them there knows no types, and so not that NOT gone is safe. But what reads none of the columns
+  // that the join may fill with NULLs moves down to the tables.
+  bool can_stand_alone(const Expr& where) const {
+    if (is_inner(joined_.items.back()) || is_safe_condition(where)) return true;
+    return std::ranges::all_of(joined_.items, keeps_left_rows) && !any_expr(where, [&](const Expr& expr) {
+             const uint32_t position = named_position(expr, scope_, supplied_);
+             const auto next = std::ranges::upper_bound(first_columns_, position);
+             return position < scope_.size() && !is_inner(joined_.items[next - first_columns_.begin() - 1]);
+           });
   }
 
   // False when one of them may fail: elsewhere it would do so for other rows.
-  bool add_conditions(const Expr& written, const ColumnScope& scope, size_t first_column,
-                      std::vector<Expr>& conditions) {
+  bool add_conditions(const Expr& written, std::vector<Expr>& conditions) {
     for (const Expr* part : split_conjuncts(written)) {
-      auto condition = with_positions(*part, scope, inside_.context);
-      if (!condition) return false;
-      replace_columns(*condition, [&](const InputRefExpr& column) {
-        return InputRefExpr{column.index + static_cast<uint32_t>(first_column), column.collation};
-      });
-      if (!is_safe_condition(*condition, known_)) return false;
+      auto condition = with_positions(*part, scope_, inside_.context);
+      if (!condition || !is_safe_condition(*condition, known_)) return false;
       replace_columns(*condition, [&](const InputRefExpr& column) { return column_at(column.index); });
       conditions.push_back(*std::move(condition));
     }
@@ -143,17 +153,15 @@ class ViewReader {
 
   FromItem make_item(size_t number) {
     const TableSchema& table = *tables_[number].table;
-    const size_t first = first_columns_[number], end = first + table.columns.size();
-    SelectStmt rows{.from = {.name = table.name}};
-    for (size_t position = first; position < end; ++position)
-      if (!names_[position].empty())
-        rows.columns.push_back({SelectColumn::Expression,
-                                ColumnExpr{ascii_lower(table.columns[position - first].name)},
-                                names_[position]});
-    if (rows.columns.empty()) {
-      column_at(static_cast<uint32_t>(first));
-      return make_item(number);
-    }
+    const auto first = static_cast<uint32_t>(first_columns_[number]);
+    const auto has_name = [](const std::string& name) { return !name.empty(); };
+    if (std::none_of(names_.begin() + first, names_.begin() + first + table.columns.size(), has_name))
+      column_at(first);  // a SELECT gives some column
+    SelectStmt rows{.from = {.name = table.name}, .where_clause = tables_[number].where};
+    for (uint32_t column = 0; column < table.columns.size(); ++column)
+      if (const std::string& name = names_[first + column]; !name.empty())
+        rows.columns.push_back(
+            {SelectColumn::Expression, ColumnExpr{ascii_lower(table.columns[column].name)}, name});
     return {.name = item_.name,
             .alias = item_.alias,
             .subquery = make_box<DerivedTable>(SelectQuery{.body = {make_box<SelectStmt>(std::move(rows))}})};
@@ -184,61 +192,95 @@ std::optional<JoinedTables> read_query(const QueryContext& queries, const QueryC
 std::optional<JoinedTables> find_joined_tables(const QueryContext& queries, const FromItem& item) {
   if (item.subquery)
     return item.is_lateral() ? std::nullopt : read_query(queries, queries, item.subquery->query, item, {});
-  if (!item.is_named()) return std::nullopt;
-  const NamedSource source = find_source(queries, item.name);
-  const auto* view = std::get_if<ViewPtr>(&source);
+  const ViewPtr view = item.is_named() ? find_source_view(queries, item.name) : nullptr;
   if (view == nullptr) return std::nullopt;
   const ViewContext inside(queries);
   return inside.is_too_deep()
              ? std::nullopt
-             : read_query(queries, inside.queries(), parsed_query(**view), item, (*view)->columns);
+             : read_query(queries, inside.queries(), parsed_query(*view), item, view->columns);
 }
 
-// Whether a column could be meant by two names that a single source need not qualify, as in SELECT a.id,
-// b.id.
-bool has_ambiguous_names(const std::vector<SelectColumn>& columns) {
-  const auto bare_name = [](const SelectColumn& column) {
-    return ascii_lower(std::string_view(*column.alias).substr(column.alias->rfind('.') + 1));
-  };
-  std::vector<std::string> names;
-  for (const SelectColumn& column : columns) names.push_back(bare_name(column));
-  std::ranges::sort(names);
-  return std::ranges::adjacent_find(names) != names.end();
+// Whether each name in a block over nothing but the view means the same when its columns have the view's name
+// in front, as those of joined items do. It may not where the view gives SELECT a.id, b.id, or "a.id".
+bool means_the_same_when_joined(const SelectStmt& block, const std::vector<SelectColumn>& columns) {
+  const std::string qualifier = ascii_lower(block.from.qualifier());
+  std::vector<SourceColumn> alone, joined;
+  for (const SelectColumn& column : columns) {
+    alone.push_back({*column.alias, {}});
+    joined.push_back({qualifier + "." + *column.alias, {}});
+  }
+  const ColumnScope alone_scope = scope_of_only(alone, qualifier), joined_scope = scope_of(joined);
+  return !any_expr(block, [&](const Expr& expr) {
+    return named_position(expr, alone_scope, {}) != named_position(expr, joined_scope, {});
+  });
 }
 
-// The first source of a block becomes these tables. False: it must stay as it is.
-bool join_first(JoinedTables joined, SelectStmt& block) {
-  const auto keeps_left_rows = [](const JoinClause& join) {
-    return is_inner(join) || join.join_type == JoinType::Left;
-  };
-  std::vector<Expr>& where = joined.conditions;
-  if (!where.empty() && !std::ranges::all_of(block.joins, keeps_left_rows)) return false;
-  if (has_wildcard(block)) block.columns = std::move(joined.columns);
-  block.from = std::move(joined.items.front().source);
-  block.joins.insert(block.joins.begin(), std::make_move_iterator(joined.items.begin() + 1),
-                     std::make_move_iterator(joined.items.end()));
-  if (where.empty()) return true;
-  if (block.where_clause) where.push_back(as_truth_value(*std::move(block.where_clause)));
-  block.where_clause = conjoin(std::move(where));
+// Whether it fails for no row, whatever the types of the columns are.
+bool is_safe(const JoinClause& join) {
+  return !join.source.is_lateral() && (!join.on_clause || is_safe_condition(*join.on_clause));
+}
+
+// Puts the tables in the place of a source. False: the block has not changed, since it would give other rows
+// or meet other errors.
+bool replace_source(JoinedTables tables, size_t source, SelectStmt& block) {
+  JoinClause* const join = source > 0 ? &block.joins[source - 1] : nullptr;
+  if (join != nullptr &&
+      !(is_inner(*join) && is_safe(*join) && std::ranges::all_of(tables.items, keeps_left_rows)))
+    return false;
+  std::vector<Expr> conditions = std::move(tables.conditions);
+  if (join != nullptr && join->on_clause) conditions.push_back(as_truth_value(*join->on_clause));
+
+  JoinClause& last = tables.items.back();
+  const auto later = block.joins.begin() + static_cast<ptrdiff_t>(source);
+  if (is_inner(last)) {
+    add_conditions(std::move(conditions), last.on_clause);
+    if (last.on_clause) last.join_type = JoinType::Inner;
+  } else {
+    const auto lets_decide_later = [](const JoinClause& other) {
+      return keeps_left_rows(other) && is_safe(other);
+    };
+    if (!conditions.empty() && !std::all_of(later, block.joins.end(), lets_decide_later)) return false;
+    add_conditions(std::move(conditions), block.where_clause);
+  }
+  if (join == nullptr) {
+    block.from = std::move(tables.items.front().source);
+  } else {
+    *join = {JoinType::Cross, std::move(tables.items.front().source)};
+  }
+  block.joins.insert(later, std::make_move_iterator(tables.items.begin() + 1),
+                     std::make_move_iterator(tables.items.end()));
   return true;
 }
 
-// The same for a source that a join adds.
-bool join_later(JoinedTables joined, size_t number, SelectStmt& block) {
-  const JoinClause& join = block.joins[number];
-  if (!is_inner(join) || !std::ranges::all_of(joined.items, is_inner) ||
-      (join.on_clause && !is_safe_condition(*join.on_clause)))
-    return false;
-  JoinClause& last = joined.items.back();
-  std::vector<Expr>& on = joined.conditions;
-  if (last.on_clause) on.push_back(*std::move(last.on_clause));
-  if (join.on_clause) on.push_back(as_truth_value(*join.on_clause));
-  last.join_type = on.empty() ? JoinType::Cross : JoinType::Inner;
-  if (!on.empty()) last.on_clause = conjoin(std::move(on));
-  joined.items.front().join_type = JoinType::Cross;
-  const auto place = block.joins.erase(block.joins.begin() + static_cast<ptrdiff_t>(number));
-  block.joins.insert(place, std::make_move_iterator(joined.items.begin()),
-                     std::make_move_iterator(joined.items.end()));
+// Whether the name of each source is its own, and none that a trigger has for a row.
+bool has_clear_names(const SelectStmt& block, SuppliedRows supplied) {
+  std::vector<std::string> names;
+  for (size_t source = 0; source <= block.joins.size(); ++source) {
+    names.push_back(ascii_lower(from_item(block, source).qualifier()));
+    if (supplied.have(QualifiedColumnExpr{names.back(), ""})) return false;
+  }
+  std::ranges::sort(names);
+  return std::ranges::adjacent_find(names) == names.end();
+}
+
+// What `*` gives of a source that is a table or such a view. False: it is something else.
+bool append_columns(const QueryContext& queries, const FromItem& item, const JoinedTables* view,
+                    bool is_alone, std::vector<SelectColumn>& output) {
+  std::vector<SelectColumn> columns;
+  if (view != nullptr) {
+    columns = view->columns;
+  } else {
+    const TablePtr table = item.is_named() ? find_source_table(queries, item.name) : nullptr;
+    if (table == nullptr) return false;
+    for (const TableColumn& column : table->columns)
+      columns.push_back({SelectColumn::Expression,
+                         QualifiedColumnExpr{ascii_lower(item.qualifier()), ascii_lower(column.name)},
+                         column.name});
+  }
+  for (SelectColumn& column : columns) {
+    if (!is_alone) column.alias = ascii_lower(item.qualifier() + "." + *column.alias);
+    output.push_back(std::move(column));
+  }
   return true;
 }
 
@@ -246,20 +288,30 @@ bool join_later(JoinedTables joined, size_t number, SelectStmt& block) {
 
 std::optional<SelectStmt> join_tables_of_views(const QueryContext& queries, const SelectStmt& block) {
   check_stack();
-  const bool has_one_source = block.joins.empty();
-  if (has_wildcard(block) && !(has_one_source && keeps_rows_apart(block) && block.columns.size() == 1))
-    return std::nullopt;
-  std::optional<SelectStmt> merged;
-  // From the last to the first, so that the places of those before it stay.
-  for (size_t number = block.joins.size() + 1; number-- > 0;) {
-    auto joined = find_joined_tables(queries, from_item(block, number));
-    if (!joined || (has_one_source && has_ambiguous_names(joined->columns))) continue;
-    SelectStmt next = merged ? *merged : block;
-    const bool is_joined =
-        number == 0 ? join_first(*std::move(joined), next) : join_later(*std::move(joined), number - 1, next);
-    if (is_joined) merged = std::move(next);
+  const bool has_star = has_wildcard(block), is_alone = block.joins.empty();
+  if (has_star && !keeps_rows_apart(block)) return std::nullopt;
+  std::optional<SelectStmt> joined;
+  bool has_changed = false, knows_columns = true;
+  std::vector<SelectColumn> columns;
+  for (size_t source = 0, place = 0; source <= block.joins.size(); ++source, ++place) {
+    const FromItem& item = from_item(block, source);
+    auto view = find_joined_tables(queries, item);
+    knows_columns = knows_columns && has_star &&
+                    append_columns(queries, item, view ? &*view : nullptr, is_alone, columns);
+    if (!view || (has_star && !knows_columns)) continue;
+    if (!has_clear_names(block, SuppliedRows::of(queries.context)) ||
+        (is_alone && !means_the_same_when_joined(block, view->columns)))
+      return std::nullopt;
+    if (!joined) joined = block;
+    const size_t added = view->items.size() - 1;
+    if (joined->joins.size() + added >= kMostSources || !replace_source(*std::move(view), place, *joined))
+      continue;
+    place += added;
+    has_changed = true;
   }
-  return merged;
+  if (!has_changed || (has_star && !knows_columns)) return std::nullopt;
+  if (has_star) replace_stars(joined->columns, columns);
+  return joined;
 }
 
 }  // namespace vorlane
