@@ -37,31 +37,89 @@ bool are_plain(const std::vector<SelectColumn>& columns) {
   return true;
 }
 
-bool has_own_name(const SelectColumn& column) {
-  return !column.alias || equals_ignore_case(*column.alias, *plain_column(column));
-}
+// Takes the names in a block over a filter for those of the filter's table.
+class FilterNames {
+ public:
+  FilterNames(const SelectStmt& filter, const TableSchema& table, std::string_view qualifier)
+      : filter_(filter), table_(table), qualifier_(qualifier) {}
 
-// Whether every name in the block means something that the filter gives. Those in its subqueries may mean the
-// tables there.
-bool reads_only(const SelectStmt& block, const std::vector<SelectColumn>& given, std::string_view qualifier,
-                const TableSchema& table) {
-  const auto is_given = [&](const Text& name) {
-    return std::ranges::any_of(given,
-                               [&](const SelectColumn& column) { return *plain_column(column) == name; });
-  };
-  const auto reads_other = [&](const auto& node, bool is_inner, const auto& self) -> bool {
-    if constexpr (std::is_same_v<decltype(node), const Expr&>) {
-      if (const auto* column = node.template as<ColumnExpr>())
-        return !is_given(column->name) && (!is_inner || table.find_column(column->name));
-      if (const auto* qualified = node.template as<QualifiedColumnExpr>())
-        return equals_ignore_case(qualified->table, qualifier) ? !is_given(qualified->column) : !is_inner;
+  // False when a name may mean anything else than a column that the filter gives. The block is then of no
+  // use.
+  bool translate(SelectStmt& block) {
+    for (SelectColumn& column : block.columns)
+      if (!keep_output_name(column, block.columns)) return false;
+    const bool reads_other = any_child(block, [this](auto& child) { return means_other(child, false); });
+    return !reads_other && !(has_translated_ && is_hidden_);
+  }
+
+ private:
+  static bool has_own_name(const SelectColumn& column) {
+    return !column.alias || equals_ignore_case(*column.alias, *plain_column(column));
+  }
+
+  const SelectColumn* find_given(std::string_view name) const {
+    const SelectColumn* found = nullptr;
+    for (const SelectColumn& column : filter_.columns) {
+      if (!equals_ignore_case(column.alias ? std::string_view(*column.alias) : plain_column(column)->view(),
+                              name))
+        continue;
+      if (found != nullptr) return nullptr;
+      found = &column;
     }
-    return any_child(node, [&](const auto& child) {
-      return self(child, is_inner || !std::is_same_v<decltype(child), const Expr&>, self);
-    });
-  };
-  return !reads_other(block, false, reads_other);
-}
+    return found;
+  }
+
+  // The result calls a column as the block does.
+  bool keep_output_name(SelectColumn& column, const std::vector<SelectColumn>& columns) const {
+    const auto has_other_name = [&](const Expr& expr) {
+      const auto* name = expr.as<ColumnExpr>();
+      const auto* qualified = expr.as<QualifiedColumnExpr>();
+      if (name == nullptr && qualified == nullptr) return false;
+      const SelectColumn* given = find_given(name != nullptr ? name->name.view() : qualified->column.view());
+      return given != nullptr && !has_own_name(*given);
+    };
+    if (column.kind != SelectColumn::Expression || column.alias || !any_expr(column.expr, has_other_name))
+      return true;
+    std::string name = output_name(column);
+    if (find_by_alias(columns, name) != nullptr) return false;
+    column.alias = std::move(name);
+    return true;
+  }
+
+  // Names in subqueries may mean the tables there.
+  template <class Node>
+  bool means_other(Node& node, bool is_inner) {
+    if constexpr (std::is_same_v<Node, Expr>) {
+      if (const auto* column = node.template as<ColumnExpr>()) {
+        const SelectColumn* given = find_given(column->name.view());
+        if (given == nullptr) return !is_inner || table_.find_column(column->name);
+        if (has_own_name(*given)) return false;
+        node = Expr(given->expr);
+        return is_inner;
+      }
+      if (const auto* column = node.template as<QualifiedColumnExpr>()) {
+        if (!equals_ignore_case(column->table, qualifier_)) return !is_inner;
+        const SelectColumn* given = find_given(column->column.view());
+        if (given == nullptr || has_own_name(*given)) return given == nullptr;
+        node = QualifiedColumnExpr{column->table, *plain_column(*given)};
+        has_translated_ |= is_inner;
+        return false;
+      }
+    } else {
+      is_inner = true;
+      if constexpr (std::is_same_v<Node, SelectStmt>)
+        for (size_t source = 0; source <= node.joins.size(); ++source)
+          is_hidden_ |= equals_ignore_case(from_item(node, source).qualifier(), qualifier_);
+    }
+    return any_child(node, [&](auto& child) { return means_other(child, is_inner); });
+  }
+
+  const SelectStmt& filter_;
+  const TableSchema& table_;
+  const std::string_view qualifier_;
+  bool has_translated_ = false;  // a name in a subquery,
+  bool is_hidden_ = false;       // where a source may have the same qualifier
+};
 
 // A block that only leaves out rows and columns of what it reads. Null: it does more.
 const SelectStmt* find_plain_filter(const SelectQuery& query) {
@@ -166,14 +224,12 @@ std::optional<SelectStmt> merge_filter(const SelectStmt& filter, const TableSche
                    !(is_safe_over(table, *filter.where_clause) || is_safe_condition(*block.where_clause))))
     return std::nullopt;
   const std::string_view qualifier = block.from.alias ? std::string_view(*block.from.alias) : name;
-  const bool gives_all = is_star(filter.columns);
-  if (!gives_all && !(std::ranges::all_of(filter.columns, has_own_name) &&
-                      reads_only(block, filter.columns, qualifier, table)))
-    return std::nullopt;
-
   SelectStmt merged = block;
+  if (!is_star(filter.columns)) {
+    if (!FilterNames(filter, table, qualifier).translate(merged)) return std::nullopt;
+    replace_stars(merged.columns, filter.columns);
+  }
   merged.from = {.name = filter.from.name, .alias = std::string(qualifier)};
-  if (!gives_all) replace_stars(merged.columns, filter.columns);
   if (has_both)
     merged.where_clause =
         binary(*filter.where_clause, BinOp::And, as_truth_value(*std::move(merged.where_clause)));
