@@ -235,18 +235,21 @@ bool replace_source(JoinedTables tables, size_t source, SelectStmt& block) {
   if (is_inner(last)) {
     add_conditions(std::move(conditions), last.on_clause);
     if (last.on_clause) last.join_type = JoinType::Inner;
-  } else {
+  } else if (!conditions.empty()) {
     const auto lets_decide_later = [](const JoinClause& other) {
       return keeps_left_rows(other) && is_safe(other);
     };
-    if (!conditions.empty() && !std::all_of(later, block.joins.end(), lets_decide_later)) return false;
+    // A bare name in ON may mean several columns where later sources are known as well.
+    const bool has_bare_name =
+        join != nullptr && later != block.joins.end() &&
+        any_expr(join->on_clause, [](const Expr& expr) { return expr.as<ColumnExpr>(); });
+    if (has_bare_name || !std::all_of(later, block.joins.end(), lets_decide_later)) return false;
     add_conditions(std::move(conditions), block.where_clause);
   }
-  if (join == nullptr) {
-    block.from = std::move(tables.items.front().source);
-  } else {
+  if (join != nullptr)
     *join = {JoinType::Cross, std::move(tables.items.front().source)};
-  }
+  else
+    block.from = std::move(tables.items.front().source);
   block.joins.insert(later, std::make_move_iterator(tables.items.begin() + 1),
                      std::make_move_iterator(tables.items.end()));
   return true;
@@ -291,14 +294,14 @@ std::optional<SelectStmt> join_tables_of_views(const QueryContext& queries, cons
   const bool has_star = has_wildcard(block), is_alone = block.joins.empty();
   if (has_star && !keeps_rows_apart(block)) return std::nullopt;
   std::optional<SelectStmt> joined;
-  bool has_changed = false, knows_columns = true;
-  std::vector<SelectColumn> columns;
+  std::vector<SelectColumn> columns;  // what the star gives
+  bool has_changed = false;
   for (size_t source = 0, place = 0; source <= block.joins.size(); ++source, ++place) {
     const FromItem& item = from_item(block, source);
     auto view = find_joined_tables(queries, item);
-    knows_columns = knows_columns && has_star &&
-                    append_columns(queries, item, view ? &*view : nullptr, is_alone, columns);
-    if (!view || (has_star && !knows_columns)) continue;
+    if (has_star && !append_columns(queries, item, view ? &*view : nullptr, is_alone, columns))
+      return std::nullopt;
+    if (!view) continue;
     if (!has_clear_names(block, SuppliedRows::of(queries.context)) ||
         (is_alone && !means_the_same_when_joined(block, view->columns)))
       return std::nullopt;
@@ -309,7 +312,7 @@ std::optional<SelectStmt> join_tables_of_views(const QueryContext& queries, cons
     place += added;
     has_changed = true;
   }
-  if (!has_changed || (has_star && !knows_columns)) return std::nullopt;
+  if (!has_changed) return std::nullopt;
   if (has_star) replace_stars(joined->columns, columns);
   return joined;
 }
