@@ -28,7 +28,8 @@ void seal_pages(const TxnManager& manager, std::span<PagePtr> pages, char* buffe
   });
 }
 
-// When the file is another one, nobody writes any more. A read that failed does not say so: the next look tells.
+// When the file is another one, nobody writes any more. A read that failed does not say so: the next look
+// tells.
 template <class Check>
 void check_file(TxnManager& manager, WriterState& writer, Check check) {
   if (manager.options().sync_mode == SyncMode::Off) return;  // a fifth of the time of a small commit

@@ -22,8 +22,8 @@ uint64_t read_nonce(std::string_view sealed) noexcept {
 
 void WrittenPages::add(PageId id, std::string_view sealed) { nonces_[id] = read_nonce(sealed); }
 
-// A large transaction may have pages that no memory of the system holds now, and the system reads ahead only for
-// those who go through the file in order and leave nothing out.
+// A large transaction may have pages that no memory of the system holds now, and the system reads ahead only
+// for those who go through the file in order and leave nothing out.
 bool WrittenPages::are_in(PageIo& io) const {
   std::vector<PageId> ids;
   ids.reserve(nonces_.size());

@@ -103,14 +103,16 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT n.id FROM nodes n JOIN edges e ON e.dst = n.id WHERE NOT n.gone ORDER BY n.id DESC LIMIT 2",
        "2000 1999", 60},
       {"SELECT p.id FROM present p JOIN edges e ON e.dst = p.id ORDER BY p.id DESC LIMIT 2", "2000 1999", 60},
-      {"SELECT id FROM present p WHERE EXISTS (SELECT 1 FROM edges WHERE dst = p.id) ORDER BY id DESC LIMIT 2",
+      {"SELECT id FROM present p WHERE EXISTS (SELECT 1 FROM edges WHERE dst = p.id) ORDER BY id DESC LIMIT "
+       "2",
        "2000 1999", 60},
       {"SELECT count(*) FROM nodes n JOIN edges e ON e.src = n.id GROUP BY n.id ORDER BY n.id LIMIT 2", "3 4",
        60},
       {"SELECT count(*) FROM nodes n JOIN pairs p ON p.src = n.id WHERE n.body = 'the w77'", "4", 2100},
       {"SELECT id FROM notes WHERE author >= 0 ORDER BY kind DESC, id DESC LIMIT 2", "1994 1987", 5},
       {"SELECT dst FROM pairs WHERE region % 2 = 0 ORDER BY src DESC, dst DESC LIMIT 2", "2000 1998", 60},
-      {"SELECT dst FROM edges WHERE src < 100 OR (src = 100 AND dst < 402) ORDER BY src DESC, dst DESC LIMIT 3",
+      {"SELECT dst FROM edges WHERE src < 100 OR (src = 100 AND dst < 402) ORDER BY src DESC, dst DESC LIMIT "
+       "3",
        "401 400 399", 8},
       {"SELECT dst FROM pairs WHERE 1 = 0 UNION ALL SELECT n.id FROM nodes n JOIN edges e ON 1 = 0", "", 0},
       {"SELECT dst FROM (SELECT src, dst, row_number() OVER (PARTITION BY src ORDER BY dst DESC) AS place "

@@ -294,8 +294,8 @@ std::vector<JoinItem> PlannedJoin::items() const {
   for (size_t source = 0; source < open_.size(); ++source) {
     const JoinItem& item = plan_->sources[source];
     // What the view of a table says has become one with the conditions of the block.
-    auto table =
-        item.kind == JoinItem::Table ? as_table(queries_, *select_, from_item(*select_, source)) : std::nullopt;
+    auto table = item.kind == JoinItem::Table ? as_table(queries_, *select_, from_item(*select_, source))
+                                              : std::nullopt;
     items.push_back(table ? *std::move(table) : item);
   }
   return items;
