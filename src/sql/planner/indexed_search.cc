@@ -161,7 +161,7 @@ std::optional<AccessPath> plan_search(const Search& search, const CancelFlag* ca
 
 // Whether the terms tell the positions of the lexeme in each row on their path.
 bool has_lexeme(const TsQuery& terms, const TsQuery& lexeme) {
-  if (terms.kind == TsQuery::Lexeme) return !lexeme.prefix && !terms.prefix && terms.text == lexeme.text;
+  if (terms.kind == TsQuery::Lexeme) return terms.prefix == lexeme.prefix && terms.text == lexeme.text;
   return std::ranges::any_of(terms.operands,
                              [&](const TsQuery& operand) { return has_lexeme(operand, lexeme); });
 }
