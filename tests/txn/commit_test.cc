@@ -364,16 +364,19 @@ TEST(Commit, TakesBackTheSlotThatAFailedWriteHasPutInForce) {
   EXPECT_EQ(read_entries(*reader, reader->default_tree()), Entries({{"key", "2"}}));
 }
 
-// Whoever forgets an atom again must not hear that it is gone while a power cut can bring it back.
+// Not even that of a transaction which had begun: its pages may be those that did not reach the disk.
 TEST(Commit, NoneFollowsAFlushThatHasFailed) {
   RecordedFile file;
   const auto manager =
       TxnManager::create(std::make_unique<RecordingIo>(file), {}, {.sync_mode = SyncMode::Normal}, 1, {});
+  auto txn = manager->begin_write();
+  txn->insert(txn->default_table(), "key", "value");
   file.calls_left = 0;
   EXPECT_NE(failure_of([&] { manager->flush_commits(); }), "");
   file.calls_left = -1;
-  EXPECT_EQ(failure_of([&] { manager->begin_write(); }),
-            "an earlier commit's durability is unknown; reopen the database before writing");
+  const char* refusal = "an earlier commit's durability is unknown; reopen the database before writing";
+  EXPECT_EQ(failure_of([&] { commit(std::move(txn)); }), refusal);
+  EXPECT_EQ(failure_of([&] { manager->begin_write(); }), refusal);
 }
 
 // Tables are named by their hashes here.

@@ -77,7 +77,10 @@ void throw_disturbed() {
       "then open it again");
 }
 
+// A flush may have failed beside the transaction. The system tells of a page that it could not write once,
+// and this may have been one of the transaction's own.
 void check_undisturbed(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit) {
+  if (writer.reopen_required) throw StorageError(StorageError::ReopenRequired);
   check_file(manager, writer, [&] {
     check_unchanged(manager.io(), writer, last_commit);
     if (!manager.io().is_in_place()) throw_disturbed();
