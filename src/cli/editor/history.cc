@@ -60,10 +60,10 @@ void History::save(const std::string& path) const {
   try {
     std::error_code ignored;
     std::filesystem::create_directories(directory_of(path), ignored);
-    // What replaces a file gets its permissions.
-    if (!path_exists(path)) create_file_durable(path, "", File::kForOwner);
-    open_regular_file(path, Access::Read).set_permissions(File::kForOwner);
-    (void)atomic_write_file(path, text);
+    // What replaces a file gets its rights.
+    if (auto replaced = find_regular_file(path, Access::Read))
+      replaced->set_permissions(File::kForOwner.permissions);
+    (void)atomic_write_file(path, text, File::kForOwner);
   } catch (const StorageError&) {
     // The lines of this session are forgotten.
   }
