@@ -26,11 +26,11 @@ void check_settings(const AuditSettings& settings) {
   if (settings.max_rotated_files == 0) throw audit_error("audit max_rotated_files must be at least 1");
 }
 
-// The segment has its whole header from the moment that it has its name.
+// The segment has its whole header from the moment that it has its name, which is that of the database with
+// an extension.
 void create_segment_file(const std::string& path, const AuditHeader& header) {
   if (path_exists(path)) throw path_error(path, EEXIST);
-  const std::string database_path =
-      std::filesystem::path(path).replace_extension();  // as `audit_log_path` makes it
+  const std::string database_path = std::filesystem::path(path).replace_extension();
   if (const auto unflushed = atomic_write_file(path, header.encode(), rights_of(database_path))) {
     try {
       remove_file(path);
