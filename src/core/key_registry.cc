@@ -134,7 +134,7 @@ Store& KeyRegistry::opened_or_created(Lazy<Store>& lazy) {
     throw StorageError::io(
         "encrypted regions get no new keys, since the memories could not be checked when they were opened")
         .with_remedy("open the database again; if that warns as well, a page of the memories is damaged");
-  if (!lazy.store) lazy.store.emplace(Store::open_or_create(identity(lazy)));
+  if (!lazy.store) lazy.store.emplace(Store::open_or_create(identity(lazy), rights_of(key_path_)));
   return *lazy.store;
 }
 

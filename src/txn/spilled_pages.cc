@@ -112,8 +112,8 @@ void SpilledPages::shorten_file(uint64_t length) noexcept {
   if (start_.lock->file_size <= length) return;
   try {
     check_undisturbed(manager_, *start_.lock, start_.base);
+    start_.lock->file_size = length;  // the disk may say that it has failed to do it
     manager_.io().set_len(length);
-    start_.lock->file_size = length;
   } catch (const std::exception&) {
     // What it has taken is there for later commits.
   }
