@@ -20,6 +20,8 @@ SpilledPages::~SpilledPages() { abandon(pages_.allocator().allocated(), 0); }
 void SpilledPages::spill() {
   const std::vector<PageId> written = pages_.written_since(start_.txn_id);
   const Views views = living_views();
+  const TxnId next = start_.lock->take_txn_id();
+  pages_.note_spill(next);
   renew_hashes_ahead(manager_, start_, pages_.map(), written);
 
   if (!ids_) {
@@ -48,8 +50,8 @@ void SpilledPages::spill() {
   pages_.map() = std::move(staying);
   changed_ = std::move(changed);
   if (std::exchange(has_new_view_, false) && !views.empty()) {
-    steady_until_ = start_.lock->take_txn_id();
-    pages_.set_savepoint(steady_until_);
+    steady_until_ = next;
+    pages_.keep_spilled();
   }
 }
 

@@ -37,7 +37,7 @@ Page& WritePages::add(PageType type) {
 Page& WritePages::cow_page_for_write(PageId id) {
   auto found = map_.find(id);
   if (found == map_.end()) found = map_.emplace(id, load_(id)).first;
-  if (found->second->txn_id() == current_txn_id_) return page_make_mut(found.value());
+  if (found->second->txn_id() >= fixed_until_) return page_make_mut(found.value());
 
   PagePtr pointer;
   if (found->second->txn_id() < first_txn_id_) {  // the file has it
@@ -54,29 +54,31 @@ Page& WritePages::cow_page_for_write(PageId id) {
 }
 
 void WritePages::free(PageId id) {
-  allocator_.free(id);
   const auto found = map_.find(id);
-  if (found != map_.end() && found->second->txn_id() == current_txn_id_) map_.erase(found);
+  const TxnId txn_id = found != map_.end() ? found->second->txn_id() : 0;
+  if (txn_id < fixed_until_) return allocator_.free(id);
+  if (txn_id < spilled_until_)
+    allocator_.free(id);
+  else
+    allocator_.take_back(id);
+  map_.erase(found);
 }
 
 WritePages::Mark WritePages::set_savepoint(TxnId next) {
-  current_txn_id_ = next;
-  return allocator_.mark();
+  Mark mark{allocator_.mark(), fixed_until_};
+  current_txn_id_ = fixed_until_ = next;
+  return mark;
 }
 
-void WritePages::release(const Mark& mark, const Mark* before, TxnId since) {
-  allocator_.release(mark, before, [&](PageId id) {
-    const auto found = map_.find(id);
-    if (found == map_.end() || found->second->txn_id() < std::max(since, first_txn_id_)) return false;
-    map_.erase(found);
-    return true;
-  });
+void WritePages::release(const Mark& mark) {
+  fixed_until_ = std::max(mark.fixed_until, always_fixed_until_);
+  for (const PageId id : allocator_.take_freed_since(mark.ids)) free(id);
 }
 
 std::vector<PageId> WritePages::roll_back(const Mark& mark, TxnId next) {
-  std::vector<PageId> undone = allocator_.roll_back(mark);
+  std::vector<PageId> undone = allocator_.roll_back(mark.ids);
   for (const PageId id : undone) map_.erase(id);
-  current_txn_id_ = next;
+  current_txn_id_ = fixed_until_ = next;
   return undone;
 }
 

@@ -48,12 +48,10 @@ void WriteTxn::spill_beyond(size_t most_pages) {
   const size_t kept = pages_.map().size();
   if (kept <= most_pages || kept - most_pages <= spilled_.waiting()) return;
   check();
-  const uint64_t changes = mutation_count_;
-  change([&] {
+  rearrange([&] {
     tables_.forget_paths();  // a leaf that changes must bring back the branches above it
     spilled_.spill();
   });
-  mutation_count_ = changes;  // a statement that fails now may still have changed nothing
 }
 
 // Reads.
@@ -192,17 +190,12 @@ WriteTxn::Savepoint WriteTxn::set_savepoint() {
   savepoint.companions = companions.mark();
   savepoint.mutation_count = mutation_count_;
   savepoint.failure = failure_;
-  savepoint.first_txn_id = next;
   savepoint.pages = pages_.set_savepoint(next);
   return savepoint;
 }
 
-void WriteTxn::release(const Savepoint& savepoint, const Savepoint* before) {
-  tables_.forget_paths();
-  if (before != nullptr)
-    pages_.release(savepoint.pages, &before->pages, before->first_txn_id);
-  else
-    pages_.release(savepoint.pages, nullptr, start_.txn_id);
+void WriteTxn::release(const Savepoint& savepoint) {
+  rearrange([&] { pages_.release(savepoint.pages); });
 }
 
 void WriteTxn::roll_back_to(const Savepoint& savepoint) {

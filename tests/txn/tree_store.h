@@ -80,7 +80,7 @@ class Store {
   // What was freed can be used again, and every page bears an old id.
   void commit() {
     PageAllocator& allocator = pages.allocator();
-    allocator.list_own_as_freed();
+    allocator.free_returned();
     file = all_pages();
     for (const PageId id : allocator.freed()) file.erase(id);
     FreeList recycled = allocator.recycled();
@@ -102,7 +102,7 @@ class Store {
     EXPECT_EQ(entries, tree.entry_count);
     EXPECT_EQ(entries, model.size());
     PageAllocator allocator = pages.allocator();
-    allocator.list_own_as_freed();
+    allocator.free_returned();
     for (const PageId id : allocator.freed()) ++uses[id];
     FreeList recycled = allocator.recycled();
     while (const auto id = recycled.pop()) {
@@ -111,6 +111,14 @@ class Store {
     }
     for (PageId id = 0; id < uses.size(); ++id) ASSERT_EQ(uses[id], 1) << "page " << id;
     for (const auto& [id, page] : pages.map()) ASSERT_LT(id, uses.size());
+  }
+
+  // Without a savepoint, of the pages that the transaction wrote only those of the tree are there.
+  void expect_nothing_kept() {
+    for (const PageId id : pages.allocator().freed()) {
+      const PagePtr* const page = pages.find(id);
+      EXPECT_TRUE(page == nullptr || file.contains(id)) << "page " << id;
+    }
   }
 
   TxnId last_txn = 1;

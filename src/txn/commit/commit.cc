@@ -63,7 +63,7 @@ class Commit {
 };
 
 uint64_t Commit::run() {
-  pages_.allocator().list_own_as_freed();
+  pages_.allocator().free_returned();
   if (!changes_anything()) return manager_.generation();
   check_undisturbed(manager_, writer_, base_);
   CommitSlot slot = make_slot();

@@ -46,7 +46,10 @@ class SelectedRows {
   // One of the two at the end: when the query has given all its rows, and when it has failed.
   void finish() {
     if (failure_) std::rethrow_exception(failure_);
-    if (!before_flow_) insert_waiting();
+    if (before_flow_)
+      txn_.release(*before_flow_);
+    else
+      insert_waiting();
   }
   void take_back() {
     if (before_flow_) txn_.roll_back_to(*before_flow_);
