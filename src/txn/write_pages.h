@@ -6,7 +6,7 @@
 #include "base/ids.h"
 #include "buffer/allocator.h"
 #include "page/page.h"
-#include "txn/page_map.h"
+#include "txn/page_table.h"
 
 namespace vorlane {
 
@@ -22,7 +22,7 @@ namespace vorlane {
 //   ------|------------------------|------------------------> ids
 //     committed   for savepoints   changes in place
 //
-// So every page in the map that the transaction wrote is reached by the trees as they are now, or as they
+// So every page here that the transaction wrote is reached by the trees as they are now, or as they
 // were at one of the savepoints, with all that it refers to. A commit and a spill rely on that: they hash
 // such a page with the long values of its cells.
 class WritePages {
@@ -49,10 +49,7 @@ class WritePages {
   }
 
   // Null when the transaction has not had this page yet.
-  const PagePtr* find(PageId id) const {
-    const auto found = map_.find(id);
-    return found != map_.end() ? &found->second : nullptr;
-  }
+  const PagePtr* find(PageId id) const noexcept { return table_.find(id); }
 
   // For pages that are wanted once: those that are loaded for this are not kept.
   PagePtr peek(PageId id) const {
@@ -87,7 +84,7 @@ class WritePages {
 
   TxnId current_txn_id() const noexcept { return current_txn_id_; }
   PageAllocator& allocator() noexcept { return allocator_; }
-  PageMap& map() noexcept { return map_; }
+  PageTable& table() noexcept { return table_; }
 
  private:
   const Page& load(PageId id);
@@ -101,7 +98,7 @@ class WritePages {
 
   PageAllocator allocator_;
   std::function<PagePtr(PageId)> load_;
-  PageMap map_;
+  PageTable table_;
 };
 
 }  // namespace vorlane

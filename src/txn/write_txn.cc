@@ -45,7 +45,7 @@ void WriteTxn::poison(const std::exception_ptr& failure) noexcept {
 }
 
 void WriteTxn::spill_beyond(size_t most_pages) {
-  const size_t kept = pages_.map().size();
+  const size_t kept = pages_.table().size();
   if (kept <= most_pages || kept - most_pages <= spilled_.waiting()) return;
   check();
   rearrange([&] {
@@ -59,7 +59,7 @@ void WriteTxn::spill_beyond(size_t most_pages) {
 // A large transaction reads most pages to replace them, and leaves the cache to others.
 PagePtr WriteTxn::load(PageId id) {
   if (PagePtr spilled = spilled_.load(id)) return spilled;
-  const bool is_large = pages_.map().size() > kept_pages / 8;
+  const bool is_large = pages_.table().size() > kept_pages / 8;
   return is_large ? committed_.fetch_once(id) : committed_.fetch_page(id);
 }
 
@@ -105,7 +105,7 @@ std::unique_ptr<ReadTxn> WriteTxn::reader() {
 
 std::shared_ptr<const WriteView> WriteTxn::make_view() {
   auto view = std::make_shared<WriteView>();
-  view->pages = pages_.map();
+  view->pages = pages_.table();
   view->spilled_pages = spilled_.view();
   for (const OpenTable* table : tables_.all())
     view->tables[table->name] = table->exists() ? std::optional(table->record()) : std::nullopt;

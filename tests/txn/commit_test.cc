@@ -367,8 +367,8 @@ TEST(Commit, TakesBackTheSlotThatAFailedWriteHasPutInForce) {
 // Whoever forgets an atom again must not hear that it is gone while a power cut can bring it back.
 TEST(Commit, NoneFollowsAFlushThatHasFailed) {
   RecordedFile file;
-  const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {},
-                                          {.sync_mode = SyncMode::Normal}, 1, {});
+  const auto manager =
+      TxnManager::create(std::make_unique<RecordingIo>(file), {}, {.sync_mode = SyncMode::Normal}, 1, {});
   file.calls_left = 0;
   EXPECT_NE(failure_of([&] { manager->flush_commits(); }), "");
   file.calls_left = -1;
