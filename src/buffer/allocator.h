@@ -34,7 +34,7 @@ class PageAllocator {
   Mark mark() const { return {returned_, recycled_, next_page_id_, allocated_.size(), freed_.size()}; }
   // Undoes all that happened since. Returns the ids that were handed out in that time.
   std::vector<PageId> roll_back(const Mark& mark);
-  // For who sees more clearly now: all that were freed since, as if that had not happened yet.
+  // All that were freed since, for who can say more of them now: they count as in use again.
   std::vector<PageId> take_freed_since(const Mark& mark);
 
   // For the commit: the ids that came back and stay unused count as freed.

@@ -14,17 +14,14 @@ namespace vorlane {
 //
 // A page that a reader or a savepoint may want never changes: the transaction copies it to a new number and
 // changes the copy, and whatever pointed to the page must then point there. Any other page changes where it
-// is, and when it is freed its number serves the next one. The header of a page tells which of the two it is,
-// since a new page or copy bears the id that is current then, and every savepoint makes another id current:
+// is, and when it is freed its number serves the next one. The transaction id in its header tells which of
+// the two a page is, since every savepoint makes another id current, and new pages bear that:
 //
-//   first_txn_id_          the last savepoint
-//         v                        v
-//   ------|------------------------|------------------------> ids
-//     committed   for savepoints   changes in place
-//
-// So every page here that the transaction wrote is reached by the trees as they are now, or as they
-// were at one of the savepoints, with all that it refers to. A commit and a spill rely on that: they hash
-// such a page with the long values of its cells.
+//   first_txn_id_      fixed_until_
+//         v                  v
+//   ------|------------------|------------------> ids
+//    committed    savepoints    only the trees
+//     trees        have them    of now have them
 class WritePages {
  public:
   // What a savepoint remembers.
@@ -73,8 +70,8 @@ class WritePages {
   // Gives the ids that are free again. The savepoint stays.
   std::vector<PageId> roll_back(const Mark& mark, TxnId next);
 
-  // The pages are about to go into the file, and may be looked for there until the commit. So their numbers
-  // serve no other page, though they themselves may come back and change.
+  // The pages are about to go into the file, where readers may look for them until the commit. So their
+  // numbers serve no other page, though they themselves may come back and change.
   void note_spill(TxnId next) noexcept { current_txn_id_ = spilled_until_ = next; }
   // A reader needs them in the file as they are: none of them changes any more, whatever is released.
   void keep_spilled() noexcept { fixed_until_ = always_fixed_until_ = spilled_until_; }
@@ -89,12 +86,20 @@ class WritePages {
  private:
   const Page& load(PageId id);
 
-  // Pages with ids before each of these...
-  TxnId first_txn_id_;            // were committed by others,
-  TxnId current_txn_id_;          // (new ones bear this)
-  TxnId fixed_until_;             // never change while this stands: a commit, savepoint or reader has them,
-  TxnId always_fixed_until_ = 0;  // and these not even when it goes back with a release
-  TxnId spilled_until_ = 0;       // may lie in the file
+  TxnId first_txn_id_;            // pages with earlier ids were committed
+  TxnId current_txn_id_;          // new pages bear it
+  TxnId fixed_until_;             // pages with earlier ids never change, until a release sets this back,
+  TxnId always_fixed_until_ = 0;  // though never to before this
+  TxnId spilled_until_ = 0;       // pages with earlier ids may lie in the file
+
+  // Every page here that the transaction wrote is reached from a tree, as it is now or was at a savepoint
+  // that is not released, or when keep_spilled() was called. So is all that the page refers to, and who
+  // hashes a leaf counts on that: he needs the first page of each long value. It holds since
+  //
+  //   - a page with an id before fixed_until_ is as it was when that id was drawn, so it refers to such pages
+  //     only, and none of them is let go;
+  //   - what was freed behind a savepoint waits in the allocator until that is released. Then all of it that
+  //     no earlier savepoint has goes at once, the leaves together with their long values.
 
   PageAllocator allocator_;
   std::function<PagePtr(PageId)> load_;
