@@ -43,7 +43,10 @@ TEST(WriteTxn, BehavesAsMapsAndLosesNoPage) {
         changes.make(*txn, changed, changes.chance(5) ? 500 : changes.pick(10));
         std::vector<std::pair<std::unique_ptr<ReadTxn>, Tables>> views;
         while (changes.chance(4)) {
+          const auto savepoint = txn->set_savepoint();
           views.emplace_back(txn->reader(), changed);
+          changes.make(*txn, changed, 100);
+          txn->release(savepoint);
           changes.make(*txn, changed, 100);
           if (changes.chance(3)) views.erase(views.begin());
           if (changes.chance(2)) fail_and_roll_back(*txn, changes, changed, file);
@@ -173,6 +176,24 @@ TEST(WriteTxn, UsesThePagesAgainThatNobodyElseHasSeen) {
               for (int i = 10000; i < 19990; ++i) txn.remove(table, std::to_string(i));
             }),
             filled + 10);
+}
+
+// A rollback gives up the places in the file of all that came behind the savepoint.
+TEST(WriteTxn, LeavesToReadersWhatItHasSpilled) {
+  RecordedFile file;
+  const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
+  const auto txn = manager->begin_write();
+  OpenTable& table = txn->default_table();
+  Entries entries;
+  for (int i = 100; i < 400; ++i) entries[std::to_string(i)] = std::string(100, 'x');
+  for (const auto& [key, value] : entries) txn->insert(table, key, value);
+  txn->spill_beyond(0);
+  const auto reader = txn->reader();
+  for (const auto& [key, value] : entries) txn->remove(table, key);
+  const auto savepoint = txn->set_savepoint();
+  for (const char* name : {"t", "u", "v"}) txn->create_table(name);
+  txn->roll_back_to(savepoint);
+  EXPECT_EQ(read_entries(*reader, reader->default_tree()), entries);
 }
 
 // All versions of the page are sealed for its place, and bear the id of this transaction.
