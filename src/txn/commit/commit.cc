@@ -51,7 +51,7 @@ class Commit {
   MerkleHash renew_hashes(const std::vector<PageId>& written);
   std::vector<PagePtr> take_out(const std::vector<PageId>& written);
 
-  PageTable& table() const noexcept { return pages_.table(); }
+  PageTable& page_table() const noexcept { return pages_.table(); }
 
   TxnManager& manager_;
   WriteStart& start_;
@@ -78,7 +78,7 @@ uint64_t Commit::run() {
   if (keeps_hashes(manager_, base_))
     slot.merkle_root = renew_hashes(written);
   else
-    clear_hashes(table(), written);
+    clear_hashes(page_table(), written);
   slot.seal(manager_.keys().mac_key);
 
   std::vector<PagePtr> pages = take_out(written);
@@ -124,12 +124,12 @@ CommitSlot Commit::make_slot() const {
 
 void Commit::add_chain_pages(PendingFreeUpdate& free_pages) {
   for (const PageId id : pages_.allocator().freed()) {
-    table().take(id);
+    page_table().take(id);
     start_.written.forget(id);  // where a spill has failed, the file may lack it
   }
   for (PagePtr& page : free_pages.take_new_pages()) {
     const PageId id = page->page_id();
-    if (table().add(id, std::move(page)) == nullptr) throw StorageError(StorageError::DatabaseCorrupted);
+    if (page_table().add(id, std::move(page)) == nullptr) throw StorageError(StorageError::DatabaseCorrupted);
   }
 }
 
@@ -137,10 +137,10 @@ void Commit::add_chain_pages(PendingFreeUpdate& free_pages) {
 MerkleHash Commit::renew_hashes(const std::vector<PageId>& written) {
   const merkle::StoredHash stored = [this](PageId id) { return start_.lock.page_digest(id); };
   const auto renew = [&](PageId root) {
-    return merkle::renew_tree_hash(table(), root, start_.txn_id, stored);
+    return merkle::renew_tree_hash(page_table(), root, start_.txn_id, stored);
   };
 
-  merkle::renew_leaf_hashes(table(), written, stored);
+  merkle::renew_leaf_hashes(page_table(), written, stored);
   for (const TouchedTable& table : request_.tables)
     if (table.change != TouchedTable::None) renew(table.entry.root);
   if (request_.catalog_root != base_.catalog_root && request_.catalog_root != kNoPage)
@@ -152,7 +152,7 @@ MerkleHash Commit::renew_hashes(const std::vector<PageId>& written) {
 std::vector<PagePtr> Commit::take_out(const std::vector<PageId>& written) {
   std::vector<PagePtr> pages;
   pages.reserve(written.size());
-  for (const PageId id : written) pages.push_back(table().take(id));
+  for (const PageId id : written) pages.push_back(page_table().take(id));
   return pages;
 }
 
