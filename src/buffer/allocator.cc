@@ -16,20 +16,16 @@ PageId PageAllocator::hand_out(PageId id) {
 }
 
 PageId PageAllocator::allocate() {
-  if (const std::optional<PageId> id = own_.pop()) return hand_out(*id);
-  const std::optional<PageId> id = recycled_.pop();
+  std::optional<PageId> id = returned_.pop();
+  if (!id) id = recycled_.pop();
   return hand_out(id ? *id : take_new_id());
 }
 
 PageId PageAllocator::allocate_nonzero() {
-  if (const std::optional<PageId> id = own_.pop_nonzero()) return hand_out(*id);
+  if (const std::optional<PageId> id = returned_.pop_nonzero()) return hand_out(*id);
   if (next_page_id_ == 0) recycled_.push_one(next_page_id_++);
   const std::optional<PageId> id = recycled_.pop_nonzero();
   return hand_out(id ? *id : take_new_id());
-}
-
-void PageAllocator::list_own_as_freed() {
-  while (const std::optional<PageId> id = own_.pop()) freed_.push_back(*id);
 }
 
 std::vector<PageId> PageAllocator::roll_back(const Mark& mark) {
@@ -38,11 +34,21 @@ std::vector<PageId> PageAllocator::roll_back(const Mark& mark) {
   std::vector<PageId> undone(allocated_.begin() + mark.allocated, allocated_.end());
   allocated_.resize(mark.allocated);
   freed_.resize(mark.freed);
-  settled_ = mark.settled;
+  returned_ = mark.returned;
   recycled_ = mark.recycled;
-  own_ = mark.own;
   next_page_id_ = mark.next_page_id;
   return undone;
+}
+
+std::vector<PageId> PageAllocator::take_freed_since(const Mark& mark) {
+  VORLANE_CHECK(mark.freed <= freed_.size(), "a savepoint was released after an earlier one");
+  std::vector<PageId> freed(freed_.begin() + mark.freed, freed_.end());
+  freed_.resize(mark.freed);
+  return freed;
+}
+
+void PageAllocator::free_returned() {
+  while (const std::optional<PageId> id = returned_.pop()) freed_.push_back(*id);
 }
 
 }  // namespace vorlane

@@ -36,8 +36,8 @@ AtomKeyStore AtomKeyStore::open(const SlotFileIdentity& identity) {
   return AtomKeyStore(identity, SlotFile::open(kKind, identity));
 }
 
-AtomKeyStore AtomKeyStore::open_or_create(const SlotFileIdentity& identity) {
-  return AtomKeyStore(identity, SlotFile::open_or_create(kKind, identity));
+AtomKeyStore AtomKeyStore::open_or_create(const SlotFileIdentity& identity, const FileRights& rights) {
+  return AtomKeyStore(identity, SlotFile::open_or_create(kKind, identity, rights));
 }
 
 SlotFile AtomKeyStore::file() const { return SlotFile::open_for_reading(kKind, identity_); }

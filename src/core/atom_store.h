@@ -27,7 +27,8 @@ class AtomKeyStore {
   static std::string path_beside(const std::string& key_path);
 
   static AtomKeyStore open(const SlotFileIdentity& identity);
-  static AtomKeyStore open_or_create(const SlotFileIdentity& identity);
+  static AtomKeyStore open_or_create(const SlotFileIdentity& identity,
+                                     const FileRights& rights = File::kForAll);
 
   // One slot for each key, in their order; one flush for all.
   std::vector<KeyRef> reserve(std::span<const NewKey> keys);

@@ -67,32 +67,23 @@ UnlockedKeyFile new_key_file(const DatabaseBuilder& builder) {
   return KeyFile::create(view(*builder.passphrase), file_id, choose_kdf(builder));
 }
 
-// For whoever restores a database and forgets its key file, or leaves that of another one in its place.
+// Whoever restores a database may forget its key file, or leave that of another one in its place.
 StorageError with_key_remedy(const StorageError& error, const std::string& path) {
+  const bool is_of_another =
+      error.kind() == StorageError::KeyFileMismatch || error.kind() == StorageError::InvalidKeyFileMagic;
+  const int code = error.kind() == StorageError::Io ? error.io_error().code : EIO;
+  if (!is_of_another && code != ENOENT && code != 0) return error;  // 0: it has a wrong size or content
   return error.with_remedy(fmt::format(
       "the key file of this database belongs at {}; a copy of it lies beside every backup, with the "
       "passphrase of that time, and Database.restore_key_from_backup makes it anew from a key backup",
       to_utf8_lossy(path)));
 }
 
-std::string read_key_file(const std::string& path) {
-  try {
-    return read_whole_file(path, KeyFile::kSize);
-  } catch (const StorageError& error) {
-    const int code = error.io_error().code;
-    const bool has_wrong_size = code == 0;
-    throw code == ENOENT || has_wrong_size ? with_key_remedy(error, path) : error;
-  }
-}
-
 UnlockedKeyFile unlock_key_file(const std::string& path, std::string_view passphrase, uint64_t file_id) {
-  const std::string bytes = read_key_file(path);
   try {
-    return KeyFile::parse(bytes, passphrase, file_id);
+    return KeyFile::parse(read_whole_file(path, KeyFile::kSize), passphrase, file_id);
   } catch (const StorageError& error) {
-    const bool is_of_another =
-        error.kind() == StorageError::KeyFileMismatch || error.kind() == StorageError::InvalidKeyFileMagic;
-    throw is_of_another ? with_key_remedy(error, path) : error;
+    throw with_key_remedy(error, path);
   }
 }
 

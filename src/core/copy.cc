@@ -45,7 +45,7 @@ void DatabaseCore::copy_to(const std::string& destination, CopyPages* copy_pages
   const std::string path = absolute_path(destination);  // the process may change its directory meanwhile
   NewDatabaseFiles files(path, key_file_path(path));
   copy_keys(key_file_path(path), files);
-  CancellableFileIo copy(files.create_database(permissions_of(path_)), effective_cancel_token());
+  CancellableFileIo copy(files.create_database(rights_of(path_)), effective_cancel_token());
   copy_pages(*txn_manager_, copy);
   files.give_names();
   files.keep();
@@ -55,10 +55,10 @@ void DatabaseCore::copy_keys(const std::string& new_key_path, NewDatabaseFiles& 
   const KeyRegistry::StoresLock no_growth = keys_.hold_stores();
   const std::lock_guard lock(key_file_mutex_);
   read_key_file();  // throws unless it is the right one
-  copy_file_durable(key_path_, files.create_beside(new_key_path, File::kForOwner));
+  copy_file_durable(key_path_, files.create_beside(new_key_path, rights_of(key_path_)));
   for (const auto path_beside : {RegionKeyStore::path_beside, AtomKeyStore::path_beside})
     if (const std::string store = path_beside(key_path_); path_exists(store))
-      copy_file_durable(store, files.create_beside(path_beside(new_key_path), File::kForOwner));
+      copy_file_durable(store, files.create_beside(path_beside(new_key_path), rights_of(store)));
 }
 
 }  // namespace vorlane

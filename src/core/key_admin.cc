@@ -133,7 +133,7 @@ void restore_key_from_backup(const std::string& backup_path, std::string_view ba
   const auto salt = random_bytes<sizeof(Salt16)>();
   const Key32 kek = derive_kek(backup.kdf, new_passphrase, salt);
   const KeyFile file = KeyFile::restore_from_backup(backup, flags, salt, kek);
-  if (const auto unflushed = atomic_write_file(key_file_path(path), file.encode(), path))
+  if (const auto unflushed = atomic_write_file(key_file_path(path), file.encode(), rights_of(path)))
     throw StorageError(StorageError::DurabilityFailureAfterOperation, "key-file restore", *unflushed);
 }
 

@@ -1,7 +1,6 @@
 #include "core/key_registry.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <chrono>
 #include <iterator>
 #include <new>
@@ -135,7 +134,7 @@ Store& KeyRegistry::opened_or_created(Lazy<Store>& lazy) {
     throw StorageError::io(
         "encrypted regions get no new keys, since the memories could not be checked when they were opened")
         .with_remedy("open the database again; if that warns as well, a page of the memories is damaged");
-  if (!lazy.store) lazy.store.emplace(Store::open_or_create(identity(lazy)));
+  if (!lazy.store) lazy.store.emplace(Store::open_or_create(identity(lazy), rights_of(key_path_)));
   return *lazy.store;
 }
 
@@ -164,23 +163,15 @@ std::vector<SlotOutcome> KeyRegistry::read_each(Lazy<Store>& lazy, std::span<con
   });
 }
 
-// Gives back a failure: observers must hear of the end of the keys before it is thrown. By now the rows are
-// gone, so repeating the call would find nothing to erase, and succeed.
+// Gives back a failure: observers must hear of the end of the keys before it is thrown.
 template <class Store, class Erase>
 std::exception_ptr KeyRegistry::try_erase(Lazy<Store>& lazy, Erase erase) {
-  const auto keys_may_be_left = [](const StorageError& error) {
-    return std::make_exception_ptr(error.with_remedy(
-        "what was to be erased is deleted, but keys of it may still be on the disk: close the "
-        "database, and open its memory again when the disk can be read, which destroys them"));
-  };
   try {
     const std::lock_guard lock(lazy.mutex);
     erase(opened(lazy));
     return nullptr;
-  } catch (const StorageError& error) {
-    return keys_may_be_left(error);
-  } catch (const std::bad_alloc&) {
-    return keys_may_be_left(StorageError(StorageError::Io, IoError::from_errno(ENOMEM)));
+  } catch (const std::exception&) {
+    return std::current_exception();
   }
 }
 
@@ -247,8 +238,12 @@ void KeyRegistry::add_atom_observer(const std::shared_ptr<AtomObserver>& observe
   atom_observers_.add(observer);
 }
 
+// Who misses the change for want of memory meets a table that he does not know next time, and reads it anew.
 void KeyRegistry::notify_atoms_changed(const AtomTableChange& change) {
-  for (const auto& observer : atom_observers_.living()) observer->atoms_changed(change);
+  try {
+    for (const auto& observer : atom_observers_.living()) observer->atoms_changed(change);
+  } catch (const std::bad_alloc&) {
+  }
 }
 
 bool KeyRegistry::has_region_store() { return exists(regions_); }

@@ -95,18 +95,18 @@ NewDatabaseFiles::~NewDatabaseFiles() {
 }
 
 LockedFile NewDatabaseFiles::create(const std::string& path, const std::string& temporary_base,
-                                    mode_t permissions) {
-  TemporaryFile file = create_temporary_file(temporary_base, permissions);
+                                    const FileRights& rights) {
+  TemporaryFile file = create_temporary_file(temporary_base, rights);
   entries_.push_back({file.path, path});
   return LockedFile(std::move(file.file));
 }
 
-File& NewDatabaseFiles::create_beside(const std::string& path, mode_t permissions) {
-  return *locks_.emplace_back(create(path, path, permissions)).operator->();
+File& NewDatabaseFiles::create_beside(const std::string& path, const FileRights& rights) {
+  return *locks_.emplace_back(create(path, path, rights)).operator->();
 }
 
-LockedFile NewDatabaseFiles::create_database(mode_t permissions) {
-  return create(database_path_, unnamed_database_path(database_path_), permissions);
+LockedFile NewDatabaseFiles::create_database(const FileRights& rights) {
+  return create(database_path_, unnamed_database_path(database_path_), rights);
 }
 
 void NewDatabaseFiles::give_names() {

@@ -25,10 +25,10 @@ class NewDatabaseFiles {
   NewDatabaseFiles& operator=(const NewDatabaseFiles&) = delete;
 
   // A file that shall lie beside the database.
-  File& create_beside(const std::string& path, mode_t permissions = File::kForAll);
+  File& create_beside(const std::string& path, const FileRights& rights = File::kForAll);
 
   // The file of the database itself, after all others.
-  LockedFile create_database(mode_t permissions = File::kForAll);
+  LockedFile create_database(const FileRights& rights = File::kForAll);
 
   // The caller has flushed them all.
   void give_names();
@@ -40,7 +40,7 @@ class NewDatabaseFiles {
     bool has_its_name = false;
   };
 
-  LockedFile create(const std::string& path, const std::string& temporary_base, mode_t permissions);
+  LockedFile create(const std::string& path, const std::string& temporary_base, const FileRights& rights);
 
   const std::string database_path_, key_path_;
   std::vector<LockedFile> locks_;  // of the files beside the database

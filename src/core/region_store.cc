@@ -43,8 +43,8 @@ RegionKeyStore RegionKeyStore::open(const SlotFileIdentity& identity) {
   return RegionKeyStore(identity, SlotFile::open(kKind, identity));
 }
 
-RegionKeyStore RegionKeyStore::open_or_create(const SlotFileIdentity& identity) {
-  return RegionKeyStore(identity, SlotFile::open_or_create(kKind, identity));
+RegionKeyStore RegionKeyStore::open_or_create(const SlotFileIdentity& identity, const FileRights& rights) {
+  return RegionKeyStore(identity, SlotFile::open_or_create(kKind, identity, rights));
 }
 
 SlotFile RegionKeyStore::file() const { return SlotFile::open_for_reading(kKind, identity_); }

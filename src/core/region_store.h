@@ -15,7 +15,8 @@ class RegionKeyStore {
   static std::string path_beside(const std::string& key_path);
 
   static RegionKeyStore open(const SlotFileIdentity& identity);
-  static RegionKeyStore open_or_create(const SlotFileIdentity& identity);
+  static RegionKeyStore open_or_create(const SlotFileIdentity& identity,
+                                       const FileRights& rights = File::kForAll);
 
   // Takes the lowest free slot.
   KeyRef reserve(const NewKey& key);

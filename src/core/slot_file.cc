@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <concepts>
-#include <filesystem>
 #include <type_traits>
 #include <utility>
 
@@ -149,14 +148,14 @@ SlotFile SlotFile::open(const SlotFileKind& kind, SlotFileIdentity identity) {
   return opened;
 }
 
-SlotFile SlotFile::open_or_create(const SlotFileKind& kind, SlotFileIdentity identity) {
+SlotFile SlotFile::open_or_create(const SlotFileKind& kind, SlotFileIdentity identity,
+                                  const FileRights& rights) {
   if (!path_exists(identity.path)) {
     const KeyStoreHeader header{.magic = kind.magic, .binding = identity.binding, .slot_count = kind.step};
     std::string bytes;
     for (int copy = 0; copy < 2; ++copy) bytes += view(header.encode(identity.mac_key));
     bytes += free_slots(kind, identity.mac_key);
-    if (const auto unflushed = atomic_write_file(identity.path, bytes,
-                                                 std::filesystem::path(identity.path).replace_extension())) {
+    if (const auto unflushed = atomic_write_file(identity.path, bytes, rights)) {
       remove_file(identity.path);  // keys in it could vanish with it
       throw StorageError(StorageError::Io, *unflushed);
     }

@@ -110,7 +110,8 @@ class SlotFile {
 
   // Cuts off what a crash left of a growth, and restores a damaged header.
   static SlotFile open(const SlotFileKind& kind, SlotFileIdentity identity);
-  static SlotFile open_or_create(const SlotFileKind& kind, SlotFileIdentity identity);
+  static SlotFile open_or_create(const SlotFileKind& kind, SlotFileIdentity identity,
+                                 const FileRights& rights);
 
   // Changes nothing.
   static SlotFile open_for_reading(const SlotFileKind& kind, SlotFileIdentity identity);

@@ -5,6 +5,7 @@
 #include <openssl/evp.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <climits>
 #include <mutex>
 #include <system_error>
@@ -23,7 +24,9 @@ constexpr uint32_t kMaxPasses = 16;
 constexpr uint32_t kMaxLanes = 0xFFFFFF;
 constexpr uint64_t kMiB = 1024 * 1024;
 
-[[noreturn]] void fail(std::string text) { throw StorageError::io(std::move(text)); }
+[[noreturn]] void fail(std::string text, int code = 0) {
+  throw StorageError(StorageError::Io, IoError{code, std::move(text)});
+}
 
 Key32 kdf_pbkdf2(std::string_view passphrase, const Salt16& salt, uint32_t iterations) {
   if (iterations < kMinIterations)
@@ -52,7 +55,8 @@ uint64_t checked_argon2_memory(uint32_t memory_kib, uint32_t passes, uint32_t la
   const uint64_t needed = uint64_t{memory_kib / (4 * lanes)} * (4 * lanes) * 1024;
   if (const uint64_t usable = usable_memory(); usable < needed)
     fail(fmt::format("Argon2 memory cost of {} MiB exceeds this machine's {} MiB of physical memory",
-                     needed / kMiB, usable / kMiB));
+                     needed / kMiB, usable / kMiB),
+         ENOMEM);
   return needed;
 }
 
@@ -99,7 +103,7 @@ Key32 kdf_argon2id(std::string_view passphrase, const Salt16& salt, uint32_t mem
 
   const int outcome = argon2_ctx(&context, Argon2_id);
   if (outcome == ARGON2_MEMORY_ALLOCATION_ERROR)
-    fail(fmt::format("Argon2 memory cost of {} MiB cannot be allocated", needed / kMiB));
+    fail(fmt::format("Argon2 memory cost of {} MiB cannot be allocated", needed / kMiB), ENOMEM);
   if (outcome != ARGON2_OK) fail(argon2_error_message(outcome));
   return key;
 }

@@ -29,9 +29,9 @@ StorageError not_regular(const std::string& path) {
 }
 
 // What the path itself names, without following a symbolic link; nothing when it names nothing.
-std::optional<mode_t> mode_of(const std::string& path) {
+std::optional<struct stat> status_of(const std::string& path) {
   struct stat status;
-  if (lstat(system_path(path), &status) == 0) return status.st_mode;
+  if (lstat(system_path(path), &status) == 0) return status;
   if (errno == ENOENT) return std::nullopt;
   throw StorageError::last_io_error();
 }
@@ -39,8 +39,8 @@ std::optional<mode_t> mode_of(const std::string& path) {
 // A file that this process creates now. It is removed again unless it is kept.
 class NewFile {
  public:
-  NewFile(const std::string& path, mode_t permissions)
-      : path_(path), file_(File::open(path, O_WRONLY | O_CREAT | O_EXCL, permissions)) {}
+  NewFile(const std::string& path, const FileRights& rights)
+      : path_(path), file_(File::create(path, O_WRONLY, rights)) {}
   ~NewFile() {
     if (kept_) return;
     unlink(path_.c_str());
@@ -114,12 +114,12 @@ StorageError clean_up_after(const StorageError& failure, const std::string& temp
 
 }  // namespace
 
-TemporaryFile create_temporary_file(const std::string& path, mode_t permissions) {
+TemporaryFile create_temporary_file(const std::string& path, const FileRights& rights) {
   static std::atomic<uint64_t> counter{0};
   for (int i = 0; i < kTemporaryNames; ++i) {
     std::string temporary = fmt::format("{}.tmp.{}.{}", path, getpid(), counter.fetch_add(1));
     try {
-      File file = File::open(temporary, O_RDWR | O_CREAT | O_EXCL, permissions);
+      File file = File::create(temporary, O_RDWR, rights);
       return {std::move(temporary), std::move(file)};
     } catch (const StorageError& error) {
       if (error.io_error().code != EEXIST) throw;
@@ -140,15 +140,13 @@ void rename_temporary_file(const std::string& temporary, const std::string& path
 }
 
 std::optional<IoError> atomic_write_file(const std::string& path, std::string_view bytes,
-                                         const std::string& neighbour) {
-  const std::optional<mode_t> replaced = mode_of(path);
-  if (replaced && !S_ISREG(*replaced)) throw not_regular(path);
+                                         const FileRights& rights) {
+  const auto replaced = status_of(path);
+  if (replaced && !S_ISREG(replaced->st_mode)) throw not_regular(path);
 
-  TemporaryFile temporary = create_temporary_file(path, replaced ? File::kForOwner : File::kForAll);
+  TemporaryFile temporary = create_temporary_file(path, replaced ? FileRights::in(*replaced) : rights);
   try {
     temporary.file.write(bytes);
-    temporary.file.adopt_owner_of(replaced ? path : neighbour);
-    if (replaced) temporary.file.adopt_permissions(*replaced & ~S_IFMT);
     temporary.file.sync();
     if (std::rename(temporary.path.c_str(), path.c_str()) != 0) throw StorageError::last_io_error();
   } catch (const StorageError& failure) {
@@ -194,8 +192,8 @@ void remove_abandoned_file(const std::string& path) {
   }
 }
 
-void create_file_durable(const std::string& path, std::string_view bytes, mode_t permissions) {
-  NewFile file(path, permissions);
+void create_file_durable(const std::string& path, std::string_view bytes, const FileRights& rights) {
+  NewFile file(path, rights);
   file->write(bytes);
   file->sync();
   sync_directory(path);
@@ -206,7 +204,6 @@ void copy_file_durable(const std::string& source, File& copy) {
   File from = open_regular_file(source, Access::Read);
   std::array<char, kCopyChunk> chunk;
   while (const size_t size = from.read(chunk)) copy.write({chunk.data(), size});
-  copy.adopt_permissions(from.permissions());
   copy.sync();
 }
 
@@ -257,8 +254,11 @@ File open_regular_file(const std::string& path, Access access) {
   return std::move(*file);
 }
 
-mode_t permissions_of(const std::string& path) { return mode_of(path).value_or(File::kForOwner) & ~S_IFMT; }
+FileRights rights_of(const std::string& path) {
+  const auto status = status_of(path);
+  return status && S_ISREG(status->st_mode) ? FileRights::in(*status) : File::kForOwner;
+}
 
-bool path_exists(const std::string& path) { return mode_of(path).has_value(); }
+bool path_exists(const std::string& path) { return status_of(path).has_value(); }
 
 }  // namespace vorlane

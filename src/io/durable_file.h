@@ -15,21 +15,20 @@ namespace vorlane {
 // StorageError of kind Io.
 
 // Replaces the whole file, or creates it: whoever reads it, now or after a crash, finds the old or the new
-// contents. It keeps its permissions. A symbolic link or anything else that is no regular file is refused.
+// contents. It keeps its rights, and a new one gets these. A symbolic link or anything else that is no
+// regular file is refused.
 //
 // After an exception the file is unchanged. A returned error means that the file is replaced, but a crash may
 // still bring the old one back, since its directory could not be flushed.
-//
-// A new file belongs to whoever has `neighbour`, where root creates it.
 [[nodiscard]] std::optional<IoError> atomic_write_file(const std::string& path, std::string_view bytes,
-                                                       const std::string& neighbour = {});
+                                                       const FileRights& rights = File::kForAll);
 
 // A new file beside the path that it shall have once it is whole, open for reading and writing.
 struct TemporaryFile {
   std::string path;
   File file;
 };
-TemporaryFile create_temporary_file(const std::string& path, mode_t permissions = File::kForAll);
+TemporaryFile create_temporary_file(const std::string& path, const FileRights& rights = File::kForAll);
 
 // Both give a temporary file the path that it was made for, which must be free. The caller has flushed the
 // file, and flushes the directory. A linked file keeps its temporary path too, where the file system can do
@@ -50,9 +49,10 @@ bool has_file_without_name(const std::string& path);
 void remove_abandoned_file(const std::string& path);
 
 // Creates a file that must not exist yet. Nothing is left of it after a failure.
-void create_file_durable(const std::string& path, std::string_view bytes, mode_t permissions = File::kForAll);
+void create_file_durable(const std::string& path, std::string_view bytes,
+                         const FileRights& rights = File::kForAll);
 
-// Fills a new file with the contents of the source, and gives it the same permissions.
+// Fills a new file with the contents of the source.
 void copy_file_durable(const std::string& source, File& copy);
 
 // These four change a file in place: after a failure it may hold a part of the change. The first also creates
@@ -74,8 +74,9 @@ File open_regular_file(const std::string& path, Access access);
 // As above; nothing when there is no such file.
 std::optional<File> find_regular_file(const std::string& path, Access access);
 
-// For a file that follows this one or copies it. If this one is gone, it is for its owner alone.
-mode_t permissions_of(const std::string& path);
+// For a file that follows this one, copies it or lies beside it, since whoever may use this one needs that,
+// too. If this one is gone, it is for its creator alone.
+FileRights rights_of(const std::string& path);
 
 // A symbolic link exists even when it leads nowhere.
 bool path_exists(const std::string& path);

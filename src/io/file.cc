@@ -14,8 +14,6 @@
 namespace vorlane {
 namespace {
 
-constexpr mode_t kPermissionBits = 07777;
-
 // Repeats a system call while signals interrupt it; any other failure is thrown.
 template <class Call>
 auto check(Call call) {
@@ -80,6 +78,21 @@ File File::open(const std::string& path, int flags, mode_t permissions) {
   return std::move(*file);
 }
 
+// For its creator alone until it has its rights: who opened it before that could read it for good.
+File File::create(const std::string& path, int flags, const FileRights& rights) {
+  const bool is_like_another = rights.owner != FileRights::kCreator;
+  File file =
+      open(path, flags | O_CREAT | O_EXCL, is_like_another ? kForOwner.permissions : rights.permissions);
+  if (!is_like_another) return file;
+  try {
+    file.adopt(rights);
+    return file;
+  } catch (const StorageError&) {
+    unlink(path.c_str());
+    throw;
+  }
+}
+
 File::File(File&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
 
 File& File::operator=(File&& other) noexcept {
@@ -104,25 +117,21 @@ FileIdentity File::identity() const {
   return {status.st_dev, status.st_ino};
 }
 
-mode_t File::permissions() const { return status_of(descriptor_).st_mode & kPermissionBits; }
+FileRights File::rights() const { return FileRights::in(status_of(descriptor_)); }
 
 void File::set_permissions(mode_t permissions) {
   check([&] { return fchmod(descriptor_, permissions); });
 }
 
-void File::adopt_permissions(mode_t permissions) {
+// Only root can give a file away. And many shared folders and USB disks have neither owners nor permissions.
+void File::adopt(const FileRights& rights) {
+  (void)!fchown(descriptor_, rights.owner, rights.group);
   try {
-    set_permissions(permissions);
+    set_permissions(rights.permissions);
   } catch (const StorageError& error) {
     const int code = error.io_error().code;
     if (code != EPERM && code != EOPNOTSUPP && code != ENOSYS) throw;
   }
-}
-
-void File::adopt_owner_of(const std::string& path) noexcept {
-  struct stat there;
-  if (geteuid() != 0 || lstat(path.c_str(), &there) != 0 || !S_ISREG(there.st_mode)) return;
-  if (fchown(descriptor_, there.st_uid, there.st_gid) != 0) return;  // some disks have no owners
 }
 
 size_t File::read(std::span<char> buffer) {

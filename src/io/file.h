@@ -1,6 +1,6 @@
 #pragma once
 
-#include <sys/types.h>
+#include <sys/stat.h>
 
 #include <cstddef>
 #include <cstdint>
@@ -21,19 +21,36 @@ struct FileIdentity {
   bool operator==(const FileIdentity&) const = default;
 };
 
+// Who may do what with a file.
+struct FileRights {
+  static constexpr uid_t kCreator = -1;
+
+  mode_t permissions;
+  uid_t owner = kCreator;
+  gid_t group = kCreator;
+
+  static FileRights in(const struct stat& status) {
+    return {status.st_mode & 0777, status.st_uid, status.st_gid};
+  }
+};
+
 // An open file, which ends with its owner. Every failure is a StorageError of kind Io. Reads and writes at an
 // offset may come from many threads at once; the others move the file's position and belong to one.
 class File {
  public:
-  static constexpr mode_t kForAll = 0666;
-  // For a file that will get the permissions of another: who opened it before that could read it for good.
-  static constexpr mode_t kForOwner = 0600;
+  static constexpr FileRights kForAll = {0666}, kForOwner = {0600};
 
   // Flags are those of open(2). A new file gets the permissions that the process's mask leaves.
-  static File open(const std::string& path, int flags, mode_t permissions = kForAll);
+  static File open(const std::string& path, int flags, mode_t permissions = kForAll.permissions);
 
   // Nothing when there is no such file.
-  static std::optional<File> find(const std::string& path, int flags, mode_t permissions = kForAll);
+  static std::optional<File> find(const std::string& path, int flags,
+                                  mode_t permissions = kForAll.permissions);
+
+  // A file that must not exist yet. The rights of another file it gets in full, with its owner if root
+  // creates it, as far as the disk can keep them: nobody must be locked out of his database by what lies
+  // beside it.
+  static File create(const std::string& path, int flags, const FileRights& rights);
 
   File() noexcept = default;  // none yet
   File(File&& other) noexcept;
@@ -48,14 +65,8 @@ class File {
   void set_size(uint64_t size);
   bool is_regular() const;
   FileIdentity identity() const;
-  mode_t permissions() const;
+  FileRights rights() const;
   void set_permissions(mode_t permissions);
-
-  // Gives a file that this process has made the permissions of another, where the file system has any. Many
-  // shared folders and USB disks have not, and refuse it.
-  void adopt_permissions(mode_t permissions);
-  // What root writes beside a file stays with whom that one belongs to.
-  void adopt_owner_of(const std::string& path) noexcept;
 
   // Reads up to the size of the buffer from the position, and returns how much there was; 0 is the end.
   size_t read(std::span<char> buffer);
@@ -73,6 +84,8 @@ class File {
 
  private:
   explicit File(int descriptor) noexcept : descriptor_(descriptor) {}
+
+  void adopt(const FileRights& rights);
 
   int descriptor_ = -1;  // when there is none, it is closed, or after a move
 };

@@ -186,15 +186,22 @@ void note_remedy(const StorageError* error) noexcept {
   if (error->kind() == StorageError::RegionKeysDisabled)
     add_note("encrypted regions need connect(..., region_keys=True)");
   if (error->kind() == StorageError::KeyFileIntegrity) add_note("a wrong passphrase can look like this, too");
+  if (error->kind() == StorageError::DatabaseLocked)
+    add_note("one process has a file open at a time: close the database there, or end that process");
+}
+
+// The placeholders of other drivers: ? and :name, and %s.
+bool has_foreign_placeholder(const std::string& text) {
+  return text.starts_with("invalid placeholder") || text.find(", found % at") != text.npos;
 }
 
 void note_remedy(const SqlError& error) noexcept {
   note_remedy(error.storage());
-  if (error.kind() != SqlError::Parse) return;
-  // ? and :name, and the %s of PostgreSQL's drivers
-  if (error.text().starts_with("invalid placeholder") ||
-      error.text().find("expected an expression, found %") != error.text().npos)
+  if (error.kind() == SqlError::Parse && has_foreign_placeholder(error.text()))
     add_note("parameters are written $1, $2, ... and given as a list");
+  if (error.kind() == SqlError::ColumnNotFound) add_note("if a text is meant, it stands in single quotes");
+  if (error.kind() == SqlError::NotNullViolation)
+    add_note("each row needs a value here, and no key is made for you");
 }
 
 void note_remedy(const MemError& error) noexcept {

@@ -92,7 +92,7 @@ void add_agent_classes(PyObject* module) {
 }
 
 void fill(PyObject* module) {
-  Py_AtExit(InterpreterUnlocked::end_process_under_threads);
+  Py_AtExit(InterpreterUnlocked::register_end_under_threads);
   import_datetime();
   add(module, "__version__", to_python(VORLANE_VERSION).get());
   add_exceptions(add, module);

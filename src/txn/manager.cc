@@ -161,7 +161,6 @@ void TxnManager::load_free_pages(WriterLock& lock, const CommitSlot& base) {
 }
 
 WriteStart TxnManager::start_write(WriterLock lock) {
-  if (lock->reopen_required) throw StorageError(StorageError::ReopenRequired);
   const CommitSlot& base = snapshots_.current().slot;
   check_undisturbed(*this, *lock, base);
   if (!lock->pending_free || !lock->pending_free->describes(base)) load_free_pages(lock, base);

@@ -64,9 +64,7 @@ void ReadTxn::check() const {
 
 const PagePtr* ReadTxn::find_own(PageId id) const noexcept {
   if (const auto page = pages_.find(id); page != pages_.end()) return &page->second;
-  if (view_ == nullptr) return nullptr;
-  const auto page = view_->pages.find(id);
-  return page == view_->pages.end() ? nullptr : &page->second;
+  return view_ != nullptr ? view_->pages.find(id) : nullptr;
 }
 
 PagePtr ReadTxn::load_spilled(PageId id) const {

@@ -11,6 +11,7 @@
 
 #include "base/hash.h"
 #include "txn/page_map.h"
+#include "txn/page_table.h"
 #include "txn/snapshot_pages.h"
 #include "txn/snapshots.h"
 #include "txn/table_names.h"
@@ -24,7 +25,7 @@ class TxnManager;
 // What a write transaction has changed and not committed, for reads that must not see what comes after. It
 // never changes.
 struct WriteView {
-  PageMap pages;
+  PageTable pages;
   std::shared_ptr<const SpilledView> spilled_pages;  // null when there are none
   // All that it has opened, and nothing for those that are gone. Its commit brings the directory up to date.
   tsl::robin_map<std::string, std::optional<TableRecord>, BytesHash, std::equal_to<>> tables;

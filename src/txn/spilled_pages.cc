@@ -20,7 +20,9 @@ SpilledPages::~SpilledPages() { abandon(pages_.allocator().allocated(), 0); }
 void SpilledPages::spill() {
   const std::vector<PageId> written = pages_.written_since(start_.txn_id);
   const Views views = living_views();
-  renew_hashes_ahead(manager_, start_, pages_.map(), written);
+  const TxnId next = start_.lock->take_txn_id();
+  pages_.note_spill(next);
+  renew_hashes_ahead(manager_, start_, pages_.table(), written);
 
   if (!ids_) {
     ids_ = std::make_shared<PageIdSet>();
@@ -28,28 +30,28 @@ void SpilledPages::spill() {
   }
   if (!views.empty()) ids_ = std::make_shared<PageIdSet>(*ids_);  // these keep theirs
   std::vector<PageId> going;
-  PageMap staying;
+  PageTable staying;
   PageIdSet changed;
   for (const PageId id : written) {
-    const PagePtr& page = pages_.map().at(id);
+    const PagePtr& page = *pages_.find(id);
     if (std::ranges::none_of(views, [&](const auto& view) { return view->ids_->contains(id); })) {
       going.push_back(id);
       ids_->insert(id);
       changed_.insert(id);  // as long as it is not written
     } else if (page->txn_id() >= steady_until_ || changed_.contains(id)) {
-      staying.emplace(id, page);
+      staying.add(id, page);
       changed.insert(id);
     }
   }
-  write_ahead(manager_, start_, pages_.map(), going);
+  write_ahead(manager_, start_, pages_.table(), going);
 
   if (!memory_) memory_.emplace(written.size());
   waiting_ = staying.size();
-  pages_.map() = std::move(staying);
+  pages_.table() = std::move(staying);
   changed_ = std::move(changed);
   if (std::exchange(has_new_view_, false) && !views.empty()) {
-    steady_until_ = start_.lock->take_txn_id();
-    pages_.set_savepoint(steady_until_);
+    steady_until_ = next;
+    pages_.keep_spilled();
   }
 }
 
@@ -112,8 +114,8 @@ void SpilledPages::shorten_file(uint64_t length) noexcept {
   if (start_.lock->file_size <= length) return;
   try {
     check_undisturbed(manager_, *start_.lock, start_.base);
+    start_.lock->file_size = length;  // the disk may say that it has failed to do it
     manager_.io().set_len(length);
-    start_.lock->file_size = length;
   } catch (const std::exception&) {
     // What it has taken is there for later commits.
   }

@@ -11,7 +11,6 @@
 #include "page/page_memory.h"
 #include "txn/manager.h"
 #include "txn/page_id_set.h"
-#include "txn/page_map.h"
 #include "txn/write_pages.h"
 
 namespace vorlane {

@@ -10,81 +10,77 @@ namespace {
 
 // A damaged file may list a page as free that a tree reaches. If the transaction has met it there, it must
 // not be replaced under whoever holds it.
-Page& add_new(PageMap& pages, PagePtr page) {
+Page& add_new(PageTable& pages, PagePtr page) {
   const PageId id = page->page_id();
-  const auto [place, is_free] = pages.emplace(id, std::move(page));
-  if (!is_free) throw StorageError(StorageError::DatabaseCorrupted);
-  return page_make_mut(place.value());
+  PagePtr* const added = pages.add(id, std::move(page));
+  if (added == nullptr) throw StorageError(StorageError::DatabaseCorrupted);
+  return page_make_mut(*added);
 }
 
 }  // namespace
 
 WritePages::~WritePages() {
   constexpr size_t kManyPages = 32'768;  // the memory of fewer is soon wanted again
-  // A commit has taken the freed ones out of the map already.
-  if (map_.size() + allocator_.freed().size() < kManyPages) return;
-  map_.clear();
+  // A commit has taken the freed ones out of the table already.
+  if (table_.size() + allocator_.freed().size() < kManyPages) return;
+  table_ = {};
   return_free_memory();
 }
 
-const Page& WritePages::load(PageId id) { return *map_.emplace(id, load_(id)).first->second; }
+const Page& WritePages::load(PageId id) { return **table_.add(id, load_(id)); }
 
 Page& WritePages::add(PageType type) {
   const PageId id = type == PageType::Overflow ? allocator_.allocate_nonzero() : allocator_.allocate();
-  return add_new(map_, Page::make(id, type, current_txn_id_));
+  return add_new(table_, Page::make(id, type, current_txn_id_));
 }
 
 Page& WritePages::cow_page_for_write(PageId id) {
-  auto found = map_.find(id);
-  if (found == map_.end()) found = map_.emplace(id, load_(id)).first;
-  if (found->second->txn_id() == current_txn_id_) return page_make_mut(found.value());
+  const Page& found = page(id);
+  if (found.txn_id() >= fixed_until_) return page_make_mut(table_.edit(id));
 
-  PagePtr pointer;
-  if (found->second->txn_id() < first_txn_id_) {  // the file has it
-    pointer = std::move(found.value());
-    map_.erase(found);
-  } else {
-    pointer = found->second->copy();
-  }
+  const bool is_in_file = found.txn_id() < first_txn_id_;
+  PagePtr pointer = is_in_file ? table_.take(id) : found.copy();
   Page& copy = page_make_mut(pointer);
   copy.set_page_id(allocator_.allocate());
   copy.set_txn_id(current_txn_id_);
   allocator_.free(id);
-  return add_new(map_, std::move(pointer));
+  return add_new(table_, std::move(pointer));
 }
 
 void WritePages::free(PageId id) {
-  allocator_.free(id);
-  const auto found = map_.find(id);
-  if (found != map_.end() && found->second->txn_id() == current_txn_id_) map_.erase(found);
+  const PagePtr* const found = find(id);
+  const TxnId txn_id = found != nullptr ? (*found)->txn_id() : 0;
+  if (txn_id < fixed_until_) return allocator_.free(id);
+  if (txn_id < spilled_until_)
+    allocator_.free(id);
+  else
+    allocator_.take_back(id);
+  table_.take(id);
 }
 
 WritePages::Mark WritePages::set_savepoint(TxnId next) {
-  current_txn_id_ = next;
-  return allocator_.mark();
+  Mark mark{allocator_.mark(), fixed_until_};
+  current_txn_id_ = fixed_until_ = next;
+  return mark;
 }
 
-void WritePages::release(const Mark& mark, const Mark* before, TxnId since) {
-  allocator_.release(mark, before, [&](PageId id) {
-    const auto found = map_.find(id);
-    if (found == map_.end() || found->second->txn_id() < std::max(since, first_txn_id_)) return false;
-    map_.erase(found);
-    return true;
-  });
+void WritePages::release(const Mark& mark) {
+  fixed_until_ = std::max(mark.fixed_until, always_fixed_until_);
+  for (const PageId id : allocator_.take_freed_since(mark.ids)) free(id);
 }
 
 std::vector<PageId> WritePages::roll_back(const Mark& mark, TxnId next) {
-  std::vector<PageId> undone = allocator_.roll_back(mark);
-  for (const PageId id : undone) map_.erase(id);
-  current_txn_id_ = next;
+  std::vector<PageId> undone = allocator_.roll_back(mark.ids);
+  for (const PageId id : undone) table_.take(id);
+  current_txn_id_ = fixed_until_ = next;
   return undone;
 }
 
 std::vector<PageId> WritePages::written_since(TxnId txn) const {
   std::vector<PageId> written;
-  for (const auto& [id, page] : map_)
-    if (page->txn_id() >= txn) written.push_back(id);
-  std::sort(written.begin(), written.end());
+  table_.for_each([&](const PagePtr& page) {
+    if (page->txn_id() >= txn) written.push_back(page->page_id());
+  });
   return written;
 }
 

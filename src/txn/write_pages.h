@@ -6,22 +6,37 @@
 #include "base/ids.h"
 #include "buffer/allocator.h"
 #include "page/page.h"
-#include "txn/page_map.h"
+#include "txn/page_table.h"
 
 namespace vorlane {
 
-// The pages that the write transaction has read or written. A page that a reader or a savepoint may want
-// never changes: the transaction copies it to a new id and changes the copy, and whatever pointed to the page
-// must then point there. Pages that were written since the last savepoint bear the current transaction id,
-// and change in place.
+// The pages that the write transaction has read or written.
+//
+// A page that a reader or a savepoint may want never changes: the transaction copies it to a new number and
+// changes the copy, and whatever pointed to the page must then point there. Any other page changes where it
+// is, and when it is freed its number serves the next one. The transaction id in its header tells which of
+// the two a page is, since every savepoint makes another id current, and new pages bear that:
+//
+//   first_txn_id_      fixed_until_
+//         v                  v
+//   ------|------------------|------------------> ids
+//    committed    savepoints    only the trees
+//     trees        have them    of now have them
 class WritePages {
  public:
   // What a savepoint remembers.
-  using Mark = PageAllocator::Mark;
+  struct Mark {
+    PageAllocator::Mark ids;
+    TxnId fixed_until;
+  };
 
   // `load` gives the pages that lie in the file.
   WritePages(TxnId txn, PageAllocator allocator, std::function<PagePtr(PageId)> load)
-      : first_txn_id_(txn), current_txn_id_(txn), allocator_(std::move(allocator)), load_(std::move(load)) {}
+      : first_txn_id_(txn),
+        current_txn_id_(txn),
+        fixed_until_(txn),
+        allocator_(std::move(allocator)),
+        load_(std::move(load)) {}
   ~WritePages();
 
   // Good until the page is changed or freed.
@@ -31,10 +46,7 @@ class WritePages {
   }
 
   // Null when the transaction has not had this page yet.
-  const PagePtr* find(PageId id) const {
-    const auto found = map_.find(id);
-    return found != map_.end() ? &found->second : nullptr;
-  }
+  const PagePtr* find(PageId id) const noexcept { return table_.find(id); }
 
   // For pages that are wanted once: those that are loaded for this are not kept.
   PagePtr peek(PageId id) const {
@@ -53,28 +65,45 @@ class WritePages {
 
   // From here on the pages stay as they are, and changes bear another id.
   Mark set_savepoint(TxnId next);
-  // Nobody will go back to `mark`, nor to a later one; `before` is the last that stays, or null, and the
-  // changes behind that bear `since` or a later id. The versions of pages that were kept for the others make
-  // room for new pages: all at once, since some refer to others.
-  void release(const Mark& mark, const Mark* before, TxnId since);
-  // Gives the ids that are free again.
+  // Nobody will go back there, nor to a later savepoint. What was kept for these alone is freed.
+  void release(const Mark& mark);
+  // Gives the ids that are free again. The savepoint stays.
   std::vector<PageId> roll_back(const Mark& mark, TxnId next);
+
+  // The pages are about to go into the file, where readers may look for them until the commit. So their
+  // numbers serve no other page, though they themselves may come back and change.
+  void note_spill(TxnId next) noexcept { current_txn_id_ = spilled_until_ = next; }
+  // A reader needs them in the file as they are: none of them changes any more, whatever is released.
+  void keep_spilled() noexcept { fixed_until_ = always_fixed_until_ = spilled_until_; }
 
   // The pages here that bear this transaction id or a later one, in order.
   std::vector<PageId> written_since(TxnId txn) const;
 
   TxnId current_txn_id() const noexcept { return current_txn_id_; }
   PageAllocator& allocator() noexcept { return allocator_; }
-  PageMap& map() noexcept { return map_; }
+  PageTable& table() noexcept { return table_; }
 
  private:
   const Page& load(PageId id);
 
-  TxnId first_txn_id_;
-  TxnId current_txn_id_;
+  TxnId first_txn_id_;            // pages with earlier ids were committed
+  TxnId current_txn_id_;          // new pages bear it
+  TxnId fixed_until_;             // pages with earlier ids never change, until a release sets this back,
+  TxnId always_fixed_until_ = 0;  // though never to before this
+  TxnId spilled_until_ = 0;       // pages with earlier ids may lie in the file
+
+  // Every page here that the transaction wrote is reached from a tree, as it is now or was at a savepoint
+  // that is not released, or when keep_spilled() was called. So is all that the page refers to, and who
+  // hashes a leaf counts on that: he needs the first page of each long value. It holds since
+  //
+  //   - a page with an id before fixed_until_ is as it was when that id was drawn, so it refers to such pages
+  //     only, and none of them is let go;
+  //   - what was freed behind a savepoint waits in the allocator until that is released. Then all of it that
+  //     no earlier savepoint has goes at once, the leaves together with their long values.
+
   PageAllocator allocator_;
   std::function<PagePtr(PageId)> load_;
-  PageMap map_;
+  PageTable table_;
 };
 
 }  // namespace vorlane

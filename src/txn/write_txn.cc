@@ -45,15 +45,13 @@ void WriteTxn::poison(const std::exception_ptr& failure) noexcept {
 }
 
 void WriteTxn::spill_beyond(size_t most_pages) {
-  const size_t kept = pages_.map().size();
+  const size_t kept = pages_.table().size();
   if (kept <= most_pages || kept - most_pages <= spilled_.waiting()) return;
   check();
-  const uint64_t changes = mutation_count_;
-  change([&] {
+  rearrange([&] {
     tables_.forget_paths();  // a leaf that changes must bring back the branches above it
     spilled_.spill();
   });
-  mutation_count_ = changes;  // a statement that fails now may still have changed nothing
 }
 
 // Reads.
@@ -61,7 +59,7 @@ void WriteTxn::spill_beyond(size_t most_pages) {
 // A large transaction reads most pages to replace them, and leaves the cache to others.
 PagePtr WriteTxn::load(PageId id) {
   if (PagePtr spilled = spilled_.load(id)) return spilled;
-  const bool is_large = pages_.map().size() > kept_pages / 8;
+  const bool is_large = pages_.table().size() > kept_pages / 8;
   return is_large ? committed_.fetch_once(id) : committed_.fetch_page(id);
 }
 
@@ -107,7 +105,7 @@ std::unique_ptr<ReadTxn> WriteTxn::reader() {
 
 std::shared_ptr<const WriteView> WriteTxn::make_view() {
   auto view = std::make_shared<WriteView>();
-  view->pages = pages_.map();
+  view->pages = pages_.table();
   view->spilled_pages = spilled_.view();
   for (const OpenTable* table : tables_.all())
     view->tables[table->name] = table->exists() ? std::optional(table->record()) : std::nullopt;
@@ -192,17 +190,12 @@ WriteTxn::Savepoint WriteTxn::set_savepoint() {
   savepoint.companions = companions.mark();
   savepoint.mutation_count = mutation_count_;
   savepoint.failure = failure_;
-  savepoint.first_txn_id = next;
   savepoint.pages = pages_.set_savepoint(next);
   return savepoint;
 }
 
-void WriteTxn::release(const Savepoint& savepoint, const Savepoint* before) {
-  tables_.forget_paths();
-  if (before != nullptr)
-    pages_.release(savepoint.pages, &before->pages, before->first_txn_id);
-  else
-    pages_.release(savepoint.pages, nullptr, start_.txn_id);
+void WriteTxn::release(const Savepoint& savepoint) {
+  rearrange([&] { pages_.release(savepoint.pages); });
 }
 
 void WriteTxn::roll_back_to(const Savepoint& savepoint) {

@@ -88,13 +88,12 @@ class WriteTxn final : public Txn {
   // Lets the commit write the directory's records of these tables anew, in a file that older versions wrote.
   void force_rewrite(const std::vector<std::string>& names);
 
-  // Savepoints. One is void when the transaction was rolled back to an earlier one.
+  // Savepoints. One is void when an earlier one was released, or the transaction was rolled back to that.
 
   class Savepoint {
    private:
     friend class WriteTxn;
 
-    TxnId first_txn_id;  // of the changes behind it
     WritePages::Mark pages;
     OpenTables::Mark tables;
     Companions::Mark companions;
@@ -104,8 +103,8 @@ class WriteTxn final : public Txn {
 
   Savepoint set_savepoint();
   void roll_back_to(const Savepoint& savepoint);
-  // For one that nobody needs any more, nor later ones. `before` is the newest that stays, or null.
-  void release(const Savepoint& savepoint, const Savepoint* before);
+  // For one to which nobody will go back, nor to a later one: the pages that were kept for them are free.
+  void release(const Savepoint& savepoint);
 
   // No other write transaction of this database has the same.
   TxnId txn_id() const noexcept { return start_.txn_id; }
@@ -131,6 +130,14 @@ class WriteTxn final : public Txn {
       poison(std::current_exception());
       throw;
     }
+  }
+
+  // For what leaves all entries as they are: a statement that fails then may still have changed nothing.
+  template <class Work>
+  void rearrange(const Work& work) {
+    const uint64_t changes = mutation_count_;
+    change(work);
+    mutation_count_ = changes;
   }
 
   PagePtr load(PageId id);

@@ -1,3 +1,6 @@
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <climits>
 #include <map>
 
@@ -32,6 +35,45 @@ Entries read_entries(DatabaseCore& database) {
   for (bool more = cursor.seek(""); more; more = cursor.next())
     entries[std::string(cursor.key())] = cursor.value();
   return entries;
+}
+
+// Whoever works with a database as root for once must not lock its owner out.
+TEST_F(DatabaseTest, StaysWithItsOwnerThroughEverything) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  constexpr uid_t kOwner = 4711;
+  create_quick();
+  fs::remove(audit_log_path(builder_.path));
+  for (const std::string& path : {builder_.path, key_path()}) {
+    ASSERT_EQ(chown(path.c_str(), kOwner, kOwner), 0);
+    fs::permissions(path, fs::perms(0640));
+  }
+  const std::string escrow = folder_ / "escrow";
+  builder_.region_keys = true;
+  builder_.audit.max_segment_bytes = 1;
+  {
+    const auto database = builder_.open();
+    compare_keys(database->keys());
+    database->keys().reserve_region_key(1, {});
+    database->keys().reserve_atom_key(1, {});
+    database->change_passphrase("old", "new");
+    database->backup(folder_ / "live/backup.db");
+    database->compact(folder_ / "live/compact.db");
+    database->export_key_backup("new", "escrow", escrow);
+  }
+  restore_key_from_backup(escrow, "escrow", "new", folder_ / "live/backup.db");
+  fs::remove(key_path());
+  restore_key_from_backup(escrow, "escrow", "new", builder_.path);
+
+  size_t count = 0;
+  for (const auto& file : fs::directory_iterator(folder_ / "live")) {
+    struct stat status;
+    ASSERT_EQ(lstat(file.path().c_str(), &status), 0);
+    EXPECT_EQ(status.st_uid, kOwner) << file;
+    EXPECT_EQ(status.st_gid, kOwner) << file;
+    EXPECT_EQ(status.st_mode & 0777, 0640) << file;
+    ++count;
+  }
+  EXPECT_GT(count, 12);
 }
 
 TEST_F(DatabaseTest, KeepsItsContentsThroughEverything) {

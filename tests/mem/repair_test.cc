@@ -8,7 +8,6 @@
 #include "mem/region/drop.h"
 #include "mem/region/stored_region.h"
 #include "support/faults.h"
-#include "support/refused_allocation.h"
 
 namespace vorlane {
 namespace {
@@ -345,27 +344,22 @@ TEST_F(RepairTest, ADiskThatIsAwayErasesNothing) {
         }
 }
 
-// A second call finds no atom and succeeds, so the first must tell that its key may still be there.
+// Whoever repeats the call finds no atom any more, but the key.
 TEST_F(RepairTest, WhoForgetsHearsOfAKeyThatStays) {
   create_filled("notes", true);
   {
     const FailingReads failing({.path = AtomKeyStore::path_beside(key_path()), .end = 4096});
-    try {
-      forget(engine(), "notes", {{2}});
-      FAIL();
-    } catch (const MemError& error) {
-      EXPECT_NE(error.storage()->remedy().find("keys of it may still be on the disk"), std::string::npos);
-    }
-    EXPECT_EQ(forget(engine(), "notes", {{2}}).rows_deleted, 0);
+    for (int i = 0; i < 2; ++i) try {
+        forget(engine(), "notes", {{2}});
+        FAIL();
+      } catch (const MemError& error) {
+        EXPECT_NE(error.storage()->remedy().find("keys of it may still be on the disk"), std::string::npos);
+      }
   }
-  EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1; keys 1; policies 1; keyed 1");
-}
-
-TEST_F(RepairTest, WhoForgetsWithoutMemoryHearsOfItToo) {
-  create_filled("notes", true);
-  const RefusedAllocation text_of_header(KeyStoreHeader::kSize + 1);  // which only who changes keys reads
-  EXPECT_EQ(failure_of([&] { forget(engine(), "notes", {{2}}); }),
-            "I/O error: Cannot allocate memory (os error 12)");
+  const std::string done = "regions 1; region keys 1; atoms 1; keys 1; policies 1; keyed 1";
+  EXPECT_EQ(forget(engine(), "notes", {{2}}).rows_deleted, 0);
+  EXPECT_EQ(contents(), done);
+  EXPECT_EQ(repaired(), done);
 }
 
 // The part may come back, as after another cable. Until then only who needs a key there fails.

@@ -47,11 +47,23 @@ def test_errors(db, sql, exception, text):
     assert str(error.value) == text
 
 
-@pytest.mark.parametrize("parameter", ["?", ":id", "$id"])
-def test_parameters_of_sqlite3(db, parameter):
-    with pytest.raises(ProgrammingError, match="^parse error: invalid placeholder") as error:
-        db.query(f"SELECT {parameter}, {parameter}", [1, 2])
-    assert error.value.__notes__ == ["parameters are written $1, $2, ... and given as a list"]
+@pytest.mark.parametrize(
+    "sql, note",
+    [
+        ("SELECT ?, ?", "parameters are written $1, $2"),
+        ("SELECT :id", "parameters are written $1, $2"),
+        ("SELECT $id", "parameters are written $1, $2"),
+        ("SELECT 1 WHERE 1 IN %s", "parameters are written $1, $2"),
+        ('SELECT "milk" FROM t', "it stands in single quotes"),
+        ("INSERT INTO t (name) VALUES ('milk')", "no key is made for you"),
+    ],
+)
+def test_habits_from_other_databases_are_told_what_to_write(db, sql, note):
+    db.execute("CREATE TABLE t (id INTEGER PRIMARY KEY, name TEXT)")
+    db.execute("INSERT INTO t VALUES (1, 'bread')")
+    with pytest.raises(vorlanedb.VorlaneError) as error:
+        db.execute(sql)
+    assert note in error.value.__notes__[0]
 
 
 def test_a_block_closes_and_lets_exceptions_through(path):

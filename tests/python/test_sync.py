@@ -108,6 +108,25 @@ def test_the_target_gets_every_row_and_keeps_its_others(shell):
         assert target.run(f"SELECT * FROM {name};").split() == [f"{id},{rows[id]}" for id in sorted(rows)]
 
 
+def test_notes_of_two_machines_live_together(shell, tmp_path):
+    """When their keys are made as docs/sync.md says."""
+    document = (Path(__file__).parents[2] / "docs" / "sync.md").read_text()
+    [write_note] = re.findall(r"```python\n(.*?)```", document, re.DOTALL)
+    [move_aside] = re.findall(r"`(UPDATE .*?)`", document)
+    names = ["source", "target"]
+    for name in names:
+        with shell_command.connect(tmp_path / name) as db:
+            db.execute("CREATE TABLE note (id INTEGER PRIMARY KEY, body TEXT)")
+            db.execute("INSERT INTO note VALUES (1, 'the first'), (2, 'the second')")
+            if name == "target":
+                db.execute(move_aside)
+            exec(write_note, {"db": db, "time": time})
+    source, target = map(shell, names)
+    for pusher, other in [(source, target), (target, source)]:
+        assert pusher.sync(other.listen()) == other.outcome()
+        assert other.run("SELECT COUNT(*) FROM note;") == "6\n"
+
+
 def test_both_go_on_after_a_cut_and_the_next_run_completes_it(shell):
     source, target = shell("source", *table("t", dict.fromkeys(range(500), "row"))), shell("target")
     assert source.sync(Line(target.listen(), limit=3000).port).startswith("Error: I/O error: ")

@@ -11,4 +11,14 @@ class RefusedAllocation {
   ~RefusedAllocation();
 };
 
+// Lets the n-th allocation of the scope fail on its thread; the first has the number 0.
+class FailingAllocation {
+ public:
+  explicit FailingAllocation(int n) noexcept;
+  ~FailingAllocation();
+
+  // Whether there were enough for one to fail.
+  static bool happened() noexcept;
+};
+
 }  // namespace vorlane

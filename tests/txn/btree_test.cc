@@ -29,7 +29,6 @@ std::string make_key(uint32_t number, size_t longest) {
 TEST_P(BTreeTest, BehavesAsAMap) {
   const Workload& work = GetParam();
   struct Savepoint {
-    TxnId next;
     WritePages::Mark mark;
     TableState tree;
     Model model;
@@ -58,30 +57,25 @@ TEST_P(BTreeTest, BehavesAsAMap) {
     ASSERT_EQ(read_all(snapshot, root), before);
     if (HasFailure()) return;
 
+    const size_t one = savepoints.empty() ? 0 : random() % savepoints.size();
     switch (random() % 5) {
       case 0:
-        ++store.last_txn;
-        savepoints.push_back(
-            {store.last_txn, store.pages.set_savepoint(store.last_txn), store.tree, store.model});
+        savepoints.push_back({store.pages.set_savepoint(++store.last_txn), store.tree, store.model});
         break;
       case 1:
         if (savepoints.empty()) break;
+        savepoints.resize(one + 1);
         store.pages.roll_back(savepoints.back().mark, ++store.last_txn);
         store.tree = savepoints.back().tree;
         store.model = savepoints.back().model;
-        savepoints.pop_back();
         store.check();
         break;
       case 2:
         if (savepoints.empty()) break;
-        {
-          const bool is_first = savepoints.size() == 1;
-          store.pages.release(savepoints.back().mark, is_first ? nullptr : &savepoints.end()[-2].mark,
-                              is_first ? 0 : savepoints.end()[-2].next);
-        }
-        store.tree.path.clear();
-        savepoints.pop_back();
+        store.pages.release(savepoints[one].mark);
+        savepoints.resize(one);
         store.check();
+        if (savepoints.empty()) store.expect_nothing_kept();
         break;
       case 3:
         store.commit();

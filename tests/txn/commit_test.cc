@@ -286,94 +286,118 @@ TEST(Commit, NoLossOfPowerChangesWhatWasRead) {
   }
 }
 
+// What is left when the power goes now.
+std::string after_power_cut(const RecordedFile& file, std::mt19937& random) {
+  size_t flushed = file.events.size();
+  while (flushed > 0 && !file.events[flushed - 1].bytes.empty()) --flushed;
+  std::string left;
+  for (size_t i = 0; i < flushed; ++i) file.events[i].apply_to(left);
+  return after_power_cut(left, std::span(file.events).subspan(flushed), random);
+}
+
+// A commit meets a failure, and the next one is stopped when it has begun to write.
+void test_failure(const StorageOptions& options, size_t most_pages, Fault fault, int failures) {
+  const SyncMode mode = options.sync_mode;
+  std::mt19937 random(1);
+  bool has_failed = true;
+  for (int call = 0; has_failed; ++call) {
+    SCOPED_TRACE(testing::Message() << "mode " << int(mode) << ", pages " << most_pages << ", fault "
+                                    << int(fault) << ", failures " << failures << ", call " << call);
+    RecordedFile file;
+    auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, options, 1, {});
+    RandomChanges changes(1, most_pages);
+    Tables before, tables, changed;
+    const auto begin = [&](unsigned count) {
+      auto txn = manager->begin_write();
+      changed = tables;
+      changes.make(*txn, changed, count);
+      return txn;
+    };
+    const auto write = [&] {
+      begin(20).reset();  // a rollback
+      commit(begin(50));
+      before = std::exchange(tables, changed);
+    };
+    for (int i = 0; i < 4; ++i) write();
+
+    file.fault = fault;
+    file.calls_left = call;
+    file.failures = failures;
+    const std::string failure = failure_of(write);
+    EXPECT_TRUE(failure.empty() || failure == "I/O error: Input/output error (os error 5)") << failure;
+    has_failed = file.calls_left < 0 || file.failures < failures;
+    file.calls_left = -1;
+    EXPECT_EQ(read_tables(*manager->begin_read()), tables);
+    MemoryIo saved;
+    EXPECT_EQ(failure_of([&] { backup_to(*manager, saved); }), "");
+
+    // What a failed commit left as a slot says nothing of pages that the next one has begun to write over.
+    const bool is_in_doubt = manager->reopen_required();
+    file.calls_left = 2;
+    failure_of(write);
+    file.calls_left = -1;
+    expect_no_finding(*manager);
+    const auto expect_whole = [&](std::string left, bool may_lose_last) {
+      const auto again = TxnManager::open(std::make_unique<MemoryIo>(std::move(left)), {}, options);
+      const Tables found = read_tables(*again->begin_read());
+      EXPECT_TRUE(found == tables || (is_in_doubt && found == changed) || (may_lose_last && found == before));
+      expect_no_finding(*again);
+    };
+    expect_whole(file.bytes, false);
+    if (mode != SyncMode::Off) expect_whole(after_power_cut(file, random), mode == SyncMode::Normal);
+
+    // In doubt whether the commit lies in the file, none may follow it.
+    const std::string refusal = failure_of(write);
+    EXPECT_EQ(refusal, is_in_doubt
+                           ? "an earlier commit's durability is unknown; reopen the database before writing"
+                           : "");
+    EXPECT_TRUE(!is_in_doubt || failures > 1 || mode == SyncMode::Full);
+    expect_no_finding(*manager);
+    expect_whole(file.bytes, false);
+    if (testing::Test::HasFailure()) return;
+  }
+}
+
+// Some file systems report a failure for what they have written.
 TEST(Commit, FailuresOfTheFileChangeNothing) {
   for (const SyncMode mode : kModes)
-    for (const size_t most_pages : {SIZE_MAX, size_t{8}}) {
-      const StorageOptions options{.sync_mode = mode, .secure_delete = true};
-      bool failed = true;
-      for (int call = 0; failed; ++call) {
-        SCOPED_TRACE(testing::Message()
-                     << "mode " << int(mode) << ", pages " << most_pages << ", call " << call);
-        RecordedFile file;
-        auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, options, 1, {});
-        RandomChanges changes(1, most_pages);
-        Tables tables;
-        const auto write = [&] {
-          auto txn = manager->begin_write();
-          Tables changed = tables;
-          changes.make(*txn, changed, 50);
-          commit(std::move(txn));
-          tables = changed;
-        };
-        for (int i = 0; i < 4; ++i) write();
-
-        file.calls_left = call;
-        const std::string failure = failure_of(write);
-        EXPECT_TRUE(failure.empty() || failure == "I/O error: Input/output error (os error 5)") << failure;
-        failed = file.calls_left < 0;
-        file.calls_left = -1;
-        EXPECT_EQ(read_tables(*manager->begin_read()), tables);
-        MemoryIo saved;
-        EXPECT_EQ(failure_of([&] { backup_to(*manager, saved); }), "");
-
-        // What a failed commit left as a slot says nothing of pages that the next one has begun to write
-        // over.
-        file.calls_left = 2;
-        failure_of(write);
-        file.calls_left = -1;
-        expect_no_finding(*manager);
-
-        // In doubt whether the commit lies in the file, none may follow it.
-        const std::string refusal = failure_of(write);
-        if (!refusal.empty())
-          EXPECT_EQ(refusal, "an earlier commit's durability is unknown; reopen the database before writing");
-        expect_no_finding(*manager);
-        manager = TxnManager::open(std::make_unique<RecordingIo>(file), {}, options);
-        EXPECT_EQ(read_tables(*manager->begin_read()), tables);
-        expect_no_finding(*manager);
-        if (HasFailure()) return;
-      }
-    }
+    for (const size_t most_pages : {SIZE_MAX, size_t{8}})
+      for (const auto& [fault, failures] :
+           {std::pair(Fault::Refused, 1), {Fault::Done, 1}, {Fault::Done, 2}, {Fault::Unread, 1}})
+        test_failure({.sync_mode = mode, .secure_delete = true}, most_pages, fault, failures);
 }
 
-// Some file systems report a failure for what they have written. A crash may then lead to the failed commit,
-// whose pages the next one would have written over.
-TEST(Commit, TakesBackTheSlotThatAFailedWriteHasPutInForce) {
-  RecordedFile file;
-  const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
-  const auto write = [&](const char* value) {
+// Where the disk says that it has failed to do that, nobody else has cut the file short.
+TEST(Commit, FollowsARollbackThatShortensTheFile) {
+  bool has_failed = true;
+  for (int call = 0; has_failed; ++call) {
+    RecordedFile file;
+    const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
     auto txn = manager->begin_write();
-    txn->insert(txn->default_table(), "key", value);
-    commit(std::move(txn));
-  };
-  write("1");
-  write("2");
-  const char before = file.bytes[FileHeader::kActiveSlotPlace];
-  file.before_call = [&] {
-    // The slot is flushed: what comes now puts it in force.
-    if (file.events.empty() || !file.events.back().bytes.empty()) return;
-    file.bytes[FileHeader::kActiveSlotPlace] = before ^ FileHeader::kActiveSlot;
-    file.calls_left = 0;
-    file.before_call = [] {};
-  };
-  file.events.clear();
-  EXPECT_NE(failure_of([&] { write("3"); }), "");
-  EXPECT_NE(failure_of([&] { write("4"); }), "");
-  const auto again = TxnManager::open(std::make_unique<MemoryIo>(file.bytes), {}, {});
-  const auto reader = again->begin_read();
-  EXPECT_EQ(read_entries(*reader, reader->default_tree()), Entries({{"key", "2"}}));
+    txn->insert(txn->default_table(), "key", std::string(2'000'000, 'x'));
+    txn->spill_beyond(0);
+    file.fault = Fault::Done;
+    file.calls_left = call;
+    txn.reset();
+    has_failed = file.calls_left < 0;
+    file.calls_left = -1;
+    EXPECT_EQ(failure_of([&] { commit(manager->begin_write()); }), "") << call;
+  }
 }
 
-// Whoever forgets an atom again must not hear that it is gone while a power cut can bring it back.
+// Not even that of a transaction which had begun: its pages may be those that did not reach the disk.
 TEST(Commit, NoneFollowsAFlushThatHasFailed) {
   RecordedFile file;
-  const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {},
-                                          {.sync_mode = SyncMode::Normal}, 1, {});
+  const auto manager =
+      TxnManager::create(std::make_unique<RecordingIo>(file), {}, {.sync_mode = SyncMode::Normal}, 1, {});
+  auto txn = manager->begin_write();
+  txn->insert(txn->default_table(), "key", "value");
   file.calls_left = 0;
   EXPECT_NE(failure_of([&] { manager->flush_commits(); }), "");
   file.calls_left = -1;
-  EXPECT_EQ(failure_of([&] { manager->begin_write(); }),
-            "an earlier commit's durability is unknown; reopen the database before writing");
+  const char* refusal = "an earlier commit's durability is unknown; reopen the database before writing";
+  EXPECT_EQ(failure_of([&] { commit(std::move(txn)); }), refusal);
+  EXPECT_EQ(failure_of([&] { manager->begin_write(); }), refusal);
 }
 
 // Tables are named by their hashes here.

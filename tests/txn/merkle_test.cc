@@ -28,25 +28,27 @@ class MerkleTest : public testing::Test {
   }
 
   Page& add_page(PageId id, PageType type, TxnId txn = kWriter) {
-    return page_make_mut(pages_[id] = Page::make(id, type, txn));
+    pages_.take(id);
+    return page_make_mut(*pages_.add(id, Page::make(id, type, txn)));
   }
 
   void add_cell(PageId id, const LeafCell& cell) {
     if (!pages_.contains(id)) add_page(id, PageType::Leaf);
-    Page& leaf = page_make_mut(pages_[id]);
+    Page& leaf = page_make_mut(pages_.edit(id));
     EXPECT_TRUE(leaf_node::insert_at(leaf, leaf.num_cells(), cell));
   }
 
   MerkleHash tree_hash(PageId root) {
     const merkle::StoredHash stored = [this](PageId id) { return stored_.at(id); };
     std::vector<PageId> written;
-    for (const auto& [id, page] : pages_)
-      if (page->txn_id() >= kWriter) written.push_back(id);
+    pages_.for_each([&](const PagePtr& page) {
+      if (page->txn_id() >= kWriter) written.push_back(page->page_id());
+    });
     merkle::renew_leaf_hashes(pages_, written, stored);
     return merkle::renew_tree_hash(pages_, root, kWriter, stored);
   }
 
-  PageMap pages_;
+  PageTable pages_;
   std::map<PageId, MerkleHash> stored_;
 };
 
@@ -56,23 +58,23 @@ TEST_F(MerkleTest, CoversEntriesAndNothingElse) {
             "af1349b9f5f9a1a6a0404dea36dcc9499bcb25c9adc112b7cc9a93ca");  // of nothing
 
   const MerkleHash before = tree_hash(1);
-  EXPECT_EQ(before, pages_[1]->merkle_hash());
-  const MerkleHash untouched = pages_[2]->merkle_hash();
+  EXPECT_EQ(before, (*pages_.find(1))->merkle_hash());
+  const MerkleHash untouched = (*pages_.find(2))->merkle_hash();
 
   // The same entries, placed otherwise.
-  Page& leaf = page_make_mut(pages_[3]);
+  Page& leaf = page_make_mut(pages_.edit(3));
   leaf.remove_cell(0);
   add_cell(3, {"n", ValueType::Inline, "2"});
   EXPECT_EQ(tree_hash(1), before);
 
   add_cell(3, {"o", ValueType::Tombstone, ""});
   EXPECT_NE(tree_hash(1), before);
-  EXPECT_EQ(pages_[2]->merkle_hash(), untouched);
+  EXPECT_EQ((*pages_.find(2))->merkle_hash(), untouched);
 }
 
 TEST_F(MerkleTest, TakesTheStoredHashOfWhatWasNotWritten) {
   const MerkleHash before = tree_hash(1);
-  page_make_mut(pages_[2]).set_txn_id(kWriter - 1);
+  page_make_mut(pages_.edit(2)).set_txn_id(kWriter - 1);
   add_cell(2, {"b", ValueType::Inline, "x"});
   EXPECT_EQ(tree_hash(1), before);
 
@@ -82,7 +84,7 @@ TEST_F(MerkleTest, TakesTheStoredHashOfWhatWasNotWritten) {
 
 // As in a file that was copied while somebody wrote to it.
 TEST_F(MerkleTest, EndsWhereABranchLeadsToItself) {
-  page_make_mut(pages_[1]).set_right_child(1);
+  page_make_mut(pages_.edit(1)).set_right_child(1);
   EXPECT_THROW(tree_hash(1), StorageError);
 }
 
@@ -97,7 +99,7 @@ TEST_F(MerkleTest, LongValuesCountByTheDigestOfTheirChain) {
   add_page(8, PageType::Overflow).set_merkle_hash(stored_[4]);
   add_cell(3, {"q", ValueType::Overflow, {fresh.data(), fresh.size()}});
   tree_hash(3);
-  EXPECT_EQ(pages_[8]->merkle_hash(), stored_[4]);
+  EXPECT_EQ((*pages_.find(8))->merkle_hash(), stored_[4]);
 
   add_page(8, PageType::Overflow);
   try {

@@ -139,6 +139,11 @@ class RandomChanges {
       return;
     }
     savepoints_.resize(pick(savepoints_.size()) + 1);
+    if (chance(2)) {
+      txn.release(savepoints_.back().first);
+      savepoints_.pop_back();
+      return;
+    }
     txn.roll_back_to(savepoints_.back().first);
     tables = savepoints_.back().second;
     EXPECT_EQ(read_tables(*txn.reader()), tables);

@@ -1,8 +1,11 @@
 #pragma once
 
 #include <algorithm>
+#include <cerrno>
 #include <functional>
+#include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/storage_error.h"
@@ -21,11 +24,20 @@ struct FileEvent {
   }
 };
 
+// What a disk can do wrong, and say so.
+enum class Fault {
+  Refused,  // a write or a flush is not done
+  Done,     // it is done all the same, and those that fail after it are not
+  Unread,   // a read fails, and no write
+};
+
 // A file in memory that outlives the databases opened on it.
 struct RecordedFile {
   std::string bytes;
-  std::vector<FileEvent> events;              // how it became what it is
-  int calls_left = -1;                        // until the one that fails; negative when none will
+  std::vector<FileEvent> events;  // how it became what it is
+  int calls_left = -1;            // until the one that fails; negative when none will
+  int failures = 1;               // how many fail then
+  Fault fault = Fault::Refused;
   std::function<void()> before_call = [] {};  // what somebody else does to it
   bool has_its_name = true;
 };
@@ -35,33 +47,44 @@ class RecordingIo : public PageIo {
   explicit RecordingIo(RecordedFile& file) : file_(file) {}
 
  private:
-  void may_fail() {
-    file_.before_call();
-    if (file_.calls_left >= 0 && file_.calls_left-- == 0)
-      throw StorageError(StorageError::Io, IoError{5, {}});
+  bool fails() {
+    if (file_.calls_left < 0 || file_.calls_left-- > 0) return false;
+    if (--file_.failures > 0) file_.calls_left = 0;
+    return true;
   }
+
+  template <class Call>
+  void change(Call call) {
+    file_.before_call();
+    const bool has_failed = file_.fault != Fault::Unread && fails();
+    if (!has_failed || std::exchange(file_.fault, Fault::Refused) == Fault::Done) call();
+    if (has_failed) throw StorageError(StorageError::Io, IoError{EIO, {}});
+  }
+
   void do_read(uint64_t offset, std::span<char> buffer) override {
+    const std::lock_guard lock(reading_);
+    if (file_.fault == Fault::Unread && fails()) throw StorageError(StorageError::Io, IoError{EIO, {}});
     VORLANE_CHECK(offset + buffer.size() <= file_.bytes.size(), "read past the end");
     std::copy_n(file_.bytes.begin() + offset, buffer.size(), buffer.begin());
   }
   void do_write(uint64_t offset, std::string_view bytes) override {
-    may_fail();
-    file_.events.push_back({offset, std::string(bytes)});
-    file_.events.back().apply_to(file_.bytes);
+    change([&] {
+      file_.events.push_back({offset, std::string(bytes)});
+      file_.events.back().apply_to(file_.bytes);
+    });
   }
   void do_sync() override {
-    may_fail();
-    file_.events.push_back({});
+    change([&] { file_.events.push_back({}); });
   }
   uint64_t do_file_size() override { return file_.bytes.size(); }
   void do_set_len(uint64_t length) override {
-    may_fail();
-    file_.bytes.resize(length);
+    change([&] { file_.bytes.resize(length); });
   }
 
   bool do_is_in_place() override { return file_.has_its_name; }
 
   RecordedFile& file_;
+  std::mutex reading_;  // as many threads do
 };
 
 }  // namespace vorlane

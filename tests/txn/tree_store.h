@@ -10,6 +10,7 @@
 #include "base/storage_error.h"
 #include "page/branch_node.h"
 #include "page/checked_decode.h"
+#include "txn/page_map.h"
 #include "txn/tree/btree.h"
 #include "txn/tree/cursor.h"
 
@@ -80,7 +81,7 @@ class Store {
   // What was freed can be used again, and every page bears an old id.
   void commit() {
     PageAllocator& allocator = pages.allocator();
-    allocator.list_own_as_freed();
+    allocator.free_returned();
     file = all_pages();
     for (const PageId id : allocator.freed()) file.erase(id);
     FreeList recycled = allocator.recycled();
@@ -90,7 +91,7 @@ class Store {
 
   PageMap all_pages() {
     PageMap all = file;
-    for (const auto& [id, page] : pages.map()) all[id] = page;
+    pages.table().for_each([&](const PagePtr& page) { all[page->page_id()] = page; });
     return all;
   }
 
@@ -102,15 +103,23 @@ class Store {
     EXPECT_EQ(entries, tree.entry_count);
     EXPECT_EQ(entries, model.size());
     PageAllocator allocator = pages.allocator();
-    allocator.list_own_as_freed();
+    allocator.free_returned();
     for (const PageId id : allocator.freed()) ++uses[id];
     FreeList recycled = allocator.recycled();
     while (const auto id = recycled.pop()) {
       ++uses[*id];
-      EXPECT_FALSE(pages.map().contains(*id));
+      EXPECT_FALSE(pages.table().contains(*id));
     }
     for (PageId id = 0; id < uses.size(); ++id) ASSERT_EQ(uses[id], 1) << "page " << id;
-    for (const auto& [id, page] : pages.map()) ASSERT_LT(id, uses.size());
+    pages.table().for_each([&](const PagePtr& page) { EXPECT_LT(page->page_id(), uses.size()); });
+  }
+
+  // Without a savepoint, of the pages that the transaction wrote only those of the tree are there.
+  void expect_nothing_kept() {
+    for (const PageId id : pages.allocator().freed()) {
+      const PagePtr* const page = pages.find(id);
+      EXPECT_TRUE(page == nullptr || file.contains(id)) << "page " << id;
+    }
   }
 
   TxnId last_txn = 1;

@@ -43,7 +43,10 @@ TEST(WriteTxn, BehavesAsMapsAndLosesNoPage) {
         changes.make(*txn, changed, changes.chance(5) ? 500 : changes.pick(10));
         std::vector<std::pair<std::unique_ptr<ReadTxn>, Tables>> views;
         while (changes.chance(4)) {
+          const auto savepoint = txn->set_savepoint();
           views.emplace_back(txn->reader(), changed);
+          changes.make(*txn, changed, 100);
+          txn->release(savepoint);
           changes.make(*txn, changed, 100);
           if (changes.chance(3)) views.erase(views.begin());
           if (changes.chance(2)) fail_and_roll_back(*txn, changes, changed, file);
@@ -134,28 +137,63 @@ TEST(WriteTxn, KeepsAPageThatAFullDiskMayHaveDamaged) {
   EXPECT_EQ(read_entries(*reader, reader->default_tree()), Entries({{"a", "2"}}));
 }
 
-// What is left of a leaf from before the first savepoint refers to a long value that goes behind the second.
-TEST(WriteTxn, ForgetsAllThatWasKeptForSavepoints) {
+TEST(WriteTxn, UsesThePagesAgainThatNobodyElseHasSeen) {
+  const auto pages_after = [](const std::function<void(WriteTxn&, OpenTable&)>& work) {
+    RecordedFile file;
+    const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
+    for (const bool is_filled : {false, true}) {
+      auto txn = manager->begin_write();
+      OpenTable& table = txn->default_table();
+      if (is_filled)
+        work(*txn, table);
+      else
+        for (int i = 10000; i < 20000; ++i) txn->insert(table, std::to_string(i), std::string(100, 'x'));
+      commit(std::move(txn));
+    }
+    expect_no_finding(*manager);
+    return manager->current_slot().high_water_mark;
+  };
+  const auto change_rows = [](WriteTxn& txn, OpenTable& table) {
+    for (int i = 10000; i < 20000; ++i) {
+      const auto savepoint = txn.set_savepoint();
+      txn.insert(table, std::to_string(i), std::string(i % 1000 == 0 ? 30'000 : 100, 'y'));
+      if (i % 3 == 0) txn.roll_back_to(savepoint);
+      txn.release(savepoint);
+    }
+  };
+  const PageId filled = pages_after([](WriteTxn&, OpenTable&) {});
+  const PageId changed_once = 2 * filled + 60;
+  EXPECT_LT(pages_after(change_rows), changed_once);
+  EXPECT_LT(pages_after([&](WriteTxn& txn, OpenTable& table) {
+              change_rows(txn, table);
+              const auto outer = txn.set_savepoint();
+              change_rows(txn, table);
+              txn.release(outer);
+              change_rows(txn, table);
+            }),
+            changed_once + filled);
+  EXPECT_LT(pages_after([](WriteTxn& txn, OpenTable& table) {
+              for (int i = 10000; i < 19990; ++i) txn.remove(table, std::to_string(i));
+            }),
+            filled + 10);
+}
+
+// A rollback gives up the places in the file of all that came behind the savepoint.
+TEST(WriteTxn, LeavesToReadersWhatItHasSpilled) {
   RecordedFile file;
   const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
-  auto txn = manager->begin_write();
+  const auto txn = manager->begin_write();
   OpenTable& table = txn->default_table();
-  txn->insert(table, "long", std::string(30'000, 'x'));
-  txn->release(txn->set_savepoint(), nullptr);
-  txn->insert(table, "a", "1");
-  auto savepoint = txn->set_savepoint();
-  txn->remove(table, "long");
-  txn->release(savepoint, nullptr);
+  Entries entries;
+  for (int i = 100; i < 400; ++i) entries[std::to_string(i)] = std::string(100, 'x');
+  for (const auto& [key, value] : entries) txn->insert(table, key, value);
   txn->spill_beyond(0);
-  const auto outer = txn->set_savepoint();
-  for (int i = 0; i < 1000; ++i) {
-    savepoint = txn->set_savepoint();
-    txn->insert(table, "a", std::to_string(i));
-    txn->release(savepoint, &outer);
-  }
-  commit(std::move(txn));
-  EXPECT_LT(manager->current_slot().high_water_mark, 20);
-  expect_no_finding(*manager);
+  const auto reader = txn->reader();
+  for (const auto& [key, value] : entries) txn->remove(table, key);
+  const auto savepoint = txn->set_savepoint();
+  for (const char* name : {"t", "u", "v"}) txn->create_table(name);
+  txn->roll_back_to(savepoint);
+  EXPECT_EQ(read_entries(*reader, reader->default_tree()), entries);
 }
 
 // All versions of the page are sealed for its place, and bear the id of this transaction.

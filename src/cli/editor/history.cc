@@ -18,9 +18,10 @@ namespace {
 
 constexpr size_t kMaxLines = 100;
 
-// The key may be mistyped, or the command, and a semicolon may follow it as if it were SQL.
+// The key may be mistyped, or the command, as by who forgets its dot and ends it like SQL.
 bool may_hold_key(std::string_view line) {
-  if (starts_with_ignore_case(line, ".sync") || starts_with_ignore_case(line, ".listen")) return true;
+  const std::string_view command = line.substr(line.starts_with('.') ? 1 : 0);
+  if (starts_with_ignore_case(command, "sync") || starts_with_ignore_case(command, "listen")) return true;
   constexpr size_t kKeySize = 44;  // the last character is the only '='
   for (size_t end = line.find('='); end != std::string_view::npos; end = line.find('=', end + 1))
     if (end + 1 >= kKeySize && decode_sync_key(line.substr(end + 1 - kKeySize, kKeySize))) return true;
@@ -60,10 +61,10 @@ void History::save(const std::string& path) const {
   try {
     std::error_code ignored;
     std::filesystem::create_directories(directory_of(path), ignored);
-    // What replaces a file gets its permissions.
-    if (!path_exists(path)) create_file_durable(path, "", File::kForOwner);
-    open_regular_file(path, Access::Read).set_permissions(File::kForOwner);
-    (void)atomic_write_file(path, text);
+    // What replaces a file gets its rights.
+    if (auto replaced = find_regular_file(path, Access::Read))
+      replaced->set_permissions(File::kForOwner.permissions);
+    (void)atomic_write_file(path, text, File::kForOwner);
   } catch (const StorageError&) {
     // The lines of this session are forgotten.
   }

@@ -26,11 +26,12 @@ void check_settings(const AuditSettings& settings) {
   if (settings.max_rotated_files == 0) throw audit_error("audit max_rotated_files must be at least 1");
 }
 
-// The segment has its whole header from the moment that it has its name.
+// The segment has its whole header from the moment that it has its name, which is that of the database with
+// an extension.
 void create_segment_file(const std::string& path, const AuditHeader& header) {
   if (path_exists(path)) throw path_error(path, EEXIST);
-  if (const auto unflushed =
-          atomic_write_file(path, header.encode(), std::filesystem::path(path).replace_extension())) {
+  const std::string database_path = std::filesystem::path(path).replace_extension();
+  if (const auto unflushed = atomic_write_file(path, header.encode(), rights_of(database_path))) {
     try {
       remove_file(path);
     } catch (const StorageError& second) {
@@ -253,8 +254,7 @@ bool AuditLog::upgrade() {
 File AuditLog::replace_live_segment(const AuditHeader& header) {
   const std::string image_path = audit_upgrade_image_path(path());
   try {
-    File image = File::open(image_path, O_RDWR | O_CREAT | O_EXCL, File::kForOwner);
-    image.adopt_permissions(file_.permissions());
+    File image = File::create(image_path, O_RDWR, file_.rights());
     image.write_at(0, header.encode());
     copy_rest(file_, AuditHeader::kSize, image);
     image.sync();

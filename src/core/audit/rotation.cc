@@ -69,8 +69,7 @@ void Rotation::run(const AuditHeader& successor, uint32_t retention) {
 }
 
 RotationRecord Rotation::prepare(const AuditHeader& successor, uint32_t retention) {
-  create_file_durable(successor_, successor.encode(), permissions_of(live_));
-  open_regular_file(successor_, Access::Read).adopt_owner_of(live_);
+  create_file_durable(successor_, successor.encode(), rights_of(live_));
   const AuditGenerations generations = list_audit_generations(live_);
   if (!generations.sound()) throw audit_error("audit generations are missing, malformed, or non-contiguous");
 
@@ -155,7 +154,7 @@ void Rotation::discard() {
 
 void Rotation::write_record(const std::string& path, const RotationRecord& record, std::string_view marker) {
   const std::string temporary = path + ".tmp";
-  create_file_durable(temporary, record.encode(marker, key_));
+  create_file_durable(temporary, record.encode(marker, key_), rights_of(live_));
   move_file(temporary, path);
   sync_directory(path);
 }

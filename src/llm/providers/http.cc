@@ -34,20 +34,26 @@ std::optional<uint64_t> read_retry_after(std::string_view value) {
   return parse_unsigned<uint64_t>(trim_white_space(value));
 }
 
-// Where the key ends with which the page begins; 0 when it begins with something else. A page in JSON may
-// write any character of it as an escape.
-size_t find_key_end(std::string_view page, std::string_view api_key) {
+// The length of a character at the beginning of a page, which may write it as JSON, an address or HTML does;
+// 0 when it is another.
+size_t length_of(char character, std::string_view page) {
+  if (page.starts_with(character)) return 1;
+  const auto code = static_cast<uint8_t>(character);
+  for (const std::string& escape :
+       {fmt::format("\\{}", character), fmt::format("\\u{:04x}", code), fmt::format("%{:02x}", code),
+        fmt::format("&#x{:x};", code), fmt::format("&#{};", code)})
+    if (starts_with_ignore_case(page, escape)) return escape.size();
+  return 0;
+}
+
+// The length of the key at the beginning of a page; 0 when something else stands there.
+size_t length_of_key(std::string_view api_key, std::string_view page) {
+  if (api_key.size() < kShortestSecret) return 0;
   size_t end = 0;
-  for (const char byte : api_key) {
-    const std::string_view rest = page.substr(end);
-    if (rest.starts_with(byte))
-      end += 1;
-    else if (byte == '/' && rest.starts_with("\\/"))
-      end += 2;
-    else if (starts_with_ignore_case(rest, fmt::format("\\u{:04x}", static_cast<uint8_t>(byte))))
-      end += 6;
-    else
-      return 0;
+  for (const char character : api_key) {
+    const size_t length = length_of(character, page.substr(end));
+    if (length == 0) return 0;
+    end += length;
   }
   return end;
 }
@@ -58,11 +64,10 @@ std::string excerpt(std::string_view page, std::string_view api_key) {
   std::string text;
   for (size_t characters = 0; !page.empty();) {
     if (characters >= kMaxErrorCharacters) return text += "...";
-    const size_t key_end = api_key.size() < kShortestSecret ? 0 : find_key_end(page, api_key);
-    if (key_end > 0) {
+    if (const size_t key_length = length_of_key(api_key, page)) {
       text += "***";
       characters += 3;
-      page.remove_prefix(key_end);
+      page.remove_prefix(key_length);
     } else {
       const Scalar next = decode_scalar(page);
       append_scalar(text, next.value);

@@ -91,8 +91,14 @@ AtomHit StoredAtom::hit() {
   return hit;
 }
 
+// An atom that a re-embedding had to pass over, since its key was away, may have one of another length. It is
+// near nothing then.
 SecretVector<float> StoredAtom::vector() {
-  if (region_->encrypted()) return opened().vector();
+  if (region_->encrypted()) {
+    SecretVector<float> vector = opened().vector();
+    if (vector.size() != region_->model.dim) vector.assign(region_->model.dim, 0);
+    return vector;
+  }
   const Value& embedding = column(kEmbedding);
   if (embedding.tag() != ValueTag::Vector)
     throw invalid("atom embedding not a vector: {}", embedding.debug_text());

@@ -33,13 +33,16 @@ Erased erase_selected(DatabaseCore& database, const Region& region,
     return std::pair(states_of_atoms_and_edges(view), choose(view));
   };
   auto [states, selection] = read_region(database, region, choose_with_states);
-  if (selection.ids.empty()) return {.spared = std::move(selection.spared)};
-  return write_region(database, region, [&](RegionWrite& write) {
-    if (states_of_atoms_and_edges(write) != states) std::tie(states, selection) = choose_with_states(write);
-    Erased erased = erase_atoms(write, selection.ids);
-    erased.spared = selection.spared;
-    return erased;
-  });
+  Erased erased{.spared = selection.spared};
+  if (!selection.ids.empty())
+    erased = write_region(database, region, [&](RegionWrite& write) {
+      if (states_of_atoms_and_edges(write) != states) std::tie(states, selection) = choose_with_states(write);
+      Erased erased = erase_atoms(write, selection.ids);
+      erased.spared = selection.spared;
+      return erased;
+    });
+  if (erased.rows == 0) erase_left_keys(database);
+  return erased;
 }
 
 }  // namespace vorlane

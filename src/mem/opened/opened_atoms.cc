@@ -45,7 +45,7 @@ OpenedAtoms::OpenedAtoms(const EmbeddingModel& model, size_t expected_count)
 void OpenedAtoms::add(StoredAtom& atom) {
   const AtomFacts facts = atom.facts();
   const OpenedAtom& opened = atom.opened();
-  const Embedding vector = opened.vector();
+  const Embedding vector = atom.vector();
   if (find_unfit_value(vector, vector.size()))
     throw invalid("the vector of atom {} has a component that is too large to be compared; forget that atom",
                   facts.id);

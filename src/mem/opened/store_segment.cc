@@ -46,7 +46,7 @@ SegmentAtoms read_segment_atoms(const RegionView& view) {
     fingerprint.add(atom);
     if (atom.is_erased()) return;
     const uint32_t kind = atoms.kinds.code_of(atom.facts().kind);
-    atoms.rows.add(atom.id(), atom.opened().vector(), {&kind, 1});
+    atoms.rows.add(atom.id(), atom.vector(), {&kind, 1});
     atoms.ids.push_back(atom.id());
   });
   if (atoms.ids.empty()) throw invalid("nothing to persist: the sealed region has no live atoms");

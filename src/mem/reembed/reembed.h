@@ -24,7 +24,8 @@ struct ReembedReport {
 // attached, and must not be in use or have an atom without text.
 //
 // From the first new vector to the end, every other operation refuses the region. After a failure or a crash
-// in between, the same call goes on where that one stopped.
+// in between, the same call goes on where that one stopped. It passes over atoms whose keys were lost since:
+// if they come back, they have their old vectors.
 ReembedReport reembed_region(MemoryEngine& engine, std::string_view name, std::shared_ptr<Embedder> embedder);
 
 }  // namespace vorlane

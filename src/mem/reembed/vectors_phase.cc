@@ -76,12 +76,16 @@ void VectorsPhase::begin() {
   });
 }
 
+// Without its key an atom gets no new vector. Before the first page that is a reason to refuse, since the
+// caller may put the key back or forget the atom. Later he can do neither: an atom that has lost its key
+// since then is passed over, or it would lock him out of all others.
 void VectorsPhase::check_all_can_move(const RegionView& view) const {
+  const bool has_moved_some = is_of_vectors(mark_) && mark_->done_through > 0;
   uint64_t textless = 0;
-  for_each_atom(view, {.without_key_too = true}, AtomDetail::Content, [&](StoredAtom& atom) {
-    // It would stay behind with the old model, where the next opening deletes it.
+  for_each_atom(view, {.without_key_too = !has_moved_some}, AtomDetail::Content, [&](StoredAtom& atom) {
     if (atom.is_erased())
-      throw invalid("the key of atom {} is missing: put the right file of atom keys back", atom.id());
+      throw invalid("the key of atom {} is missing: put the right file of atom keys back, or forget the atom",
+                    atom.id());
     // The mark could not tell whether it is done.
     if (atom.id() <= 0) throw invalid("atom id {} cannot name an atom key", atom.id());
     textless += atom.text().empty();
@@ -127,7 +131,7 @@ void VectorsPhase::write_page(RegionWrite& write, std::span<const Item> items,
                               std::span<const Embedding> vectors) const {
   const bool moves = target_table_ != region_->atom_table;
   if (moves) write.note_other_table(target_table_);
-  const std::string statement = moves ? copy_row_statement()
+  const std::string statement = moves ? copy_statement("$1", "id = $2")
                                       : fmt::format("UPDATE {} SET {} = $1 WHERE id = $2", target_table_,
                                                     row_.encrypted ? "sealed" : "embedding");
   std::vector<int64_t> ids;
@@ -145,17 +149,31 @@ void VectorsPhase::write_page(RegionWrite& write, std::span<const Item> items,
   write.end_sealed_segment();
 }
 
-// Takes the new vector, or what is sealed with it, as $1 and the id as $2.
-std::string VectorsPhase::copy_row_statement() const {
+// Those that were passed over go with the others: only the table of its model belongs to a region, and the
+// next opening would delete what is elsewhere. When their keys come back, so do their texts.
+void VectorsPhase::take_along_atoms_without_key(RegionWrite& write) const {
+  if (target_table_ == region_->atom_table) return;
+  const std::vector<int64_t> ids = all_atom_ids(write.connection(), region_->atoms());
+  if (ids.empty()) return;
+  write.note_other_table(target_table_);
+  write.connection().execute(copy_statement("sealed", fmt::format("region_id = {}", row_.id)));
+  delete_where_in(write.connection(), {region_->atom_table, "id"}, ids);
+  write.note_changed(ids);
+}
+
+// `content` is the new vector, or what is sealed with it.
+std::string VectorsPhase::copy_statement(std::string_view content, std::string_view condition) const {
   return fmt::format(
-      "INSERT INTO {0} ({2}, {3}, {4}) SELECT $1, {3}, {4} FROM {1} WHERE id = $2", target_table_,
+      "INSERT INTO {0} ({2}, {3}, {4}) SELECT {5}, {3}, {4} FROM {1} WHERE {6}", target_table_,
       region_->atom_table, row_.encrypted ? "sealed" : "embedding",
       row_.encrypted ? "key_slot, key_gen" : "payload, text_content",
-      "id, region_id, kind, score, confidence, access_count, immutable, created_at, accessed_at, expires_at");
+      "id, region_id, kind, score, confidence, access_count, immutable, created_at, accessed_at, expires_at",
+      content, condition);
 }
 
 void VectorsPhase::switch_model() {
   const auto switch_row = [&](RegionWrite& write) {
+    take_along_atoms_without_key(write);
     write.end_sealed_segment();
     write_reembed_mark(write.connection(), unchanged_row(write.connection()),
                        {target_, 0, ReembedMark::Repair});

@@ -4,6 +4,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "mem/region/region_write.h"
@@ -47,7 +48,8 @@ class VectorsPhase {
   Page read_page() const;
   std::vector<Embedding> embed(std::span<const Item> items) const;
   void write_page(RegionWrite& write, std::span<const Item> items, std::span<const Embedding> vectors) const;
-  std::string copy_row_statement() const;
+  void take_along_atoms_without_key(RegionWrite& write) const;
+  std::string copy_statement(std::string_view content, std::string_view condition) const;
   void switch_model();
   void take_mark_back();
 

@@ -15,12 +15,6 @@
 namespace vorlane {
 namespace {
 
-// What an encrypted region leaves behind in the key stores.
-struct LeftKeys {
-  std::optional<KeyRef> region;
-  std::vector<KeyRef> atoms;  // and of the stored segment
-};
-
 // Nothing when the store is missing or has no such key.
 std::optional<KeyRef> find_region_key(KeyRegistry& keys, const RegionRow& row) {
   if (!row.key_slot)
@@ -64,31 +58,29 @@ void delete_region_rows(Connection& connection, const RegionRow& row) {
 }
 
 // Removes the segment, which lies in no table, within the caller's transaction.
-LeftKeys release_keys(KeyRegistry& keys, Connection& connection, const RegionRow& row) {
-  LeftKeys left{find_region_key(keys, row), find_atom_keys(keys, connection, row)};
+DoomedKeys release_keys(KeyRegistry& keys, Connection& connection, const RegionRow& row) {
+  DoomedKeys doomed;
+  if (const auto region_key = find_region_key(keys, row)) doomed.regions.push_back(*region_key);
+  doomed.atoms = find_atom_keys(keys, connection, row);
   if (const auto segment_key = remove_sealed_segment(connection, keys, {row.atom_table(), row.id}))
-    left.atoms.push_back(*segment_key);
-  return left;
+    doomed.atoms.push_back(*segment_key);
+  return doomed;
 }
 
 void drop_found(MemoryEngine& engine, LockedWrite& write, Connection& connection, const RegionRow& row) {
   KeyRegistry& keys = engine.database().keys();
   keys.check_region_not_in_use(row.id);
-  const LeftKeys left = row.encrypted ? release_keys(keys, connection, row) : LeftKeys();
+  DoomedKeys doomed = row.encrypted ? release_keys(keys, connection, row) : DoomedKeys();
   const std::string table = row.atom_table();
   const TreeState before = table_state(connection, table);
   delete_region_rows(connection, row);
   const TreeState after = table_state(connection, table);
 
-  write.commit();
-  keys.notify_atoms_changed({table, before, after, row.id, {}});
-  write.lifecycle().defer(keys.notify_region_changed(row.id));
-  engine.forget_accesses(row.id);
-
-  if (!row.encrypted) return;
-  write.flush_commits();
-  if (left.region) keys.erase_region_key(write.lifecycle(), *left.region);
-  keys.erase_atom_keys(write.lifecycle(), left.atoms);
+  write.commit_and_erase(std::move(doomed), [&] {
+    keys.notify_atoms_changed({table, before, after, row.id, {}});
+    write.lifecycle().defer(keys.notify_region_changed(row.id));
+    engine.forget_accesses(row.id);
+  });
 }
 
 }  // namespace
@@ -106,7 +98,7 @@ void drop_region(MemoryEngine& engine, std::string_view name) {
       const SharedKeyLifecycle lifecycle = database.keys().share_lifecycle();
       found = binder.find_row(connection);
     }
-    if (!found) return;
+    if (!found) return erase_left_keys(database);
     when_unused(database, found->id, [&] {
       LockedWrite write(database, connection, LockedWrite::GraphAndKeys);
       if (const auto row = binder.find_row(connection)) drop_found(engine, write, connection, *row);

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "core/database.h"
+#include "mem/region/left_keys.h"
 #include "sql/connection/transaction.h"
 
 namespace vorlane {
@@ -26,11 +27,12 @@ class LockedWrite {
 
   void commit();
 
+  // Commits, and erases the keys of what was deleted once no power cut can undo that. `when_committed` runs
+  // in between. A failure behind the commit says that keys may be left.
+  void commit_and_erase(DoomedKeys doomed, const std::function<void()>& when_committed);
+
   // A second transaction under the same locks.
   void begin_again();
-
-  // Returns when no power cut can undo the commits so far. A key must outlive every state that needs it.
-  void flush_commits();
 
   // After a failure, erases keys that were reserved for rows which will not be committed. When that fails as
   // well it throws both as one, naming the keys as `what`.
@@ -38,9 +40,12 @@ class LockedWrite {
                      const std::function<void()>& erase);
 
  private:
+  friend void erase_left_keys(DatabaseCore& database);
+
   void lock(Locks locks);
   void unlock() noexcept;
   void begin_patiently(const std::function<void()>& wait);
+  void erase(DoomedKeys& doomed);
   std::shared_ptr<CancelFlag> cancel() const { return database_.effective_cancel_token(); }
 
   DatabaseCore& database_;
@@ -49,5 +54,9 @@ class LockedWrite {
   std::optional<KeyLifecycleGuard> lifecycle_;
   std::optional<Transaction> transaction_;
 };
+
+// For whoever has found nothing to erase. He may repeat a call that failed behind its commit: this erases the
+// keys that such calls have left, or fails as they did.
+void erase_left_keys(DatabaseCore& database);
 
 }  // namespace vorlane

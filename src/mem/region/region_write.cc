@@ -1,6 +1,5 @@
 #include "mem/region/region_write.h"
 
-#include <new>
 #include <utility>
 
 #include "mem/atoms/atom_keys.h"
@@ -37,7 +36,7 @@ std::vector<SlotErasure> RegionWrite::erase_after_commit(std::span<const KeyRef>
 
   // The store refuses all keys for the sake of one that it does not have, and by then the rows are gone.
   const std::vector<KeyRef> live = database().keys().live_atom_keys(keys);
-  doomed_.insert(doomed_.end(), live.begin(), live.end());
+  doomed_.atoms.insert(doomed_.atoms.end(), live.begin(), live.end());
   note_changed(atom_ids);
   end_sealed_segment();  // it has the vectors of the atoms
 
@@ -50,7 +49,7 @@ std::vector<SlotErasure> RegionWrite::erase_after_commit(std::span<const KeyRef>
 void RegionWrite::end_sealed_segment() {
   if (!region().encrypted()) return;
   if (const auto key = remove_sealed_segment(connection(), database().keys(), region().atoms()))
-    doomed_.push_back(*key);
+    doomed_.atoms.push_back(*key);
 }
 
 void RegionWrite::commit() {
@@ -59,15 +58,10 @@ void RegionWrite::commit() {
   std::vector<AtomTableChange> changes;
   for (const auto& [table, before] : tables_before_)
     changes.push_back({table, before, table_state(connection(), table), region().id, changed_});
-  write_.commit();
-  reserved_.clear();
-  try {
+  write_.commit_and_erase(std::move(doomed_), [&] {
+    reserved_.clear();
     for (const AtomTableChange& change : changes) database().keys().notify_atoms_changed(change);
-  } catch (const std::bad_alloc&) {  // the next recall meets a state that it does not know, and reads anew
-  }
-  if (doomed_.empty()) return;
-  write_.flush_commits();
-  database().keys().erase_atom_keys(write_.lifecycle(), doomed_);
+  });
 }
 
 void RegionWrite::erase_reserved_keys(const std::exception& failure) {

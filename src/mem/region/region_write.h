@@ -55,7 +55,7 @@ class RegionWrite : public RegionView {
   std::vector<std::pair<std::string, TreeState>> tables_before_;  // of sealed atoms
   std::vector<int64_t> changed_;
   std::vector<KeyRef> reserved_;  // erased if the write fails
-  std::vector<KeyRef> doomed_;    // erased once it is committed
+  DoomedKeys doomed_;             // erased once it is committed
 };
 
 // Runs `work(RegionWrite&)` in a write transaction on a region, and returns what that returns. The work may

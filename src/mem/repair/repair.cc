@@ -8,6 +8,7 @@
 #include "mem/region/locked_write.h"
 #include "mem/repair/dangling_rows.h"
 #include "mem/repair/sealed_damage.h"
+#include "txn/write_txn.h"
 
 namespace vorlane {
 namespace {
@@ -19,7 +20,8 @@ struct Findings {
 
 // Finishes what was interrupted in the stores of keys, and finds what else is to be mended. No key is made or
 // erased while the life cycle is shared, so the stores and the transaction show one moment.
-Findings repair_key_stores(KeyRegistry& keys, Connection& connection) {
+Findings repair_key_stores(DatabaseCore& database, Connection& connection) {
+  KeyRegistry& keys = database.keys();
   const SharedKeyLifecycle lifecycle = keys.share_lifecycle();
   const Transaction transaction = Transaction::read(connection);
   const std::vector<RegionRow> regions = all_region_rows(connection);
@@ -27,8 +29,10 @@ Findings repair_key_stores(KeyRegistry& keys, Connection& connection) {
   keys.repair_region_store(region_keys.awaited_slots);
   const SealedDamage damage = find_sealed_damage(keys, connection, regions, region_keys);
   keys.repair_atom_store(damage.awaited_slots);
-  return {region_keys.strays.empty() && damage.empty() && find_dangling_rows(connection, regions).empty(),
-          damage.keyless_atoms};
+  const bool is_sound =
+      region_keys.strays.empty() && damage.empty() && find_dangling_rows(connection, regions).empty();
+  if (is_sound) LeftKeys::of(database).clear();
+  return {is_sound, damage.keyless_atoms};
 }
 
 void warn(std::string_view text) { std::fputs(fmt::format("vorlane-mem: {}\n", text).c_str(), stderr); }
@@ -70,11 +74,11 @@ void mend(DatabaseCore& database, Connection& connection) {
   const SealedDamage damage = find_sealed_damage(keys, connection, regions, region_keys);
   delete_damaged(connection, damage);
   delete_dangling_rows(connection, find_dangling_rows(connection, regions));
-  write.commit();
-
-  write.flush_commits();
-  for (const KeyRef& key : region_keys.strays) keys.erase_region_key(write.lifecycle(), key);
-  keys.erase_atom_keys(write.lifecycle(), damage.stray_keys);
+  // The rows of these keys may have gone with a commit that never reached the disk: a flush that has failed
+  // once finds nothing to write the next time. A new commit does.
+  connection.txn().writer()->force_rewrite({});
+  write.commit_and_erase({region_keys.strays, damage.stray_keys}, [] {});
+  LeftKeys::of(database).clear();
 }
 
 }  // namespace
@@ -82,7 +86,7 @@ void mend(DatabaseCore& database, Connection& connection) {
 void repair_memories(DatabaseCore& database, Connection& connection) {
   Findings found;
   try {
-    found = repair_key_stores(database.keys(), connection);
+    found = repair_key_stores(database, connection);
   } catch (const Error& error) {
     if (!tells_of_damaged_page(error)) throw;
     // Nothing is mended, since what the page names would pass for lost. Only who needs it fails.

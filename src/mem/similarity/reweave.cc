@@ -1,7 +1,6 @@
 #include "mem/similarity/reweave.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "base/clock.h"
 #include "json/read.h"
@@ -54,14 +53,22 @@ std::vector<SimilarityPolicy> policies_after(DatabaseCore& database, const Regio
   return policies;
 }
 
-// Nothing when the source has expired or is gone.
-std::optional<std::vector<EdgeRecord>> find_edges(const RegionRead& read, const SimilarityPolicy& policy) {
+enum class SourceState : uint8_t { Gone, WithoutKey, Live };
+
+struct Neighbours {
+  SourceState source;
+  std::vector<EdgeRecord> edges = {};
+};
+
+Neighbours find_neighbours(const RegionRead& read, const SimilarityPolicy& policy) {
   const int64_t now = wall_clock_micros();
-  if (unexpired_atom_rows(read, {&policy.src_id, 1}, now).empty()) return std::nullopt;
+  const std::vector<Row> rows = unexpired_atom_rows(read, {&policy.src_id, 1}, now);
+  if (rows.empty()) return {SourceState::Gone};
+  if (live_ids_from_rows(read, rows).empty()) return {SourceState::WithoutKey};
   const RecallQuery query = neighbor_query(policy, read_atom_vector_stats(read, policy.src_id).vector);
-  return select_similar_neighbors(
-      fuse_and_order(similarity_candidates(read, query, *query.embedding), query.weights, now, query.k),
-      policy);
+  const std::vector<AtomHit> hits =
+      fuse_and_order(similarity_candidates(read, query, *query.embedding), query.weights, now, query.k);
+  return {SourceState::Live, select_similar_neighbors(hits, policy)};
 }
 
 EdgeRewriteCounts remove_policy(Connection& connection, int64_t src_id) {
@@ -71,12 +78,12 @@ EdgeRewriteCounts remove_policy(Connection& connection, int64_t src_id) {
 }
 
 EdgeRewriteCounts apply_policy(DatabaseCore& database, const Region& region, const SimilarityPolicy& policy) {
-  const auto search = [&](const RegionRead& read) { return find_edges(read, policy); };
-  const std::optional<std::vector<EdgeRecord>> edges =
-      read_region(database, region, search, AcceptedMark::Repair);
+  const auto search = [&](const RegionRead& read) { return find_neighbours(read, policy); };
+  const Neighbours found = read_region(database, region, search, AcceptedMark::Repair);
+  if (found.source == SourceState::WithoutKey) return {};  // it may come back, with the edges that it has
   const auto store = [&](RegionWrite& write) {
-    return edges ? rewrite_similar_edges(write, policy.src_id, *edges)
-                 : remove_policy(write.connection(), policy.src_id);
+    return found.source == SourceState::Live ? rewrite_similar_edges(write, policy.src_id, found.edges)
+                                             : remove_policy(write.connection(), policy.src_id);
   };
   return write_region(database, region, store, AcceptedMark::Repair);
 }

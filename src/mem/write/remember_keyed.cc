@@ -2,6 +2,8 @@
 
 #include <tsl/robin_set.h>
 
+#include <algorithm>
+
 #include "base/clock.h"
 #include "base/quote.h"
 #include "mem/atoms/live_atoms.h"
@@ -179,11 +181,13 @@ Outcomes remember_replacing_keyed_batch(MemoryEngine& engine, std::string_view r
   return run_keyed_batch(engine, region_name, entries, [&](DatabaseCore& database, const Region& region) {
     std::vector<PreparedAtom> atoms = prepare_entries(database, region, entries);
     const std::vector<KeyedRequest> requests = make_requests(region, entries);
-    return write_region(database, region, [&](RegionWrite& write) {
+    Outcomes outcomes = write_region(database, region, [&](RegionWrite& write) {
       const IdempotencyBindings bindings = lookup_idempotency_bindings(write, requests);
       erase_atoms(write, replaced_atoms(write, requests, bindings));
       return insert_and_bind(write, requests, bindings, std::move(atoms));
     });
+    if (std::ranges::none_of(outcomes, &RememberOutcome::inserted)) erase_left_keys(database);
+    return outcomes;
   });
 }
 

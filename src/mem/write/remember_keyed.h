@@ -35,7 +35,8 @@ std::vector<RememberOutcome> remember_if_absent_keyed_batch(MemoryEngine& engine
                                                             std::span<const KeyedAtom> entries);
 
 // Another request takes the key over. The atom that had it is deleted with all that hangs on it, even an
-// immutable one. When its key cannot be erased afterwards, the call fails although the replacement stands.
+// immutable one. When its key cannot be erased afterwards, the call fails although the replacement stands;
+// the same call again erases it.
 RememberOutcome remember_replacing_keyed(MemoryEngine& engine, std::string_view region, const NewAtom& atom,
                                          std::string_view key);
 std::vector<RememberOutcome> remember_replacing_keyed_batch(MemoryEngine& engine, std::string_view region,

@@ -38,12 +38,12 @@ class InterpreterUnlocked {
   InterpreterUnlocked& operator=(const InterpreterUnlocked&) = delete;
 
   // For the end of the interpreter. exit() calls handlers that free what a thread in the engine still uses,
-  // such as the state of OpenSSL, and it would crash. If there is such a thread by then, the process ends
-  // without them.
-  static void end_process_under_threads() { on_exit(end_at_once, nullptr); }
+  // such as the state of OpenSSL, and it would crash. So this registers one that comes before them, and ends
+  // the process if there is such a thread by then.
+  static void register_end_under_threads() { on_exit(end_under_threads, nullptr); }
 
  private:
-  static void end_at_once(int status, void*) {
+  static void end_under_threads(int status, void*) {
     if (inside_ == 0) return;
     fflush_unlocked(stdout);  // a thread that writes or waits for input may have the lock for good
     _exit(status);

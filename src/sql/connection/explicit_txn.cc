@@ -56,10 +56,10 @@ std::vector<ExplicitTxn::Savepoint>::iterator ExplicitTxn::find_savepoint(std::s
 }
 
 void ExplicitTxn::release_savepoint(std::string_view name) {
-  const auto released = find_savepoint(name);
-  const auto* const before = released != savepoints_.begin() ? &std::prev(released)->trees : nullptr;
-  txn().writer()->release(released->trees, before);
-  savepoints_.erase(released, savepoints_.end());
+  const auto savepoint = find_savepoint(name);
+  const WriteTxn::Savepoint trees = std::move(savepoint->trees);
+  savepoints_.erase(savepoint, savepoints_.end());  // also when the release fails half way
+  txn().writer()->release(trees);
 }
 
 void ExplicitTxn::roll_back_to(std::string_view name) {

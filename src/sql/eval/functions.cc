@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <iterator>
-#include <optional>
 #include <variant>
 #include <vector>
 
@@ -14,7 +13,6 @@
 #include "sql/eval/string_functions.h"
 #include "sql/fts/constructors.h"
 #include "sql/fts/functions.h"
-#include "sql/fts/match.h"
 #include "sql/json/build.h"
 #include "sql/json/edit.h"
 #include "sql/json/inspect.h"
@@ -31,13 +29,15 @@ enum class NullRule : uint8_t { None, First, FirstTwo, Any };
 using Plain = Value (*)(std::span<const Value> arguments, const StatementContext& context);
 using Choice = Value (*)(std::span<const Value> arguments, Collation collation);  // among the arguments
 using Cancellable = Value (*)(std::span<const Value> arguments, const CancelFlag* cancel);
+// Evaluates its arguments itself, as far as it needs them.
+using Unevaluated = Value (*)(const FunctionCall& call, const EvalContext& context);
 
 }  // namespace
 
 struct ScalarFunction {
   std::string_view name;
   NullRule null_rule;
-  std::variant<Plain, Choice, Cancellable> function;
+  std::variant<Plain, Choice, Cancellable, Unevaluated> function;
 };
 
 namespace {
@@ -62,6 +62,41 @@ using KeyTest = Value (*)(const Value& document, const Value& key, const CancelF
 template <KeyTest kTest>
 Value test_keys(std::span<const Value> arguments, const CancelFlag* cancel) {
   return kTest(arguments[0], arguments[1], cancel);
+}
+
+// The values of the arguments. Most functions have few, and those need no memory of their own.
+class ArgumentValues {
+ public:
+  ArgumentValues(std::span<const Expr> exprs, const EvalContext& context) {
+    Value* values = few_.data();
+    if (exprs.size() > few_.size()) {
+      many_.resize(exprs.size());
+      values = many_.data();
+    }
+    for (size_t i = 0; i < exprs.size(); ++i) values[i] = eval_expr(exprs[i], context);
+    all_ = {values, exprs.size()};
+  }
+  ArgumentValues(const ArgumentValues&) = delete;
+  ArgumentValues& operator=(const ArgumentValues&) = delete;
+
+  std::span<const Value> all() const noexcept { return all_; }
+
+ private:
+  std::array<Value, 4> few_;
+  std::vector<Value> many_;
+  std::span<const Value> all_;
+};
+
+// `ts_rank(to_tsvector(text), query)` makes only those words of the text that the query could mean.
+template <Cancellable kRank>
+Value rank(const FunctionCall& call, const EvalContext& context) {
+  const CancelFlag* cancel = context.statement.cancel;
+  const auto* document = call.args.size() == 2 ? call.args.front().as<FunctionExpr>() : nullptr;
+  if (document == nullptr || document->call->name != "TO_TSVECTOR")
+    return kRank(ArgumentValues(call.args, context).all(), cancel);
+  const ArgumentValues text(document->call->args, context);
+  const Value query = eval_expr(call.args.back(), context);
+  return kRank(std::array{eval_searched_tsvector(text.all(), query, cancel), query}, cancel);
 }
 
 // The code of each scalar function in sql/tree/functions.cc, in the order of the names.
@@ -175,37 +210,14 @@ constexpr ScalarFunction kFunctions[] = {
     {"TRIM", NullRule::Any, sql_trim},
     {"TS_HEADLINE", NullRule::None, eval_ts_headline},
     {"TS_LEXIZE", NullRule::None, eval_ts_lexize},
-    {"TS_RANK", NullRule::None, eval_ts_rank},
-    {"TS_RANK_CD", NullRule::None, eval_ts_rank_cd},
+    {"TS_RANK", NullRule::None, rank<eval_ts_rank>},
+    {"TS_RANK_CD", NullRule::None, rank<eval_ts_rank_cd>},
     {"TYPEOF", NullRule::None, sql_typeof},
     {"UNIXEPOCH", NullRule::Any, sql_unixepoch},
     {"UPPER", NullRule::Any, sql_upper},
     {"WEBSEARCH_TO_TSQUERY", NullRule::None, construct<FtsConstructor::WebSearchToTsQuery>},
 };
 static_assert(std::ranges::is_sorted(kFunctions, {}, &ScalarFunction::name));
-
-// The values of the arguments. Most functions have few, and those need no memory of their own.
-class ArgumentValues {
- public:
-  ArgumentValues(std::span<const Expr> exprs, const EvalContext& context) {
-    Value* values = few_.data();
-    if (exprs.size() > few_.size()) {
-      many_.resize(exprs.size());
-      values = many_.data();
-    }
-    for (size_t i = 0; i < exprs.size(); ++i) values[i] = eval_expr(exprs[i], context);
-    all_ = {values, exprs.size()};
-  }
-  ArgumentValues(const ArgumentValues&) = delete;
-  ArgumentValues& operator=(const ArgumentValues&) = delete;
-
-  std::span<const Value> all() const noexcept { return all_; }
-
- private:
-  std::array<Value, 4> few_;
-  std::vector<Value> many_;
-  std::span<const Value> all_;
-};
 
 bool gives_null(NullRule rule, std::span<const Value> arguments) {
   const size_t looked_at = rule == NullRule::None       ? 0
@@ -223,28 +235,6 @@ Collation argument_collation(std::span<const Expr> arguments, const ColumnScope&
   return Collation::Binary;
 }
 
-// `ts_rank(to_tsvector(text), query)`. Of the text it makes only the words that the query could mean.
-std::optional<Value> rank_text(const FunctionCall& rank, const EvalContext& context) {
-  const auto* document = rank.args.size() == 2 ? rank.args.front().as<FunctionExpr>() : nullptr;
-  if (document == nullptr || document->call->name != "TO_TSVECTOR") return std::nullopt;
-  const bool by_cover = rank.name == "TS_RANK_CD";
-  if (!by_cover && rank.name != "TS_RANK") return std::nullopt;
-  const CancelFlag* cancel = context.statement.cancel;
-  const ArgumentValues of_document(document->call->args, context);
-  const std::span<const Value> texts = of_document.all();
-  const Value query = eval_expr(rank.args.back(), context);
-  const auto is_text = [](const Value& value) { return value.tag() == ValueTag::Text; };
-  const bool can_shorten = (texts.size() == 1 || texts.size() == 2) && std::ranges::all_of(texts, is_text) &&
-                           query.tag() == ValueTag::TsQuery;
-  const auto make_document = [&] {
-    if (!can_shorten) return eval_fts_constructor(FtsConstructor::ToTsVector, texts, cancel);
-    const TsConfig config = texts.size() == 1 ? TsConfig::English : parse_ts_config(texts.front().as_text());
-    return make_searched_tsvector(config, texts.back().as_text(), query, cancel);
-  };
-  const std::array ranked{make_document(), query};
-  return by_cover ? eval_ts_rank_cd(ranked, cancel) : eval_ts_rank(ranked, cancel);
-}
-
 }  // namespace
 
 const ScalarFunction* find_scalar_function(const FunctionCall& call) {
@@ -256,10 +246,11 @@ const ScalarFunction* find_scalar_function(const FunctionCall& call) {
 }
 
 Value call_scalar_function(const FunctionCall& call, const EvalContext& context) {
-  if (auto rank = rank_text(call, context)) return *std::move(rank);
+  const ScalarFunction* function = call.function != nullptr ? call.function : find_scalar_function(call);
+  const auto* unevaluated = function != nullptr ? std::get_if<Unevaluated>(&function->function) : nullptr;
+  if (unevaluated != nullptr) return (*unevaluated)(call, context);
   const ArgumentValues values(call.args, context);
   const std::span<const Value> arguments = values.all();
-  const ScalarFunction* function = call.function != nullptr ? call.function : find_scalar_function(call);
   if (function == nullptr) refuse_scalar_call(call.name, arguments.size());
   if (gives_null(function->null_rule, arguments)) return Value();
   if (const auto* plain = std::get_if<Plain>(&function->function))

@@ -48,10 +48,9 @@ std::optional<FtsToken> FtsTokenizer::next() {
   return std::nullopt;
 }
 
-// A word that is too long, or behind the last position, says something of the whole text.
+// A word that is too long fails the whole text.
 bool FtsTokenizer::is_unwanted(std::string_view word) const noexcept {
-  return !wanted_[static_cast<uint8_t>(word.front())] && word.size() <= kMaxLexemeBytes &&
-         position_ + 1 < kMaxTokenPosition;
+  return !wanted_[static_cast<uint8_t>(word.front())] && word.size() <= kMaxLexemeBytes;
 }
 
 uint16_t FtsTokenizer::take_position() {

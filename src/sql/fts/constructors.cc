@@ -8,6 +8,7 @@
 
 #include "base/ascii.h"
 #include "sql/fts/fold.h"
+#include "sql/fts/match.h"
 #include "sql/fts/tsquery.h"
 #include "sql/fts/tsquery_parser.h"
 #include "sql/fts/tsvector.h"
@@ -35,6 +36,24 @@ constexpr std::array<ConstructorEntry, 5> kConstructors = {{
 
 void require_text(const Value& value, const char* expected) {
   if (value.tag() != ValueTag::Text) throw type_mismatch(expected, value);
+}
+
+struct ConfiguredText {
+  TsConfig config;
+  std::string_view text;
+};
+
+// Nothing when one of the arguments is NULL.
+std::optional<ConfiguredText> read_arguments(FtsConstructor kind, std::span<const Value> arguments) {
+  if (arguments.empty() || arguments.size() > 2)
+    throw invalid_value(ascii_lower(kConstructors[static_cast<size_t>(kind)].name) +
+                        " requires 1 or 2 arguments");
+  if (std::ranges::any_of(arguments, &Value::is_null)) return std::nullopt;
+  if (arguments.size() == 2) require_text(arguments.front(), "TEXT (config)");
+  require_text(arguments.back(), "TEXT");
+  const TsConfig config =
+      arguments.size() == 2 ? parse_ts_config(arguments.front().as_text()) : TsConfig::English;
+  return ConfiguredText{config, arguments.back().as_text()};
 }
 
 [[noreturn]] void throw_empty_query() {
@@ -166,15 +185,9 @@ std::optional<FtsConstructor> fts_function_kind(std::string_view name) noexcept 
 }
 
 Value eval_fts_constructor(FtsConstructor kind, std::span<const Value> arguments, const CancelFlag* cancel) {
-  const auto& [name, construct] = kConstructors[static_cast<size_t>(kind)];
-  if (arguments.empty() || arguments.size() > 2)
-    throw invalid_value(ascii_lower(name) + " requires 1 or 2 arguments");
-  if (std::ranges::any_of(arguments, &Value::is_null)) return {};
-  if (arguments.size() == 2) require_text(arguments.front(), "TEXT (config)");
-  require_text(arguments.back(), "TEXT");
-  const TsConfig config =
-      arguments.size() == 2 ? parse_ts_config(arguments.front().as_text()) : TsConfig::English;
-  return construct(config, arguments.back().as_text(), cancel);
+  const auto given = read_arguments(kind, arguments);
+  return given ? kConstructors[static_cast<size_t>(kind)].construct(given->config, given->text, cancel)
+               : Value();
 }
 
 Value eval_to_tsvector(TsConfig config, std::string_view text, const CancelFlag* cancel) {
@@ -182,6 +195,13 @@ Value eval_to_tsvector(TsConfig config, std::string_view text, const CancelFlag*
   TsVector document;
   while (const auto word = words.next()) document.add_position(word->lexeme, word->position, 0);
   return Value::tsvector(document.encode(cancel));
+}
+
+Value eval_searched_tsvector(std::span<const Value> arguments, const Value& query, const CancelFlag* cancel) {
+  const auto given = read_arguments(FtsConstructor::ToTsVector, arguments);
+  if (!given) return {};
+  if (query.tag() != ValueTag::TsQuery) return eval_to_tsvector(given->config, given->text, cancel);
+  return make_searched_tsvector(given->config, given->text, query, cancel);
 }
 
 Value eval_to_tsquery(TsConfig config, std::string_view text, const CancelFlag* cancel) {

@@ -26,6 +26,8 @@ std::optional<FtsConstructor> fts_function_kind(std::string_view name) noexcept;
 Value eval_fts_constructor(FtsConstructor kind, std::span<const Value> arguments, const CancelFlag* cancel);
 
 Value eval_to_tsvector(TsConfig config, std::string_view text, const CancelFlag* cancel);
+// TO_TSVECTOR for somebody who looks at the words of this query alone: others may be missing.
+Value eval_searched_tsvector(std::span<const Value> arguments, const Value& query, const CancelFlag* cancel);
 
 // From the syntax of `parse_tsquery`.
 Value eval_to_tsquery(TsConfig config, std::string_view text, const CancelFlag* cancel);

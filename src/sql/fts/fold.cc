@@ -6,7 +6,6 @@
 #include <unicode/uchar.h>
 
 #include <algorithm>
-#include <iterator>
 
 #include "base/ascii.h"
 #include "base/error.h"
@@ -107,7 +106,8 @@ std::string fold_pieces(std::string_view text, const CancelFlag* cancel, AppendF
     const std::string_view piece = text.substr(0, first_piece(text));
     text.remove_prefix(piece.size());
     if (is_ascii(piece)) {
-      std::transform(piece.begin(), piece.end(), std::back_inserter(folded), to_ascii_lower);
+      const auto begin = folded.insert(folded.end(), piece.begin(), piece.end());
+      std::transform(begin, folded.end(), begin, to_ascii_lower);
     } else {
       append_folded(piece, folded);
     }

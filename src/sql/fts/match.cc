@@ -1,5 +1,6 @@
 #include "sql/fts/match.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -97,6 +98,14 @@ void add_first_bytes(const TsQuery& query, FirstBytes& bytes) {
     bytes.set(static_cast<uint8_t>(query.text.front()));
 }
 
+// Whether the query looks for this lexeme of a document.
+bool has_lexeme(const TsQuery& query, std::string_view lexeme) {
+  if (query.kind == TsQuery::Lexeme)
+    return query.prefix ? lexeme.starts_with(query.text) : lexeme == query.text;
+  return std::ranges::any_of(query.operands,
+                             [&](const TsQuery& operand) { return has_lexeme(operand, lexeme); });
+}
+
 // Kept from one document to the next.
 struct MatchBuffers {
   LastTsQuery query;
@@ -126,10 +135,12 @@ Value make_searched_tsvector(TsConfig config, std::string_view text, const Value
                              const CancelFlag* cancel) {
   Scratch<MatchBuffers> buffers;
   FirstBytes beginnings;
-  add_first_bytes(buffers->query.decode(query), beginnings);
+  const TsQuery& tree = buffers->query.decode(query);
+  add_first_bytes(tree, beginnings);
   FtsTokenizer words(config, text, cancel, beginnings);
   TsVector document;
-  while (const auto word = words.next()) document.add_position(word->lexeme, word->position, 0);
+  while (const auto word = words.next())
+    if (has_lexeme(tree, word->lexeme)) document.add_position(word->lexeme, word->position, 0);
   return Value::tsvector(document.encode(cancel));
 }
 

@@ -19,12 +19,13 @@ class LastTsQuery {
   TsQuery tree_;
 };
 
-// Whether a TSVECTOR satisfies a TSQUERY. Fails with `Unsupported` where a phrase cannot be answered.
+// Whether a TSVECTOR satisfies a TSQUERY. Fails with `Unsupported` on another operator within a phrase.
 bool tsquery_matches(const Value& document, const Value& query, const CancelFlag* cancel);
+// The same for what is spread out already.
+bool tsquery_matches(const TsDocument& document, const TsQuery& query, CancelTicker& ticker);
+
 // The TSVECTOR of a TEXT, made only as far as the query looks at it.
 Value make_searched_tsvector(TsConfig config, std::string_view text, const Value& query,
                              const CancelFlag* cancel);
-// The same for what is spread out already.
-bool tsquery_matches(const TsDocument& document, const TsQuery& query, CancelTicker& ticker);
 
 }  // namespace vorlane

@@ -54,7 +54,7 @@ void add_lexemes(TsVector& document, TsVectorReader& reader, CancelTicker& ticke
 TsVectorReader::TsVectorReader(std::string_view bytes) {
   if (bytes.empty()) throw invalid_value("empty tsvector");
   rest_ = bytes;
-  flags_ = take_number<uint8_t>(rest_, "truncated tsvector header");
+  take_number<uint8_t>(rest_, "truncated tsvector header");  // the flags change nothing for readers
   left_ = take_number<uint32_t>(rest_, "truncated tsvector header");
 }
 

@@ -67,10 +67,7 @@ class TsVectorReader {
   // Nothing after the last one.
   std::optional<DocEntry> next_lexeme();
 
-  bool position_overflow() const noexcept { return (flags_ & kPositionOverflow) != 0; }
-
  private:
-  uint8_t flags_;
   uint32_t left_;
   std::string_view rest_;
 };
@@ -78,7 +75,7 @@ class TsVectorReader {
 // Collects the lexemes of a document in any order. It keeps views: their bytes must live until it is encoded.
 class TsVector {
  public:
-  // An occurrence without a position from 1 to kMaxPosition leaves its lexeme and a mark in the flags.
+  // An occurrence without a position from 1 to kMaxPosition leaves the lexeme, and a mark in the flags.
   void add_position(std::string_view lexeme, uint16_t position, uint8_t weight);
 
   // Makes sure that the document has the lexeme, be it without a position.

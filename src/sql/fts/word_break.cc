@@ -104,23 +104,52 @@ constexpr uint32_t joined_across(uint8_t last, uint8_t middle) {
   return 0;
 }
 
-// Letters, digits and underscores always hold together, and most words are nothing else.
-size_t ascii_word_length(std::string_view text) {
+// How plain text is cut, which is nearly all text.
+enum class Plain : uint8_t {
+  No,      // a character beyond ASCII
+  Joined,  // a letter, a digit or an underscore: they always hold together
+  Middle,  // such as the apostrophe of "don't"
+  Apart,   // any other: it ends every word, and is in none
+};
+
+constexpr auto kPlain = [] {
   constexpr uint32_t kJoined = set_of(U_WB_ALETTER, U_WB_NUMERIC, U_WB_EXTENDNUMLET);
+  constexpr uint32_t kMiddles = set_of(U_WB_MIDNUMLET, U_WB_SINGLE_QUOTE, U_WB_MIDLETTER, U_WB_MIDNUM);
+  std::array<Plain, 256> table{};
+  for (size_t i = 0; i < kAsciiWordBreak.size(); ++i)
+    table[i] = contains(kJoined, kAsciiWordBreak[i])    ? Plain::Joined
+               : contains(kMiddles, kAsciiWordBreak[i]) ? Plain::Middle
+                                                        : Plain::Apart;
+  return table;
+}();
+
+Plain plain_at(std::string_view text, size_t at) { return kPlain[static_cast<unsigned char>(text[at])]; }
+
+size_t ascii_word_length(std::string_view text) {
   size_t length = 0;
-  while (length < text.size() && static_cast<unsigned char>(text[length]) < kAsciiWordBreak.size() &&
-         contains(kJoined, kAsciiWordBreak[static_cast<unsigned char>(text[length])]))
-    ++length;
+  while (length < text.size() && plain_at(text, length) == Plain::Joined) ++length;
   return length;
 }
 
-// The length of the first word where, as most do, it is such a run and one space parts it from the next; else
-// 0.
+// The length of what stands before the first word of plain text. A mark belongs to what it follows, and that
+// may be several spaces.
+size_t plain_gap_length(std::string_view text) {
+  size_t length = 0;
+  while (length < text.size() && plain_at(text, length) >= Plain::Middle) ++length;
+  if (length == 0 || length == text.size() || plain_at(text, length) == Plain::Joined) return length;
+  while (--length > 0 && text[length] == ' ' && text[length - 1] == ' ') {
+  }
+  return length;
+}
+
+// The length of the first word where, as behind most, something plain ends it; else 0.
 size_t plain_word_length(std::string_view text) {
   const size_t length = ascii_word_length(text);
-  const bool is_plain = length + 1 < text.size() && text[0] != '_' && text[length] == ' ' &&
-                        ascii_word_length(text.substr(length + 1, 1)) == 1;
-  return is_plain ? length : 0;
+  if (length + 1 >= text.size() || text[0] == '_') return 0;
+  const Plain behind = plain_at(text, length);
+  const bool has_ended =
+      behind == Plain::Apart || (behind == Plain::Middle && plain_at(text, length + 1) >= Plain::Middle);
+  return has_ended ? length : 0;
 }
 
 bool is_pictograph(std::string_view text) {
@@ -212,14 +241,16 @@ std::string_view WordSegments::next() noexcept {
 }
 
 std::string_view WordSegments::next_word() noexcept {
-  if (const size_t length = plain_word_length(rest_)) {
-    const std::string_view word = rest_.substr(0, length);
-    rest_.remove_prefix(length + 1);
-    return word;
+  while (!rest_.empty()) {
+    rest_.remove_prefix(plain_gap_length(rest_));
+    if (const size_t length = plain_word_length(rest_)) {
+      const std::string_view word = rest_.substr(0, length);
+      rest_.remove_prefix(length);
+      return word;
+    }
+    if (const std::string_view segment = next(); is_word(segment)) return segment;
   }
-  std::string_view segment = next();
-  while (!segment.empty() && !is_word(segment)) segment = next();
-  return segment;
+  return {};
 }
 
 bool is_word(std::string_view segment) noexcept {

@@ -290,7 +290,9 @@ bool is_column(const Expr& expr) noexcept { return expr.as<ColumnExpr>() || expr
 void follow_ordinal(Parser& parser, const SelectStmt& select, OrderByItem& item) {
   const uint32_t position = *item.output_ordinal;
   if (position >= select.columns.size()) return;
-  const auto has_one_place = [](const SelectColumn& column) { return column.kind == SelectColumn::Expression; };
+  const auto has_one_place = [](const SelectColumn& column) {
+    return column.kind == SelectColumn::Expression;
+  };
   const SelectColumn& output = select.columns[position];
   if (!std::all_of(select.columns.begin(), select.columns.begin() + position + 1, has_one_place) ||
       !is_column(output.expr))

@@ -112,10 +112,10 @@ std::optional<Search> find_search(const BinaryExpr& search, Columns columns, Val
   return Search{.index = *index, .document = *document, .query = TsQuery::decode(value.as_bytes())};
 }
 
-// See `find_safe_search`.
-std::optional<Expr> find_safe_part(const BinaryExpr& search, const Search& found) {
-  if (search.op == BinOp::JsonContains) return holds_json(found.value) ? std::optional(search) : std::nullopt;
-  return has_plain_phrases(found.query) ? std::optional(search) : std::nullopt;
+// See `is_safe_search`.
+bool is_safe(const Search& search) {
+  return std::holds_alternative<GinKind>(search.index.kind) ? holds_json(search.value)
+                                                            : has_plain_phrases(search.query);
 }
 
 // Whether the document has a number that JSON texts write in several ways: any but an integer other than 0.
@@ -161,7 +161,7 @@ std::optional<AccessPath> plan_search(const Search& search, const CancelFlag* ca
 
 // Whether the terms tell the positions of the lexeme in each row on their path.
 bool has_lexeme(const TsQuery& terms, const TsQuery& lexeme) {
-  if (terms.kind == TsQuery::Lexeme) return !lexeme.prefix && !terms.prefix && terms.text == lexeme.text;
+  if (terms.kind == TsQuery::Lexeme) return terms.prefix == lexeme.prefix && terms.text == lexeme.text;
   return std::ranges::any_of(terms.operands,
                              [&](const TsQuery& operand) { return has_lexeme(operand, lexeme); });
 }
@@ -176,31 +176,30 @@ bool is_search(const Expr& condition) noexcept {
 std::optional<AccessPath> plan_search(const Expr& condition, const TableSchema& table,
                                       const StatementContext& context) {
   if (!is_search(condition)) return std::nullopt;
-  const Expr bound = bind_to_run(condition, table, context);
+  Expr bound = bind_to_run(condition, table, context);
   const auto* search = bound.as<BinaryExpr>();
   auto value = search != nullptr ? constant_value(*search->right, context) : std::nullopt;
   if (!value) return std::nullopt;
   try {
     const auto found = find_search(*search, known_columns(table), *std::move(value));
     auto path = found ? plan_search(*found, context.cancel) : std::nullopt;
-    if (!path || !search->right->as<LiteralExpr>()) return path;
-    auto safe_part = find_safe_part(*search, *found);
-    path->comes_first = safe_part.has_value();
-    if (safe_part && path->answers_where) path->answered = boxed(*std::move(safe_part));
+    if (!path || !search->right->as<LiteralExpr>() || !is_safe(*found)) return path;
+    path->comes_first = true;
+    if (path->answers_where) path->answered = boxed(std::move(bound));
     return path;
   } catch (const SqlError&) {  // the condition itself fails on these values, or gives no row
     return std::nullopt;
   }
 }
 
-std::optional<Expr> find_safe_search(const BinaryExpr& search, Columns columns) {
+bool is_safe_search(const BinaryExpr& search, Columns columns) {
   const auto* value = search.right->as<LiteralExpr>();
-  if (value == nullptr || columns.empty()) return std::nullopt;
+  if (value == nullptr || columns.empty()) return false;
   try {
     const auto found = find_search(search, columns, value->value);
-    return found ? find_safe_part(search, *found) : std::nullopt;
+    return found && is_safe(*found);
   } catch (const SqlError&) {  // so does the search itself
-    return std::nullopt;
+    return false;
   }
 }
 

@@ -20,11 +20,9 @@ bool is_search(const Expr& condition) noexcept;
 std::optional<AccessPath> plan_search(const Expr& condition, const TableSchema& table,
                                       const StatementContext& context);
 
-// What is true wherever a search is, and fails for no row. What an index cannot search was refused when it
-// was stored, so that is the search itself.
-//
-// Names and constants must have become positions and literals.
-std::optional<Expr> find_safe_search(const BinaryExpr& search, std::span<const KnownColumn> columns);
+// Whether a search fails for no row, since an index answers it: what that cannot search was refused when it
+// was stored. Names and constants must have become positions and literals.
+bool is_safe_search(const BinaryExpr& search, std::span<const KnownColumn> columns);
 
 // The query of `ts_rank(document, query)`, where the postings on the path of a search give its score.
 std::optional<TsQuery> find_ranked_query(const Expr& rank, const TableSchema& table, const AccessPath& path,

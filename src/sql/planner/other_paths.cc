@@ -132,6 +132,7 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
   const WhereParts& where = planner.where();
   std::vector<PathUnion> others;
   if (!may_be_chosen(first, where)) return others;
+  if (first.answers_where && !has_beginning(first.terms)) return others;  // no path is shorter
   const bool has_key_order = follows_key_order(first, table);
   const auto is_first = [&](const AccessPath& path) {
     return path.index == first.index && path.ranges == first.ranges && path.terms == first.terms;

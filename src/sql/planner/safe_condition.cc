@@ -95,7 +95,7 @@ bool is_safe_condition(const Expr& expr, Columns columns) {
   const auto complex = [&](const Expr& child) { return !is_operand(child, columns); };
   if (const auto* binary = expr.as<BinaryExpr>()) {
     if (binary->op == BinOp::And || binary->op == BinOp::Or) return !any_child(expr, unsafe);
-    if (is_search(expr)) return find_safe_search(*binary, columns) == expr;
+    if (is_search(expr)) return is_safe_search(*binary, columns);
     return is_comparison(binary->op) && !any_child(expr, complex);
   }
   if (const auto* unary = expr.as<UnaryExpr>())
@@ -132,7 +132,6 @@ bool may_be_safe(const Expr& condition, Columns columns) {
 std::optional<Expr> find_safe_part(const Expr& condition, Columns columns) {
   check_stack();
   const auto* joined = condition.as<BinaryExpr>();
-  if (is_search(condition)) return find_safe_search(*joined, columns);
   if (joined == nullptr || (joined->op != BinOp::And && joined->op != BinOp::Or))
     return is_truth_value(condition) || is_safe_condition(condition, columns) ? std::optional(condition)
                                                                               : std::nullopt;
@@ -168,8 +167,7 @@ void add_conditions(std::vector<Expr> conditions, std::optional<Expr>& where) {
 Expr with_safe_parts_first(Expr condition, Columns columns, const Expr* answered) {
   check_stack();
   auto* const joined = condition.as<BinaryExpr>();
-  if (joined == nullptr || (joined->op != BinOp::And && joined->op != BinOp::Or && !is_search(condition)))
-    return condition;
+  if (joined == nullptr || (joined->op != BinOp::And && joined->op != BinOp::Or)) return condition;
   if (joined->op == BinOp::Or) {
     joined->left = make_box<Expr>(with_safe_parts_first(std::move(*joined->left), columns));
     joined->right = make_box<Expr>(with_safe_parts_first(std::move(*joined->right), columns));
@@ -178,7 +176,7 @@ Expr with_safe_parts_first(Expr condition, Columns columns, const Expr* answered
   std::vector<Expr> compared, searches, rest;
   for (const Expr* part : split_conjuncts(condition)) {
     std::optional<Expr> safe_part = find_safe_part(*part, columns);
-    if (safe_part != *part) rest.push_back(is_search(*part) ? *part : with_safe_parts_first(*part, columns));
+    if (safe_part != *part) rest.push_back(with_safe_parts_first(*part, columns));
     if (!safe_part || (answered != nullptr && *safe_part == *answered)) continue;
     (has_search(*safe_part) ? searches : compared).push_back(*std::move(safe_part));
   }

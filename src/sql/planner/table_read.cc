@@ -146,7 +146,7 @@ void TableRead::add_other_paths(BoundRead& bound, const AccessPlanner* planner) 
     bound.other_paths.emplace_back().push_back(std::exchange(first, std::move(described)));
   } else if (first.kind == AccessPath::PkLookup && first.ranges.size() <= kFewKeys) {
     return;
-  } else if (planner != nullptr && (!first.answers_where || first.kind == AccessPath::InvertedScan)) {
+  } else if (planner != nullptr) {
     bound.other_paths = find_other_paths(*planner, first);
   }
   for (PathUnion& parts : bound.other_paths)

@@ -22,7 +22,6 @@ constexpr Arity kTwoOrThree = {2, 3, "{0} requires 2 or 3 arguments"};
 constexpr Arity kThreeOrFour = {3, 4, "{0} requires 3 or 4 arguments"};
 constexpr Arity kAtLeastOne = {1, kAny, "{0} requires at least 1 argument"};
 
-// In the order of the names.
 constexpr FunctionTraits kFunctions[] = {
     {"ABS", Scalar, exactly(1)},
     {"AGE", Scalar, {1, 2, "{0} requires 2 argument(s), got {2}"}, Reads::ClockForOneArgument},
@@ -192,6 +191,8 @@ constexpr FunctionTraits kFunctions[] = {
 static_assert(std::ranges::is_sorted(kFunctions, {}, &FunctionTraits::name));
 
 }  // namespace
+
+std::span<const FunctionTraits> all_functions() noexcept { return kFunctions; }
 
 const FunctionTraits* find_function(std::string_view name, FunctionKind kind) noexcept {
   const auto* function = std::ranges::lower_bound(kFunctions, name, {}, &FunctionTraits::name);

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string_view>
 
 #include "sql/value/data_type.h"
@@ -53,6 +54,9 @@ struct FunctionTraits {
   Reads reads = Reads::Nothing;
   std::optional<ValueTag> result = std::nullopt;  // where plans may count on it, whatever the arguments
 };
+
+// In the order of the names.
+std::span<const FunctionTraits> all_functions() noexcept;
 
 // Null when there is none. A name can be of several kinds, as MIN is.
 const FunctionTraits* find_function(std::string_view name, FunctionKind kind) noexcept;

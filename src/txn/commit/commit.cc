@@ -17,16 +17,15 @@ bool keeps_hashes(const TxnManager& manager, const CommitSlot& base) noexcept {
 }
 
 // Nobody keeps the hashes up to date, and a wrong one is worse than none.
-void clear_hashes(PageMap& pages, std::span<const PageId> written) {
+void clear_hashes(PageTable& pages, std::span<const PageId> written) {
   for (const PageId id : written) {
-    PagePtr& page = pages.find(id).value();
-    if (page->page_type() == PageType::Branch || page->page_type() == PageType::Leaf)
-      page_make_mut(page).set_merkle_hash({});
+    const PageType type = (*pages.find(id))->page_type();
+    if (type == PageType::Branch || type == PageType::Leaf) page_make_mut(pages.edit(id)).set_merkle_hash({});
   }
 }
 
 // Each page is taken for a root: a rollback to a savepoint brings back branches that no tree reaches now.
-void renew_all_hashes(const WriteStart& start, PageMap& pages, std::span<const PageId> written) {
+void renew_all_hashes(const WriteStart& start, PageTable& pages, std::span<const PageId> written) {
   const merkle::StoredHash stored = [&](PageId id) { return start.lock.page_digest(id); };
   merkle::renew_leaf_hashes(pages, written, stored);
   for (const PageId id : written) merkle::renew_tree_hash(pages, id, start.txn_id, stored);
@@ -52,7 +51,7 @@ class Commit {
   MerkleHash renew_hashes(const std::vector<PageId>& written);
   std::vector<PagePtr> take_out(const std::vector<PageId>& written);
 
-  PageMap& map() const noexcept { return pages_.map(); }
+  PageTable& page_table() const noexcept { return pages_.table(); }
 
   TxnManager& manager_;
   WriteStart& start_;
@@ -63,7 +62,7 @@ class Commit {
 };
 
 uint64_t Commit::run() {
-  pages_.allocator().list_own_as_freed();
+  pages_.allocator().free_returned();
   if (!changes_anything()) return manager_.generation();
   check_undisturbed(manager_, writer_, base_);
   CommitSlot slot = make_slot();
@@ -79,7 +78,7 @@ uint64_t Commit::run() {
   if (keeps_hashes(manager_, base_))
     slot.merkle_root = renew_hashes(written);
   else
-    clear_hashes(map(), written);
+    clear_hashes(page_table(), written);
   slot.seal(manager_.keys().mac_key);
 
   std::vector<PagePtr> pages = take_out(written);
@@ -125,21 +124,23 @@ CommitSlot Commit::make_slot() const {
 
 void Commit::add_chain_pages(PendingFreeUpdate& free_pages) {
   for (const PageId id : pages_.allocator().freed()) {
-    map().erase(id);
+    page_table().take(id);
     start_.written.forget(id);  // where a spill has failed, the file may lack it
   }
   for (PagePtr& page : free_pages.take_new_pages()) {
     const PageId id = page->page_id();
-    if (!map().emplace(id, std::move(page)).second) throw StorageError(StorageError::DatabaseCorrupted);
+    if (page_table().add(id, std::move(page)) == nullptr) throw StorageError(StorageError::DatabaseCorrupted);
   }
 }
 
 // Gives the hash of the default tree.
 MerkleHash Commit::renew_hashes(const std::vector<PageId>& written) {
   const merkle::StoredHash stored = [this](PageId id) { return start_.lock.page_digest(id); };
-  const auto renew = [&](PageId root) { return merkle::renew_tree_hash(map(), root, start_.txn_id, stored); };
+  const auto renew = [&](PageId root) {
+    return merkle::renew_tree_hash(page_table(), root, start_.txn_id, stored);
+  };
 
-  merkle::renew_leaf_hashes(map(), written, stored);
+  merkle::renew_leaf_hashes(page_table(), written, stored);
   for (const TouchedTable& table : request_.tables)
     if (table.change != TouchedTable::None) renew(table.entry.root);
   if (request_.catalog_root != base_.catalog_root && request_.catalog_root != kNoPage)
@@ -147,11 +148,11 @@ MerkleHash Commit::renew_hashes(const std::vector<PageId>& written) {
   return renew(request_.default_tree.root);
 }
 
-// The map must not hold them any longer: they would be copied before they are changed.
+// The table must not hold them any longer: they would be copied before they are changed.
 std::vector<PagePtr> Commit::take_out(const std::vector<PageId>& written) {
   std::vector<PagePtr> pages;
   pages.reserve(written.size());
-  for (const PageId id : written) pages.push_back(std::move(map().find(id).value()));
+  for (const PageId id : written) pages.push_back(page_table().take(id));
   return pages;
 }
 
@@ -161,7 +162,7 @@ uint64_t commit(TxnManager& manager, WriteStart& start, WritePages& pages, const
   return Commit(manager, start, pages, request).run();
 }
 
-void renew_hashes_ahead(const TxnManager& manager, const WriteStart& start, PageMap& pages,
+void renew_hashes_ahead(const TxnManager& manager, const WriteStart& start, PageTable& pages,
                         std::span<const PageId> written) {
   if (keeps_hashes(manager, start.base))
     renew_all_hashes(start, pages, written);
@@ -169,17 +170,18 @@ void renew_hashes_ahead(const TxnManager& manager, const WriteStart& start, Page
     clear_hashes(pages, written);
 }
 
-void write_ahead(TxnManager& manager, WriteStart& start, const PageMap& pages, std::span<const PageId> ids) {
+void write_ahead(TxnManager& manager, WriteStart& start, const PageTable& pages,
+                 std::span<const PageId> ids) {
   if (ids.empty()) return;
   check_undisturbed(manager, *start.lock, start.base);
 
-  // The map keeps its pages in case this fails, so they are sealed as copies, a part at a time.
+  // The table keeps its pages in case this fails, so they are sealed as copies, a part at a time.
   constexpr size_t kPart = 256;
   std::vector<PagePtr> part;
   for (size_t begin = 0; begin < ids.size(); begin += kPart) {
     part.clear();
     for (const PageId id : ids.subspan(begin, std::min(kPart, ids.size() - begin)))
-      part.push_back(pages.at(id));
+      part.push_back(*pages.find(id));
     write_pages(manager, start, part);
     start.lock.note_written_ahead(part);
   }

@@ -30,8 +30,8 @@ uint64_t commit(TxnManager& manager, WriteStart& start, WritePages& pages, const
 // Do ahead of the commit what it would do with the pages that the transaction has `written`: renew the hashes
 // of all, and then put some of them into the file. No slot leads to these, so a rollback or a crash has
 // nothing to undo.
-void renew_hashes_ahead(const TxnManager& manager, const WriteStart& start, PageMap& pages,
+void renew_hashes_ahead(const TxnManager& manager, const WriteStart& start, PageTable& pages,
                         std::span<const PageId> written);
-void write_ahead(TxnManager& manager, WriteStart& start, const PageMap& pages, std::span<const PageId> ids);
+void write_ahead(TxnManager& manager, WriteStart& start, const PageTable& pages, std::span<const PageId> ids);
 
 }  // namespace vorlane

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <string>
 #include <utility>
 
@@ -28,14 +29,16 @@ void seal_pages(const TxnManager& manager, std::span<PagePtr> pages, char* buffe
   });
 }
 
-// When the file is another one, nobody writes any more. A read that failed does not say so: the next look tells.
+// When the file is another one, nobody writes any more. A disk that fails to read says nothing about that:
+// the next look tells.
 template <class Check>
 void check_file(TxnManager& manager, WriterState& writer, Check check) {
   if (manager.options().sync_mode == SyncMode::Off) return;  // a fifth of the time of a small commit
   try {
     check();
   } catch (const StorageError& error) {
-    if (error.kind() != StorageError::Io || error.io_error().code == 0) writer.reopen_required = true;
+    const bool is_unread = error.kind() == StorageError::Io && error.io_error().code == EIO;
+    if (!is_unread) writer.reopen_required = true;
     throw;
   }
 }
@@ -57,14 +60,15 @@ void write_active_slot(PageIo& io, WriterState& writer, size_t byte) {
   write_header(io, writer, FileHeader::kActiveSlotPlace, {&value, 1});
 }
 
-// Whether the new slot is in force after a crash, nobody knows. This tries to take it back, as an opening
-// does that finds the mark, and lets no other commit build on the doubt.
-void abandon_switch(PageIo& io, WriterState& writer) noexcept {
-  writer.reopen_required = true;
+// Lets the slot that was in force be that after a crash, too, as an opening does that finds the mark. Returns
+// whether that is sure.
+bool take_back_switch(PageIo& io, WriterState& writer) noexcept {
   try {
     write_active_slot(io, writer, writer.active_slot | FileHeader::kCommitInProgress);
     io.sync();
+    return true;
   } catch (...) {
+    return false;
   }
 }
 
@@ -76,7 +80,10 @@ void throw_disturbed() {
       "then open it again");
 }
 
+// A flush may have failed beside the transaction. The system tells of a page that it could not write once,
+// and this may have been one of the transaction's own.
 void check_undisturbed(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit) {
+  if (writer.reopen_required) throw StorageError(StorageError::ReopenRequired);
   check_file(manager, writer, [&] {
     check_unchanged(manager.io(), writer, last_commit);
     if (!manager.io().is_in_place()) throw_disturbed();
@@ -158,11 +165,20 @@ void switch_slot(TxnManager& manager, WriteStart& start, const CommitSlot& slot,
     if (!start.written.are_in(io)) throw_disturbed();
   });
   check_undisturbed(manager, writer, start.base);
+  // Some file systems report a failure for what they have written. While nobody knows whether the slot is in
+  // force, no other commit may write over its pages, nor over those of the one before.
   try {
-    write_active_slot(io, writer, place);  // some file systems report a failure for what they have written
-    if (mode == SyncMode::Full) io.sync();
+    write_active_slot(io, writer, place);
   } catch (...) {
-    abandon_switch(io, writer);
+    if (!take_back_switch(io, writer)) writer.reopen_required = true;
+    throw;
+  }
+  if (mode != SyncMode::Full) return;
+  try {
+    io.sync();
+  } catch (...) {
+    writer.reopen_required = true;
+    take_back_switch(io, writer);
     throw;
   }
 }

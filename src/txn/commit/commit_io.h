@@ -10,7 +10,8 @@
 
 namespace vorlane {
 
-// Throws unless the file is as the last commit left it. Somebody may have changed it while it is open:
+// Throws unless the file is as the last commit left it, and known to be so. Somebody may have changed it
+// while it is open:
 //
 //   cp backup.db notes.db      the file has the bytes of the backup: a commit would mix the two
 //   mv backup.db notes.db      the open file has lost its name: a commit to it would be lost

@@ -50,16 +50,17 @@ char* put_value(char* to, const LeafCell& cell, const StoredHash& stored) {
   return put_bytes(put_number<uint32_t>(to, chain.length), view(digest));
 }
 
-MerkleHash renew_hash_below(PageMap& pages, PageId id, size_t depth, TxnId writer, const StoredHash& stored) {
-  const auto found = pages.find(id);
-  if (found == pages.end()) return stored(id);
-  PagePtr& page = found.value();
-  if (page->txn_id() < writer || page->page_type() != PageType::Branch) return page->merkle_hash();
+MerkleHash renew_hash_below(PageTable& pages, PageId id, size_t depth, TxnId writer,
+                            const StoredHash& stored) {
+  const PagePtr* const found = pages.find(id);
+  if (found == nullptr) return stored(id);
+  const Page& page = **found;
+  if (page.txn_id() < writer || page.page_type() != PageType::Branch) return page.merkle_hash();
   if (depth == kMaxTreeDepth) throw StorageError(StorageError::DatabaseCorrupted);
 
   const MerkleHash hash = branch_hash(
-      *page, [&](PageId child) { return renew_hash_below(pages, child, depth + 1, writer, stored); });
-  page_make_mut(page).set_merkle_hash(hash);
+      page, [&](PageId child) { return renew_hash_below(pages, child, depth + 1, writer, stored); });
+  page_make_mut(pages.edit(id)).set_merkle_hash(hash);
   return hash;
 }
 
@@ -96,21 +97,19 @@ MerkleHash branch_hash(const Page& branch, const StoredHash& stored) {
   return all_known ? hash_of(*bytes) : kUnknown;
 }
 
-void renew_leaf_hashes(PageMap& pages, std::span<const PageId> written, const StoredHash& stored) {
+void renew_leaf_hashes(PageTable& pages, std::span<const PageId> written, const StoredHash& stored) {
   const StoredHash chain_digest = [&](PageId chain) {
-    const auto first = pages.find(chain);
-    return first == pages.end() ? stored(chain) : first->second->merkle_hash();
+    const PagePtr* const first = pages.find(chain);
+    return first == nullptr ? stored(chain) : (*first)->merkle_hash();
   };
   std::vector<Page*> leaves;
-  for (const PageId id : written) {
-    PagePtr& page = pages.find(id).value();
-    if (page->page_type() == PageType::Leaf) leaves.push_back(&page_make_mut(page));
-  }
+  for (const PageId id : written)
+    if ((*pages.find(id))->page_type() == PageType::Leaf) leaves.push_back(&page_make_mut(pages.edit(id)));
   for_each_page(leaves.size(),
                 [&](size_t i) { leaves[i]->set_merkle_hash(leaf_hash(*leaves[i], chain_digest)); });
 }
 
-MerkleHash renew_tree_hash(PageMap& pages, PageId root, TxnId writer, const StoredHash& stored) {
+MerkleHash renew_tree_hash(PageTable& pages, PageId root, TxnId writer, const StoredHash& stored) {
   return renew_hash_below(pages, root, 1, writer, stored);
 }
 

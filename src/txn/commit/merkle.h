@@ -5,7 +5,7 @@
 
 #include "base/ids.h"
 #include "page/page.h"
-#include "txn/page_map.h"
+#include "txn/page_table.h"
 
 namespace vorlane {
 
@@ -24,11 +24,11 @@ MerkleHash branch_hash(const Page& branch, const StoredHash& stored);
 
 // Two steps renew the hashes of the pages that a transaction wrote and has in `pages`; `stored`
 // answers for other pages, in the first step on any thread. First come the leaves among `written`...
-void renew_leaf_hashes(PageMap& pages, std::span<const PageId> written, const StoredHash& stored);
+void renew_leaf_hashes(PageTable& pages, std::span<const PageId> written, const StoredHash& stored);
 
 // ... then, tree by tree, the branches with `writer` or a later transaction in their header. Gives the hash
 // of the tree.
-MerkleHash renew_tree_hash(PageMap& pages, PageId root, TxnId writer, const StoredHash& stored);
+MerkleHash renew_tree_hash(PageTable& pages, PageId root, TxnId writer, const StoredHash& stored);
 
 }  // namespace merkle
 }  // namespace vorlane

@@ -1,10 +1,9 @@
 #include "txn/commit/written_pages.h"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <cstring>
-#include <span>
+#include <string>
 #include <vector>
 
 #include "base/worker_pool.h"
@@ -12,31 +11,33 @@
 namespace vorlane {
 namespace {
 
-uint64_t read_nonce(std::string_view sealed) noexcept {
+uint64_t read_nonce(const char* sealed) noexcept {
   uint64_t nonce;
-  std::memcpy(&nonce, sealed.data(), sizeof nonce);
+  std::memcpy(&nonce, sealed, sizeof nonce);
   return nonce;
 }
 
 }  // namespace
 
-void WrittenPages::add(PageId id, std::string_view sealed) { nonces_[id] = read_nonce(sealed); }
+void WrittenPages::add(PageId id, std::string_view sealed) { nonces_[id] = read_nonce(sealed.data()); }
 
-// A large transaction may have pages that no memory of the system holds now, and the system reads ahead only for
-// those who go through the file in order and leave nothing out.
+// Neighbours with one read. Of a large transaction the memory of the system may have lost most, and with
+// reads that leave something out each page would wait for the disk.
 bool WrittenPages::are_in(PageIo& io) const {
   std::vector<PageId> ids;
   ids.reserve(nonces_.size());
   for (const auto& [id, nonce] : nonces_) ids.push_back(id);
   std::ranges::sort(ids);
   std::atomic<bool> is_whole = true;
-  constexpr size_t kPagesPerTask = 64;
-  const size_t size = ids.size() > kPagesPerTask ? kSealedPageSize : sizeof(uint64_t);
-  parallel_for_ranges(ids.size(), kPagesPerTask, [&](size_t begin, size_t end) {
-    std::array<char, kSealedPageSize> page;
-    for (size_t i = begin; i < end; ++i) {
-      io.read_at(page_offset(ids[i]), std::span(page).first(size));
-      if (read_nonce({page.data(), size}) != nonces_.at(ids[i])) is_whole = false;
+  constexpr size_t kMostNeighbours = 64;
+  parallel_for_ranges(ids.size(), kMostNeighbours, [&](size_t begin, size_t end) {
+    std::string bytes;
+    for (size_t next; begin < end; begin = next) {
+      for (next = begin + 1; next < end && ids[next] == ids[next - 1] + 1;) ++next;
+      bytes.resize((next - begin - 1) * kSealedPageSize + sizeof(uint64_t));
+      io.read_at(page_offset(ids[begin]), bytes);
+      for (size_t i = begin; i < next; ++i)
+        if (read_nonce(&bytes[(i - begin) * kSealedPageSize]) != nonces_.at(ids[i])) is_whole = false;
     }
   });
   return is_whole;

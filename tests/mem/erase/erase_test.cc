@@ -6,8 +6,10 @@
 #include "mem/erase/evict.h"
 #include "mem/erase/forget.h"
 #include "mem/notes_test.h"
+#include "mem/region/drop.h"
 #include "mem/write/remember_keyed.h"
 #include "support/faults.h"
+#include "support/refused_allocation.h"
 
 namespace vorlane {
 namespace {
@@ -210,7 +212,41 @@ TEST_P(EraseTest, RefusedCallErasesNothing) {
   }
 }
 
-using SealedEraseTest = EraseTest;
+class SealedEraseTest : public EraseTest {
+ protected:
+  bool has_rows() const { return !sql("SELECT id FROM memory_atoms_d8_cosine_enc WHERE id = 1").empty(); }
+  bool has_keys() const { return key_owners(*database_).front() == 1; }
+
+  // Lets the n-th call of the system, or allocation, fail while atom 1 is erased, for every n.
+  template <class Failure>
+  void fail_everywhere(const std::function<void()>& erase) {
+    open_prepared();
+    for (int n = 0;; ++n) {
+      SCOPED_TRACE(n);
+      std::string failure;
+      {
+        const Failure failing(n);
+        failure = failure_of(erase);
+        if (!Failure::happened()) {
+          EXPECT_EQ(failure, "");
+          return;
+        }
+      }
+      if (has_rows()) {
+        EXPECT_NE(failure, "");
+        EXPECT_TRUE(has_keys());
+      } else if (has_keys()) {
+        EXPECT_TRUE(failure.starts_with("I/O error")) << failure;
+        const bool is_done = failure_of(erase).empty();
+        EXPECT_EQ(has_keys(), !is_done);
+        reopen();
+        EXPECT_FALSE(has_keys());
+      }
+      if (HasFailure()) return;
+      if (!has_rows() || database_->txn_manager().reopen_required()) open_prepared();
+    }
+  }
+};
 INSTANTIATE_TEST_SUITE_P(, SealedEraseTest, testing::Values(true), kind_of_region);
 
 TEST_P(SealedEraseTest, TakesAllOrNothingWheneverThePowerGoes) {
@@ -239,6 +275,21 @@ TEST_P(SealedEraseTest, TakesAllOrNothingWheneverThePowerGoes) {
                 whole.at(left));
     };
     for_each_power_cut(prepare, run, inspect, {{.contents = true}});
+  }
+}
+
+// Who repeats a call that failed behind its commit finds no atom any more. That alone is no success.
+TEST_P(SealedEraseTest, SuccessMeansThatTheKeysAreGone) {
+  std::vector<std::function<void()>> ways = {
+      [&] { drop_region(engine(), "notes"); },
+      [&] { remember_replacing_keyed(engine(), "notes", note("new"), "key"); },
+  };
+  for (const auto erase : kWays) ways.push_back([&, erase] { erase(engine()); });
+  builder_.sync_mode = SyncMode::Normal;
+  for (size_t way = 0; way < ways.size(); ++way) {
+    SCOPED_TRACE(way);
+    fail_everywhere<FailingCall>(ways[way]);
+    fail_everywhere<FailingAllocation>(ways[way]);
   }
 }
 

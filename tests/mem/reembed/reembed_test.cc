@@ -9,6 +9,7 @@
 #include "mem/notes_test.h"
 #include "mem/read/fetch.h"
 #include "mem/recall/recall.h"
+#include "mem/region/attach.h"
 #include "mem/region/drop.h"
 #include "mem/similarity/evolve.h"
 #include "mem/write/remember_keyed.h"
@@ -218,14 +219,53 @@ TEST_P(SimilarityTest, AtomsThatWaitForTheirKeysAreNotLeftBehind) {
   std::filesystem::copy_file(store, right);
   std::filesystem::resize_file(store, 1024 + 1024);  // one slot
   open();
-  EXPECT_EQ(reembed(length_), "the key of atom 2 is missing: put the right file of atom keys back");
+  const auto missing = [](int id) {
+    return fmt::format(
+        "the key of atom {} is missing: put the right file of atom keys back, or forget the atom", id);
+  };
+  EXPECT_EQ(reembed(length_), missing(2));
   forget_without_model(*database_, "notes", {{2}}, Force::No);
-  EXPECT_EQ(reembed(length_), "the key of atom 3 is missing: put the right file of atom keys back");
+  EXPECT_EQ(reembed(length_), missing(3));
 
   close();
   std::filesystem::copy_file(right, store, std::filesystem::copy_options::overwrite_existing);
   open();
   EXPECT_EQ(reembed(length_), "length: 3 atoms, 0 edges, 0 cleared");
+}
+
+// Nothing else is allowed in the region then, not even to forget the atoms.
+TEST_P(SimilarityTest, KeysThatAreLostBetweenTwoRunsHoldUpNoOtherAtom) {
+  if (!encrypted()) return;
+  remember_notes(600);
+  for (const int64_t id : {9, 600}) evolve(engine(), "notes", id, 1, 9);
+  close();
+  const std::string prepared = keep_files("prepared"), store = AtomKeyStore::path_beside(key_path());
+
+  const std::shared_ptr<LengthEmbedder> targets[] = {
+      std::make_shared<LengthEmbedder>(8, EmbeddingMetric::Cosine), length_};
+  for (const auto& target : targets)
+    for (const size_t lost : {8, 596}) {  // the first slot in a block of four
+      SCOPED_TRACE(testing::Message() << target->dim() << " dimensions, slot " << lost);
+      close();
+      set_files(prepared);
+      open();
+      target->at_call[target->calls + 2] = [](auto&) { throw EmbedError::interrupted(); };
+      EXPECT_EQ(reembed(target), "the operation was cancelled");
+      close();
+      const std::string right = read_file(store);
+      write_file(store, std::string(right).replace(1024 + lost * 1024, 4096, 4096, '\xFF'));
+
+      open();
+      EXPECT_EQ(reembed(target).substr(0, 7), "length:");
+      for (const size_t readable : {600, 604}) {
+        reopen();
+        attach_existing_region(engine(), "notes", target);
+        EXPECT_EQ(fetch(engine(), "notes", {.limit = 1000}).size(), readable);
+        EXPECT_EQ(recall(engine(), "notes", {.text = "n", .k = 1000}).size(), readable);
+        close();
+        write_file(store, right);
+      }
+    }
 }
 
 TEST_P(SimilarityTest, StoppedRunGoesOnWithTheSameModelOnly) {

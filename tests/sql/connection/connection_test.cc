@@ -61,6 +61,22 @@ TEST_F(ConnectionTest, VisitsTheRowsOfAQueryWhileTheyAreRead) {
                InternalError);
 }
 
+TEST_F(ConnectionTest, KeepsNoPagesForReleasedSavepoints) {
+  Connection connection(database_);
+  connection.execute("CREATE TABLE t (id INTEGER PRIMARY KEY, s TEXT)");
+  connection.execute("CREATE INDEX by_s ON t (s)");
+  connection.execute("BEGIN");
+  for (int id = 1; id <= 1000; ++id) {
+    connection.execute("SAVEPOINT one");
+    connection.execute("INSERT INTO t VALUES ($1, 'x' || $1)", Row{Value::integer(id)});
+    if (id % 10 == 0) connection.execute("ROLLBACK TO one");
+    connection.execute("RELEASE one");
+    if (id % 10 == 0) connection.execute("REINDEX by_s");  // has one of its own
+  }
+  connection.execute("COMMIT");
+  EXPECT_LT(database_->txn_manager().current_slot().high_water_mark, 50);
+}
+
 TEST_F(ConnectionTest, TakesAsManyParametersAsTheHighestNumber) {
   Connection connection(database_);
   const Row values = {Value::integer(1), Value::integer(2), Value::integer(3)};

@@ -161,7 +161,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "100", 25'000},
       // The key of the other text begins with that of this one.
       {"SELECT tag FROM tags WHERE tag = 'a'", "a", 2},
-      // The long text has the word too, but behind the last position of a document.
+      // The long text has the word too, behind the last position of a document.
       {"SELECT id FROM nodes WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'w7')", "0 7", 3},
       // Wherever a comparison would lead to few rows, an indexed search does.
       {"SELECT e.src FROM edges e JOIN nodes n ON n.id = e.dst "
@@ -181,7 +181,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "5 199 1990 1991 1992 1993 1994 1995 1996 1997 1998 1999", 100},
       {"SELECT id FROM nodes WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'w:*') LIMIT 2", "0 1",
        10},
-      // The long text would fail, but has no edge.
+      // Only the long text has the phrase, and no edge.
       {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id "
        "WHERE to_tsvector('simple', n.body) @@ to_tsquery('simple', 'x <-> x')",
        "", 10},

@@ -113,6 +113,8 @@ TEST_P(TextSearch, GivesWithIndexesWhatItGivesWithout) {
           "SELECT id, 1 / n FROM t WHERE {0} ORDER BY {1} LIMIT 4 OFFSET 3",
           "SELECT 1 / n, {1} AS r FROM t WHERE {0} ORDER BY r LIMIT 1",
           "SELECT {1}, id FROM t WHERE {0} ORDER BY 1, n DESC LIMIT 3",
+          "SELECT id FROM t WHERE {0} AND body IS NOT NULL ORDER BY {1} DESC LIMIT 3",
+          "SELECT id, n FROM t WHERE n % 25 = 1 AND {0} ORDER BY {1}, id LIMIT 1 OFFSET 1",
           "SELECT id FROM t WHERE {0} ORDER BY ts_rank(body, to_tsquery('w0')) LIMIT 1",
           "EXPLAIN SELECT id FROM t WHERE {0} ORDER BY {1} DESC LIMIT 5"}) {
       const std::string sql = fmt::format(fmt::runtime(form), where, rank);
@@ -121,19 +123,39 @@ TEST_P(TextSearch, GivesWithIndexesWhatItGivesWithout) {
   }
 }
 
-TEST_P(TextSearch, FindsInATooLongTextWhatHasAPlace) {
-  std::string body = "'a b ";
-  for (int word = 0; word < 16'400; ++word) body += "x ";
-  insert(1, body + "a c'", "NULL");
-  const auto search = [&](const char* columns, const char* query) {
-    return outcome(indexed_, fmt::format("SELECT {} FROM t WHERE to_tsvector('simple', body) @@ "
-                                         "to_tsquery('simple', '{}')",
-                                         columns, query));
+TEST_P(TextSearch, FindsAllWordsOfALongTextAndThePhrasesThatHaveAPlace) {
+  std::string talk;
+  for (int i = 0; i < 1500; ++i) talk += "so we talked about the plan and who will e-mail the others ";
+  const std::string long_text = "'my zoo " + talk + "zebra crossing zoo'";
+  insert(1, "'Send an e-mail to Ada'", "to_tsvector('simple', 'Send an e-mail to Ada')");
+  insert(2, long_text, "to_tsvector('simple', " + long_text + ")");
+
+  const struct {
+    const char *query, *found;
+  } cases[] = {
+      {"websearch_to_tsquery('simple', 'e-mail')", "12"},
+      {"to_tsquery('simple', 'zebra')", "2"},
+      {"to_tsquery('simple', 'zeb:* & !(zebra <-> crossing)')", "2"},
+      {"to_tsquery('simple', 'zebra <-> crossing | zebra <-> zoo')", ""},
+      {"to_tsquery('simple', 'my <-> zoo & !(crossing <-> zoo)')", "2"},
+      {"to_tsquery('simple', 'zebra:A & zoo:D & !zoo:A')", "2"},  // without a place every weight counts
+      {"to_tsquery('simple', 'mail <13> mail')", "2"},
+      {"to_tsquery('simple', 'mail <3900> mail')", ""},  // only the first 255 places of a word are known
   };
-  EXPECT_EQ(search("id", "a <-> b"), outcome(plain_, "SELECT id FROM t"));
-  EXPECT_EQ(search("id", "c"), outcome(plain_, "SELECT id FROM t"));
-  EXPECT_EQ(search("id", "x <300> x"), "");  // a document has the first 255 positions of a word
-  EXPECT_EQ(search("n", "a <-> b"), outcome(plain_, "SELECT n FROM t"));
+  for (const auto& [query, found] : cases) {
+    for (const char* document : {"doc", "to_tsvector('simple', body)"}) {
+      const std::string match = fmt::format("{} @@ {}", document, query);
+      const std::string rows = fmt::format("SELECT id || '' FROM t WHERE {}", match);
+      const std::string best =
+          fmt::format("SELECT id, n, ts_rank({}, {}) AS r FROM t WHERE {} ORDER BY r DESC LIMIT 5", document,
+                      query, match);
+      std::string ids;
+      for (const Row& row : plain_.query_rows(rows)) ids += row[0].as_text();
+      EXPECT_EQ(ids, found) << match;
+      EXPECT_EQ(outcome(indexed_, rows), outcome(plain_, rows)) << match;
+      EXPECT_EQ(outcome(indexed_, best), outcome(plain_, best)) << match;
+    }
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(Keys, TextSearch, testing::Values("INTEGER", "TEXT"));

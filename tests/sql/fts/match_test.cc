@@ -38,8 +38,8 @@ TEST(Match, EvaluatesQueries) {
       {"ca:9 cab:4A cat:2C dog:5", "ca:* <-> dog", "yes"},
       {"a:1 b:2A", "a <-> b:B", "no"},
       {"a:1 c:2", "(a & b) <-> c", "unsupported: tsquery: AND/OR/NOT inside phrase operator not supported"},
-      {"a:1 b:2 z:20000", "a <-> b", "yes"},
-      {"a:1 b:2 z:20000", "a & b", "yes"},
+      {"a:1 b:2 y:16383 z:16384", "a <-> b & z", "yes"},
+      {"a:1 b:2 y:16383 z:16384", "y <-> z", "no"},
   };
   for (const auto& [document, query, expected] : cases) {
     const auto match = [&] {

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <iterator>
+#include <random>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -47,6 +49,20 @@ TEST(WordBreak, AgreesWithTheTestsOfTheUnicodeConsortium) {
     ++cases;
   }
   EXPECT_GT(cases, 1000);
+}
+
+TEST(WordBreak, PassesPlainTextWithoutMissingAWord) {
+  constexpr const char* kParts[] = {"a", "Z",  "9", "_", " ", " ",  "\n",     "\r\n",   ".",      ",", ":",
+                                    "'", "\"", "-", "(", "é", "中", "\u0301", "\u0903", "\u200d", "😀", "א"};
+  std::mt19937 random(static_cast<unsigned>(GTEST_FLAG_GET(random_seed)));
+  for (int round = 0; round < 100'000; ++round) {
+    std::string text;
+    const size_t kinds = round % 2 == 0 ? std::size(kParts) : 15;  // the first ones are ASCII
+    for (size_t left = random() % 12; left > 0; --left) text += kParts[random() % kinds];
+    std::vector<std::string> words = segments_of(text);
+    std::erase_if(words, [](const std::string& segment) { return !is_word(segment); });
+    ASSERT_EQ(segments_of(text, &WordSegments::next_word), words) << text;
+  }
 }
 
 TEST(WordBreak, WordsHaveALetterOrADigit) {

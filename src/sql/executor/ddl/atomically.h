@@ -18,6 +18,7 @@ void atomically(WriteTxn& txn, Catalog& catalog, Work&& work) {
     catalog.restore(before);
     throw;
   }
+  txn.release(savepoint);
 }
 
 }  // namespace vorlane

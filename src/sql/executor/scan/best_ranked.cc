@@ -9,6 +9,8 @@
 #include "sql/executor/scan/posted_rows.h"
 #include "sql/fts/rank.h"
 #include "sql/planner/indexed_search.h"
+#include "sql/planner/safe_condition.h"
+#include "sql/planner/simple_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
 #include "txn/tree/find_leaf.h"
@@ -83,10 +85,14 @@ bool may_fail_beside_first_key(const TableSelect& plan, const StatementContext& 
 std::optional<RankOrder> find_rank_order(const TableSelect& plan, const AccessPath& path,
                                          const StatementContext& context) {
   const SelectStmt& select = plan.select;
-  if (path.kind != AccessPath::InvertedScan || !path.answers_where || !select.limit ||
-      select.order_by.empty() || !keeps_rows_apart(select) || may_fail_beside_first_key(plan, context))
-    return std::nullopt;
   const TableSchema& table = plan.read.table();
+  const auto where_may_fail = [&] {
+    return !is_safe_condition(bind_to_run(*plan.condition, table, context), known_columns(table));
+  };
+  if (path.kind != AccessPath::InvertedScan || !select.limit || select.order_by.empty() ||
+      !keeps_rows_apart(select) || may_fail_beside_first_key(plan, context) ||
+      (!path.answers_where && where_may_fail()))
+    return std::nullopt;
   const OrderByItem& first = select.order_by.front();
   auto query = find_ranked_query(find_sorted_expr(first, select, table), table, path, context);
   if (!query) return std::nullopt;
@@ -96,7 +102,8 @@ std::optional<RankOrder> find_rank_order(const TableSelect& plan, const AccessPa
 AccessPath list_best_ranked(Txn& txn, const TableSchema& table, const AccessPath& path,
                             const RankOrder& order, uint64_t count) {
   const PageId rows = txn.open_tree(table.name).root;
-  PostedRows postings(txn, open_path_tree(txn, table, path), path.terms, ScanDirection::Forward);
+  PostedRows postings(txn, open_path_tree(txn, table, path), path.terms, ScanDirection::Forward,
+                      PostedRows::Documents::Wanted);
   CancelTicker ticker(txn.limits.cancel.get());
   std::vector<uint16_t> words;
   HighScores best(count);
@@ -107,7 +114,10 @@ AccessPath list_best_ranked(Txn& txn, const TableSchema& table, const AccessPath
     // A key that names no row must not take the place of one that does.
     if (may_be_among_best && find_cell(txn, rows, postings.row_key())) best.add(score, postings.row_key());
   }
-  return {.kind = AccessPath::ListedRows, .row_keys = std::move(best).take_keys(), .answers_where = true};
+  return {.kind = AccessPath::ListedRows,
+          .row_keys = std::move(best).take_keys(),
+          .answers_where = path.answers_where,
+          .answered = path.answered};
 }
 
 }  // namespace vorlane

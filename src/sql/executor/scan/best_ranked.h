@@ -19,8 +19,8 @@ struct RankOrder {
 std::optional<RankOrder> find_rank_order(const TableSelect& plan, const AccessPath& path,
                                          const StatementContext& context);
 
-// A path to some rows of this one, in the order of their keys. The first `count` by rank are among them;
-// that is at least 1.
+// A path to some rows of this one, in the order of their keys: the first `count` by rank, which is at least
+// 1, and perhaps those that come next.
 AccessPath list_best_ranked(Txn& txn, const TableSchema& table, const AccessPath& path,
                             const RankOrder& order, uint64_t count);
 

@@ -138,14 +138,14 @@ class BeginningPostings {
   bool advance_to(std::string_view row) {
     if (!std::exchange(has_begun_, true)) read();
     const auto rest = std::ranges::subrange(postings_.begin() + at_, postings_.end());
-    const auto is_before = [&](const Posting& posting) { return this->is_before(posting.row, row); };
+    const auto is_before = [&](const Posting& posting) { return this->is_before(row_of(posting), row); };
     move_to(row.empty() ? at_ : std::ranges::partition_point(rest, is_before) - postings_.begin());
     return row_key_ == row;
   }
 
   void next() {
     size_t next = at_ + 1;
-    while (next < postings_.size() && postings_[next].row == row_key_) ++next;
+    while (next < postings_.size() && row_of(postings_[next]) == row_key_) ++next;
     move_to(next);
   }
 
@@ -153,18 +153,27 @@ class BeginningPostings {
 
   void add_to(TsDocument& document) const {
     if (!wants_positions_) return;
-    for (size_t i = at_; i < postings_.size() && postings_[i].row == row_key_; ++i)
-      document.add(postings_[i].word->term, PositionWords(postings_[i].word->positions));
+    for (size_t i = at_; i < postings_.size() && row_of(postings_[i]) == row_key_; ++i) {
+      const Posting& posting = postings_[i];
+      const char* const term = bytes_.data() + posting.begin + posting.row_size;
+      document.add({term, posting.term_size},
+                   PositionWords({term + posting.term_size, posting.positions_size}));
+    }
   }
 
  private:
-  struct Word {
-    std::string term, positions;
-  };
+  // Its key, its term and its positions lie in `bytes_` one behind the other; without the last two unless
+  // positions are wanted.
   struct Posting {
-    std::string row;
-    std::unique_ptr<const Word> word;  // null unless positions are wanted
+    uint64_t begin;
+    uint32_t row_size;
+    uint16_t term_size, positions_size;
   };
+
+  std::string_view row_of(const Posting& posting) const noexcept {
+    return {bytes_.data() + posting.begin, posting.row_size};
+  }
+  void append(std::string_view bytes) { bytes_.insert(bytes_.end(), bytes.begin(), bytes.end()); }
 
   // No text has words with that apostrophe any more, but an older version may have left them in the index.
   void read() {
@@ -174,19 +183,29 @@ class BeginningPostings {
       const size_t end = key.find(kPostingSeparator);
       const std::string_view term = key.substr(0, end);
       if (term.find(kTypographicApostrophe) != std::string_view::npos) continue;
-      Posting& posting = postings_.emplace_back(Posting{.row = std::string(key.substr(end + 1))});
-      if (wants_positions_)
-        posting.word.reset(new Word{std::string(term), std::string(document_positions(value, room).bytes())});
+      const std::string_view row = key.substr(end + 1);
+      Posting& posting = postings_.emplace_back(Posting{bytes_.size(), static_cast<uint32_t>(row.size())});
+      append(row);
+      if (!wants_positions_) continue;
+      const std::string_view positions = document_positions(value, room).bytes();
+      posting.term_size = static_cast<uint16_t>(term.size());
+      posting.positions_size = static_cast<uint16_t>(positions.size());
+      append(term);
+      append(positions);
     }
-    const auto comes_first = [this](const Posting& a, const Posting& b) { return is_before(a.row, b.row); };
-    stable_sort_by_moving(postings_, comes_first, txn_.limits.cancel.get());
+    const auto comes_first = [this](const Posting& a, const Posting& b) {
+      return is_before(row_of(a), row_of(b));
+    };
+    stable_sort(postings_, comes_first, txn_.limits.cancel.get());
   }
 
-  bool is_before(std::string_view a, std::string_view b) const noexcept { return backward_ ? a > b : a < b; }
+  bool is_before(std::string_view a, std::string_view b) const noexcept {
+    return backward_ ? compare_short(b, a) < 0 : compare_short(a, b) < 0;
+  }
 
   void move_to(size_t posting) {
     at_ = posting;
-    row_key_ = at_ < postings_.size() ? std::string_view(postings_[at_].row) : std::string_view();
+    row_key_ = at_ < postings_.size() ? row_of(postings_[at_]) : std::string_view();
   }
 
   Txn& txn_;
@@ -195,6 +214,7 @@ class BeginningPostings {
   const bool backward_, wants_positions_;
   bool has_begun_ = false;
   LargeVector<Posting> postings_;  // in the order of their rows
+  LargeVector<char> bytes_;
   size_t at_ = 0;
   std::string_view row_key_;
 };
@@ -254,10 +274,12 @@ class PostingCursor {
   std::unique_ptr<BeginningPostings> beginning_;  // null for a whole lexeme
 };
 
-PostedRows::PostedRows(Txn& txn, const TreeInfo& index, TsQuery query, ScanDirection direction)
+PostedRows::PostedRows(Txn& txn, const TreeInfo& index, TsQuery query, ScanDirection direction,
+                       Documents documents)
     : query_(std::move(query)),
       is_backward_(direction == ScanDirection::Backward),
       tests_document_(!is_said_by_groups(query_)),
+      keeps_positions_(tests_document_ || documents == Documents::Wanted),
       ticker_(txn.limits.cancel.get()) {
   open_terms(txn, index, query_, direction);
   std::ranges::sort(terms_, {}, [](const Term& term) -> const std::string& { return term.lexeme->text; });
@@ -277,7 +299,7 @@ void PostedRows::open_terms(Txn& txn, const TreeInfo& index, const TsQuery& quer
   const auto is_this = [&](const Term& term) { return is_same_term(*term.lexeme, query); };
   if (query.kind != TsQuery::Lexeme || std::ranges::any_of(terms_, is_this)) return;
   terms_.push_back(
-      {&query, std::make_unique<PostingCursor>(txn, index.root, query, direction, tests_document_)});
+      {&query, std::make_unique<PostingCursor>(txn, index.root, query, direction, keeps_positions_)});
 }
 
 // An OR makes one group: a row has some term of it, whichever side is true.

@@ -26,7 +26,12 @@ class PostingCursor;
 // query's terms in the row.
 class PostedRows {
  public:
-  PostedRows(Txn& txn, const TreeInfo& index, TsQuery query, ScanDirection direction);
+  // Only who wants documents may ask for them: where the query itself does not look at positions, they take
+  // memory for each posting of a beginning.
+  enum class Documents : uint8_t { NotWanted, Wanted };
+
+  PostedRows(Txn& txn, const TreeInfo& index, TsQuery query, ScanDirection direction,
+             Documents documents = Documents::NotWanted);
   ~PostedRows();
 
   // Moves to the next row, first of all to the first one.
@@ -51,7 +56,7 @@ class PostedRows {
   std::string_view find_common_row(std::string_view row);
 
   const TsQuery query_;
-  const bool is_backward_, tests_document_;
+  const bool is_backward_, tests_document_, keeps_positions_;
   std::vector<Term> terms_;  // each once, in byte order
   std::vector<Group> groups_;
   PostingCursor* leader_ = nullptr;  // where the first group is one term

@@ -1,6 +1,7 @@
 #include "sql/executor/select/select_from_table.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/ordered_set.h"
 #include "sql/encoding/row_key.h"
@@ -82,12 +83,31 @@ class TableRun {
     ChosenRead chosen =
         choose_read(txn_, plan_.read, context_, plan_.limited_by ? window().end() : UINT64_MAX);
     const TableColumn* const top_column = find_heap_column(chosen);
-    if (const auto order = find_rank_order(plan_, chosen.path, context_))
-      chosen.path = list_best_ranked(txn_, table_, chosen.path, *order, window().end());
+    const auto rank_order = find_rank_order(plan_, chosen.path, context_);
+    if (rank_order && chosen.path.answers_where)
+      chosen.path = list_best_ranked(txn_, table_, chosen.path, *rank_order, window().end());
+    else if (rank_order && select_among_best_ranked(chosen.path, *rank_order))
+      return;
     if (top_column != nullptr) return select_best(std::move(chosen), *top_column);
     if (plan_.block.groups && is_long_way(chosen.path)) return select_sorted_back(*chosen.path.index);
     TableScan scan(txn_, plan_.read, std::move(chosen), context_);
     run_rest([&scan](const BatchSink& sink) { scan.hand_forward_to(sink); });
+  }
+
+  // Nobody knows how many of the best rows the rest of WHERE lets pass. If they are not enough, few rows pass
+  // at all, and to work out the ranks of these is less work than to look at more.
+  bool select_among_best_ranked(const AccessPath& path, const RankOrder& order) const {
+    constexpr uint64_t kRowsPerWantedRow = 16;
+    bool has_run = false;
+    const auto run_over = [&](uint64_t count, const BatchSink& sink) {
+      if (std::exchange(has_run, true)) return RanOver::None;
+      AccessPath best = list_best_ranked(txn_, table_, path, order, count * kRowsPerWantedRow);
+      const bool has_all = best.row_keys.size() < count * kRowsPerWantedRow;
+      TableScan scan(txn_, plan_.read, {std::move(best)}, context_);
+      block_.run_after_plain_condition([&](const BatchSink& next) { scan.hand_forward_to(next); }, sink);
+      return has_all ? RanOver::AllRows : RanOver::FirstRows;
+    };
+    return select_from_first_rows(window(), block_.output().size(), run_over, sink_);
   }
 
   // Only the block knows how many rows the rest of WHERE lets pass.

@@ -27,8 +27,8 @@ std::vector<std::vector<Expr>> run_subqueries(const QueryContext& queries,
   return rows;
 }
 
-// Takes the rows of a query to the target. A small result waits for its end, since to keep the query from
-// seeing what is written takes time for each page that the transaction has. A large one flows through.
+// Takes the rows of a query to the target. A small result waits for its end, since while the query is kept
+// from seeing what is written, each page that changes is copied. A large one flows through.
 class SelectedRows {
  public:
   SelectedRows(WriteTxn& txn, FreezableTxn& read, size_t width, InsertTarget& target)
@@ -46,7 +46,10 @@ class SelectedRows {
   // One of the two at the end: when the query has given all its rows, and when it has failed.
   void finish() {
     if (failure_) std::rethrow_exception(failure_);
-    if (!before_flow_) insert_waiting();
+    if (before_flow_)
+      txn_.release(*before_flow_);
+    else
+      insert_waiting();
   }
   void take_back() {
     if (before_flow_) txn_.roll_back_to(*before_flow_);

@@ -44,12 +44,10 @@ class Update {
     return mutation_.update(plan_.set, std::move(rows), triggers_);
   }
 
-  // They see everything as it was before the first change. For a single row they run before it, unless a
-  // trigger has them run again; a reader would cost as much as the transaction has changed so far.
+  // They see everything as it was before the first change.
   MutationResult change_with_subqueries(std::vector<TargetRow> rows) {
-    const bool run_once = rows.size() == 1 && triggers_.empty();
-    const std::unique_ptr<ReadTxn> reader = run_once ? nullptr : queries_.writer().reader();
-    const QueryContext before = run_once ? queries_ : queries_.with_txn(*reader);
+    const std::unique_ptr<ReadTxn> reader = queries_.writer().reader();
+    const QueryContext before = queries_.with_txn(*reader);
     const OuterRow row = plan_.search.outer_row();
     SubquerySlots slots(before, row);
     std::vector<Assignment> assignments = assignments_;

@@ -1,0 +1,33 @@
+"""The examples of docs/python.md and docs/sql.md run, and give what these say."""
+
+import re
+from pathlib import Path
+
+DOCUMENTS = Path(__file__).parents[2] / "docs"
+PYTHON, SQL = ((DOCUMENTS / name).read_text(encoding="utf-8") for name in ["python.md", "sql.md"])
+
+
+def test_python(tmp_path, monkeypatch):
+    monkeypatch.chdir(tmp_path)
+    program = "".join(re.findall(r"```python\n(.*?)```", PYTHON, re.DOTALL))
+    # A value behind an expression is what it gives; other comments begin with a word.
+    program, values = re.subn(r"^( *)(\S.*)  # (True$|[\d\['].*)", r"\1assert \2 == \3", program, flags=re.MULTILINE)
+    assert values
+    exec(program, {})
+
+
+def table_examples():
+    """The cells under "example" and "gives" of every table that has them."""
+    for table in re.findall(r"(?:^\|.*\n)+", SQL, re.MULTILINE):
+        head, _, *rows = ([cell.strip() for cell in re.split(r"(?<!\\)\|", line)] for line in table.splitlines())
+        if "gives" in head:
+            for row in rows:
+                yield [row[head.index(name)].strip("`").replace(r"\|", "|") for name in ("example", "gives")]
+
+
+def test_sql(db):
+    for script in re.findall(r"```sql\n(.*?)```", SQL, re.DOTALL):
+        db.execute_script(script)
+    promised = dict(table_examples())
+    assert promised
+    assert {sql: db.query(f"SELECT CAST({sql} AS TEXT)").rows[0][0] for sql in promised} == promised
