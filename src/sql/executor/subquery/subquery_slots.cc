@@ -12,11 +12,13 @@
 #include "sql/planner/safe_condition.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/value_set.h"
 
 namespace vorlane {
 namespace {
 
-constexpr size_t kMostResults = 1 << 18;  // some 35 MB
+constexpr size_t kMostResults = 1 << 18;         // some 35 MB
+constexpr uint64_t kMostResultBytes = 64 << 20;  // beside that: of texts, arrays and sets
 // Among more, to find one costs as much as a run that is grouped with others.
 constexpr size_t kMostGroupedResults = kBatchSize;
 
@@ -34,6 +36,32 @@ std::pair<BinOp, Quantifier> comparison_of(const Expr& expr) {
   if (const auto* quantified = expr.as<QuantifiedExpr>()) return {quantified->op, quantified->quantifier};
   if (expr.as<InSubqueryExpr>()->negated) return {BinOp::NotEq, Quantifier::All};
   return {BinOp::Eq, Quantifier::Any};
+}
+
+// A set takes kilobytes, however few its members are, and there may be one for each row.
+Expr without_small_set(Expr result) {
+  constexpr size_t kFewMembers = 8;
+  auto* set = result.as<InSetExpr>();
+  if (set == nullptr || set->values->size() > kFewMembers) return result;
+  InListExpr list{.operand = std::move(set->operand), .negated = set->negated};
+  for (size_t i = 0; i < set->values->size(); ++i)
+    list.list.push_back(BoundColumnExpr{set->values->members().at(i), set->collation});
+  if (set->has_null) list.list.push_back(LiteralExpr());
+  return list;
+}
+
+// About what a result takes that is more than a number.
+uint64_t bytes_behind(const Expr& result) {
+  const auto bytes_of = [](const Value& value) -> uint64_t {
+    if (value.tag() == ValueTag::Array) return value.as_array().size_bytes();
+    return value.tag() == ValueTag::Text ? value.as_text().size() : 0;
+  };
+  if (const auto* literal = result.as<LiteralExpr>()) return bytes_of(literal->value);
+  if (const auto* array = result.as<BoundColumnExpr>()) return bytes_of(array->value);
+  if (const auto* set = result.as<InSetExpr>()) return set->values->table().bytes();
+  const auto* quantified = result.as<QuantifiedExpr>();
+  const auto* array = quantified != nullptr ? std::get_if<Box<Expr>>(&quantified->right) : nullptr;
+  return array != nullptr ? bytes_behind(**array) : 0;
 }
 
 }  // namespace
@@ -137,10 +165,16 @@ Value SubquerySlots::input_slot(uint32_t index, const EvalContext& context) {
 Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
   slot.query->references.read(context.row, queries_.context, slot.values);
   if (!slot.query->keeps_results) return eval_expr(run(slot), context);
-  if (slot.results.size() >= kMostResults) slot.results.clear();
+  if (slot.results.size() >= kMostResults || slot.result_bytes >= kMostResultBytes) {
+    slot.results.clear();
+    slot.result_bytes = 0;
+  }
   std::optional<Expr>* const place = slot.results.place_of(slot.values);
   if (place == nullptr) return eval_expr(run(slot), context);
-  if (!*place) *place = run(slot);
+  if (!*place) {
+    *place = without_small_set(run(slot));
+    slot.result_bytes += bytes_behind(**place);
+  }
   return eval_expr(**place, context);
 }
 

@@ -79,7 +79,8 @@ class SubquerySlots final : public InputSlotSource {
   struct Slot {
     std::shared_ptr<SlotQuery> query;
     ResultsByValues<Expr> results = {};
-    Row values = {};  // scratch: what the references read
+    uint64_t result_bytes = 0;  // of what they hold beside themselves
+    Row values = {};            // scratch: what the references read
     std::unique_ptr<SubqueryPlan> plan = {};
     uint64_t asked = 0;                                 // how often the evaluator has asked for it
     std::vector<std::optional<Value>> row_values = {};  // by the number of the row; 0 is for no row
