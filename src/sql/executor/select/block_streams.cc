@@ -134,7 +134,7 @@ class TableBlock final : public RowStream {
 
 StreamPtr open_with_subqueries(const QueryContext& queries, const SelectStmt& select,
                                const TableSchema& table, RowOrder order) {
-  auto prepared = std::make_shared<const PreparedSelect>(queries, select, table_scope(table));
+  auto prepared = std::make_shared<const PreparedSelect>(queries, select, table_scope(table), &table);
   if (prepared->slots.empty()) {
     StreamPtr stream = select_over_table(queries, prepared->select, table, order);
     const Lasts lasts = prepared->lasts;

@@ -70,6 +70,13 @@ SubquerySlots::SubquerySlots(const QueryContext& queries, const SlotQueries& mad
   for (const auto& query : made) slots_.emplace_back(new Slot{query});
 }
 
+void SubquerySlots::prepare_where(Expr& where, const TableSchema& table) {
+  const AskingRows asking{table, where};
+  asking_ = &asking;
+  prepare(where);
+  asking_ = nullptr;
+}
+
 void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
   is_conditional |= expr.as<CaseExpr>() || expr.as<CoalesceExpr>();
   for_each_child(expr, [&](Expr& child) { prepare(child, is_conditional); });
@@ -78,6 +85,11 @@ void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
   limit_rows(expr);
   OuterReferences references = bind_outer_references(queries_, *row_, subquery_of(expr));
   if (references.empty() && !is_conditional) {
+    const bool may_search = asking_ != nullptr && !references.reads_further_out();
+    if (const auto search = may_search ? find_member_search(queries_, expr, *asking_) : std::nullopt) {
+      expr = add_member_slots(*search);
+      return;
+    }
     lasts_ = std::min(lasts_, references.reads_further_out() ? Lasts::OneRun : Lasts::OneStatement);
     expr = run_subquery(queries_, expr, &row_->columns());
     return;
@@ -86,6 +98,27 @@ void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
   const bool compares_aggregate = operand != nullptr && expr_contains_aggregate_or_window(*operand);
   expr = compares_aggregate ? add_array_slot(std::move(expr), std::move(references))
                             : add_slot(std::move(expr), std::move(references), false);
+}
+
+Expr SubquerySlots::add_member_slots(const MemberSearch& search) {
+  lasts_ = std::min(lasts_, Lasts::OneStatement);  // with other parameters more rows may ask
+  const Expr is_in = LiteralExpr{Value::boolean(!search.negated)},
+             is_not = LiteralExpr{Value::boolean(search.negated)};
+  const auto add_constant = [this](Expr exists) {
+    return add_slot(std::move(exists), OuterReferences(queries_.context), false);
+  };
+  OuterReferences references(queries_.context);
+  const ParameterExpr value{references.add_column(search.position),
+                            row_->columns().collation_of(search.position)};
+  CaseExpr answer{.else_result = boxed(is_not)};
+  answer.branches.push_back({add_slot(search.has(value), std::move(references), false), is_in});
+  if (search.may_ask_for_null) {
+    CaseExpr of_null{.else_result = boxed(is_not)};  // which is in no empty set
+    of_null.branches.push_back({add_constant(search.has_row()), LiteralExpr()});
+    answer.branches.push_back({IsNullExpr{boxed(search.operand)}, std::move(of_null)});
+  }
+  if (search.may_have_null) answer.branches.push_back({add_constant(search.has_null()), LiteralExpr()});
+  return answer;
 }
 
 // An aggregate is computed by whoever evaluates the expression, so the comparison stays in it.
