@@ -30,6 +30,10 @@ class OpenBlock {
   // Of the one table that it reads, for all runs.
   BoundCondition& plain_condition() noexcept { return plain_condition_; }
 
+  // Leaves out those rows of a source for which WHERE is not true. It reads nothing else, and has subqueries.
+  // Where it fails, all stay, and fail when the block comes to them.
+  void leave_out_early(Batch& batch);
+
   // These make the result as those of a SelectBlock do: of the rows of the source,
   void run(const BatchProducer& produce, const BatchSink& sink);
   // of those that meet the plain condition, which without subqueries is all of WHERE,
@@ -46,7 +50,7 @@ class OpenBlock {
   const size_t width_ = 0;  // of the source, where there may be
   SelectBlock block_;
   BoundCondition plain_condition_;
-  std::optional<WhereFilter> plain_filter_;  // made when a run comes to it first
+  std::optional<WhereFilter> plain_filter_, early_filter_;  // made when a run comes to them first
 };
 
 }  // namespace vorlane

@@ -111,4 +111,15 @@ std::vector<uint32_t> PreparedSelect::slot_columns() const {
   return columns;
 }
 
+std::vector<uint32_t> PreparedSelect::slot_columns(const Expr& expr) const {
+  std::vector<uint32_t> columns;
+  any_expr(expr, [&](const Expr& node) {
+    const auto* input = node.as<InputRefExpr>();
+    if (input != nullptr && input->index >= kFirstInputSlot)
+      add_slot_columns(*slots[input->index - kFirstInputSlot], columns);
+    return false;
+  });
+  return columns;
+}
+
 }  // namespace vorlane
