@@ -11,6 +11,7 @@
 #include "sql/planner/simple_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
+#include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
@@ -19,15 +20,14 @@ namespace {
 // So many rows are read sooner than other paths are made, which may have many more keys.
 constexpr size_t kFewKeys = 100;
 
-// The constants that the columns of the primary key equal, in its order. None when the WHERE says more or
-// less.
+// The constants that the columns of the primary key equal, in its order. None unless all do.
 std::vector<const Expr*> find_key_constants(const WhereParts& where, const TableSchema& table) {
-  if (where.conjuncts.size() != table.primary_key.size()) return {};
   std::vector<const Expr*> constants;
   for (const ColumnPosition column : table.primary_key) {
-    const auto test = std::ranges::find(where.tests, column, &ColumnTest::column);
-    if (test == where.tests.end() || test->constant == nullptr || test->op != BinOp::Eq ||
-        table.columns[column].comparison_collation() != Collation::Binary)
+    const auto test = std::ranges::find_if(where.tests, [column](const ColumnTest& test) {
+      return test.column == column && test.op == BinOp::Eq && test.constant != nullptr;
+    });
+    if (test == where.tests.end() || table.columns[column].comparison_collation() != Collation::Binary)
       return {};
     constants.push_back(test->constant);
   }
@@ -62,10 +62,11 @@ std::optional<size_t> count_ordering_columns(const ColumnOrder& order, const Tab
   return count;
 }
 
-// Whether a part that may fail as it is written could turn out to be safe in a run: id = abs($1).
+// Whether a part that may fail as it is written could turn out to be safe in a run: id = abs($1). What reads
+// a row around the query is worked out for each row, and so may fail there in every run.
 bool waits_for_constants(const Expr& part, SuppliedRows supplied) {
   const auto is_unknown = [&](const Expr& expr) {
-    return !expr.as<LiteralExpr>() && stands_still(expr, supplied);
+    return !expr.as<LiteralExpr>() && stands_still(expr, supplied) && !any_expr(expr, is_outer_value);
   };
   return !is_safe_condition(part) && any_expr(part, is_unknown);
 }
@@ -92,7 +93,8 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
 
 BoundRead TableRead::bind(const StatementContext& context) const {
   if (auto key = bind_key(context)) {
-    BoundRead lookup{{.kind = AccessPath::PkLookup, .known_key_columns = key_.size(), .answers_where = true}};
+    BoundRead lookup{
+        {.kind = AccessPath::PkLookup, .known_key_columns = key_.size(), .answers_where = says_only_key()}};
     lookup.path.ranges.front() = KeyRange::starting_with(*std::move(key));
     return lookup;
   }

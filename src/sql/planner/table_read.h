@@ -63,9 +63,11 @@ class TableRead {
 
   // The tree and its keys, for the parameters of the context.
   BoundRead bind(const StatementContext& context) const;
-  // The key of the one row for which the WHERE is true, if that is there. Nothing when the WHERE names no
-  // single row, or these values are no key, as a NULL or a text for a number.
+  // The key of the one row for which the WHERE can be true. Nothing when the WHERE names no single row, or
+  // these values are no key, as a NULL or a text for a number.
   std::optional<std::string> bind_key(const StatementContext& context) const;
+  // Whether it is true for that row, if that is there: it says nothing else.
+  bool says_only_key() const noexcept { return !key_.empty() && where_->conjuncts.size() == key_.size(); }
 
   // For rows of which it is known that they satisfy the WHERE, and for others. Both refer to this plan.
   RowReader reader() const { return RowReader(*decoded_); }
@@ -90,7 +92,7 @@ class TableRead {
   const TableSchema& table_;
   std::optional<WhereParts> where_;
   const TreeKeys* tree_keys_ = nullptr;  // where there is a WHERE
-  std::vector<const Expr*> key_;  // where all that the WHERE says is one constant for each column of the key
+  std::vector<const Expr*> key_;         // the constants that the columns of the key equal; empty: not all do
   std::optional<DecodePlan> some_columns_;
   const DecodePlan* decoded_;                 // these, or the whole row
   std::vector<ColumnPosition> read_columns_;  // all that anybody looks at, where an index might have them

@@ -120,6 +120,11 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "31", 5},
       {"SELECT 7 IN (SELECT id FROM nodes)", "TRUE", 2},
       {"SELECT 9 NOT IN (SELECT region FROM nodes)", "TRUE", 2},
+      {"SELECT id FROM nodes WHERE id < 3 AND id NOT IN (SELECT dst FROM edges)", "0", 8},
+      {"SELECT id FROM nodes WHERE id IN (5, 77) AND id IN (SELECT kind FROM notes)", "5", 8},
+      {"SELECT n.id FROM nodes n JOIN tags t ON t.id = n.region WHERE EXISTS (SELECT 1 FROM edges e "
+       "WHERE e.dst = t.id + 5000)",
+       "", 4},
       {"SELECT day FROM days WHERE day = '1969-12-31'", "1969-12-31", 1},
       {"SELECT day FROM days WHERE day < TIMESTAMP '1970-01-01 12:00'", "1969-12-31 1970-01-01", 3},
       {"SELECT n.id FROM (SELECT * FROM nodes) n JOIN tags ON n.id = tags.id", "1 2", 4},

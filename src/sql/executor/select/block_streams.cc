@@ -134,7 +134,7 @@ class TableBlock final : public RowStream {
 
 StreamPtr open_with_subqueries(const QueryContext& queries, const SelectStmt& select,
                                const TableSchema& table, RowOrder order) {
-  auto prepared = std::make_shared<const PreparedSelect>(queries, select, table_scope(table));
+  auto prepared = std::make_shared<const PreparedSelect>(queries, select, table_scope(table), &table);
   if (prepared->slots.empty()) {
     StreamPtr stream = select_over_table(queries, prepared->select, table, order);
     const Lasts lasts = prepared->lasts;
@@ -170,7 +170,8 @@ class JoinBlock final : public RowStream {
     if (join_plan_->first_rows && select_from_first_rows({select_->offset, select_->limit, queries_.context},
                                                          columns.size(), run_over_first, sink))
       return;
-    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_); }, sink);
+    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, test_ ? &*test_ : nullptr); },
+                sink);
   }
 
   bool narrow(const WantedOutput& wanted) override {
@@ -198,6 +199,7 @@ class JoinBlock final : public RowStream {
 
  private:
   const std::vector<SourceColumn>& open_block() {
+    test_.reset();
     join_plan_ = join_->plan();
     limit_to(join_plan_->lasts);
     sides_.emplace(queries_, *select_, join_plan_, has_kept_plan() ? queries_.parts : nullptr);
@@ -218,7 +220,21 @@ class JoinBlock final : public RowStream {
     const auto prepared = std::make_shared<const PreparedSelect>(queries_, behind_join(*select_, *join_plan_),
                                                                  join_plan_->scope);
     limit_to(prepared->lasts);
+    const auto source = find_tested_source(*prepared, *join_plan_, SuppliedRows::of(queries_.context));
+    if (source && queries_.txn.limits.budget == nullptr)
+      test_ = {*source, [this](Batch& batch) { leave_out_rows(batch); }};
     return block_.emplace(queries_, prepared, join_plan_->columns, join_plan_->scope).output();
+  }
+
+  // The block knows them as they will be behind the joins.
+  void leave_out_rows(Batch& batch) {
+    const uint32_t first = join_plan_->sources[test_->source].first_column;
+    Batch joined{.size = batch.size, .columns = {}, .rows = batch.rows};
+    for (const uint32_t column : join_plan_->output)
+      joined.columns.push_back(column - first < batch.columns.size() ? batch.columns[column - first]
+                                                                     : Column());
+    block_->leave_out_early(joined);
+    batch.rows = std::move(joined.rows);
   }
 
   bool reopen_sources() override {
@@ -232,6 +248,7 @@ class JoinBlock final : public RowStream {
   std::shared_ptr<const JoinPlan> join_plan_;
   std::optional<KeptSides> sides_;
   std::optional<OpenBlock> block_;
+  std::optional<SourceTest> test_;  // of rows that are to be joined
 };
 
 class StreamBlock final : public RowStream {

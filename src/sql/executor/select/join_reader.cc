@@ -342,11 +342,22 @@ void JoinReader::hand_first_to(const BatchSink& sink) {
 
 void JoinReader::read(uint32_t number, const BatchSink& sink) {
   const JoinPlan::Source& source = plan_.sources[number];
+  if (is_tested(number))
+    return search(number, [&](Batch& batch) {
+      test_->leave_out_rows(batch);
+      return batch.rows.empty() || sink(batch);
+    });
   if (source.table != nullptr) return search(number, sink);
   if (!source.where) return read_made(number, sink);
   const RowEvaluator evaluate{queries_.context, source.scope};
   BatchFilter filter(*source.where, evaluate);
   read_made(number, [&](Batch& batch) { return filter.pass(batch, sink); });
+}
+
+// Else as many rows are tested behind the joins.
+bool JoinReader::is_tested(uint32_t source) const {
+  return test_ != nullptr && test_->source == source && is_table(source) &&
+         counts_[source] <= std::ranges::max(counts_) / kRowsPerLookup;
 }
 
 // All rows of a source that is no table. Where they are made as they are read, those that the kept sources

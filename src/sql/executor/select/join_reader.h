@@ -8,6 +8,7 @@
 #include "sql/executor/row_stream.h"
 #include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/made_source.h"
+#include "sql/executor/select/source_test.h"
 #include "sql/planner/join_plan.h"
 
 namespace vorlane {
@@ -39,6 +40,9 @@ class JoinReader {
   RanOver keep_first_rows(uint64_t count);
   // Whether that spares little: no keys lead to the rows of large tables, so these are read all the same.
   bool reads_others_whole() const;
+
+  // What leaves out rows of a table that is small beside the others, before these are read. May be null.
+  void set_test(const SourceTest* test) noexcept { test_ = test; }
 
   // After that the rows are there. False when there are none of a source that the join needs.
   bool keep_sources();
@@ -83,6 +87,7 @@ class JoinReader {
   void make(uint32_t source);
   void keep(uint32_t source, size_t most_bytes = SIZE_MAX);
   void read(uint32_t source, const BatchSink& sink);
+  bool is_tested(uint32_t source) const;
   void read_made(uint32_t source, const BatchSink& sink);
   Expr has_partner(const JoinPlan::Link& link, std::span<const Value> keys) const;
   void search(uint32_t source, const BatchSink& sink);
@@ -101,6 +106,7 @@ class JoinReader {
   const std::span<StreamPtr> open_;
   const std::span<MadeSource> made_;
   KeptSides* const sides_;
+  const SourceTest* test_ = nullptr;
   std::vector<State> states_;
   // How many rows each source has: the expected number until it is kept; if it is too large, those read so
   // far.

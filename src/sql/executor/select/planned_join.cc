@@ -321,8 +321,9 @@ uint64_t PlannedJoin::count_entries() const {
   return count;
 }
 
-void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) {
+void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, const SourceTest* test) {
   open_reader(sides);
+  reader_->set_test(test);
   run_once(sink);
 }
 

@@ -47,7 +47,9 @@ class TableRun {
   }
 
   void select_named_row(const std::string& key) const {
-    run_rest([this, &key](const BatchSink& sink) { read_named_row(txn_, plan_.read, key, context_, sink); });
+    run_rest([this, &key](const BatchSink& sink) {
+      read_named_row(txn_, plan_.read, key, context_, block_.plain_condition(), sink);
+    });
   }
 
   // A tree knows how many entries it has.
