@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 
 #include "core/builder.h"
@@ -17,7 +18,8 @@ TEST(Functions, HaveCodeForEachName) {
                             .create_in_memory());
   for (const FunctionTraits& function : all_functions()) {
     std::string call = std::string(function.name) + "(";
-    for (size_t i = 0; i < function.arity.least; ++i) call += i == 0 ? "NULL" : ", NULL";
+    const size_t arguments = std::max(function.arity.least, std::min<size_t>(function.arity.most, 1));
+    for (size_t i = 0; i < arguments; ++i) call += i == 0 ? "NULL" : ", NULL";
     call += ")";
     if (function.kind == FunctionKind::Window) call += " OVER ()";
     const bool is_table = function.kind == FunctionKind::Table;
