@@ -6,6 +6,7 @@
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/made_source.h"
 #include "sql/executor/sort/row_sorter.h"
+#include "sql/planner/costs.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -24,28 +25,53 @@ void cut(ColumnRows& rows, std::span<const OrderByItem> order_by, uint64_t count
 
 }  // namespace
 
-bool select_from_first_rows(const RowWindow& window, size_t width,
+bool select_from_first_rows(const OpenBlock& block, const LeadingColumn* leading,
                             const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
                             const BatchSink& sink) {
-  constexpr uint64_t kRowsPerWantedRow = 4, kGrowth = 8;
-  constexpr uint64_t kMost = UINT64_MAX / kRowsPerWantedRow / kGrowth;
-  uint64_t count = kRowsPerWantedRow * std::clamp<uint64_t>(window.end(), 1, kMost);
-  for (; count <= kMost; count *= kGrowth) {
-    ColumnRows result(width);
+  constexpr uint64_t kRowsPerWantedRow = 4, kLeastGrowth = 8;
+  const bool wants_extreme = leading != nullptr && leading->is_extreme;
+  const RowWindow window = block.window();
+  const uint64_t wanted = wants_extreme ? 1 : window.end();
+  uint64_t count = kRowsPerWantedRow * std::clamp<uint64_t>(wanted, 1, UINT64_MAX / kRowsPerWantedRow);
+  while (true) {
+    ColumnRows result(block.output().size());
     RanOver ran_over;
     try {
       ran_over = run_over(count, append_to(result));
     } catch (const SqlError&) {
+      if (leading != nullptr) return false;  // of all rows, another may fail first
       // What comes before the row that fails is handed on first.
       if (result.hand_to(sink)) throw;
       return true;
     }
     if (ran_over == RanOver::None) return false;
-    if (ran_over == RanOver::FirstRows && result.size() < window.limit) continue;
-    result.hand_to(sink);
-    return true;
+    if (ran_over == RanOver::AllRows ||
+        (wants_extreme ? block.has_grouped_rows() : result.size() >= window.limit)) {
+      result.hand_to(sink);
+      return true;
+    }
+    // The other rows are taken to give as much as these.
+    const uint64_t growth = std::max(kLeastGrowth, wanted / (result.size() + 1));
+    if (count > UINT64_MAX / growth) return false;
+    count *= growth;
   }
-  return false;
+}
+
+void keep_telling_rows(ColumnRows& rows, const LeadingColumn& leading, uint64_t count,
+                       const CancelFlag* cancel) {
+  const SortBy by{leading.position, {leading.as_order(), Collation::Binary}};
+  const std::vector<SortColumn> key = sort_columns(rows, {&by, 1});
+  std::vector<uint32_t> telling;
+  if (leading.is_extreme) {
+    for (uint32_t row = 0; row < rows.size(); ++row)
+      if (!key.front().values.is_null(row)) telling.push_back(row);
+  } else {
+    if (rows.size() < count) return;
+    const uint32_t last = sorted_rows(key, rows.size(), count, cancel).back();
+    for (uint32_t row = 0; row < rows.size(); ++row)
+      if (compare_rows(key, row, key, last) < 0) telling.push_back(row);
+  }
+  rows = rows.take(telling);
 }
 
 std::optional<Relation> take_first_rows(const QueryContext& queries, const FromItem& item,
@@ -54,6 +80,8 @@ std::optional<Relation> take_first_rows(const QueryContext& queries, const FromI
   wanted.limit = count;
   wanted.by_keys_only = true;
   StreamPtr source = open_source(queries, item);
+  // From each row, keys lead to those of other tables.
+  wanted.few_entries = source->count_entries() / kRowsPerLookupOfFew;
   if (!source->narrow(wanted)) {
     wanted.conditions.clear();
     source = open_source(queries, item);
