@@ -28,11 +28,11 @@ void cut(ColumnRows& rows, std::span<const OrderByItem> order_by, uint64_t count
 bool select_from_first_rows(const OpenBlock& block, const LeadingColumn* leading,
                             const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
                             const BatchSink& sink) {
-  constexpr uint64_t kRowsPerWantedRow = 4, kLeastGrowth = 8;
+  constexpr uint64_t kSpareRowsPerRow = 3, kMostSpareRows = 300, kGrowthWithoutResult = 8;
   const bool wants_extreme = leading != nullptr && leading->is_extreme;
   const RowWindow window = block.window();
-  const uint64_t wanted = wants_extreme ? 1 : window.end();
-  uint64_t count = kRowsPerWantedRow * std::clamp<uint64_t>(wanted, 1, UINT64_MAX / kRowsPerWantedRow);
+  const uint64_t wanted = wants_extreme ? 1 : std::clamp<uint64_t>(window.end(), 1, UINT64_MAX / 2);
+  uint64_t count = wanted + std::min(wanted, kMostSpareRows / kSpareRowsPerRow) * kSpareRowsPerRow;
   while (true) {
     ColumnRows result(block.output().size());
     RanOver ran_over;
@@ -51,7 +51,8 @@ bool select_from_first_rows(const OpenBlock& block, const LeadingColumn* leading
       return true;
     }
     // The other rows are taken to give as much as these.
-    const uint64_t growth = std::max(kLeastGrowth, wanted / (result.size() + 1));
+    const uint64_t growth =
+        result.empty() ? std::max(kGrowthWithoutResult, wanted) : wanted / result.size() + 1;
     if (count > UINT64_MAX / growth) return false;
     count *= growth;
   }
@@ -80,8 +81,7 @@ std::optional<Relation> take_first_rows(const QueryContext& queries, const FromI
   wanted.limit = count;
   wanted.by_keys_only = true;
   StreamPtr source = open_source(queries, item);
-  // From each row, keys lead to those of other tables.
-  wanted.few_entries = source->count_entries() / kRowsPerLookupOfFew;
+  wanted.few_entries = source->count_entries() / kRowsPerLookup;
   if (!source->narrow(wanted)) {
     wanted.conditions.clear();
     source = open_source(queries, item);

@@ -68,21 +68,27 @@ bool leads_to_rows(const JoinPlan& plan, const JoinPlan::Link& link) {
 
 }  // namespace
 
-bool reads_few_entries(const QueryContext& queries, const JoinPlan& plan, uint64_t limit, uint64_t few) {
-  const auto reads_few_rows = [&](const TableRead& read, uint64_t rows) {
-    return estimate_read(queries.txn, read, queries.context, rows) <= few;
-  };
-  std::vector<bool> reads_few;
-  for (const JoinPlan::Source& source : plan.sources)
-    reads_few.push_back(source.table != nullptr && reads_few_rows(*source.read, UINT64_MAX));
-  if (plan.first_rows && plan.first_rows->read != nullptr && reads_few_rows(*plan.first_rows->read, limit))
-    reads_few[plan.first_rows->source] = true;
-  // From the few rows of one table, keys lead on to those of others.
+uint64_t estimate_entries(const QueryContext& queries, const JoinPlan& plan, uint64_t limit) {
+  std::vector<uint64_t> all, read;
+  for (const JoinPlan::Source& source : plan.sources) {
+    all.push_back(source.table != nullptr ? queries.txn.open_tree(source.table->name).entries : 0);
+    read.push_back(source.table != nullptr
+                       ? estimate_read(queries.txn, *source.read, queries.context, UINT64_MAX)
+                       : UINT64_MAX);
+  }
+  if (plan.first_rows && plan.first_rows->read != nullptr) {
+    uint64_t& first = read[plan.first_rows->source];
+    first = std::min(first, estimate_read(queries.txn, *plan.first_rows->read, queries.context, limit));
+  }
+  // From the rows of one table, keys lead on to those of others.
   for (size_t round = 0; round < plan.links.size(); ++round)
     for (const JoinPlan::Link& link : plan.links)
-      if (reads_few[link.from] && plan.sources[link.to].table != nullptr && leads_to_rows(plan, link))
-        reads_few[link.to] = true;
-  return std::ranges::count(reads_few, false) == 0;
+      if (plan.sources[link.to].table != nullptr && read[link.from] < UINT64_MAX &&
+          leads_to_rows(plan, link)) {
+        const uint64_t partners = all[link.to] / std::max<uint64_t>(all[link.from], 1) + 1;
+        read[link.to] = std::min(read[link.to], read[link.from] * partners);
+      }
+  return std::ranges::max(read);
 }
 
 JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, const JoinPlan& plan,
@@ -94,9 +100,7 @@ JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, co
 RanOver JoinReader::keep_first_rows(uint64_t count) {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
   if (!is_table(first.source)) return make_first_rows(count);
-  const uint64_t partners = partners_of_first_row();
-  if (!first.leading) count = std::max<uint64_t>(count / partners, 1);
-  if (!saves_work(count, partners)) return RanOver::None;
+  if (!first.leading) count = std::max<uint64_t>(count / partners_of_first_row(), 1);
   ChosenRead chosen = choose_read(queries_.txn, *first.read, queries_.context, count);
   if (!chosen.reads_first_rows_only) return RanOver::None;
   TableScan scan(queries_.txn, *first.read, std::move(chosen), queries_.context);
@@ -126,19 +130,23 @@ uint64_t JoinReader::partners_of_first_row() const {
   return partners;
 }
 
-// Whether it is less work to join so many of the first rows than all of them. The first ones are looked up in
-// the other tables one by one. To join all, each table is read, or those of its rows to which others lead.
-bool JoinReader::saves_work(uint64_t first_rows, uint64_t partners) const {
+// The first rows are looked up in the other tables one by one. To join all, each table is read, or those of
+// its rows to which others lead.
+bool JoinReader::saves_work(uint64_t count) const {
+  const JoinPlan::FirstRows& first = *plan_.first_rows;
+  if (!is_table(first.source)) return true;
+  const uint64_t partners = partners_of_first_row();
   uint64_t work = 0;
   for (uint32_t source = 0; source < sources_.size(); ++source) {
     uint64_t rows = sources_[source].passing_rows;
     for (const JoinPlan::Link& link : plan_.links)
       if (link.to == source && is_table(source) && leads_to_rows(plan_, link))
         rows = std::min(rows, expect_partners(link));
-    if (source == plan_.first_rows->source && first_rows > rows / 2) return false;
+    if (source == first.source && count / partners > rows / 2) return false;
     work += std::min(rows * kRowsPerLookup, sources_[source].all_rows);
   }
-  return first_rows <= work / std::max(partners, kRowsPerLookupOfFew);
+  return first.leading ? count <= work / std::max(partners, kRowsPerLookupOfFew)
+                       : count / partners <= work / kRowsPerLookupOfFew;
 }
 
 bool JoinReader::reads_others_whole() const {

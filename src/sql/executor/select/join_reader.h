@@ -50,7 +50,9 @@ class JoinReader {
   JoinReader(const QueryContext& queries, const SelectStmt& select, const JoinPlan& plan,
              std::vector<JoinSource> sources, KeptSides* sides);
 
-  // Makes the join one over so many of the plan's `first_rows`, if these take less work than all.
+  // Whether it is less work to join so many of the plan's `first_rows` than all.
+  bool saves_work(uint64_t count) const;
+  // Makes the join one over so many of them, if keys or an index lead there.
   RanOver keep_first_rows(uint64_t count);
   // Whether that spares little: no keys lead to the rows of large tables, so these are read all the same.
   bool reads_others_whole() const;
@@ -81,7 +83,6 @@ class JoinReader {
   bool narrows(const JoinPlan::Link& link) const;
   bool should_keep(uint32_t source) const;
   std::optional<uint32_t> choose_next() const;
-  bool saves_work(uint64_t first_rows, uint64_t partners) const;
   uint64_t partners_of_first_row() const;
   bool ends_join(uint32_t source) const;
   RanOver make_first_rows(uint64_t count);
@@ -109,8 +110,8 @@ class JoinReader {
   uint32_t first_ = 0;
 };
 
-// About how much a run would read, which ends after `limit` rows where the plan lets it: whether keys lead to
-// all that is wanted of the tables, past no more than `few` entries of each.
-bool reads_few_entries(const QueryContext& queries, const JoinPlan& plan, uint64_t limit, uint64_t few);
+// About how many entries a run steps over of the table of which it reads most, if it ends after `limit` rows
+// where the plan lets it. UINT64_MAX: not all sources are tables.
+uint64_t estimate_entries(const QueryContext& queries, const JoinPlan& plan, uint64_t limit);
 
 }  // namespace vorlane

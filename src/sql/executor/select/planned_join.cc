@@ -301,11 +301,12 @@ std::vector<JoinItem> PlannedJoin::items() const {
 
 bool PlannedJoin::narrow(const SelectStmt& narrower, const WantedOutput& wanted) {
   auto plan = std::make_shared<const JoinPlan>(plan_join(narrower, items(), queries_.context));
-  if (wanted.by_keys_only && !reads_few_entries(queries_, *plan, wanted.limit.value_or(UINT64_MAX),
-                                                std::max(wanted.few_entries, kFewEntries)))
+  if (wanted.by_keys_only && estimate_entries(queries_, *plan, wanted.limit.value_or(UINT64_MAX)) >
+                                 std::max(wanted.few_entries, kFewEntries))
     return false;
   select_ = &narrower;
   plan_ = std::move(plan);
+  wants_keys_only_ = wanted.by_keys_only;
   return true;
 }
 
@@ -327,7 +328,10 @@ void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) {
 
 RanOver PlannedJoin::run_over_first_rows(uint64_t count, const BatchSink& sink, KeptSides* sides) {
   open_reader(sides);
-  if (has_run_ && reader_->reads_others_whole()) return RanOver::None;
+  // A reader who asks for keys only has found that the first rows are less work.
+  const bool is_worth_it = has_run_ ? !reader_->reads_others_whole() && reader_->saves_work(count)
+                                    : wants_keys_only_ || reader_->saves_work(count);
+  if (!is_worth_it) return RanOver::None;
   const RanOver ran_over = reader_->keep_first_rows(count);
   if (ran_over != RanOver::None) run_once(sink);
   return ran_over;

@@ -31,7 +31,7 @@ class TableRun {
     if (const auto key = plan_.read.bind_key(context_)) return select_named_row(*key);
     if (plan_.condition == nullptr && counts_all_rows(plan_.select)) return count_all_rows();
     if (const auto rows = read_extremes()) return run_rest(batches_of(*rows));
-    if (plan_.leading_read == nullptr || !select_from_leading_rows()) select_rows();
+    if (!select_from_leading_rows()) select_rows();
   }
 
  private:
@@ -79,9 +79,10 @@ class TableRun {
 
   // The groups that are wanted may need few rows.
   bool select_from_leading_rows() const {
-    const auto run_over = [this](uint64_t count, const BatchSink& sink) {
-      // To read half of the table first is no shorter way.
-      if (count > txn_.open_tree(table_.name).entries / 2) return RanOver::None;
+    const uint64_t most = plan_.leading_read != nullptr ? most_leading_rows() : 0;
+    if (most == 0) return false;
+    const auto run_over = [&](uint64_t count, const BatchSink& sink) {
+      if (count > most) return RanOver::None;
       ChosenRead chosen = choose_read(txn_, *plan_.leading_read, context_, count);
       if (!chosen.reads_first_rows_only) return RanOver::None;
       TableScan scan(txn_, *plan_.leading_read, std::move(chosen), context_);
@@ -93,6 +94,19 @@ class TableRun {
       return ran_over;
     };
     return select_from_first_rows(block_, &*plan_.leading, run_over, sink_);
+  }
+
+  // So many are less work than all rows, which are read one beside the other, and for which subqueries may
+  // run.
+  uint64_t most_leading_rows() const {
+    const BoundRead read = plan_.leading_read->bind(context_);
+    const AccessPath* const ordered = read.ordered_path ? &read.ordered_path->path : nullptr;
+    if (!read.comes_in_order && ordered == nullptr) return 0;
+    const uint64_t all = txn_.open_tree(table_.name).entries;
+    if (read.comes_in_order || ordered->is_covering) return all / 4;
+    if (!plan_.is_condition_whole) return all / kRowsPerLookup;
+    // Nobody knows how many rows a condition drops that keys do not answer.
+    return ordered->answers_where ? all / kRowsPerLookupOfFew : 0;
   }
 
   void select_rows() const {
