@@ -103,7 +103,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT n.id FROM nodes n JOIN edges e ON e.dst = n.id WHERE NOT n.gone ORDER BY n.id DESC LIMIT 2",
        "2000 1999", 60},
       {"SELECT p.id FROM present p JOIN edges e ON e.dst = p.id ORDER BY p.id DESC LIMIT 2", "2000 1999", 60},
-      {"SELECT id FROM present p WHERE EXISTS (SELECT 1 FROM edges WHERE dst = p.id) ORDER BY id DESC LIMIT 2",
+      {"SELECT id FROM present p WHERE EXISTS (SELECT 1 FROM edges WHERE dst = p.id) ORDER BY id DESC LIMIT "
+       "2",
        "2000 1999", 60},
       {"SELECT count(*) FROM nodes n JOIN edges e ON e.src = n.id GROUP BY n.id ORDER BY n.id LIMIT 2", "3 4",
        60},
@@ -113,13 +114,16 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "ORDER BY src DESC LIMIT 2",
        "500 499", 100},
       {"SELECT count(*) FROM pairs GROUP BY src ORDER BY src DESC LIMIT 2", "1 4", 100},
+      {"SELECT * FROM (SELECT dst, count(*) FROM edges GROUP BY dst) q ORDER BY dst DESC LIMIT 2", "500 499",
+       100},
       {"SELECT max(e.dst) FROM nodes n JOIN edges e ON e.dst = n.id", "2000", 20},
       {"SELECT coalesce(min(dst), 0) + 1 FROM pairs WHERE dst > 77", "79", 20},
       {"SELECT max(id) FROM nodes n WHERE EXISTS (SELECT 1 FROM edges WHERE dst = n.id + 2)", "1998", 20},
       {"SELECT count(*) FROM nodes n JOIN pairs p ON p.src = n.id WHERE n.body = 'the w77'", "4", 2100},
       {"SELECT id FROM notes WHERE author >= 0 ORDER BY kind DESC, id DESC LIMIT 2", "1994 1987", 5},
       {"SELECT dst FROM pairs WHERE region % 2 = 0 ORDER BY src DESC, dst DESC LIMIT 2", "2000 1998", 60},
-      {"SELECT dst FROM edges WHERE src < 100 OR (src = 100 AND dst < 402) ORDER BY src DESC, dst DESC LIMIT 3",
+      {"SELECT dst FROM edges WHERE src < 100 OR (src = 100 AND dst < 402) ORDER BY src DESC, dst DESC LIMIT "
+       "3",
        "401 400 399", 8},
       {"SELECT dst FROM pairs WHERE 1 = 0 UNION ALL SELECT n.id FROM nodes n JOIN edges e ON 1 = 0", "", 0},
       {"SELECT dst FROM (SELECT src, dst, row_number() OVER (PARTITION BY src ORDER BY dst DESC) AS place "

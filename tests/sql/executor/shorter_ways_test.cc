@@ -92,6 +92,8 @@ TEST_F(ShorterWays, ThroughWhatAReaderWantsGiveTheSameRowsInTheSameOrder) {
         "SELECT a AS id, b AS a, n FROM t WHERE a > 5",
         "SELECT max(id) AS id, a, min(n) AS n FROM t GROUP BY 2",
         "SELECT max(id) AS id, max(a) AS a, n FROM t GROUP BY n", "SELECT DISTINCT b AS id, a, n FROM t",
+        "SELECT x.a AS id, sum(y.a) AS a, x.n FROM t x JOIN t y ON y.id = x.b GROUP BY 1 HAVING count(*) > 9",
+        "SELECT id, a, rank() OVER (PARTITION BY a ORDER BY b) AS n FROM t",
         "SELECT id, a, n, (SELECT max(u) FROM t y WHERE y.a = t.b) AS m FROM t"})
     for (const char* wanted :
          {"WHERE a = 7", "WHERE id > 1400 AND a > 3", "WHERE n = 'b5' OR id = 5",
