@@ -161,9 +161,14 @@ std::optional<LeadingColumn> find_leading_column(const BlockOverSource& block,
                                                  std::span<const uint32_t> group_columns) {
   const SelectStmt& select = block.select;
   if (keeps_rows_apart(select)) return std::nullopt;
+  // Values that the block takes for equal must be the same to the order, too.
+  const auto is_exact = [&](const LeadingColumn& leading) {
+    return leading.position < block.columns.size() && has_exact_equality(block.columns[leading.position]);
+  };
   if (!select.limit) {
     const auto extremes = find_extremes(select, block.scope, block.supplied);
-    return extremes.size() == 1 ? std::optional(extremes.front()) : std::nullopt;
+    return extremes.size() == 1 && is_exact(extremes.front()) ? std::optional(extremes.front())
+                                                              : std::nullopt;
   }
   if ((select.order_by.empty() && select.group_by.empty()) ||
       any_child(select, expr_contains_window_function))
@@ -177,10 +182,7 @@ std::optional<LeadingColumn> find_leading_column(const BlockOverSource& block,
     leading = {find_sorted_column(item, select, block.scope, block.supplied), item.descending,
                item.nulls_first};
   }
-  // What GROUP BY takes for equal must be the same for the order, too.
-  const bool leads = std::ranges::binary_search(group_columns, leading.position) &&
-                     leading.position < block.columns.size() &&
-                     has_exact_equality(block.columns[leading.position]);
+  const bool leads = is_exact(leading) && std::ranges::binary_search(group_columns, leading.position);
   return leads && is_safe_behind_where(block) ? std::optional(leading) : std::nullopt;
 }
 

@@ -134,7 +134,7 @@ TEST_F(ShorterWays, ThroughTheFirstRowsMakeTheFirstGroups) {
                            "t y LEFT JOIN t z ON z.id = y.u JOIN {} x ON y.id = x.b WHERE",
                            "{} x LEFT JOIN t y ON y.a = x.b AND y.b > 3 WHERE",
                            "(SELECT v.* FROM {} v JOIN t w ON w.id = v.a) x WHERE",
-                           "(SELECT * FROM {} s UNION ALL SELECT * FROM t WHERE id % 2 = 0) x WHERE"})
+                           "(SELECT * FROM {} s UNION ALL SELECT * FROM t) x WHERE"})
     for (const char* where : {"TRUE", "x.b <> 2", "x.a > 40 AND x.id < 1400", "x.id < 0",
                               "EXISTS (SELECT 1 FROM t e WHERE e.id = x.u AND e.b > x.b)"})
       for (const char* groups :
