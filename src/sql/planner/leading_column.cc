@@ -165,12 +165,10 @@ std::optional<LeadingColumn> find_leading_column(const BlockOverSource& block,
   const auto is_exact = [&](const LeadingColumn& leading) {
     return leading.position < block.columns.size() && has_exact_equality(block.columns[leading.position]);
   };
-  if (!select.limit) {
-    const auto extremes = find_extremes(select, block.scope, block.supplied);
+  if (const auto extremes = find_extremes(select, block.scope, block.supplied); !extremes.empty())
     return extremes.size() == 1 && is_exact(extremes.front()) ? std::optional(extremes.front())
                                                               : std::nullopt;
-  }
-  if ((select.order_by.empty() && select.group_by.empty()) ||
+  if (!select.limit || (select.order_by.empty() && select.group_by.empty()) ||
       any_child(select, expr_contains_window_function))
     return std::nullopt;
 

@@ -28,11 +28,11 @@ void cut(ColumnRows& rows, std::span<const OrderByItem> order_by, uint64_t count
 bool select_from_first_rows(const OpenBlock& block, const LeadingColumn* leading,
                             const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
                             const BatchSink& sink) {
-  constexpr uint64_t kSpareRowsPerRow = 3, kMostSpareRows = 300, kGrowthWithoutResult = 8;
+  constexpr uint64_t kMostSpareRows = 300, kGrowthWithoutResult = 8;
   const bool wants_extreme = leading != nullptr && leading->is_extreme;
   const RowWindow window = block.window();
-  const uint64_t wanted = wants_extreme ? 1 : std::clamp<uint64_t>(window.end(), 1, UINT64_MAX / 2);
-  uint64_t count = wanted + std::min(wanted, kMostSpareRows / kSpareRowsPerRow) * kSpareRowsPerRow;
+  const uint64_t wanted = wants_extreme ? 1 : std::clamp<uint64_t>(window.end(), 1, UINT64_MAX / 4);
+  uint64_t count = wanted + std::min(3 * wanted, kMostSpareRows);
   while (true) {
     ColumnRows result(block.output().size());
     RanOver ran_over;
@@ -60,18 +60,14 @@ bool select_from_first_rows(const OpenBlock& block, const LeadingColumn* leading
 
 void keep_telling_rows(ColumnRows& rows, const LeadingColumn& leading, uint64_t count,
                        const CancelFlag* cancel) {
+  if (!leading.is_extreme && rows.size() < count) return;
   const SortBy by{leading.position, {leading.as_order(), Collation::Binary}};
   const std::vector<SortColumn> key = sort_columns(rows, {&by, 1});
+  const uint32_t last = leading.is_extreme ? 0 : sorted_rows(key, rows.size(), count, cancel).back();
   std::vector<uint32_t> telling;
-  if (leading.is_extreme) {
-    for (uint32_t row = 0; row < rows.size(); ++row)
-      if (!key.front().values.is_null(row)) telling.push_back(row);
-  } else {
-    if (rows.size() < count) return;
-    const uint32_t last = sorted_rows(key, rows.size(), count, cancel).back();
-    for (uint32_t row = 0; row < rows.size(); ++row)
-      if (compare_rows(key, row, key, last) < 0) telling.push_back(row);
-  }
+  for (uint32_t row = 0; row < rows.size(); ++row)
+    if (leading.is_extreme ? !key.front().values.is_null(row) : compare_rows(key, row, key, last) < 0)
+      telling.push_back(row);
   rows = rows.take(telling);
 }
 

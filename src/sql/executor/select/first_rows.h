@@ -17,10 +17,10 @@ namespace vorlane {
 //   SELECT o.id, c.name FROM orders o JOIN customer c ON c.id = o.cid
 //   WHERE NOT EXISTS (SELECT 1 FROM item WHERE oid = o.id) ORDER BY o.day DESC LIMIT 10
 //
-// So it runs over the newest 40 orders, and if these leave less than ten rows, over the newest 320. What
-// stands between them and the LIMIT only drops rows, or puts some in the place of one. So the first rows of
-// the source make the first rows of the result, whichever others there are. And the first groups, if those
-// are left out of which rows may be missing: a `LeadingColumn` tells.
+// So it runs over the newest 40 orders. If these leave four rows, it runs over the newest 120, and so on.
+// What stands between them and the LIMIT only drops rows, or puts some in the place of one. So the first rows
+// of the source make the first rows of the result, whichever others there are. They make the first groups,
+// too, but for those of which rows may be missing: a `LeadingColumn` tells.
 
 // Over which rows of its source a block has run.
 enum class RanOver : uint8_t { None, FirstRows, AllRows };

@@ -136,17 +136,22 @@ bool JoinReader::saves_work(uint64_t count) const {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
   if (!is_table(first.source)) return true;
   const uint64_t partners = partners_of_first_row();
+  uint64_t needed = first.leading ? count : count / partners;
   uint64_t work = 0;
   for (uint32_t source = 0; source < sources_.size(); ++source) {
-    uint64_t rows = sources_[source].passing_rows;
+    const uint64_t passing = sources_[source].passing_rows;
+    uint64_t rows = passing;
     for (const JoinPlan::Link& link : plan_.links)
       if (link.to == source && is_table(source) && leads_to_rows(plan_, link))
         rows = std::min(rows, expect_partners(link));
-    if (source == first.source && count / partners > rows / 2) return false;
+    if (source == first.source) {
+      if (needed > rows / 2) return false;
+      // Where others lead to one row in a thousand, as many of the first ones find no partner.
+      needed = std::max(needed, needed / 4 * (passing / std::max<uint64_t>(rows, 1)));
+    }
     work += std::min(rows * kRowsPerLookup, sources_[source].all_rows);
   }
-  return first.leading ? count <= work / std::max(partners, kRowsPerLookupOfFew)
-                       : count / partners <= work / kRowsPerLookupOfFew;
+  return needed <= work / std::max(first.leading ? partners : 1, kRowsPerLookupOfFew);
 }
 
 bool JoinReader::reads_others_whole() const {

@@ -102,7 +102,8 @@ class TableRun {
     const BoundRead read = plan_.leading_read->bind(context_);
     const AccessPath* const ordered = read.ordered_path ? &read.ordered_path->path : nullptr;
     if (!read.comes_in_order && ordered == nullptr) return 0;
-    const uint64_t all = txn_.open_tree(table_.name).entries;
+    const uint64_t all = estimate_read(txn_, plan_.read, context_, UINT64_MAX);
+    if (all < kRowsPerQuery) return 0;
     if (read.comes_in_order || ordered->is_covering) return all / 4;
     if (!plan_.is_condition_whole) return all / kRowsPerLookup;
     // Nobody knows how many rows a condition drops that keys do not answer.
