@@ -5,7 +5,6 @@
 
 #include "base/ordered_set.h"
 #include "sql/encoding/null_tests.h"
-#include "sql/eval/stands_still.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/row_order.h"
 #include "sql/planner/table_columns.h"

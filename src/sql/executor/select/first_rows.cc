@@ -23,6 +23,8 @@ void cut(ColumnRows& rows, std::span<const OrderByItem> order_by, uint64_t count
   rows = rows.take(sorted_rows(sort_columns(rows, sort_by), rows.size(), count, cancel));
 }
 
+bool takes_all_rows(const SelectStmt& block) { return !block.limit && !block.offset; }
+
 }  // namespace
 
 bool select_from_first_rows(const OpenBlock& block, const LeadingColumn* leading,
@@ -73,7 +75,7 @@ void keep_telling_rows(ColumnRows& rows, const LeadingColumn& leading, uint64_t 
 
 std::optional<Relation> take_first_rows(const QueryContext& queries, const FromItem& item,
                                         WantedOutput wanted, uint64_t count) {
-  if (!flows_from_tables(queries, item)) return std::nullopt;
+  if (!comes_from_tables(queries, item, takes_all_rows)) return std::nullopt;
   wanted.limit = count;
   wanted.by_keys_only = true;
   StreamPtr source = open_source(queries, item);
