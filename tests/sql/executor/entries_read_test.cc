@@ -119,6 +119,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT max(e.dst) FROM nodes n JOIN edges e ON e.dst = n.id", "2000", 20},
       {"SELECT coalesce(min(dst), 0) + 1 FROM pairs WHERE dst > 77", "79", 20},
       {"SELECT max(id) FROM nodes n WHERE EXISTS (SELECT 1 FROM edges WHERE dst = n.id + 2)", "1998", 20},
+      {"SELECT max(src) FROM (SELECT src, count(*) AS n FROM edges e JOIN nodes x ON x.id = e.dst GROUP BY "
+       "src) q "
+       "WHERE n > 1",
+       "499", 100},
       {"SELECT (SELECT min(dst) FROM pairs) - (SELECT max(dst) FROM pairs)", "-1999", 40},
       {"SELECT count(*) FROM nodes n JOIN pairs p ON p.src = n.id WHERE n.body = 'the w77'", "4", 2100},
       {"SELECT id FROM notes WHERE author >= 0 ORDER BY kind DESC, id DESC LIMIT 2", "1994 1987", 5},
