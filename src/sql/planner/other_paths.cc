@@ -92,7 +92,7 @@ void leave_out_nulls(AccessPath& path) {
 // For a path through the index whose first `parts` values say all that the order's columns say.
 OrderedPath::Ties find_ties(const TableSchema& table, const IndexDef& index, size_t parts,
                             const AccessPath& first, const ColumnOrder& order) {
-  if (order.use == ColumnOrder::Extreme) {
+  if (order.use == ColumnOrder::Loose || order.use == ColumnOrder::Extreme) {
     const bool are_alike = table.columns[order.columns.front()].comparison_collation() == Collation::Binary;
     return are_alike ? OrderedPath::InOrder : OrderedPath::Mixed;
   }

@@ -108,6 +108,22 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "2000 1999", 60},
       {"SELECT count(*) FROM nodes n JOIN edges e ON e.src = n.id GROUP BY n.id ORDER BY n.id LIMIT 2", "3 4",
        60},
+      {"SELECT sum(src) FROM edges GROUP BY dst ORDER BY dst DESC LIMIT 2", "500 499", 40},
+      {"SELECT src FROM edges GROUP BY src HAVING count(*) > 3 LIMIT 2", "1 2", 100},
+      {"SELECT DISTINCT src, 1 FROM edges e WHERE EXISTS (SELECT 1 FROM nodes WHERE id = e.dst) "
+       "ORDER BY src DESC LIMIT 2",
+       "500 499", 100},
+      {"SELECT count(*) FROM pairs GROUP BY src ORDER BY src DESC LIMIT 2", "1 4", 100},
+      {"SELECT * FROM (SELECT dst, count(*) FROM edges GROUP BY dst) q ORDER BY dst DESC LIMIT 2",
+       "2000 1999", 100},
+      {"SELECT max(e.dst) FROM nodes n JOIN edges e ON e.dst = n.id", "2000", 20},
+      {"SELECT coalesce(min(dst), 0) + 1 FROM pairs WHERE dst > 77", "79", 20},
+      {"SELECT max(id) FROM nodes n WHERE EXISTS (SELECT 1 FROM edges WHERE dst = n.id + 2)", "1998", 20},
+      {"SELECT max(src) FROM (SELECT src, count(*) AS n FROM edges e JOIN nodes x ON x.id = e.dst GROUP BY "
+       "src) q "
+       "WHERE n > 1",
+       "499", 100},
+      {"SELECT (SELECT min(dst) FROM pairs) - (SELECT max(dst) FROM pairs)", "-1999", 40},
       {"SELECT count(*) FROM nodes n JOIN pairs p ON p.src = n.id WHERE n.body = 'the w77'", "4", 2100},
       {"SELECT id FROM notes WHERE author >= 0 ORDER BY kind DESC, id DESC LIMIT 2", "1994 1987", 5},
       {"SELECT dst FROM pairs WHERE region % 2 = 0 ORDER BY src DESC, dst DESC LIMIT 2", "2000 1998", 60},

@@ -25,6 +25,8 @@ class OpenBlock {
 
   const std::vector<SourceColumn>& output() const noexcept { return block_.output(); }
   const StatementContext& context() const noexcept { return evaluate_.context; }
+  RowWindow window() const { return block_.window(); }
+  bool has_grouped_rows() const noexcept { return block_.has_grouped_rows(); }
   bool has_subqueries() const noexcept { return prepared_ != nullptr; }
 
   // Of the one table that it reads, for all runs.

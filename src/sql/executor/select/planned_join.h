@@ -65,6 +65,13 @@ class PlannedJoin {
  private:
   class Run;
 
+  // What has been opened of an item that is no table.
+  struct OpenItem {
+    StreamPtr stream;                       // the next run takes it
+    RelationPtr relation;                   // what a LATERAL query makes that reads no other item
+    std::unique_ptr<LateralQuery> lateral;  // any other one
+  };
+
   void open_reader(KeptSides* sides);
   void run_once(const BatchSink& sink);
   bool open_for(const JoinPlan& plan);
@@ -74,12 +81,11 @@ class PlannedJoin {
 
   const QueryContext& queries_;
   const SelectStmt* select_;
-  std::vector<StreamPtr> open_;                          // by source; null for other kinds, and after a run
-  std::vector<MadeSource> made_;                         // by source; empty for other kinds
-  std::vector<std::unique_ptr<LateralQuery>> laterals_;  // by source, if there is any
+  std::vector<OpenItem> open_;  // by source
   std::shared_ptr<const JoinPlan> plan_;
   std::unique_ptr<JoinReader> reader_;  // of the next run; null until somebody asks for that
   bool has_run_ = false;
+  bool wants_keys_only_ = false;  // who has narrowed it
 };
 
 }  // namespace vorlane
