@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "base/ascii.h"
 #include "sql/planner/column_order.h"
 #include "sql/planner/lasts.h"
 #include "sql/planner/leading_column.h"
@@ -107,6 +108,12 @@ JoinPlan plan_join(const SelectStmt& select, std::vector<JoinItem> items, const 
 
 inline const FromItem& from_item(const SelectStmt& select, size_t source) noexcept {
   return source == 0 ? select.from : select.joins[source - 1].source;
+}
+
+// The columns of an item as the block around knows them.
+inline std::vector<SourceColumn> qualified(const FromItem& item, std::vector<SourceColumn> columns) {
+  for (SourceColumn& column : columns) column.name = ascii_lower(item.qualifier() + "." + column.name);
+  return columns;
 }
 
 // The names of the columns of some items, one behind the other.

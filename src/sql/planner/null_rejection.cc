@@ -41,6 +41,7 @@ class OutcomeFinder {
   Outcomes operator()(const UnaryExpr& unary) const {
     return unary.op == UnOp::Not ? negate_if(true, find(*unary.operand)) : kAny;
   }
+  Outcomes operator()(const InputRefExpr& column) const { return is_null_(column.index) ? kNull : kAny; }
   Outcomes operator()(const IsNotNullExpr& test) const { return {!is_missing(*test.operand), true}; }
   Outcomes operator()(const LikeExpr& like) const { return is_missing(*like.operand) ? kNull : kAny; }
   Outcomes operator()(const BetweenExpr& between) const {

@@ -45,6 +45,17 @@ bool has_wildcard(const SelectStmt& select) noexcept {
   return std::ranges::any_of(select.columns, is_wildcard);
 }
 
+void replace_stars(std::vector<SelectColumn>& columns, const std::vector<SelectColumn>& given) {
+  std::vector<SelectColumn> replaced;
+  for (SelectColumn& column : columns) {
+    if (column.kind == SelectColumn::AllColumns)
+      replaced.insert(replaced.end(), given.begin(), given.end());
+    else
+      replaced.push_back(std::move(column));
+  }
+  columns = std::move(replaced);
+}
+
 std::vector<SourceColumn> output_columns(std::span<const SelectColumn> items,
                                          const std::vector<SourceColumn>& source, const ColumnScope& scope) {
   std::vector<SourceColumn> output;

@@ -14,6 +14,8 @@ namespace vorlane {
 
 inline bool is_wildcard(const SelectColumn& item) noexcept { return item.kind != SelectColumn::Expression; }
 bool has_wildcard(const SelectStmt& select) noexcept;
+// Puts these columns where a select list has a star.
+void replace_stars(std::vector<SelectColumn>& columns, const std::vector<SelectColumn>& given);
 
 // The columns that a select list makes of rows with these columns, which `scope` names.
 std::vector<SourceColumn> output_columns(std::span<const SelectColumn> items,

@@ -158,6 +158,12 @@ Expr conjoin(std::vector<Expr> conjuncts) {
   return joined;
 }
 
+void add_conditions(std::vector<Expr> conditions, std::optional<Expr>& where) {
+  if (conditions.empty()) return;
+  if (where) conditions.insert(conditions.begin(), as_truth_value(*std::move(where)));
+  where = conjoin(std::move(conditions));
+}
+
 Expr with_safe_parts_first(Expr condition, Columns columns, const Expr* answered) {
   check_stack();
   auto* const joined = condition.as<BinaryExpr>();

@@ -33,6 +33,9 @@ Expr as_truth_value(Expr condition);
 // Some of the conditions that an AND joined, as one; there is at least one.
 Expr conjoin(std::vector<Expr> conjuncts);
 
+// Puts these behind what a WHERE or ON says, if there is one.
+void add_conditions(std::vector<Expr> conditions, std::optional<Expr>& where);
+
 // A WHERE or HAVING in which that decides first which cannot fail. So a row that it drops makes no error,
 // whichever path leads past that row. The names are positions.
 //

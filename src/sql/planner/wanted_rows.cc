@@ -108,12 +108,6 @@ class OutputReader {
   std::vector<uint32_t> positions_;  // in the source, by column of the output
 };
 
-void add_conditions(std::vector<Expr> conditions, std::optional<Expr>& where) {
-  if (conditions.empty()) return;
-  if (where) conditions.insert(conditions.begin(), as_truth_value(*std::move(where)));
-  where = conjoin(std::move(conditions));
-}
-
 }  // namespace
 
 bool has_exact_equality(const SourceColumn& column) noexcept {

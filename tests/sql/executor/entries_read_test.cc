@@ -34,6 +34,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
 
   connection.execute("ALTER TABLE nodes ADD COLUMN gone BOOLEAN DEFAULT FALSE");
   connection.execute("CREATE VIEW present AS SELECT id, body FROM nodes WHERE NOT gone");
+  connection.execute("CREATE VIEW words AS SELECT id AS number, body AS word FROM nodes WHERE NOT gone");
+  connection.execute(
+      "CREATE VIEW sums AS SELECT e.src AS src, e.dst + n.region AS sum, n.region AS region, n.gone AS gone "
+      "FROM edges e JOIN nodes n ON n.id = e.dst");
 
   connection.execute("CREATE TABLE changes (id INTEGER PRIMARY KEY)");
   connection.execute("CREATE TABLE found (dst INTEGER PRIMARY KEY)");
@@ -125,6 +129,20 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "499", 100},
       {"SELECT (SELECT min(dst) FROM pairs) - (SELECT max(dst) FROM pairs)", "-1999", 40},
       {"SELECT count(*) FROM nodes n JOIN pairs p ON p.src = n.id WHERE n.body = 'the w77'", "4", 2100},
+      // A view that computes a column is no join of tables for the block, but it hears what that wants.
+      {"SELECT s.sum FROM nodes n JOIN sums s ON s.src = n.id WHERE n.body = 'the w77'", "308 310 310 312",
+       2100},
+      {"SELECT sum FROM sums WHERE region % 2 = 0 AND NOT gone ORDER BY src DESC LIMIT 2", "2000 1996", 60},
+      // The tables of a view are joined with those of the block: keys lead from any of them to the others.
+      {"SELECT p.dst FROM tags t JOIN edges e ON e.src = t.id JOIN pairs p ON p.src = e.dst WHERE t.tag = "
+       "'a'",
+       "16 17 18 19 20 21 22 23 24 25 26 27 28 29 30 31", 50},
+      {"SELECT * FROM pairs p JOIN pairs q ON q.src = p.dst JOIN nodes n ON n.id = q.dst ORDER BY p.src "
+       "LIMIT 2",
+       "0 0", 60},
+      {"SELECT number FROM words w WHERE EXISTS (SELECT 1 FROM edges WHERE dst = w.number) AND word <> '' "
+       "ORDER BY number DESC LIMIT 2",
+       "2000 1999", 60},
       {"SELECT id FROM notes WHERE author >= 0 ORDER BY kind DESC, id DESC LIMIT 2", "1994 1987", 5},
       {"SELECT dst FROM pairs WHERE region % 2 = 0 ORDER BY src DESC, dst DESC LIMIT 2", "2000 1998", 60},
       {"SELECT dst FROM edges WHERE src < 100 OR (src = 100 AND dst < 402) ORDER BY src DESC, dst DESC LIMIT "

@@ -67,6 +67,9 @@ TEST(KeptPlan, FollowsParametersSchemaAndSession) {
     EXPECT_EQ(look_up(second, key), expected) << key.debug_text();
     EXPECT_EQ(look_up(first, one), "1;own;");
   }
+  // A view means the same for the session that hides its table.
+  second.execute("CREATE VIEW v AS SELECT x.id AS id, y.a AS a FROM t x JOIN t y ON y.id = x.id");
+  EXPECT_EQ(ask(first, "SELECT v.a, t.own FROM v JOIN t ON t.id = v.id"), "10;own;");
 
   second.execute("BEGIN");
   second.execute("DROP TABLE t");

@@ -7,6 +7,8 @@
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/known_window.h"
 #include "sql/executor/select/plain_filter.h"
+#include "sql/executor/select/select_plan.h"
+#include "sql/executor/select/views_with_joins.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
@@ -36,10 +38,24 @@ StreamPtr select_over_stored_rows(const QueryContext& queries, const SelectStmt&
   return stream;
 }
 
+// The block over tables that views in its FROM join. Null: there is no such view.
+StreamPtr select_over_tables_of_views(const QueryContext& queries, const SelectStmt& select) {
+  // Only a block without one has a plan for its joins.
+  if (queries.plans != nullptr && queries.plans->find(select).join != nullptr) return nullptr;
+  auto joined = join_tables_of_views(queries, select);
+  if (!joined) return nullptr;
+  const auto kept = std::make_shared<const SelectStmt>(*std::move(joined));
+  StreamPtr stream = select_over_joins(queries, *kept);
+  stream->keep_alive(kept, Lasts::Always);
+  return stream;
+}
+
 StreamPtr open_anew(const QueryContext& queries, const SelectStmt& select) {
   if (select.from.name.empty()) return select_over_stream(queries, select, open_no_source());
+  if (select.joins.empty())
+    if (StreamPtr stream = select_over_stored_rows(queries, select)) return stream;
+  if (StreamPtr stream = select_over_tables_of_views(queries, select)) return stream;
   if (!select.joins.empty()) return select_over_joins(queries, select);
-  if (StreamPtr stream = select_over_stored_rows(queries, select)) return stream;
   return select_over_stream(queries, select, open_source(queries, select.from));
 }
 

@@ -7,6 +7,7 @@
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/select/view.h"
 #include "sql/planner/access_path.h"
+#include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
@@ -21,11 +22,11 @@ bool is_star(const std::vector<SelectColumn>& columns) {
 }
 
 const Text* plain_column(const SelectColumn& column) {
-  const auto* plain = column.alias ? nullptr : column.expr.as<ColumnExpr>();
+  const auto* plain = column.expr.as<ColumnExpr>();
   return column.kind == SelectColumn::Expression && plain != nullptr ? &plain->name : nullptr;
 }
 
-// Whether they are different columns of the table, under their own names.
+// Whether they are different columns of the table.
 bool are_plain(const std::vector<SelectColumn>& columns) {
   for (size_t i = 0; i < columns.size(); ++i) {
     const Text* name = plain_column(columns[i]);
@@ -36,39 +37,89 @@ bool are_plain(const std::vector<SelectColumn>& columns) {
   return true;
 }
 
-// Whether every name in the block means something that the filter gives. Those in its subqueries may mean the
-// tables there.
-bool reads_only(const SelectStmt& block, const std::vector<SelectColumn>& given, std::string_view qualifier,
-                const TableSchema& table) {
-  const auto is_given = [&](const Text& name) {
-    return std::ranges::any_of(given,
-                               [&](const SelectColumn& column) { return *plain_column(column) == name; });
-  };
-  const auto reads_other = [&](const auto& node, bool is_inner, const auto& self) -> bool {
-    if constexpr (std::is_same_v<decltype(node), const Expr&>) {
-      if (const auto* column = node.template as<ColumnExpr>())
-        return !is_given(column->name) && (!is_inner || table.find_column(column->name));
-      if (const auto* qualified = node.template as<QualifiedColumnExpr>())
-        return equals_ignore_case(qualified->table, qualifier) ? !is_given(qualified->column) : !is_inner;
-    }
-    return any_child(node, [&](const auto& child) {
-      return self(child, is_inner || !std::is_same_v<decltype(child), const Expr&>, self);
-    });
-  };
-  return !reads_other(block, false, reads_other);
-}
+// Takes the names in a block over a filter for those of the filter's table.
+class FilterNames {
+ public:
+  FilterNames(const SelectStmt& filter, const TableSchema& table, std::string_view qualifier)
+      : filter_(filter), table_(table), qualifier_(qualifier) {}
 
-// Puts the filter's columns where the block has a star.
-void replace_stars(std::vector<SelectColumn>& columns, const std::vector<SelectColumn>& given) {
-  std::vector<SelectColumn> replaced;
-  for (SelectColumn& column : columns) {
-    if (column.kind == SelectColumn::AllColumns)
-      replaced.insert(replaced.end(), given.begin(), given.end());
-    else
-      replaced.push_back(std::move(column));
+  // False when a name may mean anything else than a column that the filter gives. The block is then of no
+  // use.
+  bool translate(SelectStmt& block) {
+    for (SelectColumn& column : block.columns)
+      if (!keep_output_name(column, block.columns)) return false;
+    const bool reads_other = any_child(block, [this](auto& child) { return means_other(child, false); });
+    return !reads_other && !(has_translated_ && is_hidden_);
   }
-  columns = std::move(replaced);
-}
+
+ private:
+  static bool has_own_name(const SelectColumn& column) {
+    return !column.alias || equals_ignore_case(*column.alias, *plain_column(column));
+  }
+
+  const SelectColumn* find_given(std::string_view name) const {
+    const SelectColumn* found = nullptr;
+    for (const SelectColumn& column : filter_.columns) {
+      if (!equals_ignore_case(column.alias ? std::string_view(*column.alias) : plain_column(column)->view(),
+                              name))
+        continue;
+      if (found != nullptr) return nullptr;
+      found = &column;
+    }
+    return found;
+  }
+
+  // The result calls a column as the block does.
+  bool keep_output_name(SelectColumn& column, const std::vector<SelectColumn>& columns) const {
+    const auto has_other_name = [&](const Expr& expr) {
+      const auto* name = expr.as<ColumnExpr>();
+      const auto* qualified = expr.as<QualifiedColumnExpr>();
+      if (name == nullptr && qualified == nullptr) return false;
+      const SelectColumn* given = find_given(name != nullptr ? name->name.view() : qualified->column.view());
+      return given != nullptr && !has_own_name(*given);
+    };
+    if (column.kind != SelectColumn::Expression || column.alias || !any_expr(column.expr, has_other_name))
+      return true;
+    std::string name = output_name(column);
+    if (find_by_alias(columns, name) != nullptr) return false;
+    column.alias = std::move(name);
+    return true;
+  }
+
+  // Names in subqueries may mean the tables there.
+  template <class Node>
+  bool means_other(Node& node, bool is_inner) {
+    if constexpr (std::is_same_v<Node, Expr>) {
+      if (const auto* column = node.template as<ColumnExpr>()) {
+        const SelectColumn* given = find_given(column->name.view());
+        if (given == nullptr) return !is_inner || table_.find_column(column->name);
+        if (has_own_name(*given)) return false;
+        node = Expr(given->expr);
+        return is_inner;
+      }
+      if (const auto* column = node.template as<QualifiedColumnExpr>()) {
+        if (!equals_ignore_case(column->table, qualifier_)) return !is_inner;
+        const SelectColumn* given = find_given(column->column.view());
+        if (given == nullptr || has_own_name(*given)) return given == nullptr;
+        node = QualifiedColumnExpr{column->table, *plain_column(*given)};
+        has_translated_ |= is_inner;
+        return false;
+      }
+    } else {
+      is_inner = true;
+      if constexpr (std::is_same_v<Node, SelectStmt>)
+        for (size_t source = 0; source <= node.joins.size(); ++source)
+          is_hidden_ |= equals_ignore_case(from_item(node, source).qualifier(), qualifier_);
+    }
+    return any_child(node, [&](auto& child) { return means_other(child, is_inner); });
+  }
+
+  const SelectStmt& filter_;
+  const TableSchema& table_;
+  const std::string_view qualifier_;
+  bool has_translated_ = false;  // a name in a subquery,
+  bool is_hidden_ = false;       // where a source may have the same qualifier
+};
 
 // A block that only leaves out rows and columns of what it reads. Null: it does more.
 const SelectStmt* find_plain_filter(const SelectQuery& query) {
@@ -113,9 +164,17 @@ std::optional<StoredSource> find_source_of_query(const QueryContext& queries, co
   const SelectStmt* const filter = derived.lateral ? nullptr : find_plain_filter(derived.query);
   TablePtr table = filter != nullptr ? find_source_table(queries, filter->from.name) : nullptr;
   if (table == nullptr || !has_columns(*table, filter->columns)) return std::nullopt;
-  if (derived.is_only_entry) return StoredSource{std::move(table), filter};
-  if (!keeps_key_order(*filter, *table, queries.context)) return std::nullopt;
-  return StoredSource{std::move(table), filter, RowOrder::OfKey};
+  return StoredSource{std::move(table), filter};
+}
+
+// The rows behind the item, in whatever order.
+std::optional<StoredSource> find_rows(const QueryContext& queries, const FromItem& item) {
+  if (item.subquery) return find_source_of_query(queries, *item.subquery);
+  if (!item.is_named()) return std::nullopt;
+  const NamedSource source = find_source(queries, item.name);
+  if (const auto* table = std::get_if<TablePtr>(&source)) return StoredSource{*table};
+  const auto* view = std::get_if<ViewPtr>(&source);
+  return view != nullptr ? find_source_of_view(queries, **view) : std::nullopt;
 }
 
 bool is_safe_over(const TableSchema& table, Expr condition) {
@@ -123,15 +182,38 @@ bool is_safe_over(const TableSchema& table, Expr condition) {
   return is_safe_condition(condition, known_columns(table));
 }
 
+// What a filter gives of the table, by its names. The other columns have none.
+std::vector<SourceColumn> given_columns(const TableSchema& table, const SelectStmt& filter) {
+  std::vector<SourceColumn> columns = source_columns(table);
+  if (is_star(filter.columns)) return columns;
+  for (SourceColumn& column : columns) column.name.clear();
+  for (const SelectColumn& given : filter.columns)
+    columns[*table.find_column(*plain_column(given))].name = output_name(given);
+  return columns;
+}
+
 }  // namespace
 
 std::optional<StoredSource> find_stored_source(const QueryContext& queries, const FromItem& item) {
-  if (item.subquery) return find_source_of_query(queries, *item.subquery);
-  if (!item.is_named()) return std::nullopt;
-  const NamedSource source = find_source(queries, item.name);
-  if (const auto* table = std::get_if<TablePtr>(&source)) return StoredSource{*table};
-  const auto* view = std::get_if<ViewPtr>(&source);
-  return view != nullptr ? find_source_of_view(queries, **view) : std::nullopt;
+  auto source = find_rows(queries, item);
+  if (!source || !item.subquery || item.subquery->is_only_entry) return source;
+  if (!keeps_key_order(*source->filter, *source->table, queries.context)) return std::nullopt;
+  source->order = RowOrder::OfKey;
+  return source;
+}
+
+std::optional<JoinItem> find_joined_table(const QueryContext& queries, const SelectStmt& block,
+                                          const FromItem& item) {
+  auto source = find_rows(queries, item);  // a join reads its tables in the order of their keys
+  if (!source) return std::nullopt;
+  const SelectStmt* const filter = source->filter;
+  if (filter == nullptr)
+    return JoinItem{JoinItem::Table, qualified(item, source_columns(*source->table)), source->table};
+  if ((filter->where_clause && !gives_boolean(*filter->where_clause)) ||
+      (!is_star(filter->columns) && has_wildcard(block)))
+    return std::nullopt;
+  return JoinItem{JoinItem::Table, qualified(item, given_columns(*source->table, *filter)), source->table,
+                  filter->where_clause};
 }
 
 std::optional<SelectStmt> merge_filter(const SelectStmt& filter, const TableSchema& table,
@@ -142,12 +224,12 @@ std::optional<SelectStmt> merge_filter(const SelectStmt& filter, const TableSche
                    !(is_safe_over(table, *filter.where_clause) || is_safe_condition(*block.where_clause))))
     return std::nullopt;
   const std::string_view qualifier = block.from.alias ? std::string_view(*block.from.alias) : name;
-  const bool gives_all = is_star(filter.columns);
-  if (!gives_all && !reads_only(block, filter.columns, qualifier, table)) return std::nullopt;
-
   SelectStmt merged = block;
+  if (!is_star(filter.columns)) {
+    if (!FilterNames(filter, table, qualifier).translate(merged)) return std::nullopt;
+    replace_stars(merged.columns, filter.columns);
+  }
   merged.from = {.name = filter.from.name, .alias = std::string(qualifier)};
-  if (!gives_all) replace_stars(merged.columns, filter.columns);
   if (has_both)
     merged.where_clause =
         binary(*filter.where_clause, BinOp::And, as_truth_value(*std::move(merged.where_clause)));

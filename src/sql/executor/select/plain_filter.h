@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "sql/executor/query_context.h"
+#include "sql/planner/join_plan.h"
 #include "sql/planner/table_read.h"
 #include "sql/tree/query.h"
 
@@ -20,6 +21,11 @@ struct StoredSource {
 
 // Nothing: the item is something else. Fails with `TableNotFound`.
 std::optional<StoredSource> find_stored_source(const QueryContext& queries, const FromItem& item);
+
+// Such rows as an item of a join in a block. Nothing where the filter's condition cannot stand beside others,
+// or the block reads all columns and the filter does not give them all.
+std::optional<JoinItem> find_joined_table(const QueryContext& queries, const SelectStmt& block,
+                                          const FromItem& item);
 
 // The block that reads such a filter by a name, as one over the filter's table, whose keys and indexes then
 // serve it. Nothing: it reads what the filter does not give, or joining both conditions would change which

@@ -16,7 +16,6 @@
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/sort/sort_columns.h"
 #include "sql/executor/subquery/subquery_slots.h"
-#include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/tree/expr_traits.h"
@@ -26,40 +25,8 @@
 namespace vorlane {
 namespace {
 
-std::vector<SourceColumn> qualified(const FromItem& item, std::vector<SourceColumn> columns) {
-  for (SourceColumn& column : columns) column.name = ascii_lower(item.qualifier() + "." + column.name);
-  return columns;
-}
-
 bool is_same_column(const SourceColumn& a, const SourceColumn& b) {
   return a.name == b.name && a.data_type == b.data_type && a.collation == b.collation;
-}
-
-// What the block sees of the table: the columns that the filter leaves out have no names.
-std::vector<SourceColumn> given_columns(const TableSchema& table, const SelectStmt* filter) {
-  std::vector<SourceColumn> columns = source_columns(table);
-  if (filter == nullptr || is_wildcard(filter->columns.front())) return columns;
-  for (SourceColumn& column : columns)
-    if (std::ranges::none_of(filter->columns, [&](const SelectColumn& given) {
-          return equals_ignore_case(given.expr.as<ColumnExpr>()->name, column.name);
-        }))
-      column.name.clear();
-  return columns;
-}
-
-// Nothing when the item is neither a table nor a view or a query that is like one. Its condition must be able
-// to stand beside others.
-std::optional<JoinItem> as_table(const QueryContext& queries, const SelectStmt& select,
-                                 const FromItem& item) {
-  auto source = find_stored_source(queries, item);
-  if (!source) return std::nullopt;
-  const SelectStmt* filter = source->filter;
-  if (filter != nullptr &&
-      ((filter->where_clause && !gives_boolean(*filter->where_clause)) ||
-       (!is_wildcard(filter->columns.front()) && std::ranges::any_of(select.columns, is_wildcard))))
-    return std::nullopt;
-  return JoinItem{JoinItem::Table, qualified(item, given_columns(*source->table, filter)), source->table,
-                  filter != nullptr ? filter->where_clause : std::nullopt};
 }
 
 }  // namespace
@@ -251,7 +218,7 @@ JoinItem PlannedJoin::open(size_t source, std::span<const JoinItem> before) {
   if (source > 0 && item.is_lateral()) return open_lateral(source, before);
   StreamPtr& stream = open_[source].stream;
   if (stream == nullptr) {
-    if (auto table = as_table(queries_, *select_, item)) return *std::move(table);
+    if (auto table = find_joined_table(queries_, *select_, item)) return *std::move(table);
     stream = open_source(queries_, item);
   }
   return {JoinItem::Made, qualified(item, stream->columns)};
@@ -292,8 +259,9 @@ std::vector<JoinItem> PlannedJoin::items() const {
   for (size_t source = 0; source < open_.size(); ++source) {
     const JoinItem& item = plan_->sources[source];
     // What the view of a table says has become one with the conditions of the block.
-    auto table = item.kind == JoinItem::Table ? as_table(queries_, *select_, from_item(*select_, source))
-                                              : std::nullopt;
+    auto table = item.kind == JoinItem::Table
+                     ? find_joined_table(queries_, *select_, from_item(*select_, source))
+                     : std::nullopt;
     items.push_back(table ? *std::move(table) : item);
   }
   return items;

@@ -43,6 +43,13 @@ TablePtr find_source_table(const Catalog& catalog, std::string_view name) {
   return table != nullptr ? std::move(*table) : nullptr;
 }
 
+ViewPtr find_source_view(const QueryContext& queries, std::string_view name) {
+  auto source =
+      find_entry(queries.ctes, name) == nullptr ? look_up_source(queries.catalog, name) : std::nullopt;
+  ViewPtr* const view = source ? std::get_if<ViewPtr>(&*source) : nullptr;
+  return view != nullptr ? std::move(*view) : nullptr;
+}
+
 StoredTextCatalog::StoredTextCatalog(const Catalog& catalog) : catalog_(catalog) {
   if (catalog.temp_names().empty()) return;
   copy_.emplace(catalog.session()).install(catalog.share_objects());

@@ -28,6 +28,8 @@ std::optional<NamedSource> look_up_source(const Catalog& catalog, std::string_vi
 // Null when the name means something else than a table, or nothing.
 TablePtr find_source_table(const QueryContext& queries, std::string_view name);
 TablePtr find_source_table(const Catalog& catalog, std::string_view name);
+// The same for a view.
+ViewPtr find_source_view(const QueryContext& queries, std::string_view name);
 
 // The catalog for a text that the database has stored, such as a view's. That means the same in every
 // session, so no TEMP table stands in for anything else that has its name. `catalog` outlives it.

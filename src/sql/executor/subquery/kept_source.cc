@@ -128,6 +128,29 @@ bool adds_no_failure(const SelectStmt& subquery, const TableSchema& table, Suppl
                              [&](const Expr* part) { return leads_to_rows(part) || is_safe(part); });
 }
 
+// The first source, which is no table, with the columns that a name in the block can mean: its texts may take
+// more time than all the rest.
+StreamPtr open_named_columns(const QueryContext& queries, const SelectStmt& subquery) {
+  StreamPtr source = open_source(queries, subquery.from);
+  const std::string qualifier = ascii_lower(subquery.from.qualifier());
+  const ColumnScope scope = scope_of_only(source->columns, qualifier);
+  std::vector<bool> is_named(source->columns.size());
+  const bool is_unclear = has_wildcard(subquery) || any_expr(subquery, [&](const Expr& expr) {
+                            const uint32_t position = named_position(expr, scope, {});
+                            if (position < is_named.size()) is_named[position] = true;
+                            return position == ColumnScope::kAmbiguous;
+                          });
+  const auto named = std::make_shared<SelectStmt>(SelectStmt{.from = subquery.from});
+  for (size_t column = 0; column < is_named.size(); ++column)
+    if (const std::string& name = source->columns[column].name; is_named[column])
+      named->columns.push_back(
+          {SelectColumn::Expression, QualifiedColumnExpr{qualifier, ascii_lower(name)}, name});
+  if (is_unclear || named->columns.empty()) return source;
+  source = open_select(queries, *named);
+  source->keep_alive(named, Lasts::Always);
+  return source;
+}
+
 // How many entries of the tables behind a view or a derived table a run does not read, because keys lead it
 // to a few others. 1: it reads them, but may make only some of the rows. 0: it makes all.
 uint64_t count_spared_entries(const QueryContext& queries, const SelectStmt& subquery) {
@@ -217,7 +240,7 @@ std::optional<Relation> KeptSource::read_source() {
     TableScan(around_.txn, read, around_.context).hand_to(append_to(source.rows));
     return source;
   }
-  const StreamPtr stream = open_source(around_, subquery_.from);
+  const StreamPtr stream = open_named_columns(around_, subquery_);
   Relation source(stream->columns);
   if (read_up_to(*stream, entries_ > 0 ? costs_.total() : UINT64_MAX, source.rows)) return source;
   entries_ = 2 * costs_.total() + 1;

@@ -38,8 +38,9 @@ OuterRow::OuterRow(const ColumnScope& columns, const SelectStmt& select)
   for (const Source& source : sources) {
     if (!columns.knows_qualifier(source.qualifier)) continue;
     qualifiers_.push_back({source.qualifier, source.qualifier});
-    const auto is_called_so = [&](const Source& other) {
-      return other.qualifier == source.name || (&other != &source && other.name == source.name);
+    const auto is_called_so = [&](const Source& other) {  // the tables of a view all have its names
+      return other.qualifier == source.name ||
+             (other.qualifier != source.qualifier && other.name == source.name);
     };
     if (std::ranges::none_of(sources, is_called_so)) qualifiers_.push_back({source.name, source.qualifier});
   }

@@ -1,0 +1,320 @@
+#include "sql/executor/select/views_with_joins.h"
+
+#include <algorithm>
+#include <iterator>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/ascii.h"
+#include "sql/executor/select/plain_filter.h"
+#include "sql/executor/select/source_name.h"
+#include "sql/executor/select/view.h"
+#include "sql/planner/column_condition.h"
+#include "sql/planner/output_columns.h"
+#include "sql/planner/replace_columns.h"
+#include "sql/planner/safe_condition.h"
+#include "sql/planner/table_columns.h"
+#include "sql/planner/table_select.h"
+#include "sql/planner/wanted_rows.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
+
+namespace vorlane {
+namespace {
+
+// Views over views could multiply to thousands, and planning a join takes time for each pair of its sources.
+constexpr size_t kMostSources = 64;
+
+bool is_inner(const JoinClause& join) noexcept {
+  return join.join_type == JoinType::Inner || join.join_type == JoinType::Cross;
+}
+
+bool keeps_left_rows(const JoinClause& join) noexcept { return !keeps_unmatched_right_rows(join.join_type); }
+
+// What stands in the place of the view.
+struct JoinedTables {
+  std::vector<JoinClause> items;      // the first has no ON
+  std::vector<Expr> conditions;       // the WHERE of the view, for the rows of all of them
+  std::vector<SelectColumn> columns;  // what the view gives, by its names
+};
+
+// Takes the block of a view apart, whose tables the item of FROM then stands for.
+class ViewReader {
+ public:
+  // `inside` is where the names in the view have their meaning.
+  ViewReader(const QueryContext& queries, const QueryContext& inside, const SelectStmt& view,
+             const FromItem& item)
+      : queries_(queries),
+        inside_(inside),
+        supplied_(SuppliedRows::of(inside.context)),
+        view_(view),
+        item_(item) {}
+
+  // `names` are those that CREATE VIEW gives to the first columns.
+  std::optional<JoinedTables> read(std::span<const std::string> names) {
+    if (view_.joins.empty() || !can_run_in_pieces(view_) || any_child(view_, expr_has_subquery) ||
+        any_expr(view_, [&](const Expr& expr) { return supplied_.have(expr); }) || !find_tables() ||
+        !name_columns(names) || !read_conditions())
+      return std::nullopt;
+    for (size_t number = 0; number < tables_.size(); ++number)
+      joined_.items[number].source = make_item(number);
+    return std::move(joined_);
+  }
+
+ private:
+  bool find_tables() {
+    for (size_t number = 0; number <= view_.joins.size(); ++number) {
+      auto table = find_joined_table(inside_, view_, from_item(view_, number));
+      if (!table || !means_the_same_outside(*table)) return false;
+      first_columns_.push_back(known_.size());
+      std::ranges::copy(known_columns(*table->table), std::back_inserter(known_));
+      tables_.push_back(*std::move(table));
+    }
+    scope_ = scope_of_items(tables_);
+    names_.resize(known_.size());
+    return true;
+  }
+
+  // A TEMP table or an entry of WITH may hide the table there, and a trigger has its own OLD and NEW.
+  bool means_the_same_outside(const JoinItem& table) const {
+    const SuppliedRows outside = SuppliedRows::of(queries_.context);
+    return find_source_table(queries_, table.table->name) == table.table &&
+           !any_expr(table.where, [&](const Expr& expr) { return outside.have(expr); });
+  }
+
+  // Whether the view gives columns of its tables, each once and by a name of its own.
+  bool name_columns(std::span<const std::string> names) {
+    std::vector<std::pair<uint32_t, std::string>> given;
+    for (const SelectColumn& column : view_.columns) {
+      if (!is_wildcard(column)) {
+        given.emplace_back(named_position(column.expr, scope_, supplied_), output_name(column));
+        continue;
+      }
+      for (const JoinItem& table : tables_)
+        for (const SourceColumn& of_table : table.columns)
+          given.emplace_back(static_cast<uint32_t>(given.size()), of_table.name);
+    }
+    for (size_t i = 0; i < given.size(); ++i) {
+      auto& [position, name] = given[i];
+      if (i < names.size()) name = names[i];
+      const auto has_name = [&](const std::string& other) { return equals_ignore_case(other, name); };
+      if (position >= names_.size() || !names_[position].empty() || std::ranges::any_of(names_, has_name))
+        return false;
+      names_[position] = name;
+      joined_.columns.push_back({SelectColumn::Expression, column_at(position), name});
+    }
+    return true;
+  }
+
+  bool read_conditions() {
+    joined_.items.resize(tables_.size());
+    for (size_t number = 1; number < tables_.size(); ++number) {
+      const JoinClause& join = view_.joins[number - 1];
+      std::vector<Expr> on;
+      if (join.on_clause && !add_conditions(*join.on_clause, on)) return false;
+      joined_.items[number].join_type = join.join_type;
+      if (!on.empty()) joined_.items[number].on_clause = conjoin(std::move(on));
+    }
+    return !view_.where_clause ||
+           (can_stand_alone(*view_.where_clause) && add_conditions(*view_.where_clause, joined_.conditions));
+  }
+
+  // Behind an outer join the WHERE stays among the conditions of the block, one of which may fail. Whoever
+  // tests them there knows no types, and so not that NOT gone is safe. But what reads none of the columns
+  // that the join may fill with NULLs moves down to the tables.
+  bool can_stand_alone(const Expr& where) const {
+    if (is_inner(joined_.items.back()) || is_safe_condition(where)) return true;
+    return std::ranges::all_of(joined_.items, keeps_left_rows) && !any_expr(where, [&](const Expr& expr) {
+             const uint32_t position = named_position(expr, scope_, supplied_);
+             const auto next = std::ranges::upper_bound(first_columns_, position);
+             return position < scope_.size() && !is_inner(joined_.items[next - first_columns_.begin() - 1]);
+           });
+  }
+
+  // False when one of them may fail: elsewhere it would do so for other rows.
+  bool add_conditions(const Expr& written, std::vector<Expr>& conditions) {
+    for (const Expr* part : split_conjuncts(written)) {
+      auto condition = with_positions(*part, scope_, inside_.context);
+      if (!condition || !is_safe_condition(*condition, known_)) return false;
+      replace_columns(*condition, [&](const InputRefExpr& column) { return column_at(column.index); });
+      conditions.push_back(*std::move(condition));
+    }
+    return true;
+  }
+
+  // The column as the block around names it.
+  Expr column_at(uint32_t position) {
+    std::string& name = names_[position];
+    if (name.empty()) name = std::string(1, '\0') + std::to_string(position);
+    return QualifiedColumnExpr{ascii_lower(item_.qualifier()), ascii_lower(name)};
+  }
+
+  FromItem make_item(size_t number) {
+    const TableSchema& table = *tables_[number].table;
+    const auto first = static_cast<uint32_t>(first_columns_[number]);
+    const auto has_name = [](const std::string& name) { return !name.empty(); };
+    if (std::none_of(names_.begin() + first, names_.begin() + first + table.columns.size(), has_name))
+      column_at(first);  // a SELECT gives some column
+    SelectStmt rows{.from = {.name = table.name}, .where_clause = tables_[number].where};
+    for (uint32_t column = 0; column < table.columns.size(); ++column)
+      if (const std::string& name = names_[first + column]; !name.empty())
+        rows.columns.push_back(
+            {SelectColumn::Expression, ColumnExpr{ascii_lower(table.columns[column].name)}, name});
+    return {.name = item_.name,
+            .alias = item_.alias,
+            .subquery = make_box<DerivedTable>(SelectQuery{.body = {make_box<SelectStmt>(std::move(rows))}})};
+  }
+
+  const QueryContext& queries_;
+  const QueryContext& inside_;
+  const SuppliedRows supplied_;
+  const SelectStmt& view_;
+  const FromItem& item_;
+  std::vector<JoinItem> tables_;
+  std::vector<size_t> first_columns_;  // by table, in a row of all
+  std::vector<KnownColumn> known_;
+  ColumnScope scope_;
+  std::vector<std::string> names_;  // of each column around the view; empty: nobody reads it there
+  JoinedTables joined_;
+};
+
+std::optional<JoinedTables> read_query(const QueryContext& queries, const QueryContext& inside,
+                                       const SelectQuery& query, const FromItem& item,
+                                       std::span<const std::string> names) {
+  const auto* written = query.ctes.empty() ? query.body.as<SelectStmt>() : nullptr;
+  if (written == nullptr || written->from.name.empty()) return std::nullopt;
+  const std::optional<SelectStmt> joined = join_tables_of_views(inside, *written);
+  return ViewReader(queries, inside, joined ? *joined : *written, item).read(names);
+}
+
+std::optional<JoinedTables> find_joined_tables(const QueryContext& queries, const FromItem& item) {
+  if (item.subquery)
+    return item.is_lateral() ? std::nullopt : read_query(queries, queries, item.subquery->query, item, {});
+  const ViewPtr view = item.is_named() ? find_source_view(queries, item.name) : nullptr;
+  if (view == nullptr) return std::nullopt;
+  const ViewContext inside(queries);
+  return inside.is_too_deep()
+             ? std::nullopt
+             : read_query(queries, inside.queries(), parsed_query(*view), item, view->columns);
+}
+
+// Whether each name in a block over nothing but the view means the same when its columns have the view's name
+// in front, as those of joined items do. It may not where the view gives SELECT a.id, b.id, or "a.id".
+bool means_the_same_when_joined(const SelectStmt& block, const std::vector<SelectColumn>& columns) {
+  const std::string qualifier = ascii_lower(block.from.qualifier());
+  std::vector<SourceColumn> alone, joined;
+  for (const SelectColumn& column : columns) {
+    alone.push_back({*column.alias, {}});
+    joined.push_back({qualifier + "." + *column.alias, {}});
+  }
+  const ColumnScope alone_scope = scope_of_only(alone, qualifier), joined_scope = scope_of(joined);
+  return !any_expr(block, [&](const Expr& expr) {
+    return named_position(expr, alone_scope, {}) != named_position(expr, joined_scope, {});
+  });
+}
+
+// Whether it fails for no row, whatever the types of the columns are.
+bool is_safe(const JoinClause& join) {
+  return !join.source.is_lateral() && (!join.on_clause || is_safe_condition(*join.on_clause));
+}
+
+// Puts the tables in the place of a source. False: the block has not changed, since it would give other rows
+// or meet other errors.
+bool replace_source(JoinedTables tables, size_t source, SelectStmt& block) {
+  JoinClause* const join = source > 0 ? &block.joins[source - 1] : nullptr;
+  if (join != nullptr &&
+      !(is_inner(*join) && is_safe(*join) && std::ranges::all_of(tables.items, keeps_left_rows)))
+    return false;
+  std::vector<Expr> conditions = std::move(tables.conditions);
+  if (join != nullptr && join->on_clause) conditions.push_back(as_truth_value(*join->on_clause));
+
+  JoinClause& last = tables.items.back();
+  const auto later = block.joins.begin() + static_cast<ptrdiff_t>(source);
+  if (is_inner(last)) {
+    add_conditions(std::move(conditions), last.on_clause);
+    if (last.on_clause) last.join_type = JoinType::Inner;
+  } else if (!conditions.empty()) {
+    const auto lets_decide_later = [](const JoinClause& other) {
+      return keeps_left_rows(other) && is_safe(other);
+    };
+    // A bare name in ON may mean several columns where later sources are known as well.
+    const bool has_bare_name =
+        join != nullptr && later != block.joins.end() &&
+        any_expr(join->on_clause, [](const Expr& expr) { return expr.as<ColumnExpr>(); });
+    if (has_bare_name || !std::all_of(later, block.joins.end(), lets_decide_later)) return false;
+    add_conditions(std::move(conditions), block.where_clause);
+  }
+  if (join != nullptr)
+    *join = {JoinType::Cross, std::move(tables.items.front().source)};
+  else
+    block.from = std::move(tables.items.front().source);
+  block.joins.insert(later, std::make_move_iterator(tables.items.begin() + 1),
+                     std::make_move_iterator(tables.items.end()));
+  return true;
+}
+
+// Whether the name of each source is its own, and none that a trigger has for a row.
+bool has_clear_names(const SelectStmt& block, SuppliedRows supplied) {
+  std::vector<std::string> names;
+  for (size_t source = 0; source <= block.joins.size(); ++source) {
+    names.push_back(ascii_lower(from_item(block, source).qualifier()));
+    if (supplied.have(QualifiedColumnExpr{names.back(), ""})) return false;
+  }
+  std::ranges::sort(names);
+  return std::ranges::adjacent_find(names) == names.end();
+}
+
+// What `*` gives of a source that is a table or such a view. False: it is something else.
+bool append_columns(const QueryContext& queries, const FromItem& item, const JoinedTables* view,
+                    bool is_alone, std::vector<SelectColumn>& output) {
+  std::vector<SelectColumn> columns;
+  if (view != nullptr) {
+    columns = view->columns;
+  } else {
+    const TablePtr table = item.is_named() ? find_source_table(queries, item.name) : nullptr;
+    if (table == nullptr) return false;
+    for (const TableColumn& column : table->columns)
+      columns.push_back({SelectColumn::Expression,
+                         QualifiedColumnExpr{ascii_lower(item.qualifier()), ascii_lower(column.name)},
+                         column.name});
+  }
+  for (SelectColumn& column : columns) {
+    if (!is_alone) column.alias = ascii_lower(item.qualifier() + "." + *column.alias);
+    output.push_back(std::move(column));
+  }
+  return true;
+}
+
+}  // namespace
+
+std::optional<SelectStmt> join_tables_of_views(const QueryContext& queries, const SelectStmt& block) {
+  check_stack();
+  const bool has_star = has_wildcard(block), is_alone = block.joins.empty();
+  if (has_star && !keeps_rows_apart(block)) return std::nullopt;
+  std::optional<SelectStmt> joined;
+  std::vector<SelectColumn> columns;  // what the star gives
+  bool has_changed = false;
+  for (size_t source = 0, place = 0; source <= block.joins.size(); ++source, ++place) {
+    const FromItem& item = from_item(block, source);
+    auto view = find_joined_tables(queries, item);
+    if (has_star && !append_columns(queries, item, view ? &*view : nullptr, is_alone, columns))
+      return std::nullopt;
+    if (!view) continue;
+    if (!has_clear_names(block, SuppliedRows::of(queries.context)) ||
+        (is_alone && !means_the_same_when_joined(block, view->columns)))
+      return std::nullopt;
+    if (!joined) joined = block;
+    const size_t added = view->items.size() - 1;
+    if (joined->joins.size() + added >= kMostSources || !replace_source(*std::move(view), place, *joined))
+      continue;
+    place += added;
+    has_changed = true;
+  }
+  if (!has_changed) return std::nullopt;
+  if (has_star) replace_stars(joined->columns, columns);
+  return joined;
+}
+
+}  // namespace vorlane
