@@ -10,18 +10,10 @@
 #include "sql/executor/scan/first_keys.h"
 #include "sql/executor/scan/path_rows.h"
 #include "sql/executor/scan/posted_rows.h"
+#include "sql/planner/costs.h"
 
 namespace vorlane {
 namespace {
-
-// Work is counted in rows of a table that are read in order. Less than this is not worth a second thought.
-constexpr uint64_t kLittleWork = 100;
-
-// What it takes to find the words of a text, and to compare them with a search.
-constexpr uint64_t kRowsPerText = 32;
-
-// To keep a key and to sort it among others.
-constexpr uint64_t kWorkToSort = 2;
 
 uint64_t work_per_row(const AccessPath& path) {
   if (path.ordering_index != nullptr) return 2 * kRowsPerLookup;
@@ -102,7 +94,7 @@ class ReadChooser {
     const AccessPath& path = parts.front();
     const uint64_t sorted =
         is_search(path)
-            ? kWorkToSort * count_sorted_postings(txn_, open_path_tree(txn_, table_, path), path.terms)
+            ? kRowsPerSortedKey * count_sorted_postings(txn_, open_path_tree(txn_, table_, path), path.terms)
             : 0;
     if (!bound_.comes_in_order || limit_ >= most) return sorted + work_for(rows, parts);
     const bool is_sorted = parts.size() > 1 || path.keeps_key_order || path.ordering_index != nullptr;
