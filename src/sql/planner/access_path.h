@@ -63,6 +63,8 @@ bool leads_to_all_rows(const AccessPath& path);
 
 // Whether the rows come in the order of their primary key.
 bool follows_key_order(const AccessPath& path, const TableSchema& table);
+// The index in whose order they come otherwise, else null.
+const IndexDef* find_visible_order(const AccessPath& path, const TableSchema& table);
 
 // The path as EXPLAIN describes it. It knows neither lists nor computed constants, for an index no BETWEEN,
 // and no inverted index.

@@ -20,6 +20,8 @@ using PathUnion = std::vector<AccessPath>;
 
 // Other trees that the conditions narrow, and for an OR the paths of its parts.
 std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const AccessPath& first);
+// Whether there can be any.
+bool may_have_other_paths(const AccessPlanner& planner, const AccessPath& first);
 
 // An index whose entries lie in the order that is wanted, or in that of its beginning.
 struct OrderedPath {
