@@ -114,11 +114,10 @@ AccessPlanner::AccessPlanner(const TableSchema& table, const TreeKeys& keys, con
       cases_(find_cases()) {}
 
 std::vector<AccessPlanner::Case> AccessPlanner::find_cases() const {
-  const bool all_count = conditions_.size() == count_conditions(where_.tests);
   std::vector<Case> cases;
   for (const WhereCase& one : where_.cases) {
     std::vector<ColumnCondition> conditions = find_column_conditions(one.tests, table_, context_);
-    const bool says_all = all_count && one.says_all && conditions.size() == count_conditions(one.tests);
+    const bool says_all = one.says_all && conditions.size() == count_conditions(one.tests);
     cases.push_back({std::move(conditions), says_all});
   }
   return cases;
@@ -127,7 +126,7 @@ std::vector<AccessPlanner::Case> AccessPlanner::find_cases() const {
 AccessPath AccessPlanner::plan() const {
   if (std::ranges::any_of(conditions_, &ColumnCondition::is_never_true) ||
       let_none_pass(where_.constants, context_))
-    return {.kind = AccessPath::PkLookup, .ranges = {}, .answers_where = true};
+    return {.kind = AccessPath::PkLookup, .ranges = {}, .answered = Answered::all()};
   AccessPath path = choose_by_form();
   for (size_t i = 0; i < where_.conjuncts.size() && leads_to_all_rows(path); ++i)
     if (auto search = through_postings(*where_.conjuncts[i])) path = *std::move(search);
@@ -173,7 +172,7 @@ std::optional<AccessPath> AccessPlanner::through_entries(const IndexDef& index) 
 std::optional<AccessPath> AccessPlanner::through_postings(const Expr& conjunct) const {
   auto path = plan_search(conjunct, table_, context_);
   if (!path) return std::nullopt;
-  path->answers_where &= where_.conjuncts.size() == 1;
+  if (where_.conjuncts.size() == 1 && answers_searches(*path->index)) path->answered = Answered::all();
   return path;
 }
 
@@ -196,17 +195,17 @@ AccessPath AccessPlanner::make_path(Choice choice) const {
           .equal = std::move(match.equal),
           .bounds = std::move(match.bounds),
           .ranges = std::move(ranges),
-          .answers_where = match.conditions == count_all_conditions(where_)};
+          .answered = match.conditions == count_all_conditions(where_) ? Answered::all() : Answered()};
 }
 
 // Of the keys on a path, only those for which one of the cases can be true. The path stays as it is where
 // they tell nothing of its tree.
 AccessPath AccessPlanner::leave_to_cases(AccessPath path) const {
-  if (cases_.empty() || path.answers_where || path.kind == AccessPath::InvertedScan) return path;
+  if (cases_.empty() || path.answered.is_all() || path.kind == AccessPath::InvertedScan) return path;
   const std::span<const KeyColumn> columns =
       path.index != nullptr ? keys_of(*path.index).entry_columns() : keys_.primary;
   std::vector<KeyRange> ranges;
-  bool are_keys = path.index == nullptr, say_all = true;
+  bool are_keys = path.index == nullptr, say_all = conditions_.size() == count_conditions(where_.tests);
   for (const Case& one : cases_) {
     if (std::ranges::any_of(one.conditions, &ColumnCondition::is_never_true)) continue;
     if (!are_about(columns, one.conditions)) return path;
@@ -221,7 +220,7 @@ AccessPath AccessPlanner::leave_to_cases(AccessPath path) const {
   }
   if (are_keys) path.kind = AccessPath::PkLookup;
   path.ranges = unite(std::move(ranges), context_.cancel);
-  path.answers_where = say_all;
+  if (say_all) path.answered = Answered::all();
   return path;
 }
 

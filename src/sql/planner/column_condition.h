@@ -13,8 +13,8 @@
 
 namespace vorlane {
 
-// Lists for several columns of a key multiply, and so do ORs that an AND joins. Beyond this many keys or cases,
-// those that are left are only tested on the rows.
+// Lists for several columns of a key multiply, and so do ORs that an AND joins. Beyond this many keys or
+// cases, those that are left are only tested on the rows.
 inline constexpr size_t kMostCombinedKeys = 1000;
 
 // The conditions that an AND joins, left to right; an expression that is no AND is the only one.

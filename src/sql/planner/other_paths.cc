@@ -31,10 +31,13 @@ std::optional<PathUnion> find_union(const AccessPlanner& planner, const Expr& di
     const AccessPath& path = parts.emplace_back(planner.plan_part(*part));
     if (leads_to_all_rows(path) || !may_be_chosen(path, planner.where())) return std::nullopt;
   }
-  parts.front().answered = {};  // that holds on the path of this part alone
-  if (std::ranges::all_of(parts, &AccessPath::answers_where))
-    if (auto safe_part = planner.find_safe_part_of(disjunction))
-      parts.front().answered = boxed(*std::move(safe_part));
+  const auto is_answered = [](const AccessPath& path) { return path.answered.is_all(); };
+  auto safe_part = std::ranges::all_of(parts, is_answered) ? planner.find_safe_part_of(disjunction)
+                                                           : std::optional<Expr>();
+  if (!safe_part)
+    parts.front().answered = {};
+  else if (planner.where().conjuncts.size() > 1)
+    parts.front().answered = Answered(*std::move(safe_part));
   return parts;
 }
 
@@ -42,7 +45,7 @@ std::optional<PathUnion> find_union(const AccessPlanner& planner, const Expr& di
 std::optional<AccessPath> through_entries(const IndexDef& index, const AccessPlanner* planner) {
   if (planner != nullptr) return planner->through_entries(index);
   if (!index.is_plain() || !index.is_current()) return std::nullopt;
-  return AccessPath{.kind = AccessPath::IndexScan, .index = &index, .answers_where = true};
+  return AccessPath{.kind = AccessPath::IndexScan, .index = &index, .answered = Answered::all()};
 }
 
 // The columns by which the entries of an index lie.
@@ -120,7 +123,7 @@ bool is_better(const OrderedPath& a, const OrderedPath& b) {
 bool may_have_other_paths(const AccessPlanner& planner, const AccessPath& first) {
   if (planner.table().indexes.empty() || (first.kind == AccessPath::PkLookup && first.ranges.size() <= 1))
     return false;
-  return !first.answers_where || first.ordering_index != nullptr || has_beginning(first.terms);
+  return !first.answered.is_all() || first.ordering_index != nullptr || has_beginning(first.terms);
 }
 
 std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const AccessPath& first) {

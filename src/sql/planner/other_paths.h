@@ -15,7 +15,8 @@ class AccessPlanner;
 // the paths that may be shorter than that `first` one, and whose rows can be given its order. Only counting
 // tells whether they are. The WHERE fails for the same rows on all of them.
 
-// Each row that satisfies the WHERE is on one of them at least.
+// Each row that satisfies the WHERE is on one of them at least. Of several the first one says what all of
+// them have answered.
 using PathUnion = std::vector<AccessPath>;
 
 // Other trees that the conditions narrow, and for an OR the paths of its parts.

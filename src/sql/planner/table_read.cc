@@ -90,7 +90,8 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
 
 BoundRead TableRead::bind(const StatementContext& context) const {
   if (auto key = bind_key(context)) {
-    BoundRead lookup{{.kind = AccessPath::PkLookup, .known_key_columns = key_.size(), .answers_where = true}};
+    BoundRead lookup{
+        {.kind = AccessPath::PkLookup, .known_key_columns = key_.size(), .answered = Answered::all()}};
     lookup.path.ranges.front() = KeyRange::starting_with(*std::move(key));
     return lookup;
   }
@@ -166,7 +167,7 @@ std::vector<PathUnion> TableRead::find_other_paths(const BoundRead& bound) const
 }
 
 void TableRead::fit_to_reader(AccessPath& path) const {
-  if (path.kind == AccessPath::InvertedScan) path.is_covering = path.answers_where && wants_keys_only();
+  if (path.kind == AccessPath::InvertedScan) path.is_covering = path.answered.is_all() && wants_keys_only();
   if (path.kind != AccessPath::IndexScan || path.ordering_index != nullptr) return;
   path.is_covering = std::ranges::all_of(read_columns_, [&](ColumnPosition column) {
     return table_.is_key_column(column) || holds_column(*path.index, table_.columns[column]);

@@ -54,9 +54,6 @@ class TableRead {
 
   const ColumnOrder& first_by() const noexcept { return first_by_; }
 
-  // Whether the WHERE has just one part, and no others that AND joins.
-  bool has_one_condition() const noexcept { return where_ && where_->conjuncts.size() == 1; }
-
   // Of the rows that satisfy the WHERE.
   bool wants_keys_only() const noexcept { return !decoded_->reads_row(); }
 

@@ -83,7 +83,7 @@ bool may_fail_beside_first_key(const TableSelect& plan, const StatementContext& 
 std::optional<RankOrder> find_rank_order(const TableSelect& plan, const AccessPath& path,
                                          const StatementContext& context) {
   const SelectStmt& select = plan.select;
-  if (path.kind != AccessPath::InvertedScan || !path.answers_where || !select.limit ||
+  if (path.kind != AccessPath::InvertedScan || !path.answered.is_all() || !select.limit ||
       select.order_by.empty() || !keeps_rows_apart(select) || may_fail_beside_first_key(plan, context))
     return std::nullopt;
   const TableSchema& table = plan.read.table();
@@ -107,7 +107,8 @@ AccessPath list_best_ranked(Txn& txn, const TableSchema& table, const AccessPath
     // A key that names no row must not take the place of one that does.
     if (may_be_among_best && find_cell(txn, rows, postings.row_key())) best.add(score, postings.row_key());
   }
-  return {.kind = AccessPath::ListedRows, .row_keys = std::move(best).take_keys(), .answers_where = true};
+  return {
+      .kind = AccessPath::ListedRows, .row_keys = std::move(best).take_keys(), .answered = Answered::all()};
 }
 
 }  // namespace vorlane

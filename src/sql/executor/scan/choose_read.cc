@@ -92,7 +92,7 @@ class ReadChooser {
   // What it takes to read these rows of a path, and to search those that it does not answer for.
   uint64_t work_for(uint64_t rows, std::span<const AccessPath> parts) const {
     const AccessPath& path = parts.front();
-    const bool is_answered = !read_.has_search() || is_search(path) || path.answers_where || path.answered;
+    const bool is_answered = !read_.has_search() || is_search(path) || !path.answered.is_nothing();
     return rows *
            ((parts.size() == 1 ? work_per_row(path) : kRowsPerLookup) + (is_answered ? 0 : kRowsPerText));
   }
@@ -108,7 +108,7 @@ class ReadChooser {
             : 0;
     if (!bound_.comes_in_order || limit_ >= most) return sorted + work_for(rows, parts);
     if (parts.size() > 1 || is_sorted(path)) return rows + work_for(limit_, parts);
-    const bool ends_soon = path.answers_where || !looks_for_first_rows_;
+    const bool ends_soon = path.answered.is_all() || !looks_for_first_rows_;
     return sorted + work_for(ends_soon ? rows / most * limit_ : rows, parts);
   }
 
@@ -139,14 +139,11 @@ class ReadChooser {
   AccessPath unite(PathUnion parts) const {
     RowKeys keys;
     AccessPath listed = list_rows({});
-    listed.answered = std::move(parts.front().answered);
-    listed.answers_where = listed.answered && read_.has_one_condition();
+    listed.answered = parts.front().answered;
     for (AccessPath& part : parts) {
       PathRows rows(txn_, table_, std::move(part), ScanDirection::Forward);
       rows.take_keys(keys);
-      if (rows.answer_where()) continue;
-      listed.answered = {};
-      listed.answers_where = false;
+      if (rows.answered().is_nothing()) listed.answered = {};
     }
     stable_sort_by_moving(keys, std::less(), context_.cancel);
     keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
@@ -174,15 +171,15 @@ class ReadChooser {
     stable_sort_by_moving(entries, std::less(), context_.cancel);
     AccessPath listed = list_rows({});
     for (auto& [entry, key] : entries) listed.row_keys.push_back(std::move(key));
-    listed.answers_where = rows.answer_where();
-    if (rows.answered() != nullptr) listed.answered = boxed(*rows.answered());
+    listed.answered = rows.answered();
     return listed;
   }
 
   // Whether no other path can come to its end sooner.
   bool reads_only_first_rows(const OrderedPath& ordered) {
     return ordered.ties == OrderedPath::InOrder &&
-           (ordered.path.answers_where || (ordered.path.index == bound_.path.index && other_paths().empty()));
+           (ordered.path.answered.is_all() ||
+            (ordered.path.index == bound_.path.index && other_paths().empty()));
   }
 
   ChosenRead follow(AccessPath ordered) const {
@@ -239,7 +236,7 @@ class ReadChooser {
   }
 
   static ChosenRead read_only(AccessPath first_rows) {
-    first_rows.answers_where = true;
+    first_rows.answered = Answered::all();
     return {.path = std::move(first_rows), .reads_first_rows_only = true, .has_ordering_tree = true};
   }
 
@@ -286,8 +283,8 @@ uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& 
     for (const AccessPath& part : parts) rows += estimate_rows(txn, read.table(), part);
     fewest = std::min(fewest, rows);
   }
-  const bool ends_at_limit =
-      (bound.comes_in_order || bound.ordered_path) && (bound.path.answers_where || read.split() == nullptr);
+  const bool ends_at_limit = (bound.comes_in_order || bound.ordered_path) &&
+                             (bound.path.answered.is_all() || read.split() == nullptr);
   return ends_at_limit ? std::min(fewest, limit) : fewest;
 }
 

@@ -146,7 +146,7 @@ class TableRun {
                          SuppliedRows::of(context_));
     TableScan(txn_, read, std::move(chosen), context_).hand_to(best.sink());
 
-    AccessPath path{.kind = AccessPath::ListedRows, .answers_where = true};
+    AccessPath path{.kind = AccessPath::ListedRows, .answered = Answered::all()};
     Row row;
     const auto list_keys = [&](Batch& batch) {
       for (const uint16_t place : batch.rows) {
