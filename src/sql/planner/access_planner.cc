@@ -123,6 +123,11 @@ std::vector<AccessPlanner::Case> AccessPlanner::find_cases() const {
   return cases;
 }
 
+void AccessPlanner::forget_longer_lists(size_t members) {
+  std::erase_if(conditions_,
+                [&](const ColumnCondition& condition) { return condition.values().size() > members; });
+}
+
 AccessPath AccessPlanner::plan() const {
   if (std::ranges::any_of(conditions_, &ColumnCondition::is_never_true) ||
       let_none_pass(where_.constants, context_))

@@ -53,6 +53,9 @@ class AccessPlanner {
   AccessPath plan() const;
   AccessPath plan_described() const;
 
+  // From now on, lists with more members than these lead to no keys.
+  void forget_longer_lists(size_t members);
+
   // Whether the WHERE may fail for some row, with the constants of this run.
   bool may_fail() const;
   // Of a part of it, what is tested before that which may.
