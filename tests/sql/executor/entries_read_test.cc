@@ -49,7 +49,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   connection.execute("CREATE TABLE notes (id INTEGER PRIMARY KEY, author INTEGER, kind INTEGER)");
   connection.execute("CREATE INDEX by_author ON notes (author, kind)");
   connection.execute("CREATE INDEX by_kind ON notes (kind)");
-  connection.execute("INSERT INTO notes " + numbers + "SELECT i, i % 2, i % 7 FROM n");
+  connection.execute("INSERT INTO notes " + numbers +
+                     "SELECT i, CASE WHEN i <= 100 THEN 7 ELSE i % 2 END, i % 7 FROM n");
 
   connection.execute("CREATE TABLE days (day DATE PRIMARY KEY)");
   connection.execute("INSERT INTO days " + numbers + "SELECT DATE '1969-12-30' + i FROM n");
@@ -69,6 +70,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes WHERE region = 1 AND id > 1996 AND body <> ''", "1997 1999", 4},
       {"SELECT src FROM edges ORDER BY dst DESC LIMIT 2", "500 499", 6},
       {"SELECT id FROM notes WHERE author = 1 ORDER BY id DESC LIMIT 2", "1999 1997", 300},
+      // The last ones of that author are far from the end.
+      {"SELECT id FROM notes WHERE author = 7 AND id > 0 ORDER BY id DESC LIMIT 2", "100 99", 250},
+      {"SELECT id FROM notes WHERE kind < 3 OR (kind = 3 AND id < 500) ORDER BY kind DESC, id DESC LIMIT 2",
+       "493 486", 3},
       {"SELECT n.id FROM nodes n JOIN edges e ON e.dst = n.id WHERE n.region = 1 ORDER BY n.id DESC LIMIT 2",
        "1999 1997", 40},
       {"SELECT body FROM (SELECT * FROM nodes) n WHERE id = 5", "the w5", 1},

@@ -110,7 +110,7 @@ class TableRun {
     if (read.comes_in_order || ordered->is_covering) return all / 4;
     if (!plan_.is_condition_whole) return all / kRowsPerLookup;
     // Nobody knows how many rows a condition drops that keys do not answer.
-    return ordered->answers_where ? all / kRowsPerLookupOfFew : 0;
+    return ordered->answered.is_all() ? all / kRowsPerLookupOfFew : 0;
   }
 
   void select_rows() const {
@@ -119,7 +119,7 @@ class TableRun {
         choose_read(txn_, plan_.read, context_, plan_.limited_by ? window().end() : UINT64_MAX);
     const TableColumn* const top_column = find_heap_column(chosen);
     const auto rank_order = find_rank_order(plan_, chosen.path, context_);
-    if (rank_order && chosen.path.answers_where)
+    if (rank_order && chosen.path.answered.is_all())
       chosen.path = list_best_ranked(txn_, table_, chosen.path, *rank_order, window().end());
     else if (rank_order && select_among_best_ranked(chosen.path, *rank_order))
       return;
@@ -142,7 +142,7 @@ class TableRun {
       block_.run_after_plain_condition([&](const BatchSink& next) { scan.hand_forward_to(next); }, sink);
       return has_all ? RanOver::AllRows : RanOver::FirstRows;
     };
-    return select_from_first_rows(window(), block_.output().size(), run_over, sink_);
+    return select_from_first_rows(block_, nullptr, run_over, sink_);
   }
 
   // Only the block knows how many rows the rest of WHERE lets pass.
@@ -201,7 +201,7 @@ class TableRun {
                          SuppliedRows::of(context_));
     TableScan(txn_, read, std::move(chosen), context_).hand_to(best.sink());
 
-    AccessPath path{.kind = AccessPath::ListedRows, .answers_where = true};
+    AccessPath path{.kind = AccessPath::ListedRows, .answered = Answered::all()};
     Row row;
     const auto list_keys = [&](Batch& batch) {
       for (const uint16_t place : batch.rows) {
