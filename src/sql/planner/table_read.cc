@@ -91,10 +91,9 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
 
 BoundRead TableRead::bind(const StatementContext& context) const {
   if (auto key = bind_key(context)) {
-    BoundRead lookup{
-        {.kind = AccessPath::PkLookup,
-         .known_key_columns = key_.size(),
-         .answered = says_only_key() ? Answered::all() : Answered()}};
+    BoundRead lookup{{.kind = AccessPath::PkLookup,
+                      .known_key_columns = key_.size(),
+                      .answered = says_only_key() ? Answered::all() : Answered()}};
     lookup.path.ranges.front() = KeyRange::starting_with(*std::move(key));
     return lookup;
   }

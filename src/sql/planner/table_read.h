@@ -98,7 +98,7 @@ class TableRead {
   std::optional<WhereParts> where_;
   const TreeKeys* tree_keys_ = nullptr;  // where there is a WHERE
   bool has_search_ = false;
-  std::vector<const Expr*> key_;         // the constants that the columns of the key equal; empty: not all do
+  std::vector<const Expr*> key_;  // the constants that the columns of the key equal; empty: not all do
   std::optional<DecodePlan> some_columns_;
   const DecodePlan* decoded_;                 // these, or the whole row
   std::vector<ColumnPosition> read_columns_;  // all that anybody looks at, where an index might have them

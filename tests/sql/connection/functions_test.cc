@@ -11,8 +11,8 @@
 namespace vorlane {
 namespace {
 
-// The names stand in one table, the code in those of the rooms that run it. What one of them lacks would be an
-// internal error for the first who calls it.
+// The names stand in one table, the code in those of the rooms that run it. What one of them lacks would be
+// an internal error for the first who calls it.
 TEST(Functions, HaveCodeForEachName) {
   Connection connection(DatabaseBuilder{.passphrase = to_secret("pass"), .argon2_profile = Argon2Profile::Iot}
                             .create_in_memory());

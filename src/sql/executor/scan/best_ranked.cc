@@ -114,9 +114,7 @@ AccessPath list_best_ranked(Txn& txn, const TableSchema& table, const AccessPath
     // A key that names no row must not take the place of one that does.
     if (may_be_among_best && find_cell(txn, rows, postings.row_key())) best.add(score, postings.row_key());
   }
-  return {.kind = AccessPath::ListedRows,
-          .row_keys = std::move(best).take_keys(),
-          .answered = path.answered};
+  return {.kind = AccessPath::ListedRows, .row_keys = std::move(best).take_keys(), .answered = path.answered};
 }
 
 }  // namespace vorlane
