@@ -62,10 +62,12 @@ KeyRef RegionKeyStore::reserve(const NewKey& key) {
 void RegionKeyStore::erase(const KeyRef& key) {
   SlotFile file = SlotFile::open(kKind, identity_);
   const SlotFile::Slot slot = file.read(key.slot);
-  if (slot.record.state == SlotState::Live && slot.record.owner_id != key.owner_id)
+  if (slot.record.state == SlotState::Live && slot.record.owner_id != key.owner_id) {
+    if (slot.record.generation > key.generation) return;  // used again since
     throw StorageError(
         StorageError::RegionStoreCorrupt,
         fmt::format("slot {} holds region {} not {}", key.slot, slot.record.owner_id, key.owner_id));
+  }
   file.bury({file.plan_erasure(slot, key)});
 }
 

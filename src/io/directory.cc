@@ -56,7 +56,10 @@ std::vector<std::string> names_in(const std::string& directory) {
   return names;
 }
 
-void make_directory(const std::string& path) { check(mkdir(system_path(path), kNewDirectoryMode), path); }
+void make_directory(const std::string& path, const FileRights& rights) {
+  check(mkdir(system_path(path), kNewDirectoryMode), path);
+  (void)!lchown(path.c_str(), rights.owner, rights.group);  // others cannot give it away
+}
 
 void remove_directory(const std::string& path) { check(rmdir(system_path(path)), path); }
 

@@ -3,6 +3,8 @@
 #include <string>
 #include <vector>
 
+#include "io/file.h"
+
 namespace vorlane {
 
 // What directories hold. Failures are thrown as StorageError of kind Io. A crash may take back what these
@@ -20,7 +22,8 @@ std::string resolve_path(const std::string& path);
 // The names in a directory, in no order.
 std::vector<std::string> names_in(const std::string& directory);
 
-void make_directory(const std::string& path);
+// If root makes it, it belongs to whoever has those rights.
+void make_directory(const std::string& path, const FileRights& rights);
 
 // The directory must be empty.
 void remove_directory(const std::string& path);

@@ -123,11 +123,15 @@ void File::set_permissions(mode_t permissions) {
   check([&] { return fchmod(descriptor_, permissions); });
 }
 
-// Only root can give a file away. And many shared folders and USB disks have neither owners nor permissions.
+// Only root can give a file away, and others only to a group of their own. Many shared folders and USB disks
+// have neither owners nor permissions.
 void File::adopt(const FileRights& rights) {
-  (void)!fchown(descriptor_, rights.owner, rights.group);
+  const auto belongs_to = [this](uid_t owner, gid_t group) { return fchown(descriptor_, owner, group) == 0; };
+  const bool has_group =
+      belongs_to(rights.owner, rights.group) || belongs_to(FileRights::kCreator, rights.group);
+  const mode_t for_other_group = (rights.permissions & ~0070) | (rights.permissions & 0007) << 3;
   try {
-    set_permissions(rights.permissions);
+    set_permissions(has_group ? rights.permissions : for_other_group);
   } catch (const StorageError& error) {
     const int code = error.io_error().code;
     if (code != EPERM && code != EOPNOTSUPP && code != ENOSYS) throw;

@@ -49,7 +49,7 @@ class File {
 
   // A file that must not exist yet. The rights of another file it gets in full, with its owner if root
   // creates it, as far as the disk can keep them: nobody must be locked out of his database by what lies
-  // beside it.
+  // beside it. Where it cannot have the group, its own may do no more than everybody.
   static File create(const std::string& path, int flags, const FileRights& rights);
 
   File() noexcept = default;  // none yet

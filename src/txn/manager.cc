@@ -132,9 +132,14 @@ void TxnManager::check_slot_seals() {
   v1_required_ = true;
 }
 
+// What a flush fails to write, the next one takes for written. Another commit may have met that since. So the
+// header, which says what is in force, is written once more: its first byte never changes.
 void TxnManager::flush_commits() {
   if (options_.sync_mode != SyncMode::Normal) return;
   try {
+    char first;
+    io_->read_at(0, {&first, 1});
+    io_->write_at(0, {&first, 1});
     io_->sync();
   } catch (...) {
     writer_.reopen_required = true;

@@ -1,9 +1,13 @@
 #include "io/durable_file.h"
 
+#include <grp.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <functional>
 
+#include "support/failure.h"
 #include "support/faults.h"
 #include "support/refused_allocation.h"
 #include "support/temporary_folder.h"
@@ -107,6 +111,30 @@ TEST(DurableFile, BeginsAsPrivateAsWhatItReplaces) {
   EXPECT_EQ(folder.count_files(), 2);
   for (const auto& file : fs::directory_iterator(folder / ""))
     EXPECT_EQ(file.status().permissions(), fs::perms(0600));
+}
+
+// Somebody else who may write there replaces it. He gives it to the same group if he belongs to that. If not,
+// what that group may do is nothing for his own.
+TEST(DurableFile, StaysWithItsGroup) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can become somebody else";
+  constexpr uid_t kOwner = 4711, kOther = 4712;
+  constexpr gid_t kGroup = 4713, kOtherGroup = 4714;
+  const TemporaryFolder folder;
+  const std::string path = folder / "keys";
+  fs::permissions(folder / "", fs::perms(0777));
+  for (const bool is_member : {true, false}) {
+    write_file(path, "old");
+    ASSERT_EQ(chown(path.c_str(), kOwner, kGroup), 0);
+    fs::permissions(path, fs::perms(0660));
+    ASSERT_EQ(setgroups(is_member, &kGroup) + setegid(kOtherGroup) + seteuid(kOther), 0);
+    const std::string failure = failure_of([&] { EXPECT_FALSE(atomic_write_file(path, "new")); });
+    ASSERT_EQ(seteuid(0) + setegid(0) + setgroups(0, nullptr), 0);
+    EXPECT_EQ(failure, "");
+    struct stat status;
+    ASSERT_EQ(stat(path.c_str(), &status), 0);
+    EXPECT_EQ(status.st_gid, is_member ? kGroup : kOtherGroup);
+    EXPECT_EQ(status.st_mode & 0777, is_member ? 0660 : 0600);
+  }
 }
 
 // Many shared folders and USB disks have no permissions of their own, and some cannot flush a directory.

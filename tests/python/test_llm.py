@@ -183,7 +183,8 @@ TRANSPORT = "llm transport error: "
 GZIP = ["Content-Encoding: gzip"]
 CHUNKED = b"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n"
 
-ESCAPED_KEYS = " ".join(KEY.replace("-", escape) for escape in ("\\-", "\\u002D", "%2d", "&#x2D;", "&#45;"))
+ESCAPES = ("\\-", "\\u002D", "\\\\\\-", "\\\\u002d", "%2d", "&#x2D;", "&#45;")
+ESCAPED_KEYS = " ".join(KEY.replace("-", escape) for escape in ESCAPES)
 
 # What a server does, and how the outcome begins. A whole outcome ends with "$".
 MISBEHAVIOUR = {
@@ -214,7 +215,7 @@ MISBEHAVIOUR = {
     "a page for the terminal": ([answer(b"a\x1b[2J\n", 500)], "llm http 500: a\\x1B[2J\\n$"),
     "error cut off": ([answer(b"busy", 503)[:-1]], "llm http 503: <no body>$"),
     "the key comes back": ([answer(f"bad {KEY}!".encode(), 401)], "llm http 401: bad ***!$"),
-    "the key escaped": ([answer(ESCAPED_KEYS.encode(), 401)], "llm http 401: *** *** *** *** ***$"),
+    "the key escaped": ([answer(ESCAPED_KEYS.encode(), 401)], f"llm http 401: {' '.join(['***'] * len(ESCAPES))}$"),
     "the key at the cut": ([answer(f"{'x' * 495}{KEY}".encode(), 401)], f"llm http 401: {'x' * 495}***$"),
 }
 

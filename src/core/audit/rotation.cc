@@ -60,7 +60,7 @@ bool Rotation::is_pending() const {
 }
 
 void Rotation::run(const AuditHeader& successor, uint32_t retention) {
-  make_directory(folder_);
+  make_directory(folder_, rights_of(live_));
   sync_directory(folder_);
   const RotationRecord record = prepare(successor, retention);
   move_segments(record);

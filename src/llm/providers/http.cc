@@ -35,14 +35,17 @@ std::optional<uint64_t> read_retry_after(std::string_view value) {
 }
 
 // The length of a character at the beginning of a page, which may write it as JSON, an address or HTML does;
-// 0 when it is another.
+// 0 when it is another. JSON within a text of JSON has more backslashes.
 size_t length_of(char character, std::string_view page) {
   if (page.starts_with(character)) return 1;
+  const size_t backslashes = page.substr(0, 8).find_first_not_of('\\');
+  const size_t extra = backslashes == page.npos || backslashes < 2 ? 0 : backslashes - 1;
+  page.remove_prefix(extra);
   const auto code = static_cast<uint8_t>(character);
   for (const std::string& escape :
        {fmt::format("\\{}", character), fmt::format("\\u{:04x}", code), fmt::format("%{:02x}", code),
         fmt::format("&#x{:x};", code), fmt::format("&#{};", code)})
-    if (starts_with_ignore_case(page, escape)) return escape.size();
+    if (starts_with_ignore_case(page, escape)) return extra + escape.size();
   return 0;
 }
 

@@ -41,7 +41,7 @@ Erased erase_selected(DatabaseCore& database, const Region& region,
       erased.spared = selection.spared;
       return erased;
     });
-  if (erased.rows == 0) erase_left_keys(database);
+  erase_left_keys(database);
   return erased;
 }
 

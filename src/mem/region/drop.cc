@@ -98,11 +98,12 @@ void drop_region(MemoryEngine& engine, std::string_view name) {
       const SharedKeyLifecycle lifecycle = database.keys().share_lifecycle();
       found = binder.find_row(connection);
     }
-    if (!found) return erase_left_keys(database);
-    when_unused(database, found->id, [&] {
-      LockedWrite write(database, connection, LockedWrite::GraphAndKeys);
-      if (const auto row = binder.find_row(connection)) drop_found(engine, write, connection, *row);
-    });
+    if (found)
+      when_unused(database, found->id, [&] {
+        LockedWrite write(database, connection, LockedWrite::GraphAndKeys);
+        if (const auto row = binder.find_row(connection)) drop_found(engine, write, connection, *row);
+      });
+    erase_left_keys(database);
   });
 }
 

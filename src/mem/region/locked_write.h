@@ -55,8 +55,9 @@ class LockedWrite {
   std::optional<Transaction> transaction_;
 };
 
-// For whoever has found nothing to erase. He may repeat a call that failed behind its commit: this erases the
-// keys that such calls have left, or fails as they did.
+// For whoever has erased something, or found nothing to erase. He may repeat a call that failed behind its
+// commit, and meet other atoms than that did: this erases the keys that such calls have left, or fails as
+// they did.
 void erase_left_keys(DatabaseCore& database);
 
 }  // namespace vorlane

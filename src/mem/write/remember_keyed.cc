@@ -181,12 +181,13 @@ Outcomes remember_replacing_keyed_batch(MemoryEngine& engine, std::string_view r
   return run_keyed_batch(engine, region_name, entries, [&](DatabaseCore& database, const Region& region) {
     std::vector<PreparedAtom> atoms = prepare_entries(database, region, entries);
     const std::vector<KeyedRequest> requests = make_requests(region, entries);
+    bool replaces = false;
     Outcomes outcomes = write_region(database, region, [&](RegionWrite& write) {
       const IdempotencyBindings bindings = lookup_idempotency_bindings(write, requests);
-      erase_atoms(write, replaced_atoms(write, requests, bindings));
+      replaces = erase_atoms(write, replaced_atoms(write, requests, bindings)).rows > 0;
       return insert_and_bind(write, requests, bindings, std::move(atoms));
     });
-    if (std::ranges::none_of(outcomes, &RememberOutcome::inserted)) erase_left_keys(database);
+    if (replaces || !std::ranges::all_of(outcomes, &RememberOutcome::inserted)) erase_left_keys(database);
     return outcomes;
   });
 }

@@ -11,19 +11,24 @@ AccessPath plan_table_access(const TableSchema& table, const Expr* where, const 
 }
 
 bool leads_to_all_rows(const AccessPath& path) {
-  return path.kind == AccessPath::FullScan && path.bounds.empty();
+  return path.kind != AccessPath::InvertedScan && path.ranges.size() == 1 &&
+         path.ranges.front() == KeyRange();
 }
 
 bool follows_key_order(const AccessPath& path, const TableSchema& table) {
   if (path.ordering_index != nullptr) return false;
   if (path.kind != AccessPath::IndexScan || path.keeps_key_order) return true;
-  if (path.ranges.size() > 1) return false;
   // Among equal entries of an index the rows' keys decide. Before them, only the columns of these keys may.
   const std::vector<IndexKey>& keys = path.index->keys;
   size_t next = 0;
   for (size_t i = path.equal.size(); i < keys.size() && next < table.primary_key.size(); ++i, ++next)
     if (keys[i] != IndexKey(KeyColumn{table.primary_key[next], Collation::Binary})) return false;
   return true;
+}
+
+const IndexDef* find_visible_order(const AccessPath& path, const TableSchema& table) {
+  if (follows_key_order(path, table)) return nullptr;
+  return path.ordering_index != nullptr ? path.ordering_index : path.index;
 }
 
 AccessPath plan_described_access(const TableSchema& table, const Expr* where,

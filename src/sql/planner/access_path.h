@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "sql/fts/tsquery.h"
@@ -11,6 +12,27 @@
 #include "sql/value/statement_context.h"
 
 namespace vorlane {
+
+// What of a WHERE is true for every row on a path, so that nobody has to test it: nothing, a part, or all.
+class Answered {
+ public:
+  Answered() = default;
+  // The part is as `with_safe_parts_first` tests it before what may fail.
+  explicit Answered(Expr part) : part_(boxed(std::move(part))) {}
+  static Answered all() {
+    Answered all;
+    all.is_all_ = true;
+    return all;
+  }
+
+  bool is_all() const noexcept { return is_all_; }
+  bool is_nothing() const noexcept { return !is_all_ && !part_; }
+  const Expr* part() const noexcept { return part_ ? &*part_ : nullptr; }  // null: none in particular
+
+ private:
+  bool is_all_ = false;
+  Box<Expr> part_;  // may be empty
+};
 
 // How the rows of one table are found that may satisfy a WHERE: which tree is read, and which of its keys.
 // All rows for which the WHERE is true are on the path, and others may be. It holds the parameters of one
@@ -48,11 +70,9 @@ struct AccessPath {
   TsQuery terms;
   bool comes_first = false;  // there: whatever reads the table tests this before what may fail
 
-  RowKeys row_keys;            // of ListedRows, in the order in which the rows come
-  bool is_covering = false;    // the entries of the index hold all columns that are read
-  bool answers_where = false;  // every row on the path satisfies the WHERE
-  // Or this part of it, as `with_safe_parts_first` tests it before what may fail. May be empty.
-  Box<Expr> answered;
+  RowKeys row_keys;          // of ListedRows, in the order in which the rows come
+  bool is_covering = false;  // the entries of the index hold all columns that are read
+  Answered answered;
 };
 
 // The WHERE must be as it was parsed: an index is recognised by the names in it.
@@ -63,6 +83,8 @@ bool leads_to_all_rows(const AccessPath& path);
 
 // Whether the rows come in the order of their primary key.
 bool follows_key_order(const AccessPath& path, const TableSchema& table);
+// The index in whose order they come otherwise, else null.
+const IndexDef* find_visible_order(const AccessPath& path, const TableSchema& table);
 
 // The path as EXPLAIN describes it. It knows neither lists nor computed constants, for an index no BETWEEN,
 // and no inverted index.

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <compare>
+#include <functional>
+#include <iterator>
 
+#include "base/sort.h"
 #include "sql/planner/expression_key.h"
 #include "sql/planner/indexed_search.h"
 #include "sql/planner/safe_condition.h"
@@ -13,13 +16,38 @@
 namespace vorlane {
 namespace {
 
-// How many conditions say all that a WHERE says. Nothing: one of its parts is more than that.
-std::optional<size_t> count_all_conditions(const WhereParts& parts) {
-  if (parts.tests.size() != parts.conjuncts.size() ||
-      std::ranges::count(parts.tests, false, &ColumnTest::says_all) > 0)
-    return std::nullopt;
+// How many conditions the tests make, if all their constants can be worked out.
+size_t count_conditions(std::span<const ColumnTest> tests) {
   const auto has_two = [](const ColumnTest& test) { return test.conjunct->as<BetweenExpr>() != nullptr; };
-  return parts.tests.size() + std::ranges::count_if(parts.tests, has_two);
+  return tests.size() + std::ranges::count_if(tests, has_two);
+}
+
+// The same for those that say all that a WHERE says. Nothing: one of its parts is more than that.
+std::optional<size_t> count_all_conditions(const WhereParts& parts) {
+  if (parts.tests.size() != parts.conjuncts.size()) return std::nullopt;
+  return count_conditions(parts.tests);
+}
+
+bool are_about(std::span<const KeyColumn> columns, std::span<const ColumnCondition> conditions) {
+  return std::ranges::any_of(conditions, [&](const ColumnCondition& condition) {
+    return std::ranges::count(columns, condition.column, &KeyColumn::position) > 0;
+  });
+}
+
+// All that lies in one of the ranges, ascending.
+std::vector<KeyRange> unite(std::vector<KeyRange> ranges, const CancelFlag* cancel) {
+  stable_sort_by_moving(
+      ranges, [](const KeyRange& a, const KeyRange& b) { return a.begin < b.begin; }, cancel);
+  std::vector<KeyRange> united;
+  for (KeyRange& range : ranges) {
+    if (united.empty() || (!united.back().end.empty() && united.back().end < range.begin)) {
+      united.push_back(std::move(range));
+      continue;
+    }
+    std::string& end = united.back().end;
+    if (!end.empty() && (range.end.empty() || range.end > end)) end = std::move(range.end);
+  }
+  return united;
 }
 
 bool equal_bounds(const std::vector<KeyBound>& a, const std::vector<KeyBound>& b) {
@@ -82,16 +110,33 @@ AccessPlanner::AccessPlanner(const TableSchema& table, const TreeKeys& keys, con
       keys_(keys),
       where_(where),
       context_(context),
-      conditions_(find_column_conditions(where, table, context)) {}
+      conditions_(find_column_conditions(where.tests, table, context)),
+      cases_(find_cases()) {}
+
+std::vector<AccessPlanner::Case> AccessPlanner::find_cases() const {
+  std::vector<Case> cases;
+  for (const WhereCase& one : where_.cases) {
+    std::vector<ColumnCondition> conditions = find_column_conditions(one.tests, table_, context_);
+    const bool says_all = one.says_all && conditions.size() == count_conditions(one.tests);
+    cases.push_back({std::move(conditions), says_all});
+  }
+  return cases;
+}
+
+void AccessPlanner::forget_longer_lists(size_t members) {
+  std::erase_if(conditions_,
+                [&](const ColumnCondition& condition) { return condition.values().size() > members; });
+}
 
 AccessPath AccessPlanner::plan() const {
   if (std::ranges::any_of(conditions_, &ColumnCondition::is_never_true) ||
       let_none_pass(where_.constants, context_))
-    return {.kind = AccessPath::PkLookup, .ranges = {}, .answers_where = true};
+    return {.kind = AccessPath::PkLookup, .ranges = {}, .answered = Answered::all()};
   AccessPath path = choose_by_form();
   for (size_t i = 0; i < where_.conjuncts.size() && leads_to_all_rows(path); ++i)
     if (auto search = through_postings(*where_.conjuncts[i])) path = *std::move(search);
   if (path.kind == AccessPath::IndexScan) look_for_narrower_index(path);
+  path = leave_to_cases(std::move(path));
   const bool is_described = conditions_.empty() || conditions_.back().form == ColumnCondition::Comparison;
   if (!is_described && !table_.indexes.empty()) take_described_order(path);
   return path;
@@ -116,7 +161,7 @@ AccessPath AccessPlanner::plan_part(const Expr& part) const {
 }
 
 AccessPath AccessPlanner::through_table() const {
-  return make_path({nullptr, match_key(table_, keys_.primary, conditions_, context_.cancel)});
+  return leave_to_cases(make_path({nullptr, match_key(table_, keys_.primary, conditions_, context_.cancel)}));
 }
 
 AccessPath AccessPlanner::through_index(const IndexDef& index) const {
@@ -126,13 +171,13 @@ AccessPath AccessPlanner::through_index(const IndexDef& index) const {
 std::optional<AccessPath> AccessPlanner::through_entries(const IndexDef& index) const {
   const std::span<const KeyColumn> columns = keys_of(index).entry_columns();
   if (columns.empty() || !covers_all_rows(index)) return std::nullopt;
-  return make_path({&index, match_key(table_, columns, conditions_, context_.cancel)});
+  return leave_to_cases(make_path({&index, match_key(table_, columns, conditions_, context_.cancel)}));
 }
 
 std::optional<AccessPath> AccessPlanner::through_postings(const Expr& conjunct) const {
   auto path = plan_search(conjunct, table_, context_);
   if (!path) return std::nullopt;
-  path->answers_where &= where_.conjuncts.size() == 1;
+  if (where_.conjuncts.size() == 1 && answers_searches(*path->index)) path->answered = Answered::all();
   return path;
 }
 
@@ -155,7 +200,33 @@ AccessPath AccessPlanner::make_path(Choice choice) const {
           .equal = std::move(match.equal),
           .bounds = std::move(match.bounds),
           .ranges = std::move(ranges),
-          .answers_where = match.conditions == count_all_conditions(where_)};
+          .answered = match.conditions == count_all_conditions(where_) ? Answered::all() : Answered()};
+}
+
+// Of the keys on a path, only those for which one of the cases can be true. The path stays as it is where
+// they tell nothing of its tree.
+AccessPath AccessPlanner::leave_to_cases(AccessPath path) const {
+  if (cases_.empty() || path.answered.is_all() || path.kind == AccessPath::InvertedScan) return path;
+  const std::span<const KeyColumn> columns =
+      path.index != nullptr ? keys_of(*path.index).entry_columns() : keys_.primary;
+  std::vector<KeyRange> ranges;
+  bool are_keys = path.index == nullptr, say_all = conditions_.size() == count_conditions(where_.tests);
+  for (const Case& one : cases_) {
+    if (std::ranges::any_of(one.conditions, &ColumnCondition::is_never_true)) continue;
+    if (!are_about(columns, one.conditions)) return path;
+    std::vector<ColumnCondition> conditions = conditions_;
+    conditions.insert(conditions.end(), one.conditions.begin(), one.conditions.end());
+    const KeyMatch match = match_key(table_, columns, conditions, context_.cancel);
+    std::vector<KeyRange> own = match.ranges(context_.cancel);
+    if (own == path.ranges || ranges.size() + own.size() > cases_.size() + kMostCombinedKeys) return path;
+    std::ranges::move(own, std::back_inserter(ranges));
+    are_keys &= match.columns() == columns.size();
+    say_all &= one.says_all && match.conditions == conditions.size();
+  }
+  if (are_keys) path.kind = AccessPath::PkLookup;
+  path.ranges = unite(std::move(ranges), context_.cancel);
+  if (say_all) path.answered = Answered::all();
+  return path;
 }
 
 AccessPath AccessPlanner::choose(Conditions for_table, Conditions for_indexes) const {

@@ -36,6 +36,9 @@ struct TreeKeys {
 //   before  WHERE a IN (1, 2) AND b > 5 AND c LIKE 'x%'
 //   after   of the index, what lies behind (1, 5) and begins with 1, and behind (2, 5) and begins with 2
 //
+//   before  WHERE a < 5 OR (a = 5 AND b < 7)
+//   after   of the index, what lies before (5, 7)
+//
 // Unless the ranges say all of it, the whole WHERE is still tested on the rows that they lead to. What it is
 // given outlives it.
 class AccessPlanner {
@@ -49,6 +52,9 @@ class AccessPlanner {
   // These two are `plan_table_access` and `plan_described_access`.
   AccessPath plan() const;
   AccessPath plan_described() const;
+
+  // From now on, lists with more members than these lead to no keys.
+  void forget_longer_lists(size_t members);
 
   // Whether the WHERE may fail for some row, with the constants of this run.
   bool may_fail() const;
@@ -71,9 +77,17 @@ class AccessPlanner {
   struct IndexRank;
   struct Choice;
 
+  // Of one case of the WHERE, beside the conditions that hold in all.
+  struct Case {
+    std::vector<ColumnCondition> conditions;
+    bool says_all = true;
+  };
+
+  std::vector<Case> find_cases() const;
   const TreeKeys::OfIndex& keys_of(const IndexDef& index) const noexcept;
   Conditions conditions_up_to(ColumnCondition::Form form) const;
   AccessPath make_path(Choice choice) const;
+  AccessPath leave_to_cases(AccessPath path) const;
   AccessPath choose(Conditions for_table, Conditions for_indexes) const;
   AccessPath choose_by_form() const;
   std::optional<Choice> choose_index(Conditions conditions, IndexRank least,
@@ -88,7 +102,8 @@ class AccessPlanner {
   const TreeKeys& keys_;
   const WhereParts& where_;
   const StatementContext& context_;
-  const std::vector<ColumnCondition> conditions_;
+  std::vector<ColumnCondition> conditions_;
+  std::vector<Case> cases_;  // one of them holds, unless the WHERE has none
 };
 
 }  // namespace vorlane

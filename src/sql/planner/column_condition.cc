@@ -43,8 +43,33 @@ class TestFinder {
       : table_(table), scope_(table_scope(table)), supplied_(supplied) {}
 
   std::optional<ColumnTest> find(const Expr& conjunct) const {
-    if (const auto* comparison = conjunct.as<BinaryExpr>())
-      return comparison->op == BinOp::Or ? find_common_bound(conjunct) : find(*comparison);
+    auto test = find_test(conjunct);
+    if (test) test->conjunct = &conjunct;
+    return test;
+  }
+
+  // The cases of conditions that AND joins. Their tests are those of all, and of a side of each OR.
+  std::vector<WhereCase> find_cases(std::span<const Expr* const> conjuncts) const {
+    check_stack();
+    std::vector<WhereCase> cases(1);
+    for (const Expr* conjunct : conjuncts) {
+      const auto sides = is_disjunction(*conjunct) ? find_sides(*conjunct) : std::vector<WhereCase>();
+      if (!sides.empty() && (cases.size() == 1 || cases.size() * sides.size() <= kMostCombinedKeys)) {
+        cases = multiply(cases, sides);
+        continue;
+      }
+      const auto test = find(*conjunct);
+      for (WhereCase& one : cases) {
+        one.says_all &= test.has_value();
+        if (test) one.tests.push_back(*test);
+      }
+    }
+    return cases;
+  }
+
+ private:
+  std::optional<ColumnTest> find_test(const Expr& conjunct) const {
+    if (const auto* comparison = conjunct.as<BinaryExpr>()) return find(*comparison);
     if (const auto* between = conjunct.as<BetweenExpr>(); between && !between->negated) return find(*between);
     if (const auto* list = conjunct.as<InListExpr>(); list && !list->negated) return find(*list);
     if (const auto* quantified = conjunct.as<QuantifiedExpr>()) return find(*quantified);
@@ -55,7 +80,28 @@ class TestFinder {
     return std::nullopt;
   }
 
- private:
+  // None where a side may be true for any row, as far as tests tell.
+  std::vector<WhereCase> find_sides(const Expr& either) const {
+    std::vector<WhereCase> sides;
+    for (const Expr* side : split_disjuncts(either))
+      for (WhereCase& one : find_cases(split_conjuncts(*side))) {
+        if (one.tests.empty()) return {};
+        sides.push_back(std::move(one));
+      }
+    return sides;
+  }
+
+  static std::vector<WhereCase> multiply(std::span<const WhereCase> cases, std::span<const WhereCase> sides) {
+    std::vector<WhereCase> both;
+    for (const WhereCase& one : cases)
+      for (const WhereCase& side : sides) {
+        both.push_back(one);
+        both.back().tests.insert(both.back().tests.end(), side.tests.begin(), side.tests.end());
+        both.back().says_all &= side.says_all;
+      }
+    return both;
+  }
+
   std::optional<ColumnTest> find(const BinaryExpr& comparison) const {
     if (!is_comparison(comparison.op) || comparison.op == BinOp::NotEq) return std::nullopt;
     const Expr &left = *comparison.left, &right = *comparison.right;
@@ -68,43 +114,6 @@ class TestFinder {
                       .column = *column,
                       .op = on_left ? comparison.op : mirrored(comparison.op),
                       .constant = &constant};
-  }
-
-  // The bound of a column that holds on all sides of an OR. Who reads on behind the last row of a page asks
-  // for day < $1 OR (day = $1 AND id < $2): all these rows have day <= $1.
-  std::optional<ColumnTest> find_common_bound(const Expr& either) const {
-    if (!is_safe_condition(either)) return std::nullopt;
-    const std::vector<const Expr*> sides = split_disjuncts(either);
-    for (ColumnTest& bound : find_comparisons(*sides.front())) {
-      const bool is_common = std::ranges::all_of(sides, [&](const Expr* side) {
-        return std::ranges::any_of(find_comparisons(*side),
-                                   [&](const ColumnTest& test) { return widen(bound, test); });
-      });
-      if (!is_common || bound.op == BinOp::Eq) continue;
-      bound.form = ColumnCondition::Other;
-      bound.says_all = false;
-      return bound;
-    }
-    return std::nullopt;
-  }
-
-  std::vector<ColumnTest> find_comparisons(const Expr& side) const {
-    std::vector<ColumnTest> found;
-    for (const Expr* part : split_conjuncts(side))
-      if (const auto* comparison = part->as<BinaryExpr>())
-        if (auto test = find(*comparison)) found.push_back(*test);
-    return found;
-  }
-
-  // Makes the bound one that is also true where the test is. False when the two have nothing in common.
-  static bool widen(ColumnTest& bound, const ColumnTest& test) {
-    const auto goes_down = [](BinOp op) { return op == BinOp::Lt || op == BinOp::LtEq; };
-    if (test.column != bound.column || *test.constant != *bound.constant) return false;
-    if (test.op == bound.op) return true;
-    if (test.op != BinOp::Eq && bound.op != BinOp::Eq && goes_down(test.op) != goes_down(bound.op))
-      return false;
-    bound.op = goes_down(test.op == BinOp::Eq ? bound.op : test.op) ? BinOp::LtEq : BinOp::GtEq;
-    return true;
   }
 
   std::optional<ColumnTest> find(const BetweenExpr& between) const {
@@ -190,7 +199,7 @@ bool is_converted(const Value& constant, ValueTag type) {
 
 void append_conditions(const ColumnTest& test, const TableSchema& table, const StatementContext& context,
                        std::vector<ColumnCondition>& conditions) {
-  const auto append = [&](BinOp op, auto constant) {
+  const auto append = [&](BinOp op, std::variant<Value, ColumnCondition::List> constant) {
     ColumnCondition condition{test.form, test.column, op, std::move(constant)};
     const ValueTag type = table.columns[test.column].data_type.tag;
     if (condition.form != ColumnCondition::Other && is_converted(condition.values().front(), type))
@@ -198,19 +207,22 @@ void append_conditions(const ColumnTest& test, const TableSchema& table, const S
     const auto place = std::ranges::upper_bound(conditions, condition.form, {}, &ColumnCondition::form);
     conditions.insert(place, std::move(condition));
   };
+  const auto append_list = [&](std::vector<Value> members) {
+    append(BinOp::Eq, std::make_shared<const std::vector<Value>>(std::move(members)));
+  };
   if (const auto* between = test.conjunct->as<BetweenExpr>()) {
     auto low = constant_value(*between->low, context), high = constant_value(*between->high, context);
     if (!low || !high) return;
     append(BinOp::GtEq, *std::move(low));
     append(BinOp::LtEq, *std::move(high));
   } else if (const auto* list = test.conjunct->as<InListExpr>()) {
-    if (auto values = member_values(*list, context)) append(BinOp::Eq, *std::move(values));
+    if (auto values = member_values(*list, context)) append_list(*std::move(values));
   } else if (const auto* any = test.conjunct->as<QuantifiedExpr>()) {
-    if (auto values = member_values(*any, context)) append(BinOp::Eq, *std::move(values));
+    if (auto values = member_values(*any, context)) append_list(*std::move(values));
   } else if (const auto* set = test.conjunct->as<InSetExpr>()) {
-    append(BinOp::Eq, member_values(*set->values, context.cancel));
+    append_list(member_values(*set->values, context.cancel));
   } else if (test.conjunct->as<IsNullExpr>()) {
-    append(BinOp::Eq, std::vector<Value>(table.is_key_column(test.column) ? 0 : 1));
+    append_list(std::vector<Value>(table.is_key_column(test.column) ? 0 : 1));
   } else if (auto value = constant_value(*test.constant, context)) {
     append(test.op, *std::move(value));
   }
@@ -230,6 +242,11 @@ std::vector<const Expr*> split_disjuncts(const Expr& condition) {
   return disjuncts;
 }
 
+bool is_disjunction(const Expr& condition) noexcept {
+  const auto* either = condition.as<BinaryExpr>();
+  return either != nullptr && either->op == BinOp::Or;
+}
+
 std::optional<Value> constant_value(const Expr& expr, const StatementContext& context) {
   if (const auto* literal = expr.as<LiteralExpr>()) return literal->value;
   if (const auto* bound = expr.as<BoundColumnExpr>()) return bound->value;
@@ -247,19 +264,23 @@ WhereParts::WhereParts(const Expr& where, const TableSchema& table, SuppliedRows
       constants(find_constants(where, table_scope(table), supplied)),
       may_fail(!is_safe_condition(where)) {
   const TestFinder finder(table, supplied);
-  for (const Expr* conjunct : conjuncts) {
-    auto test = finder.find(*conjunct);
-    if (!test) continue;
-    test->conjunct = conjunct;
-    tests.insert(std::ranges::upper_bound(tests, test->form, {}, &ColumnTest::form), *test);
-  }
+  std::vector<const Expr*> others;
+  for (const Expr* conjunct : conjuncts)
+    if (const auto test = finder.find(*conjunct))
+      tests.insert(std::ranges::upper_bound(tests, test->form, {}, &ColumnTest::form), *test);
+    else
+      others.push_back(conjunct);
+  if (std::ranges::any_of(others, [](const Expr* part) { return is_disjunction(*part); }))
+    cases = finder.find_cases(others);
+  if (cases.size() == 1) cases.clear();
 }
 
-std::vector<ColumnCondition> find_column_conditions(const WhereParts& parts, const TableSchema& table,
+std::vector<ColumnCondition> find_column_conditions(std::span<const ColumnTest> tests,
+                                                    const TableSchema& table,
                                                     const StatementContext& context) {
   std::vector<ColumnCondition> conditions;
-  conditions.reserve(parts.tests.size());
-  for (const ColumnTest& test : parts.tests) append_conditions(test, table, context, conditions);
+  conditions.reserve(tests.size());
+  for (const ColumnTest& test : tests) append_conditions(test, table, context, conditions);
   return conditions;
 }
 

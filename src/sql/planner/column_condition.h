@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <span>
 #include <variant>
@@ -12,10 +13,15 @@
 
 namespace vorlane {
 
+// Lists for several columns of a key multiply, and so do ORs that an AND joins. Beyond this many keys or
+// cases, those that are left are only tested on the rows.
+inline constexpr size_t kMostCombinedKeys = 1000;
+
 // The conditions that an AND joins, left to right; an expression that is no AND is the only one.
 std::vector<const Expr*> split_conjuncts(const Expr& where);
 // The same for OR.
 std::vector<const Expr*> split_disjuncts(const Expr& condition);
+bool is_disjunction(const Expr& condition) noexcept;
 
 // What an expression gives for every row of the statement. Nothing when that depends on the row, or when it
 // fails: whoever evaluates it reports that.
@@ -32,16 +38,18 @@ struct ColumnCondition {
   Form form = Comparison;
   ColumnPosition column = 0;
   BinOp op = BinOp::Eq;  // Eq, Lt, Gt, LtEq or GtEq
-  // With Eq also a list: the column equals a member. A list of one NULL asks for NULL.
-  std::variant<Value, std::vector<Value>> constant;
+  // With Eq also a list: the column equals a member. A list of one NULL asks for NULL. The cases of a WHERE
+  // share them.
+  using List = std::shared_ptr<const std::vector<Value>>;
+  std::variant<Value, List> constant;
 
   std::span<const Value> values() const noexcept {
     if (const auto* one = std::get_if<Value>(&constant)) return {one, 1};
-    return *std::get_if<std::vector<Value>>(&constant);
+    return **std::get_if<List>(&constant);
   }
   bool asks_for_null() const noexcept {
-    const auto* list = std::get_if<std::vector<Value>>(&constant);
-    return list != nullptr && list->size() == 1 && list->front().is_null();
+    const auto* list = std::get_if<List>(&constant);
+    return list != nullptr && (*list)->size() == 1 && (*list)->front().is_null();
   }
   // Whether it compares with NULL alone, or with no value at all.
   bool is_never_true() const noexcept {
@@ -57,7 +65,12 @@ struct ColumnTest {
   BinOp op = BinOp::Eq;            // of a comparison, as if the column stood on its left
   const Expr* conjunct = nullptr;  // a comparison, BETWEEN, IN, = ANY or IS NULL
   const Expr* constant = nullptr;  // of a comparison
-  bool says_all = true;            // that the conjunct says, not only what all sides of an OR have in common
+};
+
+// One way in which a WHERE with ORs can be true: by a side of each.
+struct WhereCase {
+  std::vector<ColumnTest> tests;  // beside those that hold in all cases
+  bool says_all = true;           // together with these
 };
 
 // A WHERE, taken apart once for all the values that its parameters may have. It refers to the WHERE.
@@ -69,11 +82,14 @@ struct WhereParts {
   std::vector<const Expr*> constants;  // of these: see find_constants
   // In the order of their forms. A comparison of texts is left out unless it follows the column's collation.
   std::vector<ColumnTest> tests;
-  bool may_fail;  // for some row
+  std::vector<WhereCase> cases;  // one of them holds; none where no OR tells anything
+  bool may_fail;                 // for some row
 };
 
-// What these tests say in one statement, in the same order. The conditions are true wherever the WHERE is.
-std::vector<ColumnCondition> find_column_conditions(const WhereParts& parts, const TableSchema& table,
+// What these tests say in one statement, in the order of their forms. Those of a WHERE are true wherever it
+// is.
+std::vector<ColumnCondition> find_column_conditions(std::span<const ColumnTest> tests,
+                                                    const TableSchema& table,
                                                     const StatementContext& context);
 
 // The parts of a WHERE that read no row, as 1 = 0 does. None where a name means nothing: a row has to tell.

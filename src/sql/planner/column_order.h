@@ -15,7 +15,8 @@ struct ColumnOrder {
     // The tree sorts by these columns only; ORDER BY goes on with others, so all rows equal to the last one
     // are needed.
     Beginning,
-    Extreme,  // of one column: any of them will do, but none with NULL
+    Loose,    // any of the equal rows will do
+    Extreme,  // the same of one column, but none with NULL
   };
 
   std::vector<ColumnPosition> columns;  // none: any order will do

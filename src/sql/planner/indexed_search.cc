@@ -155,7 +155,6 @@ std::optional<AccessPath> plan_search(const Search& search, const CancelFlag* ca
   if (!needs_lexeme(search.query) || !has_plain_phrases(search.query) || has_separator(search.query))
     return std::nullopt;
   path.terms = search.query;
-  path.answers_where = true;
   return path;
 }
 
@@ -167,6 +166,8 @@ bool has_lexeme(const TsQuery& terms, const TsQuery& lexeme) {
 }
 
 }  // namespace
+
+bool answers_searches(const IndexDef& index) noexcept { return std::holds_alternative<FtsKind>(index.kind); }
 
 bool is_search(const Expr& condition) noexcept {
   const auto* binary = condition.as<BinaryExpr>();
@@ -185,7 +186,7 @@ std::optional<AccessPath> plan_search(const Expr& condition, const TableSchema& 
     auto path = found ? plan_search(*found, context.cancel) : std::nullopt;
     if (!path || !search->right->as<LiteralExpr>() || !is_safe(*found)) return path;
     path->comes_first = true;
-    if (path->answers_where) path->answered = boxed(std::move(bound));
+    if (answers_searches(*path->index)) path->answered = Answered(std::move(bound));
     return path;
   } catch (const SqlError&) {  // the condition itself fails on these values, or gives no row
     return std::nullopt;

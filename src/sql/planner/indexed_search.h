@@ -16,6 +16,9 @@ namespace vorlane {
 // `to_tsvector(config, column) @@ query`, whose operators these are.
 bool is_search(const Expr& condition) noexcept;
 
+// Whether all rows to which such an index leads satisfy the search. Those of a GIN index only may.
+bool answers_searches(const IndexDef& index) noexcept;
+
 // The path of a search through an index of the table. Nothing when none answers it.
 std::optional<AccessPath> plan_search(const Expr& condition, const TableSchema& table,
                                       const StatementContext& context);

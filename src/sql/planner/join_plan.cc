@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
+#include <numeric>
 #include <utility>
 
 #include "base/ascii.h"
@@ -13,7 +14,6 @@
 #include "sql/planner/block_plan.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
-#include "sql/planner/group_plan.h"
 #include "sql/planner/join_order.h"
 #include "sql/planner/null_rejection.h"
 #include "sql/planner/output_columns.h"
@@ -397,8 +397,12 @@ class JoinPlanner {
     const auto is_known = [&](const std::optional<Expr>& rows) {
       return !rows || stands_still(*rows, supplied_);
     };
-    if (!select_.limit || !is_known(select_.limit) || !is_known(select_.offset) ||
-        (!select_.order_by.empty() && may_fail_before_sort()))
+    if (!is_known(select_.limit) || !is_known(select_.offset)) return std::nullopt;
+    return keeps_rows_apart(select_) ? find_first_of_rows() : find_first_of_groups();
+  }
+
+  std::optional<JoinPlan::FirstRows> find_first_of_rows() const {
+    if (!select_.limit || (!select_.order_by.empty() && (may_fail_before_block() || may_fail_before_sort())))
       return std::nullopt;
     std::vector<uint32_t> columns;
     for (const OrderByItem& item : select_.order_by) {
@@ -406,8 +410,7 @@ class JoinPlanner {
       if (columns.back() >= scope_.size()) return std::nullopt;
     }
     const uint32_t source = columns.empty() ? 0 : source_of_[columns.front()];
-    if (!reaches(source, count() - 1) || !(keeps_rows_apart(select_) || groups_by_rows_of(source)))
-      return std::nullopt;
+    if (!reaches(source, count() - 1)) return std::nullopt;
     if (plan_.sources[source].table != nullptr) return find_first_in_table(source, std::move(columns));
 
     // Nobody knows how many of its rows are equal, so nothing else may decide between them.
@@ -429,32 +432,51 @@ class JoinPlanner {
     const auto is_sorted_by = [&](ColumnPosition column) {
       return std::ranges::count(order->columns, column) > 0;
     };
-    if ((source > 0 || is_grouped(select_)) && !std::ranges::all_of(table.primary_key, is_sorted_by))
+    if (source > 0 && !std::ranges::all_of(table.primary_key, is_sorted_by))
       order->use = ColumnOrder::Beginning;
-    return JoinPlan::FirstRows{source, *std::move(order)};
+    return JoinPlan::FirstRows{.source = source, .order = *std::move(order)};
   }
 
-  // Whether each group has the partners of one row, as in GROUP BY orders.id: then the first rows make the
-  // first groups.
-  bool groups_by_rows_of(uint32_t number) const {
+  std::optional<JoinPlan::FirstRows> find_first_of_groups() const {
+    if (may_fail_before_block()) return std::nullopt;
+    std::vector<SourceColumn> columns;
+    for (const JoinItem& source : plan_.sources)
+      columns.insert(columns.end(), source.columns.begin(), source.columns.end());
+    const BlockOverSource block{select_, columns, scope_, known_, supplied_};
+    auto leading = find_leading_column(block, with_columns_of_keys(find_group_columns(block)));
+    if (!leading) return std::nullopt;
+    const uint32_t number = source_of_[leading->position];
     const JoinPlan::Source& source = plan_.sources[number];
-    if (source.table == nullptr || select_.order_by.empty() || select_.distinct ||
-        any_child(select_, expr_contains_window_function))
-      return false;
-    return std::ranges::all_of(source.table->primary_key, [&](ColumnPosition column) {
-      return has_exact_equality(source.columns[column]) &&
-             std::ranges::any_of(select_.group_by, [&](const Expr& key) {
-               return named_position(resolve_group_key(key, select_.columns, scope_), scope_, supplied_) ==
-                      source.first_column + column;
-             });
-    });
+    if (!reaches(number, count() - 1)) return std::nullopt;
+    leading->position -= source.first_column;
+    if (source.table == nullptr)
+      return JoinPlan::FirstRows{.source = number, .order_by = {leading->as_order()}, .leading = leading};
+    auto order = find_leading_order(*source.table, *leading, plan_.order != JoinPlan::Order::Any);
+    if (!order || !may_have_tree(number, *order)) return std::nullopt;
+    return JoinPlan::FirstRows{.source = number, .order = *std::move(order), .leading = leading};
   }
 
-  // Whether a row that the first ones do not lead to may fail before the sort. Where ORDER BY names a column
-  // of the result, that is worked out for all rows.
+  // Rows of a table that are equal in its key are equal in all columns.
+  std::vector<uint32_t> with_columns_of_keys(std::vector<uint32_t> columns) const {
+    for (const JoinPlan::Source& source : plan_.sources) {
+      const auto is_grouped_by = [&](ColumnPosition column) {
+        return has_exact_equality(source.columns[column]) &&
+               std::ranges::count(columns, source.first_column + column) > 0;
+      };
+      if (source.table == nullptr || !std::ranges::all_of(source.table->primary_key, is_grouped_by)) continue;
+      columns.resize(columns.size() + source.columns.size());
+      std::iota(columns.end() - std::ssize(source.columns), columns.end(), source.first_column);
+    }
+    make_ordered_set(columns);
+    return columns;
+  }
+
+  // Whether WHERE or a join may fail, for a row that the first ones do not lead to.
+  bool may_fail_before_block() const { return rest_may_fail_ || !are_safe(1, count()); }
+
+  // The same of what ORDER BY names in the result: that is worked out for all rows.
   bool may_fail_before_sort() const {
     const auto names_output = [](const OrderByItem& item) { return item.output_name || item.output_ordinal; };
-    if (rest_may_fail_ || !are_safe(1, count())) return true;
     return std::ranges::any_of(select_.order_by, names_output) &&
            std::ranges::any_of(select_.columns, [&](const SelectColumn& item) {
              if (is_wildcard(item)) return false;

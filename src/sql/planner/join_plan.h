@@ -8,6 +8,7 @@
 #include "base/ascii.h"
 #include "sql/planner/column_order.h"
 #include "sql/planner/lasts.h"
+#include "sql/planner/leading_column.h"
 #include "sql/planner/source_column.h"
 #include "sql/planner/table_read.h"
 #include "sql/schema/table_schema.h"
@@ -85,6 +86,7 @@ struct JoinPlan {
     ColumnOrder order = {};                           // of a table,
     std::unique_ptr<const TableRead> read = nullptr;  // and the way to them
     std::vector<OrderByItem> order_by = {};           // of another source, by its columns
+    std::optional<LeadingColumn> leading = {};        // where the block makes groups, in rows of the source
   };
   std::optional<FirstRows> first_rows;
   Lasts lasts = Lasts::Always;  // OneRun: it holds a value that a parameter, the clock or an outer row gave

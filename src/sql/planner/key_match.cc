@@ -12,9 +12,6 @@ namespace {
 
 using Conditions = std::span<const ColumnCondition>;
 
-// Lists for several columns of a key multiply. Beyond this many keys the columns behind are read in full.
-constexpr size_t kMostCombinedKeys = 1000;
-
 bool is_equality_of(const ColumnCondition& condition, const TableColumn& column) {
   return condition.column == column.position && condition.op == BinOp::Eq;
 }

@@ -13,21 +13,11 @@
 namespace vorlane {
 namespace {
 
-bool narrows(const AccessPath& path) {
-  return path.kind == AccessPath::InvertedScan || path.ranges.size() != 1 ||
-         path.ranges.front() != KeyRange();
-}
-
 // Where the WHERE can fail, counting may only choose among paths whose conditions cannot. These are tested
 // first, so a row that is not on all of the paths makes no error on any.
 bool may_be_chosen(const AccessPath& path, const WhereParts& where) {
   if (!where.may_fail || path.index == nullptr) return true;
   return path.kind == AccessPath::InvertedScan ? path.comes_first : path.index->is_plain();
-}
-
-bool is_disjunction(const Expr& condition) {
-  const auto* either = condition.as<BinaryExpr>();
-  return either != nullptr && either->op == BinOp::Or;
 }
 
 bool has_beginning(const TsQuery& query) {
@@ -39,12 +29,15 @@ std::optional<PathUnion> find_union(const AccessPlanner& planner, const Expr& di
   PathUnion parts;
   for (const Expr* part : split_disjuncts(disjunction)) {
     const AccessPath& path = parts.emplace_back(planner.plan_part(*part));
-    if (!narrows(path) || !may_be_chosen(path, planner.where())) return std::nullopt;
+    if (leads_to_all_rows(path) || !may_be_chosen(path, planner.where())) return std::nullopt;
   }
-  parts.front().answered = {};  // that holds on the path of this part alone
-  if (std::ranges::all_of(parts, &AccessPath::answers_where))
-    if (auto safe_part = planner.find_safe_part_of(disjunction))
-      parts.front().answered = boxed(*std::move(safe_part));
+  const auto is_answered = [](const AccessPath& path) { return path.answered.is_all(); };
+  auto safe_part = std::ranges::all_of(parts, is_answered) ? planner.find_safe_part_of(disjunction)
+                                                           : std::optional<Expr>();
+  if (!safe_part)
+    parts.front().answered = {};
+  else if (planner.where().conjuncts.size() > 1)
+    parts.front().answered = Answered(*std::move(safe_part));
   return parts;
 }
 
@@ -52,7 +45,7 @@ std::optional<PathUnion> find_union(const AccessPlanner& planner, const Expr& di
 std::optional<AccessPath> through_entries(const IndexDef& index, const AccessPlanner* planner) {
   if (planner != nullptr) return planner->through_entries(index);
   if (!index.is_plain() || !index.is_current()) return std::nullopt;
-  return AccessPath{.kind = AccessPath::IndexScan, .index = &index, .answers_where = true};
+  return AccessPath{.kind = AccessPath::IndexScan, .index = &index, .answered = Answered::all()};
 }
 
 // The columns by which the entries of an index lie.
@@ -92,13 +85,13 @@ void leave_out_nulls(AccessPath& path) {
 // For a path through the index whose first `parts` values say all that the order's columns say.
 OrderedPath::Ties find_ties(const TableSchema& table, const IndexDef& index, size_t parts,
                             const AccessPath& first, const ColumnOrder& order) {
-  if (order.use == ColumnOrder::Extreme) {
+  if (order.use == ColumnOrder::Loose || order.use == ColumnOrder::Extreme) {
     const bool are_alike = table.columns[order.columns.front()].comparison_collation() == Collation::Binary;
     return are_alike ? OrderedPath::InOrder : OrderedPath::Mixed;
   }
   if (parts == index.keys.size() + table.primary_key.size()) return OrderedPath::InOrder;  // there are none
-  const bool is_other_order =
-      follows_key_order(first, table) ? parts < index.keys.size() : first.index != &index;
+  const IndexDef* const visible = find_visible_order(first, table);
+  const bool is_other_order = visible == nullptr ? parts < index.keys.size() : visible != &index;
   if (order.use == ColumnOrder::Beginning || is_other_order) return OrderedPath::Mixed;
   return order.direction == ScanDirection::Forward ? OrderedPath::InOrder : OrderedPath::Reversed;
 }
@@ -127,33 +120,36 @@ bool is_better(const OrderedPath& a, const OrderedPath& b) {
 
 }  // namespace
 
+bool may_have_other_paths(const AccessPlanner& planner, const AccessPath& first) {
+  if (planner.table().indexes.empty() || (first.kind == AccessPath::PkLookup && first.ranges.size() <= 1))
+    return false;
+  return !first.answered.is_all() || first.ordering_index != nullptr || has_beginning(first.terms);
+}
+
 std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const AccessPath& first) {
   const TableSchema& table = planner.table();
   const WhereParts& where = planner.where();
   std::vector<PathUnion> others;
   if (!may_be_chosen(first, where)) return others;
-  if (first.answers_where && !has_beginning(first.terms)) return others;  // no path is shorter
-  const bool has_key_order = follows_key_order(first, table);
-  const auto is_first = [&](const AccessPath& path) {
-    return path.index == first.index && path.ranges == first.ranges && path.terms == first.terms;
+  const IndexDef* const order = find_visible_order(first, table);
+  const auto offer = [&](AccessPath path) {
+    const bool is_first =
+        path.index == first.index && path.ranges == first.ranges && path.terms == first.terms;
+    if (is_first || leads_to_all_rows(path) || !may_be_chosen(path, where)) return;
+    if (order == nullptr)
+      path.keeps_key_order = !follows_key_order(path, table);
+    else if (path.index != order)
+      path.ordering_index = order;
+    others.emplace_back().push_back(std::move(path));
   };
-  for (const Expr* conjunct : where.conjuncts) {
-    auto search = planner.through_postings(*conjunct);
-    if (!search || is_first(*search) || !may_be_chosen(*search, where)) continue;
-    if (!has_key_order) search->ordering_index = first.index;  // else it has that order itself
-    others.emplace_back().push_back(*std::move(search));
-  }
+  for (const Expr* conjunct : where.conjuncts)
+    if (auto search = planner.through_postings(*conjunct)) offer(*std::move(search));
   // Nearly all rows may have a word that begins like this, and then the first of them are soon found in the
   // table.
   if (has_beginning(first.terms)) others.emplace_back().push_back(planner.through_table());
-  if (!has_key_order) return others;
-  const auto offer = [&](AccessPath path) {
-    if (is_first(path) || !narrows(path) || !may_be_chosen(path, where)) return;
-    path.keeps_key_order = !follows_key_order(path, table);
-    others.emplace_back().push_back(std::move(path));
-  };
-  if (where.tests.size() > 1) {
+  if (where.tests.size() > 1 || !where.cases.empty()) {
     if (first.index != nullptr) offer(planner.through_table());
+    if (order != nullptr && !order->is_plain()) offer(planner.through_index(*order));
     for (const IndexDef& index : table.indexes)
       if (auto path = planner.through_entries(index)) offer(*std::move(path));
   }

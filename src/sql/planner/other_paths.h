@@ -15,11 +15,14 @@ class AccessPlanner;
 // the paths that may be shorter than that `first` one, and whose rows can be given its order. Only counting
 // tells whether they are. The WHERE fails for the same rows on all of them.
 
-// Each row that satisfies the WHERE is on one of them at least.
+// Each row that satisfies the WHERE is on one of them at least. Of several the first one says what all of
+// them have answered.
 using PathUnion = std::vector<AccessPath>;
 
 // Other trees that the conditions narrow, and for an OR the paths of its parts.
 std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const AccessPath& first);
+// Whether there can be any.
+bool may_have_other_paths(const AccessPlanner& planner, const AccessPath& first);
 
 // An index whose entries lie in the order that is wanted, or in that of its beginning.
 struct OrderedPath {

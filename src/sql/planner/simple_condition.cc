@@ -81,6 +81,7 @@ bool is_simple_between(const Expr& where, const TableSchema& table, const Statem
 
 void convert_compared(const Expr& operand, Expr& constant, const TableSchema& table,
                       const StatementContext& context) {
+  if (is_outer_value(constant)) return;  // that is another one in the next run
   const TableColumn* column = find_column(operand, table);
   if (column == nullptr || !is_temporal(column->data_type.tag)) return;
   auto value = written_value(constant, context);
@@ -90,6 +91,7 @@ void convert_compared(const Expr& operand, Expr& constant, const TableSchema& ta
 
 void convert_contained(const Expr& operand, Expr& constant, const TableSchema& table,
                        const StatementContext& context) {
+  if (is_outer_value(constant)) return;
   const TableColumn* column = find_column(operand, table);
   if (column == nullptr || column->data_type.tag != ValueTag::Jsonb) return;
   auto value = written_value(constant, context);

@@ -11,23 +11,20 @@
 #include "sql/planner/simple_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
+#include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {
 
-// So many rows are read sooner than other paths are made, which may have many more keys.
-constexpr size_t kFewKeys = 100;
-
-// The constants that the columns of the primary key equal, in its order. None when the WHERE says more or
-// less.
+// The constants that the columns of the primary key equal, in its order. None unless all do.
 std::vector<const Expr*> find_key_constants(const WhereParts& where, const TableSchema& table) {
-  if (where.conjuncts.size() != table.primary_key.size()) return {};
   std::vector<const Expr*> constants;
   for (const ColumnPosition column : table.primary_key) {
-    const auto test = std::ranges::find(where.tests, column, &ColumnTest::column);
-    if (test == where.tests.end() || test->constant == nullptr || test->op != BinOp::Eq ||
-        table.columns[column].comparison_collation() != Collation::Binary)
+    const auto test = std::ranges::find_if(where.tests, [column](const ColumnTest& test) {
+      return test.column == column && test.op == BinOp::Eq && test.constant != nullptr;
+    });
+    if (test == where.tests.end() || table.columns[column].comparison_collation() != Collation::Binary)
       return {};
     constants.push_back(test->constant);
   }
@@ -62,10 +59,11 @@ std::optional<size_t> count_ordering_columns(const ColumnOrder& order, const Tab
   return count;
 }
 
-// Whether a part that may fail as it is written could turn out to be safe in a run: id = abs($1).
+// Whether a part that may fail as it is written could turn out to be safe in a run: id = abs($1). What reads
+// a row around the query is worked out for each row, and so may fail there in every run.
 bool waits_for_constants(const Expr& part, SuppliedRows supplied) {
   const auto is_unknown = [&](const Expr& expr) {
-    return !expr.as<LiteralExpr>() && stands_still(expr, supplied);
+    return !expr.as<LiteralExpr>() && stands_still(expr, supplied) && !any_expr(expr, is_outer_value);
   };
   return !is_safe_condition(part) && any_expr(part, is_unknown);
 }
@@ -83,6 +81,7 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
   if (wanted.where != nullptr) {
     key_ = find_key_constants(where_.emplace(*wanted.where, table, supplied), table);
     tree_keys_ = &TreeKeys::of(table);
+    has_search_ = vorlane::has_search(*wanted.where);
   }
   if (table.indexes.empty()) return;
   std::ranges::copy(decoded_->columns(), std::back_inserter(read_columns_));
@@ -92,19 +91,20 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
 
 BoundRead TableRead::bind(const StatementContext& context) const {
   if (auto key = bind_key(context)) {
-    BoundRead lookup{{.kind = AccessPath::PkLookup, .known_key_columns = key_.size(), .answers_where = true}};
+    BoundRead lookup{{.kind = AccessPath::PkLookup,
+                      .known_key_columns = key_.size(),
+                      .answered = says_only_key() ? Answered::all() : Answered()}};
     lookup.path.ranges.front() = KeyRange::starting_with(*std::move(key));
     return lookup;
   }
-  std::optional<AccessPlanner> planner;
-  if (where_) planner.emplace(table_, *tree_keys_, *where_, context);
-  BoundRead bound{planner ? planner->plan() : AccessPath()};
+  BoundRead bound;
+  if (where_) bound.path = bound.planner.emplace(table_, *tree_keys_, *where_, context).plan();
+  // No index is worth more keys than there are rows, and a join may bring thousands.
+  if (bound.path.kind == AccessPath::PkLookup) bound.planner->forget_longer_lists(bound.path.ranges.size());
   settle_order(bound.path);
   if (!first_by_.columns.empty()) follow_order(bound);
-  add_other_paths(bound, planner ? &*planner : nullptr);
   fit_to_reader(bound.path);
-
-  bound.may_fail = bound.ordered_path && ((planner && planner->may_fail()) || first_by_.is_rest_computed);
+  if (!bound.comes_in_order) find_ordered_path(bound);
   return bound;
 }
 
@@ -138,28 +138,40 @@ void TableRead::follow_order(BoundRead& bound) const {
   if (*count > bound.path.known_key_columns) bound.direction = first_by_.direction;
 }
 
-void TableRead::add_other_paths(BoundRead& bound, const AccessPlanner* planner) const {
-  AccessPath& first = bound.path;
-  if (first.ordering_index != nullptr) {
-    // To read that index may be less work than to give other rows its order.
-    AccessPath described = planner->through_index(*first.ordering_index);
-    bound.other_paths.emplace_back().push_back(std::exchange(first, std::move(described)));
-  } else if (first.kind == AccessPath::PkLookup && first.ranges.size() <= kFewKeys) {
+void TableRead::find_ordered_path(BoundRead& bound) const {
+  if (table_.indexes.empty() || bound.path.kind == AccessPath::InvertedScan ||
+      bound.path.kind == AccessPath::PkLookup)
     return;
-  } else if (planner != nullptr) {
-    bound.other_paths = find_other_paths(*planner, first);
-  }
-  for (PathUnion& parts : bound.other_paths)
+  const AccessPlanner* const planner = bound.planner ? &*bound.planner : nullptr;
+  bound.ordered_path = vorlane::find_ordered_path(table_, planner, bound.path, first_by_);
+  if (!bound.ordered_path) return;
+  fit_to_reader(bound.ordered_path->path);
+  bound.may_fail = (planner != nullptr && planner->may_fail()) || first_by_.is_rest_computed;
+}
+
+AccessPath TableRead::find_unsorted_path(const BoundRead& bound) const {
+  const AccessPath& first = bound.path;
+  if (first.keeps_key_order) return bound.planner->through_table();
+  if (first.ordering_index == nullptr) return first;
+  AccessPath path = bound.planner->through_index(*first.ordering_index);
+  fit_to_reader(path);
+  return path;
+}
+
+bool TableRead::may_read_less(const BoundRead& bound) const {
+  return bound.planner && may_have_other_paths(*bound.planner, bound.path);
+}
+
+std::vector<PathUnion> TableRead::find_other_paths(const BoundRead& bound) const {
+  if (!may_read_less(bound)) return {};
+  std::vector<PathUnion> others = vorlane::find_other_paths(*bound.planner, bound.path);
+  for (PathUnion& parts : others)
     if (parts.size() == 1) fit_to_reader(parts.front());
-  if (bound.comes_in_order || table_.indexes.empty() || first.kind == AccessPath::InvertedScan ||
-      first.kind == AccessPath::PkLookup)
-    return;
-  bound.ordered_path = find_ordered_path(table_, planner, first, first_by_);
-  if (bound.ordered_path) fit_to_reader(bound.ordered_path->path);
+  return others;
 }
 
 void TableRead::fit_to_reader(AccessPath& path) const {
-  if (path.kind == AccessPath::InvertedScan) path.is_covering = path.answers_where && wants_keys_only();
+  if (path.kind == AccessPath::InvertedScan) path.is_covering = path.answered.is_all() && wants_keys_only();
   if (path.kind != AccessPath::IndexScan || path.ordering_index != nullptr) return;
   path.is_covering = std::ranges::all_of(read_columns_, [&](ColumnPosition column) {
     return table_.is_key_column(column) || holds_column(*path.index, table_.columns[column]);

@@ -5,12 +5,11 @@
 #include <vector>
 
 #include "sql/encoding/row_reader.h"
+#include "sql/planner/access_planner.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/other_paths.h"
 
 namespace vorlane {
-
-struct TreeKeys;
 
 // In which order rows are wanted.
 enum class RowOrder : uint8_t {
@@ -35,11 +34,11 @@ struct BoundRead {
   bool comes_in_order = true;       // that of `first_by`; else a limit cannot end the read
   size_t ordering_key_columns = 0;  // rows that agree in so many leading columns of the key are equal in it
 
-  // What may take less work than `path`.
-  std::vector<PathUnion> other_paths = {};
   std::optional<OrderedPath> ordered_path = {};  // where the rows do not come in order
+  bool may_fail = false;                         // the WHERE or the order, for some row
 
-  bool may_fail = false;  // the WHERE or the order, for some row
+  // Of the WHERE. Without it no other path can take less work.
+  std::optional<AccessPlanner> planner = {};
 };
 
 // How the rows of one table are read, as far as schema and statement tell: what is decoded, which conditions
@@ -55,17 +54,25 @@ class TableRead {
 
   const ColumnOrder& first_by() const noexcept { return first_by_; }
 
-  // Whether the WHERE has just one part, and no others that AND joins.
-  bool has_one_condition() const noexcept { return where_ && where_->conjuncts.size() == 1; }
-
   // Of the rows that satisfy the WHERE.
   bool wants_keys_only() const noexcept { return !decoded_->reads_row(); }
 
+  // Whether something in the WHERE takes long unless an index answers it.
+  bool has_search() const noexcept { return has_search_; }
+
   // The tree and its keys, for the parameters of the context.
   BoundRead bind(const StatementContext& context) const;
-  // The key of the one row for which the WHERE is true, if that is there. Nothing when the WHERE names no
-  // single row, or these values are no key, as a NULL or a text for a number.
+  // What may take less work than that path, if there can be anything. To find it takes as long as to read
+  // some rows.
+  bool may_read_less(const BoundRead& bound) const;
+  std::vector<PathUnion> find_other_paths(const BoundRead& bound) const;
+  // One in the same order of which nothing must be sorted, where that path comes in order.
+  AccessPath find_unsorted_path(const BoundRead& bound) const;
+  // The key of the one row for which the WHERE can be true. Nothing when the WHERE names no single row, or
+  // these values are no key, as a NULL or a text for a number.
   std::optional<std::string> bind_key(const StatementContext& context) const;
+  // Whether it is true for that row, if that is there: it says nothing else.
+  bool says_only_key() const noexcept { return !key_.empty() && where_->conjuncts.size() == key_.size(); }
 
   // For rows of which it is known that they satisfy the WHERE, and for others. Both refer to this plan.
   RowReader reader() const { return RowReader(*decoded_); }
@@ -83,14 +90,15 @@ class TableRead {
  private:
   void follow_order(BoundRead& bound) const;
   void settle_order(AccessPath& path) const;
-  void add_other_paths(BoundRead& bound, const AccessPlanner* planner) const;
+  void find_ordered_path(BoundRead& bound) const;
   void fit_to_reader(AccessPath& path) const;
   Expr guarded(Expr bound, const Expr* answered) const;
 
   const TableSchema& table_;
   std::optional<WhereParts> where_;
   const TreeKeys* tree_keys_ = nullptr;  // where there is a WHERE
-  std::vector<const Expr*> key_;  // where all that the WHERE says is one constant for each column of the key
+  bool has_search_ = false;
+  std::vector<const Expr*> key_;  // the constants that the columns of the key equal; empty: not all do
   std::optional<DecodePlan> some_columns_;
   const DecodePlan* decoded_;                 // these, or the whole row
   std::vector<ColumnPosition> read_columns_;  // all that anybody looks at, where an index might have them

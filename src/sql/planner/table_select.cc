@@ -5,7 +5,6 @@
 
 #include "base/ordered_set.h"
 #include "sql/encoding/null_tests.h"
-#include "sql/eval/stands_still.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/row_order.h"
 #include "sql/planner/table_columns.h"
@@ -31,44 +30,35 @@ std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const Se
   return order;
 }
 
-// Whether all rows of the source make one row of the result, of nothing but its select list.
-bool has_one_group(const SelectStmt& select) {
-  return select.group_by.empty() && !select.having && select.order_by.empty() && !has_wildcard(select);
-}
-
-// Appends the order of each MIN and MAX of a column. False when the expression reads the rows in another way.
-bool append_extremes(const Expr& expr, const TableSchema& table, SuppliedRows supplied,
-                     std::vector<ColumnOrder>& orders) {
-  if (!expr_contains_aggregate_or_window(expr)) return stands_still(expr, supplied);
-  if (expr.as<CountStarExpr>() || expr.as<WindowFunctionExpr>()) return false;
-  const auto* function = expr.as<FunctionExpr>();
-  if (function == nullptr || !is_aggregate_function(function->call->name, function->call->args.size()))
-    return !any_child(expr,
-                      [&](const Expr& child) { return !append_extremes(child, table, supplied, orders); });
-
-  const FunctionCall& call = *function->call;
-  const bool is_max = call.name.view() == "MAX";
-  if ((!is_max && call.name.view() != "MIN") || call.filter || call.args.size() != 1) return false;
-  const uint32_t position = named_position(call.args.front(), table_scope(table), supplied);
-  if (position >= table.columns.size()) return false;
-  orders.push_back({{static_cast<ColumnPosition>(position)},
-                    is_max ? ScanDirection::Backward : ScanDirection::Forward,
-                    ColumnOrder::Extreme});
-  return true;
-}
-
 std::list<TableRead> plan_extremes(const TableSchema& table, const SelectStmt& select, WantedRows wanted,
                                    SuppliedRows supplied) {
   std::list<TableRead> reads;
-  if (keeps_rows_apart(select) || !has_one_group(select)) return reads;
-  std::vector<ColumnOrder> orders;
-  for (const SelectColumn& item : select.columns)
-    if (!append_extremes(item.expr, table, supplied, orders)) return reads;
-  for (ColumnOrder& order : orders) {
-    wanted.first_by = std::move(order);
+  for (const LeadingColumn& extreme : find_extremes(select, table_scope(table), supplied)) {
+    wanted.first_by = *find_leading_order(table, extreme, false);
     reads.emplace_back(table, wanted, supplied);
   }
   return reads;
+}
+
+// One MIN or MAX needs no block to find it, unless that has slots.
+std::optional<LeadingColumn> find_leading(const TableSchema& table, const SelectStmt& select,
+                                          SuppliedRows supplied, const SlotReads* slots) {
+  if (keeps_rows_apart(select)) return std::nullopt;
+  const std::vector<SourceColumn> columns = source_columns(table);
+  const std::vector<KnownColumn> known = known_columns(table);
+  const BlockOverSource block{select, columns, table_scope(table), known, supplied};
+  const auto leading = find_leading_column(block, find_group_columns(block));
+  return leading && leading->is_extreme && slots == nullptr ? std::nullopt : leading;
+}
+
+std::unique_ptr<const TableRead> plan_leading_read(const TableSelect& plan, WantedRows wanted,
+                                                   SuppliedRows supplied) {
+  const TableSchema& table = plan.read.table();
+  auto order =
+      plan.leading ? find_leading_order(table, *plan.leading, plan.row_order != RowOrder::Any) : std::nullopt;
+  if (!order) return nullptr;
+  wanted.first_by = *std::move(order);
+  return std::make_unique<const TableRead>(table, std::move(wanted), supplied);
 }
 
 std::vector<ColumnPosition> find_tested_columns(const TableSchema& table, const SelectStmt& select,
@@ -126,6 +116,18 @@ std::optional<ColumnOrder> find_column_order(const TableSchema& table, std::span
   return order;
 }
 
+std::optional<ColumnOrder> find_leading_order(const TableSchema& table, const LeadingColumn& leading,
+                                              bool sees_row_order) {
+  if (leading.is_extreme)
+    return ColumnOrder{{static_cast<ColumnPosition>(leading.position)},
+                       leading.descending ? ScanDirection::Backward : ScanDirection::Forward,
+                       ColumnOrder::Extreme};
+  const OrderByItem item = leading.as_order();
+  auto order = find_column_order(table, {&item, 1}, {&leading.position, 1});
+  if (order && !sees_row_order) order->use = ColumnOrder::Loose;
+  return order;
+}
+
 bool keeps_rows_apart(const SelectStmt& select) {
   const auto combines = [](const SelectColumn& item) { return expr_contains_aggregate_or_window(item.expr); };
   return select.group_by.empty() && !select.having && !select.distinct &&
@@ -149,6 +151,8 @@ TableSelect::TableSelect(const TableSchema& table, const SelectStmt& select, Sup
       limited_by(find_limited_order(table, select, supplied)),
       nearest(slots == nullptr ? find_nearest_order(table, select, supplied) : std::nullopt),
       read(table, find_wanted_rows(*this), supplied),
+      leading(find_leading(table, select, supplied, slots)),
+      leading_read(plan_leading_read(*this, find_wanted_rows(*this), supplied)),
       extremes(slots == nullptr ? plan_extremes(table, select, find_wanted_rows(*this), supplied)
                                 : std::list<TableRead>()) {}
 

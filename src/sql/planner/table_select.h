@@ -1,11 +1,13 @@
 #pragma once
 
 #include <list>
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
 
 #include "sql/planner/block_plan.h"
+#include "sql/planner/leading_column.h"
 #include "sql/planner/nearest_rows.h"
 #include "sql/planner/table_read.h"
 #include "sql/tree/query.h"
@@ -16,6 +18,11 @@ namespace vorlane {
 // columns; any other number stands for something else. Nothing when that comes first.
 std::optional<ColumnOrder> find_column_order(const TableSchema& table, std::span<const OrderByItem> order_by,
                                              std::span<const uint32_t> columns);
+
+// The order in which the first rows of a table have the first values of the column. `sees_row_order` is about
+// the block.
+std::optional<ColumnOrder> find_leading_order(const TableSchema& table, const LeadingColumn& leading,
+                                              bool sees_row_order);
 
 // Whether the rows of the source become rows of the result one by one.
 bool keeps_rows_apart(const SelectStmt& select);
@@ -48,6 +55,10 @@ struct TableSelect {
   const std::optional<ColumnOrder> limited_by;
   const std::optional<NearestOrder> nearest;  // the same where the order is that of a distance
   const TableRead read;
+  // Where some of the rows may tell all that is wanted of the groups: the column that leads to these, and the
+  // way there.
+  const std::optional<LeadingColumn> leading;
+  const std::unique_ptr<const TableRead> leading_read;
   // Where the block asks for nothing but MIN and MAX of columns: for each, the read whose first row has it.
   const std::list<TableRead> extremes;
 };

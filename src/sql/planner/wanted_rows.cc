@@ -199,8 +199,7 @@ std::optional<SelectStmt> narrow_block(const SelectStmt& block, const WantedOutp
 
   // A block that sorts may be cut only by a reader who does not.
   bool takes_limit = wanted.limit && conditions.size() == safe_parts.size() &&
-                     safe_parts == wanted.conditions && keeps_rows_apart(block) &&
-                     (block.order_by.empty() || wanted.order_by.empty());
+                     safe_parts == wanted.conditions && (block.order_by.empty() || wanted.order_by.empty());
   std::vector<OrderByItem> order_by = wanted.order_by;
   for (OrderByItem& item : order_by) {
     auto moved = output.over_source(std::move(item.expr));

@@ -1,6 +1,8 @@
 #include "core/audit/log.h"
 
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <functional>
@@ -196,6 +198,29 @@ TEST_F(AuditLogTest, SurvivesFailingCalls) {
     EXPECT_TRUE(found.starts_with(fmt::format("0[{}..{}]", written / 3 * 3 + 1, written + 1))) << found;
     EXPECT_EQ(found.find('!'), std::string::npos) << found;
     EXPECT_TRUE(failed || written == 7);
+  }
+}
+
+// Else he could not finish what root has begun.
+TEST_F(AuditLogTest, StaysWithItsOwnerWheneverRootIsStopped) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  constexpr uid_t kOwner = 4711;
+  bool is_stopped = true;
+  for (int n = 0; is_stopped; ++n) {
+    begin_log(2, 3);
+    ASSERT_EQ(chown(path_.c_str(), kOwner, kOwner), 0);
+    {
+      const auto log = open();
+      log->keep();
+      const PowerCut cut(n, {});
+      failure_of([&] { log->append(AuditEventKind::DatabaseClosed); });
+      is_stopped = PowerCut::happened();
+    }
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_ / "live")) {
+      struct stat status;
+      ASSERT_EQ(lstat(entry.path().c_str(), &status), 0);
+      EXPECT_EQ(status.st_uid, kOwner) << entry << " at call " << n;
+    }
   }
 }
 

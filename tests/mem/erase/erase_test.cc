@@ -237,8 +237,16 @@ class SealedEraseTest : public EraseTest {
         EXPECT_TRUE(has_keys());
       } else if (has_keys()) {
         EXPECT_TRUE(failure.starts_with("I/O error")) << failure;
-        const bool is_done = failure_of(erase).empty();
-        EXPECT_EQ(has_keys(), !is_done);
+        if (!database_->txn_manager().reopen_required()) {
+          // Whoever repeats the call may meet other atoms, and other keys in the old places.
+          create("third", true);
+          attach();
+          remember(engine(), "notes", note("f", R"("old")"));
+          EXPECT_EQ(failure_of(erase), "");
+          EXPECT_FALSE(has_keys());
+        } else {
+          EXPECT_NE(failure_of(erase), "");
+        }
         reopen();
         EXPECT_FALSE(has_keys());
       }
@@ -278,11 +286,13 @@ TEST_P(SealedEraseTest, TakesAllOrNothingWheneverThePowerGoes) {
   }
 }
 
-// Who repeats a call that failed behind its commit finds no atom any more. That alone is no success.
+// Who repeats a call that failed behind its commit finds no atom any more, or others. That alone is no
+// success.
 TEST_P(SealedEraseTest, SuccessMeansThatTheKeysAreGone) {
+  int version = 0;
   std::vector<std::function<void()>> ways = {
       [&] { drop_region(engine(), "notes"); },
-      [&] { remember_replacing_keyed(engine(), "notes", note("new"), "key"); },
+      [&] { remember_replacing_keyed(engine(), "notes", note(std::to_string(++version)), "key"); },
   };
   for (const auto erase : kWays) ways.push_back([&, erase] { erase(engine()); });
   builder_.sync_mode = SyncMode::Normal;

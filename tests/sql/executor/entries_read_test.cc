@@ -49,7 +49,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   connection.execute("CREATE TABLE notes (id INTEGER PRIMARY KEY, author INTEGER, kind INTEGER)");
   connection.execute("CREATE INDEX by_author ON notes (author, kind)");
   connection.execute("CREATE INDEX by_kind ON notes (kind)");
-  connection.execute("INSERT INTO notes " + numbers + "SELECT i, i % 2, i % 7 FROM n");
+  connection.execute("INSERT INTO notes " + numbers +
+                     "SELECT i, CASE WHEN i <= 100 THEN 7 ELSE i % 2 END, i % 7 FROM n");
 
   connection.execute("CREATE TABLE days (day DATE PRIMARY KEY)");
   connection.execute("INSERT INTO days " + numbers + "SELECT DATE '1969-12-30' + i FROM n");
@@ -69,6 +70,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes WHERE region = 1 AND id > 1996 AND body <> ''", "1997 1999", 4},
       {"SELECT src FROM edges ORDER BY dst DESC LIMIT 2", "500 499", 6},
       {"SELECT id FROM notes WHERE author = 1 ORDER BY id DESC LIMIT 2", "1999 1997", 300},
+      // The last ones of that author are far from the end.
+      {"SELECT id FROM notes WHERE author = 7 AND id > 0 ORDER BY id DESC LIMIT 2", "100 99", 250},
+      {"SELECT id FROM notes WHERE kind < 3 OR (kind = 3 AND id < 500) ORDER BY kind DESC, id DESC LIMIT 2",
+       "493 486", 3},
       {"SELECT n.id FROM nodes n JOIN edges e ON e.dst = n.id WHERE n.region = 1 ORDER BY n.id DESC LIMIT 2",
        "1999 1997", 40},
       {"SELECT body FROM (SELECT * FROM nodes) n WHERE id = 5", "the w5", 1},
@@ -112,6 +117,23 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "2000 1999", 60},
       {"SELECT count(*) FROM nodes n JOIN edges e ON e.src = n.id GROUP BY n.id ORDER BY n.id LIMIT 2", "3 4",
        60},
+      {"SELECT sum(src) FROM edges GROUP BY dst ORDER BY dst DESC LIMIT 2", "500 499", 40},
+      {"SELECT src FROM edges GROUP BY src HAVING count(*) > 3 LIMIT 2", "1 2", 100},
+      {"SELECT DISTINCT src, 1 FROM edges e WHERE EXISTS (SELECT 1 FROM nodes WHERE id = e.dst) "
+       "ORDER BY src DESC LIMIT 2",
+       "500 499", 100},
+      {"SELECT count(*) FROM pairs GROUP BY src ORDER BY src DESC LIMIT 2", "1 4", 100},
+      {"SELECT * FROM (SELECT dst, count(*) FROM edges GROUP BY dst) q ORDER BY dst DESC LIMIT 2",
+       "2000 1999", 100},
+      {"SELECT max(e.dst) FROM nodes n JOIN edges e ON e.dst = n.id", "2000", 20},
+      {"SELECT coalesce(min(dst), 0) + 1 FROM pairs WHERE dst > 77", "79", 20},
+      {"SELECT max(id) FROM nodes n WHERE EXISTS (SELECT 1 FROM edges WHERE dst = n.id + 2)", "1998", 20},
+      {"SELECT max(src) FROM (SELECT src, count(*) AS n FROM edges e JOIN nodes x ON x.id = e.dst GROUP BY "
+       "src) q "
+       "WHERE n > 1",
+       "499", 100},
+      {"SELECT (SELECT min(dst) FROM pairs) - (SELECT max(dst) FROM pairs)", "-1999", 40},
+      {"SELECT count(*) FROM nodes n JOIN pairs p ON p.src = n.id WHERE n.body = 'the w77'", "4", 2100},
       // A view that computes a column is no join of tables for the block, but it hears what that wants.
       {"SELECT s.sum FROM nodes n JOIN sums s ON s.src = n.id WHERE n.body = 'the w77'", "308 310 310 312",
        2100},
@@ -137,6 +159,11 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "31", 5},
       {"SELECT 7 IN (SELECT id FROM nodes)", "TRUE", 2},
       {"SELECT 9 NOT IN (SELECT region FROM nodes)", "TRUE", 2},
+      {"SELECT id FROM nodes WHERE id < 3 AND id NOT IN (SELECT dst FROM edges)", "0", 8},
+      {"SELECT id FROM nodes WHERE id IN (5, 77) AND id IN (SELECT kind FROM notes)", "5", 8},
+      {"SELECT n.id FROM nodes n JOIN tags t ON t.id = n.region WHERE EXISTS (SELECT 1 FROM edges e "
+       "WHERE e.dst = t.id + 5000)",
+       "", 4},
       {"SELECT day FROM days WHERE day = '1969-12-31'", "1969-12-31", 1},
       {"SELECT day FROM days WHERE day < TIMESTAMP '1970-01-01 12:00'", "1969-12-31 1970-01-01", 3},
       {"SELECT n.id FROM (SELECT * FROM nodes) n JOIN tags ON n.id = tags.id", "1 2", 4},

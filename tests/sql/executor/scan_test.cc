@@ -156,12 +156,14 @@ class Workload {
     return "$" + std::to_string(parameters.size());
   }
 
+  std::string make_side() { return make_conjunct() + (chance(2) ? " AND " + make_conjunct() : ""); }
+
   std::string make_conjunct() {
     const ColumnPosition position = static_cast<ColumnPosition>(below(chance(3) ? kColumns.size() : 4));
     const ColumnKind& kind = kColumns[position];
     const std::string column = (chance(8) ? "t." : "") + kind.column.name;
     const std::string op = pick(kOperators);
-    switch (below(14)) {
+    switch (below(15)) {
       case 0:
         return constant(kind) + op + column;
       case 1:
@@ -192,6 +194,12 @@ class Workload {
       case 11:
         parameters.push_back(pick(kColumns[W].constants));
         return pick(kSearched) + " @@ $" + std::to_string(parameters.size());
+      case 12: {
+        std::string sides = make_side();
+        do sides += " OR " + make_side();
+        while (chance(3));
+        return "(" + sides + ")";
+      }
       default:
         return column + op + constant(kind);
     }

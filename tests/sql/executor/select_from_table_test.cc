@@ -50,7 +50,7 @@ TEST(SelectFromTable, ReadsNoMoreThanItNeeds) {
       {"SELECT DISTINCT b FROM t WHERE id < 13 LIMIT 2", "1 2", 12},
       {"SELECT a + b FROM t WHERE id IN (2, 1, 200, 1)", "100 100", 0},
       {"SELECT a FROM t WHERE id IN ()", "", 0},
-      {"SELECT id FROM t WHERE id IN (1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13) AND b = 3", "3 13", 100},
+      {"SELECT id FROM t WHERE id IN (1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13) AND b = 3", "3 13", 15},
       {"SELECT id FROM t ORDER BY b LIMIT 0", "", 0},
   };
   for (const auto& [sql, result, visits] : cases) {

@@ -7,6 +7,7 @@
 #include "core/builder.h"
 #include "sql/connection/connection.h"
 #include "sql/eval/shortcuts.h"
+#include "sql/value/sql_error.h"
 #include "support/without.h"
 
 namespace vorlane {
@@ -36,13 +37,16 @@ class ShorterWays : public testing::Test {
     EXPECT_EQ(rows_of(fast), rows_of(slow)) << fast;
   }
 
-  std::string rows_of(const std::string& sql) {
+  // Or what it fails with.
+  std::string rows_of(const std::string& sql) try {
     std::string text;
     for (const Row& row : connection_.query_rows(sql)) {
       for (const Value& value : row) text += value.debug_text();
       text += "\n";
     }
     return text;
+  } catch (const SqlError& error) {
+    return error.what();
   }
 
  private:
@@ -88,6 +92,8 @@ TEST_F(ShorterWays, ThroughWhatAReaderWantsGiveTheSameRowsInTheSameOrder) {
         "SELECT a AS id, b AS a, n FROM t WHERE a > 5",
         "SELECT max(id) AS id, a, min(n) AS n FROM t GROUP BY 2",
         "SELECT max(id) AS id, max(a) AS a, n FROM t GROUP BY n", "SELECT DISTINCT b AS id, a, n FROM t",
+        "SELECT x.a AS id, sum(y.a) AS a, x.n FROM t x JOIN t y ON y.id = x.b GROUP BY 1 HAVING count(*) > 9",
+        "SELECT id, a, rank() OVER (PARTITION BY a ORDER BY b) AS n FROM t",
         "SELECT id, a, n, (SELECT max(u) FROM t y WHERE y.a = t.b) AS m FROM t"})
     for (const char* wanted :
          {"WHERE a = 7", "WHERE id > 1400 AND a > 3", "WHERE n = 'b5' OR id = 5",
@@ -119,6 +125,36 @@ TEST_F(ShorterWays, ThroughTheFirstRowsOfATableMakeTheFirstRowsOfAJoin) {
         constexpr auto query = "SELECT x.id, y.id, x.b FROM {} x {} WHERE {} {}";
         expect_same(fmt::format(query, "t", joined, where, first),
                     fmt::format(query, "(SELECT * FROM t LIMIT 9999)", joined, where, first));
+      }
+}
+
+TEST_F(ShorterWays, ThroughTheFirstRowsMakeTheFirstGroups) {
+  for (const char* from : {"{} x WHERE", "{} x JOIN t y ON y.id = x.a WHERE",
+                           "{} x JOIN t y ON y.id = x.b WHERE 9 / (x.id - 1399) < 9 AND",
+                           "t y LEFT JOIN t z ON z.id = y.u JOIN {} x ON y.id = x.b WHERE",
+                           "{} x LEFT JOIN t y ON y.a = x.b AND y.b > 3 WHERE",
+                           "(SELECT v.* FROM {} v JOIN t w ON w.id = v.a) x WHERE",
+                           "(SELECT * FROM {} s UNION ALL SELECT * FROM t) x WHERE"})
+    for (const char* where : {"TRUE", "x.b <> 2", "x.a > 40 AND x.id < 1400", "x.id < 0",
+                              "EXISTS (SELECT 1 FROM t e WHERE e.id = x.u AND e.b > x.b)"})
+      for (const char* groups :
+           {"SELECT x.a, count(*), sum(x.b), x.id FROM {} GROUP BY x.a LIMIT 3",
+            "SELECT x.a, sum(x.r), max(x.n) FROM {} GROUP BY x.a ORDER BY x.a DESC LIMIT 3 OFFSET 1",
+            "SELECT count(*) AS e, x.a AS c FROM {} GROUP BY 2, x.b HAVING e > 1 ORDER BY c, e LIMIT 4",
+            "SELECT x.r, count(*) FROM {} GROUP BY x.r ORDER BY x.r DESC LIMIT 3",
+            "SELECT x.n, count(*), min(x.id) FROM {} GROUP BY x.n ORDER BY x.n LIMIT 2",
+            "SELECT x.id, x.a, count(*) FROM {} GROUP BY x.id ORDER BY x.a DESC, count(*) LIMIT 5",
+            "SELECT x.a, sum(9 / (x.id - 1498)) FROM {} GROUP BY x.a ORDER BY x.a LIMIT 2",
+            "SELECT DISTINCT x.r, x.b FROM {} ORDER BY x.r DESC LIMIT 4",
+            "SELECT DISTINCT x.b, x.a FROM {} ORDER BY 2 NULLS LAST LIMIT 4",
+            "SELECT DISTINCT x.a FROM {} LIMIT 4", "SELECT max(x.a) FROM {}",
+            "SELECT coalesce(min(x.u), 0) + 1 FROM {}", "SELECT max(x.r) FROM {}", "SELECT min(x.r) FROM {}",
+            "SELECT min(x.n) FROM {}", "SELECT min(x.a), max(x.a) FROM {}"}) {
+        const auto over = [&](const char* table) {
+          return fmt::format(fmt::runtime(groups),
+                             fmt::format(fmt::runtime(from), table) + " (" + where + ")");
+        };
+        expect_same(over("t"), over("(SELECT * FROM t LIMIT 9999)"));
       }
 }
 

@@ -119,6 +119,10 @@ TEST(AccessPath, KnowsListsAndComputedValues) {
       {kPair, "id IN (1, 2) AND a > 3", AccessPath::PkPrefix, 2},
       {kPair, "id > 3", AccessPath::FullScan, 1},
       {kReal, "r <= 5", AccessPath::PkRange, 3},  // a NaN is not greater either
+      {kPlain, "id = 5 OR id IN (7, 5) OR id = NULL", AccessPath::PkLookup, 2},
+      {kPlain, "id < 5 OR id > 7 AND a = 1", AccessPath::FullScan, 2},
+      {kPair, "id < 5 OR (id = 5 AND (a < 3 OR (a = 3 AND b < 2)))", AccessPath::FullScan, 2},
+      {kPair, "id = 1 AND (a < 3 OR a = 5 OR a > 7)", AccessPath::PkPrefix, 3},
   };
   for (const auto& [table, where, kind, ranges] : cases) {
     const Expr condition = parse_stored_expression(where);

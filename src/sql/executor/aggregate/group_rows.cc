@@ -148,6 +148,7 @@ GroupRows::~GroupRows() = default;
 void GroupRows::run(const BatchProducer& produce, const BatchSink& sink) {
   std::unique_ptr<Run> run = spare_ != nullptr ? std::move(spare_) : std::make_unique<Run>(plan_, evaluate_);
   const size_t rows = run->read(produce);
+  has_rows_ = rows > 0;
   run->hand_to(sink);
   if (rows <= kBatchSize) spare_ = std::move(run);
 }

@@ -19,11 +19,15 @@ class GroupRows {
   // their keys, as a BatchProducer does.
   void run(const BatchProducer& produce, const BatchSink& sink);
 
+  // Whether `produce` gave any to the last run.
+  bool has_rows() const noexcept { return has_rows_; }
+
  private:
   class Run;
 
   const GroupPlan& plan_;
   const RowEvaluator& evaluate_;
+  bool has_rows_ = false;
   std::unique_ptr<Run> spare_;  // what a small run has left for the next one
 };
 

@@ -91,7 +91,7 @@ std::optional<RankOrder> find_rank_order(const TableSelect& plan, const AccessPa
   };
   if (path.kind != AccessPath::InvertedScan || !select.limit || select.order_by.empty() ||
       !keeps_rows_apart(select) || may_fail_beside_first_key(plan, context) ||
-      (!path.answers_where && where_may_fail()))
+      (!path.answered.is_all() && where_may_fail()))
     return std::nullopt;
   const OrderByItem& first = select.order_by.front();
   auto query = find_ranked_query(find_sorted_expr(first, select, table), table, path, context);
@@ -114,10 +114,7 @@ AccessPath list_best_ranked(Txn& txn, const TableSchema& table, const AccessPath
     // A key that names no row must not take the place of one that does.
     if (may_be_among_best && find_cell(txn, rows, postings.row_key())) best.add(score, postings.row_key());
   }
-  return {.kind = AccessPath::ListedRows,
-          .row_keys = std::move(best).take_keys(),
-          .answers_where = path.answers_where,
-          .answered = path.answered};
+  return {.kind = AccessPath::ListedRows, .row_keys = std::move(best).take_keys(), .answered = path.answered};
 }
 
 }  // namespace vorlane

@@ -10,18 +10,11 @@
 #include "sql/executor/scan/first_keys.h"
 #include "sql/executor/scan/path_rows.h"
 #include "sql/executor/scan/posted_rows.h"
+#include "sql/executor/scan/scan_table.h"
+#include "sql/planner/costs.h"
 
 namespace vorlane {
 namespace {
-
-// Work is counted in rows of a table that are read in order. Less than this is not worth a second thought.
-constexpr uint64_t kLittleWork = 100;
-
-// What it takes to find the words of a text, and to compare them with a search.
-constexpr uint64_t kRowsPerText = 32;
-
-// To keep a key and to sort it among others.
-constexpr uint64_t kWorkToSort = 2;
 
 uint64_t work_per_row(const AccessPath& path) {
   if (path.ordering_index != nullptr) return 2 * kRowsPerLookup;
@@ -29,6 +22,9 @@ uint64_t work_per_row(const AccessPath& path) {
       path.index == nullptr ? path.kind != AccessPath::PkLookup : path.is_covering && !path.keeps_key_order;
   return reads_one_tree ? 1 : kRowsPerLookup;
 }
+
+// Whether all rows of the path are read before the first one comes.
+bool is_sorted(const AccessPath& path) { return path.keeps_key_order || path.ordering_index != nullptr; }
 
 bool is_search(const AccessPath& path) { return path.kind == AccessPath::InvertedScan; }
 
@@ -48,16 +44,13 @@ class ReadChooser {
         table_(read.table()),
         context_(context),
         limit_(limit),
-        bound_(read.bind(context)),
-        has_search_(is_search(bound_.path) ||
-                    std::ranges::any_of(bound_.other_paths, [](const PathUnion& parts) {
-                      return std::ranges::any_of(parts, is_search);
-                    })) {}
+        bound_(read.bind(context)) {}
 
   ChosenRead choose() && {
-    if (!bound_.ordered_path) return choose_cheapest();
-    if (reads_only_first_rows(*bound_.ordered_path)) return follow(std::move(bound_.ordered_path->path));
-    if (auto first_rows = find_first_rows()) return *std::move(first_rows);
+    if (bound_.ordered_path && reads_only_first_rows(*bound_.ordered_path))
+      return follow(std::move(bound_.ordered_path->path));
+    if (auto first_rows = bound_.ordered_path ? find_first_rows() : read_first_rows())
+      return *std::move(first_rows);
     return choose_cheapest();
   }
 
@@ -65,11 +58,12 @@ class ReadChooser {
   struct Candidate {
     PathUnion* parts;  // null: the first path
     uint64_t work;
+    uint64_t most;  // rows that may satisfy the WHERE
   };
 
   ChosenRead choose_cheapest() {
-    if (PathUnion* parts = find_better_path())
-      bound_.path = parts->size() == 1 ? std::move(parts->front()) : unite(std::move(*parts));
+    if (read_.may_read_less(bound_))
+      if (PathUnion* parts = cheapest().parts) take(std::move(*parts));
     if (bound_.path.ordering_index != nullptr) bound_.path = list_in_index_order(std::move(bound_.path));
     return {.path = std::move(bound_.path),
             .direction = bound_.direction,
@@ -79,66 +73,77 @@ class ReadChooser {
             .has_ordering_tree = bound_.comes_in_order || bound_.ordered_path};
   }
 
-  // Null: the first one is the best.
-  PathUnion* find_better_path() {
-    if (bound_.other_paths.empty()) return nullptr;
-    // Nothing is less work than to read only the rows that are wanted, one beside the other.
-    for (PathUnion& parts : bound_.other_paths)
-      if (parts.size() == 1 && parts.front().answers_where && work_per_row(parts.front()) == 1) return &parts;
-    return cheapest().parts;
+  void take(PathUnion parts) {
+    if (parts.size() == 1) {
+      bound_.path = std::move(parts.front());
+      return;
+    }
+    const IndexDef* const order = find_visible_order(bound_.path, table_);
+    bound_.path = unite(std::move(parts));
+    bound_.path.ordering_index = order;
+  }
+
+  // Made when they are first wanted.
+  std::vector<PathUnion>& other_paths() {
+    if (!other_paths_) other_paths_ = read_.find_other_paths(bound_);
+    return *other_paths_;
   }
 
   // What it takes to read these rows of a path, and to search those that it does not answer for.
   uint64_t work_for(uint64_t rows, std::span<const AccessPath> parts) const {
     const AccessPath& path = parts.front();
-    const bool is_answered = !has_search_ || is_search(path) || path.answers_where || path.answered;
+    const bool is_answered = !read_.has_search() || is_search(path) || !path.answered.is_nothing();
     return rows *
            ((parts.size() == 1 ? work_per_row(path) : kRowsPerLookup) + (is_answered ? 0 : kRowsPerText));
   }
 
   // The same for all that is read of it, where the WHERE is true for no more than `most` rows. Keys that must
-  // be sorted are all read, where others end with the limit.
+  // be sorted are all read. Others end with the limit, but if the rows that satisfy the WHERE are the last
+  // ones, that is far away. No path counts on it where the first rows are looked for anyway.
   uint64_t work_on(std::span<const AccessPath> parts, uint64_t rows, uint64_t most) const {
     const AccessPath& path = parts.front();
     const uint64_t sorted =
         is_search(path)
-            ? kWorkToSort * count_sorted_postings(txn_, open_path_tree(txn_, table_, path), path.terms)
+            ? kRowsPerSortedKey * count_sorted_postings(txn_, open_path_tree(txn_, table_, path), path.terms)
             : 0;
     if (!bound_.comes_in_order || limit_ >= most) return sorted + work_for(rows, parts);
-    const bool is_sorted = parts.size() > 1 || path.keeps_key_order || path.ordering_index != nullptr;
-    return is_sorted ? rows + work_for(limit_, parts) : sorted + work_for(rows / most * limit_, parts);
+    if (parts.size() > 1 || is_sorted(path)) return rows + work_for(limit_, parts);
+    const bool ends_soon = path.answered.is_all() || !looks_for_first_rows_;
+    return sorted + work_for(ends_soon ? rows / most * limit_ : rows, parts);
   }
 
-  Candidate cheapest() {
+  const Candidate& cheapest() {
+    if (!cheapest_) cheapest_ = find_cheapest();
+    return *cheapest_;
+  }
+
+  Candidate find_cheapest() {
     const std::span<const AccessPath> first(&bound_.path, 1);
-    uint64_t most = estimate_rows(txn_, table_, bound_.path);
-    const uint64_t first_rows = most;
-    if (bound_.other_paths.empty() || work_for(first_rows, first) <= kLittleWork)
-      return {nullptr, work_for(first_rows, first)};
+    const uint64_t first_rows = estimate_rows(txn_, table_, bound_.path);
+    if (work_for(first_rows, first) <= kLittleWork || other_paths().empty())
+      return {nullptr, work_on(first, first_rows, first_rows), first_rows};
+    uint64_t most = first_rows;
     std::vector<uint64_t> rows;
-    for (const PathUnion& parts : bound_.other_paths) {
+    for (const PathUnion& parts : other_paths()) {
       rows.push_back(0);
       for (const AccessPath& part : parts) rows.back() += estimate_rows(txn_, table_, part);
       most = std::min(most, std::max<uint64_t>(rows.back(), 1));
     }
-    Candidate best{nullptr, work_on(first, first_rows, most)};
+    Candidate best{nullptr, work_on(first, first_rows, most), most};
     for (size_t i = 0; i < rows.size(); ++i)
-      if (const uint64_t work = work_on(bound_.other_paths[i], rows[i], most); work < best.work)
-        best = {&bound_.other_paths[i], work};
+      if (const uint64_t work = work_on(other_paths()[i], rows[i], most); work < best.work)
+        best = {&other_paths()[i], work, most};
     return best;
   }
 
   AccessPath unite(PathUnion parts) const {
     RowKeys keys;
     AccessPath listed = list_rows({});
-    listed.answered = std::move(parts.front().answered);
-    listed.answers_where = listed.answered && read_.has_one_condition();
+    listed.answered = parts.front().answered;
     for (AccessPath& part : parts) {
       PathRows rows(txn_, table_, std::move(part), ScanDirection::Forward);
       rows.take_keys(keys);
-      if (rows.answer_where()) continue;
-      listed.answered = {};
-      listed.answers_where = false;
+      if (rows.answered().is_nothing()) listed.answered = {};
     }
     stable_sort_by_moving(keys, std::less(), context_.cancel);
     keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
@@ -166,16 +171,15 @@ class ReadChooser {
     stable_sort_by_moving(entries, std::less(), context_.cancel);
     AccessPath listed = list_rows({});
     for (auto& [entry, key] : entries) listed.row_keys.push_back(std::move(key));
-    listed.answers_where = rows.answer_where();
-    if (rows.answered() != nullptr) listed.answered = boxed(*rows.answered());
+    listed.answered = rows.answered();
     return listed;
   }
 
   // Whether no other path can come to its end sooner.
-  bool reads_only_first_rows(const OrderedPath& ordered) const {
+  bool reads_only_first_rows(const OrderedPath& ordered) {
     return ordered.ties == OrderedPath::InOrder &&
-           (ordered.path.answers_where ||
-            (ordered.path.index == bound_.path.index && bound_.other_paths.empty()));
+           (ordered.path.answered.is_all() ||
+            (ordered.path.index == bound_.path.index && other_paths().empty()));
   }
 
   ChosenRead follow(AccessPath ordered) const {
@@ -187,19 +191,53 @@ class ReadChooser {
             .has_ordering_tree = true};
   }
 
-  // How many entries of the ordered path are worth a try. Nobody knows how many of its rows fail the WHERE,
-  // or are equal to the last one, so it gets half the work that doing without it takes. Where a row can end
-  // the statement, no estimate may say whether it is read: all entries, or none.
+  // How many entries of the ordered path are worth a try. Where a row can end the statement, no estimate may
+  // say whether it is read: all entries, or none.
   uint64_t count_entries_to_try() {
     const AccessPath& ordered = bound_.ordered_path->path;
-    if (bound_.may_fail) {
-      const bool is_shortest = ordered.index == bound_.path.index ||
-                               (leads_to_all_rows(bound_.path) && bound_.other_paths.empty());
-      const bool wants_few = limit_ < txn_.open_tree(table_.name).entries / kRowsPerLookup;
-      return is_shortest && wants_few ? UINT64_MAX : 0;
-    }
-    const uint64_t work = cheapest().work;
-    return limit_ < work / kRowsPerLookup ? work / 2 / work_per_row(ordered) : 0;
+    if (!bound_.may_fail) return count_entries_to_try(ordered);
+    const bool is_shortest =
+        ordered.index == bound_.path.index || (leads_to_all_rows(bound_.path) && other_paths().empty());
+    const bool wants_few = limit_ < txn_.open_tree(table_.name).entries / kRowsPerLookup;
+    return is_shortest && wants_few ? UINT64_MAX : 0;
+  }
+
+  // Nobody knows where the rows lie that satisfy the WHERE, or how many are equal to the last one. So a try
+  // gets half the work that doing without it takes, and there is none where it would fail if they lay evenly.
+  uint64_t count_entries_to_try(const AccessPath& ordered) {
+    const auto& [parts, work, most] = cheapest();
+    if (limit_ >= work / kRowsPerLookup) return 0;
+    const uint64_t entries = work / 2 / work_per_row(ordered);
+    const uint64_t expected = estimate_rows(txn_, table_, ordered) / std::max<uint64_t>(most, 1) * limit_;
+    return expected < entries ? entries : 0;
+  }
+
+  // On a path that comes in order, but only because it is sorted, or with rows that fail the WHERE.
+  std::optional<ChosenRead> read_first_rows() {
+    if (!bound_.comes_in_order || limit_ == UINT64_MAX || !bound_.planner ||
+        (!is_sorted(bound_.path) && other_paths().empty()) || bound_.planner->may_fail())
+      return std::nullopt;
+    AccessPath path = read_.find_unsorted_path(bound_);
+    if (path.kind == AccessPath::InvertedScan) return std::nullopt;
+    looks_for_first_rows_ = true;
+    const uint64_t entries = count_entries_to_try(path);
+    if (entries == 0) return std::nullopt;
+
+    TableScan scan(txn_, read_,
+                   {.path = std::move(path),
+                    .direction = bound_.direction,
+                    .limit = limit_,
+                    .ordering_key_columns = bound_.ordering_key_columns},
+                   context_);
+    auto keys = scan.list_keys(entries);
+    if (!keys) return std::nullopt;
+    if (bound_.direction == ScanDirection::Backward) std::ranges::reverse(*keys);
+    return read_only(list_rows(*std::move(keys)));
+  }
+
+  static ChosenRead read_only(AccessPath first_rows) {
+    first_rows.answered = Answered::all();
+    return {.path = std::move(first_rows), .reads_first_rows_only = true, .has_ordering_tree = true};
   }
 
   std::optional<ChosenRead> find_first_rows() {
@@ -207,19 +245,15 @@ class ReadChooser {
     if (entries == 0) return std::nullopt;
     auto keys = find_first_keys(txn_, read_, *bound_.ordered_path, {limit_, entries}, context_);
     if (!keys) return std::nullopt;
-    const bool has_key_order = follows_key_order(bound_.path, table_);
-    if (has_key_order)
+    const IndexDef* const order = find_visible_order(bound_.path, table_);
+    if (order == nullptr)
       stable_sort_by_moving(*keys, std::less(), context_.cancel);
     else if (read_.first_by().direction == ScanDirection::Backward)
       std::ranges::reverse(*keys);
-    ChosenRead chosen{
-        .path = list_rows(*std::move(keys)), .reads_first_rows_only = true, .has_ordering_tree = true};
-    if (!has_key_order && bound_.ordered_path->path.index != bound_.path.index) {
-      chosen.path.ordering_index = bound_.path.index;
-      chosen.path = list_in_index_order(std::move(chosen.path));
-    }
-    chosen.path.answers_where = true;
-    return chosen;
+    AccessPath listed = list_rows(*std::move(keys));
+    if (order == nullptr || bound_.ordered_path->path.index == order) return read_only(std::move(listed));
+    listed.ordering_index = order;
+    return read_only(list_in_index_order(std::move(listed)));
   }
 
   Txn& txn_;
@@ -228,7 +262,9 @@ class ReadChooser {
   const StatementContext& context_;
   const uint64_t limit_;
   BoundRead bound_;
-  const bool has_search_;  // in the WHERE, of which an index knows
+  std::optional<std::vector<PathUnion>> other_paths_;
+  std::optional<Candidate> cheapest_;
+  bool looks_for_first_rows_ = false;
 };
 
 }  // namespace
@@ -240,13 +276,15 @@ ChosenRead choose_read(Txn& txn, const TableRead& read, const StatementContext& 
 uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit) {
   const BoundRead bound = read.bind(context);
   uint64_t fewest = estimate_rows(txn, read.table(), bound.path);
-  for (const PathUnion& parts : bound.other_paths) {
+  const std::vector<PathUnion> others =
+      fewest > kLittleWork ? read.find_other_paths(bound) : std::vector<PathUnion>();
+  for (const PathUnion& parts : others) {
     uint64_t rows = 0;
     for (const AccessPath& part : parts) rows += estimate_rows(txn, read.table(), part);
     fewest = std::min(fewest, rows);
   }
-  const bool ends_at_limit =
-      (bound.comes_in_order || bound.ordered_path) && (bound.path.answers_where || read.split() == nullptr);
+  const bool ends_at_limit = (bound.comes_in_order || bound.ordered_path) &&
+                             (bound.path.answered.is_all() || read.split() == nullptr);
   return ends_at_limit ? std::min(fewest, limit) : fewest;
 }
 

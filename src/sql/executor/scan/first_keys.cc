@@ -39,7 +39,7 @@ class FirstKeys {
         read_(read),
         ordered_(ordered),
         context_(context),
-        reader_(ordered.path.answers_where ? read.reader() : read.filtering_reader(context)),
+        reader_(ordered.path.answered.is_all() ? read.reader() : read.filtering_reader(context)),
         limits_(limits) {}
 
   std::optional<RowKeys> find() && {

@@ -19,6 +19,7 @@
 #include "sql/executor/scan/posted_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/costs.h"
 #include "sql/planner/indexed_search.h"
 #include "sql/schema/table_scope.h"
 #include "sql/value/sql_error.h"
@@ -249,11 +250,6 @@ class IndexedSearch {
   // To know that no other row is as near as the last one, it takes a few more.
   static constexpr uint64_t kFewestSpares = 8;
   static constexpr uint64_t kRowsPerSpare = 16;
-
-  // What is measured while one row is looked up: vectors in memory, and rows, which are long where they have
-  // vectors, one after the other.
-  static constexpr uint64_t kVectorsPerLookup = 32;
-  static constexpr uint64_t kLongRowsPerLookup = 4;
 
   struct Found {
     int64_t id = 0;

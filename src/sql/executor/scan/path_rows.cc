@@ -53,7 +53,6 @@ PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDire
       table_(txn.open_tree(table.name)),
       index_(path.index),
       direction_(direction),
-      answer_where_(path.answers_where),
       answered_(std::move(path.answered)),
       is_covering_(path.is_covering) {
   switch (path.kind) {
@@ -91,7 +90,7 @@ void PathRows::read_table(std::vector<KeyRange> ranges) {
 
 void PathRows::read_whole_table() {
   read_table({{}});
-  answer_where_ = false;
+  answered_ = {};
 }
 
 // Gives up for the table itself when the index leads to too many of its rows, at best before it has read

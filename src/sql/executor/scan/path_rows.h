@@ -31,10 +31,8 @@ class PathRows {
     return true;
   }
 
-  // Whether every row on the path satisfies the WHERE for which it was planned.
-  bool answer_where() const noexcept { return answer_where_; }
-  // Or `AccessPath::answered` does. Null: none in particular.
-  const Expr* answered() const noexcept { return answered_ ? &*answered_ : nullptr; }
+  // Of the WHERE for which the path was planned. That is nothing where it was given up for the whole table.
+  const Answered& answered() const noexcept { return answered_; }
 
   // The row's key in the tree of its table, and what stands there. Good until the next move. A long row is
   // fetched only here, as far as is enough.
@@ -101,8 +99,7 @@ class PathRows {
   const TreeInfo table_;
   const IndexDef* const index_;
   const ScanDirection direction_;
-  bool answer_where_;
-  const Box<Expr> answered_;
+  Answered answered_;
   bool is_covering_;  // what names the rows has all that is read of them
   Source source_ = Source::Keys;
   std::optional<RangeCursor> entries_;

@@ -1,7 +1,10 @@
 #include "sql/executor/scan/read_rows.h"
 
 #include "base/scratch.h"
+#include "sql/eval/row_evaluator.h"
 #include "sql/executor/scan/scan_table.h"
+#include "sql/schema/table_scope.h"
+#include "sql/value/compare.h"
 #include "txn/tree/find_leaf.h"
 
 namespace vorlane {
@@ -36,21 +39,38 @@ class OneRow {
 
 }  // namespace
 
+const Expr& BoundCondition::find(const TableRead& read, const StatementContext& context) {
+  if (const Expr* shared = read.condition()) return *shared;
+  // OLD and NEW are constants, too, but not for all runs.
+  if (!own_ || context.trigger_rows != nullptr) own_.emplace(read.condition_of_run(context));
+  return *own_;
+}
+
 void read_rows(Txn& txn, const TableRead& read, const StatementContext& context, const BatchSink& sink) {
-  if (const auto key = read.bind_key(context)) return read_named_row(txn, read, *key, context, sink);
+  BoundCondition condition;
+  if (const auto key = read.bind_key(context))
+    return read_named_row(txn, read, *key, context, condition, sink);
   TableScan(txn, read, context).hand_to(sink);
 }
 
 void read_named_row(Txn& txn, const TableRead& read, std::string_view key, const StatementContext& context,
-                    const BatchSink& sink) {
+                    BoundCondition& condition, const BatchSink& sink) {
   const std::optional<LeafCell> cell = find_cell(txn, txn.open_tree(read.table().name).root, key);
   if (!cell) return;
-  const DecodePlan& plan = read.decoded();
   std::string long_row;
   OneRow row(read.table().columns.size());
-  const auto value = plan.reads_row() ? read_stored_row(txn, *cell, plan.is_enough(), long_row) : "";
-  plan.decode_row(key, value, row.values(), context);
-  sink(row.batch(plan.columns()));
+  const auto decode = [&](const DecodePlan& plan) {
+    const auto value = plan.reads_row() ? read_stored_row(txn, *cell, plan.is_enough(), long_row) : "";
+    plan.decode_row(key, value, row.values(), context);
+  };
+  const SplitDecodePlan* const split = read.says_only_key() ? nullptr : read.split();
+  if (split != nullptr) {
+    decode(split->tested);
+    const RowEvaluator evaluate{context, table_scope(read.table())};
+    if (!is_true(evaluate(condition.find(read, context), row.values()))) return;
+  }
+  decode(split != nullptr ? split->rest : read.decoded());
+  sink(row.batch(read.decoded().columns()));
 }
 
 NamedRows read_named_rows(Txn& txn, const TableRead& read, const RowKeys& keys,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -10,13 +11,24 @@
 
 namespace vorlane {
 
+// The WHERE of one TableRead with the constants of a statement worked out, for all its runs. The values of
+// the rows around a query, which change between them, have their places in it. It serves one thread.
+class BoundCondition {
+ public:
+  // Good until the next call.
+  const Expr& find(const TableRead& read, const StatementContext& context);
+
+ private:
+  std::optional<Expr> own_;
+};
+
 // Hands the rows that satisfy the WHERE to the sink, as `TableScan::hand_to` does.
 void read_rows(Txn& txn, const TableRead& read, const StatementContext& context, const BatchSink& sink);
 
-// The same where the WHERE names one row by its key (`TableRead::bind_key`): there is no path to choose,
-// nothing to test and nothing to read ahead.
+// The same where the WHERE names one row by its key (`TableRead::bind_key`): there is no path to choose, and
+// nothing to read ahead.
 void read_named_row(Txn& txn, const TableRead& read, std::string_view key, const StatementContext& context,
-                    const BatchSink& sink);
+                    BoundCondition& condition, const BatchSink& sink);
 
 // The same for many such keys. Those that have a row give it in their order, until the rows are too long to
 // keep.

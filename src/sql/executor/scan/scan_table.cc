@@ -24,14 +24,15 @@ RowLimit limit_of(const ChosenRead& chosen) {
 TableScan::TableScan(Txn& txn, const TableRead& read, ChosenRead chosen, const StatementContext& context)
     : txn_(txn),
       direction_(chosen.direction),
-      has_limit_(chosen.limit != UINT64_MAX),
+      limit_(chosen.limit),
       path_(txn, read.table(), std::move(chosen.path), chosen.direction),
-      reader_(read, path_.answer_where() ? BatchReader::Where::IsKnownTrue : BatchReader::Where::IsTested,
-              context, path_.answered()),
+      reader_(read,
+              path_.answered().is_all() ? BatchReader::Where::IsKnownTrue : BatchReader::Where::IsTested,
+              context, path_.answered().part()),
       rows_(path_, reader_, limit_of(chosen)) {}
 
 void TableScan::hand_to(const BatchSink& sink) {
-  if (!has_limit_) {
+  if (limit_ == UINT64_MAX) {
     rows_.pause_after(kRowsReadAlone);
     if (!rows_.hand_to(sink)) return;
     const std::vector<KeyRange> rest = path_.rest_of_table();
@@ -50,8 +51,17 @@ void TableScan::hand_forward_to(const BatchSink& sink) {
   rows.hand_to(sink, turned);
 }
 
+std::optional<RowKeys> TableScan::list_keys(uint64_t most) {
+  RowKeys keys;
+  rows_.pause_after(most);
+  while (next_batch())
+    for (const uint16_t place : next_places_) keys.emplace_back(rows_.key(place));
+  if (keys.size() < limit_ && path_.rows_read() >= most) return std::nullopt;
+  return keys;
+}
+
 bool TableScan::next_batch() {
-  if (!rows_.next_tested(has_limit_ ? kBatchSize : 1)) return false;
+  if (!rows_.next_tested(limit_ != UINT64_MAX ? kBatchSize : 1)) return false;
   next_places_ = rows_.batch().rows;
   return true;
 }

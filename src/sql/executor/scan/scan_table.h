@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string_view>
 #include <utility>
 
@@ -27,6 +28,9 @@ class TableScan {
   // The same for who sorts them: equal ones stay in the order in which they come, which is never backward.
   void hand_forward_to(const BatchSink& sink);
 
+  // The keys of all rows, instead of these. Nothing: they lie among more rows of the path than `most`.
+  std::optional<RowKeys> list_keys(uint64_t most);
+
   // Moves to the next row, first of all to the first one.
   bool next() {
     if (next_places_.empty() && !next_batch()) return false;
@@ -47,7 +51,7 @@ class TableScan {
 
   Txn& txn_;
   const ScanDirection direction_;
-  const bool has_limit_;
+  const uint64_t limit_;
   PathRows path_;
   BatchReader reader_;
   PassingRows rows_;

@@ -32,6 +32,8 @@ SelectBlock::SelectBlock(const SelectStmt& select, const std::vector<SourceColum
 
 SelectBlock::~SelectBlock() = default;
 
+bool SelectBlock::has_grouped_rows() const noexcept { return groups_ != nullptr && groups_->has_rows(); }
+
 void SelectBlock::run(const BatchProducer& produce, const BatchSink& sink) {
   if (!select_.where_clause) return run_after_where(produce, sink);
   run_after_where([&](const BatchSink& passed) { filter(produce, passed); }, sink);
@@ -44,7 +46,7 @@ void SelectBlock::filter(const BatchProducer& produce, const BatchSink& sink) {
 
 void SelectBlock::run_after_where(const BatchProducer& produce, const BatchSink& sink) {
   poll_cancel(evaluate_.cancel());
-  if (RowWindow(select_.offset, select_.limit, evaluate_.context).limit == 0) return check_names();
+  if (window().limit == 0) return check_names();
   if (!plan_.groups) return select_with_windows(produce, sink);
   if (groups_ == nullptr) groups_ = std::make_unique<GroupRows>(*plan_.groups, evaluate_);
   select_with_windows([&](const BatchSink& groups) { groups_->run(produce, groups); }, sink);
@@ -68,7 +70,7 @@ void SelectBlock::check_names() const {
 }
 
 void SelectBlock::run_after_order(const BatchProducer& produce, const BatchSink& sink) {
-  RowWindow window(select_.offset, select_.limit, evaluate_.context);
+  RowWindow window = this->window();
   produce(through(window, through(items_, sink)));
 }
 
@@ -86,7 +88,7 @@ void SelectBlock::select_from(const BatchProducer& produce, const BatchSink& sin
 
 // With DISTINCT or ORDER BY.
 void SelectBlock::select_compared(const BatchProducer& produce, const BatchSink& sink) {
-  RowWindow window(select_.offset, select_.limit, evaluate_.context);
+  RowWindow window = this->window();
   if (plan_.sort_by.empty()) return read_compared(produce, through(window, sink));
   RowSorter sorter(plan_.compared.size(), plan_.sort_by, window.end(), Ties::Stable, evaluate_.cancel());
   read_compared(produce, sorter.sink());

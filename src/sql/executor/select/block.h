@@ -32,6 +32,10 @@ class SelectBlock {
 
   const std::vector<SourceColumn>& output() const noexcept { return plan_.output; }
   const StatementContext& context() const noexcept { return evaluate_.context; }
+  RowWindow window() const { return {select_.offset, select_.limit, evaluate_.context}; }
+
+  // Whether any row came to a group in the last run.
+  bool has_grouped_rows() const noexcept;
 
   // These make the result of the rows that `produce` gives, and hand it to the sink as a BatchProducer does:
   // of the rows of the source,

@@ -82,7 +82,7 @@ class TableBlock final : public RowStream {
                                  source_columns(table()), table_scope(table()), &known, queries_.context);
     if (!narrower) return false;
     SelectPlan plan = plan_for(*std::move(narrower), order.value_or(RowOrder::OfPath));
-    if (wanted.by_keys_only && !reads_few_entries(*plan.table)) return false;
+    if (wanted.by_keys_only && !reads_few_entries(*plan.table, wanted.few_entries)) return false;
     // For other values its rows may come as an index lies.
     if (plan_.table->condition != nullptr && any_expr(*plan_.table->condition, is_outer_value))
       limit_to(Lasts::OneRun);
@@ -118,11 +118,11 @@ class TableBlock final : public RowStream {
     return {std::make_shared<const TableSelect>(table(), *kept, SuppliedRows::of(queries_.context), order)};
   }
 
-  bool reads_few_entries(const TableSelect& plan) const {
+  bool reads_few_entries(const TableSelect& plan, uint64_t few) const {
     const uint64_t limit = plan.limited_by
                                ? RowWindow(plan.select.offset, plan.select.limit, queries_.context).end()
                                : UINT64_MAX;
-    return estimate_read(queries_.txn, plan.read, queries_.context, limit) <= kFewEntries;
+    return estimate_read(queries_.txn, plan.read, queries_.context, limit) <= std::max(few, kFewEntries);
   }
 
   bool reopen_sources() override { return true; }
@@ -134,7 +134,7 @@ class TableBlock final : public RowStream {
 
 StreamPtr open_with_subqueries(const QueryContext& queries, const SelectStmt& select,
                                const TableSchema& table, RowOrder order) {
-  auto prepared = std::make_shared<const PreparedSelect>(queries, select, table_scope(table));
+  auto prepared = std::make_shared<const PreparedSelect>(queries, select, table_scope(table), &table);
   if (prepared->slots.empty()) {
     StreamPtr stream = select_over_table(queries, prepared->select, table, order);
     const Lasts lasts = prepared->lasts;
@@ -167,10 +167,11 @@ class JoinBlock final : public RowStream {
           result);
       return ran_over;
     };
-    if (join_plan_->first_rows && select_from_first_rows({select_->offset, select_->limit, queries_.context},
-                                                         columns.size(), run_over_first, sink))
-      return;
-    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_); }, sink);
+    if (const auto& first = join_plan_->first_rows)
+      if (select_from_first_rows(*block_, first->leading ? &*first->leading : nullptr, run_over_first, sink))
+        return;
+    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, test_ ? &*test_ : nullptr); },
+                sink);
   }
 
   bool narrow(const WantedOutput& wanted) override {
@@ -198,6 +199,7 @@ class JoinBlock final : public RowStream {
 
  private:
   const std::vector<SourceColumn>& open_block() {
+    test_.reset();
     join_plan_ = join_->plan();
     limit_to(join_plan_->lasts);
     sides_.emplace(queries_, *select_, join_plan_, has_kept_plan() ? queries_.parts : nullptr);
@@ -218,7 +220,21 @@ class JoinBlock final : public RowStream {
     const auto prepared = std::make_shared<const PreparedSelect>(queries_, behind_join(*select_, *join_plan_),
                                                                  join_plan_->scope);
     limit_to(prepared->lasts);
+    const auto source = find_tested_source(*prepared, *join_plan_, SuppliedRows::of(queries_.context));
+    if (source && queries_.txn.limits.budget == nullptr)
+      test_ = {*source, [this](Batch& batch) { leave_out_rows(batch); }};
     return block_.emplace(queries_, prepared, join_plan_->columns, join_plan_->scope).output();
+  }
+
+  // The block knows them as they will be behind the joins.
+  void leave_out_rows(Batch& batch) {
+    const uint32_t first = join_plan_->sources[test_->source].first_column;
+    Batch joined{.size = batch.size, .columns = {}, .rows = batch.rows};
+    for (const uint32_t column : join_plan_->output)
+      joined.columns.push_back(column - first < batch.columns.size() ? batch.columns[column - first]
+                                                                     : Column());
+    block_->leave_out_early(joined);
+    batch.rows = std::move(joined.rows);
   }
 
   bool reopen_sources() override {
@@ -232,6 +248,7 @@ class JoinBlock final : public RowStream {
   std::shared_ptr<const JoinPlan> join_plan_;
   std::optional<KeptSides> sides_;
   std::optional<OpenBlock> block_;
+  std::optional<SourceTest> test_;  // of rows that are to be joined
 };
 
 class StreamBlock final : public RowStream {
@@ -273,6 +290,7 @@ class StreamBlock final : public RowStream {
     if (!narrower) return false;
     WantedOutput of_source = find_wanted_output(*narrower, scope_, queries_.context, source_->known_output());
     of_source.by_keys_only = wanted.by_keys_only;
+    of_source.few_entries = wanted.few_entries;
     return has_told_source_ = source_->narrow(of_source);
   }
 
@@ -294,31 +312,41 @@ class StreamBlock final : public RowStream {
     block_->run(produce, sink);
   }
 
-  // Only this block can test a part of its WHERE, so the source does not know how many rows are enough.
+  // Only this block makes its groups, and tests a part of its WHERE. So the source does not know how many
+  // rows are enough.
   bool hand_first_to(const BatchSink& sink, WantedOutput wanted) {
-    auto order_by = may_need_few_rows(wanted)
-                        ? find_wanted_order(block(), scope_, SuppliedRows::of(queries_.context))
-                        : std::nullopt;
+    const auto leading = find_leading();
+    const bool drops_rows = select_.limit && block().where_clause && keeps_rows_apart(select_);
+    // A subquery that runs many times is better off with rows that are kept for all its runs.
+    if (!(leading || drops_rows) || (runs_ > kFewRuns && any_expr(select_, is_outer_value)) ||
+        ((leading || !select_.order_by.empty()) && !tells_all(wanted)))
+      return false;
+    auto order_by = leading ? std::optional(std::vector{leading->as_order()})
+                            : find_wanted_order(block(), scope_, SuppliedRows::of(queries_.context));
     if (!order_by) return false;
     wanted.order_by = *std::move(order_by);
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
-      const auto first = take_first_rows(queries_, select_.from, wanted, count);
+      auto first = take_first_rows(queries_, select_.from, wanted, count);
       if (!first) return RanOver::None;
+      const RanOver ran_over = first->rows.size() < count ? RanOver::AllRows : RanOver::FirstRows;
+      if (leading) keep_telling_rows(first->rows, *leading, count, queries_.cancel());
       run_over(batches_of(first->rows), result);
-      return first->rows.size() < count ? RanOver::AllRows : RanOver::FirstRows;
+      return ran_over;
     };
-    return select_from_first_rows({select_.offset, select_.limit, queries_.context}, columns.size(),
-                                  run_over_first, sink);
+    return select_from_first_rows(*block_, leading ? &*leading : nullptr, run_over_first, sink);
   }
 
-  // With ORDER BY, a row that fails must be met, even if it is not among the first ones. So all of WHERE but
-  // its subqueries must be what the source has been told, which cannot fail. A subquery that runs many times
-  // with other outer values is better off with rows that are kept for all its runs.
-  bool may_need_few_rows(const WantedOutput& wanted) const {
-    if (!select_.limit || !block().where_clause || !keeps_rows_apart(select_) ||
-        (runs_ > kFewRuns && any_expr(select_, is_outer_value)))
-      return false;
-    if (select_.order_by.empty()) return true;
+  std::optional<LeadingColumn> find_leading() const {
+    if (keeps_rows_apart(select_)) return std::nullopt;
+    const std::vector<KnownColumn> known = source_->known_output();
+    const BlockOverSource over{block(), source_->columns, scope_, known, SuppliedRows::of(queries_.context)};
+    return find_leading_column(over, find_group_columns(over));
+  }
+
+  // Whether the source has been told all of WHERE but its subqueries, which cannot fail then. With ORDER BY,
+  // a row that fails must be met, even if it is not among the first ones.
+  bool tells_all(const WantedOutput& wanted) const {
+    if (!block().where_clause) return true;
     if (std::ranges::any_of(wanted.conditions, has_search)) return false;
     const auto is_plain = [](const Expr* part) { return !reads_slot(*part) && !part->as<LiteralExpr>(); };
     const std::vector<const Expr*> parts = split_conjuncts(*block().where_clause);

@@ -6,6 +6,7 @@
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/made_source.h"
 #include "sql/executor/sort/row_sorter.h"
+#include "sql/planner/costs.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -22,38 +23,63 @@ void cut(ColumnRows& rows, std::span<const OrderByItem> order_by, uint64_t count
   rows = rows.take(sorted_rows(sort_columns(rows, sort_by), rows.size(), count, cancel));
 }
 
+bool takes_all_rows(const SelectStmt& block) { return !block.limit && !block.offset; }
+
 }  // namespace
 
-bool select_from_first_rows(const RowWindow& window, size_t width,
+bool select_from_first_rows(const OpenBlock& block, const LeadingColumn* leading,
                             const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
                             const BatchSink& sink) {
-  constexpr uint64_t kRowsPerWantedRow = 4, kGrowth = 8;
-  constexpr uint64_t kMost = UINT64_MAX / kRowsPerWantedRow / kGrowth;
-  uint64_t count = kRowsPerWantedRow * std::clamp<uint64_t>(window.end(), 1, kMost);
-  for (; count <= kMost; count *= kGrowth) {
-    ColumnRows result(width);
+  constexpr uint64_t kMostSpareRows = 300, kGrowthWithoutResult = 8;
+  const bool wants_extreme = leading != nullptr && leading->is_extreme;
+  const RowWindow window = block.window();
+  const uint64_t wanted = wants_extreme ? 1 : std::clamp<uint64_t>(window.end(), 1, UINT64_MAX / 4);
+  uint64_t count = wanted + std::min(3 * wanted, kMostSpareRows);
+  while (true) {
+    ColumnRows result(block.output().size());
     RanOver ran_over;
     try {
       ran_over = run_over(count, append_to(result));
     } catch (const SqlError&) {
+      if (leading != nullptr) return false;  // of all rows, another may fail first
       // What comes before the row that fails is handed on first.
       if (result.hand_to(sink)) throw;
       return true;
     }
     if (ran_over == RanOver::None) return false;
-    if (ran_over == RanOver::FirstRows && result.size() < window.limit) continue;
-    result.hand_to(sink);
-    return true;
+    if (ran_over == RanOver::AllRows ||
+        (wants_extreme ? block.has_grouped_rows() : result.size() >= window.limit)) {
+      result.hand_to(sink);
+      return true;
+    }
+    // The other rows are taken to give as much as these.
+    const uint64_t growth =
+        result.empty() ? std::max(kGrowthWithoutResult, wanted) : wanted / result.size() + 1;
+    if (count > UINT64_MAX / growth) return false;
+    count *= growth;
   }
-  return false;
+}
+
+void keep_telling_rows(ColumnRows& rows, const LeadingColumn& leading, uint64_t count,
+                       const CancelFlag* cancel) {
+  if (!leading.is_extreme && rows.size() < count) return;
+  const SortBy by{leading.position, {leading.as_order(), Collation::Binary}};
+  const std::vector<SortColumn> key = sort_columns(rows, {&by, 1});
+  const uint32_t last = leading.is_extreme ? 0 : sorted_rows(key, rows.size(), count, cancel).back();
+  std::vector<uint32_t> telling;
+  for (uint32_t row = 0; row < rows.size(); ++row)
+    if (leading.is_extreme ? !key.front().values.is_null(row) : compare_rows(key, row, key, last) < 0)
+      telling.push_back(row);
+  rows = rows.take(telling);
 }
 
 std::optional<Relation> take_first_rows(const QueryContext& queries, const FromItem& item,
                                         WantedOutput wanted, uint64_t count) {
-  if (!flows_from_tables(queries, item)) return std::nullopt;
+  if (!comes_from_tables(queries, item, takes_all_rows)) return std::nullopt;
   wanted.limit = count;
   wanted.by_keys_only = true;
   StreamPtr source = open_source(queries, item);
+  wanted.few_entries = source->count_entries() / kRowsPerLookup;
   if (!source->narrow(wanted)) {
     wanted.conditions.clear();
     source = open_source(queries, item);

@@ -5,7 +5,8 @@
 #include <optional>
 
 #include "sql/executor/query_context.h"
-#include "sql/executor/select/row_window.h"
+#include "sql/executor/select/open_block.h"
+#include "sql/planner/leading_column.h"
 #include "sql/planner/wanted_rows.h"
 
 namespace vorlane {
@@ -16,18 +17,24 @@ namespace vorlane {
 //   SELECT o.id, c.name FROM orders o JOIN customer c ON c.id = o.cid
 //   WHERE NOT EXISTS (SELECT 1 FROM item WHERE oid = o.id) ORDER BY o.day DESC LIMIT 10
 //
-// So it runs over the newest 40 orders, and if these leave less than ten rows, over the newest 320. What
-// stands between them and the LIMIT only drops rows, or puts some in the place of one. So the first rows of
-// the source make the first rows of the result, whichever others there are.
+// So it runs over the newest 40 orders. If these leave four rows, it runs over the newest 120, and so on.
+// What stands between them and the LIMIT only drops rows, or puts some in the place of one. So the first rows
+// of the source make the first rows of the result, whichever others there are. They make the first groups,
+// too, but for those of which rows may be missing: a `LeadingColumn` tells.
 
 // Over which rows of its source a block has run.
 enum class RanOver : uint8_t { None, FirstRows, AllRows };
 
 // `run_over` runs the block over so many of the first rows, unless it takes no less work to run over all.
-// Then this gives false, and has handed on nothing.
-bool select_from_first_rows(const RowWindow& window, size_t width,
+// Then this gives false, and has handed on nothing. `leading` is null where the block makes no groups.
+bool select_from_first_rows(const OpenBlock& block, const LeadingColumn* leading,
                             const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
                             const BatchSink& sink);
+
+// Leaves the rows that tell something: those of whole groups, or that have a value for MIN and MAX. `rows`
+// has the first `count` by the leading column, or all if these are fewer. They stay in their order.
+void keep_telling_rows(ColumnRows& rows, const LeadingColumn& leading, uint64_t count,
+                       const CancelFlag* cancel);
 
 // So many of the first rows of an item of FROM in the wanted order, if keys or indexes lead to them past few
 // entries. Rows that are not wanted may be among them.

@@ -5,11 +5,11 @@
 #include <utility>
 
 #include "base/ascii.h"
+#include "base/error.h"
 #include "sql/eval/eval_batch.h"
 #include "sql/eval/membership.h"
 #include "sql/executor/join/kept_sides.h"
 #include "sql/executor/keep_columns.h"
-#include "sql/executor/kept_parts.h"
 #include "sql/executor/scan/read_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/costs.h"
@@ -68,65 +68,55 @@ bool leads_to_rows(const JoinPlan& plan, const JoinPlan::Link& link) {
 
 }  // namespace
 
-bool reads_few_entries(const QueryContext& queries, const JoinPlan& plan, uint64_t limit) {
-  const auto reads_few_rows = [&](const TableRead& read, uint64_t rows) {
-    return estimate_read(queries.txn, read, queries.context, rows) <= kFewEntries;
-  };
-  std::vector<bool> reads_few;
-  for (const JoinPlan::Source& source : plan.sources)
-    reads_few.push_back(source.table != nullptr && reads_few_rows(*source.read, UINT64_MAX));
-  if (plan.first_rows && plan.first_rows->read != nullptr && reads_few_rows(*plan.first_rows->read, limit))
-    reads_few[plan.first_rows->source] = true;
-  // From the few rows of one table, keys lead on to those of others.
+uint64_t estimate_entries(const QueryContext& queries, const JoinPlan& plan, uint64_t limit) {
+  std::vector<uint64_t> all, read;
+  for (const JoinPlan::Source& source : plan.sources) {
+    all.push_back(source.table != nullptr ? queries.txn.open_tree(source.table->name).entries : 0);
+    read.push_back(source.table != nullptr
+                       ? estimate_read(queries.txn, *source.read, queries.context, UINT64_MAX)
+                       : UINT64_MAX);
+  }
+  if (plan.first_rows && plan.first_rows->read != nullptr) {
+    uint64_t& first = read[plan.first_rows->source];
+    first = std::min(first, estimate_read(queries.txn, *plan.first_rows->read, queries.context, limit));
+  }
+  // From the rows of one table, keys lead on to those of others.
   for (size_t round = 0; round < plan.links.size(); ++round)
     for (const JoinPlan::Link& link : plan.links)
-      if (reads_few[link.from] && plan.sources[link.to].table != nullptr && leads_to_rows(plan, link))
-        reads_few[link.to] = true;
-  return std::ranges::count(reads_few, false) == 0;
+      if (plan.sources[link.to].table != nullptr && read[link.from] < UINT64_MAX &&
+          leads_to_rows(plan, link)) {
+        const uint64_t partners = all[link.to] / std::max<uint64_t>(all[link.from], 1) + 1;
+        read[link.to] = std::min(read[link.to], read[link.from] * partners);
+      }
+  return std::ranges::max(read);
 }
 
 JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, const JoinPlan& plan,
-                       std::span<StreamPtr> open, std::span<MadeSource> made, KeptSides* sides)
-    : queries_(queries),
-      select_(select),
-      plan_(plan),
-      open_(open),
-      made_(made),
-      sides_(sides),
-      states_(made.size()),
-      counts_(made.size()) {
-  for (uint32_t source = 0; source < states_.size(); ++source) estimate(source);
+                       std::vector<JoinSource> sources, KeptSides* sides)
+    : queries_(queries), select_(select), plan_(plan), sides_(sides), sources_(std::move(sources)) {
+  for (uint32_t source = 0; source < sources_.size(); ++source) estimate(source);
 }
 
 RanOver JoinReader::keep_first_rows(uint64_t count) {
-  const uint32_t number = plan_.first_rows->source;
-  if (!is_table(number)) return make_first_rows(count);
-  count = std::max<uint64_t>(count / partners_of_first_row(), 1);
-  if (count > most_first_rows()) return RanOver::None;
-  const TableRead& read = *plan_.first_rows->read;
-  ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, count);
+  const JoinPlan::FirstRows& first = *plan_.first_rows;
+  if (!is_table(first.source)) return make_first_rows(count);
+  if (!first.leading) count = std::max<uint64_t>(count / partners_of_first_row(), 1);
+  ChosenRead chosen = choose_read(queries_.txn, *first.read, queries_.context, count);
   if (!chosen.reads_first_rows_only) return RanOver::None;
-  TableScan scan(queries_.txn, read, std::move(chosen), queries_.context);
-  State& state = states_[number];
+  TableScan scan(queries_.txn, *first.read, std::move(chosen), queries_.context);
+  ColumnRows rows;
   try {
-    state.rows =
-        keep_rows(plan_.sources[number], [&scan](const BatchSink& sink) { scan.hand_forward_to(sink); });
+    rows = keep_rows(plan_.sources[first.source], [&](const BatchSink& sink) { scan.hand_forward_to(sink); });
   } catch (const SqlError&) {
     return RanOver::None;  // LIMIT may be reached before that row
   }
-  state.is_kept = true;
-  counts_[number] = state.rows->size();
-  return counts_[number] < count ? RanOver::AllRows : RanOver::FirstRows;
-}
-
-// The join may keep one row in a thousand, so a try reads no more than a small part of a table whose rows are
-// looked up one by one. Nor does it pay where another source leads to as few.
-uint64_t JoinReader::most_first_rows() const {
-  const uint32_t number = plan_.first_rows->source;
-  uint64_t rows = counts_[number];
-  for (const JoinPlan::Link& link : plan_.links)
-    if (link.to == number && leads_to_rows(plan_, link)) rows = std::min(rows, expect_partners(link));
-  return std::min(rows / 2, states_[number].all_rows / kRowsPerLookupOfFew);
+  const RanOver ran_over = rows.size() < count ? RanOver::AllRows : RanOver::FirstRows;
+  if (first.leading) keep_telling_rows(rows, *first.leading, count, queries_.cancel());
+  JoinSource& source = sources_[first.source];
+  source.passing_rows = rows.size();
+  source.rows = std::move(rows);
+  source.is_kept = true;
+  return ran_over;
 }
 
 // A customer may have a thousand orders: then one of them fills the page.
@@ -135,85 +125,131 @@ uint64_t JoinReader::partners_of_first_row() const {
   uint64_t partners = 1;
   for (const JoinPlan::Link& link : plan_.links)
     if (link.from == number && is_table(link.to) && leads_to_rows(plan_, link))
-      partners = std::max(partners, counts_[link.to] / std::max<uint64_t>(states_[number].all_rows, 1));
+      partners = std::max(partners,
+                          sources_[link.to].passing_rows / std::max<uint64_t>(sources_[number].all_rows, 1));
   return partners;
+}
+
+// The first rows are looked up in the other tables one by one. To join all, each table is read, or those of
+// its rows to which others lead.
+bool JoinReader::saves_work(uint64_t count) const {
+  const JoinPlan::FirstRows& first = *plan_.first_rows;
+  if (!is_table(first.source)) return true;
+  const uint64_t partners = partners_of_first_row();
+  uint64_t needed = first.leading ? count : count / partners;
+  uint64_t work = 0;
+  for (uint32_t source = 0; source < sources_.size(); ++source) {
+    const uint64_t passing = sources_[source].passing_rows;
+    uint64_t rows = passing;
+    for (const JoinPlan::Link& link : plan_.links)
+      if (link.to == source && is_table(source) && leads_to_rows(plan_, link))
+        rows = std::min(rows, expect_partners(link));
+    if (source == first.source) {
+      if (needed > rows / 2) return false;
+      // Where others lead to one row in a thousand, as many of the first ones find no partner.
+      needed = std::max(needed, needed / 4 * (passing / std::max<uint64_t>(rows, 1)));
+    }
+    work += std::min(rows * kRowsPerLookup, sources_[source].all_rows);
+  }
+  return needed <= work / std::max(first.leading ? partners : 1, kRowsPerLookupOfFew);
 }
 
 bool JoinReader::reads_others_whole() const {
   uint64_t rows = 0;
-  for (uint32_t source = 0; source < states_.size(); ++source) {
+  for (uint32_t source = 0; source < sources_.size(); ++source) {
     const auto leads_here = [&](const JoinPlan::Link& link) {
       return link.to == source && leads_to_rows(plan_, link);
     };
     if (source != plan_.first_rows->source && is_table(source) &&
         std::ranges::none_of(plan_.links, leads_here))
-      rows += counts_[source];
+      rows += sources_[source].passing_rows;
   }
-  return rows > counts_[plan_.first_rows->source] / kRowsPerLookup;
+  return rows > sources_[plan_.first_rows->source].passing_rows / kRowsPerLookup;
 }
 
 RanOver JoinReader::make_first_rows(uint64_t count) {
   const uint32_t number = plan_.first_rows->source;
-  if (!is_to_be_made(number)) return RanOver::None;
+  if (!sources_[number].is_to_be_made()) return RanOver::None;
   auto first = take_first_rows(
       queries_, from_item(select_, number),
       {.conditions = find_own_conditions(number), .order_by = plan_.first_rows->order_by}, count);
   if (!first) return RanOver::None;
-  open_[number] = nullptr;
-  made_[number] = {std::make_shared<const Relation>(*std::move(first))};
+  const RanOver ran_over = first->rows.size() < count ? RanOver::AllRows : RanOver::FirstRows;
+  if (plan_.first_rows->leading)
+    keep_telling_rows(first->rows, *plan_.first_rows->leading, count, queries_.cancel());
+  JoinSource& source = sources_[number];
+  source.open = nullptr;
+  source.made = {std::make_shared<const Relation>(*std::move(first))};
   estimate(number);
-  return made_[number].least_rows() < count ? RanOver::AllRows : RanOver::FirstRows;
+  return ran_over;
 }
 
 // Where a row fails, the other sources are read first: the join may end before it comes there.
 bool JoinReader::keep_sources() {
+  VORLANE_CHECK(!std::exchange(has_kept_sources_, true), "a join reads its sources once");
+  for (uint32_t source = 0; source < sources_.size(); ++source)
+    if (sources_[source].is_kept && ends_join(source)) return false;
   while (const auto next = choose_next()) {
     try {
-      is_to_be_made(*next) ? make(*next) : keep(*next, made_[*next].streams() ? most_kept_bytes() : SIZE_MAX);
+      const JoinSource& source = sources_[*next];
+      source.is_to_be_made() ? make(*next)
+                             : keep(*next, source.made.streams() ? most_kept_bytes() : SIZE_MAX);
     } catch (const SqlError&) {
-      if (!is_table(*next) || std::exchange(states_[*next].has_failed, true)) throw;
+      if (!is_table(*next) || std::exchange(sources_[*next].has_failed, true)) throw;
       continue;
     }
-    if (counts_[*next] == 0 && plan_.sources[*next].ends_join_if_empty) return false;
+    if (ends_join(*next)) return false;
   }
   if (plan_.order != JoinPlan::Order::Written)
-    first_ = static_cast<uint32_t>(std::ranges::find(states_, false, &State::is_kept) - states_.begin());
+    first_ =
+        static_cast<uint32_t>(std::ranges::find(sources_, false, &JoinSource::is_kept) - sources_.begin());
   return true;
+}
+
+bool JoinReader::ends_join(uint32_t source) const {
+  return sources_[source].passing_rows == 0 && plan_.sources[source].ends_join_if_empty;
+}
+
+std::vector<uint64_t> JoinReader::row_counts() const {
+  std::vector<uint64_t> counts;
+  for (const JoinSource& source : sources_) counts.push_back(source.passing_rows);
+  return counts;
 }
 
 // A source that is still to be made has its turn behind those whose keys are worth telling it.
 void JoinReader::estimate(uint32_t number) {
-  const JoinPlan::Source& source = plan_.sources[number];
-  uint64_t& all_rows = states_[number].all_rows;
-  if (source.kind == JoinItem::Lateral) return;
-  if (is_to_be_made(number)) {
-    all_rows = std::max(open_[number]->count_entries(), kCheapRows * kRowsPerLookup);
-    counts_[number] = expect_passing_rows(queries_, source, all_rows / kRowsPerLookup);
+  const JoinPlan::Source& planned = plan_.sources[number];
+  JoinSource& source = sources_[number];
+  if (planned.kind == JoinItem::Lateral) return;
+  if (source.is_to_be_made()) {
+    source.all_rows = std::max(source.open->count_entries(), kCheapRows * kRowsPerLookup);
+    source.passing_rows = expect_passing_rows(queries_, planned, source.all_rows / kRowsPerLookup);
   } else {
-    all_rows =
-        is_table(number) ? queries_.txn.open_tree(source.table->name).entries : made_[number].least_rows();
-    counts_[number] = expect_passing_rows(queries_, source, all_rows);
+    source.all_rows =
+        is_table(number) ? queries_.txn.open_tree(planned.table->name).entries : source.made.least_rows();
+    source.passing_rows = expect_passing_rows(queries_, planned, source.all_rows);
   }
 }
 
 // One source streams through the join instead: the last that is left where the order is free, else the first,
 // unless its keys narrow another one.
 bool JoinReader::should_keep(uint32_t source) const {
-  if (is_to_be_made(source)) return true;
-  if (states_[source].is_kept || is_too_large(source) || plan_.sources[source].kind == JoinItem::Lateral)
+  if (sources_[source].is_to_be_made()) return true;
+  if (sources_[source].is_kept || is_too_large(source) || plan_.sources[source].kind == JoinItem::Lateral)
     return false;
-  if (plan_.order != JoinPlan::Order::Written) return std::ranges::count(states_, false, &State::is_kept) > 1;
+  if (plan_.order != JoinPlan::Order::Written)
+    return std::ranges::count(sources_, false, &JoinSource::is_kept) > 1;
   const auto helps = [&](const JoinPlan::Link& link) { return link.from == 0 && narrows(link); };
-  return source > 0 || (!states_[0].has_failed && std::ranges::any_of(plan_.links, helps));
+  return source > 0 || (!sources_[0].has_failed && std::ranges::any_of(plan_.links, helps));
 }
 
 // The source with the fewest expected rows; of equal ones the last.
 std::optional<uint32_t> JoinReader::choose_next() const {
   std::optional<uint32_t> best;
   uint64_t fewest = UINT64_MAX;
-  for (uint32_t source = 0; source < states_.size(); ++source) {
+  for (uint32_t source = 0; source < sources_.size(); ++source) {
     if (!should_keep(source)) continue;
-    const uint64_t rows = states_[source].has_failed ? UINT64_MAX : expect_rows(source);
+    const uint64_t rows = sources_[source].has_failed ? UINT64_MAX : expect_rows(source);
     if (rows <= fewest) best = source;
     fewest = std::min(fewest, rows);
   }
@@ -222,11 +258,11 @@ std::optional<uint32_t> JoinReader::choose_next() const {
 
 // Of a table, only the rows to which the sources lead that are kept by now.
 uint64_t JoinReader::expect_rows(uint32_t source) const {
-  uint64_t rows = counts_[source];
-  if (is_to_be_made(source)) return std::max(rows, rows_that_narrow(source));
-  if (states_[source].is_kept || !is_table(source)) return rows;
+  uint64_t rows = sources_[source].passing_rows;
+  if (sources_[source].is_to_be_made()) return std::max(rows, rows_that_narrow(source));
+  if (sources_[source].is_kept || !is_table(source)) return rows;
   for (const JoinPlan::Link& link : plan_.links)
-    if (link.to == source && states_[link.from].is_kept && narrows(link) && leads_to_rows(plan_, link))
+    if (link.to == source && sources_[link.from].is_kept && narrows(link) && leads_to_rows(plan_, link))
       rows = std::min(rows, expect_partners(link));
   return rows;
 }
@@ -238,31 +274,32 @@ uint64_t JoinReader::rows_that_narrow(uint32_t source) const {
   if (plan_.sources[source].where) return rows;
   for (const JoinPlan::Link& link : plan_.links)
     if (link.to == source && is_table(link.from) && plan_.sources[link.from].where &&
-        !states_[link.from].is_kept && states_[link.from].all_rows <= states_[source].all_rows)
-      rows = std::max(rows, counts_[link.from] + 1);
+        !sources_[link.from].is_kept && sources_[link.from].all_rows <= sources_[source].all_rows)
+      rows = std::max(rows, sources_[link.from].passing_rows + 1);
   return rows;
 }
 
 // A key has one row. Else the table is taken to lose the same share of its rows as the other source has.
 uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
   const auto& key = plan_.sources[link.to].table->primary_key;
-  if (key.size() == 1 && key.front() == link.column) return counts_[link.from];
-  const double share =
-      static_cast<double>(counts_[link.from]) / std::max<uint64_t>(states_[link.from].all_rows, 1);
-  return static_cast<uint64_t>(share * counts_[link.to]);
+  if (key.size() == 1 && key.front() == link.column) return sources_[link.from].passing_rows;
+  const double share = static_cast<double>(sources_[link.from].passing_rows) /
+                       std::max<uint64_t>(sources_[link.from].all_rows, 1);
+  return static_cast<uint64_t>(share * sources_[link.to].passing_rows);
 }
 
 // Whether it pays to read, or to make, only the rows with the keys of the other source.
 bool JoinReader::narrows(const JoinPlan::Link& link) const {
-  return !states_[link.to].is_kept && !has_made(link.to) &&
-         expect_rows(link.from) <= states_[link.to].all_rows / kRowsPerLookup;
+  return !sources_[link.to].is_kept && !sources_[link.to].has_made() &&
+         expect_rows(link.from) <= sources_[link.to].all_rows / kRowsPerLookup;
 }
 
 void JoinReader::make(uint32_t number) {
   WantedOutput wanted{.conditions = find_own_conditions(number)};
   add_keys(number, wanted.conditions);
-  made_[number] = make_source(queries_, select_, number, std::move(open_[number]), std::move(wanted));
-  states_[number].all_rows = counts_[number] = made_[number].least_rows();
+  JoinSource& source = sources_[number];
+  source.made = make_source(queries_, select_, number, std::move(source.open), std::move(wanted));
+  source.all_rows = source.passing_rows = source.made.least_rows();
 }
 
 // What the query says of the rows of this source alone.
@@ -277,10 +314,10 @@ std::vector<Expr> JoinReader::find_own_conditions(uint32_t number) const {
 
 // Adds the keys that rows of other sources have for this one, as far as those rows are there.
 void JoinReader::add_keys(uint32_t number, std::vector<Expr>& conditions) {
-  const uint64_t most = states_[number].all_rows / kRowsPerLookup;
+  const uint64_t most = sources_[number].all_rows / kRowsPerLookup;
   for (const JoinPlan::Link& link : plan_.links) {
-    if (link.to != number || !(states_[link.from].is_kept || has_made(link.from)) ||
-        counts_[link.from] > states_[number].all_rows)
+    if (link.to != number || !(sources_[link.from].is_kept || sources_[link.from].has_made()) ||
+        sources_[link.from].passing_rows > sources_[number].all_rows)
       continue;
     const auto keys = find_keys(link, batches_of(rows(link.from)));
     if (keys && (keys->size() <= most || ValueSet(*keys, queries_.cancel()).size() <= most))
@@ -301,7 +338,7 @@ ColumnRows JoinReader::make_for(const ColumnRows& left, uint32_t number,
     if (has_keys) conditions.push_back(has_partner(*link, keys));
   }
   const JoinPlan::Source& source = plan_.sources[number];
-  const StreamPtr stream = made_[number].open_again(conditions);
+  const StreamPtr stream = sources_[number].made.open_again(conditions);
   if (source.where) conditions.push_back(*source.where);
   if (conditions.empty()) conditions.push_back(LiteralExpr{Value::boolean(true)});
   const Expr wanted = conjoin(std::move(conditions));
@@ -314,27 +351,28 @@ ColumnRows JoinReader::make_for(const ColumnRows& left, uint32_t number,
 
 // One that takes more than `most_bytes` is given up.
 void JoinReader::keep(uint32_t number, size_t most_bytes) {
-  const JoinPlan::Source& source = plan_.sources[number];
-  State& state = states_[number];
-  if (source.table != nullptr || source.where || made_[number].streams()) {
+  const JoinPlan::Source& planned = plan_.sources[number];
+  JoinSource& source = sources_[number];
+  if (planned.table != nullptr || planned.where || source.made.streams()) {
     const BatchProducer read_all = [&](const BatchSink& sink) { read(number, sink); };
-    ColumnRows rows = keep_columns(read_all, source.columns.size(), source.read_columns, most_bytes);
-    state.is_too_large = rows.bytes() > most_bytes;
-    counts_[number] = rows.size();
-    if (state.is_too_large) return;
-    state.rows = std::move(rows);
+    ColumnRows rows = keep_columns(read_all, planned.columns.size(), planned.read_columns, most_bytes);
+    source.is_too_large = rows.bytes() > most_bytes;
+    source.passing_rows = rows.size();
+    if (source.is_too_large) return;
+    source.rows = std::move(rows);
   }
-  state.is_kept = true;
-  counts_[number] = rows(number).size();
+  source.is_kept = true;
+  source.passing_rows = source.kept_rows().size();
 }
 
 const ColumnRows& JoinReader::rows(uint32_t source) {
-  if (!states_[source].is_kept) keep(source);
-  return states_[source].rows ? *states_[source].rows : made_[source].relation->rows;
+  if (!sources_[source].is_kept) keep(source);
+  return sources_[source].kept_rows();
 }
 
 void JoinReader::hand_first_to(const BatchSink& sink) {
-  if (states_[first_].is_kept)
+  VORLANE_CHECK(has_kept_sources_, "the sources of a join are read first");
+  if (sources_[first_].is_kept)
     rows(first_).hand_to(sink);
   else
     read(first_, sink);
@@ -342,6 +380,11 @@ void JoinReader::hand_first_to(const BatchSink& sink) {
 
 void JoinReader::read(uint32_t number, const BatchSink& sink) {
   const JoinPlan::Source& source = plan_.sources[number];
+  if (is_tested(number))
+    return search(number, [&](Batch& batch) {
+      test_->leave_out_rows(batch);
+      return batch.rows.empty() || sink(batch);
+    });
   if (source.table != nullptr) return search(number, sink);
   if (!source.where) return read_made(number, sink);
   const RowEvaluator evaluate{queries_.context, source.scope};
@@ -349,23 +392,30 @@ void JoinReader::read(uint32_t number, const BatchSink& sink) {
   read_made(number, [&](Batch& batch) { return filter.pass(batch, sink); });
 }
 
+// Else as many rows are tested behind the joins.
+bool JoinReader::is_tested(uint32_t source) const {
+  if (test_ == nullptr || test_->source != source || !is_table(source)) return false;
+  const auto largest = std::ranges::max_element(sources_, {}, &JoinSource::passing_rows);
+  return sources_[source].passing_rows <= largest->passing_rows / kRowsPerLookup;
+}
+
 // All rows of a source that is no table. Where they are made as they are read, those that the kept sources
 // cannot want may be missing.
 void JoinReader::read_made(uint32_t number, const BatchSink& sink) {
-  if (!made_[number].streams()) {
-    made_[number].relation->rows.hand_to(sink);
+  if (!sources_[number].made.streams()) {
+    sources_[number].made.relation->rows.hand_to(sink);
     return;
   }
   std::vector<Expr> conditions;
   add_keys(number, conditions);
-  made_[number].open_again(std::move(conditions))->hand_to(sink);
+  sources_[number].made.open_again(std::move(conditions))->hand_to(sink);
 }
 
 // The rows of a table that the kept sources may want.
 void JoinReader::search(uint32_t number, const BatchSink& sink) {
   std::vector<std::pair<const JoinPlan::Link*, std::vector<Value>>> wanted;
   for (const JoinPlan::Link& link : plan_.links)
-    if (link.to == number && states_[link.from].is_kept && narrows(link))
+    if (link.to == number && sources_[link.from].is_kept && narrows(link))
       if (auto keys = find_keys(link, batches_of(rows(link.from))))
         wanted.emplace_back(&link, *std::move(keys));
   const auto find = [&](const BatchSink& found) {
@@ -380,7 +430,8 @@ void JoinReader::search(uint32_t number, const BatchSink& sink) {
   const auto read_all = [&] {
     return keep_rows(plan_.sources[number], [&](const BatchSink& all) { scan(number, {}, all); });
   };
-  sides_->hand_to({*link, keys, states_[number].all_rows, leads_to_rows(plan_, *link), read_all, find}, sink);
+  sides_->hand_to({*link, keys, sources_[number].all_rows, leads_to_rows(plan_, *link), read_all, find},
+                  sink);
 }
 
 const TableColumn& JoinReader::column_of(const JoinPlan::Link& link) const {
@@ -449,7 +500,7 @@ bool JoinReader::leave_most_rows(const JoinPlan::Link& link, std::span<const Val
   const uint64_t rows =
       count_rows(queries_, table, has_one_of(table.columns[link.column], sample, queries_.cancel()))
           .value_or(0);
-  return rows * different.size() / kSampledKeys > states_[link.to].all_rows / 2;
+  return rows * different.size() / kSampledKeys > sources_[link.to].all_rows / 2;
 }
 
 }  // namespace vorlane

@@ -8,11 +8,28 @@
 #include "sql/executor/row_stream.h"
 #include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/made_source.h"
+#include "sql/executor/select/source_test.h"
 #include "sql/planner/join_plan.h"
 
 namespace vorlane {
 
 class KeptSides;
+
+// A source of a join during one run.
+struct JoinSource {
+  StreamPtr open;             // of one that is no table, until it is made
+  MadeSource made;            // after that
+  uint64_t all_rows = 0;      // whether they meet its conditions or not
+  uint64_t passing_rows = 0;  // an expected number until it is kept; if it is too large, those read so far
+  bool has_failed = false;    // so the others are read first
+  bool is_too_large = false;
+  bool is_kept = false;
+  std::optional<ColumnRows> rows = {};  // when it is kept; nothing: the made ones serve as they are
+
+  bool is_to_be_made() const noexcept { return open != nullptr; }
+  bool has_made() const noexcept { return made.relation != nullptr && !made.streams(); }
+  const ColumnRows& kept_rows() const noexcept { return rows ? *rows : made.relation->rows; }
+};
 
 // Reads the sources for one run of a JoinPlan, the smallest first, so that it can spare most of a large one.
 //
@@ -30,17 +47,22 @@ class KeptSides;
 // given.
 class JoinReader {
  public:
-  // Both spans have an entry for each source: the stream of one that is to be made, and what has been made.
-  // `sides` may be null.
+  // `sources` have what is open or made of each by now. `sides` may be null.
   JoinReader(const QueryContext& queries, const SelectStmt& select, const JoinPlan& plan,
-             std::span<StreamPtr> open, std::span<MadeSource> made, KeptSides* sides);
+             std::vector<JoinSource> sources, KeptSides* sides);
 
-  // Makes the join one over so many of the plan's `first_rows`, if these take less work than all.
+  // Whether it is less work to join so many of the plan's `first_rows` than all.
+  bool saves_work(uint64_t count) const;
+  // Makes the join one over so many of them, if keys or an index lead there.
   RanOver keep_first_rows(uint64_t count);
   // Whether that spares little: no keys lead to the rows of large tables, so these are read all the same.
   bool reads_others_whole() const;
 
-  // After that the rows are there. False when there are none of a source that the join needs.
+  // What leaves out rows of a table that is small beside the others, before these are read. May be null.
+  void set_test(const SourceTest* test) noexcept { test_ = test; }
+
+  // Once, after that. False when there are no rows of a source that the join needs. Else all that follows may
+  // be called.
   bool keep_sources();
 
   // The source to begin with, which is the largest where the plan leaves a choice, and its rows.
@@ -49,27 +71,15 @@ class JoinReader {
 
   // And those of the others.
   const ColumnRows& rows(uint32_t source);
-  std::span<const uint64_t> row_counts() const noexcept { return counts_; }
+  std::vector<uint64_t> row_counts() const;
 
   // Whether it is no table, and has more rows than are worth keeping.
-  bool is_too_large(uint32_t source) const noexcept { return states_[source].is_too_large; }
+  bool is_too_large(uint32_t source) const noexcept { return sources_[source].is_too_large; }
   // Then this makes those that left rows may want by these links.
   ColumnRows make_for(const ColumnRows& left, uint32_t source, std::span<const JoinPlan::Link* const> links);
 
  private:
-  struct State {
-    bool is_kept = false;
-    bool is_too_large = false;
-    bool has_failed = false;         // so the others are read first
-    uint64_t all_rows = 0;           // whether they meet its conditions or not
-    std::optional<ColumnRows> rows;  // nothing: the made ones serve as they are
-  };
-
   bool is_table(uint32_t source) const noexcept { return plan_.sources[source].table != nullptr; }
-  bool is_to_be_made(uint32_t source) const noexcept { return open_[source] != nullptr; }
-  bool has_made(uint32_t source) const noexcept {
-    return made_[source].relation != nullptr && !made_[source].streams();
-  }
   void estimate(uint32_t source);
   uint64_t expect_rows(uint32_t source) const;
   uint64_t rows_that_narrow(uint32_t source) const;
@@ -77,12 +87,13 @@ class JoinReader {
   bool narrows(const JoinPlan::Link& link) const;
   bool should_keep(uint32_t source) const;
   std::optional<uint32_t> choose_next() const;
-  uint64_t most_first_rows() const;
   uint64_t partners_of_first_row() const;
+  bool ends_join(uint32_t source) const;
   RanOver make_first_rows(uint64_t count);
   void make(uint32_t source);
   void keep(uint32_t source, size_t most_bytes = SIZE_MAX);
   void read(uint32_t source, const BatchSink& sink);
+  bool is_tested(uint32_t source) const;
   void read_made(uint32_t source, const BatchSink& sink);
   Expr has_partner(const JoinPlan::Link& link, std::span<const Value> keys) const;
   void search(uint32_t source, const BatchSink& sink);
@@ -98,18 +109,15 @@ class JoinReader {
   const QueryContext& queries_;
   const SelectStmt& select_;
   const JoinPlan& plan_;
-  const std::span<StreamPtr> open_;
-  const std::span<MadeSource> made_;
   KeptSides* const sides_;
-  std::vector<State> states_;
-  // How many rows each source has: the expected number until it is kept; if it is too large, those read so
-  // far.
-  std::vector<uint64_t> counts_;
+  const SourceTest* test_ = nullptr;
+  std::vector<JoinSource> sources_;
+  bool has_kept_sources_ = false;
   uint32_t first_ = 0;
 };
 
-// About how much a run would read, which ends after `limit` rows where the plan lets it: whether keys lead to
-// all that is wanted of the tables, and that is little.
-bool reads_few_entries(const QueryContext& queries, const JoinPlan& plan, uint64_t limit);
+// About how many entries a run steps over of the table of which it reads most, if it ends after `limit` rows
+// where the plan lets it. UINT64_MAX: not all sources are tables.
+uint64_t estimate_entries(const QueryContext& queries, const JoinPlan& plan, uint64_t limit);
 
 }  // namespace vorlane

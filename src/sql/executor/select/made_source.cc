@@ -21,15 +21,17 @@ namespace {
 // So many rows are kept however small the tables are.
 constexpr uint64_t kAlwaysKeptRows = 1 << 16;
 
-bool flows_from_tables(const QueryContext& queries, const SelectBody& body) {
+using BlockTest = bool (*)(const SelectStmt& block);
+
+bool comes_from_tables(const QueryContext& queries, const SelectBody& body, BlockTest passes) {
   check_stack();
   if (const auto* compound = body.as<CompoundSelect>())
-    return only_appends(*compound) && flows_from_tables(queries, compound->left) &&
-           flows_from_tables(queries, compound->right);
+    return only_appends(*compound) && comes_from_tables(queries, compound->left, passes) &&
+           comes_from_tables(queries, compound->right, passes);
   const auto* block = body.as<SelectStmt>();
-  if (block == nullptr || !can_run_in_pieces(*block) || any_child(*block, expr_has_subquery)) return false;
+  if (block == nullptr || !passes(*block) || any_child(*block, expr_has_subquery)) return false;
   for (size_t number = 0; number <= block->joins.size(); ++number)
-    if (!flows_from_tables(queries, from_item(*block, number))) return false;
+    if (!comes_from_tables(queries, from_item(*block, number), passes)) return false;
   return true;
 }
 
@@ -44,16 +46,16 @@ uint64_t most_rows_to_keep(const QueryContext& queries, const SelectStmt& select
 
 }  // namespace
 
-bool flows_from_tables(const QueryContext& queries, const FromItem& item) {
+bool comes_from_tables(const QueryContext& queries, const FromItem& item, BlockTest passes) {
   if (item.subquery)
     return !item.is_lateral() && item.subquery->query.ctes.empty() &&
-           flows_from_tables(queries, item.subquery->query.body);
+           comes_from_tables(queries, item.subquery->query.body, passes);
   if (!item.is_named()) return false;
   const NamedSource source = find_source(queries, item.name);
   const auto* view = std::get_if<ViewPtr>(&source);
   if (view == nullptr) return std::holds_alternative<TablePtr>(source);
   const SelectQuery& query = parsed_query(**view);
-  return query.ctes.empty() && flows_from_tables(ViewContext(queries).queries(), query.body);
+  return query.ctes.empty() && comes_from_tables(ViewContext(queries).queries(), query.body, passes);
 }
 
 // Only running the item tells whether it is small. An entry of WITH is not copied.
@@ -65,8 +67,9 @@ MadeSource make_source(const QueryContext& queries, const SelectStmt& select, si
   open->narrow(wanted);
   if (!item.is_named() && !item.subquery)
     return {std::make_shared<const Relation>(read_all(std::move(open)))};
+  // Little is lost by beginning again where its rows come as those of the tables are read.
   const uint64_t most_rows =
-      flows_from_tables(queries, item) ? most_rows_to_keep(queries, select) : UINT64_MAX;
+      comes_from_tables(queries, item, can_run_in_pieces) ? most_rows_to_keep(queries, select) : UINT64_MAX;
   const auto relation = std::make_shared<Relation>(open->columns);
   if (read_up_to(*open, most_rows, relation->rows)) return {relation};
 

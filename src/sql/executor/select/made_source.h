@@ -24,9 +24,9 @@ struct MadeSource {
   uint64_t least_rows() const noexcept { return streams() ? least_streamed : relation->rows.size(); }
 };
 
-// Whether the rows of an item come as those of stored tables are read, so that little is lost by beginning
-// again.
-bool flows_from_tables(const QueryContext& queries, const FromItem& item);
+// Whether an item makes its rows of stored tables alone, by blocks that pass the test.
+bool comes_from_tables(const QueryContext& queries, const FromItem& item,
+                       bool (*passes)(const SelectStmt& block));
 
 // Of the item of FROM with this number, which is open, and has not run. The context and the block outlive it.
 MadeSource make_source(const QueryContext& queries, const SelectStmt& select, size_t number, StreamPtr open,

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "sql/value/sql_error.h"
+
 namespace vorlane {
 
 OpenBlock::OpenBlock(const BlockPlan& plan, const RowEvaluator& evaluate)
@@ -18,6 +20,17 @@ OpenBlock::OpenBlock(const QueryContext& queries, std::shared_ptr<const Prepared
       evaluate_{queries.context, scope, slots_->empty() ? nullptr : &*slots_},
       width_(columns.size()),
       block_(prepared_->select, columns, evaluate_, width_ + slots_->vary()) {}
+
+void OpenBlock::leave_out_early(Batch& batch) {
+  if (!early_filter_) early_filter_.emplace(*prepared_->select.where_clause, evaluate_);
+  slots_->work_ahead(batch);
+  const std::vector<uint16_t> rows = batch.rows;
+  try {
+    early_filter_->pass(batch, [](Batch&) { return true; });
+  } catch (const SqlError&) {
+    batch.rows = rows;
+  }
+}
 
 void OpenBlock::run(const BatchProducer& produce, const BatchSink& sink) {
   if (!has_subqueries()) return block_.run(produce, sink);

@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "sql/executor/scan/read_rows.h"
 #include "sql/executor/select/block.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/subquery_slots.h"
@@ -24,7 +25,16 @@ class OpenBlock {
 
   const std::vector<SourceColumn>& output() const noexcept { return block_.output(); }
   const StatementContext& context() const noexcept { return evaluate_.context; }
+  RowWindow window() const { return block_.window(); }
+  bool has_grouped_rows() const noexcept { return block_.has_grouped_rows(); }
   bool has_subqueries() const noexcept { return prepared_ != nullptr; }
+
+  // Of the one table that it reads, for all runs.
+  BoundCondition& plain_condition() noexcept { return plain_condition_; }
+
+  // Leaves out those rows of a source for which WHERE is not true. It reads nothing else, and has subqueries.
+  // Where it fails, all stay, and fail when the block comes to them.
+  void leave_out_early(Batch& batch);
 
   // These make the result as those of a SelectBlock do: of the rows of the source,
   void run(const BatchProducer& produce, const BatchSink& sink);
@@ -41,7 +51,8 @@ class OpenBlock {
   const RowEvaluator evaluate_;
   const size_t width_ = 0;  // of the source, where there may be
   SelectBlock block_;
-  std::optional<WhereFilter> plain_filter_;  // made when a run comes to it first
+  BoundCondition plain_condition_;
+  std::optional<WhereFilter> plain_filter_, early_filter_;  // made when a run comes to them first
 };
 
 }  // namespace vorlane

@@ -8,6 +8,7 @@
 
 #include "base/ascii.h"
 #include "sql/executor/join/join.h"
+#include "sql/executor/kept_parts.h"
 #include "sql/executor/repeatable.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/join_reader.h"
@@ -81,7 +82,7 @@ class PlannedJoin::Run {
   void run_step(const BatchProducer& left, const JoinStep& step, const RowEvaluator& evaluate,
                 const BatchSink& sink) const {
     if (plan_.sources[step.source].kind == JoinItem::Lateral)
-      join_.laterals_[step.source]->join(left, step, evaluate, sink);
+      join_.open_[step.source].lateral->join(left, step, evaluate, sink);
     else if (reader_.is_too_large(step.source))
       join_in_pieces(left, step, evaluate, sink);
     else
@@ -185,11 +186,7 @@ class PlannedJoin::Run {
 
 PlannedJoin::PlannedJoin(const QueryContext& queries, const SelectStmt& select,
                          std::shared_ptr<const JoinPlan> earlier)
-    : queries_(queries),
-      select_(&select),
-      open_(select.joins.size() + 1),
-      made_(open_.size()),
-      plan_(std::move(earlier)) {
+    : queries_(queries), select_(&select), open_(select.joins.size() + 1), plan_(std::move(earlier)) {
   if (plan_ != nullptr && plan_->lasts == Lasts::Always && open_for(*plan_)) return;
   for (const JoinClause& join : select.joins)
     if (join.source.args)
@@ -206,11 +203,10 @@ PlannedJoin::~PlannedJoin() = default;
 bool PlannedJoin::open_for(const JoinPlan& plan) {
   for (size_t source = 0; source < open_.size(); ++source) {
     const FromItem& item = from_item(*select_, source);
-    if (plan.sources[source].kind != JoinItem::Made || item.is_lateral() || open_[source] != nullptr)
+    if (plan.sources[source].kind != JoinItem::Made || item.is_lateral() || open_[source].stream != nullptr)
       continue;
-    open_[source] = open_source(queries_, item);
-    made_[source] = {};
-    if (!std::ranges::equal(qualified(item, open_[source]->columns), plan.sources[source].columns,
+    open_[source].stream = open_source(queries_, item);
+    if (!std::ranges::equal(qualified(item, open_[source].stream->columns), plan.sources[source].columns,
                             is_same_column))
       return false;
   }
@@ -220,22 +216,24 @@ bool PlannedJoin::open_for(const JoinPlan& plan) {
 JoinItem PlannedJoin::open(size_t source, std::span<const JoinItem> before) {
   const FromItem& item = from_item(*select_, source);
   if (source > 0 && item.is_lateral()) return open_lateral(source, before);
-  if (open_[source] == nullptr) {
+  StreamPtr& stream = open_[source].stream;
+  if (stream == nullptr) {
     if (auto table = find_joined_table(queries_, *select_, item)) return *std::move(table);
-    open_[source] = open_source(queries_, item);
+    stream = open_source(queries_, item);
   }
-  return {JoinItem::Made, qualified(item, open_[source]->columns)};
+  return {JoinItem::Made, qualified(item, stream->columns)};
 }
 
 JoinItem PlannedJoin::open_lateral(size_t source, std::span<const JoinItem> before) {
   const FromItem& item = from_item(*select_, source);
-  laterals_.resize(open_.size());
-  laterals_[source] =
+  auto lateral =
       std::make_unique<LateralQuery>(queries_, *select_, item.subquery->query, scope_of_items(before));
-  auto rows = laterals_[source]->run_once();
-  if (!rows) return {JoinItem::Lateral, qualified(item, laterals_[source]->find_columns())};
-  made_[source].relation = std::make_shared<const Relation>(*std::move(rows));
-  return {JoinItem::Made, qualified(item, made_[source].relation->columns)};
+  if (auto rows = lateral->run_once()) {
+    open_[source].relation = std::make_shared<const Relation>(*std::move(rows));
+    return {JoinItem::Made, qualified(item, open_[source].relation->columns)};
+  }
+  open_[source].lateral = std::move(lateral);
+  return {JoinItem::Lateral, qualified(item, open_[source].lateral->find_columns())};
 }
 
 std::vector<SourceColumn> PlannedJoin::columns() const {
@@ -271,10 +269,12 @@ std::vector<JoinItem> PlannedJoin::items() const {
 
 bool PlannedJoin::narrow(const SelectStmt& narrower, const WantedOutput& wanted) {
   auto plan = std::make_shared<const JoinPlan>(plan_join(narrower, items(), queries_.context));
-  if (wanted.by_keys_only && !reads_few_entries(queries_, *plan, wanted.limit.value_or(UINT64_MAX)))
+  if (wanted.by_keys_only && estimate_entries(queries_, *plan, wanted.limit.value_or(UINT64_MAX)) >
+                                 std::max(wanted.few_entries, kFewEntries))
     return false;
   select_ = &narrower;
   plan_ = std::move(plan);
+  wants_keys_only_ = wanted.by_keys_only;
   return true;
 }
 
@@ -283,20 +283,24 @@ uint64_t PlannedJoin::count_entries() const {
   for (size_t source = 0; source < open_.size(); ++source) {
     if (const TablePtr& table = plan_->sources[source].table)
       count += queries_.txn.open_tree(table->name).entries;
-    else if (open_[source] != nullptr)
-      count += open_[source]->count_entries();
+    else if (open_[source].stream != nullptr)
+      count += open_[source].stream->count_entries();
   }
   return count;
 }
 
-void PlannedJoin::run(const BatchSink& sink, KeptSides* sides) {
+void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, const SourceTest* test) {
   open_reader(sides);
+  reader_->set_test(test);
   run_once(sink);
 }
 
 RanOver PlannedJoin::run_over_first_rows(uint64_t count, const BatchSink& sink, KeptSides* sides) {
   open_reader(sides);
-  if (has_run_ && reader_->reads_others_whole()) return RanOver::None;
+  // A reader who asks for keys only has found that the first rows are less work.
+  const bool is_worth_it = has_run_ ? !reader_->reads_others_whole() && reader_->saves_work(count)
+                                    : wants_keys_only_ || reader_->saves_work(count);
+  if (!is_worth_it) return RanOver::None;
   const RanOver ran_over = reader_->keep_first_rows(count);
   if (ran_over != RanOver::None) run_once(sink);
   return ran_over;
@@ -305,7 +309,9 @@ RanOver PlannedJoin::run_over_first_rows(uint64_t count, const BatchSink& sink, 
 void PlannedJoin::open_reader(KeptSides* sides) {
   if (reader_ != nullptr) return;
   open_for(*plan_);
-  reader_ = std::make_unique<JoinReader>(queries_, *select_, *plan_, open_, made_, sides);
+  std::vector<JoinSource> sources;
+  for (OpenItem& item : open_) sources.push_back({std::move(item.stream), {item.relation}});
+  reader_ = std::make_unique<JoinReader>(queries_, *select_, *plan_, std::move(sources), sides);
 }
 
 void PlannedJoin::run_once(const BatchSink& sink) {

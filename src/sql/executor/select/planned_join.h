@@ -7,6 +7,7 @@
 #include "sql/executor/query_context.h"
 #include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/made_source.h"
+#include "sql/executor/select/source_test.h"
 #include "sql/planner/join_plan.h"
 
 namespace vorlane {
@@ -55,14 +56,21 @@ class PlannedJoin {
   uint64_t count_entries() const;
 
   // Hands on the joined rows, as a BatchProducer does. Those of items that are no tables are made first, as
-  // far as the join wants them. `sides` is what runs of this plan share, or null.
-  void run(const BatchSink& sink, KeptSides* sides = nullptr);
+  // far as the join wants them. `sides` is what runs of this plan share, or null, and so may be `test`.
+  void run(const BatchSink& sink, KeptSides* sides = nullptr, const SourceTest* test = nullptr);
 
   // The same over so many of the plan's `first_rows`, if that takes less work than to join all.
   RanOver run_over_first_rows(uint64_t count, const BatchSink& sink, KeptSides* sides);
 
  private:
   class Run;
+
+  // What has been opened of an item that is no table.
+  struct OpenItem {
+    StreamPtr stream;                       // the next run takes it
+    RelationPtr relation;                   // what a LATERAL query makes that reads no other item
+    std::unique_ptr<LateralQuery> lateral;  // any other one
+  };
 
   void open_reader(KeptSides* sides);
   void run_once(const BatchSink& sink);
@@ -73,12 +81,11 @@ class PlannedJoin {
 
   const QueryContext& queries_;
   const SelectStmt* select_;
-  std::vector<StreamPtr> open_;                          // by source; null for other kinds, and after a run
-  std::vector<MadeSource> made_;                         // by source; empty for other kinds
-  std::vector<std::unique_ptr<LateralQuery>> laterals_;  // by source, if there is any
+  std::vector<OpenItem> open_;  // by source
   std::shared_ptr<const JoinPlan> plan_;
   std::unique_ptr<JoinReader> reader_;  // of the next run; null until somebody asks for that
   bool has_run_ = false;
+  bool wants_keys_only_ = false;  // who has narrowed it
 };
 
 }  // namespace vorlane

@@ -32,11 +32,11 @@ class TableRun {
     if (const auto key = plan_.read.bind_key(context_)) return select_named_row(*key);
     if (plan_.condition == nullptr && counts_all_rows(plan_.select)) return count_all_rows();
     if (const auto rows = read_extremes()) return run_rest(batches_of(*rows));
-    select_rows();
+    if (!select_from_leading_rows()) select_rows();
   }
 
  private:
-  RowWindow window() const { return {plan_.select.offset, plan_.select.limit, context_}; }
+  RowWindow window() const { return block_.window(); }
 
   // Of rows that meet the plan's condition.
   void run_rest(const BatchProducer& rows) const { block_.run_after_plain_condition(rows, sink_); }
@@ -47,7 +47,9 @@ class TableRun {
   }
 
   void select_named_row(const std::string& key) const {
-    run_rest([this, &key](const BatchSink& sink) { read_named_row(txn_, plan_.read, key, context_, sink); });
+    run_rest([this, &key](const BatchSink& sink) {
+      read_named_row(txn_, plan_.read, key, context_, block_.plain_condition(), sink);
+    });
   }
 
   // A tree knows how many entries it has.
@@ -78,13 +80,46 @@ class TableRun {
     return rows;
   }
 
+  // The groups that are wanted may need few rows.
+  bool select_from_leading_rows() const {
+    const uint64_t most = plan_.leading_read != nullptr ? most_leading_rows() : 0;
+    if (most == 0) return false;
+    const auto run_over = [&](uint64_t count, const BatchSink& sink) {
+      if (count > most) return RanOver::None;
+      ChosenRead chosen = choose_read(txn_, *plan_.leading_read, context_, count);
+      if (!chosen.reads_first_rows_only) return RanOver::None;
+      TableScan scan(txn_, *plan_.leading_read, std::move(chosen), context_);
+      ColumnRows rows(width_);
+      scan.hand_forward_to(append_to(rows));
+      const RanOver ran_over = rows.size() < count ? RanOver::AllRows : RanOver::FirstRows;
+      keep_telling_rows(rows, *plan_.leading, count, context_.cancel);
+      block_.run_after_plain_condition(batches_of(rows), sink);
+      return ran_over;
+    };
+    return select_from_first_rows(block_, &*plan_.leading, run_over, sink_);
+  }
+
+  // So many are less work than all rows, which are read one beside the other, and for which subqueries may
+  // run.
+  uint64_t most_leading_rows() const {
+    const BoundRead read = plan_.leading_read->bind(context_);
+    const AccessPath* const ordered = read.ordered_path ? &read.ordered_path->path : nullptr;
+    if (!read.comes_in_order && ordered == nullptr) return 0;
+    const uint64_t all = estimate_read(txn_, plan_.read, context_, UINT64_MAX);
+    if (all < kRowsPerQuery) return 0;
+    if (read.comes_in_order || ordered->is_covering) return all / 4;
+    if (!plan_.is_condition_whole) return all / kRowsPerLookup;
+    // Nobody knows how many rows a condition drops that keys do not answer.
+    return ordered->answered.is_all() ? all / kRowsPerLookupOfFew : 0;
+  }
+
   void select_rows() const {
     if (!plan_.is_condition_whole) return select_with_slots();
     ChosenRead chosen =
         choose_read(txn_, plan_.read, context_, plan_.limited_by ? window().end() : UINT64_MAX);
     const TableColumn* const top_column = find_heap_column(chosen);
     const auto rank_order = find_rank_order(plan_, chosen.path, context_);
-    if (rank_order && chosen.path.answers_where)
+    if (rank_order && chosen.path.answered.is_all())
       chosen.path = list_best_ranked(txn_, table_, chosen.path, *rank_order, window().end());
     else if (rank_order && select_among_best_ranked(chosen.path, *rank_order))
       return;
@@ -107,7 +142,7 @@ class TableRun {
       block_.run_after_plain_condition([&](const BatchSink& next) { scan.hand_forward_to(next); }, sink);
       return has_all ? RanOver::AllRows : RanOver::FirstRows;
     };
-    return select_from_first_rows(window(), block_.output().size(), run_over, sink_);
+    return select_from_first_rows(block_, nullptr, run_over, sink_);
   }
 
   // Only the block knows how many rows the rest of WHERE lets pass.
@@ -115,7 +150,7 @@ class TableRun {
     const auto run_over = [this](uint64_t count, const BatchSink& sink) {
       return run_over_first(count, sink);
     };
-    if (plan_.limited_by && select_from_first_rows(window(), block_.output().size(), run_over, sink_)) return;
+    if (plan_.limited_by && select_from_first_rows(block_, nullptr, run_over, sink_)) return;
     ChosenRead chosen = choose_read(txn_, plan_.read, context_, UINT64_MAX);
     chosen.direction = ScanDirection::Forward;
     TableScan scan(txn_, plan_.read, std::move(chosen), context_);
@@ -166,7 +201,7 @@ class TableRun {
                          SuppliedRows::of(context_));
     TableScan(txn_, read, std::move(chosen), context_).hand_to(best.sink());
 
-    AccessPath path{.kind = AccessPath::ListedRows, .answers_where = true};
+    AccessPath path{.kind = AccessPath::ListedRows, .answered = Answered::all()};
     Row row;
     const auto list_keys = [&](Batch& batch) {
       for (const uint16_t place : batch.rows) {

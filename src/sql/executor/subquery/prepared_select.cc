@@ -43,6 +43,14 @@ void prepare_order(std::vector<OrderByItem>& items, SubquerySlots& slots) {
       slots.prepare(item.expr);
 }
 
+void add_slot_columns(const SlotQuery& slot, std::vector<uint32_t>& columns) {
+  std::ranges::copy(slot.references.positions(), std::back_inserter(columns));
+  any_expr(slot.subquery, [&](const Expr& node) {
+    if (const auto column = plain_column(node)) columns.push_back(*column);  // of the operand
+    return false;
+  });
+}
+
 }  // namespace
 
 bool contains_subquery(const SelectStmt& select) {
@@ -54,12 +62,16 @@ bool contains_subquery(const SelectStmt& select) {
 
 bool is_simple_block(const SelectStmt& select) { return select.joins.empty() && !contains_subquery(select); }
 
-PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt block, const ColumnScope& scope)
+PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt block, const ColumnScope& scope,
+                               const TableSchema* table)
     : select(std::move(block)) {
   const bool may_vary = any_expr(select, is_volatile);
   const OuterRow row(scope, select);
   SubquerySlots made(queries, row);
-  if (select.where_clause) made.prepare(*select.where_clause);
+  if (select.where_clause && table != nullptr)
+    made.prepare_where(*select.where_clause, *table);
+  else if (select.where_clause)
+    made.prepare(*select.where_clause);
   prepare_columns(select.columns, made);
   for (Expr& key : select.group_by) prepare_group_key(key, made);
   prepare_having(select, scope, made);
@@ -95,13 +107,18 @@ SelectStmt PreparedSelect::with_whole_where() const {
 
 std::vector<uint32_t> PreparedSelect::slot_columns() const {
   std::vector<uint32_t> columns;
-  for (const auto& slot : slots) {
-    std::ranges::copy(slot->references.positions(), std::back_inserter(columns));
-    any_expr(std::as_const(slot->subquery), [&](const Expr& node) {
-      if (const auto column = plain_column(node)) columns.push_back(*column);  // of the operand
-      return false;
-    });
-  }
+  for (const auto& slot : slots) add_slot_columns(*slot, columns);
+  return columns;
+}
+
+std::vector<uint32_t> PreparedSelect::slot_columns(const Expr& expr) const {
+  std::vector<uint32_t> columns;
+  any_expr(expr, [&](const Expr& node) {
+    const auto* input = node.as<InputRefExpr>();
+    if (input != nullptr && input->index >= kFirstInputSlot)
+      add_slot_columns(*slots[input->index - kFirstInputSlot], columns);
+    return false;
+  });
   return columns;
 }
 

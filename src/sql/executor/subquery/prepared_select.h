@@ -17,16 +17,18 @@ bool is_simple_block(const SelectStmt& select);
 
 // A block with constants and slots in the place of these subqueries. Its columns keep their names.
 struct PreparedSelect {
-  // The scope is that of the rows that FROM makes.
-  PreparedSelect(const QueryContext& queries, SelectStmt block, const ColumnScope& scope);
+  // The scope is that of the rows that FROM makes. `table` has these rows, if one table does.
+  PreparedSelect(const QueryContext& queries, SelectStmt block, const ColumnScope& scope,
+                 const TableSchema* table = nullptr);
 
   // The same slots for what `narrow_block` has made of `select`.
   std::shared_ptr<const PreparedSelect> with_block(SelectStmt narrower) const;
   // The block with its plain condition.
   SelectStmt with_whole_where() const;
 
-  // The positions in these rows that slots read; some may come twice.
+  // The positions in these rows that slots read, or those of one expression; some may come twice.
   std::vector<uint32_t> slot_columns() const;
+  std::vector<uint32_t> slot_columns(const Expr& expr) const;
 
   SelectStmt select;
   SlotQueries slots;

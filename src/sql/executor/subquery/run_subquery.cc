@@ -105,35 +105,12 @@ KeptSize measure_comparison(const Expr& result) {
   return size;
 }
 
-// Whether a value is among those of a subquery. `= ANY` asks that, and `<> ALL` whether it is not.
-struct MemberTest {
-  const Expr& operand;
-  const SelectStmt& subquery;
-  bool negated;
-};
-
-std::optional<MemberTest> as_member_test(const Expr& expr) {
-  if (const auto* in = expr.as<InSubqueryExpr>()) return MemberTest{*in->operand, *in->subquery, in->negated};
-  const auto* quantified = expr.as<QuantifiedExpr>();
-  const auto* subquery = quantified != nullptr ? std::get_if<Box<SelectStmt>>(&quantified->right) : nullptr;
-  const bool is_all = subquery != nullptr && quantified->quantifier == Quantifier::All;
-  if (subquery == nullptr || quantified->op != (is_all ? BinOp::NotEq : BinOp::Eq)) return std::nullopt;
-  return MemberTest{*quantified->left, **subquery, is_all};
-}
-
 // A condition of a block of which some rows are left out before it.
 bool never_fails(const std::optional<Expr>& condition) {
   if (!condition) return true;
   return std::ranges::all_of(split_conjuncts(*condition), [](const Expr* part) {
     return is_safe_condition(*part) || part->as<ColumnExpr>() || part->as<QualifiedColumnExpr>();
   });
-}
-
-// Whether no row of the subquery that is left out could have failed.
-bool may_leave_out_rows(const SelectStmt& subquery) {
-  const auto is_safe_join = [](const JoinClause& join) { return never_fails(join.on_clause); };
-  return subquery.from.is_named() && never_fails(subquery.where_clause) && never_fails(subquery.having) &&
-         std::ranges::all_of(subquery.joins, is_safe_join) && !any_expr(subquery, is_subquery);
 }
 
 // The value that every row has there, unless it is NULL or compared by a collation of its own.
@@ -177,6 +154,21 @@ SelectStmt& subquery_of(Expr& expr) {
   if (auto* scalar = expr.as<ScalarSubqueryExpr>()) return *scalar->subquery;
   if (auto* in = expr.as<InSubqueryExpr>()) return *in->subquery;
   return *std::get<Box<SelectStmt>>(expr.as<QuantifiedExpr>()->right);
+}
+
+std::optional<MemberTest> as_member_test(const Expr& expr) {
+  if (const auto* in = expr.as<InSubqueryExpr>()) return MemberTest{*in->operand, *in->subquery, in->negated};
+  const auto* quantified = expr.as<QuantifiedExpr>();
+  const auto* subquery = quantified != nullptr ? std::get_if<Box<SelectStmt>>(&quantified->right) : nullptr;
+  const bool is_all = subquery != nullptr && quantified->quantifier == Quantifier::All;
+  if (subquery == nullptr || quantified->op != (is_all ? BinOp::NotEq : BinOp::Eq)) return std::nullopt;
+  return MemberTest{*quantified->left, **subquery, is_all};
+}
+
+bool may_leave_out_rows(const SelectStmt& subquery) {
+  const auto is_safe_join = [](const JoinClause& join) { return never_fails(join.on_clause); };
+  return subquery.from.is_named() && never_fails(subquery.where_clause) && never_fails(subquery.having) &&
+         std::ranges::all_of(subquery.joins, is_safe_join) && !any_expr(subquery, is_subquery);
 }
 
 std::optional<Expr> look_up_member(const QueryContext& queries, const Expr& expr, const ColumnScope* around) {

@@ -13,6 +13,18 @@ class SubqueryPlan;
 // The SELECT block that a node asks which is_subquery.
 SelectStmt& subquery_of(Expr& expr);
 
+// Whether a value is among those of a subquery. IN and `= ANY` ask that, NOT IN and `<> ALL` whether it is
+// not.
+struct MemberTest {
+  const Expr& operand;
+  const SelectStmt& subquery;
+  bool negated;
+};
+std::optional<MemberTest> as_member_test(const Expr& expr);
+
+// Whether no row of a subquery that is left out could have failed.
+bool may_leave_out_rows(const SelectStmt& subquery);
+
 // Keeps a subquery from making rows that nobody looks at: EXISTS asks for one, a scalar subquery must not
 // have two.
 void limit_rows(Expr& expr);

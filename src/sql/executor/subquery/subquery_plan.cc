@@ -7,7 +7,6 @@
 #include "sql/eval/shortcuts.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/query.h"
-#include "sql/executor/scan/read_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/select/source_name.h"
@@ -115,11 +114,20 @@ bool SubqueryPlan::has_row() {
   if (!search_) search_ = may_be_kept_part(queries_, *block_) ? nullptr : plan_search(queries_, *block_);
   if (*search_ != nullptr && !reads_kept_rows_) {
     const RunCosts::Run run = watch_run();
-    return TableScan(queries_.txn, **search_, context_).next();
+    return finds_row(**search_);
   }
   bool has_row = false;
   hand_to([&has_row](Batch&) { return has_row = true; });
   return has_row;
+}
+
+bool SubqueryPlan::finds_row(const TableRead& search) {
+  const auto key = search.bind_key(context_);
+  if (!key) return TableScan(queries_.txn, search, context_).next();
+  bool is_found = false;
+  read_named_row(queries_.txn, search, *key, context_, search_condition_,
+                 [&is_found](Batch&) { return is_found = true; });
+  return is_found;
 }
 
 // Rows that are read in vain must not count against a budget.

@@ -10,12 +10,12 @@
 #include "sql/executor/kept/run_costs.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/row_stream.h"
+#include "sql/executor/scan/read_rows.h"
 #include "sql/executor/subquery/outer_references.h"
 
 namespace vorlane {
 
 class KeptSource;
-class TableRead;
 
 // A query that is planned once and runs for one row around it after the other: the values of that row are its
 // parameters. Where runs are many and each would read or make the same source anew, its rows are kept.
@@ -49,6 +49,7 @@ class SubqueryPlan {
   SubqueryPlan(const QueryContext& around, OuterReferences& references, std::function<StreamPtr()> open);
 
   RunCosts::Run watch_run();
+  bool finds_row(const TableRead& search);
   void plan_grouping();
   const ColumnRows& add_runs_over_kept_rows(std::span<const Value> values);
   ColumnRows add_runs_over_named_rows(std::span<const Value> values);
@@ -61,6 +62,7 @@ class SubqueryPlan {
   const SelectStmt* block_ = nullptr;  // null: the query is more than that
   RepeatedQuery query_;
   std::optional<std::unique_ptr<TableRead>> search_;  // for `has_row`; null: more than WHERE decides
+  BoundCondition search_condition_;
 
   uint64_t runs_ = 0;
   std::unique_ptr<KeptSource> kept_;  // null: each run reads the source itself

@@ -12,11 +12,13 @@
 #include "sql/planner/safe_condition.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/value_set.h"
 
 namespace vorlane {
 namespace {
 
-constexpr size_t kMostResults = 1 << 18;  // some 35 MB
+constexpr size_t kMostResults = 1 << 18;         // some 35 MB
+constexpr uint64_t kMostResultBytes = 64 << 20;  // beside that: of texts, arrays and sets
 // Among more, to find one costs as much as a run that is grouped with others.
 constexpr size_t kMostGroupedResults = kBatchSize;
 
@@ -36,10 +38,43 @@ std::pair<BinOp, Quantifier> comparison_of(const Expr& expr) {
   return {BinOp::Eq, Quantifier::Any};
 }
 
+// A set takes kilobytes, however few its members are, and there may be one for each row.
+Expr without_small_set(Expr result) {
+  constexpr size_t kFewMembers = 8;
+  auto* set = result.as<InSetExpr>();
+  if (set == nullptr || set->values->size() > kFewMembers) return result;
+  InListExpr list{.operand = std::move(set->operand), .negated = set->negated};
+  for (size_t i = 0; i < set->values->size(); ++i)
+    list.list.push_back(BoundColumnExpr{set->values->members().at(i), set->collation});
+  if (set->has_null) list.list.push_back(LiteralExpr());
+  return list;
+}
+
+// About what a result takes that is more than a number.
+uint64_t bytes_behind(const Expr& result) {
+  const auto bytes_of = [](const Value& value) -> uint64_t {
+    if (value.tag() == ValueTag::Array) return value.as_array().size_bytes();
+    return value.tag() == ValueTag::Text ? value.as_text().size() : 0;
+  };
+  if (const auto* literal = result.as<LiteralExpr>()) return bytes_of(literal->value);
+  if (const auto* array = result.as<BoundColumnExpr>()) return bytes_of(array->value);
+  if (const auto* set = result.as<InSetExpr>()) return set->values->table().bytes();
+  const auto* quantified = result.as<QuantifiedExpr>();
+  const auto* array = quantified != nullptr ? std::get_if<Box<Expr>>(&quantified->right) : nullptr;
+  return array != nullptr ? bytes_behind(**array) : 0;
+}
+
 }  // namespace
 
 SubquerySlots::SubquerySlots(const QueryContext& queries, const SlotQueries& made) : queries_(queries) {
   for (const auto& query : made) slots_.emplace_back(new Slot{query});
+}
+
+void SubquerySlots::prepare_where(Expr& where, const TableSchema& table) {
+  const AskingRows asking{table, where};
+  asking_ = &asking;
+  prepare(where);
+  asking_ = nullptr;
 }
 
 void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
@@ -50,6 +85,11 @@ void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
   limit_rows(expr);
   OuterReferences references = bind_outer_references(queries_, *row_, subquery_of(expr));
   if (references.empty() && !is_conditional) {
+    const bool may_search = asking_ != nullptr && !references.reads_further_out();
+    if (const auto search = may_search ? find_member_search(queries_, expr, *asking_) : std::nullopt) {
+      expr = add_member_slots(*search);
+      return;
+    }
     lasts_ = std::min(lasts_, references.reads_further_out() ? Lasts::OneRun : Lasts::OneStatement);
     expr = run_subquery(queries_, expr, &row_->columns());
     return;
@@ -58,6 +98,27 @@ void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
   const bool compares_aggregate = operand != nullptr && expr_contains_aggregate_or_window(*operand);
   expr = compares_aggregate ? add_array_slot(std::move(expr), std::move(references))
                             : add_slot(std::move(expr), std::move(references), false);
+}
+
+Expr SubquerySlots::add_member_slots(const MemberSearch& search) {
+  lasts_ = std::min(lasts_, Lasts::OneStatement);  // with other parameters more rows may ask
+  const Expr is_in = LiteralExpr{Value::boolean(!search.negated)},
+             is_not = LiteralExpr{Value::boolean(search.negated)};
+  const auto add_constant = [this](Expr exists) {
+    return add_slot(std::move(exists), OuterReferences(queries_.context), false);
+  };
+  OuterReferences references(queries_.context);
+  const ParameterExpr value{references.add_column(search.position),
+                            row_->columns().collation_of(search.position)};
+  CaseExpr answer{.else_result = boxed(is_not)};
+  answer.branches.push_back({add_slot(search.has(value), std::move(references), false), is_in});
+  if (search.may_ask_for_null) {
+    CaseExpr of_null{.else_result = boxed(is_not)};  // which is in no empty set
+    of_null.branches.push_back({add_constant(search.has_row()), LiteralExpr()});
+    answer.branches.push_back({IsNullExpr{boxed(search.operand)}, std::move(of_null)});
+  }
+  if (search.may_have_null) answer.branches.push_back({add_constant(search.has_null()), LiteralExpr()});
+  return answer;
 }
 
 // An aggregate is computed by whoever evaluates the expression, so the comparison stays in it.
@@ -137,10 +198,16 @@ Value SubquerySlots::input_slot(uint32_t index, const EvalContext& context) {
 Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
   slot.query->references.read(context.row, queries_.context, slot.values);
   if (!slot.query->keeps_results) return eval_expr(run(slot), context);
-  if (slot.results.size() >= kMostResults) slot.results.clear();
+  if (slot.results.size() >= kMostResults || slot.result_bytes >= kMostResultBytes) {
+    slot.results.clear();
+    slot.result_bytes = 0;
+  }
   std::optional<Expr>* const place = slot.results.place_of(slot.values);
   if (place == nullptr) return eval_expr(run(slot), context);
-  if (!*place) *place = run(slot);
+  if (!*place) {
+    *place = without_small_set(run(slot));
+    slot.result_bytes += bytes_behind(**place);
+  }
   return eval_expr(**place, context);
 }
 

@@ -9,6 +9,7 @@
 #include "sql/eval/eval.h"
 #include "sql/executor/kept/results_by_values.h"
 #include "sql/executor/query_context.h"
+#include "sql/executor/subquery/member_search.h"
 #include "sql/executor/subquery/outer_references.h"
 #include "sql/executor/subquery/outer_row.h"
 #include "sql/executor/subquery/subquery_plan.h"
@@ -52,6 +53,8 @@ class SubquerySlots final : public InputSlotSource {
   // Replaces each subquery of an expression, by a constant or by a slot. A subquery below CASE or COALESCE
   // always becomes a slot: it may never be wanted.
   void prepare(Expr& expr) { prepare(expr, false); }
+  // The same for the WHERE of a block or a change, whose rows are those of one table.
+  void prepare_where(Expr& where, const TableSchema& table);
 
   // Whether there is no slot: nobody needs this object any more.
   bool empty() const noexcept { return slots_.empty(); }
@@ -79,13 +82,15 @@ class SubquerySlots final : public InputSlotSource {
   struct Slot {
     std::shared_ptr<SlotQuery> query;
     ResultsByValues<Expr> results = {};
-    Row values = {};  // scratch: what the references read
+    uint64_t result_bytes = 0;  // of what they hold beside themselves
+    Row values = {};            // scratch: what the references read
     std::unique_ptr<SubqueryPlan> plan = {};
     uint64_t asked = 0;                                 // how often the evaluator has asked for it
     std::vector<std::optional<Value>> row_values = {};  // by the number of the row; 0 is for no row
   };
 
   void prepare(Expr& expr, bool is_conditional);
+  Expr add_member_slots(const MemberSearch& search);
   Expr add_array_slot(Expr subquery, OuterReferences references);
   InputRefExpr add_slot(Expr subquery, OuterReferences references, bool is_array);
   std::optional<Value>* find_row_value(Slot& slot, std::span<const Value> row) const;
@@ -95,6 +100,7 @@ class SubquerySlots final : public InputSlotSource {
 
   const QueryContext& queries_;
   const OuterRow* row_ = nullptr;
+  const AskingRows* asking_ = nullptr;  // null: nobody knows which rows will ask
   std::vector<std::unique_ptr<Slot>> slots_;
   std::optional<size_t> number_position_;  // in the rows, where they have numbers
   uint64_t rows_ = 0;                      // that `work_ahead` has seen

@@ -97,7 +97,7 @@ void TargetSearch::scan_with_subqueries(const QueryContext& queries, const Batch
   const OuterRow outer = outer_row();
   SubquerySlots slots(queries, outer);
   std::optional<Expr> condition = where_;
-  slots.prepare(*condition);
+  slots.prepare_where(*condition, table_);
   const auto plain = take_plain_conditions(condition);
   const TableRead read(table_, whole_rows(plain), SuppliedRows::of(queries.context));
   TableScan scan(queries.txn, read, queries.context);

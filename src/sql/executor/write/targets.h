@@ -43,7 +43,7 @@ class TargetSearch {
   // Where WHERE says nothing but the key of one row. Who reads that through the ChangedTable leaves the
   // writer standing where the row is going to change.
   std::optional<std::string> named_key(const StatementContext& context) const {
-    return read_ ? read_->bind_key(context) : std::nullopt;
+    return read_ && read_->says_only_key() ? read_->bind_key(context) : std::nullopt;
   }
 
   // What subqueries see of the table.

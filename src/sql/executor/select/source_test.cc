@@ -1,0 +1,46 @@
+#include "sql/executor/select/source_test.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "sql/eval/bind_names.h"
+#include "sql/executor/subquery/prepared_select.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+
+namespace vorlane {
+namespace {
+
+// Whether the joins drop rows, and do nothing else that anybody could notice.
+bool only_drops_rows(const JoinPlan::Source& source) {
+  return !keeps_unmatched_left_rows(source.type) && !keeps_unmatched_right_rows(source.type) &&
+         source.kind != JoinItem::Lateral && std::ranges::all_of(source.on, &JoinCondition::is_safe);
+}
+
+}  // namespace
+
+std::optional<uint32_t> find_tested_source(const PreparedSelect& prepared, const JoinPlan& plan,
+                                           SuppliedRows supplied) {
+  const std::optional<Expr>& where = prepared.select.where_clause;
+  const auto varies = [](const auto& slot) { return slot->varies; };
+  if (!where || !reads_slot(*where) || prepared.plain_condition ||
+      std::ranges::any_of(prepared.slots, varies) || !std::ranges::all_of(plan.sources, only_drops_rows))
+    return std::nullopt;
+  std::vector<uint32_t> columns = prepared.slot_columns(*where);
+  any_expr(*where, [&](const Expr& expr) {
+    const uint32_t column = named_position(expr, plan.scope, supplied);
+    if (column < plan.output.size()) columns.push_back(column);
+    return false;
+  });
+  std::optional<uint32_t> only;
+  for (const uint32_t column : columns) {
+    const auto behind =
+        std::ranges::upper_bound(plan.sources, plan.output[column], {}, &JoinPlan::Source::first_column);
+    const auto source = static_cast<uint32_t>(behind - plan.sources.begin()) - 1;
+    if (source != only.value_or(source)) return std::nullopt;
+    only = source;
+  }
+  return only;
+}
+
+}  // namespace vorlane

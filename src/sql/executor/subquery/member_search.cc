@@ -1,0 +1,115 @@
+#include "sql/executor/subquery/member_search.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "sql/eval/bind_names.h"
+#include "sql/executor/scan/choose_read.h"
+#include "sql/executor/select/source_name.h"
+#include "sql/executor/subquery/prepared_select.h"
+#include "sql/executor/subquery/run_subquery.h"
+#include "sql/planner/column_condition.h"
+#include "sql/planner/costs.h"
+#include "sql/planner/safe_condition.h"
+#include "sql/planner/table_read.h"
+#include "sql/schema/table_scope.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+
+namespace vorlane {
+namespace {
+
+std::optional<ColumnPosition> find_column(const Expr& expr, const TableSchema& table, SuppliedRows supplied) {
+  const uint32_t position = named_position(expr, table_scope(table), supplied);
+  if (position >= table.columns.size()) return std::nullopt;
+  return static_cast<ColumnPosition>(position);
+}
+
+bool may_be_null(const TableSchema& table, ColumnPosition column) {
+  return !table.is_key_column(column) &&
+         (table.columns[column].nullable || table.columns[column].is_virtual());
+}
+
+// Whether some tree lies in the order of the column.
+bool leads_to_values(const TableSchema& table, ColumnPosition column) {
+  if (table.primary_key.front() == column) return true;
+  return std::ranges::any_of(table.indexes, [column](const IndexDef& index) {
+    const auto* first = std::get_if<KeyColumn>(&index.keys.front());
+    return index.is_plain() && index.is_current() && first != nullptr && first->position == column;
+  });
+}
+
+// Whether the block gives a column of each row that meets its WHERE, and does no more.
+bool only_names_column(const SelectStmt& block) {
+  return is_simple_block(block) && block.columns.size() == 1 &&
+         block.columns.front().kind == SelectColumn::Expression && block.group_by.empty() && !block.having &&
+         block.order_by.empty() && !block.limit && !block.offset;
+}
+
+// Whether some name means nothing. Any row would report that, and a search may come to none.
+bool has_unknown_name(const SelectStmt& block, const TableSchema& table, SuppliedRows supplied) {
+  return any_expr(block, [&](const Expr& expr) {
+    const bool is_name = expr.as<ColumnExpr>() || expr.as<QualifiedColumnExpr>();
+    return is_name && !supplied.have(expr) && !find_column(expr, table, supplied);
+  });
+}
+
+uint64_t count_rows(const QueryContext& queries, const TableSchema& table, const Expr* where) {
+  const TableRead read(table, {.where = where, .columns = std::vector<ColumnPosition>()},
+                       SuppliedRows::of(queries.context));
+  return estimate_read(queries.txn, read, queries.context, UINT64_MAX);
+}
+
+uint64_t count_asking(const QueryContext& queries, const AskingRows& asking) {
+  std::vector<Expr> plain;
+  for (const Expr* part : split_conjuncts(asking.where))
+    if (!expr_has_subquery(*part) && !reads_slot(*part)) plain.push_back(*part);
+  if (plain.empty()) return count_rows(queries, asking.table, nullptr);
+  const Expr where = conjoin(std::move(plain));
+  return count_rows(queries, asking.table, &where);
+}
+
+}  // namespace
+
+Expr MemberSearch::has_null() const { return has_row_with(IsNullExpr{boxed(column())}); }
+
+Expr MemberSearch::has(ParameterExpr value) const { return has_row_with(binary(value, BinOp::Eq, column())); }
+
+Expr MemberSearch::has_row_with(std::optional<Expr> condition) const {
+  SelectStmt block{.from = subquery.from, .where_clause = subquery.where_clause};
+  block.columns.push_back({.kind = SelectColumn::Expression, .expr = LiteralExpr{Value::integer(1)}});
+  if (condition && block.where_clause)
+    block.where_clause =
+        binary(as_truth_value(*std::move(block.where_clause)), BinOp::And, *std::move(condition));
+  else if (condition)
+    block.where_clause = std::move(condition);
+  Expr exists = ExistsExpr{make_box<SelectStmt>(std::move(block))};
+  limit_rows(exists);
+  return exists;
+}
+
+std::optional<MemberSearch> find_member_search(const QueryContext& queries, const Expr& expr,
+                                               const AskingRows& asking) {
+  const auto test = as_member_test(expr);
+  if (!test || !only_names_column(test->subquery) || !may_leave_out_rows(test->subquery)) return std::nullopt;
+  const SuppliedRows supplied = SuppliedRows::of(queries.context);
+  const auto position = find_column(test->operand, asking.table, supplied);
+  const TablePtr table = find_source_table(queries, test->subquery.from.name);
+  if (!position || table == nullptr) return std::nullopt;
+  const auto column = find_column(test->subquery.columns.front().expr, *table, supplied);
+  if (!column || !leads_to_values(*table, *column) || has_unknown_name(test->subquery, *table, supplied))
+    return std::nullopt;
+
+  const Expr* const where = test->subquery.where_clause ? &*test->subquery.where_clause : nullptr;
+  const uint64_t rows = count_rows(queries, *table, where);
+  if (rows < kRowsPerQuery || count_asking(queries, asking) > rows / kRowsPerSearch) return std::nullopt;
+  return MemberSearch{.operand = test->operand,
+                      .position = *position,
+                      .may_ask_for_null = may_be_null(asking.table, *position),
+                      .subquery = test->subquery,
+                      .may_have_null = may_be_null(*table, *column),
+                      .negated = test->negated};
+}
+
+}  // namespace vorlane

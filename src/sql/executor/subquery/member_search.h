@@ -1,0 +1,47 @@
+#pragma once
+
+#include <optional>
+
+#include "sql/executor/query_context.h"
+#include "sql/schema/table_schema.h"
+#include "sql/tree/query.h"
+
+namespace vorlane {
+
+// The rows for which a WHERE is tested: those of one table that meet its parts without subqueries.
+struct AskingRows {
+  const TableSchema& table;
+  const Expr& where;
+};
+
+// An IN that few rows ask, over a table that has many. Making a set of these would take longer than to look
+// up the few values, where keys lead to them:
+//
+//   before  id NOT IN (SELECT account FROM line)
+//   after   CASE WHEN EXISTS (SELECT 1 FROM line WHERE account = <id>) THEN FALSE
+//                WHEN EXISTS (SELECT 1 FROM line WHERE account IS NULL) THEN NULL ELSE TRUE END
+//
+// It refers to the node and to the tables.
+struct MemberSearch {
+  const Expr& operand;
+  ColumnPosition position;  // of the operand in the asking rows
+  bool may_ask_for_null;
+  const SelectStmt& subquery;
+  bool may_have_null;  // and so not tell whether it has a value
+  bool negated;
+
+  // Whether the subquery has a row at all, one with NULL, and one with the value of that parameter.
+  Expr has_row() const { return has_row_with(std::nullopt); }
+  Expr has_null() const;
+  Expr has(ParameterExpr value) const;
+
+ private:
+  const Expr& column() const noexcept { return subquery.columns.front().expr; }
+  Expr has_row_with(std::optional<Expr> condition) const;
+};
+
+// Nothing unless this is such a node, the set would take longer, and no row that is left out can fail.
+std::optional<MemberSearch> find_member_search(const QueryContext& queries, const Expr& expr,
+                                               const AskingRows& asking);
+
+}  // namespace vorlane

@@ -1,0 +1,197 @@
+#include "sql/planner/leading_column.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "base/ordered_set.h"
+#include "sql/eval/stands_still.h"
+#include "sql/planner/block_plan.h"
+#include "sql/planner/output_columns.h"
+#include "sql/planner/table_select.h"
+#include "sql/planner/wanted_rows.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
+
+namespace vorlane {
+namespace {
+
+bool is_number(ValueTag type) noexcept { return type == ValueTag::Integer || type == ValueTag::Real; }
+
+// Finds the expressions that have a value for any row or group, unless a number becomes too large.
+class SafeValues {
+ public:
+  explicit SafeValues(const BlockOverSource& block) : block_(block) {}
+
+  // The type of the values beside NULL, or ValueTag::Null for any. Nothing: one may fail.
+  std::optional<ValueTag> type_of(const Expr& expr) const {
+    check_stack();
+    if (is_subquery(expr)) return ValueTag::Null;  // it runs only where its value is wanted
+    if (const uint32_t position = named_position(expr, block_.scope, block_.supplied);
+        position < block_.known.size())
+      return block_.known[position].type();
+    std::vector<ValueTag> operands;
+    const auto may_fail = [&](const Expr& operand) {
+      const auto type = type_of(operand);
+      operands.push_back(type.value_or(ValueTag::Null));
+      return !type;
+    };
+    return any_child(expr, may_fail) ? std::nullopt : type_of_node(expr, operands);
+  }
+
+ private:
+  static std::optional<ValueTag> type_of_node(const Expr& node, std::span<const ValueTag> operands) {
+    switch (node.kind()) {
+      case ExprKind::Literal:
+        return node.as<LiteralExpr>()->value.tag();
+      case ExprKind::InputRef:
+      case ExprKind::Parameter:
+        return ValueTag::Null;
+      case ExprKind::CountStar:
+        return ValueTag::Integer;
+      case ExprKind::IsNull:
+      case ExprKind::IsNotNull:
+      case ExprKind::Between:
+      case ExprKind::InList:
+        return ValueTag::Boolean;
+      case ExprKind::Coalesce:
+        return common_type(operands);
+      case ExprKind::Binary:
+        return type_of_operation(node.as<BinaryExpr>()->op, operands);
+      case ExprKind::Function:
+        return type_of_call(node.as<FunctionExpr>()->call->name.view(), operands);
+      case ExprKind::Case:  // behind its first condition
+        return common_type(operands.subspan(1));
+      default:
+        return std::nullopt;
+    }
+  }
+
+  static ValueTag common_type(std::span<const ValueTag> types) {
+    return std::ranges::count(types, types.front()) == std::ssize(types) ? types.front() : ValueTag::Null;
+  }
+
+  static std::optional<ValueTag> type_of_operation(BinOp op, std::span<const ValueTag> operands) {
+    if (is_comparison(op)) return ValueTag::Boolean;
+    const auto is_whole = [](ValueTag type) { return type == ValueTag::Integer; };
+    const auto is_truth = [](ValueTag type) { return type == ValueTag::Boolean; };
+    if ((op == BinOp::And || op == BinOp::Or) && std::ranges::all_of(operands, is_truth))
+      return ValueTag::Boolean;
+    if ((op != BinOp::Add && op != BinOp::Sub && op != BinOp::Mul) ||
+        !std::ranges::all_of(operands, is_number))
+      return std::nullopt;
+    return std::ranges::all_of(operands, is_whole) ? ValueTag::Integer : ValueTag::Real;
+  }
+
+  static std::optional<ValueTag> type_of_call(std::string_view name, std::span<const ValueTag> operands) {
+    if (name == "COUNT") return ValueTag::Integer;
+    if (operands.empty()) return std::nullopt;
+    if (name == "MIN" || name == "MAX") return operands.front();
+    if (!std::ranges::all_of(operands, is_number)) return std::nullopt;
+    if (name == "SUM") return operands.front();
+    return name == "AVG" || name == "ROUND" ? std::optional(ValueTag::Real) : std::nullopt;
+  }
+
+  const BlockOverSource& block_;
+};
+
+uint32_t find_group_key(const Expr& key, const BlockOverSource& block) {
+  return named_position(resolve_group_key(key, block.select.columns, block.scope), block.scope,
+                        block.supplied);
+}
+
+// Whether no group can fail, and no row behind WHERE.
+bool is_safe_behind_where(const BlockOverSource& block) {
+  const SelectStmt& select = block.select;
+  const SafeValues values(block);
+  const auto is_safe = [&](const Expr& expr) { return values.type_of(expr).has_value(); };
+  std::optional<Expr> having = select.having;
+  if (having) expand_aliases(*having, select.columns, block.scope);
+  return (!having || is_safe(*having)) &&
+         std::ranges::all_of(
+             select.columns,
+             [&](const SelectColumn& item) { return is_wildcard(item) || is_safe(item.expr); }) &&
+         std::ranges::all_of(
+             select.group_by,
+             [&](const Expr& key) { return is_safe(resolve_group_key(key, select.columns, block.scope)); }) &&
+         std::ranges::all_of(select.order_by, [&](const OrderByItem& item) {
+           return item.output_name || item.output_ordinal || is_safe(item.expr);
+         });
+}
+
+// Appends the column of each MIN and MAX. False when the expression reads the rows in another way.
+bool append_extremes(const Expr& expr, const ColumnScope& scope, SuppliedRows supplied,
+                     std::vector<LeadingColumn>& extremes) {
+  if (!expr_contains_aggregate_or_window(expr)) return stands_still(expr, supplied);
+  if (expr.as<CountStarExpr>() || expr.as<WindowFunctionExpr>()) return false;
+  const auto* function = expr.as<FunctionExpr>();
+  if (function == nullptr || !is_aggregate_function(function->call->name, function->call->args.size()))
+    return !any_child(expr,
+                      [&](const Expr& child) { return !append_extremes(child, scope, supplied, extremes); });
+
+  const FunctionCall& call = *function->call;
+  const bool is_max = call.name.view() == "MAX";
+  if ((!is_max && call.name.view() != "MIN") || call.filter || call.args.size() != 1) return false;
+  const uint32_t position = named_position(call.args.front(), scope, supplied);
+  if (position >= scope.size()) return false;
+  extremes.push_back({.position = position, .descending = is_max, .is_extreme = true});
+  return true;
+}
+
+}  // namespace
+
+std::vector<uint32_t> find_group_columns(const BlockOverSource& block) {
+  std::vector<uint32_t> keys, items;
+  for (const Expr& key : block.select.group_by) keys.push_back(find_group_key(key, block));
+  for (const SelectColumn& item : block.select.columns) {
+    if (!is_wildcard(item)) {
+      items.push_back(named_position(item.expr, block.scope, block.supplied));
+      continue;
+    }
+    items.resize(items.size() + block.columns.size());
+    std::iota(items.end() - std::ssize(block.columns), items.end(), 0U);
+  }
+  make_ordered_set(keys);
+  make_ordered_set(items);
+  if (!block.select.distinct) return keys;
+  return is_grouped(block.select) ? intersection(keys, items) : items;
+}
+
+std::optional<LeadingColumn> find_leading_column(const BlockOverSource& block,
+                                                 std::span<const uint32_t> group_columns) {
+  const SelectStmt& select = block.select;
+  if (keeps_rows_apart(select)) return std::nullopt;
+  // Values that the block takes for equal must be the same to the order, too.
+  const auto is_exact = [&](const LeadingColumn& leading) {
+    return leading.position < block.columns.size() && has_exact_equality(block.columns[leading.position]);
+  };
+  if (const auto extremes = find_extremes(select, block.scope, block.supplied); !extremes.empty())
+    return extremes.size() == 1 && is_exact(extremes.front()) ? std::optional(extremes.front())
+                                                              : std::nullopt;
+  if (!select.limit || (select.order_by.empty() && select.group_by.empty()) ||
+      any_child(select, expr_contains_window_function))
+    return std::nullopt;
+
+  LeadingColumn leading;
+  if (select.order_by.empty()) {  // groups come by their keys
+    leading.position = find_group_key(select.group_by.front(), block);
+  } else {
+    const OrderByItem& item = select.order_by.front();
+    leading = {find_sorted_column(item, select, block.scope, block.supplied), item.descending,
+               item.nulls_first};
+  }
+  const bool leads = is_exact(leading) && std::ranges::binary_search(group_columns, leading.position);
+  return leads && is_safe_behind_where(block) ? std::optional(leading) : std::nullopt;
+}
+
+std::vector<LeadingColumn> find_extremes(const SelectStmt& select, const ColumnScope& scope,
+                                         SuppliedRows supplied) {
+  std::vector<LeadingColumn> extremes;
+  const bool has_one_group = select.group_by.empty() && !select.having && select.order_by.empty();
+  if (keeps_rows_apart(select) || !has_one_group || has_wildcard(select)) return extremes;
+  for (const SelectColumn& item : select.columns)
+    if (!append_extremes(item.expr, scope, supplied, extremes)) return {};
+  return extremes;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "sql/eval/bind_names.h"
+#include "sql/planner/known_column.h"
+#include "sql/planner/source_column.h"
+#include "sql/tree/query.h"
+
+namespace vorlane {
+
+// The column by which the first rows of a source make the first groups of a block:
+//
+//   SELECT day, sum(price) FROM bill GROUP BY day ORDER BY day DESC LIMIT 30
+//
+// The newest 500 bills may be of 12 days. Others may be of the last of these days, but none of the first 11.
+// So 11 groups are whole, and no other comes before them.
+struct LeadingColumn {
+  uint32_t position = ColumnScope::kMissing;  // in the rows of the source
+  bool descending = false;
+  std::optional<bool> nulls_first = {};
+  // The block has one group, and asks for nothing but MIN or MAX of the column: the first row tells it,
+  // unless it has a NULL there.
+  bool is_extreme = false;
+
+  OrderByItem as_order() const {
+    return {.expr = InputRefExpr{position, Collation::Binary},
+            .descending = descending,
+            .nulls_first = nulls_first};
+  }
+};
+
+// A block, and what it knows of the rows that it reads.
+struct BlockOverSource {
+  const SelectStmt& select;
+  const std::vector<SourceColumn>& columns;
+  const ColumnScope& scope;
+  std::span<const KnownColumn> known;
+  SuppliedRows supplied;
+};
+
+// The columns that GROUP BY or DISTINCT names, so that they are equal in all rows of a group; ascending.
+std::vector<uint32_t> find_group_columns(const BlockOverSource& block);
+
+// `group_columns` has these, and perhaps others that are equal as well. Nothing also where a group that is
+// not among the first ones may fail, for ORDER BY works out all of them; a sum that is too large is not
+// counted among that. What WHERE says is the caller's affair.
+std::optional<LeadingColumn> find_leading_column(const BlockOverSource& block,
+                                                 std::span<const uint32_t> group_columns);
+
+// Where a block asks for nothing but MIN and MAX of columns: these, each in its order. Else none.
+std::vector<LeadingColumn> find_extremes(const SelectStmt& select, const ColumnScope& scope,
+                                         SuppliedRows supplied);
+
+}  // namespace vorlane

@@ -1,0 +1,148 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <mutex>
+#include <random>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "io/memory_io.h"
+#include "support/failure.h"
+#include "txn/random_tables.h"
+
+namespace vorlane {
+namespace {
+
+constexpr size_t kBlock = 4096, kSector = 512;
+
+// A disk behind the memory of the system, which writes blocks when it likes. What it fails to write it takes
+// for written, and tells of it once, at the next flush.
+struct Disk {
+  std::string memory, stable;
+  std::set<size_t> unwritten;  // blocks
+  std::mt19937 random;
+  bool fails = false, has_lost = false;
+
+  bool chance(unsigned one_in) { return random() % one_in == 0; }
+
+  void copy(std::string& to, size_t begin, size_t size) const {
+    const size_t end = std::min(begin + size, memory.size());
+    if (begin >= end) return;
+    to.resize(std::max(to.size(), end));
+    to.replace(begin, end - begin, memory, begin, end - begin);
+  }
+
+  void write_block(size_t block) {
+    if (fails && chance(3))
+      has_lost = true;
+    else
+      copy(stable, block * kBlock, kBlock);
+    unwritten.erase(block);
+  }
+
+  void write(uint64_t offset, std::string_view bytes) {
+    memory.resize(std::max<size_t>(memory.size(), offset + bytes.size()));
+    memory.replace(offset, bytes.size(), bytes);
+    for (size_t block = offset / kBlock; block * kBlock < offset + bytes.size(); ++block)
+      unwritten.insert(block);
+    if (chance(4)) write_block(*std::next(unwritten.begin(), random() % unwritten.size()));
+  }
+
+  void flush() {
+    while (!unwritten.empty()) write_block(*unwritten.begin());
+    if (std::exchange(has_lost, false)) throw StorageError(StorageError::Io, IoError::from_errno(EIO));
+  }
+
+  std::string after_power_cut() {
+    std::string left = stable;
+    for (const size_t block : unwritten)
+      for (size_t sector = 0; sector < kBlock; sector += kSector)
+        if (chance(2)) copy(left, block * kBlock + sector, kSector);
+    return left;
+  }
+};
+
+class DiskIo : public PageIo {
+ public:
+  explicit DiskIo(Disk& disk) : disk_(disk) {}
+
+ private:
+  void do_read(uint64_t offset, std::span<char> buffer) override {
+    const std::lock_guard lock(reading_);
+    disk_.memory.copy(buffer.data(), buffer.size(), offset);
+  }
+  void do_write(uint64_t offset, std::string_view bytes) override { disk_.write(offset, bytes); }
+  void do_sync() override { disk_.flush(); }
+  uint64_t do_file_size() override { return disk_.memory.size(); }
+  void do_set_len(uint64_t length) override {
+    disk_.memory.resize(length);
+    disk_.stable.resize(std::min<size_t>(disk_.stable.size(), length));
+  }
+
+  Disk& disk_;
+  std::mutex reading_;  // as many threads do
+};
+
+// Commits, flushes and new openings on a disk that fails now and then. After each of them the power may go.
+void test_disk(unsigned seed, const StorageOptions& options, size_t most_pages) {
+  Disk disk;
+  disk.random.seed(seed);
+  auto manager = TxnManager::create(std::make_unique<DiskIo>(disk), {}, options, 1, {});
+  RandomChanges changes(seed, most_pages);
+  Tables last;
+  std::vector<Tables> possible(1);  // what a power cut may lead to
+  for (int round = 0; round < 25; ++round) {
+    Tables changed = last;
+    disk.fails = disk.chance(3);
+    const std::string failure = failure_of([&] {
+      auto txn = manager->begin_write();
+      changes.make(*txn, changed, 25);
+      txn->force_rewrite({});
+      commit(std::move(txn));
+    });
+    disk.fails = false;
+    if (failure.empty()) {
+      if (options.sync_mode == SyncMode::Full)
+        possible.clear();
+      else
+        possible = {last};
+      last = changed;
+      possible.push_back(last);
+    } else if (manager->reopen_required()) {
+      possible.push_back(changed);
+    }
+    if (disk.chance(4) && !manager->reopen_required() &&
+        failure_of([&] { manager->flush_commits(); }).empty())
+      possible = {last};
+
+    const auto again = TxnManager::open(std::make_unique<MemoryIo>(disk.after_power_cut()), {}, options);
+    Tables found = read_tables(*again->begin_read());
+    ASSERT_NE(std::ranges::find(possible, found), possible.end());
+    auto txn = again->begin_write();
+    changes.make(*txn, found, 10);
+    commit(std::move(txn));
+    EXPECT_EQ(read_tables(*again->begin_read()), found);
+    expect_no_finding(*again);
+
+    if (!manager->reopen_required() && !disk.chance(6)) continue;
+    manager.reset();
+    manager = TxnManager::open(std::make_unique<DiskIo>(disk), {}, options);
+    last = read_tables(*manager->begin_read());
+    ASSERT_NE(std::ranges::find(possible, last), possible.end());
+    if (options.sync_mode == SyncMode::Full) possible = {last};
+  }
+}
+
+TEST(FailingDisk, KeepsWhatWasPromised) {
+  for (unsigned seed = 1; seed <= 40; ++seed)
+    for (const SyncMode mode : {SyncMode::Full, SyncMode::Normal}) {
+      SCOPED_TRACE(testing::Message() << "seed " << seed << ", mode " << int(mode));
+      const auto [secure_delete, most_pages] = kWriteSettings[seed % std::size(kWriteSettings)];
+      test_disk(seed, {.sync_mode = mode, .secure_delete = secure_delete}, most_pages);
+      if (testing::Test::HasFailure()) return;
+    }
+}
+
+}  // namespace
+}  // namespace vorlane
