@@ -1,5 +1,7 @@
 #include "sql/planner/access_path.h"
 
+#include <algorithm>
+
 #include "sql/planner/access_planner.h"
 
 namespace vorlane {
@@ -13,6 +15,15 @@ AccessPath plan_table_access(const TableSchema& table, const Expr* where, const 
 bool leads_to_all_rows(const AccessPath& path) {
   return path.kind != AccessPath::InvertedScan && path.ranges.size() == 1 &&
          path.ranges.front() == KeyRange();
+}
+
+bool has_tree_by(const TableSchema& table, ColumnPosition column) {
+  const KeyColumn key{column, table.columns[column].comparison_collation()};
+  const auto lies_by_key = [&](const IndexDef& index) {
+    return index.is_plain() && index.is_current() && index.keys.front() == IndexKey(key);
+  };
+  return (table.primary_key.front() == column && key.collation == Collation::Binary) ||
+         std::ranges::any_of(table.indexes, lies_by_key);
 }
 
 bool follows_key_order(const AccessPath& path, const TableSchema& table) {

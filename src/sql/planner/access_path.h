@@ -81,6 +81,9 @@ AccessPath plan_table_access(const TableSchema& table, const Expr* where, const 
 // Whether the path leads to all rows of the table.
 bool leads_to_all_rows(const AccessPath& path);
 
+// Whether the table or an index lies by this column first, so that keys lead to the rows that equal a value.
+bool has_tree_by(const TableSchema& table, ColumnPosition column);
+
 // Whether the rows come in the order of their primary key.
 bool follows_key_order(const AccessPath& path, const TableSchema& table);
 // The index in whose order they come otherwise, else null.

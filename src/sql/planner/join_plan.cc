@@ -59,7 +59,6 @@ const BinaryExpr* as_equality(const JoinCondition& condition) {
 // Whether leaving out rows of one side before the join is the same as leaving out what it makes of them.
 bool passes_left_rows(JoinType type) noexcept { return !keeps_unmatched_right_rows(type); }
 bool passes_right_rows(JoinType type) noexcept { return !keeps_unmatched_left_rows(type); }
-bool is_inner(JoinType type) noexcept { return passes_left_rows(type) && passes_right_rows(type); }
 
 JoinType without_unmatched_left_rows(JoinType type) noexcept {
   if (!keeps_unmatched_left_rows(type)) return type;

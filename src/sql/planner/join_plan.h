@@ -131,5 +131,8 @@ inline bool keeps_unmatched_left_rows(JoinType type) noexcept {
 inline bool keeps_unmatched_right_rows(JoinType type) noexcept {
   return type == JoinType::Right || type == JoinType::FullOuter;
 }
+inline bool is_inner(JoinType type) noexcept {
+  return !keeps_unmatched_left_rows(type) && !keeps_unmatched_right_rows(type);
+}
 
 }  // namespace vorlane

@@ -161,6 +161,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT 9 NOT IN (SELECT region FROM nodes)", "TRUE", 2},
       {"SELECT id FROM nodes WHERE id < 3 AND id NOT IN (SELECT dst FROM edges)", "0", 8},
       {"SELECT id FROM nodes WHERE id IN (5, 77) AND id IN (SELECT kind FROM notes)", "5", 8},
+      // No key leads from a text to numbers, so they are read once for all rows.
+      {"SELECT id FROM nodes WHERE id IN (3, 4, 5) AND body NOT IN (SELECT dst FROM edges)", "3 4 5", 2010},
       {"SELECT n.id FROM nodes n JOIN tags t ON t.id = n.region WHERE EXISTS (SELECT 1 FROM edges e "
        "WHERE e.dst = t.id + 5000)",
        "", 4},

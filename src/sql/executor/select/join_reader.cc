@@ -60,10 +60,7 @@ ColumnRows keep_rows(const JoinPlan::Source& source, const BatchProducer& produc
 
 // Whether rows of a table with a known value in the column can be found without reading it.
 bool leads_to_rows(const JoinPlan& plan, const JoinPlan::Link& link) {
-  const TableSchema& table = *plan.sources[link.to].table;
-  const IndexKey key = KeyColumn{static_cast<ColumnPosition>(link.column), Collation::Binary};
-  const auto is_led = [&](const IndexDef& index) { return index.is_plain() && index.keys.front() == key; };
-  return table.primary_key.front() == link.column || std::ranges::any_of(table.indexes, is_led);
+  return has_tree_by(*plan.sources[link.to].table, static_cast<ColumnPosition>(link.column));
 }
 
 }  // namespace

@@ -13,8 +13,8 @@ namespace {
 
 // Whether the joins drop rows, and do nothing else that anybody could notice.
 bool only_drops_rows(const JoinPlan::Source& source) {
-  return !keeps_unmatched_left_rows(source.type) && !keeps_unmatched_right_rows(source.type) &&
-         source.kind != JoinItem::Lateral && std::ranges::all_of(source.on, &JoinCondition::is_safe);
+  return is_inner(source.type) && source.kind != JoinItem::Lateral &&
+         std::ranges::all_of(source.on, &JoinCondition::is_safe);
 }
 
 }  // namespace

@@ -27,10 +27,6 @@ namespace {
 // Views over views could multiply to thousands, and planning a join takes time for each pair of its sources.
 constexpr size_t kMostSources = 64;
 
-bool is_inner(const JoinClause& join) noexcept {
-  return join.join_type == JoinType::Inner || join.join_type == JoinType::Cross;
-}
-
 bool keeps_left_rows(const JoinClause& join) noexcept { return !keeps_unmatched_right_rows(join.join_type); }
 
 // What stands in the place of the view.
@@ -125,11 +121,12 @@ class ViewReader {
   // tests them there knows no types, and so not that NOT gone is safe. But what reads none of the columns
   // that the join may fill with NULLs moves down to the tables.
   bool can_stand_alone(const Expr& where) const {
-    if (is_inner(joined_.items.back()) || is_safe_condition(where)) return true;
+    if (is_inner(joined_.items.back().join_type) || is_safe_condition(where)) return true;
     return std::ranges::all_of(joined_.items, keeps_left_rows) && !any_expr(where, [&](const Expr& expr) {
              const uint32_t position = named_position(expr, scope_, supplied_);
              const auto next = std::ranges::upper_bound(first_columns_, position);
-             return position < scope_.size() && !is_inner(joined_.items[next - first_columns_.begin() - 1]);
+             return position < scope_.size() &&
+                    !is_inner(joined_.items[next - first_columns_.begin() - 1].join_type);
            });
   }
 
@@ -225,14 +222,14 @@ bool is_safe(const JoinClause& join) {
 bool replace_source(JoinedTables tables, size_t source, SelectStmt& block) {
   JoinClause* const join = source > 0 ? &block.joins[source - 1] : nullptr;
   if (join != nullptr &&
-      !(is_inner(*join) && is_safe(*join) && std::ranges::all_of(tables.items, keeps_left_rows)))
+      !(is_inner(join->join_type) && is_safe(*join) && std::ranges::all_of(tables.items, keeps_left_rows)))
     return false;
   std::vector<Expr> conditions = std::move(tables.conditions);
   if (join != nullptr && join->on_clause) conditions.push_back(as_truth_value(*join->on_clause));
 
   JoinClause& last = tables.items.back();
   const auto later = block.joins.begin() + static_cast<ptrdiff_t>(source);
-  if (is_inner(last)) {
+  if (is_inner(last.join_type)) {
     add_conditions(std::move(conditions), last.on_clause);
     if (last.on_clause) last.join_type = JoinType::Inner;
   } else if (!conditions.empty()) {

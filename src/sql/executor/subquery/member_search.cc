@@ -31,13 +31,9 @@ bool may_be_null(const TableSchema& table, ColumnPosition column) {
          (table.columns[column].nullable || table.columns[column].is_virtual());
 }
 
-// Whether some tree lies in the order of the column.
-bool leads_to_values(const TableSchema& table, ColumnPosition column) {
-  if (table.primary_key.front() == column) return true;
-  return std::ranges::any_of(table.indexes, [column](const IndexDef& index) {
-    const auto* first = std::get_if<KeyColumn>(&index.keys.front());
-    return index.is_plain() && index.is_current() && first != nullptr && first->position == column;
-  });
+// Where types or collations differ, no key of the one column is a key of the other.
+bool have_same_keys(const TableColumn& a, const TableColumn& b) {
+  return a.data_type.tag == b.data_type.tag && a.comparison_collation() == b.comparison_collation();
 }
 
 // Whether the block gives a column of each row that meets its WHERE, and does no more.
@@ -98,7 +94,9 @@ std::optional<MemberSearch> find_member_search(const QueryContext& queries, cons
   const TablePtr table = find_source_table(queries, test->subquery.from.name);
   if (!position || table == nullptr) return std::nullopt;
   const auto column = find_column(test->subquery.columns.front().expr, *table, supplied);
-  if (!column || !leads_to_values(*table, *column) || has_unknown_name(test->subquery, *table, supplied))
+  if (!column || !has_tree_by(*table, *column) ||
+      !have_same_keys(asking.table.columns[*position], table->columns[*column]) ||
+      has_unknown_name(test->subquery, *table, supplied))
     return std::nullopt;
 
   const Expr* const where = test->subquery.where_clause ? &*test->subquery.where_clause : nullptr;
