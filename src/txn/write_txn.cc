@@ -92,13 +92,7 @@ void WriteTxn::extend_overflow(OverflowRef chain, std::string& value, const IsEn
 
 std::unique_ptr<ReadTxn> WriteTxn::reader() {
   check();
-  std::shared_ptr<const WriteView> view = view_.lock();
-  if (view == nullptr || view_mutation_count_ != mutation_count_) {
-    view = make_view();
-    view_ = view;
-    view_mutation_count_ = mutation_count_;
-  }
-  std::unique_ptr<ReadTxn> reader = manager_.begin_read_of(std::move(view));
+  std::unique_ptr<ReadTxn> reader = manager_.begin_read_of(make_view());
   reader->limits = limits;
   return reader;
 }
@@ -207,7 +201,6 @@ void WriteTxn::roll_back_to(const Savepoint& savepoint) {
   companions.roll_back(savepoint.companions);
   mutation_count_ = savepoint.mutation_count;
   failure_ = savepoint.failure;
-  view_.reset();
 }
 
 }  // namespace vorlane

@@ -42,7 +42,8 @@ class WriteTxn final : public Txn {
   const Page& page(PageId id) override { return pages_.page(id); }
   void scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) override;
   void extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) override;
-  // It ends before the transaction does, or is rolled back to where it was before.
+  // It holds every page that was handed out. It ends before the transaction does, or is rolled back to where
+  // it was before.
   std::unique_ptr<ReadTxn> reader() override;
   void check() const override;
   WriteTxn* writer() noexcept override { return this; }
@@ -165,9 +166,6 @@ class WriteTxn final : public Txn {
   uint64_t mutation_count_ = 0;
   std::optional<StorageError::Kind> failure_;  // what poisoned the transaction
   bool force_commit_ = false;                  // though nothing has changed
-
-  std::weak_ptr<const WriteView> view_;  // what the last reader got, good while this stands still:
-  uint64_t view_mutation_count_ = 0;
 };
 
 // Ends the transaction, whatever comes of it. Gives the generation of the state that is in force then.

@@ -6,6 +6,7 @@
 #include <new>
 
 #include "support/failure.h"
+#include "txn/freezable_txn.h"
 #include "txn/random_tables.h"
 #include "txn/recording_io.h"
 
@@ -194,6 +195,30 @@ TEST(WriteTxn, LeavesToReadersWhatItHasSpilled) {
   for (const char* name : {"t", "u", "v"}) txn->create_table(name);
   txn->roll_back_to(savepoint);
   EXPECT_EQ(read_entries(*reader, reader->default_tree()), entries);
+}
+
+// An earlier reader does not hold what the cursor has read since.
+TEST(FreezableTxn, HoldsTheBranchesOfItsCursors) {
+  RecordedFile file;
+  const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {.cache_size = 20}, 1, {});
+  Entries entries;
+  for (int i = 10000; i < 15000; ++i) entries[std::to_string(i)] = std::string(100, 'x');
+  auto txn = manager->begin_write();
+  for (const auto& [key, value] : entries) txn->insert(txn->default_table(), key, value);
+  commit(std::move(txn));
+
+  txn = manager->begin_write();
+  FreezableTxn read(*txn);
+  const auto earlier = read.reader();
+  Cursor cursor(read, txn->default_table().tree.root);
+  bool more = cursor.seek("");
+  read.freeze();
+  Entries seen;
+  for (; more; more = cursor.next()) {
+    seen.emplace(cursor.key(), cursor.value());
+    txn->insert(txn->default_table(), std::string(cursor.key()) + "a", std::string(100, 'y'));
+  }
+  EXPECT_EQ(seen, entries);
 }
 
 // All versions of the page are sealed for its place, and bear the id of this transaction.

@@ -115,6 +115,7 @@ TEST_P(TextSearch, GivesWithIndexesWhatItGivesWithout) {
           "SELECT {1}, id FROM t WHERE {0} ORDER BY 1, n DESC LIMIT 3",
           "SELECT id FROM t WHERE {0} AND body IS NOT NULL ORDER BY {1} DESC LIMIT 3",
           "SELECT id, n FROM t WHERE n % 25 = 1 AND {0} ORDER BY {1}, id LIMIT 1 OFFSET 1",
+          "SELECT id FROM t WHERE {0} AND n % 2 = 0 ORDER BY {1} DESC LIMIT 1152921504606846676",
           "SELECT id FROM t WHERE {0} ORDER BY ts_rank(body, to_tsquery('w0')) LIMIT 1",
           "EXPLAIN SELECT id FROM t WHERE {0} ORDER BY {1} DESC LIMIT 5"}) {
       const std::string sql = fmt::format(fmt::runtime(form), where, rank);

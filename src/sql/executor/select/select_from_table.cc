@@ -136,9 +136,10 @@ class TableRun {
     constexpr uint64_t kRowsPerWantedRow = 16;
     bool has_run = false;
     const auto run_over = [&](uint64_t count, const BatchSink& sink) {
-      if (std::exchange(has_run, true)) return RanOver::None;
-      AccessPath best = list_best_ranked(txn_, table_, path, order, count * kRowsPerWantedRow);
-      const bool has_all = best.row_keys.size() < count * kRowsPerWantedRow;
+      if (std::exchange(has_run, true) || count > UINT64_MAX / kRowsPerWantedRow) return RanOver::None;
+      const uint64_t most = count * kRowsPerWantedRow;
+      AccessPath best = list_best_ranked(txn_, table_, path, order, most);
+      const bool has_all = best.row_keys.size() < most;
       TableScan scan(txn_, plan_.read, {std::move(best)}, context_);
       block_.run_after_plain_condition([&](const BatchSink& next) { scan.hand_forward_to(next); }, sink);
       return has_all ? RanOver::AllRows : RanOver::FirstRows;
