@@ -28,16 +28,16 @@ class PageAllocator {
   PageId allocate_nonzero();
   // The transaction has no more use for a page. Others may, so it does not come back at once.
   void free(PageId id) { freed_.push_back(id); }
-  // For an id that came from here, and of which nobody else knows: it is the next to be handed out.
+  // Takes an id back that came from here, and of which nobody else knows: it is the next to be handed out.
   void take_back(PageId id) { returned_.push_one(id); }
 
   Mark mark() const { return {returned_, recycled_, next_page_id_, allocated_.size(), freed_.size()}; }
   // Undoes all that happened since. Returns the ids that were handed out in that time.
   std::vector<PageId> roll_back(const Mark& mark);
-  // All that were freed since, for who can say more of them now: they count as in use again.
+  // The ids that were freed since, for who can say more of them now. They count as in use again.
   std::vector<PageId> take_freed_since(const Mark& mark);
 
-  // For the commit: the ids that came back and stay unused count as freed.
+  // Frees the ids that came back and stay unused, for the commit.
   void free_returned();
 
   // An id that came back may have been handed out several times.

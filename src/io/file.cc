@@ -78,7 +78,7 @@ File File::open(const std::string& path, int flags, mode_t permissions) {
   return std::move(*file);
 }
 
-// For its creator alone until it has its rights: who opened it before that could read it for good.
+// The file is for its creator alone until it has its rights: who opened it before could read it for good.
 File File::create(const std::string& path, int flags, const FileRights& rights) {
   const bool is_like_another = rights.owner != FileRights::kCreator;
   File file =

@@ -28,7 +28,7 @@ class PageTable {
   bool contains(PageId id) const noexcept { return find(id) != nullptr; }
   size_t size() const noexcept { return size_; }
 
-  // Null when there is one already.
+  // Adds a page. Null when there is one already.
   PagePtr* add(PageId id, PagePtr page);
 
   // For writing to a page that is there. With page_make_mut, no copy of the table sees the change.
@@ -37,7 +37,7 @@ class PageTable {
   // Takes a page out; null when there is none.
   PagePtr take(PageId id);
 
-  // In the order of their numbers.
+  // Visits the pages in the order of their numbers.
   template <class Visit>
   void for_each(const Visit& visit) const {
     if (root_ != nullptr) for_each_below(*root_, height_, visit);
@@ -59,7 +59,7 @@ class PageTable {
 
   static size_t slot_at(unsigned level, PageId id) noexcept { return id >> kBits * level & (kWidth - 1); }
 
-  // Where the page is or would be, in nodes that nobody shares.
+  // The place of a page that is there or is to come, in nodes that nobody shares.
   PagePtr& place(PageId id);
   template <class T>
   static T& own(std::shared_ptr<Node>& node);

@@ -65,9 +65,9 @@ class WritePages {
 
   // From here on the pages stay as they are, and changes bear another id.
   Mark set_savepoint(TxnId next);
-  // Nobody will go back there, nor to a later savepoint. What was kept for these alone is freed.
+  // Frees what was kept for this savepoint and later ones alone: nobody will go back there.
   void release(const Mark& mark);
-  // Gives the ids that are free again. The savepoint stays.
+  // Goes back to the savepoint, which stays. Gives the ids that are free again.
   std::vector<PageId> roll_back(const Mark& mark, TxnId next);
 
   // The pages are about to go into the file, where readers may look for them until the commit. So their

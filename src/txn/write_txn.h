@@ -104,7 +104,7 @@ class WriteTxn final : public Txn {
 
   Savepoint set_savepoint();
   void roll_back_to(const Savepoint& savepoint);
-  // For one to which nobody will go back, nor to a later one: the pages that were kept for them are free.
+  // Frees the pages that were kept for this savepoint and later ones: nobody will go back there.
   void release(const Savepoint& savepoint);
 
   // No other write transaction of this database has the same.
@@ -133,7 +133,7 @@ class WriteTxn final : public Txn {
     }
   }
 
-  // For what leaves all entries as they are: a statement that fails then may still have changed nothing.
+  // Changes pages and no entry: a statement that fails afterwards may still have changed nothing.
   template <class Work>
   void rearrange(const Work& work) {
     const uint64_t changes = mutation_count_;

@@ -149,8 +149,8 @@ void VectorsPhase::write_page(RegionWrite& write, std::span<const Item> items,
   write.end_sealed_segment();
 }
 
-// Those that were passed over go with the others: only the table of its model belongs to a region, and the
-// next opening would delete what is elsewhere. When their keys come back, so do their texts.
+// The atoms that were passed over go with the others: only the table of its model belongs to a region, and
+// the next opening would delete what is elsewhere. When their keys come back, so do their texts.
 void VectorsPhase::take_along_atoms_without_key(RegionWrite& write) const {
   if (target_table_ == region_->atom_table) return;
   const std::vector<int64_t> ids = all_atom_ids(write.connection(), region_->atoms());

@@ -55,9 +55,9 @@ class LockedWrite {
   std::optional<Transaction> transaction_;
 };
 
-// For whoever has erased something, or found nothing to erase. He may repeat a call that failed behind its
-// commit, and meet other atoms than that did: this erases the keys that such calls have left, or fails as
-// they did.
+// Erases the keys that calls have left which failed behind their commit, or fails as they did. Whoever erases
+// something, or finds nothing to erase, calls this at the end: he may be repeating such a call, and meet
+// other atoms than that did.
 void erase_left_keys(DatabaseCore& database);
 
 }  // namespace vorlane

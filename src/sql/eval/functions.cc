@@ -29,7 +29,7 @@ enum class NullRule : uint8_t { None, First, FirstTwo, Any };
 using Plain = Value (*)(std::span<const Value> arguments, const StatementContext& context);
 using Choice = Value (*)(std::span<const Value> arguments, Collation collation);  // among the arguments
 using Cancellable = Value (*)(std::span<const Value> arguments, const CancelFlag* cancel);
-// Evaluates its arguments itself, as far as it needs them.
+// A function that evaluates its arguments itself, as far as it needs them.
 using Unevaluated = Value (*)(const FunctionCall& call, const EvalContext& context);
 
 }  // namespace

@@ -39,7 +39,7 @@ class RowStream {
   // run; the order of the others stays. False: it makes all.
   virtual bool narrow(const WantedOutput&) { return false; }
 
-  // What it knows of its columns. None: nothing.
+  // What the stream knows of its columns. Empty: nothing.
   virtual std::vector<KnownColumn> known_output() const { return {}; }
 
   // How many entries the tables have of which it makes its rows, whether keys lead to these or not.

@@ -68,7 +68,7 @@ struct AccessPath {
 
   // Of an InvertedScan: what the terms of a row satisfy, as the lexemes of a document do.
   TsQuery terms;
-  bool comes_first = false;  // there: whatever reads the table tests this before what may fail
+  bool comes_first = false;  // the search of an InvertedScan cannot fail, so it is tested before what may
 
   RowKeys row_keys;          // of ListedRows, in the order in which the rows come
   bool is_covering = false;  // the entries of the index hold all columns that are read
@@ -86,7 +86,7 @@ bool has_tree_by(const TableSchema& table, ColumnPosition column);
 
 // Whether the rows come in the order of their primary key.
 bool follows_key_order(const AccessPath& path, const TableSchema& table);
-// The index in whose order they come otherwise, else null.
+// The index in whose order the rows come. Null: they come in that of their key.
 const IndexDef* find_visible_order(const AccessPath& path, const TableSchema& table);
 
 // The path as EXPLAIN describes it. It knows neither lists nor computed constants, for an index no BETWEEN,

@@ -22,7 +22,7 @@ size_t count_conditions(std::span<const ColumnTest> tests) {
   return tests.size() + std::ranges::count_if(tests, has_two);
 }
 
-// The same for those that say all that a WHERE says. Nothing: one of its parts is more than that.
+// How many conditions say all that a WHERE says. Nothing: one of its parts is more than a test.
 std::optional<size_t> count_all_conditions(const WhereParts& parts) {
   if (parts.tests.size() != parts.conjuncts.size()) return std::nullopt;
   return count_conditions(parts.tests);
@@ -34,7 +34,7 @@ bool are_about(std::span<const KeyColumn> columns, std::span<const ColumnConditi
   });
 }
 
-// All that lies in one of the ranges, ascending.
+// The ranges without overlaps, ascending.
 std::vector<KeyRange> unite(std::vector<KeyRange> ranges, const CancelFlag* cancel) {
   stable_sort_by_moving(
       ranges, [](const KeyRange& a, const KeyRange& b) { return a.begin < b.begin; }, cancel);

@@ -77,7 +77,7 @@ class AccessPlanner {
   struct IndexRank;
   struct Choice;
 
-  // Of one case of the WHERE, beside the conditions that hold in all.
+  // What one case of the WHERE says, beside the conditions that hold in all.
   struct Case {
     std::vector<ColumnCondition> conditions;
     bool says_all = true;

@@ -80,7 +80,7 @@ class TestFinder {
     return std::nullopt;
   }
 
-  // None where a side may be true for any row, as far as tests tell.
+  // The cases of an OR. None where a side may be true for any row, as far as tests tell.
   std::vector<WhereCase> find_sides(const Expr& either) const {
     std::vector<WhereCase> sides;
     for (const Expr* side : split_disjuncts(either))

@@ -19,7 +19,7 @@ inline constexpr uint64_t kRowsPerSortedKey = 2;
 // To find the words of a text, and to compare them with a search.
 inline constexpr uint64_t kRowsPerText = 32;
 
-// Less than this is not worth a look at other ways.
+// Work that is less than this is not worth a look at other ways.
 inline constexpr uint64_t kLittleWork = 100;
 
 // Rows with vectors are long, so fewer of them are read while one is looked up. Vectors that lie in memory

@@ -11,7 +11,6 @@
 #include "sql/eval/bind_names.h"
 #include "sql/eval/comparison.h"
 #include "sql/eval/stands_still.h"
-#include "sql/planner/block_plan.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
 #include "sql/planner/join_order.h"

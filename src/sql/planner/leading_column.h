@@ -44,13 +44,13 @@ struct BlockOverSource {
 // The columns that GROUP BY or DISTINCT names, so that they are equal in all rows of a group; ascending.
 std::vector<uint32_t> find_group_columns(const BlockOverSource& block);
 
-// `group_columns` has these, and perhaps others that are equal as well. Nothing also where a group that is
-// not among the first ones may fail, for ORDER BY works out all of them; a sum that is too large is not
-// counted among that. What WHERE says is the caller's affair.
+// The column that leads the groups of a block. `group_columns` has those of above, and perhaps others that
+// are equal as well. Nothing also where a group that is not among the first ones may fail, for ORDER BY works
+// out all of them; a sum that is too large is not counted among that. What WHERE says is the caller's affair.
 std::optional<LeadingColumn> find_leading_column(const BlockOverSource& block,
                                                  std::span<const uint32_t> group_columns);
 
-// Where a block asks for nothing but MIN and MAX of columns: these, each in its order. Else none.
+// The columns of MIN and MAX, each in its order, where a block asks for nothing else. Else none.
 std::vector<LeadingColumn> find_extremes(const SelectStmt& select, const ColumnScope& scope,
                                          SuppliedRows supplied);
 

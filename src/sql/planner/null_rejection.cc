@@ -2,7 +2,6 @@
 
 #include <variant>
 
-#include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
 

@@ -7,8 +7,6 @@
 
 #include "sql/encoding/key_codec.h"
 #include "sql/planner/access_planner.h"
-#include "sql/planner/safe_condition.h"
-#include "sql/value/check_stack.h"
 
 namespace vorlane {
 namespace {

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "sql/planner/access_path.h"
-#include "sql/planner/column_condition.h"
 #include "sql/planner/column_order.h"
 
 namespace vorlane {
@@ -21,7 +20,7 @@ using PathUnion = std::vector<AccessPath>;
 
 // Other trees that the conditions narrow, and for an OR the paths of its parts.
 std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const AccessPath& first);
-// Whether there can be any.
+// Whether there can be other paths.
 bool may_have_other_paths(const AccessPlanner& planner, const AccessPath& first);
 
 // An index whose entries lie in the order that is wanted, or in that of its beginning.

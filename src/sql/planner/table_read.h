@@ -37,7 +37,7 @@ struct BoundRead {
   std::optional<OrderedPath> ordered_path = {};  // where the rows do not come in order
   bool may_fail = false;                         // the WHERE or the order, for some row
 
-  // Of the WHERE. Without it no other path can take less work.
+  // The planner of the WHERE. Without one, no other path can take less work.
   std::optional<AccessPlanner> planner = {};
 };
 
@@ -62,16 +62,16 @@ class TableRead {
 
   // The tree and its keys, for the parameters of the context.
   BoundRead bind(const StatementContext& context) const;
-  // What may take less work than that path, if there can be anything. To find it takes as long as to read
+  // Whether other paths may take less work than that one, and these. To find them takes as long as to read
   // some rows.
   bool may_read_less(const BoundRead& bound) const;
   std::vector<PathUnion> find_other_paths(const BoundRead& bound) const;
-  // One in the same order of which nothing must be sorted, where that path comes in order.
+  // A path in the same order that needs no sorting, where that one comes in order.
   AccessPath find_unsorted_path(const BoundRead& bound) const;
   // The key of the one row for which the WHERE can be true. Nothing when the WHERE names no single row, or
   // these values are no key, as a NULL or a text for a number.
   std::optional<std::string> bind_key(const StatementContext& context) const;
-  // Whether it is true for that row, if that is there: it says nothing else.
+  // Whether the WHERE says nothing but that key, so that it is true for the row.
   bool says_only_key() const noexcept { return !key_.empty() && where_->conjuncts.size() == key_.size(); }
 
   // For rows of which it is known that they satisfy the WHERE, and for others. Both refer to this plan.

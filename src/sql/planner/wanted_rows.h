@@ -31,7 +31,7 @@ struct WantedOutput {
   // rows once and to keep them. After a no he asks again without this, or drops the query, of which a part
   // may have become narrower.
   bool by_keys_only = false;
-  uint64_t few_entries = 0;  // so many are few, because all would be many more
+  uint64_t few_entries = 0;  // how many are few, since to make all rows would take many more
 
   bool is_all() const noexcept { return conditions.empty() && !limit; }
 };

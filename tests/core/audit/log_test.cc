@@ -8,7 +8,6 @@
 #include <functional>
 
 #include "core/audit/audit_log_test.h"
-#include "io/durable_file.h"
 #include "support/failure.h"
 #include "support/faults.h"
 #include "support/refused_allocation.h"

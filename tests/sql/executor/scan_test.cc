@@ -267,10 +267,11 @@ TEST(ScanTable, FindsTheSameRowsOnEveryPath) {
 
       Txn& txn = i % 2 == 0 ? static_cast<Txn&>(*table.txn) : *reader;
       std::vector<std::string> keys;
-      scan_table(txn, table.schema, {.where = &where}, context, [&](std::string_view key, const Row& row) {
-        keys.emplace_back(key);
-        ASSERT_TRUE(std::ranges::equal(row, table.rows.at(keys.back()), values_identical));
-      });
+      const TableRead read(table.schema, {.where = &where}, SuppliedRows::of(context));
+      for (TableScan scan(txn, read, context); scan.next();) {
+        keys.emplace_back(scan.key());
+        ASSERT_TRUE(std::ranges::equal(scan.decode(), table.rows.at(keys.back()), values_identical));
+      }
       if (!follows_key_order(path, table.schema)) std::ranges::sort(keys);
       ASSERT_EQ(keys, expected) << "on a path of kind " << path.kind;
     }

@@ -19,7 +19,7 @@ class GroupRows {
   // their keys, as a BatchProducer does.
   void run(const BatchProducer& produce, const BatchSink& sink);
 
-  // Whether `produce` gave any to the last run.
+  // Whether any row came in the last run.
   bool has_rows() const noexcept { return has_rows_; }
 
  private:

@@ -83,7 +83,7 @@ class ReadChooser {
     bound_.path.ordering_index = order;
   }
 
-  // Made when they are first wanted.
+  // The other paths are found when somebody wants them first.
   std::vector<PathUnion>& other_paths() {
     if (!other_paths_) other_paths_ = read_.find_other_paths(bound_);
     return *other_paths_;
@@ -97,9 +97,9 @@ class ReadChooser {
            ((parts.size() == 1 ? work_per_row(path) : kRowsPerLookup) + (is_answered ? 0 : kRowsPerText));
   }
 
-  // The same for all that is read of it, where the WHERE is true for no more than `most` rows. Keys that must
-  // be sorted are all read. Others end with the limit, but if the rows that satisfy the WHERE are the last
-  // ones, that is far away. No path counts on it where the first rows are looked for anyway.
+  // The work for all that is read of a path, where the WHERE is true for no more than `most` rows. Keys that
+  // must be sorted are all read. Others end with the limit, but if the rows that satisfy the WHERE are the
+  // last ones, that is far away. No path counts on it where the first rows are looked for anyway.
   uint64_t work_on(std::span<const AccessPath> parts, uint64_t rows, uint64_t most) const {
     const AccessPath& path = parts.front();
     const uint64_t sorted =
@@ -212,7 +212,8 @@ class ReadChooser {
     return expected < entries ? entries : 0;
   }
 
-  // On a path that comes in order, but only because it is sorted, or with rows that fail the WHERE.
+  // Reads the first rows where the path comes in order, but only because it is sorted, or with rows that fail
+  // the WHERE.
   std::optional<ChosenRead> read_first_rows() {
     if (!bound_.comes_in_order || limit_ == UINT64_MAX || !bound_.planner ||
         (!is_sorted(bound_.path) && other_paths().empty()) || bound_.planner->may_fail())

@@ -8,6 +8,7 @@
 #include "sql/encoding/postings.h"
 #include "sql/encoding/row_layout.h"
 #include "sql/executor/scan/posted_rows.h"
+#include "sql/planner/costs.h"
 #include "sql/schema/tree_names.h"
 #include "txn/estimate.h"
 #include "txn/tree/find_leaf.h"

@@ -9,7 +9,6 @@
 #include "sql/executor/scan/range_cursor.h"
 #include "sql/executor/scan/row_run.h"
 #include "sql/planner/access_path.h"
-#include "sql/planner/costs.h"
 
 namespace vorlane {
 
@@ -31,7 +30,8 @@ class PathRows {
     return true;
   }
 
-  // Of the WHERE for which the path was planned. That is nothing where it was given up for the whole table.
+  // What the path answers of the WHERE for which it was planned: nothing if it was given up for the whole
+  // table.
   const Answered& answered() const noexcept { return answered_; }
 
   // The row's key in the tree of its table, and what stands there. Good until the next move. A long row is

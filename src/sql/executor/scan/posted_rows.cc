@@ -162,8 +162,8 @@ class BeginningPostings {
   }
 
  private:
-  // Its key, its term and its positions lie in `bytes_` one behind the other; without the last two unless
-  // positions are wanted.
+  // The row's key, the term and its positions lie in `bytes_` one behind the other. The last two are there
+  // only if positions are wanted.
   struct Posting {
     uint64_t begin;
     uint32_t row_size;

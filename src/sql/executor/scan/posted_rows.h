@@ -26,8 +26,8 @@ class PostingCursor;
 // query's terms in the row.
 class PostedRows {
  public:
-  // Only who wants documents may ask for them: where the query itself does not look at positions, they take
-  // memory for each posting of a beginning.
+  // Documents are there for who says that he wants them: where the query itself does not look at positions,
+  // these take memory for each posting of a beginning.
   enum class Documents : uint8_t { NotWanted, Wanted };
 
   PostedRows(Txn& txn, const TreeInfo& index, TsQuery query, ScanDirection direction,

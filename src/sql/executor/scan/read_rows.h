@@ -15,7 +15,7 @@ namespace vorlane {
 // the rows around a query, which change between them, have their places in it. It serves one thread.
 class BoundCondition {
  public:
-  // Good until the next call.
+  // The condition is good until the next call.
   const Expr& find(const TableRead& read, const StatementContext& context);
 
  private:
@@ -25,8 +25,8 @@ class BoundCondition {
 // Hands the rows that satisfy the WHERE to the sink, as `TableScan::hand_to` does.
 void read_rows(Txn& txn, const TableRead& read, const StatementContext& context, const BatchSink& sink);
 
-// The same where the WHERE names one row by its key (`TableRead::bind_key`): there is no path to choose, and
-// nothing to read ahead.
+// The row that the WHERE names by its key (`TableRead::bind_key`), if it satisfies all of that: there is no
+// path to choose, and nothing to read ahead.
 void read_named_row(Txn& txn, const TableRead& read, std::string_view key, const StatementContext& context,
                     BoundCondition& condition, const BatchSink& sink);
 

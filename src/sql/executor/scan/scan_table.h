@@ -62,12 +62,4 @@ class TableScan {
   Row row_;
 };
 
-// Plans and runs: calls `visit(key, row)` for each row that satisfies the WHERE.
-template <class Visit>
-void scan_table(Txn& txn, const TableSchema& table, WantedRows wanted, const StatementContext& context,
-                Visit&& visit) {
-  const TableRead read(table, std::move(wanted), SuppliedRows::of(context));
-  for (TableScan scan(txn, read, context); scan.next();) visit(scan.key(), scan.decode());
-}
-
 }  // namespace vorlane

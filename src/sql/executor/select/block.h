@@ -31,7 +31,6 @@ class SelectBlock {
   ~SelectBlock();
 
   const std::vector<SourceColumn>& output() const noexcept { return plan_.output; }
-  const StatementContext& context() const noexcept { return evaluate_.context; }
   RowWindow window() const { return {select_.offset, select_.limit, evaluate_.context}; }
 
   // Whether any row came to a group in the last run.

@@ -11,7 +11,6 @@
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/scan/choose_read.h"
 #include "sql/executor/select/first_rows.h"
-#include "sql/executor/select/from.h"
 #include "sql/executor/select/open_block.h"
 #include "sql/executor/select/planned_join.h"
 #include "sql/executor/select/row_window.h"
@@ -226,7 +225,7 @@ class JoinBlock final : public RowStream {
     return block_.emplace(queries_, prepared, join_plan_->columns, join_plan_->scope).output();
   }
 
-  // The block knows them as they will be behind the joins.
+  // The batch has the columns of the source. The block knows these only by their places behind the joins.
   void leave_out_rows(Batch& batch) {
     const uint32_t first = join_plan_->sources[test_->source].first_column;
     Batch joined{.size = batch.size, .columns = {}, .rows = batch.rows};

@@ -21,16 +21,13 @@
 namespace vorlane {
 namespace {
 
-// So many rows are read, or looked up, without asking whether that is the least work.
-constexpr uint64_t kCheapRows = 100;
-
 // Conditions of which no tree tells anything are taken to leave one of so many rows.
 constexpr uint64_t kRowsPerPassingRow = 4;
 
 // Of so many keys the rows are counted, to tell those of all.
 constexpr size_t kSampledKeys = 8;
 
-// Nothing: no tree tells.
+// How many rows satisfy the condition. Nothing: no tree tells.
 std::optional<uint64_t> count_rows(const QueryContext& queries, const TableSchema& table, const Expr& where) {
   const AccessPath path = plan_table_access(table, &where, queries.context);
   if (leads_to_all_rows(path)) return std::nullopt;
@@ -39,7 +36,7 @@ std::optional<uint64_t> count_rows(const QueryContext& queries, const TableSchem
 
 uint64_t expect_passing_rows(const QueryContext& queries, const JoinPlan::Source& source, uint64_t all_rows) {
   if (!source.where) return all_rows;
-  const bool asks_trees = source.table != nullptr && all_rows > kCheapRows;
+  const bool asks_trees = source.table != nullptr && all_rows > kLittleWork;
   if (asks_trees && source.read->bind_key(queries.context)) return 1;
   return (asks_trees ? count_rows(queries, *source.table, *source.where) : std::nullopt)
       .value_or(all_rows / kRowsPerPassingRow);
@@ -219,7 +216,7 @@ void JoinReader::estimate(uint32_t number) {
   JoinSource& source = sources_[number];
   if (planned.kind == JoinItem::Lateral) return;
   if (source.is_to_be_made()) {
-    source.all_rows = std::max(source.open->count_entries(), kCheapRows * kRowsPerLookup);
+    source.all_rows = std::max(source.open->count_entries(), kLittleWork * kRowsPerLookup);
     source.passing_rows = expect_passing_rows(queries_, planned, source.all_rows / kRowsPerLookup);
   } else {
     source.all_rows =
@@ -253,7 +250,7 @@ std::optional<uint32_t> JoinReader::choose_next() const {
   return best;
 }
 
-// Of a table, only the rows to which the sources lead that are kept by now.
+// The rows that a source is expected to have: of a table only those to which the kept sources lead.
 uint64_t JoinReader::expect_rows(uint32_t source) const {
   uint64_t rows = sources_[source].passing_rows;
   if (sources_[source].is_to_be_made()) return std::max(rows, rows_that_narrow(source));
@@ -389,7 +386,8 @@ void JoinReader::read(uint32_t number, const BatchSink& sink) {
   read_made(number, [&](Batch& batch) { return filter.pass(batch, sink); });
 }
 
-// Else as many rows are tested behind the joins.
+// A test spares work only for a table that is small beside another one. Else as many rows are tested behind
+// the joins.
 bool JoinReader::is_tested(uint32_t source) const {
   if (test_ == nullptr || test_->source != source || !is_table(source)) return false;
   const auto largest = std::ranges::max_element(sources_, {}, &JoinSource::passing_rows);
@@ -482,7 +480,7 @@ Expr JoinReader::has_partner(const JoinPlan::Link& link, std::span<const Value> 
 bool JoinReader::suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const {
   const ValueTag type = column_of(link).data_type.tag;
   return std::ranges::all_of(keys, [&](const Value& key) { return key.tag() == type; }) &&
-         (keys.size() <= kCheapRows || !leads_to_rows(plan_, link) || !leave_most_rows(link, keys));
+         (keys.size() <= kLittleWork || !leads_to_rows(plan_, link) || !leave_most_rows(link, keys));
 }
 
 // As the keys of all customers do with their orders.
@@ -490,7 +488,7 @@ bool JoinReader::leave_most_rows(const JoinPlan::Link& link, std::span<const Val
   const TableSchema& table = *plan_.sources[link.to].table;
   // All orders of a customer have the same one.
   const ValueSet different(keys, queries_.cancel());
-  if (different.size() <= kCheapRows) return false;
+  if (different.size() <= kLittleWork) return false;
   std::vector<Value> sample;
   for (size_t i = 0; i < kSampledKeys; ++i)
     sample.push_back(different.members().at(i * different.size() / kSampledKeys));

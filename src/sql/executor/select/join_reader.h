@@ -53,29 +53,29 @@ class JoinReader {
 
   // Whether it is less work to join so many of the plan's `first_rows` than all.
   bool saves_work(uint64_t count) const;
-  // Makes the join one over so many of them, if keys or an index lead there.
+  // Makes this a join over so many of the first rows, if keys or an index lead to them.
   RanOver keep_first_rows(uint64_t count);
-  // Whether that spares little: no keys lead to the rows of large tables, so these are read all the same.
+  // Whether the first rows spare little: no keys lead from them to large tables, which are read all the same.
   bool reads_others_whole() const;
 
   // What leaves out rows of a table that is small beside the others, before these are read. May be null.
   void set_test(const SourceTest* test) noexcept { test_ = test; }
 
-  // Once, after that. False when there are no rows of a source that the join needs. Else all that follows may
-  // be called.
+  // Reads the sources, once and after all that stands above. False when one that the join needs has no rows.
+  // Else what stands below may be called.
   bool keep_sources();
 
   // The source to begin with, which is the largest where the plan leaves a choice, and its rows.
   uint32_t first() const noexcept { return first_; }
   void hand_first_to(const BatchSink& sink);
 
-  // And those of the others.
+  // The rows of any source, and how many there are of each.
   const ColumnRows& rows(uint32_t source);
   std::vector<uint64_t> row_counts() const;
 
-  // Whether it is no table, and has more rows than are worth keeping.
+  // Whether the source is no table, and has more rows than are worth keeping.
   bool is_too_large(uint32_t source) const noexcept { return sources_[source].is_too_large; }
-  // Then this makes those that left rows may want by these links.
+  // Makes the rows of such a source that left rows may want by these links.
   ColumnRows make_for(const ColumnRows& left, uint32_t source, std::span<const JoinPlan::Link* const> links);
 
  private:

@@ -29,11 +29,11 @@ class OpenBlock {
   bool has_grouped_rows() const noexcept { return block_.has_grouped_rows(); }
   bool has_subqueries() const noexcept { return prepared_ != nullptr; }
 
-  // Of the one table that it reads, for all runs.
+  // The condition on the one table that the block reads, for all runs.
   BoundCondition& plain_condition() noexcept { return plain_condition_; }
 
-  // Leaves out those rows of a source for which WHERE is not true. It reads nothing else, and has subqueries.
-  // Where it fails, all stay, and fail when the block comes to them.
+  // Leaves out the rows of a source for which WHERE is not true. That reads nothing else, and has subqueries.
+  // Where it fails, all rows stay, and fail when the block comes to them.
   void leave_out_early(Batch& batch);
 
   // These make the result as those of a SelectBlock do: of the rows of the source,

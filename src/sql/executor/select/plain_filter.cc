@@ -43,8 +43,8 @@ class FilterNames {
   FilterNames(const SelectStmt& filter, const TableSchema& table, std::string_view qualifier)
       : filter_(filter), table_(table), qualifier_(qualifier) {}
 
-  // False when a name may mean anything else than a column that the filter gives. The block is then of no
-  // use.
+  // The block is of no use after false: some name in it may mean anything else than a column that the filter
+  // gives.
   bool translate(SelectStmt& block) {
     for (SelectColumn& column : block.columns)
       if (!keep_output_name(column, block.columns)) return false;

@@ -22,8 +22,8 @@ struct StoredSource {
 // Nothing: the item is something else. Fails with `TableNotFound`.
 std::optional<StoredSource> find_stored_source(const QueryContext& queries, const FromItem& item);
 
-// Such rows as an item of a join in a block. Nothing where the filter's condition cannot stand beside others,
-// or the block reads all columns and the filter does not give them all.
+// A stored source as an item of a join in a block. Nothing where the filter's condition cannot stand beside
+// others, or the block reads all columns and the filter does not give them all.
 std::optional<JoinItem> find_joined_table(const QueryContext& queries, const SelectStmt& block,
                                           const FromItem& item);
 

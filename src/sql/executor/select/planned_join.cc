@@ -6,7 +6,6 @@
 #include <numeric>
 #include <utility>
 
-#include "base/ascii.h"
 #include "sql/executor/join/join.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/repeatable.h"
@@ -16,7 +15,6 @@
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/sort/sort_columns.h"
 #include "sql/executor/subquery/subquery_slots.h"
-#include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/value/check_stack.h"

@@ -13,6 +13,7 @@
 #include "sql/executor/select/open_block.h"
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/planner/access_planner.h"
+#include "sql/planner/costs.h"
 #include "sql/planner/select_label.h"
 #include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
@@ -80,7 +81,7 @@ class TableRun {
     return rows;
   }
 
-  // The groups that are wanted may need few rows.
+  // The first groups may need few rows. False: all are to be read.
   bool select_from_leading_rows() const {
     const uint64_t most = plan_.leading_read != nullptr ? most_leading_rows() : 0;
     if (most == 0) return false;
@@ -99,8 +100,8 @@ class TableRun {
     return select_from_first_rows(block_, &*plan_.leading, run_over, sink_);
   }
 
-  // So many are less work than all rows, which are read one beside the other, and for which subqueries may
-  // run.
+  // How many leading rows are less work than all, which are read one beside the other, and for which
+  // subqueries may run.
   uint64_t most_leading_rows() const {
     const BoundRead read = plan_.leading_read->bind(context_);
     const AccessPath* const ordered = read.ordered_path ? &read.ordered_path->path : nullptr;
@@ -185,8 +186,7 @@ class TableRun {
     const SortBy sort_by{column.position, plan_.block.order.keys.front()};
     RowSorter best(width_, {&sort_by, 1}, window().end(), Ties::AsHeap, context_.cancel);
     // To look a row up takes as long as to keep several whole ones.
-    constexpr uint64_t kKeptPerLookUp = 8;
-    if (window().end() > txn_.open_tree(table_.name).entries / kKeptPerLookUp) {
+    if (window().end() > txn_.open_tree(table_.name).entries / kRowsPerLookup) {
       TableScan(txn_, plan_.read, std::move(chosen), context_).hand_to(best.sink());
       return block_.run_after_order([&](const BatchSink& sink) { best.hand_to(sink, width_); }, sink_);
     }

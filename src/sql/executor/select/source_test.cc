@@ -5,7 +5,6 @@
 
 #include "sql/eval/bind_names.h"
 #include "sql/executor/subquery/prepared_select.h"
-#include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {

@@ -29,7 +29,7 @@ constexpr size_t kMostSources = 64;
 
 bool keeps_left_rows(const JoinClause& join) noexcept { return !keeps_unmatched_right_rows(join.join_type); }
 
-// What stands in the place of the view.
+// The tables that stand in the place of a view.
 struct JoinedTables {
   std::vector<JoinClause> items;      // the first has no ON
   std::vector<Expr> conditions;       // the WHERE of the view, for the rows of all of them
@@ -130,7 +130,7 @@ class ViewReader {
            });
   }
 
-  // False when one of them may fail: elsewhere it would do so for other rows.
+  // Adds the parts of a condition. False when one may fail: elsewhere it would do so for other rows.
   bool add_conditions(const Expr& written, std::vector<Expr>& conditions) {
     for (const Expr* part : split_conjuncts(written)) {
       auto condition = with_positions(*part, scope_, inside_.context);
@@ -212,7 +212,7 @@ bool means_the_same_when_joined(const SelectStmt& block, const std::vector<Selec
   });
 }
 
-// Whether it fails for no row, whatever the types of the columns are.
+// Whether a join fails for no row, whatever the types of the columns are.
 bool is_safe(const JoinClause& join) {
   return !join.source.is_lateral() && (!join.on_clause || is_safe_condition(*join.on_clause));
 }

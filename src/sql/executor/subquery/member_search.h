@@ -21,7 +21,7 @@ struct AskingRows {
 //   after   CASE WHEN EXISTS (SELECT 1 FROM line WHERE account = <id>) THEN FALSE
 //                WHEN EXISTS (SELECT 1 FROM line WHERE account IS NULL) THEN NULL ELSE TRUE END
 //
-// It refers to the node and to the tables.
+// The search refers to the node and to the tables.
 struct MemberSearch {
   const Expr& operand;
   ColumnPosition position;  // of the operand in the asking rows
@@ -40,7 +40,8 @@ struct MemberSearch {
   Expr has_row_with(std::optional<Expr> condition) const;
 };
 
-// Nothing unless this is such a node, the set would take longer, and no row that is left out can fail.
+// The search for an IN. Nothing unless this is one, the set would take longer, and no row that is left out
+// can fail.
 std::optional<MemberSearch> find_member_search(const QueryContext& queries, const Expr& expr,
                                                const AskingRows& asking);
 

@@ -82,7 +82,7 @@ class SubquerySlots final : public InputSlotSource {
   struct Slot {
     std::shared_ptr<SlotQuery> query;
     ResultsByValues<Expr> results = {};
-    uint64_t result_bytes = 0;  // of what they hold beside themselves
+    uint64_t result_bytes = 0;  // of texts, arrays and sets in the results
     Row values = {};            // scratch: what the references read
     std::unique_ptr<SubqueryPlan> plan = {};
     uint64_t asked = 0;                                 // how often the evaluator has asked for it
