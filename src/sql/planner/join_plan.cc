@@ -55,10 +55,6 @@ const BinaryExpr* as_equality(const JoinCondition& condition) {
   return binary != nullptr && binary->op == BinOp::Eq ? binary : nullptr;
 }
 
-// Whether leaving out rows of one side before the join is the same as leaving out what it makes of them.
-bool passes_left_rows(JoinType type) noexcept { return !keeps_unmatched_right_rows(type); }
-bool passes_right_rows(JoinType type) noexcept { return !keeps_unmatched_left_rows(type); }
-
 JoinType without_unmatched_left_rows(JoinType type) noexcept {
   if (!keeps_unmatched_left_rows(type)) return type;
   return type == JoinType::Left ? JoinType::Inner : JoinType::Right;

@@ -131,8 +131,10 @@ inline bool keeps_unmatched_left_rows(JoinType type) noexcept {
 inline bool keeps_unmatched_right_rows(JoinType type) noexcept {
   return type == JoinType::Right || type == JoinType::FullOuter;
 }
-inline bool is_inner(JoinType type) noexcept {
-  return !keeps_unmatched_left_rows(type) && !keeps_unmatched_right_rows(type);
-}
+
+// Whether leaving out rows of one side before the join is the same as leaving out what it makes of them.
+inline bool passes_left_rows(JoinType type) noexcept { return !keeps_unmatched_right_rows(type); }
+inline bool passes_right_rows(JoinType type) noexcept { return !keeps_unmatched_left_rows(type); }
+inline bool is_inner(JoinType type) noexcept { return passes_left_rows(type) && passes_right_rows(type); }
 
 }  // namespace vorlane

@@ -327,8 +327,8 @@ class StreamBlock final : public RowStream {
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
       auto first = take_first_rows(queries_, select_.from, wanted, count);
       if (!first) return RanOver::None;
-      const RanOver ran_over = first->rows.size() < count ? RanOver::AllRows : RanOver::FirstRows;
-      if (leading) keep_telling_rows(first->rows, *leading, count, queries_.cancel());
+      const RanOver ran_over =
+          keep_telling_rows(first->rows, leading ? &*leading : nullptr, count, queries_.cancel());
       run_over(batches_of(first->rows), result);
       return ran_over;
     };

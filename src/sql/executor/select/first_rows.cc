@@ -60,17 +60,19 @@ bool select_from_first_rows(const OpenBlock& block, const LeadingColumn* leading
   }
 }
 
-void keep_telling_rows(ColumnRows& rows, const LeadingColumn& leading, uint64_t count,
-                       const CancelFlag* cancel) {
-  if (!leading.is_extreme && rows.size() < count) return;
-  const SortBy by{leading.position, {leading.as_order(), Collation::Binary}};
+RanOver keep_telling_rows(ColumnRows& rows, const LeadingColumn* leading, uint64_t count,
+                          const CancelFlag* cancel) {
+  const RanOver ran_over = rows.size() < count ? RanOver::AllRows : RanOver::FirstRows;
+  if (leading == nullptr || (!leading->is_extreme && ran_over == RanOver::AllRows)) return ran_over;
+  const SortBy by{leading->position, {leading->as_order(), Collation::Binary}};
   const std::vector<SortColumn> key = sort_columns(rows, {&by, 1});
-  const uint32_t last = leading.is_extreme ? 0 : sorted_rows(key, rows.size(), count, cancel).back();
+  const uint32_t last = leading->is_extreme ? 0 : sorted_rows(key, rows.size(), count, cancel).back();
   std::vector<uint32_t> telling;
   for (uint32_t row = 0; row < rows.size(); ++row)
-    if (leading.is_extreme ? !key.front().values.is_null(row) : compare_rows(key, row, key, last) < 0)
+    if (leading->is_extreme ? !key.front().values.is_null(row) : compare_rows(key, row, key, last) < 0)
       telling.push_back(row);
   rows = rows.take(telling);
+  return ran_over;
 }
 
 std::optional<Relation> take_first_rows(const QueryContext& queries, const FromItem& item,

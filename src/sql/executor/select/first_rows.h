@@ -31,10 +31,11 @@ bool select_from_first_rows(const OpenBlock& block, const LeadingColumn* leading
                             const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
                             const BatchSink& sink);
 
-// Leaves the rows that tell something: those of whole groups, or that have a value for MIN and MAX. `rows`
-// has the first `count` by the leading column, or all if these are fewer. They stay in their order.
-void keep_telling_rows(ColumnRows& rows, const LeadingColumn& leading, uint64_t count,
-                       const CancelFlag* cancel);
+// For who has read the first `count` rows, or all if these are fewer: says which. Where a block makes groups,
+// this leaves only the rows that tell something: those of whole groups, or with a value for MIN and MAX. They
+// stay in their order.
+RanOver keep_telling_rows(ColumnRows& rows, const LeadingColumn* leading, uint64_t count,
+                          const CancelFlag* cancel);
 
 // So many of the first rows of an item of FROM in the wanted order, if keys or indexes lead to them past few
 // entries. Rows that are not wanted may be among them.

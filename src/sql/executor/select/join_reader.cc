@@ -104,8 +104,8 @@ RanOver JoinReader::keep_first_rows(uint64_t count) {
   } catch (const SqlError&) {
     return RanOver::None;  // LIMIT may be reached before that row
   }
-  const RanOver ran_over = rows.size() < count ? RanOver::AllRows : RanOver::FirstRows;
-  if (first.leading) keep_telling_rows(rows, *first.leading, count, queries_.cancel());
+  const RanOver ran_over =
+      keep_telling_rows(rows, first.leading ? &*first.leading : nullptr, count, queries_.cancel());
   JoinSource& source = sources_[first.source];
   source.passing_rows = rows.size();
   source.rows = std::move(rows);
@@ -168,9 +168,9 @@ RanOver JoinReader::make_first_rows(uint64_t count) {
       queries_, from_item(select_, number),
       {.conditions = find_own_conditions(number), .order_by = plan_.first_rows->order_by}, count);
   if (!first) return RanOver::None;
-  const RanOver ran_over = first->rows.size() < count ? RanOver::AllRows : RanOver::FirstRows;
-  if (plan_.first_rows->leading)
-    keep_telling_rows(first->rows, *plan_.first_rows->leading, count, queries_.cancel());
+  const auto& leading = plan_.first_rows->leading;
+  const RanOver ran_over =
+      keep_telling_rows(first->rows, leading ? &*leading : nullptr, count, queries_.cancel());
   JoinSource& source = sources_[number];
   source.open = nullptr;
   source.made = {std::make_shared<const Relation>(*std::move(first))};

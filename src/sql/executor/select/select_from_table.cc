@@ -92,8 +92,7 @@ class TableRun {
       TableScan scan(txn_, *plan_.leading_read, std::move(chosen), context_);
       ColumnRows rows(width_);
       scan.hand_forward_to(append_to(rows));
-      const RanOver ran_over = rows.size() < count ? RanOver::AllRows : RanOver::FirstRows;
-      keep_telling_rows(rows, *plan_.leading, count, context_.cancel);
+      const RanOver ran_over = keep_telling_rows(rows, &*plan_.leading, count, context_.cancel);
       block_.run_after_plain_condition(batches_of(rows), sink);
       return ran_over;
     };

@@ -27,8 +27,6 @@ namespace {
 // Views over views could multiply to thousands, and planning a join takes time for each pair of its sources.
 constexpr size_t kMostSources = 64;
 
-bool keeps_left_rows(const JoinClause& join) noexcept { return !keeps_unmatched_right_rows(join.join_type); }
-
 // The tables that stand in the place of a view.
 struct JoinedTables {
   std::vector<JoinClause> items;      // the first has no ON
@@ -122,7 +120,8 @@ class ViewReader {
   // that the join may fill with NULLs moves down to the tables.
   bool can_stand_alone(const Expr& where) const {
     if (is_inner(joined_.items.back().join_type) || is_safe_condition(where)) return true;
-    return std::ranges::all_of(joined_.items, keeps_left_rows) && !any_expr(where, [&](const Expr& expr) {
+    return std::ranges::all_of(joined_.items, passes_left_rows, &JoinClause::join_type) &&
+           !any_expr(where, [&](const Expr& expr) {
              const uint32_t position = named_position(expr, scope_, supplied_);
              const auto next = std::ranges::upper_bound(first_columns_, position);
              return position < scope_.size() &&
@@ -217,13 +216,12 @@ bool is_safe(const JoinClause& join) {
   return !join.source.is_lateral() && (!join.on_clause || is_safe_condition(*join.on_clause));
 }
 
-// Puts the tables in the place of a source. False: the block has not changed, since it would give other rows
-// or meet other errors.
-bool replace_source(JoinedTables tables, size_t source, SelectStmt& block) {
+// Puts the tables in the place of a source, unless the block would give other rows or meet other errors.
+void replace_source(JoinedTables tables, size_t source, SelectStmt& block) {
   JoinClause* const join = source > 0 ? &block.joins[source - 1] : nullptr;
-  if (join != nullptr &&
-      !(is_inner(join->join_type) && is_safe(*join) && std::ranges::all_of(tables.items, keeps_left_rows)))
-    return false;
+  if (join != nullptr && !(is_inner(join->join_type) && is_safe(*join) &&
+                           std::ranges::all_of(tables.items, passes_left_rows, &JoinClause::join_type)))
+    return;
   std::vector<Expr> conditions = std::move(tables.conditions);
   if (join != nullptr && join->on_clause) conditions.push_back(as_truth_value(*join->on_clause));
 
@@ -234,13 +232,13 @@ bool replace_source(JoinedTables tables, size_t source, SelectStmt& block) {
     if (last.on_clause) last.join_type = JoinType::Inner;
   } else if (!conditions.empty()) {
     const auto lets_decide_later = [](const JoinClause& other) {
-      return keeps_left_rows(other) && is_safe(other);
+      return passes_left_rows(other.join_type) && is_safe(other);
     };
     // A bare name in ON may mean several columns where later sources are known as well.
     const bool has_bare_name =
         join != nullptr && later != block.joins.end() &&
         any_expr(join->on_clause, [](const Expr& expr) { return expr.as<ColumnExpr>(); });
-    if (has_bare_name || !std::all_of(later, block.joins.end(), lets_decide_later)) return false;
+    if (has_bare_name || !std::all_of(later, block.joins.end(), lets_decide_later)) return;
     add_conditions(std::move(conditions), block.where_clause);
   }
   if (join != nullptr)
@@ -249,7 +247,6 @@ bool replace_source(JoinedTables tables, size_t source, SelectStmt& block) {
     block.from = std::move(tables.items.front().source);
   block.joins.insert(later, std::make_move_iterator(tables.items.begin() + 1),
                      std::make_move_iterator(tables.items.end()));
-  return true;
 }
 
 // Whether the name of each source is its own, and none that a trigger has for a row.
@@ -292,24 +289,23 @@ std::optional<SelectStmt> join_tables_of_views(const QueryContext& queries, cons
   if (has_star && !keeps_rows_apart(block)) return std::nullopt;
   std::optional<SelectStmt> joined;
   std::vector<SelectColumn> columns;  // what the star gives
-  bool has_changed = false;
-  for (size_t source = 0, place = 0; source <= block.joins.size(); ++source, ++place) {
+  for (size_t source = 0; source <= block.joins.size(); ++source) {
     const FromItem& item = from_item(block, source);
     auto view = find_joined_tables(queries, item);
     if (has_star && !append_columns(queries, item, view ? &*view : nullptr, is_alone, columns))
       return std::nullopt;
     if (!view) continue;
-    if (!has_clear_names(block, SuppliedRows::of(queries.context)) ||
-        (is_alone && !means_the_same_when_joined(block, view->columns)))
-      return std::nullopt;
-    if (!joined) joined = block;
-    const size_t added = view->items.size() - 1;
-    if (joined->joins.size() + added >= kMostSources || !replace_source(*std::move(view), place, *joined))
-      continue;
-    place += added;
-    has_changed = true;
+    if (!joined) {
+      if (!has_clear_names(block, SuppliedRows::of(queries.context)) ||
+          (is_alone && !means_the_same_when_joined(block, view->columns)))
+        return std::nullopt;
+      joined = block;
+    }
+    const size_t added = joined->joins.size() - block.joins.size();  // by the views before this one
+    if (joined->joins.size() + view->items.size() <= kMostSources)
+      replace_source(*std::move(view), source + added, *joined);
   }
-  if (!has_changed) return std::nullopt;
+  if (!joined || joined->joins.size() == block.joins.size()) return std::nullopt;
   if (has_star) replace_stars(joined->columns, columns);
   return joined;
 }
