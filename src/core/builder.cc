@@ -129,6 +129,16 @@ DatabaseParts file_parts(const DatabaseBuilder& builder, const Paths& paths, con
           .audit_log = std::move(audit_log)};
 }
 
+// Whoever made a store of keys may have ended before its name was on the disk, and keys that are put there
+// now must not go with it. Some folders cannot be opened, only what lies in them.
+void flush_names_beside(const std::string& path) {
+  try {
+    sync_directory(path);
+  } catch (const StorageError& error) {
+    if (error.io_error().code == EIO) throw;
+  }
+}
+
 }  // namespace
 
 uint64_t default_cache_size() {
@@ -146,6 +156,7 @@ std::shared_ptr<DatabaseCore> DatabaseBuilder::open() const {
        {unnamed_database_path(paths.database), paths.keys, RegionKeyStore::path_beside(paths.keys),
         AtomKeyStore::path_beside(paths.keys), audit_log_path(paths.database)})
     remove_unfinished_writes(path);
+  if (sync_mode != SyncMode::Off) flush_names_beside(paths.keys);
 
   StorageOptions options = storage_options(*this);
   options.v1_required = (unlocked.file.flags & KeyFile::kAuthenticated) != 0;

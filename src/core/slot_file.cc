@@ -159,6 +159,8 @@ SlotFile SlotFile::open_or_create(const SlotFileKind& kind, SlotFileIdentity ide
       remove_file(identity.path);  // keys in it could vanish with it
       throw StorageError(StorageError::Io, *unflushed);
     }
+  } else {
+    sync_directory(identity.path);  // it may be left from an attempt where this failed
   }
   return open(kind, std::move(identity));
 }
