@@ -198,6 +198,12 @@ std::vector<SlotErasure> KeyRegistry::erase_atom_keys(KeyLifecycleGuard&, std::s
   return receipts;
 }
 
+void KeyRegistry::erase_unused_atom_keys(KeyLifecycleGuard&, std::span<const KeyRef> keys) {
+  if (keys.empty()) return;
+  const std::lock_guard lock(atoms_.mutex);
+  opened(atoms_).erase(keys);
+}
+
 std::vector<SlotRecord> KeyRegistry::read_atom_keys(std::span<const uint32_t> slots) {
   if (slots.empty()) return {};
   return read_file(atoms_, [&](const SlotFile& file) {

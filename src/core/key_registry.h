@@ -116,6 +116,8 @@ class KeyRegistry {
   std::vector<KeyRef> reserve_atom_keys(std::span<const NewKey> keys);
   // The caller has seen that nobody uses the atoms. By now their rows are gone, too late for a refusal.
   std::vector<SlotErasure> erase_atom_keys(KeyLifecycleGuard& guard, std::span<const KeyRef> keys);
+  // For keys of atoms that were never committed, so that nobody has opened anything with them.
+  void erase_unused_atom_keys(KeyLifecycleGuard& guard, std::span<const KeyRef> keys);
   std::vector<SlotRecord> read_atom_keys(std::span<const uint32_t> slots);
   std::vector<SlotOutcome> read_atom_slot_records(std::span<const uint32_t> slots);
   // Those of them that are there, or may be in a damaged slot.

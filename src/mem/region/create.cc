@@ -29,7 +29,7 @@ void store_region_with_key(KeyRegistry& keys, LockedWrite& write, Connection& co
   try {
     store_region(write, connection, row);
   } catch (const std::exception& failure) {
-    write.erase_pending("region key", failure, [&] { keys.erase_region_key(write.lifecycle(), key); });
+    write.erase_pending("region key", failure, {.regions = {key}});
     throw;
   }
 }

@@ -11,9 +11,10 @@ namespace vorlane {
 // The keys of what a write deletes.
 struct DoomedKeys {
   std::vector<KeyRef> regions = {};
-  std::vector<KeyRef> atoms = {};  // and of stored segments
+  std::vector<KeyRef> atoms = {};   // and of stored segments
+  std::vector<KeyRef> unused = {};  // of atoms that were never committed; their ids may be in use again
 
-  bool empty() const noexcept { return regions.empty() && atoms.empty(); }
+  bool empty() const noexcept { return regions.empty() && atoms.empty() && unused.empty(); }
 };
 
 // The keys of one open database whose rows are gone for good, until they are erased. When that fails, nothing

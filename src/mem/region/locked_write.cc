@@ -89,22 +89,31 @@ void LockedWrite::commit_and_erase(DoomedKeys doomed, const std::function<void()
 void LockedWrite::erase(DoomedKeys& doomed) {
   if (doomed.empty()) return;
   database_.txn_manager().flush_commits();
+  erase_at_once(doomed);
+}
+
+void LockedWrite::erase_at_once(DoomedKeys& doomed) {
   KeyRegistry& keys = database_.keys();
   for (; !doomed.regions.empty(); doomed.regions.pop_back())  // another region may take the slot at once
     keys.erase_region_key(lifecycle(), doomed.regions.back());
   keys.erase_atom_keys(lifecycle(), doomed.atoms);
+  keys.erase_unused_atom_keys(lifecycle(), doomed.unused);
 }
 
 void LockedWrite::begin_again() {
   begin_patiently([&] { wait_a_moment(cancel().get()); });
 }
 
-void LockedWrite::erase_pending(std::string_view what, const std::exception& failure,
-                                const std::function<void()>& erase) {
+void LockedWrite::erase_pending(std::string_view what, const std::exception& failure, DoomedKeys pending) {
   // The rows may be in the file after all. The next opening compares.
   if (database_.txn_manager().reopen_required()) return;
+  LeftKeys& left = LeftKeys::of(database_);
+  LeftKeys::List keys;
+  keys.push_back(std::move(pending));
+  const auto own = left.add(std::move(keys));
   try {
-    erase();
+    erase_at_once(*own);
+    left.remove(own);
   } catch (const StorageError& second) {
     throw invalid("{}; additionally failed to tombstone pending {}: {}", failure.what(), what, second.what());
   }

@@ -35,9 +35,8 @@ class LockedWrite {
   void begin_again();
 
   // After a failure, erases keys that were reserved for rows which will not be committed. When that fails as
-  // well it throws both as one, naming the keys as `what`.
-  void erase_pending(std::string_view what, const std::exception& failure,
-                     const std::function<void()>& erase);
+  // well it throws both as one, naming the keys as `what`, and leaves them to whoever erases something next.
+  void erase_pending(std::string_view what, const std::exception& failure, DoomedKeys pending);
 
  private:
   friend void erase_left_keys(DatabaseCore& database);
@@ -46,6 +45,7 @@ class LockedWrite {
   void unlock() noexcept;
   void begin_patiently(const std::function<void()>& wait);
   void erase(DoomedKeys& doomed);
+  void erase_at_once(DoomedKeys& doomed);
   std::shared_ptr<CancelFlag> cancel() const { return database_.effective_cancel_token(); }
 
   DatabaseCore& database_;

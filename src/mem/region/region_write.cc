@@ -65,9 +65,7 @@ void RegionWrite::commit() {
 }
 
 void RegionWrite::erase_reserved_keys(const std::exception& failure) {
-  if (!reserved_.empty())
-    write_.erase_pending("atom keys", failure,
-                         [&] { database().keys().erase_atom_keys(write_.lifecycle(), reserved_); });
+  if (!reserved_.empty()) write_.erase_pending("atom keys", failure, {.unused = std::move(reserved_)});
 }
 
 }  // namespace vorlane

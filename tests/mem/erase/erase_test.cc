@@ -6,6 +6,7 @@
 #include "mem/erase/evict.h"
 #include "mem/erase/forget.h"
 #include "mem/notes_test.h"
+#include "mem/recall/recall.h"
 #include "mem/region/drop.h"
 #include "mem/write/remember_keyed.h"
 #include "support/faults.h"
@@ -301,6 +302,30 @@ TEST_P(SealedEraseTest, SuccessMeansThatTheKeysAreGone) {
     fail_everywhere<FailingCall>(ways[way]);
     fail_everywhere<FailingAllocation>(ways[way]);
   }
+}
+
+// The disk goes away within a remember, and cannot erase its key. That key is gone after the next success,
+// and the atom that has got its id is not.
+TEST_P(SealedEraseTest, SuccessTakesTheKeysOfFailedWritesAlong) {
+  int left = 0;
+  for (int n = 0;; ++n) {
+    SCOPED_TRACE(n);
+    {
+      const PowerCut away(n, {});
+      failure_of([&] { remember(engine(), "notes", note("lost")); });
+      if (!PowerCut::happened()) break;
+    }
+    if (!database_->txn_manager().reopen_required()) {
+      left += key_owners(*database_).size() > 5;
+      const int64_t id = remember(engine(), "notes", note("new"));
+      EXPECT_FALSE(recall(engine(), "notes", {.text = "new"}).empty());
+      forget(engine(), "notes", {{4711}});
+      EXPECT_EQ(key_owners(*database_), (std::vector<int64_t>{1, 2, 3, 4, 5, id}));
+      EXPECT_EQ(recall(engine(), "notes", {.text = "new"}).front().id, id);
+    }
+    open_prepared();
+  }
+  EXPECT_GT(left, 0);
 }
 
 }  // namespace
