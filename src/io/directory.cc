@@ -1,6 +1,7 @@
 #include "io/directory.h"
 
 #include <dirent.h>
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -58,7 +59,9 @@ std::vector<std::string> names_in(const std::string& directory) {
 
 void make_directory(const std::string& path, const FileRights& rights) {
   check(mkdir(system_path(path), kNewDirectoryMode), path);
-  (void)!lchown(path.c_str(), rights.owner, rights.group);  // others cannot give it away
+  const mode_t search = (rights.permissions & 0444) >> 2;  // for whoever may read
+  File::open(path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW)
+      .adopt({rights.permissions | search, rights.owner, rights.group});
 }
 
 void remove_directory(const std::string& path) { check(rmdir(system_path(path)), path); }

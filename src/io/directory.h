@@ -22,7 +22,7 @@ std::string resolve_path(const std::string& path);
 // The names in a directory, in no order.
 std::vector<std::string> names_in(const std::string& directory);
 
-// If root makes it, it belongs to whoever has those rights.
+// Whoever has those rights to a file has them to the directory, as File::create() says.
 void make_directory(const std::string& path, const FileRights& rights);
 
 // The directory must be empty.

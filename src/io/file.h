@@ -67,6 +67,7 @@ class File {
   FileIdentity identity() const;
   FileRights rights() const;
   void set_permissions(mode_t permissions);
+  void adopt(const FileRights& rights);  // as create() does
 
   // Reads up to the size of the buffer from the position, and returns how much there was; 0 is the end.
   size_t read(std::span<char> buffer);
@@ -84,8 +85,6 @@ class File {
 
  private:
   explicit File(int descriptor) noexcept : descriptor_(descriptor) {}
-
-  void adopt(const FileRights& rights);
 
   int descriptor_ = -1;  // when there is none, it is closed, or after a move
 };

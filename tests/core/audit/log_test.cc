@@ -200,7 +200,7 @@ TEST_F(AuditLogTest, SurvivesFailingCalls) {
   }
 }
 
-// Else he could not finish what root has begun.
+// Else neither he nor his group could finish what root has begun.
 TEST_F(AuditLogTest, StaysWithItsOwnerWheneverRootIsStopped) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   constexpr uid_t kOwner = 4711;
@@ -208,6 +208,7 @@ TEST_F(AuditLogTest, StaysWithItsOwnerWheneverRootIsStopped) {
   for (int n = 0; is_stopped; ++n) {
     begin_log(2, 3);
     ASSERT_EQ(chown(path_.c_str(), kOwner, kOwner), 0);
+    std::filesystem::permissions(path_, std::filesystem::perms(0660));
     {
       const auto log = open();
       log->keep();
@@ -219,6 +220,9 @@ TEST_F(AuditLogTest, StaysWithItsOwnerWheneverRootIsStopped) {
       struct stat status;
       ASSERT_EQ(lstat(entry.path().c_str(), &status), 0);
       EXPECT_EQ(status.st_uid, kOwner) << entry << " at call " << n;
+      if (entry.is_directory() && !std::filesystem::is_empty(entry)) {
+        EXPECT_EQ(status.st_mode & 0777, 0770) << entry << " at call " << n;
+      }
     }
   }
 }
