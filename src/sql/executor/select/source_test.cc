@@ -5,6 +5,7 @@
 
 #include "sql/eval/bind_names.h"
 #include "sql/executor/subquery/prepared_select.h"
+#include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
@@ -22,7 +23,7 @@ std::optional<uint32_t> find_tested_source(const PreparedSelect& prepared, const
                                            SuppliedRows supplied) {
   const std::optional<Expr>& where = prepared.select.where_clause;
   const auto varies = [](const auto& slot) { return slot->varies; };
-  if (!where || !reads_slot(*where) || prepared.plain_condition ||
+  if (!where || !reads_slot(*where) || any_expr(*where, is_volatile) || prepared.plain_condition ||
       std::ranges::any_of(prepared.slots, varies) || !std::ranges::all_of(plan.sources, only_drops_rows))
     return std::nullopt;
   std::vector<uint32_t> columns = prepared.slot_columns(*where);
