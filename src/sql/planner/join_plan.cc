@@ -191,7 +191,9 @@ class JoinPlanner {
   }
 
   void note_search(const JoinCondition& condition) {
-    if (condition.sources.size() != 1 || !may_be_safe(condition.expr, known_)) return;
+    if (condition.sources.size() != 1 || has_unknown_name(condition.expr) ||
+        !may_be_safe(condition.expr, known_))
+      return;
     JoinPlan::Source& source = plan_.sources[condition.sources.front()];
     if (source.kind == JoinItem::Made && reaches(condition.sources.front(), count() - 1))
       source.searches.push_back(counted_from(source.first_column, condition.expr));
