@@ -90,13 +90,14 @@ PagePtr ReadTxn::load_checked_page(PageId id) {
   return committed_.load_page(id);
 }
 
-// Long values are read past the cache, so that they put out nothing that is used more.
+// Long values are read past the cache, so that they put out nothing that is used more. Only their beginnings
+// go through it: there lie the other columns of a row with a photo, which every scan wants.
 void ReadTxn::extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) {
   if (limits.budget != nullptr && value.empty()) limits.budget->charge(chain.length);
-  const auto load = [this](PageId id) {
+  const auto load = [&](PageId id) {
     if (const PagePtr* own = find_own(id)) return *own;
-    PagePtr spilled = load_spilled(id);
-    return spilled ? std::move(spilled) : committed_.open_page(id);
+    if (PagePtr spilled = load_spilled(id)) return spilled;
+    return id == chain.first_page ? committed_.fetch_page(id) : committed_.open_page(id);
   };
   read_overflow_chain(chain, slot().merkle_scheme, load, limits.cancel.get(), value, is_enough);
 }

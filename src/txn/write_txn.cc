@@ -83,9 +83,9 @@ void WriteTxn::scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pag
 
 void WriteTxn::extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) {
   if (limits.budget != nullptr && value.empty()) limits.budget->charge(chain.length);
-  const auto load = [this](PageId id) {
-    PagePtr own = find_own(id);
-    return own ? std::move(own) : committed_.open_page(id);
+  const auto load = [&](PageId id) {
+    if (PagePtr own = find_own(id)) return own;
+    return id == chain.first_page ? committed_.fetch_page(id) : committed_.open_page(id);
   };
   read_overflow_chain(chain, start_.base.merkle_scheme, load, limits.cancel.get(), value, is_enough);
 }
