@@ -130,6 +130,7 @@ void Page::wipe_free_space() {
 
 Page& page_make_mut(PagePtr& page) {
   if (!page.is_only_holder()) page = page->copy();
+  page.page_->is_payload_tested_.store(false, std::memory_order_relaxed);
   return *page.page_;
 }
 

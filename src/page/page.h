@@ -77,6 +77,11 @@ class Page {
   void set_right_child(PageId id) noexcept { set<PageId>(PageHeader::kRightChild, id); }
   void set_merkle_hash(const MerkleHash& hash) noexcept;
 
+  // Whether somebody has found that an overflow page has all of a value, and the right digest of it. It is
+  // known as long as the page stays in memory and does not change.
+  bool is_payload_tested() const noexcept { return is_payload_tested_.load(std::memory_order_relaxed); }
+  void note_payload_tested() const noexcept { is_payload_tested_.store(true, std::memory_order_relaxed); }
+
   void update_checksum() noexcept;
   bool checksum_ok() const noexcept;
 
@@ -105,6 +110,7 @@ class Page {
 
  private:
   friend class PagePtr;
+  friend Page& page_make_mut(PagePtr& page);
 
   Page() noexcept {}  // leaves the body as it is
   ~Page() = default;
@@ -127,6 +133,7 @@ class Page {
 
   std::array<uint8_t, kPageSize> body_;
   mutable std::atomic<uint32_t> holders_{0};
+  mutable std::atomic<bool> is_payload_tested_{false};
 };
 
 // Holds a page, which goes with its last holder. Any thread may hold the same page.

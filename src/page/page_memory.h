@@ -15,7 +15,7 @@ namespace vorlane {
 //               gone, it goes back to the system; one empty slab is kept for the next page.
 
 // Room for one Page.
-inline constexpr size_t kPageMemorySize = 8164;
+inline constexpr size_t kPageMemorySize = 8168;
 
 void* take_page_memory();
 // Overwrites it first: a page is decrypted.

@@ -233,8 +233,9 @@ TEST_F(ReadTxnTest, ReadsAsMuchOfALongValueAsIsEnough) {
   for (const size_t enough : {size_t{1}, size_t{1}, overflow::kCapacity + 1, value.size() + 1}) {
     txn->extend_overflow(OverflowRef::decode(cell.value), read,
                          [&](std::string_view beginning) { return beginning.size() >= enough; });
-    const size_t pages = (enough + overflow::kCapacity - 1) / overflow::kCapacity;
-    EXPECT_EQ(read, value.substr(0, pages * overflow::kCapacity));
+    EXPECT_EQ(read, value.substr(0, read.size()));
+    EXPECT_GE(read.size(), std::min(enough, value.size()));
+    EXPECT_LT(read.size(), enough + overflow::kCapacity);
   }
 }
 

@@ -252,8 +252,10 @@ void encode_row(std::span<const Value> values, std::span<const uint32_t> columns
 }
 
 bool StoredRow::has_slots(std::string_view beginning, std::span<const uint32_t> slots) {
-  constexpr size_t kMostBeforeCells = 2 + (kMaxRowSlots + 7) / 8, kMostBeforePayload = 5;
-  if (beginning.size() < kMostBeforeCells) return false;
+  constexpr size_t kMostBeforePayload = 5;
+  if (beginning.size() < 2) return false;
+  const size_t slot_count = load_le<uint16_t>(beginning.data()) & ~kCompactRow;
+  if (beginning.size() < 2 + (slot_count + 7) / 8) return false;
   const StoredRow row(beginning);
   const auto has_cell = [&](uint32_t slot) { return slot < row.slots() && !row.is_null(slot); };
   while (!slots.empty() && !has_cell(slots.back())) slots = slots.first(slots.size() - 1);

@@ -1,5 +1,6 @@
 #include "txn/tree/overflow_chain.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/byte_order.h"
@@ -32,6 +33,23 @@ class ValueReader : public StrictChain {
   std::string& value_;
   const IsEnough& is_enough_;
 };
+
+// What its first page tells of a value. Most readers of a row with a long text or a vector want no more than
+// the short columns before that. Whoever needs all of it gets it from here if somebody has tested it already.
+bool read_first_page(OverflowRef chain, const Page& page, std::string& value, const IsEnough& is_enough) {
+  constexpr size_t kFewBytes = 1024;
+  if (overflow::payload_length(page) > std::min<size_t>(overflow::kCapacity, chain.length)) return false;
+  value.reserve(chain.length);  // what is read stays in its place when more is wanted
+  const std::string_view payload = overflow::payload(page);
+  if (is_enough && chain.length > kFewBytes) {
+    value.assign(payload.substr(0, kFewBytes));
+    if (is_enough(value)) return true;
+  }
+  const bool is_whole = payload.size() == chain.length;
+  if (is_whole ? !page.is_payload_tested() : !is_enough) return false;
+  value.assign(payload);
+  return is_whole || is_enough(value);
+}
 
 bool has_piece(const Page& page, std::string_view piece) {
   return page.page_type() == PageType::Overflow && overflow::payload_length(page) == piece.size() &&
@@ -67,12 +85,17 @@ void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<P
                          const CancelFlag* cancel, std::string& value, const IsEnough& is_enough) {
   const bool is_whole = value.size() == chain.length;
   if (!value.empty() && (is_whole || (is_enough && is_enough(value)))) return;
+  PagePtr first;
   const auto load_unless_cancelled = [&](PageId id) {
     poll_cancel(cancel);
-    return load(id);
+    return first && id == chain.first_page ? first : load(id);
   };
+  first = StrictChain(chain, load_unless_cancelled).load(chain.first_page);
+  if (read_first_page(chain, *first, value, is_enough)) return;
   ValueReader reader(chain, load_unless_cancelled, value, is_enough);
-  follow_overflow_chain(chain, scheme, reader);
+  const MerkleHash digest = follow_overflow_chain(chain, scheme, reader);
+  if (overflow::payload_length(*first) == chain.length && digest == first->merkle_hash())
+    first->note_payload_tested();
 }
 
 // The first page is always a new one, since it has the digest.
