@@ -182,6 +182,12 @@ bool is_safe_over(const TableSchema& table, Expr condition) {
   return is_safe_condition(condition, known_columns(table));
 }
 
+// Whether AND takes the condition of a filter as it stands. A name alone is safe only where it means a
+// BOOLEAN.
+bool can_stand_in_and(const TableSchema& table, const Expr& condition) {
+  return gives_boolean(condition) || (condition.as<ColumnExpr>() && is_safe_over(table, condition));
+}
+
 // What a filter gives of the table, by its names. The other columns have none.
 std::vector<SourceColumn> given_columns(const TableSchema& table, const SelectStmt& filter) {
   std::vector<SourceColumn> columns = source_columns(table);
@@ -209,7 +215,7 @@ std::optional<JoinItem> find_joined_table(const QueryContext& queries, const Sel
   const SelectStmt* const filter = source->filter;
   if (filter == nullptr)
     return JoinItem{JoinItem::Table, qualified(item, source_columns(*source->table)), source->table};
-  if ((filter->where_clause && !gives_boolean(*filter->where_clause)) ||
+  if ((filter->where_clause && !can_stand_in_and(*source->table, *filter->where_clause)) ||
       (!is_star(filter->columns) && has_wildcard(block)))
     return std::nullopt;
   return JoinItem{JoinItem::Table, qualified(item, given_columns(*source->table, *filter)), source->table,
@@ -220,7 +226,7 @@ std::optional<SelectStmt> merge_filter(const SelectStmt& filter, const TableSche
                                        std::string_view name, const SelectStmt& block) {
   const bool has_both = filter.where_clause && block.where_clause;
   // Of the two, one may fail: then the other is tested first.
-  if (has_both && (!gives_boolean(*filter.where_clause) ||
+  if (has_both && (!can_stand_in_and(table, *filter.where_clause) ||
                    !(is_safe_over(table, *filter.where_clause) || is_safe_condition(*block.where_clause))))
     return std::nullopt;
   const std::string_view qualifier = block.from.alias ? std::string_view(*block.from.alias) : name;
