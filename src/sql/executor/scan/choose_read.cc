@@ -38,12 +38,14 @@ AccessPath list_rows(RowKeys keys) { return {.kind = AccessPath::ListedRows, .ro
 //   WHERE body <> '' ORDER BY chat LIMIT 3  the index from its beginning, unless too few rows there pass
 class ReadChooser {
  public:
-  ReadChooser(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit)
+  ReadChooser(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit,
+              uint64_t work_behind)
       : txn_(txn),
         read_(read),
         table_(read.table()),
         context_(context),
         limit_(limit),
+        work_behind_(work_behind),
         bound_(read.bind(context)) {}
 
   ChosenRead choose() && {
@@ -205,8 +207,9 @@ class ReadChooser {
   // Nobody knows where the rows lie that satisfy the WHERE, or how many are equal to the last one. So a try
   // gets half the work that doing without it takes, and there is none where it would fail if they lay evenly.
   uint64_t count_entries_to_try(const AccessPath& ordered) {
-    const auto& [parts, work, most] = cheapest();
-    if (limit_ >= work / kRowsPerLookup) return 0;
+    const auto& [parts, work_of_read, most] = cheapest();
+    const uint64_t work = work_of_read + most * work_behind_;
+    if (limit_ >= work / (kRowsPerLookup + work_behind_)) return 0;
     const uint64_t entries = work / 2 / work_per_row(ordered);
     const uint64_t expected = estimate_rows(txn_, table_, ordered) / std::max<uint64_t>(most, 1) * limit_;
     return expected < entries ? entries : 0;
@@ -261,7 +264,7 @@ class ReadChooser {
   const TableRead& read_;
   const TableSchema& table_;
   const StatementContext& context_;
-  const uint64_t limit_;
+  const uint64_t limit_, work_behind_;
   BoundRead bound_;
   std::optional<std::vector<PathUnion>> other_paths_;
   std::optional<Candidate> cheapest_;
@@ -270,8 +273,9 @@ class ReadChooser {
 
 }  // namespace
 
-ChosenRead choose_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit) {
-  return ReadChooser(txn, read, context, limit).choose();
+ChosenRead choose_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit,
+                       uint64_t work_behind) {
+  return ReadChooser(txn, read, context, limit, work_behind).choose();
 }
 
 uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit) {

@@ -34,7 +34,9 @@ struct ChosenRead {
 //
 // An estimate never shows in the result: all paths give the same rows in the same order, or the same error.
 // Only of the rows that are not among the first `limit` in the plan's order, any may be left out.
-ChosenRead choose_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit);
+// `work_behind` is what the statement does with each row, as far as that takes long.
+ChosenRead choose_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit,
+                       uint64_t work_behind = 0);
 
 // About how many entries it steps over, where it may end after `limit` rows in the plan's order.
 uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit);

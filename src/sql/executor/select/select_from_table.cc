@@ -159,7 +159,8 @@ class TableRun {
   }
 
   RanOver run_over_first(uint64_t count, const BatchSink& sink) const {
-    ChosenRead chosen = choose_read(txn_, plan_.read, context_, count);
+    // For each row at least one other is looked up.
+    ChosenRead chosen = choose_read(txn_, plan_.read, context_, count, kRowsPerLookup);
     if (!chosen.reads_first_rows_only) return RanOver::None;
     TableScan scan(txn_, plan_.read, std::move(chosen), context_);
     uint64_t read = 0;

@@ -158,7 +158,15 @@ uint64_t count_spared_entries(const QueryContext& queries, const SelectStmt& sub
   const ColumnScope scope = scope_of_only(source->columns, ascii_lower(subquery.from.qualifier()));
   WantedOutput wanted = find_wanted_output(subquery, scope, queries.context);
   wanted.by_keys_only = true;
-  if (source->narrow(wanted)) return source->count_entries();
+  if (source->narrow(wanted)) {
+    // What all runs have in common may lead to few entries as well.
+    const uint64_t all = source->count_entries(), few = all / kRowsPerSearch;
+    const bool reads_few = open_source(queries, subquery.from)
+                               ->narrow({.conditions = {LiteralExpr{Value::boolean(true)}},
+                                         .by_keys_only = true,
+                                         .few_entries = few});
+    return reads_few ? few : all;
+  }
   wanted.by_keys_only = false;
   return source->narrow(wanted) || subquery.limit ? 1 : 0;
 }

@@ -94,6 +94,7 @@ void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
     expr = run_subquery(queries_, expr, &row_->columns());
     return;
   }
+  if (!references.empty() && !references.has_constants()) gather_joins(expr);
   const Expr* operand = operand_of(expr);
   const bool compares_aggregate = operand != nullptr && expr_contains_aggregate_or_window(*operand);
   expr = compares_aggregate ? add_array_slot(std::move(expr), std::move(references))
