@@ -8,6 +8,7 @@
 #include "sql/encoding/row_codec.h"
 #include "sql/eval/eval_batch.h"
 #include "sql/executor/repeatable.h"
+#include "sql/planner/costs.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_select.h"
 #include "sql/planner/wanted_rows.h"
@@ -123,6 +124,7 @@ class RecordedBlock final : public RowStream {
   bool narrow(const WantedOutput& wanted) override {
     WantedOutput few = wanted;
     few.by_keys_only = true;
+    few.few_entries = std::max(few.few_entries, source_->count_entries() / kRowsPerSearch);
     const bool reads_few = source_->narrow(few);
     if (!reads_few && (wanted.by_keys_only || !source_->narrow(wanted))) return false;
     const bool ends_early = wanted.limit && wanted.order_by.empty() && keeps_rows_apart(block_);
