@@ -60,9 +60,11 @@ class OutcomeFinder {
   }
 
  private:
-  // Operands that never fail are columns, constants, and computations that make NULL of a NULL.
+  // Operands that never fail are columns, constants, COALESCE, and computations that make NULL of a NULL.
   bool is_missing(const Expr& operand) const {
     if (const auto* column = operand.as<InputRefExpr>()) return is_null_(column->index);
+    if (operand.as<CoalesceExpr>())
+      return !any_child(operand, [this](const Expr& child) { return !is_missing(child); });
     return any_child(operand, [this](const Expr& child) { return is_missing(child); });
   }
 

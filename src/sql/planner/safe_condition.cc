@@ -55,7 +55,8 @@ bool is_operand(const Expr& expr, Columns columns) {
     case ExprKind::Parameter:
       return true;
     case ExprKind::Collate:
-      return is_operand(*expr.as<CollateExpr>()->operand, columns);
+    case ExprKind::Coalesce:
+      return !any_child(expr, [&](const Expr& child) { return !is_operand(child, columns); });
     case ExprKind::InputRef:
       return expr.as<InputRefExpr>()->index < columns.size();
     case ExprKind::Binary:
