@@ -11,11 +11,14 @@
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/scan/choose_read.h"
 #include "sql/executor/select/first_rows.h"
+#include "sql/executor/select/join_reader.h"
 #include "sql/executor/select/open_block.h"
 #include "sql/executor/select/planned_join.h"
 #include "sql/executor/select/row_window.h"
 #include "sql/executor/select/select_from_table.h"
 #include "sql/executor/select/select_plan.h"
+#include "sql/executor/subquery/member_search.h"
+#include "sql/executor/subquery/run_subquery.h"
 #include "sql/planner/indexed_search.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
@@ -362,6 +365,25 @@ class StreamBlock final : public RowStream {
   uint64_t runs_ = 0;                // before it told the source
 };
 
+// Where keys lead to few rows of the joins, an IN over many rows of a table need not make a set of them.
+void search_members(const QueryContext& queries, SelectStmt& block) {
+  const auto is_named = [](const JoinClause& join) { return join.source.is_named(); };
+  if (!block.where_clause || !block.from.is_named() || !std::ranges::all_of(block.joins, is_named)) return;
+  const auto is_member_test = [](const Expr* part) { return as_member_test(*part).has_value(); };
+  const std::vector<const Expr*> parts = split_conjuncts(*block.where_clause);
+  std::vector<Expr> plain, searched;
+  for (const Expr* part : parts)
+    if (!expr_has_subquery(*part)) plain.push_back(*part);
+  if (plain.empty() || std::ranges::none_of(parts, is_member_test)) return;
+  SelectStmt rows{.from = block.from, .joins = block.joins, .where_clause = conjoin(std::move(plain))};
+  rows.columns.push_back({.kind = SelectColumn::Expression, .expr = LiteralExpr{Value::integer(1)}});
+  const PlannedJoin join(queries, rows);
+  const uint64_t count = estimate_entries(queries, *join.plan(), UINT64_MAX);
+  for (const Expr* part : parts)
+    searched.push_back(find_member_search(queries, *part, join.columns(), count).value_or(*part));
+  block.where_clause = conjoin(std::move(searched));
+}
+
 }  // namespace
 
 StreamPtr select_over_table(const QueryContext& queries, const SelectStmt& select, const TableSchema& table,
@@ -378,6 +400,7 @@ StreamPtr select_over_table(const QueryContext& queries, const SelectStmt& selec
 StreamPtr select_over_joins(const QueryContext& queries, const SelectStmt& select) {
   if (!any_child(select, expr_has_subquery)) return std::make_unique<JoinBlock>(queries, select);
   const auto with_results = std::make_shared<SelectStmt>(select);
+  search_members(queries, *with_results);
   const Lasts lasts = run_constant_subqueries(queries, *with_results);
   StreamPtr stream = std::make_unique<JoinBlock>(queries, *with_results);
   stream->keep_alive(with_results, lasts);

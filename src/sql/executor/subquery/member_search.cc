@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/ascii.h"
 #include "sql/eval/bind_names.h"
 #include "sql/executor/scan/choose_read.h"
 #include "sql/executor/select/source_name.h"
@@ -70,7 +71,9 @@ uint64_t count_asking(const QueryContext& queries, const AskingRows& asking) {
 
 Expr MemberSearch::has_null() const { return has_row_with(IsNullExpr{boxed(column())}); }
 
-Expr MemberSearch::has(ParameterExpr value) const { return has_row_with(binary(value, BinOp::Eq, column())); }
+Expr MemberSearch::has(Expr value) const {
+  return has_row_with(binary(std::move(value), BinOp::Eq, column()));
+}
 
 Expr MemberSearch::has_row_with(std::optional<Expr> condition) const {
   SelectStmt block{.from = subquery.from, .where_clause = subquery.where_clause};
@@ -108,6 +111,30 @@ std::optional<MemberSearch> find_member_search(const QueryContext& queries, cons
                       .subquery = test->subquery,
                       .may_have_null = may_be_null(*table, *column),
                       .negated = test->negated};
+}
+
+std::optional<Expr> find_member_search(const QueryContext& queries, const Expr& expr,
+                                       const std::vector<SourceColumn>& columns, uint64_t rows) {
+  const auto test = as_member_test(expr);
+  const auto* operand = test ? test->operand.as<QualifiedColumnExpr>() : nullptr;
+  if (operand == nullptr || test->negated || !only_names_column(test->subquery) ||
+      !may_leave_out_rows(test->subquery) ||
+      equals_ignore_case(operand->table, test->subquery.from.qualifier()))
+    return std::nullopt;
+  const SuppliedRows supplied = SuppliedRows::of(queries.context);
+  const uint32_t position = named_position(test->operand, scope_of(columns), supplied);
+  const TablePtr table = find_source_table(queries, test->subquery.from.name);
+  if (position >= columns.size() || table == nullptr) return std::nullopt;
+  const auto column = find_column(test->subquery.columns.front().expr, *table, supplied);
+  if (!column || !has_tree_by(*table, *column) ||
+      columns[position].data_type.tag != table->columns[*column].data_type.tag ||
+      columns[position].collation != table->columns[*column].comparison_collation() ||
+      has_unknown_name(test->subquery, *table, supplied))
+    return std::nullopt;
+  const Expr* const where = test->subquery.where_clause ? &*test->subquery.where_clause : nullptr;
+  const uint64_t members = count_rows(queries, *table, where);
+  if (members < kRowsPerQuery || rows > members / kRowsPerSearch) return std::nullopt;
+  return MemberSearch{.operand = test->operand, .subquery = test->subquery}.has(test->operand);
 }
 
 }  // namespace vorlane

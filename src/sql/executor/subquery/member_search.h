@@ -1,8 +1,11 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "sql/executor/query_context.h"
+#include "sql/planner/source_column.h"
 #include "sql/schema/table_schema.h"
 #include "sql/tree/query.h"
 
@@ -33,12 +36,17 @@ struct MemberSearch {
   // Whether the subquery has a row at all, one with NULL, and one with the value of that parameter.
   Expr has_row() const { return has_row_with(std::nullopt); }
   Expr has_null() const;
-  Expr has(ParameterExpr value) const;
+  Expr has(Expr value) const;
 
  private:
   const Expr& column() const noexcept { return subquery.columns.front().expr; }
   Expr has_row_with(std::optional<Expr> condition) const;
 };
+
+// The same for a part of the WHERE of a join, whose rows have these columns: an EXISTS in its place, which is
+// true for the same rows. Only where the join has few rows.
+std::optional<Expr> find_member_search(const QueryContext& queries, const Expr& expr,
+                                       const std::vector<SourceColumn>& columns, uint64_t rows);
 
 // The search for an IN. Nothing unless this is one, the set would take longer, and no row that is left out
 // can fail.
