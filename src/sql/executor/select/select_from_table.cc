@@ -124,7 +124,8 @@ class TableRun {
     else if (rank_order && select_among_best_ranked(chosen.path, *rank_order))
       return;
     if (top_column != nullptr) return select_best(std::move(chosen), *top_column);
-    if (plan_.block.groups && is_long_way(chosen.path)) return select_sorted_back(*chosen.path.index);
+    if ((plan_.block.groups || plan_.select.distinct) && is_long_way(chosen.path))
+      return select_sorted_back(*chosen.path.index);
     TableScan scan(txn_, plan_.read, std::move(chosen), context_);
     run_rest([&scan](const BatchSink& sink) { scan.hand_forward_to(sink); });
   }
