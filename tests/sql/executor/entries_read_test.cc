@@ -39,6 +39,12 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       "CREATE VIEW sums AS SELECT e.src AS src, e.dst + n.region AS sum, n.region AS region, n.gone AS gone "
       "FROM edges e JOIN nodes n ON n.id = e.dst");
 
+  connection.execute("ALTER TABLE nodes ADD COLUMN done BOOLEAN DEFAULT TRUE");
+  connection.execute("CREATE VIEW ready AS SELECT id, body FROM nodes WHERE done");
+  connection.execute(
+      "CREATE VIEW ready_sums AS SELECT e.src AS src, e.dst + n.id AS sum, n.region AS region "
+      "FROM edges e JOIN nodes n ON n.id = e.dst WHERE n.done");
+
   connection.execute("CREATE TABLE changes (id INTEGER PRIMARY KEY)");
   connection.execute("CREATE TABLE found (dst INTEGER PRIMARY KEY)");
   connection.execute(
@@ -111,6 +117,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "2000 1999", 60},
       {"SELECT n.id FROM nodes n JOIN edges e ON e.dst = n.id WHERE NOT n.gone ORDER BY n.id DESC LIMIT 2",
        "2000 1999", 60},
+      // COALESCE never fails, and is true for rows without a partner.
+      {"SELECT n.id FROM nodes n LEFT JOIN tags t ON t.id = n.id WHERE coalesce(t.tag, '') = '' "
+       "ORDER BY n.id DESC LIMIT 2",
+       "2000 1999", 60},
       {"SELECT p.id FROM present p JOIN edges e ON e.dst = p.id ORDER BY p.id DESC LIMIT 2", "2000 1999", 60},
       {"SELECT id FROM present p WHERE EXISTS (SELECT 1 FROM edges WHERE dst = p.id) ORDER BY id DESC LIMIT "
        "2",
@@ -148,6 +158,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT number FROM words w WHERE EXISTS (SELECT 1 FROM edges WHERE dst = w.number) AND word <> '' "
        "ORDER BY number DESC LIMIT 2",
        "2000 1999", 60},
+      {"SELECT id FROM ready r WHERE EXISTS (SELECT 1 FROM edges WHERE dst = r.id) ORDER BY id DESC LIMIT 2",
+       "2000 1999", 60},
+      {"SELECT sum FROM ready_sums WHERE region >= 0 ORDER BY region LIMIT 2", "4 8", 3100},
       {"SELECT id FROM notes WHERE author >= 0 ORDER BY kind DESC, id DESC LIMIT 2", "1994 1987", 5},
       {"SELECT dst FROM pairs WHERE region % 2 = 0 ORDER BY src DESC, dst DESC LIMIT 2", "2000 1998", 60},
       {"SELECT dst FROM edges WHERE src < 100 OR (src = 100 AND dst < 402) ORDER BY src DESC, dst DESC LIMIT "
@@ -188,6 +201,18 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT sum((SELECT count(*) FROM nodes b WHERE b.body = a.body AND b.id <= a.id)) FROM nodes a "
        "WHERE id > 1900",
        "100", 25'000},
+      // So are the rows of joins.
+      {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT 1 FROM edges e JOIN notes n ON n.id = e.dst "
+       "WHERE e.src = a.id AND n.author = 7)",
+       "26", 3500},
+      // Though few rows pass, the first ones are soon found.
+      {"SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM notes WHERE id = n.id AND kind = 3) AND id > 0 "
+       "ORDER BY region DESC, id LIMIT 2",
+       "3 17", 1500},
+      // Few rows of a join look into a table that has many.
+      {"SELECT e.dst FROM edges e JOIN nodes n ON n.id = e.dst WHERE e.src = 100 AND n.id IN (SELECT id FROM "
+       "notes)",
+       "400 401 402 403", 20},
       // The key of the other text begins with that of this one.
       {"SELECT tag FROM tags WHERE tag = 'a'", "a", 2},
       // The long text has the word too, behind the last position of a document.
