@@ -235,6 +235,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "5 199 1990 1991 1992 1993 1994 1995 1996 1997 1998 1999", 100},
       {"SELECT id FROM nodes WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'w:*') LIMIT 2", "0 1",
        10},
+      // Most rows are in one of many regions.
+      {"SELECT id FROM nodes WHERE region IN (-4, -3, -2, -1, 0, 2, 3, 4, 6, 7) "
+       "AND to_tsvector('simple', body) @@ to_tsquery('simple', 'w8')",
+       "8", 10},
       // Only the long text has the phrase, and no edge.
       {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id "
        "WHERE to_tsvector('simple', n.body) @@ to_tsquery('simple', 'x <-> x')",

@@ -38,14 +38,26 @@ TreeInfo open_path_tree(Txn& txn, const TableSchema& table, const AccessPath& pa
 
 uint64_t estimate_entries(Txn& txn, const TreeInfo& tree, std::span<const KeyRange> ranges) {
   constexpr size_t kMostSamples = 8;
-  const size_t samples = std::min(ranges.size(), kMostSamples);
-  if (samples == 0) return 0;
+  const auto sample = [&](std::span<const KeyRange> some) {
+    const size_t samples = std::min(some.size(), kMostSamples);
+    uint64_t entries = 0;
+    for (size_t i = 0; i < samples; ++i) {
+      const KeyRange& range = some[i * some.size() / samples];
+      entries += estimate_entries(txn, tree, range.begin, range.end);
+    }
+    return samples == 0 ? 0 : entries * some.size() / samples;
+  };
+  // One of them may have most of the entries. So the half between whose ends more lie is halved again.
   uint64_t entries = 0;
-  for (size_t sample = 0; sample < samples; ++sample) {
-    const KeyRange& range = ranges[sample * ranges.size() / samples];
-    entries += estimate_entries(txn, tree, range.begin, range.end);
+  while (ranges.size() > kMostSamples) {
+    const KeyRange& middle = ranges[ranges.size() / 2];
+    const uint64_t below = estimate_entries(txn, tree, ranges.front().begin, middle.begin);
+    const uint64_t above = estimate_entries(txn, tree, middle.begin, ranges.back().end);
+    const auto lower = ranges.first(ranges.size() / 2), upper = ranges.subspan(ranges.size() / 2);
+    entries += std::min(sample(below < above ? lower : upper), std::min(below, above));
+    ranges = below < above ? upper : lower;
   }
-  return std::min(entries * ranges.size() / samples, tree.entries);
+  return std::min(entries + sample(ranges), tree.entries);
 }
 
 PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDirection direction)
