@@ -17,7 +17,7 @@ inline constexpr uint64_t kRowsPerQuery = 256;
 inline constexpr uint64_t kRowsPerSortedKey = 2;
 
 // To find the words of a text, and to compare them with a search.
-inline constexpr uint64_t kRowsPerText = 32;
+inline constexpr uint64_t kRowsPerText = 100;
 
 // Work that is less than this is not worth a look at other ways.
 inline constexpr uint64_t kLittleWork = 100;

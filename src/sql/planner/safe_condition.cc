@@ -137,7 +137,8 @@ std::optional<Expr> find_safe_part(const Expr& condition, Columns columns) {
     return is_truth_value(condition) || is_safe_condition(condition, columns) ? std::optional(condition)
                                                                               : std::nullopt;
   auto left = find_safe_part(*joined->left, columns), right = find_safe_part(*joined->right, columns);
-  if (left && right) return binary(*std::move(left), joined->op, *std::move(right));
+  if (left && right)
+    return BinaryExpr{boxed(*std::move(left)), joined->op, boxed(*std::move(right)), joined->collation};
   if (joined->op == BinOp::Or) return std::nullopt;
   return left ? std::move(left) : std::move(right);
 }

@@ -239,6 +239,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes WHERE region IN (-4, -3, -2, -1, 0, 2, 3, 4, 6, 7) "
        "AND to_tsvector('simple', body) @@ to_tsquery('simple', 'w8')",
        "8", 10},
+      // In the order of the key lies many a text that must be searched.
+      {"SELECT id FROM nodes WHERE id > 0 AND to_tsvector('simple', body) @@ to_tsquery('simple', 'w19:*') "
+       "ORDER BY id LIMIT 12",
+       "19 190 191 192 193 194 195 196 197 198 199 1900", 150},
       // Only the long text has the phrase, and no edge.
       {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id "
        "WHERE to_tsvector('simple', n.body) @@ to_tsquery('simple', 'x <-> x')",

@@ -108,7 +108,8 @@ class ReadChooser {
         is_search(path)
             ? kRowsPerSortedKey * count_sorted_postings(txn_, open_path_tree(txn_, table_, path), path.terms)
             : 0;
-    if (!bound_.comes_in_order || limit_ >= most) return sorted + work_for(rows, parts);
+    if (!bound_.comes_in_order || limit_ >= most || path.ordering_index != nullptr)
+      return sorted + work_for(rows, parts);
     if (parts.size() > 1 || is_sorted(path)) return rows + work_for(limit_, parts);
     const bool ends_soon = path.answered.is_all() || !looks_for_first_rows_;
     return sorted + work_for(ends_soon ? rows / most * limit_ : rows, parts);
@@ -210,7 +211,7 @@ class ReadChooser {
     const auto& [parts, work_of_read, most] = cheapest();
     const uint64_t work = work_of_read + most * work_behind_;
     if (limit_ >= work / (kRowsPerLookup + work_behind_)) return 0;
-    const uint64_t entries = work / 2 / work_per_row(ordered);
+    const uint64_t entries = work / 2 / work_for(1, {&ordered, 1});
     const uint64_t expected = estimate_rows(txn_, table_, ordered) / std::max<uint64_t>(most, 1) * limit_;
     return expected < entries ? entries : 0;
   }
