@@ -8,6 +8,7 @@
 #include "mem/tables/schema.h"
 #include "mem/tables/statements.h"
 #include "mem/write/prepare_atoms.h"
+#include "sql/schema/table_schema.h"
 
 namespace vorlane {
 namespace {
@@ -131,9 +132,9 @@ void VectorsPhase::write_page(RegionWrite& write, std::span<const Item> items,
                               std::span<const Embedding> vectors) const {
   const bool moves = target_table_ != region_->atom_table;
   if (moves) write.note_other_table(target_table_);
-  const std::string statement = moves ? copy_statement("$1", "id = $2")
-                                      : fmt::format("UPDATE {} SET {} = $1 WHERE id = $2", target_table_,
-                                                    row_.encrypted ? "sealed" : "embedding");
+  const std::string statement =
+      moves ? copy_statement(write.connection(), "$1", "id = $2")
+            : fmt::format("UPDATE {} SET {} = $1 WHERE id = $2", target_table_, vector_column());
   std::vector<int64_t> ids;
   for (size_t i = 0; i < items.size(); ++i) {
     const auto& [id, text, payload, key] = items[i];
@@ -156,19 +157,23 @@ void VectorsPhase::take_along_atoms_without_key(RegionWrite& write) const {
   const std::vector<int64_t> ids = all_atom_ids(write.connection(), region_->atoms());
   if (ids.empty()) return;
   write.note_other_table(target_table_);
-  write.connection().execute(copy_statement("sealed", fmt::format("region_id = {}", row_.id)));
+  write.connection().execute(
+      copy_statement(write.connection(), vector_column(), fmt::format("region_id = {}", row_.id)));
   delete_where_in(write.connection(), {region_->atom_table, "id"}, ids);
   write.note_changed(ids);
 }
 
-// `content` is the new vector, or what is sealed with it.
-std::string VectorsPhase::copy_statement(std::string_view content, std::string_view condition) const {
-  return fmt::format(
-      "INSERT INTO {0} ({2}, {3}, {4}) SELECT {5}, {3}, {4} FROM {1} WHERE {6}", target_table_,
-      region_->atom_table, row_.encrypted ? "sealed" : "embedding",
-      row_.encrypted ? "key_slot, key_gen" : "payload, text_content",
-      "id, region_id, kind, score, confidence, access_count, immutable, created_at, accessed_at, expires_at",
-      content, condition);
+// Takes along what both tables have. Only one column changes, and gets `content`: it has the vector, or what
+// is sealed with that.
+std::string VectorsPhase::copy_statement(const Connection& connection, std::string_view content,
+                                         std::string_view condition) const {
+  const TablePtr from = connection.table_schema(region_->atom_table),
+                 to = connection.table_schema(target_table_);
+  std::string others;
+  for (const TableColumn& column : to->columns)
+    if (column.name != vector_column() && from->find_column(column.name)) others += ", " + column.name;
+  return fmt::format("INSERT INTO {0} ({2}{3}) SELECT {4}{3} FROM {1} WHERE {5}", target_table_,
+                     region_->atom_table, vector_column(), others, content, condition);
 }
 
 void VectorsPhase::switch_model() {

@@ -49,7 +49,9 @@ class VectorsPhase {
   std::vector<Embedding> embed(std::span<const Item> items) const;
   void write_page(RegionWrite& write, std::span<const Item> items, std::span<const Embedding> vectors) const;
   void take_along_atoms_without_key(RegionWrite& write) const;
-  std::string copy_statement(std::string_view content, std::string_view condition) const;
+  std::string_view vector_column() const noexcept { return row_.encrypted ? "sealed" : "embedding"; }
+  std::string copy_statement(const Connection& connection, std::string_view content,
+                             std::string_view condition) const;
   void switch_model();
   void take_mark_back();
 
