@@ -123,10 +123,10 @@ class RecordedBlock final : public RowStream {
   // few that are wanted now, the reader leaves early, or they were too many once.
   bool narrow(const WantedOutput& wanted) override {
     WantedOutput few = wanted;
-    few.by_keys_only = true;
-    few.few_entries = std::max(few.few_entries, source_->count_entries() / kRowsPerSearch);
+    few.most_entries =
+        std::max(wanted.most_entries.value_or(kFewEntries), source_->count_entries() / kRowsPerSearch);
     const bool reads_few = source_->narrow(few);
-    if (!reads_few && (wanted.by_keys_only || !source_->narrow(wanted))) return false;
+    if (!reads_few && (wanted.most_entries || !source_->narrow(wanted))) return false;
     const bool ends_early = wanted.limit && wanted.order_by.empty() && keeps_rows_apart(block_);
     const bool has_search = std::ranges::any_of(wanted.conditions, vorlane::has_search);
     if (reads_few || ends_early || has_search || queries_.parts->had_large_one() ||

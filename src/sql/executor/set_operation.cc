@@ -79,12 +79,12 @@ class SetOperation final : public RowStream {
   bool narrow(const WantedOutput& wanted) override {
     check_stack();
     if (!passes(wanted)) return false;
-    WantedOutput of_sides{.conditions = wanted.conditions, .by_keys_only = wanted.by_keys_only};
+    WantedOutput of_sides{.conditions = wanted.conditions, .most_entries = wanted.most_entries};
     if (only_appends(compound_)) of_sides = wanted;
     const bool left = left_->narrow(of_sides), right = right_->narrow(of_sides);
     is_narrower_ |= left || right;
-    if (!wanted.by_keys_only) return is_narrower_;
-    // Who hears a no asks again without `by_keys_only`, and then learns that one side is narrower already.
+    if (!wanted.most_entries) return is_narrower_;
+    // Who hears a no asks again without `most_entries`, and then learns that one side is narrower already.
     const auto reads_few = [](bool is_narrower, const RowStream& side) {
       return is_narrower || side.count_entries() == 0;
     };

@@ -26,12 +26,11 @@ struct WantedOutput {
   std::vector<Expr> conditions = {};
   std::vector<OrderByItem> order_by = {};  // where there is a limit: the rest is wanted in this order,
   std::optional<uint64_t> limit = {};      // and only so many of it
-  // Say yes only if keys or indexes lead to the wanted rows, past few entries. Who runs a query again and
-  // again for other values asks this first: if each run read a whole table, it would be less work to make all
-  // rows once and to keep them. After a no he asks again without this, or drops the query, of which a part
-  // may have become narrower.
-  bool by_keys_only = false;
-  uint64_t few_entries = 0;  // how many are few, since to make all rows would take many more
+  // Say yes only if keys or indexes lead to the wanted rows, past no more entries than these. Who runs a
+  // query again and again for other values asks this first: if each run read a whole table, it would be less
+  // work to make all rows once and to keep them. After a no he asks again without this, or drops the query,
+  // of which a part may have become narrower.
+  std::optional<uint64_t> most_entries = {};
 
   bool is_all() const noexcept { return conditions.empty() && !limit; }
 };

@@ -60,7 +60,7 @@ std::optional<RowOrder> find_lasting_order(const TableSelect& plan, const Statem
 
 // The searches alone. Any other condition might lead to another index, and the rows would come in its order.
 WantedOutput searches_of(const WantedOutput& wanted) {
-  WantedOutput searches{.by_keys_only = wanted.by_keys_only};
+  WantedOutput searches{.most_entries = wanted.most_entries};
   std::ranges::copy_if(wanted.conditions, std::back_inserter(searches.conditions), is_search);
   return searches;
 }
@@ -84,7 +84,7 @@ class TableBlock final : public RowStream {
                                  source_columns(table()), table_scope(table()), &known, queries_.context);
     if (!narrower) return false;
     SelectPlan plan = plan_for(*std::move(narrower), order.value_or(RowOrder::OfPath));
-    if (wanted.by_keys_only && !reads_few_entries(*plan.table, wanted.few_entries)) return false;
+    if (wanted.most_entries && estimate_entries(*plan.table) > *wanted.most_entries) return false;
     // For other values its rows may come as an index lies.
     if (plan_.table->condition != nullptr && any_expr(*plan_.table->condition, is_outer_value))
       limit_to(Lasts::OneRun);
@@ -120,11 +120,11 @@ class TableBlock final : public RowStream {
     return {std::make_shared<const TableSelect>(table(), *kept, SuppliedRows::of(queries_.context), order)};
   }
 
-  bool reads_few_entries(const TableSelect& plan, uint64_t few) const {
+  uint64_t estimate_entries(const TableSelect& plan) const {
     const uint64_t limit = plan.limited_by
                                ? RowWindow(plan.select.offset, plan.select.limit, queries_.context).end()
                                : UINT64_MAX;
-    return estimate_read(queries_.txn, plan.read, queries_.context, limit) <= std::max(few, kFewEntries);
+    return estimate_read(queries_.txn, plan.read, queries_.context, limit);
   }
 
   bool reopen_sources() override { return true; }
@@ -291,8 +291,7 @@ class StreamBlock final : public RowStream {
     const auto narrower = narrow_block(block(), wanted, source_->columns, scope_, nullptr, queries_.context);
     if (!narrower) return false;
     WantedOutput of_source = find_wanted_output(*narrower, scope_, queries_.context, source_->known_output());
-    of_source.by_keys_only = wanted.by_keys_only;
-    of_source.few_entries = wanted.few_entries;
+    of_source.most_entries = wanted.most_entries;
     return has_told_source_ = source_->narrow(of_source);
   }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sql/executor/kept_parts.h"
 #include "sql/executor/row_stream.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/made_source.h"
@@ -79,9 +80,8 @@ std::optional<Relation> take_first_rows(const QueryContext& queries, const FromI
                                         WantedOutput wanted, uint64_t count) {
   if (!comes_from_tables(queries, item, takes_all_rows)) return std::nullopt;
   wanted.limit = count;
-  wanted.by_keys_only = true;
   StreamPtr source = open_source(queries, item);
-  wanted.few_entries = source->count_entries() / kRowsPerLookup;
+  wanted.most_entries = std::max(source->count_entries() / kRowsPerLookup, kFewEntries);
   if (!source->narrow(wanted)) {
     wanted.conditions.clear();
     source = open_source(queries, item);

@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "sql/executor/join/join.h"
-#include "sql/executor/kept_parts.h"
 #include "sql/executor/repeatable.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/join_reader.h"
@@ -267,12 +266,12 @@ std::vector<JoinItem> PlannedJoin::items() const {
 
 bool PlannedJoin::narrow(const SelectStmt& narrower, const WantedOutput& wanted) {
   auto plan = std::make_shared<const JoinPlan>(plan_join(narrower, items(), queries_.context));
-  if (wanted.by_keys_only && estimate_entries(queries_, *plan, wanted.limit.value_or(UINT64_MAX)) >
-                                 std::max(wanted.few_entries, kFewEntries))
+  if (wanted.most_entries &&
+      estimate_entries(queries_, *plan, wanted.limit.value_or(UINT64_MAX)) > *wanted.most_entries)
     return false;
   select_ = &narrower;
   plan_ = std::move(plan);
-  wants_keys_only_ = wanted.by_keys_only;
+  wants_few_entries_ = wanted.most_entries.has_value();
   return true;
 }
 
@@ -295,9 +294,9 @@ void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, const SourceTest*
 
 RanOver PlannedJoin::run_over_first_rows(uint64_t count, const BatchSink& sink, KeptSides* sides) {
   open_reader(sides);
-  // A reader who asks for keys only has found that the first rows are less work.
+  // A reader who wants few entries read has found that the first rows are less work.
   const bool is_worth_it = has_run_ ? !reader_->reads_others_whole() && reader_->saves_work(count)
-                                    : wants_keys_only_ || reader_->saves_work(count);
+                                    : wants_few_entries_ || reader_->saves_work(count);
   if (!is_worth_it) return RanOver::None;
   const RanOver ran_over = reader_->keep_first_rows(count);
   if (ran_over != RanOver::None) run_once(sink);

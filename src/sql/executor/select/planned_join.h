@@ -85,7 +85,7 @@ class PlannedJoin {
   std::shared_ptr<const JoinPlan> plan_;
   std::unique_ptr<JoinReader> reader_;  // of the next run; null until somebody asks for that
   bool has_run_ = false;
-  bool wants_keys_only_ = false;  // the reader who has narrowed the join
+  bool wants_few_entries_ = false;  // the reader who has narrowed the join
 };
 
 }  // namespace vorlane

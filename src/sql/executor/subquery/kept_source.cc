@@ -5,6 +5,7 @@
 
 #include "base/ascii.h"
 #include "sql/eval/bind_names.h"
+#include "sql/executor/kept_parts.h"
 #include "sql/executor/scan/choose_read.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/execute_select.h"
@@ -157,17 +158,16 @@ uint64_t count_spared_entries(const QueryContext& queries, const SelectStmt& sub
   const StreamPtr source = open_source(queries, subquery.from);
   const ColumnScope scope = scope_of_only(source->columns, ascii_lower(subquery.from.qualifier()));
   WantedOutput wanted = find_wanted_output(subquery, scope, queries.context);
-  wanted.by_keys_only = true;
+  wanted.most_entries = kFewEntries;
   if (source->narrow(wanted)) {
     // What all runs have in common may lead to few entries as well.
-    const uint64_t all = source->count_entries(), few = all / kRowsPerSearch;
-    const bool reads_few = open_source(queries, subquery.from)
-                               ->narrow({.conditions = {LiteralExpr{Value::boolean(true)}},
-                                         .by_keys_only = true,
-                                         .few_entries = few});
+    const uint64_t all = source->count_entries(), few = std::max(kFewEntries, all / kRowsPerSearch);
+    const bool reads_few =
+        open_source(queries, subquery.from)
+            ->narrow({.conditions = {LiteralExpr{Value::boolean(true)}}, .most_entries = few});
     return reads_few ? few : all;
   }
-  wanted.by_keys_only = false;
+  wanted.most_entries.reset();
   return source->narrow(wanted) || subquery.limit ? 1 : 0;
 }
 

@@ -203,7 +203,8 @@ std::optional<Expr> look_up_member(const QueryContext& queries, const Expr& expr
     const Expr column = InputRefExpr{0, collation};
     const Expr is_wanted =
         asks_for_null ? Expr(IsNullExpr{boxed(column)}) : binary(column, BinOp::Eq, LiteralExpr{*value});
-    if (!rows->narrow({.conditions = {is_wanted}, .limit = 1, .by_keys_only = true})) return std::nullopt;
+    if (!rows->narrow({.conditions = {is_wanted}, .limit = 1, .most_entries = kFewEntries}))
+      return std::nullopt;
     bool is_found = false;
     rows->hand_to([&](Batch& batch) {
       values->add(batch, queries.cancel());
