@@ -170,9 +170,8 @@ class JoinBlock final : public RowStream {
       return ran_over;
     };
     if (const auto& first = join_plan_->first_rows)
-      if (select_from_first_rows(*block_, first->leading ? &*first->leading : nullptr, run_over_first, sink))
-        return;
-    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, test_ ? &*test_ : nullptr); },
+      if (select_from_first_rows(*block_, first->leading, run_over_first, sink)) return;
+    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, filter_ ? &*filter_ : nullptr); },
                 sink);
   }
 
@@ -201,7 +200,7 @@ class JoinBlock final : public RowStream {
 
  private:
   const std::vector<SourceColumn>& open_block() {
-    test_.reset();
+    filter_.reset();
     join_plan_ = join_->plan();
     limit_to(join_plan_->lasts);
     sides_.emplace(queries_, *select_, join_plan_, has_kept_plan() ? queries_.parts : nullptr);
@@ -222,15 +221,15 @@ class JoinBlock final : public RowStream {
     const auto prepared = std::make_shared<const PreparedSelect>(queries_, behind_join(*select_, *join_plan_),
                                                                  join_plan_->scope);
     limit_to(prepared->lasts);
-    const auto source = find_tested_source(*prepared, *join_plan_, SuppliedRows::of(queries_.context));
+    const auto source = find_filtered_source(*prepared, *join_plan_, SuppliedRows::of(queries_.context));
     if (source && queries_.txn.limits.budget == nullptr)
-      test_ = {*source, [this](Batch& batch) { leave_out_rows(batch); }};
+      filter_ = {*source, [this](Batch& batch) { leave_out_rows(batch); }};
     return block_.emplace(queries_, prepared, join_plan_->columns, join_plan_->scope).output();
   }
 
   // The batch has the columns of the source. The block knows these only by their places behind the joins.
   void leave_out_rows(Batch& batch) {
-    const uint32_t first = join_plan_->sources[test_->source].first_column;
+    const uint32_t first = join_plan_->sources[filter_->source].first_column;
     Batch joined{.size = batch.size, .columns = {}, .rows = batch.rows};
     for (const uint32_t column : join_plan_->output)
       joined.columns.push_back(column - first < batch.columns.size() ? batch.columns[column - first]
@@ -250,7 +249,7 @@ class JoinBlock final : public RowStream {
   std::shared_ptr<const JoinPlan> join_plan_;
   std::optional<KeptSides> sides_;
   std::optional<OpenBlock> block_;
-  std::optional<SourceTest> test_;  // of rows that are to be joined
+  std::optional<SourceFilter> filter_;  // of rows that are to be joined
 };
 
 class StreamBlock final : public RowStream {
@@ -329,12 +328,11 @@ class StreamBlock final : public RowStream {
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
       auto first = take_first_rows(queries_, select_.from, wanted, count);
       if (!first) return RanOver::None;
-      const RanOver ran_over =
-          keep_telling_rows(first->rows, leading ? &*leading : nullptr, count, queries_.cancel());
+      const RanOver ran_over = keep_telling_rows(first->rows, leading, count, queries_.cancel());
       run_over(batches_of(first->rows), result);
       return ran_over;
     };
-    return select_from_first_rows(*block_, leading ? &*leading : nullptr, run_over_first, sink);
+    return select_from_first_rows(*block_, leading, run_over_first, sink);
   }
 
   std::optional<LeadingColumn> find_leading() const {

@@ -28,11 +28,11 @@ bool takes_all_rows(const SelectStmt& block) { return !block.limit && !block.off
 
 }  // namespace
 
-bool select_from_first_rows(const OpenBlock& block, const LeadingColumn* leading,
+bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingColumn>& leading,
                             const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
                             const BatchSink& sink) {
   constexpr uint64_t kMostSpareRows = 300, kGrowthWithoutResult = 8;
-  const bool wants_extreme = leading != nullptr && leading->is_extreme;
+  const bool wants_extreme = leading && leading->is_extreme;
   const RowWindow window = block.window();
   const uint64_t wanted = wants_extreme ? 1 : std::clamp<uint64_t>(window.end(), 1, UINT64_MAX / 4);
   uint64_t count = wanted + std::min(3 * wanted, kMostSpareRows);
@@ -42,7 +42,7 @@ bool select_from_first_rows(const OpenBlock& block, const LeadingColumn* leading
     try {
       ran_over = run_over(count, append_to(result));
     } catch (const SqlError&) {
-      if (leading != nullptr) return false;  // of all rows, another may fail first
+      if (leading) return false;  // of all rows, another may fail first
       // What comes before the row that fails is handed on first.
       if (result.hand_to(sink)) throw;
       return true;
@@ -61,10 +61,10 @@ bool select_from_first_rows(const OpenBlock& block, const LeadingColumn* leading
   }
 }
 
-RanOver keep_telling_rows(ColumnRows& rows, const LeadingColumn* leading, uint64_t count,
+RanOver keep_telling_rows(ColumnRows& rows, const std::optional<LeadingColumn>& leading, uint64_t count,
                           const CancelFlag* cancel) {
   const RanOver ran_over = rows.size() < count ? RanOver::AllRows : RanOver::FirstRows;
-  if (leading == nullptr || (!leading->is_extreme && ran_over == RanOver::AllRows)) return ran_over;
+  if (!leading || (!leading->is_extreme && ran_over == RanOver::AllRows)) return ran_over;
   const SortBy by{leading->position, {leading->as_order(), Collation::Binary}};
   const std::vector<SortColumn> key = sort_columns(rows, {&by, 1});
   const uint32_t last = leading->is_extreme ? 0 : sorted_rows(key, rows.size(), count, cancel).back();

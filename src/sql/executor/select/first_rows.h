@@ -26,15 +26,15 @@ namespace vorlane {
 enum class RanOver : uint8_t { None, FirstRows, AllRows };
 
 // `run_over` runs the block over so many of the first rows, unless it takes no less work to run over all.
-// Then this gives false, and has handed on nothing. `leading` is null where the block makes no groups.
-bool select_from_first_rows(const OpenBlock& block, const LeadingColumn* leading,
+// Then this gives false, and has handed on nothing. `leading` is nothing where the block makes no groups.
+bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingColumn>& leading,
                             const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
                             const BatchSink& sink);
 
 // For who has read the first `count` rows, or all if these are fewer: says which. Where a block makes groups,
 // this leaves only the rows that tell something: those of whole groups, or with a value for MIN and MAX. They
 // stay in their order.
-RanOver keep_telling_rows(ColumnRows& rows, const LeadingColumn* leading, uint64_t count,
+RanOver keep_telling_rows(ColumnRows& rows, const std::optional<LeadingColumn>& leading, uint64_t count,
                           const CancelFlag* cancel);
 
 // So many of the first rows of an item of FROM in the wanted order, if keys or indexes lead to them past few

@@ -104,8 +104,7 @@ RanOver JoinReader::keep_first_rows(uint64_t count) {
   } catch (const SqlError&) {
     return RanOver::None;  // LIMIT may be reached before that row
   }
-  const RanOver ran_over =
-      keep_telling_rows(rows, first.leading ? &*first.leading : nullptr, count, queries_.cancel());
+  const RanOver ran_over = keep_telling_rows(rows, first.leading, count, queries_.cancel());
   JoinSource& source = sources_[first.source];
   source.passing_rows = rows.size();
   source.rows = std::move(rows);
@@ -168,9 +167,8 @@ RanOver JoinReader::make_first_rows(uint64_t count) {
       queries_, from_item(select_, number),
       {.conditions = find_own_conditions(number), .order_by = plan_.first_rows->order_by}, count);
   if (!first) return RanOver::None;
-  const auto& leading = plan_.first_rows->leading;
   const RanOver ran_over =
-      keep_telling_rows(first->rows, leading ? &*leading : nullptr, count, queries_.cancel());
+      keep_telling_rows(first->rows, plan_.first_rows->leading, count, queries_.cancel());
   JoinSource& source = sources_[number];
   source.open = nullptr;
   source.made = {std::make_shared<const Relation>(*std::move(first))};
@@ -374,9 +372,9 @@ void JoinReader::hand_first_to(const BatchSink& sink) {
 
 void JoinReader::read(uint32_t number, const BatchSink& sink) {
   const JoinPlan::Source& source = plan_.sources[number];
-  if (is_tested(number))
+  if (is_filtered(number))
     return search(number, [&](Batch& batch) {
-      test_->leave_out_rows(batch);
+      filter_->leave_out_rows(batch);
       return batch.rows.empty() || sink(batch);
     });
   if (source.table != nullptr) return search(number, sink);
@@ -388,8 +386,8 @@ void JoinReader::read(uint32_t number, const BatchSink& sink) {
 
 // A test spares work only for a table that is small beside another one. Else as many rows are tested behind
 // the joins.
-bool JoinReader::is_tested(uint32_t source) const {
-  if (test_ == nullptr || test_->source != source || !is_table(source)) return false;
+bool JoinReader::is_filtered(uint32_t source) const {
+  if (filter_ == nullptr || filter_->source != source || !is_table(source)) return false;
   const auto largest = std::ranges::max_element(sources_, {}, &JoinSource::passing_rows);
   return sources_[source].passing_rows <= largest->passing_rows / kRowsPerLookup;
 }

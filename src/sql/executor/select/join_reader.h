@@ -8,7 +8,7 @@
 #include "sql/executor/row_stream.h"
 #include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/made_source.h"
-#include "sql/executor/select/source_test.h"
+#include "sql/executor/select/source_filter.h"
 #include "sql/planner/join_plan.h"
 
 namespace vorlane {
@@ -59,7 +59,7 @@ class JoinReader {
   bool reads_others_whole() const;
 
   // What leaves out rows of a table that is small beside the others, before these are read. May be null.
-  void set_test(const SourceTest* test) noexcept { test_ = test; }
+  void set_filter(const SourceFilter* filter) noexcept { filter_ = filter; }
 
   // Reads the sources, once and after all that stands above. False when one that the join needs has no rows.
   // Else what stands below may be called.
@@ -93,7 +93,7 @@ class JoinReader {
   void make(uint32_t source);
   void keep(uint32_t source, size_t most_bytes = SIZE_MAX);
   void read(uint32_t source, const BatchSink& sink);
-  bool is_tested(uint32_t source) const;
+  bool is_filtered(uint32_t source) const;
   void read_made(uint32_t source, const BatchSink& sink);
   Expr has_partner(const JoinPlan::Link& link, std::span<const Value> keys) const;
   void search(uint32_t source, const BatchSink& sink);
@@ -110,7 +110,7 @@ class JoinReader {
   const SelectStmt& select_;
   const JoinPlan& plan_;
   KeptSides* const sides_;
-  const SourceTest* test_ = nullptr;
+  const SourceFilter* filter_ = nullptr;
   std::vector<JoinSource> sources_;
   bool has_kept_sources_ = false;
   uint32_t first_ = 0;

@@ -286,9 +286,9 @@ uint64_t PlannedJoin::count_entries() const {
   return count;
 }
 
-void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, const SourceTest* test) {
+void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, const SourceFilter* filter) {
   open_reader(sides);
-  reader_->set_test(test);
+  reader_->set_filter(filter);
   run_once(sink);
 }
 

@@ -7,7 +7,7 @@
 #include "sql/executor/query_context.h"
 #include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/made_source.h"
-#include "sql/executor/select/source_test.h"
+#include "sql/executor/select/source_filter.h"
 #include "sql/planner/join_plan.h"
 
 namespace vorlane {
@@ -56,8 +56,8 @@ class PlannedJoin {
   uint64_t count_entries() const;
 
   // Hands on the joined rows, as a BatchProducer does. Those of items that are no tables are made first, as
-  // far as the join wants them. `sides` is what runs of this plan share, or null, and so may be `test`.
-  void run(const BatchSink& sink, KeptSides* sides = nullptr, const SourceTest* test = nullptr);
+  // far as the join wants them. `sides` is what runs of this plan share, or null, and so may be `filter`.
+  void run(const BatchSink& sink, KeptSides* sides = nullptr, const SourceFilter* filter = nullptr);
 
   // The same over so many of the plan's `first_rows`, if that takes less work than to join all.
   RanOver run_over_first_rows(uint64_t count, const BatchSink& sink, KeptSides* sides);

@@ -92,11 +92,11 @@ class TableRun {
       TableScan scan(txn_, *plan_.leading_read, std::move(chosen), context_);
       ColumnRows rows(width_);
       scan.hand_forward_to(append_to(rows));
-      const RanOver ran_over = keep_telling_rows(rows, &*plan_.leading, count, context_.cancel);
+      const RanOver ran_over = keep_telling_rows(rows, plan_.leading, count, context_.cancel);
       block_.run_after_plain_condition(batches_of(rows), sink);
       return ran_over;
     };
-    return select_from_first_rows(block_, &*plan_.leading, run_over, sink_);
+    return select_from_first_rows(block_, plan_.leading, run_over, sink_);
   }
 
   // How many leading rows are less work than all, which are read one beside the other, and for which
@@ -144,7 +144,7 @@ class TableRun {
       block_.run_after_plain_condition([&](const BatchSink& next) { scan.hand_forward_to(next); }, sink);
       return has_all ? RanOver::AllRows : RanOver::FirstRows;
     };
-    return select_from_first_rows(block_, nullptr, run_over, sink_);
+    return select_from_first_rows(block_, std::nullopt, run_over, sink_);
   }
 
   // Only the block knows how many rows the rest of WHERE lets pass.
@@ -152,7 +152,7 @@ class TableRun {
     const auto run_over = [this](uint64_t count, const BatchSink& sink) {
       return run_over_first(count, sink);
     };
-    if (plan_.limited_by && select_from_first_rows(block_, nullptr, run_over, sink_)) return;
+    if (plan_.limited_by && select_from_first_rows(block_, std::nullopt, run_over, sink_)) return;
     ChosenRead chosen = choose_read(txn_, plan_.read, context_, UINT64_MAX);
     chosen.direction = ScanDirection::Forward;
     TableScan scan(txn_, plan_.read, std::move(chosen), context_);

@@ -18,14 +18,14 @@ struct PreparedSelect;
 //
 // So 2,000 members are tested instead of 200,000 votes, and only the votes of those that pass are joined. The
 // block tests the joined rows as ever.
-struct SourceTest {
+struct SourceFilter {
   uint32_t source;
   std::function<void(Batch& batch)> leave_out_rows;  // the batch is as wide as the source
 };
 
 // The only source that a WHERE with slots reads. Nothing where leaving out its rows before the joins could
 // hide a failure, or make another result.
-std::optional<uint32_t> find_tested_source(const PreparedSelect& prepared, const JoinPlan& plan,
-                                           SuppliedRows supplied);
+std::optional<uint32_t> find_filtered_source(const PreparedSelect& prepared, const JoinPlan& plan,
+                                             SuppliedRows supplied);
 
 }  // namespace vorlane

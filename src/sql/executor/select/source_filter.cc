@@ -1,4 +1,4 @@
-#include "sql/executor/select/source_test.h"
+#include "sql/executor/select/source_filter.h"
 
 #include <algorithm>
 #include <vector>
@@ -19,8 +19,8 @@ bool only_drops_rows(const JoinPlan::Source& source) {
 
 }  // namespace
 
-std::optional<uint32_t> find_tested_source(const PreparedSelect& prepared, const JoinPlan& plan,
-                                           SuppliedRows supplied) {
+std::optional<uint32_t> find_filtered_source(const PreparedSelect& prepared, const JoinPlan& plan,
+                                             SuppliedRows supplied) {
   const std::optional<Expr>& where = prepared.select.where_clause;
   const auto varies = [](const auto& slot) { return slot->varies; };
   if (!where || !reads_slot(*where) || any_expr(*where, is_volatile) || prepared.plain_condition ||
