@@ -1,5 +1,6 @@
 #include "sql/eval/columns_read.h"
 
+#include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
@@ -10,7 +11,7 @@ void ColumnsRead::add(const Expr& expr, const StatementContext& context) {
   } else if (expr.as<InputRefExpr>()) {
     bits_ = UINT64_MAX;
     has_slot_ = true;
-  } else if (expr.as<ColumnExpr>() || expr.as<QualifiedColumnExpr>()) {
+  } else if (is_name(expr)) {
     if (!SuppliedRows::of(context).have(expr)) bits_ = UINT64_MAX;
   } else {
     for_each_child(expr, [&](const Expr& child) { add(child, context); });

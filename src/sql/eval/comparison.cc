@@ -1,5 +1,6 @@
 #include "sql/eval/comparison.h"
 
+#include "sql/eval/bind_names.h"
 #include "sql/eval/operators.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -51,9 +52,7 @@ std::optional<Collation> implicit_collation(const Expr& expr, const ColumnScope&
   if (const auto* bound = expr.as<BoundColumnExpr>()) return bound->collation;
   if (const auto* parameter = expr.as<ParameterExpr>()) return parameter->collation;
   if (const auto* input = expr.as<InputRefExpr>()) return input->collation;
-  if (const auto* column = expr.as<ColumnExpr>()) return collation_at(scope.find(column->name), scope);
-  if (const auto* column = expr.as<QualifiedColumnExpr>())
-    return collation_at(scope.find_qualified(column->table, column->column), scope);
+  if (is_name(expr)) return collation_at(named_position(expr, scope, {}), scope);
   if (const auto* cast = expr.as<CastExpr>()) {
     check_stack();
     const auto inner = implicit_collation(*cast->operand, scope);

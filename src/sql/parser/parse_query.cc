@@ -11,6 +11,7 @@
 #include "sql/parser/parse_expr.h"
 #include "sql/parser/parse_from.h"
 #include "sql/parser/parse_type.h"
+#include "sql/tree/expr_traits.h"
 
 namespace vorlane {
 namespace {
@@ -284,9 +285,8 @@ void resolve_ordinals(Parser& parser, std::vector<OrderByItem>& order_by) {
   }
 }
 
-// A column is the same before and after the select list, which then need not be worked out for all rows.
-bool is_column(const Expr& expr) noexcept { return expr.as<ColumnExpr>() || expr.as<QualifiedColumnExpr>(); }
-
+// A column is the same before and after the select list, which then need not be worked out for all rows. So
+// its position, and an alias, stand for the column itself.
 void follow_ordinal(Parser& parser, const SelectStmt& select, OrderByItem& item) {
   const uint32_t position = *item.output_ordinal;
   if (position >= select.columns.size()) return;
@@ -295,7 +295,7 @@ void follow_ordinal(Parser& parser, const SelectStmt& select, OrderByItem& item)
   };
   const SelectColumn& output = select.columns[position];
   if (!std::all_of(select.columns.begin(), select.columns.begin() + position + 1, has_one_place) ||
-      !is_column(output.expr))
+      !is_name(output.expr))
     return;
   item.expr = parser.copy(output.expr);
   item.output_ordinal.reset();
@@ -322,7 +322,7 @@ void resolve_order_by_aliases(Parser& parser, SelectStmt& select) {
       continue;
     }
     const Expr& named = found->second->expr;
-    if (!is_column(named)) item.output_name = found->second->alias;
+    if (!is_name(named)) item.output_name = found->second->alias;
     item.expr = parser.copy(named);
   }
 }

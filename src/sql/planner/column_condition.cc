@@ -285,9 +285,6 @@ std::vector<ColumnCondition> find_column_conditions(std::span<const ColumnTest> 
 }
 
 std::vector<const Expr*> find_constants(const Expr& where, const ColumnScope& scope, SuppliedRows supplied) {
-  const auto is_name = [](const Expr& expr) {
-    return expr.as<ColumnExpr>() || expr.as<QualifiedColumnExpr>();
-  };
   const auto means_nothing = [&](const Expr& expr) {
     return is_name(expr) && !supplied.have(expr) && named_position(expr, scope, supplied) >= scope.size();
   };

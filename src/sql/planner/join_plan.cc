@@ -29,8 +29,6 @@
 namespace vorlane {
 namespace {
 
-bool is_name(const Expr& expr) { return expr.as<ColumnExpr>() || expr.as<QualifiedColumnExpr>(); }
-
 // Turns the names that mean columns into positions, outside of subqueries.
 void find_columns(Expr& expr, const ColumnScope& scope, SuppliedRows supplied) {
   if (const uint32_t position = named_position(expr, scope, supplied); position < scope.size())

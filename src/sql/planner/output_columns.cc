@@ -13,10 +13,7 @@ namespace vorlane {
 namespace {
 
 DataType output_type(const Expr& expr, const std::vector<SourceColumn>& source, const ColumnScope& scope) {
-  uint32_t position = ColumnScope::kMissing;
-  if (const auto* column = expr.as<ColumnExpr>()) position = scope.find(column->name);
-  if (const auto* column = expr.as<QualifiedColumnExpr>())
-    position = scope.find_qualified(column->table, column->column);
+  const uint32_t position = named_position(expr, scope, {});
   if (position < source.size()) return source[position].data_type;
   return static_type(expr).value_or(ValueTag::Null);
 }

@@ -123,7 +123,7 @@ std::optional<Expr> with_positions(Expr condition, const ColumnScope& scope,
       auto value = constant_value(expr, context);
       has_all &= value && value->tag() != ValueTag::Text;
       if (has_all) expr = LiteralExpr{*std::move(value)};
-    } else if (expr.as<ColumnExpr>() || expr.as<QualifiedColumnExpr>()) {
+    } else if (is_name(expr)) {
       const uint32_t position = named_position(expr, scope, supplied);
       has_all &= position < scope.size();
       expr = InputRefExpr{position, scope.collation_of(position)};

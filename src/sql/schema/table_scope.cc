@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/ordered_set.h"
+#include "sql/eval/bind_names.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
@@ -21,11 +22,7 @@ struct TableScope {
 };
 
 void collect_positions(const Expr& expr, const ColumnScope& scope, std::vector<ColumnPosition>& positions) {
-  uint32_t position = ColumnScope::kMissing;
-  if (const auto* column = expr.as<ColumnExpr>())
-    position = scope.find(column->name);
-  else if (const auto* column = expr.as<QualifiedColumnExpr>())
-    position = scope.find_qualified(column->table, column->column);
+  const uint32_t position = named_position(expr, scope, {});
   if (position < scope.size()) positions.push_back(static_cast<ColumnPosition>(position));
   for_each_child(expr, [&](const Expr& child) { collect_positions(child, scope, positions); });
 }

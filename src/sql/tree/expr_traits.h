@@ -19,6 +19,11 @@ bool is_aggregate_function(std::string_view name, size_t argument_count) noexcep
 bool expr_contains_aggregate(const Expr& expr);
 bool expr_contains_aggregate_or_window(const Expr& expr);
 
+// Whether the node is the name of a column.
+inline bool is_name(const Expr& expr) noexcept {
+  return expr.as<ColumnExpr>() || expr.as<QualifiedColumnExpr>();
+}
+
 // Whether the node itself has a subquery.
 bool is_subquery(const Expr& expr);
 // Whether there is a subquery at any depth.

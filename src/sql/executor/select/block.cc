@@ -6,6 +6,7 @@
 #include "sql/executor/aggregate/group_rows.h"
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/executor/window/windows.h"
+#include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/key_table.h"
 
@@ -56,7 +57,7 @@ void SelectBlock::check_names() const {
   const Row no_values(plan_.width);
   const auto check = [&](const Expr& bound) {
     any_expr(bound, [&](const Expr& node) {
-      if (node.as<ColumnExpr>() || node.as<QualifiedColumnExpr>()) evaluate_(node, no_values);
+      if (is_name(node)) evaluate_(node, no_values);
       return false;
     });
   };

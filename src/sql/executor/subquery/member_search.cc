@@ -47,8 +47,7 @@ bool only_names_column(const SelectStmt& block) {
 // Whether some name means nothing. Any row would report that, and a search may come to none.
 bool has_unknown_name(const SelectStmt& block, const TableSchema& table, SuppliedRows supplied) {
   return any_expr(block, [&](const Expr& expr) {
-    const bool is_name = expr.as<ColumnExpr>() || expr.as<QualifiedColumnExpr>();
-    return is_name && !supplied.have(expr) && !find_column(expr, table, supplied);
+    return is_name(expr) && !supplied.have(expr) && !find_column(expr, table, supplied);
   });
 }
 

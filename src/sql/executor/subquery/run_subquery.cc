@@ -109,9 +109,8 @@ KeptSize measure_comparison(const Expr& result) {
 // A condition of a block of which some rows are left out before it.
 bool never_fails(const std::optional<Expr>& condition) {
   if (!condition) return true;
-  return std::ranges::all_of(split_conjuncts(*condition), [](const Expr* part) {
-    return is_safe_condition(*part) || part->as<ColumnExpr>() || part->as<QualifiedColumnExpr>();
-  });
+  return std::ranges::all_of(split_conjuncts(*condition),
+                             [](const Expr* part) { return is_safe_condition(*part) || is_name(*part); });
 }
 
 // Whether an EXISTS asks for nothing but a row of inner joins that meets its WHERE, and only that reads the

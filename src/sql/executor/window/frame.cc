@@ -10,10 +10,7 @@
 namespace vorlane {
 namespace {
 
-bool is_column(const Expr& expr) {
-  return expr.as<ColumnExpr>() != nullptr || expr.as<QualifiedColumnExpr>() != nullptr ||
-         expr.as<InputRefExpr>() != nullptr;
-}
+bool is_column(const Expr& expr) { return is_name(expr) || expr.as<InputRefExpr>(); }
 
 int64_t constant_distance(const Expr& expr, const StatementContext& context) {
   if (expr_has_subquery(expr) || expr_contains_aggregate_or_window(expr) || any_expr(expr, is_column))
