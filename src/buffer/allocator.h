@@ -34,7 +34,7 @@ class PageAllocator {
   Mark mark() const { return {returned_, recycled_, next_page_id_, allocated_.size(), freed_.size()}; }
   // Undoes all that happened since. Returns the ids that were handed out in that time.
   std::vector<PageId> roll_back(const Mark& mark);
-  // The ids that were freed since, for who can say more of them now. They count as in use again.
+  // Takes the ids back that were freed since: they count as in use until the caller frees them anew.
   std::vector<PageId> take_freed_since(const Mark& mark);
 
   // Frees the ids that came back and stay unused, for the commit.

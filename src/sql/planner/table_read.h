@@ -62,8 +62,8 @@ class TableRead {
 
   // The tree and its keys, for the parameters of the context.
   BoundRead bind(const StatementContext& context) const;
-  // Whether other paths may take less work than that one, and these. To find them takes as long as to read
-  // some rows.
+  // The other paths that may take less work than the bound one. To find them takes as long as to read some
+  // rows, so the first function says whether there can be any.
   bool may_read_less(const BoundRead& bound) const;
   std::vector<PathUnion> find_other_paths(const BoundRead& bound) const;
   // A path in the same order that needs no sorting, where that one comes in order.

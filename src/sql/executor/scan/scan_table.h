@@ -28,7 +28,7 @@ class TableScan {
   // The same for who sorts them: equal ones stay in the order in which they come, which is never backward.
   void hand_forward_to(const BatchSink& sink);
 
-  // The keys of all rows, instead of these. Nothing: they lie among more rows of the path than `most`.
+  // Lists the keys of the rows, and hands none of them on. Nothing when it has to read more than `most` rows.
   std::optional<RowKeys> list_keys(uint64_t most);
 
   // Moves to the next row, first of all to the first one.

@@ -68,8 +68,8 @@ class PlannedJoin {
   // What has been opened of an item that is no table.
   struct OpenItem {
     StreamPtr stream;                       // the next run takes it
-    RelationPtr relation;                   // what a LATERAL query makes that reads no other item
-    std::unique_ptr<LateralQuery> lateral;  // any other one
+    RelationPtr relation;                   // the rows of a LATERAL query that reads no other item
+    std::unique_ptr<LateralQuery> lateral;  // one that does
   };
 
   void open_reader(KeptSides* sides);

@@ -64,7 +64,9 @@ class KeptSource {
   const TablePtr table_;                                      // null: the source is no table
   const std::optional<std::vector<ColumnPosition>> columns_;  // that are read of it; nothing: all
   const std::optional<Expr> steady_;                          // the part of WHERE that all runs have
-  uint64_t entries_;  // for which that is true; of a view, what a run is spared, or more if it is larger
+  // How many entries of the table meet that. Of a view, how many a run does not read, or more if the view has
+  // proved larger.
+  uint64_t entries_;
   RunCosts costs_;
   bool is_read_ = false;
 
