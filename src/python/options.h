@@ -9,7 +9,7 @@
 
 namespace vorlane {
 
-// What a program may ask of a new database. What it leaves open, the builder decides.
+// What a program may ask when it opens a database. What it leaves open, the builder decides.
 struct DatabaseOptions {
   bool secure_delete;
   std::optional<uint64_t> cache_size;

@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "base/hash.h"
-#include "txn/page_map.h"
 #include "txn/page_table.h"
 #include "txn/snapshot_pages.h"
 #include "txn/snapshots.h"
@@ -31,6 +30,9 @@ struct WriteView {
   tsl::robin_map<std::string, std::optional<TableRecord>, BytesHash, std::equal_to<>> tables;
   TableRecord default_tree;
 };
+
+// The pages that a read transaction holds.
+using PageMap = tsl::robin_map<PageId, PagePtr, NumberHash>;
 
 // What a read transaction leaves to the next one of the same connection, which then need not look up again
 // what every statement needs: the upper pages of the trees.

@@ -10,7 +10,7 @@
 #include "base/storage_error.h"
 #include "page/branch_node.h"
 #include "page/checked_decode.h"
-#include "txn/page_map.h"
+#include "txn/read_txn.h"
 #include "txn/tree/btree.h"
 #include "txn/tree/cursor.h"
 
