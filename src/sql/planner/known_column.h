@@ -9,6 +9,7 @@ namespace vorlane {
 struct KnownColumn {
   const TableSchema* table = nullptr;  // null: it may be anything
   ColumnPosition position = 0;
+  uint32_t source = 0;  // that the table is in FROM, where it may stand several times
 
   // What it is beside NULL, or ValueTag::Null for anything.
   ValueTag type() const noexcept {

@@ -89,6 +89,13 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT p.dst FROM tags t JOIN pairs p ON p.src = t.id WHERE t.id = 2", "8 9 10 11", 10},
       {"SELECT id FROM (SELECT id FROM nodes UNION ALL SELECT dst FROM edges) q WHERE id = 5", "5 5", 3},
       {"SELECT n FROM (SELECT src, count(*) AS n FROM edges GROUP BY src) q WHERE src = 7", "4", 5},
+      // What follows from the key of a group is good for finding it.
+      {"SELECT n FROM (SELECT n.region AS region, count(e.dst) AS n FROM nodes n LEFT JOIN edges e "
+       "ON e.src = n.id GROUP BY n.id) q WHERE region = 5",
+       "3", 10},
+      {"SELECT n FROM (SELECT t.tag AS tag, count(*) AS n FROM edges e LEFT JOIN tags t ON t.id = e.src "
+       "GROUP BY e.src) q WHERE tag = 'a'",
+       "4", 10},
       {"SELECT n FROM pairs p JOIN (SELECT src, count(*) AS n FROM edges GROUP BY src) c ON c.src = p.src "
        "WHERE p.dst = 100",
        "4", 8},

@@ -95,8 +95,8 @@ class TableBlock final : public RowStream {
   }
 
   std::vector<KnownColumn> known_output() const override {
-    return find_known_output(plan_.table->select, source_columns(table()), table_scope(table()),
-                             known_columns(table()), SuppliedRows::of(queries_.context));
+    return find_known_output(plan_.table->select, table_scope(table()), known_columns(table()),
+                             SuppliedRows::of(queries_.context));
   }
 
   uint64_t count_entries() const override { return queries_.txn.open_tree(table().name).entries; }
@@ -191,8 +191,7 @@ class JoinBlock final : public RowStream {
   }
 
   std::vector<KnownColumn> known_output() const override {
-    const std::vector<SourceColumn> source = join_->columns();
-    return find_known_output(*select_, source, scope_of(source), join_->known_columns(),
+    return find_known_output(*select_, scope_of(join_->columns()), join_->known_columns(),
                              SuppliedRows::of(queries_.context));
   }
 
@@ -339,7 +338,7 @@ class StreamBlock final : public RowStream {
     if (keeps_rows_apart(select_)) return std::nullopt;
     const std::vector<KnownColumn> known = source_->known_output();
     const BlockOverSource over{block(), source_->columns, scope_, known, SuppliedRows::of(queries_.context)};
-    return find_leading_column(over, find_group_columns(over));
+    return find_leading_column(over);
   }
 
   // Whether the source has been told all of WHERE but its subqueries, which cannot fail then. With ORDER BY,

@@ -242,10 +242,11 @@ std::vector<SourceColumn> PlannedJoin::columns() const {
 
 std::vector<KnownColumn> PlannedJoin::known_columns() const {
   std::vector<KnownColumn> columns;
-  for (const JoinItem& item : plan_->sources) {
+  for (uint32_t source = 0; source < plan_->sources.size(); ++source) {
+    const JoinItem& item = plan_->sources[source];
     const size_t end = columns.size() + item.columns.size();
     if (item.table != nullptr)
-      std::ranges::copy(vorlane::known_columns(*item.table), std::back_inserter(columns));
+      std::ranges::copy(vorlane::known_columns(*item.table, source), std::back_inserter(columns));
     columns.resize(end);
   }
   return columns;
