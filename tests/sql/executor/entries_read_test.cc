@@ -34,7 +34,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
 
   connection.execute("ALTER TABLE nodes ADD COLUMN gone BOOLEAN DEFAULT FALSE");
   connection.execute("CREATE VIEW present AS SELECT id, body FROM nodes WHERE NOT gone");
-  connection.execute("CREATE VIEW words AS SELECT id AS number, body AS word FROM nodes WHERE NOT gone");
+  connection.execute("CREATE VIEW words (number, word) AS SELECT id, body FROM nodes WHERE NOT gone");
   connection.execute(
       "CREATE VIEW sums AS SELECT e.src AS src, e.dst + n.region AS sum, n.region AS region, n.gone AS gone "
       "FROM edges e JOIN nodes n ON n.id = e.dst");
