@@ -204,13 +204,9 @@ std::optional<SelectStmt> narrow_block(const SelectStmt& block, const WantedOutp
   if (conditions.empty() && !takes_limit) return std::nullopt;
 
   SelectStmt narrower = block;
-  const auto is_truth_column = [&](const Expr& where) {
-    const uint32_t position = named_position(where, scope, SuppliedRows::of(context));
-    return known != nullptr && position < known->size() && (*known)[position].type() == ValueTag::Boolean;
-  };
-  // Beside others it need not be made a truth value, and may serve as a key.
-  if (!conditions.empty() && narrower.where_clause && is_truth_column(*narrower.where_clause))
-    conditions.insert(conditions.begin(), *std::exchange(narrower.where_clause, std::nullopt));
+  if (!conditions.empty() && narrower.where_clause)
+    conditions.insert(conditions.begin(),
+                      as_truth_value(*std::exchange(narrower.where_clause, std::nullopt), scope, of_source));
   add_conditions(std::move(conditions), narrower.where_clause);
   if (takes_limit) {
     if (!order_by.empty()) narrower.order_by = std::move(order_by);

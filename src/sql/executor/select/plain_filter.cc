@@ -103,10 +103,9 @@ bool is_safe_over(const TableSchema& table, Expr condition) {
   return is_safe_condition(condition, known_columns(table));
 }
 
-// Whether AND takes the condition of a filter as it stands. A name alone is safe only where it means a
-// BOOLEAN.
-bool can_stand_in_and(const TableSchema& table, const Expr& condition) {
-  return gives_boolean(condition) || (condition.as<ColumnExpr>() && is_safe_over(table, condition));
+bool is_truth_over(const TableSchema& table, Expr condition) {
+  bind_names(condition, table_scope(table), {});
+  return is_truth_value(condition, known_columns(table));
 }
 
 // The columns of the table by the names that a filter gives to them. The others have names that nobody can
@@ -178,7 +177,7 @@ std::optional<JoinItem> find_joined_table(const QueryContext& queries, const Sel
   }
   JoinItem joined{JoinItem::Table, qualified(item, std::move(columns)), source->table};
   if (source->filter != nullptr) joined.where = source->filter->where_clause;
-  if (joined.where && !can_stand_in_and(*source->table, *joined.where)) return std::nullopt;
+  if (joined.where && !is_truth_over(*source->table, *joined.where)) return std::nullopt;
   return joined;
 }
 
@@ -204,11 +203,13 @@ std::optional<MergedFilter> merge_filter(const StoredSource& source, const Selec
   }
   // Of the two, one may fail: then the other is tested first.
   if (first && second &&
-      (!can_stand_in_and(*merged.table, *first) ||
+      (!is_truth_over(*merged.table, *first) ||
        !(is_safe_over(*merged.table, *first) || is_safe_over(*merged.table, *second))))
     return std::nullopt;
   if (first && second)
-    second = binary(*std::move(first), BinOp::And, as_truth_value(*std::move(second)));
+    second =
+        binary(*std::move(first), BinOp::And,
+               as_truth_value(*std::move(second), table_scope(*merged.table), known_columns(*merged.table)));
   else if (first)
     second = std::move(first);
   merged.block.from = {.name = source.filter->from.name, .alias = qualifier};
