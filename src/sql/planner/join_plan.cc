@@ -101,9 +101,7 @@ class JoinPlanner {
     if (number > 0) source.type = select_.joins[number - 1].join_type;
     plan_.width += static_cast<uint32_t>(source.columns.size());
     source_of_.resize(plan_.width, number);
-    if (source.table != nullptr)
-      std::ranges::copy(known_columns(*source.table, number), std::back_inserter(known_));
-    known_.resize(plan_.width);
+    std::ranges::copy(source.known_columns(number), std::back_inserter(known_));
 
     if (from_item(select_, number).is_lateral() || any_child(source.where, expr_has_parameter))
       plan_.lasts = Lasts::OneRun;
@@ -557,6 +555,13 @@ class JoinPlanner {
 };
 
 }  // namespace
+
+std::vector<KnownColumn> JoinItem::known_columns(uint32_t number) const {
+  if (table != nullptr) return vorlane::known_columns(*table, number);
+  std::vector<KnownColumn> known(columns.size());
+  for (size_t i = 0; i < types.size(); ++i) known[i].made_type = types[i];
+  return known;
+}
 
 WantedRows JoinPlan::wanted_of(uint32_t source, const std::optional<Expr>& condition) const {
   const std::vector<uint32_t>& read = sources[source].read_columns;

@@ -96,6 +96,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT n FROM (SELECT t.tag AS tag, count(*) AS n FROM edges e LEFT JOIN tags t ON t.id = e.src "
        "GROUP BY e.src) q WHERE tag = 'a'",
        "4", 10},
+      {"SELECT e.dst FROM (SELECT id, body, count(*) FROM nodes GROUP BY id) q JOIN edges e ON e.src = q.id "
+       "WHERE q.body LIKE '%w50'",
+       "200 201 202 203", 2100},
       {"SELECT n FROM pairs p JOIN (SELECT src, count(*) AS n FROM edges GROUP BY src) c ON c.src = p.src "
        "WHERE p.dst = 100",
        "4", 8},
@@ -128,6 +131,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT n.id FROM nodes n LEFT JOIN tags t ON t.id = n.id WHERE coalesce(t.tag, '') = '' "
        "ORDER BY n.id DESC LIMIT 2",
        "2000 1999", 60},
+      {"SELECT dst FROM pairs WHERE coalesce(region, 0) ORDER BY src DESC, dst DESC LIMIT 2", "1999 1997",
+       60},
+      {"SELECT n.id FROM nodes n LEFT JOIN tags t ON t.id = n.id WHERE coalesce(t.tag = 'a', FALSE)", "1", 5},
       {"SELECT p.id FROM present p JOIN edges e ON e.dst = p.id ORDER BY p.id DESC LIMIT 2", "2000 1999", 60},
       {"SELECT id FROM present p WHERE EXISTS (SELECT 1 FROM edges WHERE dst = p.id) ORDER BY id DESC LIMIT "
        "2",
