@@ -98,8 +98,20 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "1 2", 2300},
       {"SELECT b.id FROM nodes a JOIN nodes b ON b.id = a.id + 1 WHERE a.id = 5", "6", 2},
       {"SELECT e.src FROM edges e LEFT JOIN nodes n ON n.id = e.dst WHERE n.id IN (7, 8)", "1 2", 8},
+      // All are joined with the same row, whatever that has there.
+      {"SELECT o.id FROM notes o JOIN nodes n ON n.id = o.author WHERE o.author = 1 ORDER BY n.body, o.id "
+       "DESC "
+       "LIMIT 2",
+       "1999 1997", 300},
       {"SELECT l.dst FROM nodes n, LATERAL (SELECT dst FROM edges WHERE src = n.id LIMIT 1) l WHERE n.id = 5",
        "20", 2},
+      // For the rows of the page, not for all.
+      {"SELECT l.n FROM nodes n, LATERAL (SELECT count(*) AS n FROM edges WHERE src = n.id) l "
+       "ORDER BY n.id LIMIT 2",
+       "3 4", 60},
+      {"SELECT l.dst FROM nodes n LEFT JOIN LATERAL (SELECT dst FROM edges WHERE src = n.id) l ON l.dst > 9 "
+       "ORDER BY n.id, l.dst DESC LIMIT 3",
+       "NULL NULL 11", 80},
       {"SELECT id FROM nodes ORDER BY region DESC LIMIT 3", "0 1 3", 9},
       {"SELECT n.id FROM nodes n JOIN edges e ON e.dst = n.id ORDER BY n.region DESC LIMIT 3", "1 3 5", 60},
       {"SELECT n.id FROM nodes n JOIN pairs p ON p.src = n.id LIMIT 3", "0 0 0", 120},

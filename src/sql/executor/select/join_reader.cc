@@ -142,7 +142,9 @@ bool JoinReader::saves_work(uint64_t count) const {
       // Where others lead to one row in a thousand, as many of the first ones find no partner.
       needed = std::max(needed, needed / 4 * (passing / std::max<uint64_t>(rows, 1)));
     }
-    work += std::min(rows * kRowsPerLookup, sources_[source].all_rows);
+    work += plan_.sources[source].kind == JoinItem::Lateral
+                ? sources_[first.source].passing_rows * kRowsPerSearch
+                : std::min(rows * kRowsPerLookup, sources_[source].all_rows);
   }
   return needed <= work / std::max(first.leading ? partners : 1, kRowsPerLookupOfFew);
 }
