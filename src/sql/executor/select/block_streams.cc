@@ -13,6 +13,7 @@
 #include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/join_reader.h"
 #include "sql/executor/select/open_block.h"
+#include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/planned_join.h"
 #include "sql/executor/select/row_window.h"
 #include "sql/executor/select/select_from_table.h"
@@ -364,14 +365,16 @@ class StreamBlock final : public RowStream {
 
 // Where keys lead to few rows of the joins, an IN over many rows of a table need not make a set of them.
 void search_members(const QueryContext& queries, SelectStmt& block) {
-  const auto is_named = [](const JoinClause& join) { return join.source.is_named(); };
-  if (!block.where_clause || !block.from.is_named() || !std::ranges::all_of(block.joins, is_named)) return;
+  if (!block.where_clause) return;
   const auto is_member_test = [](const Expr* part) { return as_member_test(*part).has_value(); };
   const std::vector<const Expr*> parts = split_conjuncts(*block.where_clause);
   std::vector<Expr> plain, searched;
   for (const Expr* part : parts)
     if (!expr_has_subquery(*part)) plain.push_back(*part);
   if (plain.empty() || std::ranges::none_of(parts, is_member_test)) return;
+  // To open anything but a table may take long.
+  for (size_t source = 0; source <= block.joins.size(); ++source)
+    if (!find_joined_table(queries, block, from_item(block, source))) return;
   SelectStmt rows{.from = block.from, .joins = block.joins, .where_clause = conjoin(std::move(plain))};
   rows.columns.push_back({.kind = SelectColumn::Expression, .expr = LiteralExpr{Value::integer(1)}});
   const PlannedJoin join(queries, rows);
