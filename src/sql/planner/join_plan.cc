@@ -91,6 +91,7 @@ class JoinPlanner {
     for (const JoinPlan::Link& link : plan_.links) pass_constant_on(link);
     std::erase_if(plan_.links, [this](const JoinPlan::Link& link) { return tells_nothing(link); });
     choose_order();
+    plan_.result_may_fail = result_may_fail();
     plan_.first_rows = find_first_rows();
     choose_columns();
     for (uint32_t source = 0; source < count(); ++source) finish_source(source);
@@ -463,7 +464,7 @@ class JoinPlanner {
   }
 
   std::optional<JoinPlan::FirstRows> find_first_of_rows() const {
-    if (!select_.limit || (!select_.order_by.empty() && (may_fail_before_block() || may_fail_before_sort())))
+    if (!select_.limit || (!select_.order_by.empty() && (may_fail_before_block() || plan_.result_may_fail)))
       return std::nullopt;
     std::vector<OrderByItem> order_by;
     std::vector<uint32_t> columns;
@@ -547,8 +548,7 @@ class JoinPlanner {
     return rest_may_fail_ || !std::ranges::all_of(plan_.sources, has_safe_conditions);
   }
 
-  // The same of what ORDER BY names in the result: that is worked out for all rows.
-  bool may_fail_before_sort() const {
+  bool result_may_fail() const {
     const auto names_output = [](const OrderByItem& item) { return item.output_name || item.output_ordinal; };
     return std::ranges::any_of(select_.order_by, names_output) &&
            std::ranges::any_of(select_.columns, [&](const SelectColumn& item) {
