@@ -301,6 +301,44 @@ TEST_F(DatabaseTest, IsThereOrCanBeCreatedAfterAKill) {
   for_each_power_cut(clear, [&] { failure_of([&] { builder_.create(); }); }, inspect, {Loss()});
 }
 
+// A process ends anywhere in its first minute with a database, the next one stores something, and then the
+// power goes.
+TEST_F(DatabaseTest, KeepsWhatFollowsAKill) {
+  builder_.region_keys = true;
+  builder_.key_path = folder_ / "keys/data.keys";
+  const auto store = [&](int64_t number) {
+    const auto database = builder_.open_or_create();
+    compare_keys(database->keys());
+    database->keys().reserve_region_key(number, Key32());
+    database->keys().reserve_atom_key(number, WrappedKey());
+    auto txn = database->begin_write();
+    txn->insert(txn->default_table(), "number", std::to_string(number));
+    commit(std::move(txn));
+  };
+  bool was_killed = true;
+  for (int n = 0; was_killed; ++n) {
+    SCOPED_TRACE(n);
+    for (const char* folder : {"live", "keys"}) {
+      fs::remove_all(folder_ / folder);
+      fs::create_directory(folder_ / folder);
+    }
+    {
+      const PowerCut cut(n, {.contents = true, .directories = true});
+      failure_of([&] { store(1); });
+      was_killed = PowerCut::happened();
+      PowerCut::go_on();
+      ASSERT_EQ(failure_of([&] { store(2); }), "");
+    }
+    const auto database = builder_.open();
+    EXPECT_EQ(owners_of(database->keys().scan_region_slots()).back(), 2);
+    EXPECT_EQ(owners_of(database->keys().scan_atom_slots()).back(), 2);
+    const auto txn = database->begin_read();
+    std::string number;
+    EXPECT_TRUE(txn->get(txn->default_tree(), "number", number));
+    EXPECT_EQ(number, "2");
+  }
+}
+
 TEST_F(DatabaseTest, TwoProcessesMayCreateItAtOnce) {
   for (int round = 0; round < 5; ++round) {
     const pid_t child = fork();
