@@ -5,7 +5,7 @@
 #include "crypto/content_cipher.h"
 #include "mem/erase/forget.h"
 #include "mem/notes_test.h"
-#include "mem/opened/scan_sealed.h"
+#include "mem/opened/scan_atoms.h"
 #include "mem/recall/candidates.h"
 #include "mem/recall/persist_index.h"
 #include "mem/recall/recall_test.h"
@@ -121,7 +121,7 @@ TEST_F(OpenedRegionTest, AScanSeesTheStateOfItsFrame) {
   const RegionRead read(*database_, *notes());
   sql(fmt::format("DELETE FROM {} WHERE id % 2 = 0", notes()->atom_table));
   int64_t last = 0;
-  scan_sealed_atoms(read, ids_to_scan(read), [&](StoredAtom& atom) { EXPECT_EQ(atom.id(), ++last); });
+  scan_atoms(read, ids_to_scan(read), [&](StoredAtom& atom) { EXPECT_EQ(atom.id(), ++last); });
   EXPECT_EQ(last, 2503);
 }
 

@@ -1,4 +1,4 @@
-#include "mem/opened/scan_sealed.h"
+#include "mem/opened/scan_atoms.h"
 
 #include <algorithm>
 #include <optional>
@@ -26,7 +26,7 @@ AtomPage open_page(const RegionView& view, std::span<const int64_t> ids) {
   AtomPage page = stored_atoms(view, view.connection().query_rows(sql, parameters));
   for (StoredAtom& atom : page) {
     view.check_cancelled();
-    if (!atom.is_erased()) atom.opened();
+    if (view.region().encrypted() && !atom.is_erased()) atom.opened();
   }
   return page;
 }
@@ -53,8 +53,8 @@ std::vector<AtomPage> open_pages(const RegionView& frame, std::span<const int64_
 
 }  // namespace
 
-void scan_sealed_atoms(const RegionView& view, std::span<const int64_t> ids,
-                       const std::function<void(StoredAtom&)>& visit) {
+void scan_atoms(const RegionView& view, std::span<const int64_t> ids,
+                const std::function<void(StoredAtom&)>& visit) {
   while (!ids.empty()) {
     const size_t count = std::min(ids.size(), worker_count() * kAtomsPerPage);
     for (AtomPage& page : open_pages(view, ids.first(count))) {
