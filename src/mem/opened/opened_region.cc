@@ -1,6 +1,7 @@
 #include "mem/opened/opened_region.h"
 
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "base/lock_or_cancel.h"
@@ -69,8 +70,8 @@ std::shared_ptr<const OpenedRegion> OpenedRegion::of(const RegionRead& read) {
 }
 
 std::shared_ptr<const OpenedRegion> OpenedRegion::find(const RegionRead& read) {
-  const auto lock = lock_or_cancel(read.region().ann_lock, read.cancel());
-  return find_locked(read);
+  const std::unique_lock lock(read.region().ann_lock, std::chrono::milliseconds(5));
+  return lock ? find_locked(read) : nullptr;
 }
 
 std::shared_ptr<const OpenedRegion> OpenedRegion::find_locked(const RegionRead& read) {
@@ -101,7 +102,10 @@ std::optional<AnnCacheStatus> OpenedRegion::status(DatabaseCore& database, const
     std::unique_lock lock = lock_or_cancel(region.ann_lock, read.cancel());
     const std::shared_ptr<OpenedRegion> opened = as_opened(region.ann_slot.peek());
     if (opened == nullptr || !opened->still_has_all(read)) return std::nullopt;
-    if (!region.encrypted()) return try_column_index(read);
+    if (!region.encrypted()) {
+      lock.unlock();
+      return try_column_index(read);
+    }
     // Another one may have taken its place since.
     if (opened->untried_segment_)
       opened->untried_segment_ = read_segment_binding(read.connection(), region.id);
@@ -124,7 +128,7 @@ OpenedRegion::OpenedRegion(const RegionRead& read)
       generation_(generation_of(read)),
       source_{.generation = generation_},
       untried_segment_(read_segment_binding(read.connection(), read.region().id)) {
-  read_layer(read, ids_to_scan(read));
+  read_layer(read, ids_to_scan(read), scan_region);
 }
 
 OpenedRegion::OpenedRegion(const OpenedRegion& other, std::span<const int64_t> changed,
@@ -139,7 +143,7 @@ OpenedRegion::OpenedRegion(const OpenedRegion& other, std::span<const int64_t> c
     untried_segment_.reset();
   }
   for (Layer& layer : layers_) layer.hide(changed);
-  read_layer(read, changed);
+  read_layer(read, changed, scan_atoms);
   merge_layers(read);
 }
 
@@ -158,9 +162,10 @@ bool OpenedRegion::has_had(std::span<const int64_t> ids) const {
   });
 }
 
-void OpenedRegion::read_layer(const RegionRead& read, std::span<const int64_t> atom_ids) {
+void OpenedRegion::read_layer(const RegionRead& read, std::span<const int64_t> atom_ids,
+                              decltype(scan_atoms) scan) {
   auto atoms = std::make_shared<OpenedAtoms>(read.region().model, atom_ids.size());
-  scan_atoms(read, atom_ids, [&](StoredAtom& atom) {
+  scan(read, atom_ids, [&](StoredAtom& atom) {
     if (!atom.is_erased()) atoms->add(atom);
   });
   if (atoms->size() == 0) return;
@@ -208,7 +213,7 @@ std::vector<RecallCandidate> OpenedRegion::nearest(const AtomSearch& search, uin
   std::vector<RecallCandidate> candidates;
   candidates.reserve(found.size());
   for (const auto& [atom, id, distance] : found)
-    candidates.push_back({atom.facts(), Text::secret(atom.text()), Text::secret(atom.payload()), distance});
+    candidates.push_back({atom.facts(), atom.text(), atom.payload(), distance});
   return candidates;
 }
 

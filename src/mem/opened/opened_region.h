@@ -9,6 +9,7 @@
 
 #include "core/slot_file.h"
 #include "mem/opened/opened_atoms.h"
+#include "mem/opened/scan_atoms.h"
 #include "mem/region/ann_slot.h"
 #include "txn/txn.h"
 #include "vector/reports.h"
@@ -40,7 +41,7 @@ class OpenedRegion final : public RegionAnnState {
   // The region as this read sees it. The caller lets go of it before the read ends.
   static std::shared_ptr<const OpenedRegion> of(const RegionRead& read);
 
-  // The same, but null where that would mean to read all atoms.
+  // The same, but null where that would mean to read all atoms, or to wait for somebody who does.
   static std::shared_ptr<const OpenedRegion> find(const RegionRead& read);
 
   // Nothing unless the region is opened, has atoms, and none of them has changed or gone since the last
@@ -51,7 +52,7 @@ class OpenedRegion final : public RegionAnnState {
   explicit OpenedRegion(const RegionRead& read);
   OpenedRegion(const OpenedRegion& other, std::span<const int64_t> changed, const RegionRead& read);
 
-  // The `count` nearest in the order of `is_nearer`; fewer only when there are no more.
+  // The `count` nearest in the order of `is_nearer`; fewer only when there are no more. It has their texts.
   std::vector<RecallCandidate> nearest(const AtomSearch& search, uint64_t count) const;
 
   // Those of the ids that name live atoms, in ascending order and each once.
@@ -76,7 +77,7 @@ class OpenedRegion final : public RegionAnnState {
 
   bool still_has_all(const RegionRead& read) const;
   bool has_had(std::span<const int64_t> ids) const;
-  void read_layer(const RegionRead& read, std::span<const int64_t> atom_ids);
+  void read_layer(const RegionRead& read, std::span<const int64_t> atom_ids, decltype(scan_atoms) scan);
   void merge_layers(const RegionRead& read);
   uint64_t memory_size() const noexcept;
 

@@ -81,29 +81,28 @@ std::optional<JsonValue> as_stored(const std::optional<JsonValue>& payload_filte
   return parse_json_operand(parse_jsonb_literal(vorlane::view(text), view.cancel()), view.cancel());
 }
 
-std::vector<RecallCandidate> find_candidates(const RegionRead& read, const RecallQuery& query,
-                                             std::span<const float> vector, int64_t now, uint64_t limit) {
+Candidates find_candidates(const RegionRead& read, const RecallQuery& query, std::span<const float> vector,
+                           int64_t now, uint64_t limit) {
   const std::optional<JsonValue> payload_filter = as_stored(query.payload_filter, read);
   const AtomSearch search{query, payload_filter, vector, now, read.cancel()};
-  const std::shared_ptr<const OpenedRegion> atoms = OpenedRegion::of(read);
-  std::vector<RecallCandidate> candidates = query.include_superseded
-                                                ? atoms->nearest(search, limit)
-                                                : nearest_not_superseded(read, *atoms, search, limit);
-  charge_candidates(candidates);
+  Candidates found{OpenedRegion::of(read)};
+  found.nearest = query.include_superseded ? found.region->nearest(search, limit)
+                                           : nearest_not_superseded(read, *found.region, search, limit);
+  charge_candidates(found.nearest);
   read.check_cancelled();
-  return candidates;
+  return found;
 }
 
 }  // namespace
 
-std::vector<RecallCandidate> recall_candidates(const RegionRead& read, const RecallQuery& query,
-                                               std::span<const float> vector, int64_t now) {
+Candidates recall_candidates(const RegionRead& read, const RecallQuery& query, std::span<const float> vector,
+                             int64_t now) {
   const uint64_t pool = std::max(saturating_product(query.k, kPoolPerHit), kSmallestPool);
   return find_candidates(read, query, vector, now, pool);
 }
 
-std::vector<RecallCandidate> similarity_candidates(const RegionRead& read, const RecallQuery& query,
-                                                   std::span<const float> vector) {
+Candidates similarity_candidates(const RegionRead& read, const RecallQuery& query,
+                                 std::span<const float> vector) {
   return find_candidates(read, query, vector, wall_clock_micros(), query.k);
 }
 
