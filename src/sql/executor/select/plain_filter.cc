@@ -99,12 +99,12 @@ std::optional<StoredSource> find_rows(const QueryContext& queries, const FromIte
 }
 
 bool is_safe_over(const TableSchema& table, Expr condition) {
-  bind_names(condition, table_scope(table), {});
+  bind_names(condition, table_scope(table));
   return is_safe_condition(condition, known_columns(table));
 }
 
 bool is_truth_over(const TableSchema& table, Expr condition) {
-  bind_names(condition, table_scope(table), {});
+  bind_names(condition, table_scope(table));
   return is_truth_value(condition, known_columns(table));
 }
 

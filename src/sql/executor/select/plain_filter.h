@@ -1,7 +1,8 @@
 #pragma once
 
 #include <optional>
-#include <string_view>
+#include <string>
+#include <vector>
 
 #include "sql/executor/query_context.h"
 #include "sql/planner/join_plan.h"
