@@ -212,7 +212,7 @@ class JoinBlock final : public RowStream {
   // way. False: it has handed on nothing.
   bool hand_page_to(const BatchSink& sink, uint64_t rows, void (JoinBlock::*run)(const BatchSink&)) const {
     const bool shows_few = rows > kRowsPerQuery && rows / kRowsPerLookup > block_->window().limit;
-    if (!shows_few || block_->has_subqueries()) return false;
+    if (!shows_few) return false;
     const auto page = PageByKeys::find(queries_, *select_, *join_plan_);
     if (!page) return false;
     JoinBlock block(queries_, page->keys());

@@ -9,6 +9,7 @@
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_select.h"
+#include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
@@ -85,7 +86,7 @@ std::optional<PageByKeys> PageByKeys::find(const QueryContext& queries, const Se
                                            const JoinPlan& plan) {
   const auto is_table = [](const JoinPlan::Source& source) { return source.table != nullptr; };
   if (!select.limit || !keeps_rows_apart(select) || plan.result_may_fail ||
-      !std::ranges::all_of(plan.sources, is_table))
+      any_child(select.columns, expr_has_subquery) || !std::ranges::all_of(plan.sources, is_table))
     return std::nullopt;
   const SuppliedRows supplied = SuppliedRows::of(queries.context);
   JoinedColumns columns(select, plan, supplied);
