@@ -256,6 +256,20 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes WHERE region IN (-4, -3, -2, -1, 0, 2, 3, 4, 6, 7) "
        "AND to_tsvector('simple', body) @@ to_tsquery('simple', 'w8')",
        "8", 10},
+      // The next page of a search begins where the last one ended, and a search goes on in the order of an
+      // index, or of the rows of a region.
+      {"SELECT id FROM nodes WHERE id < 1000 AND to_tsvector('simple', body) @@ to_tsquery('simple', 'the') "
+       "ORDER BY id DESC LIMIT 2",
+       "999 998", 5},
+      {"SELECT count(*) FROM nodes WHERE (id BETWEEN 500 AND 509 OR id > 1995) "
+       "AND to_tsvector('simple', body) @@ to_tsquery('simple', 'the & !w505')",
+       "14", 30},
+      {"SELECT id FROM nodes WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'the') "
+       "ORDER BY region DESC, id DESC LIMIT 2",
+       "1999 1997", 10},
+      {"SELECT id FROM nodes WHERE region = 0 AND to_tsvector('simple', body) @@ to_tsquery('simple', 'the') "
+       "ORDER BY id DESC LIMIT 2",
+       "2000 1998", 10},
       // In the order of the key lies many a text that must be searched.
       {"SELECT id FROM nodes WHERE id > 0 AND to_tsvector('simple', body) @@ to_tsquery('simple', 'w19:*') "
        "ORDER BY id LIMIT 12",
