@@ -172,13 +172,11 @@ class JoinBlock final : public RowStream {
           result);
       return ran_over;
     };
-    if (shows_few_of(block_->window().end()) && hand_page_to(sink, &JoinBlock::hand_to)) return;
+    if (hand_page_to(sink, block_->window().end(), &JoinBlock::hand_to)) return;
     if (const auto& first = join_plan_->first_rows)
       if (select_from_first_rows(*block_, first->leading, run_over_first, sink)) return;
-    if (select_->limit && shows_few_of(estimate_entries(queries_, *join_plan_, UINT64_MAX)) &&
-        hand_page_to(sink, &JoinBlock::hand_all_to))
-      return;
-    hand_all_to(sink);
+    const uint64_t all = select_->limit ? estimate_entries(queries_, *join_plan_, UINT64_MAX) : 0;
+    if (!hand_page_to(sink, all, &JoinBlock::hand_all_to)) hand_all_to(sink);
   }
 
   bool narrow(const WantedOutput& wanted) override {
@@ -210,14 +208,11 @@ class JoinBlock final : public RowStream {
                 sink);
   }
 
-  // Whether so many rows are worth another query, which leaves out what is read of those that are not shown.
-  bool shows_few_of(uint64_t rows) const {
-    return rows > kRowsPerQuery && rows / kRowsPerLookup > block_->window().limit;
-  }
-
-  // Finds the rows of the page by a block over their keys, which runs in that way. False: there is none.
-  bool hand_page_to(const BatchSink& sink, void (JoinBlock::*run)(const BatchSink&)) const {
-    if (block_->has_subqueries()) return false;
+  // Where the block shows few of so many rows, finds these by a block over their keys, which runs in that
+  // way. False: it has handed on nothing.
+  bool hand_page_to(const BatchSink& sink, uint64_t rows, void (JoinBlock::*run)(const BatchSink&)) const {
+    const bool shows_few = rows > kRowsPerQuery && rows / kRowsPerLookup > block_->window().limit;
+    if (!shows_few) return false;
     const auto page = PageByKeys::find(queries_, *select_, *join_plan_);
     if (!page) return false;
     JoinBlock block(queries_, page->keys());
