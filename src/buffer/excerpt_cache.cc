@@ -10,8 +10,9 @@ std::string_view ExcerptCache::find(PageId first_page) noexcept {
   const auto found = places_.find(first_page);
   if (found == places_.end()) return {};
   const Place& place = found->second;
-  blocks_[place.block].was_asked = true;
-  return {bytes_of(place), place.size};
+  Block& block = blocks_[place.block];
+  block.was_asked = true;
+  return {reinterpret_cast<const char*>(block.memory->body().data()) + place.offset, place.size};
 }
 
 void ExcerptCache::put(PageId first_page, std::string_view excerpt) noexcept {
