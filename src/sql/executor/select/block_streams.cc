@@ -13,12 +13,15 @@
 #include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/join_reader.h"
 #include "sql/executor/select/open_block.h"
+#include "sql/executor/select/page_by_keys.h"
+#include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/planned_join.h"
 #include "sql/executor/select/row_window.h"
 #include "sql/executor/select/select_from_table.h"
 #include "sql/executor/select/select_plan.h"
 #include "sql/executor/subquery/member_search.h"
 #include "sql/executor/subquery/run_subquery.h"
+#include "sql/planner/costs.h"
 #include "sql/planner/indexed_search.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
@@ -169,10 +172,13 @@ class JoinBlock final : public RowStream {
           result);
       return ran_over;
     };
+    if (shows_few_of(block_->window().end()) && hand_page_to(sink, &JoinBlock::hand_to)) return;
     if (const auto& first = join_plan_->first_rows)
       if (select_from_first_rows(*block_, first->leading, run_over_first, sink)) return;
-    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, filter_ ? &*filter_ : nullptr); },
-                sink);
+    if (select_->limit && shows_few_of(estimate_entries(queries_, *join_plan_, UINT64_MAX)) &&
+        hand_page_to(sink, &JoinBlock::hand_all_to))
+      return;
+    hand_all_to(sink);
   }
 
   bool narrow(const WantedOutput& wanted) override {
@@ -199,6 +205,30 @@ class JoinBlock final : public RowStream {
   uint64_t count_entries() const override { return join_->count_entries(); }
 
  private:
+  void hand_all_to(const BatchSink& sink) {
+    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, filter_ ? &*filter_ : nullptr); },
+                sink);
+  }
+
+  // Whether so many rows are worth another query, which leaves out what is read of those that are not shown.
+  bool shows_few_of(uint64_t rows) const {
+    return rows > kRowsPerQuery && rows / kRowsPerLookup > block_->window().limit;
+  }
+
+  // Finds the rows of the page by a block over their keys, which runs in that way. False: there is none.
+  bool hand_page_to(const BatchSink& sink, void (JoinBlock::*run)(const BatchSink&)) const {
+    if (block_->has_subqueries()) return false;
+    const auto page = PageByKeys::find(queries_, *select_, *join_plan_);
+    if (!page) return false;
+    JoinBlock block(queries_, page->keys());
+    ColumnRows keys(block.columns.size());
+    (block.*run)(append_to(keys));
+    const SelectStmt shown{.columns = select_->columns};
+    SelectBlock(shown, join_plan_->columns, join_plan_->scope, queries_.context)
+        .run([&](const BatchSink& rows) { page->hand_to(keys, rows); }, sink);
+    return true;
+  }
+
   const std::vector<SourceColumn>& open_block() {
     filter_.reset();
     join_plan_ = join_->plan();
@@ -364,14 +394,16 @@ class StreamBlock final : public RowStream {
 
 // Where keys lead to few rows of the joins, an IN over many rows of a table need not make a set of them.
 void search_members(const QueryContext& queries, SelectStmt& block) {
-  const auto is_named = [](const JoinClause& join) { return join.source.is_named(); };
-  if (!block.where_clause || !block.from.is_named() || !std::ranges::all_of(block.joins, is_named)) return;
+  if (!block.where_clause) return;
   const auto is_member_test = [](const Expr* part) { return as_member_test(*part).has_value(); };
   const std::vector<const Expr*> parts = split_conjuncts(*block.where_clause);
   std::vector<Expr> plain, searched;
   for (const Expr* part : parts)
     if (!expr_has_subquery(*part)) plain.push_back(*part);
   if (plain.empty() || std::ranges::none_of(parts, is_member_test)) return;
+  // To open anything but a table may take long.
+  for (size_t source = 0; source <= block.joins.size(); ++source)
+    if (!find_joined_table(queries, block, from_item(block, source))) return;
   SelectStmt rows{.from = block.from, .joins = block.joins, .where_clause = conjoin(std::move(plain))};
   rows.columns.push_back({.kind = SelectColumn::Expression, .expr = LiteralExpr{Value::integer(1)}});
   const PlannedJoin join(queries, rows);
