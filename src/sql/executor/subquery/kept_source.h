@@ -33,12 +33,11 @@ class KeptSource {
  public:
   // Nothing is read yet. Null where keeping gains nothing, or the source is another one each time. The
   // context has the parameters of some run; it and the block outlive this.
-  static std::unique_ptr<KeptSource> plan(const QueryContext& queries, const SelectStmt& subquery);
+  // `costs` are those of the runs that search the source themselves.
+  static std::unique_ptr<KeptSource> plan(const QueryContext& queries, const SelectStmt& subquery,
+                                          const RunCosts& costs);
 
-  KeptSource(const QueryContext& queries, const SelectStmt& subquery, TablePtr table);
-
-  // For a run that searches the source itself.
-  RunCosts::Run watch_run();
+  KeptSource(const QueryContext& queries, const SelectStmt& subquery, const RunCosts& costs, TablePtr table);
 
   // Chooses the rows for the present parameters. When the runs have cost as much as reading will, the source
   // is read first. False: the run is better off without.
@@ -67,7 +66,7 @@ class KeptSource {
   // How many entries of the table meet that. Of a view, how many a run does not read, or more if the view has
   // proved larger.
   uint64_t entries_;
-  RunCosts costs_;
+  const RunCosts& costs_;
   bool is_read_ = false;
 
   const ColumnScope no_names_;

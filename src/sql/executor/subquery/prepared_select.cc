@@ -4,6 +4,7 @@
 #include <iterator>
 #include <utility>
 
+#include "sql/executor/select/source_name.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/tree/expr_traits.h"
@@ -61,6 +62,11 @@ bool contains_subquery(const SelectStmt& select) {
 }
 
 bool is_simple_block(const SelectStmt& select) { return select.joins.empty() && !contains_subquery(select); }
+
+TablePtr find_only_table(const QueryContext& queries, const SelectStmt& block) {
+  return block.from.is_named() && is_simple_block(block) ? find_source_table(queries, block.from.name)
+                                                         : nullptr;
+}
 
 PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt block, const ColumnScope& scope,
                                const TableSchema* table)

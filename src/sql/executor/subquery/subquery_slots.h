@@ -96,6 +96,7 @@ class SubquerySlots final : public InputSlotSource {
   std::optional<Value>* find_row_value(Slot& slot, std::span<const Value> row) const;
   Value evaluate(Slot& slot, const EvalContext& context) const;
   Expr run(Slot& slot) const;
+  static Expr answer_of(Slot& slot);
   void run_ahead(Slot& slot, const Batch& batch) const;
 
   const QueryContext& queries_;
