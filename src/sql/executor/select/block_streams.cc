@@ -13,6 +13,7 @@
 #include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/join_reader.h"
 #include "sql/executor/select/open_block.h"
+#include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/planned_join.h"
 #include "sql/executor/select/row_window.h"
 #include "sql/executor/select/select_from_table.h"
@@ -364,20 +365,25 @@ class StreamBlock final : public RowStream {
 
 // Where keys lead to few rows of the joins, an IN over many rows of a table need not make a set of them.
 void search_members(const QueryContext& queries, SelectStmt& block) {
-  const auto is_named = [](const JoinClause& join) { return join.source.is_named(); };
-  if (!block.where_clause || !block.from.is_named() || !std::ranges::all_of(block.joins, is_named)) return;
+  if (!block.where_clause) return;
   const auto is_member_test = [](const Expr* part) { return as_member_test(*part).has_value(); };
   const std::vector<const Expr*> parts = split_conjuncts(*block.where_clause);
   std::vector<Expr> plain, searched;
   for (const Expr* part : parts)
     if (!expr_has_subquery(*part)) plain.push_back(*part);
-  if (plain.empty() || std::ranges::none_of(parts, is_member_test)) return;
-  SelectStmt rows{.from = block.from, .joins = block.joins, .where_clause = conjoin(std::move(plain))};
-  rows.columns.push_back({.kind = SelectColumn::Expression, .expr = LiteralExpr{Value::integer(1)}});
+  if ((plain.empty() && !block.limit) || std::ranges::none_of(parts, is_member_test)) return;
+  const auto is_table = [&](const FromItem& item) {
+    return !item.args && !item.json_table && find_stored_source(queries, item);
+  };
+  if (!is_table(block.from) || !std::ranges::all_of(block.joins, is_table, &JoinClause::source)) return;
+  SelectStmt rows = block;
+  rows.where_clause = plain.empty() ? std::nullopt : std::optional(conjoin(std::move(plain)));
   const PlannedJoin join(queries, rows);
-  const uint64_t count = estimate_entries(queries, *join.plan(), UINT64_MAX);
+  const uint64_t limit = RowWindow(block.offset, block.limit, queries.context).end();
+  const uint64_t count = estimate_entries(queries, *join.plan(), UINT64_MAX),
+                 wanted = estimate_entries(queries, *join.plan(), limit);
   for (const Expr* part : parts)
-    searched.push_back(find_member_search(queries, *part, join.columns(), count).value_or(*part));
+    searched.push_back(find_member_search(queries, *part, join.columns(), count, wanted).value_or(*part));
   block.where_clause = conjoin(std::move(searched));
 }
 

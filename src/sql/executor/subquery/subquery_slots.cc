@@ -70,8 +70,8 @@ SubquerySlots::SubquerySlots(const QueryContext& queries, const SlotQueries& mad
   for (const auto& query : made) slots_.emplace_back(new Slot{query});
 }
 
-void SubquerySlots::prepare_where(Expr& where, const TableSchema& table) {
-  const AskingRows asking{table, where};
+void SubquerySlots::prepare_where(Expr& where, const TableSchema& table, uint64_t wanted) {
+  const AskingRows asking{table, where, wanted};
   asking_ = &asking;
   prepare(where);
   asking_ = nullptr;
