@@ -98,9 +98,10 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, Expr
     std::erase_if(answer.columns, is_wildcard);
     answer.distinct = false;
   }
-  const auto reads_more = [](const Expr& expr) { return is_subquery(expr) || is_outer_value(expr); };
+  const SuppliedRows supplied = SuppliedRows::of(queries.context);
+  const auto reads_more = [&](const Expr& expr) { return is_subquery(expr) || supplied.have(expr); };
   if (has_wildcard(answer) || any_child(answer.columns, expr_contains_window_function) ||
-      any_expr(answer, reads_more) || std::ranges::any_of(compared, expr_has_subquery))
+      any_expr(answer, is_outer_value) || any_expr(answer, reads_more) || any_expr(compared, reads_more))
     return nullptr;
   for (SelectColumn& column : answer.columns) name_columns(column.expr, source);
   for (Expr& condition : compared) name_columns(condition, source);

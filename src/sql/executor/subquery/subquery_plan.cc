@@ -90,21 +90,21 @@ SubqueryPlan::~SubqueryPlan() = default;
 
 void SubqueryPlan::set_values(std::span<const Value> values) {
   references_.run_constants(queries_);
-  if (knows_answer_to(values) || block_ == nullptr || values.empty()) return;
+  if (knows_answer_to(values)) return;
+  references_.assign(values, parameters_);
+  if (block_ == nullptr || values.empty()) return;
   if (++runs_ == 2) costs_.emplace(queries_.txn);
   if (!costs_ || costs_->total() < kFewCosts) return;
-  if (!has_planned_answers_ && node_ != nullptr) answers_ = KeptAnswers::plan(queries_, *node_);
-  has_planned_answers_ = true;
-  if (answers_ != nullptr && !answers_->are_made() && !answers_->prepare(costs_->total())) answers_ = nullptr;
-  if (answers_ != nullptr)
-    knows_answer_to(values);
-  else
-    look_for_rows();
+  if (!answers_) answers_ = node_ != nullptr ? KeptAnswers::plan(queries_, *node_) : nullptr;
+  if (*answers_ == nullptr) return look_for_rows();
+  if (!(*answers_)->prepare(costs_->total())) *answers_ = nullptr;
+  knows_answer_to(values);
 }
 
 bool SubqueryPlan::knows_answer_to(std::span<const Value> values) {
+  if (!answers_ || *answers_ == nullptr || !(*answers_)->are_made()) return false;
   references_.assign(values, parameters_);
-  answer_ = answers_ != nullptr && answers_->are_made() ? answers_->find() : std::nullopt;
+  answer_ = (*answers_)->find();
   return answer_.has_value();
 }
 
@@ -123,8 +123,8 @@ RunCosts::Run SubqueryPlan::watch_run() {
 
 const std::vector<SourceColumn>& SubqueryPlan::hand_to(const BatchSink& sink) {
   if (answer_) {
-    answers_->rows().hand_to(sink, *answer_);
-    return answers_->columns();
+    (*answers_)->rows().hand_to(sink, *answer_);
+    return (*answers_)->columns();
   }
   const RunCosts::Run run = watch_run();
   RowStream& rows = reads_kept_rows_ ? kept_->open() : query_.open_next();

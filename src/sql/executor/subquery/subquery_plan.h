@@ -76,9 +76,8 @@ class SubqueryPlan {
   uint64_t runs_ = 0;
   std::optional<RunCosts> costs_;  // of those that find out for themselves, from the second on
 
-  bool has_planned_answers_ = false;
-  std::unique_ptr<KeptAnswers> answers_;             // null: there are none
-  std::optional<std::span<const uint32_t>> answer_;  // to the next run, if it is known
+  std::optional<std::unique_ptr<KeptAnswers>> answers_;  // null: there are none
+  std::optional<std::span<const uint32_t>> answer_;      // to the next run, if it is known
 
   std::unique_ptr<KeptSource> kept_;  // null: each run reads the source itself
   bool reads_kept_rows_ = false;      // the next run does
