@@ -372,10 +372,9 @@ void search_members(const QueryContext& queries, SelectStmt& block) {
   for (const Expr* part : parts)
     if (!expr_has_subquery(*part)) plain.push_back(*part);
   if ((plain.empty() && !block.limit) || std::ranges::none_of(parts, is_member_test)) return;
-  const auto is_table = [&](const FromItem& item) {
-    return !item.args && !item.json_table && find_stored_source(queries, item);
-  };
-  if (!is_table(block.from) || !std::ranges::all_of(block.joins, is_table, &JoinClause::source)) return;
+  // To open anything but a table may take long.
+  for (size_t source = 0; source <= block.joins.size(); ++source)
+    if (!find_joined_table(queries, block, from_item(block, source))) return;
   SelectStmt rows = block;
   rows.where_clause = plain.empty() ? std::nullopt : std::optional(conjoin(std::move(plain)));
   const PlannedJoin join(queries, rows);
