@@ -24,7 +24,7 @@
 namespace vorlane {
 namespace {
 
-constexpr size_t kDim = 384;
+constexpr size_t kDim = 768;
 constexpr int64_t kAtoms = 100'000;  // in each region of the large database
 constexpr int64_t kScattered = 7919;
 

@@ -1,4 +1,4 @@
-// Recall of ten hits by text and vector, among atoms of 384 dimensions, 40 words and 100 bytes of payload, of
+// Recall of ten hits by text and vector, among atoms of 768 dimensions, 40 words and 100 bytes of payload, of
 // which every twentieth is superseded. Beside it stand its two largest steps as others take them: faiss,
 // where it is installed, finds 4,096 neighbours, and SQLite reads as many rows.
 //
@@ -32,7 +32,7 @@
 namespace vorlane {
 namespace {
 
-constexpr size_t kDim = 384;
+constexpr size_t kDim = 768;
 constexpr int64_t kPool = 4096;
 
 const int64_t atom_count = [] {

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <filesystem>
+#include <functional>
+#include <optional>
 #include <utility>
 
 #include "base/byte_order.h"
@@ -129,14 +131,30 @@ DatabaseParts file_parts(const DatabaseBuilder& builder, const Paths& paths, con
           .audit_log = std::move(audit_log)};
 }
 
-// Whoever made a store of keys may have ended before its name was on the disk, and keys that are put there
-// now must not go with it. Some folders cannot be opened, only what lies in them.
-void flush_names_beside(const std::string& path) {
+// Some file systems cannot flush everything, and some folders cannot even be opened, only what lies in them.
+void flush_if_possible(const std::function<void()>& flush) {
   try {
-    sync_directory(path);
+    flush();
   } catch (const StorageError& error) {
     if (error.io_error().code == EIO) throw;
   }
+}
+
+// Whoever made these files, or brought them back, may have ended before they and their names were on the
+// disk. What is committed from now on must not go with them.
+void settle_files(const Paths& paths) {
+  for (const std::string& path : {unnamed_database_path(paths.database), audit_log_path(paths.database)})
+    remove_unfinished_writes(path);
+  for (const std::string& path :
+       {paths.keys, RegionKeyStore::path_beside(paths.keys), AtomKeyStore::path_beside(paths.keys)}) {
+    remove_unfinished_writes(path);
+    flush_if_possible([&] {
+      if (std::optional<File> file = find_regular_file(path, Access::Read)) file->sync_contents();
+    });
+  }
+  flush_if_possible([&] { sync_directory(paths.database); });
+  if (directory_of(paths.keys) != directory_of(paths.database))
+    flush_if_possible([&] { sync_directory(paths.keys); });
 }
 
 }  // namespace
@@ -152,11 +170,7 @@ std::shared_ptr<DatabaseCore> DatabaseBuilder::open() const {
   DatabaseFile database = open_database_file(paths.database);
   const UnlockedKeyFile unlocked = unlock_key_file(paths.keys, view(*passphrase), database.header.file_id);
   if (!has_keys(database.header, unlocked.keys)) throw StorageError(StorageError::BadPassphrase);
-  for (const std::string& path :
-       {unnamed_database_path(paths.database), paths.keys, RegionKeyStore::path_beside(paths.keys),
-        AtomKeyStore::path_beside(paths.keys), audit_log_path(paths.database)})
-    remove_unfinished_writes(path);
-  if (sync_mode != SyncMode::Off) flush_names_beside(paths.keys);
+  settle_files(paths);
 
   StorageOptions options = storage_options(*this);
   options.v1_required = (unlocked.file.flags & KeyFile::kAuthenticated) != 0;

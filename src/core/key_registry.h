@@ -27,7 +27,7 @@ class KeyRegistry;
 // Something that is only kept to be destroyed once the locks are free: keys to wipe, an index to take down.
 using Deferred = std::shared_ptr<void>;
 
-// What one commit did to a table of sealed atoms.
+// What one commit does to a table of atoms.
 struct AtomTableChange {
   std::string_view table;
   TreeState before, after;
@@ -35,8 +35,8 @@ struct AtomTableChange {
   std::span<const int64_t> atom_ids;  // its rows that are new or different
 };
 
-// Told when keys are gone, so that it can wipe what it had decrypted, and when that is out of date. The
-// caller has the life cycle of keys alone, and no store locked.
+// Told when keys are gone, so that it can wipe what it had decrypted, and when what it has of a table is out
+// of date. Who erases keys or has written sealed atoms has the life cycle of keys alone, and no store locked.
 class AtomObserver {
  public:
   virtual ~AtomObserver() = default;

@@ -15,8 +15,6 @@
 namespace vorlane {
 namespace {
 
-constexpr mode_t kNewDirectoryMode = 0777;
-
 void check(int result, const std::string& path) {
   if (result != 0) throw path_error(path, errno);
 }
@@ -58,7 +56,7 @@ std::vector<std::string> names_in(const std::string& directory) {
 }
 
 void make_directory(const std::string& path, const FileRights& rights) {
-  check(mkdir(system_path(path), kNewDirectoryMode), path);
+  check(mkdir(system_path(path), 0700), path);
   const mode_t search = (rights.permissions & 0444) >> 2;  // for whoever may read
   File::open(path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW)
       .adopt({rights.permissions | search, rights.owner, rights.group});
@@ -67,12 +65,12 @@ void make_directory(const std::string& path, const FileRights& rights) {
 void remove_directory(const std::string& path) { check(rmdir(system_path(path)), path); }
 
 void move_file(const std::string& from, const std::string& to) {
-  open_regular_file(from, Access::Read);
+  open_regular_file(from, Access::None);
   check(std::rename(from.c_str(), system_path(to)), to);
 }
 
 void remove_file(const std::string& path) {
-  if (find_regular_file(path, Access::Read)) check(unlink(path.c_str()), path);
+  if (find_regular_file(path, Access::None)) check(unlink(path.c_str()), path);
 }
 
 }  // namespace vorlane

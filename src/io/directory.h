@@ -22,7 +22,8 @@ std::string resolve_path(const std::string& path);
 // The names in a directory, in no order.
 std::vector<std::string> names_in(const std::string& directory);
 
-// Whoever has those rights to a file has them to the directory, as File::create() says.
+// Whoever has those rights to a file has them to the directory, as File::create() says. Until then it is for
+// its creator alone.
 void make_directory(const std::string& path, const FileRights& rights);
 
 // The directory must be empty.

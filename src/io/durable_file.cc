@@ -242,7 +242,7 @@ void sync_directory(const std::string& path) {
 }
 
 std::optional<File> find_regular_file(const std::string& path, Access access) {
-  const int mode = access == Access::Read ? O_RDONLY : O_RDWR;
+  const int mode = access == Access::None ? O_PATH : access == Access::Read ? O_RDONLY : O_RDWR;
   std::optional<File> file = File::find(path, mode | O_NOFOLLOW | O_NONBLOCK);
   if (file && !file->is_regular()) throw not_regular(path);
   return file;

@@ -66,9 +66,10 @@ void set_file_len_durable(const std::string& path, uint64_t length);
 // so.
 void sync_directory(const std::string& path);
 
-enum class Access { Read, ReadWrite };
+enum class Access { None, Read, ReadWrite };
 
-// Opens an existing regular file. It follows no symbolic link and waits for no device.
+// Opens an existing regular file. It follows no symbolic link and waits for no device. Whoever may change its
+// name or remove it needs no access to what is in it.
 File open_regular_file(const std::string& path, Access access);
 
 // As above; nothing when there is no such file.

@@ -1,10 +1,12 @@
 #include "core/database.h"
 
+#include <fcntl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <climits>
 #include <functional>
+#include <map>
 
 #include "base/bytes.h"
 #include "core/database_test.h"
@@ -299,6 +301,79 @@ TEST_F(DatabaseTest, IsThereOrCanBeCreatedAfterAKill) {
     EXPECT_EQ(failure_of([&] { fs::exists(builder_.path) ? builder_.open() : builder_.create(); }), "");
   };
   for_each_power_cut(clear, [&] { failure_of([&] { builder_.create(); }); }, inspect, {Loss()});
+}
+
+class DatabaseOfAMinuteTest : public DatabaseTest {
+ protected:
+  DatabaseOfAMinuteTest() {
+    builder_.region_keys = true;
+    builder_.key_path = folder_ / "keys/data.keys";
+    clear();
+  }
+
+  void clear() {
+    for (const char* name : {"live", "keys"}) {
+      fs::remove_all(folder_ / name);
+      fs::create_directory(folder_ / name);
+    }
+  }
+
+  void store(int64_t number) {
+    const auto database = builder_.open_or_create();
+    compare_keys(database->keys());
+    database->keys().reserve_region_key(number, Key32());
+    database->keys().reserve_atom_key(number, WrappedKey());
+    commit_number(*database, number);
+  }
+
+  static void commit_number(DatabaseCore& database, int64_t number) {
+    auto txn = database.begin_write();
+    txn->insert(txn->default_table(), "number", std::to_string(number));
+    commit(std::move(txn));
+  }
+
+  void expect_last(int64_t number, int64_t owner) {
+    const auto database = builder_.open();
+    EXPECT_EQ(owners_of(database->keys().scan_region_slots()).back(), owner);
+    EXPECT_EQ(owners_of(database->keys().scan_atom_slots()).back(), owner);
+    const auto txn = database->begin_read();
+    std::string found;
+    EXPECT_TRUE(txn->get(txn->default_tree(), "number", found));
+    EXPECT_EQ(found, std::to_string(number));
+  }
+};
+
+// A process ends anywhere in its first minute with a database, the next one stores something, and then the
+// power goes.
+TEST_F(DatabaseOfAMinuteTest, KeepsWhatFollowsAKill) {
+  bool was_killed = true;
+  for (int n = 0; was_killed; ++n) {
+    SCOPED_TRACE(n);
+    clear();
+    {
+      const PowerCut cut(n, {.contents = true, .directories = true});
+      failure_of([&] { store(1); });
+      was_killed = PowerCut::happened();
+      PowerCut::go_on();
+      ASSERT_EQ(failure_of([&] { store(2); }), "");
+    }
+    expect_last(2, 2);
+  }
+}
+
+// Somebody copies the files of a backup to their places, goes on with them, and then the power goes.
+TEST_F(DatabaseOfAMinuteTest, KeepsWhatFollowsARestore) {
+  store(1);
+  std::map<std::string, std::string> backup;
+  for (const auto& entry : fs::recursive_directory_iterator(folder_ / ""))
+    if (entry.is_regular_file()) backup[entry.path()] = read_file(entry.path());
+  clear();
+  {
+    const PowerCut cut(INT_MAX, {.contents = true, .directories = true});
+    for (const auto& [path, bytes] : backup) File::create(path, O_WRONLY, File::kForAll).write(bytes);
+    commit_number(*builder_.open(), 2);
+  }
+  expect_last(2, 1);
 }
 
 TEST_F(DatabaseTest, TwoProcessesMayCreateItAtOnce) {

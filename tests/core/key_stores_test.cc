@@ -391,6 +391,26 @@ TYPED_TEST(KeyStoreFaults, PowerCutsLeaveKeysWholeOrGone) {
   }
 }
 
+// The disk goes away while the store is made, and is back for the next key. Then the power goes.
+TYPED_TEST(KeyStoreFaults, KeepsItsNameHoweverItWasMade) {
+  bool was_away = true;
+  for (int n = 0; was_away; ++n) {
+    SCOPED_TRACE(n);
+    fs::remove(this->path_);
+    std::vector<KeyRef> keys;
+    {
+      const PowerCut cut(n, {.directories = true});
+      failure_of([&] { TypeParam::open_or_create(this->identity()); });
+      was_away = PowerCut::happened();
+      PowerCut::go_on();
+      TypeParam store = TypeParam::open_or_create(this->identity());
+      keys = reserve_all(store, new_keys(1, 1));
+    }
+    ASSERT_TRUE(fs::exists(this->path_));
+    EXPECT_EQ(TypeParam::open(this->identity()).file().live_keys(), keys);
+  }
+}
+
 // Else the key would seem to be gone until the machine starts again, and no later opening would erase it.
 TYPED_TEST(KeyStoreFaults, AFailedFlushShowsWhatTheDiskHas) {
   TypeParam store = TypeParam::open_or_create(this->identity());

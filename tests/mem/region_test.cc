@@ -1,6 +1,7 @@
 #include <chrono>
 #include <future>
 
+#include "mem/erase/forget.h"
 #include "mem/frame_test.h"
 #include "mem/read_limits.h"
 #include "mem/region/attach.h"
@@ -195,33 +196,40 @@ TEST_P(RegionTest, ThreadsThatCreateItAgree) {
   for (auto& id : ids) EXPECT_EQ(id.get(), 1);
 }
 
-// Notes what recall would hear.
 struct Listener : RegionAnnState {
-  void table_changed(TreeState before, TreeState after, std::span<const int64_t> ids) override {
-    heard += fmt::format("{}[{}] ", before == state ? "changed" : "lost", fmt::join(ids, ","));
-    state = after;
-  }
-  void atoms_erased(std::span<const int64_t> ids) override {
-    heard += fmt::format("erased[{}] ", fmt::join(ids, ","));
-  }
+  void wipe(std::span<const int64_t> ids) override { wiped += fmt::format("[{}] ", fmt::join(ids, ",")); }
 
-  TreeState state;
-  std::string heard;
+  std::string wiped;
 };
 
-TEST_F(FrameTest, TellsRecallWhatChanged) {
-  const RegionHandle region = create("notes", true), other = create("other", true);
+TEST_P(RegionTest, TellsRecallWhatChanged) {
+  const RegionHandle region = create("notes", encrypted()), other = create("other", encrypted());
   const auto table_state = [&] { return RegionRead(*database_, *region).atom_table_state(); };
+  const TreeState first = table_state();
+  region->history.keep(first);
+  const auto changed_since = [&](TreeState state) {
+    const auto changed = region->history.difference(table_state(), state);
+    return changed ? fmt::to_string(fmt::join(*changed, " ")) : "all";
+  };
   const auto listener = std::make_shared<Listener>();
-  listener->state = table_state();
   region->ann_slot.keep(listener, 1);
 
   const KeyRef key = write_region(*database_, *region, add_atom);
+  const TreeState second = table_state();
   write_region(*database_, *other, add_atom);
-  write_region(*database_, *region, [&](RegionWrite& write) { write.erase_after_commit({&key, 1}); });
+  EXPECT_EQ(changed_since(first), "1");
+  EXPECT_EQ(changed_since(second), "");
+  write_region(*database_, *region, add_atom);
+  forget(engine(), "notes", {{key.owner_id}});
   drop_region(engine(), "other");
-  EXPECT_EQ(listener->heard, "changed[1] changed[] changed[1] erased[1] changed[] erased[2] ");
-  EXPECT_EQ(listener->state, table_state());
+  EXPECT_EQ(changed_since(first), "1 3");
+  EXPECT_EQ(listener->wiped, encrypted() ? "[1] [3] [1] [1] [2] " : "");
+
+  for (int i = 0; i < 200; ++i) write_region(*database_, *region, add_atom);
+  EXPECT_TRUE(changed_since(first).starts_with("1 3 4 5 6 ")) << changed_since(first);
+  EXPECT_EQ(changed_since(second), "all");
+  sql("UPDATE " + region->atom_table + " SET score = 1");
+  EXPECT_EQ(changed_since(first), "all");
 
   drop_region(engine(), "notes");
   EXPECT_EQ(region->ann_slot.peek(), nullptr);

@@ -167,6 +167,11 @@ PowerCut::~PowerCut() {
       (*entry)();
 }
 
+void PowerCut::go_on() noexcept {
+  faults.calls_left = -1;
+  faults.power_is_off = false;
+}
+
 bool PowerCut::happened() noexcept { return faults.power_is_off; }
 
 FailingReads::FailingReads(ReadFault fault) {

@@ -37,6 +37,9 @@ class PowerCut {
   PowerCut(int n, Loss loss);
   ~PowerCut();
 
+  // It was only a process that ended there. Another one goes on, and the power goes at the end of the scope.
+  static void go_on() noexcept;
+
   // Whether the scope was interrupted.
   static bool happened() noexcept;
 };

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <vector>
@@ -88,6 +89,9 @@ void Rotation::move_segments(const RotationRecord& record) {
 }
 
 void Rotation::recover() {
+  // Its maker may have ended before he opened it to others: then they cannot read it, but remove it.
+  if (path_exists(live_) && rmdir(folder_.c_str()) == 0) return sync_directory(folder_);
+
   const auto prepared = read_rotation_record(prepared_, RotationRecord::kPrepared, key_);
   const auto committed = read_rotation_record(committed_, RotationRecord::kCommitted, key_);
   if (prepared && committed && *prepared != *committed)

@@ -58,13 +58,19 @@ bool StoredAtom::is_erased() const noexcept { return region_->encrypted() && !wr
 
 AtomFacts StoredAtom::facts() const {
   return {.id = id_,
-          .kind = expect_text_value(row_[kKind]),
+          .kind = kind(),
           .importance = decode_stored_f32(row_[kScore]),
           .confidence = decode_stored_f32(row_[kConfidence]),
-          .created_at = decode_stored_timestamp(row_[kCreated]),
-          .expires_at = decode_stored_opt_timestamp(row_[kExpires]),
+          .created_at = created_at(),
+          .expires_at = expires_at(),
           .immutable = decode_stored_bool(row_[kImmutable], "boolean")};
 }
+
+const Text& StoredAtom::kind() const { return expect_text_value(row_[kKind]); }
+
+int64_t StoredAtom::created_at() const { return decode_stored_timestamp(row_[kCreated]); }
+
+std::optional<int64_t> StoredAtom::expires_at() const { return decode_stored_opt_timestamp(row_[kExpires]); }
 
 int64_t StoredAtom::access_count() const {
   return std::max<int64_t>(expect_integer_value(row_[kAccesses]), 0);

@@ -35,6 +35,9 @@ class StoredAtom {
   int64_t id() const noexcept { return id_; }
   bool is_erased() const noexcept;  // it is sealed and its key is gone, so it has no content
   AtomFacts facts() const;
+  const Text& kind() const;  // like the next two, one of them
+  int64_t created_at() const;
+  std::optional<int64_t> expires_at() const;
   // As they were written; recall counts its accesses in the engine. A negative count is 0.
   int64_t access_count() const;
   int64_t accessed_at() const;

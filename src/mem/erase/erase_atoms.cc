@@ -24,6 +24,7 @@ Erased erase_atoms(RegionWrite& write, std::span<const int64_t> ids) {
   if (write.region().encrypted())
     erased.keys = write.erase_after_commit(atom_key_refs_by_ids(write.connection(), atoms, ids));
   erased.rows = delete_atoms(write.connection(), atoms, ids);
+  write.note_changed(ids);
   return erased;
 }
 

@@ -42,9 +42,16 @@ OpenedAtoms::OpenedAtoms(const EmbeddingModel& model, size_t expected_count)
   rows_.reserve(expected_count);
 }
 
+// A row that plain SQL has damaged fails only those who would get it.
 void OpenedAtoms::add(StoredAtom& atom) {
-  const AtomFacts facts = atom.facts();
-  const OpenedAtom& opened = atom.opened();
+  AtomFacts facts{
+      .id = atom.id(), .kind = atom.kind(), .created_at = atom.created_at(), .expires_at = atom.expires_at()};
+  try {
+    facts = atom.facts();
+  } catch (const MemError& damage) {
+    damages_[facts.id] = damage.what();
+  }
+  const Text text = atom.text(), payload = atom.payload_text();
   const Embedding vector = atom.vector();
   if (find_unfit_value(vector, vector.size()))
     throw invalid("the vector of atom {} has a component that is too large to be compared; forget that atom",
@@ -58,13 +65,17 @@ void OpenedAtoms::add(StoredAtom& atom) {
           .expires = facts.expires_at.has_value(),
           .immutable = facts.immutable,
           .is_directionless = is_directionless(vector)},
-         facts.kind, opened.text(), opened.payload_text());
+         facts.kind, text, payload);
 }
 
-void OpenedAtoms::add_all(const OpenedAtoms& others) {
-  others.graph_->index()->copy_rows_to(rows_, {});
-  for (const Atom& atom : others.atoms_)
-    if (!atom.is_wiped) append(atom, others.kinds_.values()[atom.kind], atom.text(), atom.payload());
+void OpenedAtoms::add_all(const OpenedAtoms& others, std::span<const int64_t> hidden) {
+  others.graph_->index()->copy_rows_to(rows_, hidden);
+  for (const Atom& atom : others.atoms_) {
+    if (atom.is_wiped || std::ranges::binary_search(hidden, atom.id)) continue;
+    append(atom, others.kinds_.values()[atom.kind], atom.text(), atom.payload());
+    if (const auto damage = others.damages_.find(atom.id); damage != others.damages_.end())
+      damages_.insert(*damage);
+  }
 }
 
 void OpenedAtoms::append(Atom atom, std::string_view kind, std::string_view text, std::string_view payload) {
@@ -95,7 +106,7 @@ void OpenedAtoms::make_index(const CancelFlag* cancel) {
   });
 }
 
-bool OpenedAtoms::wipe(std::span<const int64_t> ids) {
+void OpenedAtoms::wipe(std::span<const int64_t> ids) {
   const size_t wiped_before = wiped_count_;
   for (const int64_t id : ids) {
     const Atom* const atom = find(id);
@@ -104,9 +115,7 @@ bool OpenedAtoms::wipe(std::span<const int64_t> ids) {
     atoms_[atom - atoms_.data()].is_wiped = true;
     ++wiped_count_;
   }
-  if (wiped_count_ == wiped_before) return false;
-  graph_->wipe(ids);
-  return true;
+  if (wiped_count_ != wiped_before) graph_->wipe(ids);
 }
 
 size_t OpenedAtoms::memory_size() const noexcept {
@@ -118,21 +127,31 @@ const OpenedAtoms::Atom* OpenedAtoms::find(int64_t id) const noexcept {
   return atom == atoms_.end() || atom->id != id || atom->is_wiped ? nullptr : &*atom;
 }
 
+bool OpenedAtoms::has_had(int64_t id) const noexcept {
+  return std::ranges::binary_search(atoms_, id, {}, &Atom::id);
+}
+
 bool OpenedAtoms::is_live(int64_t id, int64_t now) const noexcept {
   const Atom* const atom = find(id);
   return atom != nullptr && atom->expires_at > now;
 }
 
-RecallCandidate OpenedAtoms::Found::candidate() const {
-  const Atom& atom = *holder->find(id);
-  return {AtomFacts{.id = id,
-                    .kind = holder->kinds_.values()[atom.kind],
-                    .importance = atom.importance,
-                    .confidence = atom.confidence,
-                    .created_at = atom.created_at,
-                    .expires_at = atom.expires ? std::optional(atom.expires_at) : std::nullopt,
-                    .immutable = atom.immutable},
-          Text::secret(atom.text()), Text::secret(atom.payload()), distance};
+void OpenedAtoms::find_live(int64_t now, std::span<const int64_t> hidden, std::vector<Ref>& found) const {
+  for (const Atom& atom : atoms_)
+    if (!atom.is_wiped && atom.expires_at > now && !std::ranges::binary_search(hidden, atom.id))
+      found.emplace_back(*this, atom);
+}
+
+AtomFacts OpenedAtoms::Ref::facts() const {
+  if (const auto damage = holder_->damages_.find(id()); damage != holder_->damages_.end())
+    throw invalid("{}", damage->second);
+  return {.id = id(),
+          .kind = kind(),
+          .importance = atom_->importance,
+          .confidence = atom_->confidence,
+          .created_at = atom_->created_at,
+          .expires_at = atom_->expires ? std::optional(atom_->expires_at) : std::nullopt,
+          .immutable = atom_->immutable};
 }
 
 bool OpenedAtoms::is_directionless(std::span<const float> vector) const noexcept {
@@ -142,14 +161,14 @@ bool OpenedAtoms::is_directionless(std::span<const float> vector) const noexcept
 
 // Whether every atom in the index is wanted and has a distance.
 bool OpenedAtoms::is_index_enough(const AtomSearch& search) const noexcept {
-  return search.query.kinds.empty() && !search.query.payload_filter && search.hidden.empty() &&
-         first_expiry_ > search.now && !has_directionless_ && !is_directionless(search.vector);
+  return search.query.kinds.empty() && !search.payload_filter && first_expiry_ > search.now &&
+         !has_directionless_ && !is_directionless(search.vector);
 }
 
 std::vector<uint8_t> OpenedAtoms::mark_wanted(const AtomSearch& search) const {
   std::vector<bool> wanted_kinds;
   for (const std::string& kind : kinds_.values()) wanted_kinds.push_back(search.query.wants_kind(kind));
-  const auto has_wanted_payload = [&, &filter = search.query.payload_filter](const Atom& atom) {
+  const auto has_wanted_payload = [&, &filter = search.payload_filter](const Atom& atom) {
     return !filter || json_contains_tree(parse_candidate_payload(atom.payload()), *filter, search.cancel);
   };
 
@@ -169,20 +188,23 @@ std::vector<uint8_t> OpenedAtoms::mark_wanted(const AtomSearch& search) const {
 // it.
 void OpenedAtoms::find_nearest(const AtomSearch& search, uint64_t count, std::vector<Found>& found) const {
   const bool has_no_distances = is_directionless(search.vector);
-  std::vector<int64_t> hidden;
+  std::vector<int64_t> unwanted;
+  std::span<const int64_t> hidden = search.hidden;
   if (!is_index_enough(search)) {
     const std::vector<uint8_t> wanted = mark_wanted(search);
     uint64_t without_distance = 0;
     for (size_t i = 0; i < atoms_.size(); ++i) {
       if (wanted[i] && !has_no_distances && !atoms_[i].is_directionless) continue;
-      hidden.push_back(atoms_[i].id);
-      if (wanted[i] && without_distance++ < count) found.push_back({this, atoms_[i].id, std::nullopt});
+      unwanted.push_back(atoms_[i].id);
+      if (wanted[i] && without_distance++ < count)
+        found.push_back({Ref(*this, atoms_[i]), atoms_[i].id, std::nullopt});
     }
+    if (unwanted.size() == atoms_.size()) return;
+    hidden = unwanted;
   }
-  if (hidden.size() == atoms_.size()) return;
   for (const Neighbour neighbour :
        search_index(*graph_, search.vector, {.k = count, .hidden = hidden, .cancel = search.cancel}))
-    found.push_back({this, neighbour.row, neighbour.distance});
+    found.push_back({Ref(*this, *find(neighbour.row)), neighbour.row, neighbour.distance});
 }
 
 }  // namespace vorlane

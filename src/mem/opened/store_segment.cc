@@ -9,7 +9,7 @@
 #include "base/random.h"
 #include "crypto/content_cipher.h"
 #include "mem/error.h"
-#include "mem/opened/scan_sealed.h"
+#include "mem/opened/scan_atoms.h"
 #include "mem/opened/segment_format.h"
 #include "mem/region/region_read.h"
 #include "mem/region/region_write.h"
@@ -42,7 +42,7 @@ SegmentAtoms read_segment_atoms(const RegionView& view) {
   SegmentAtoms atoms{.rows = AnnRows(region.model.dim, 1)};
   AtomSetFingerprint fingerprint(region);
   atoms.rows.reserve(ids.size());
-  scan_sealed_atoms(view, ids, [&](StoredAtom& atom) {
+  scan_atoms(view, ids, [&](StoredAtom& atom) {
     fingerprint.add(atom);
     if (atom.is_erased()) return;
     const uint32_t kind = atoms.kinds.code_of(atom.facts().kind);

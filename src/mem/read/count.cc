@@ -1,9 +1,12 @@
 #include "mem/read/count.h"
 
+#include <algorithm>
+
 #include "base/clock.h"
 #include "mem/atoms/atom_pages.h"
 #include "mem/engine.h"
 #include "mem/error.h"
+#include "mem/opened/opened_region.h"
 #include "mem/region/region_read.h"
 #include "mem/region/stored_region.h"
 
@@ -11,7 +14,12 @@ namespace vorlane {
 namespace {
 
 uint64_t count_in(DatabaseCore& database, const Region& region, std::optional<std::string_view> kind) {
-  return read_region(database, region, [&](const RegionView& view) { return count_live_atoms(view, kind); });
+  return read_region(database, region, [&](const RegionRead& read) -> uint64_t {
+    const auto opened = OpenedRegion::find(read);
+    if (opened == nullptr) return count_live_atoms(read, kind);
+    const auto atoms = opened->live_atoms(wall_clock_micros());
+    return kind ? std::ranges::count(atoms, *kind, &OpenedAtoms::Ref::kind) : atoms.size();
+  });
 }
 
 }  // namespace

@@ -8,17 +8,50 @@
 #include "mem/atoms/atom_pages.h"
 #include "mem/engine.h"
 #include "mem/error.h"
+#include "mem/opened/opened_region.h"
 #include "mem/region/region_read.h"
 #include "mem/region/stored_region.h"
+#include "sql/json/contains.h"
 
 namespace vorlane {
 namespace {
 
 using OptionalHits = std::vector<std::optional<AtomHit>>;
 
+AtomHit make_hit(const OpenedAtoms::Ref& atom, JsonValue payload) {
+  AtomHit hit{atom.facts(), Text::secret(atom.text()), std::move(payload)};
+  charge_read_budget(ReadLimit::Materialize, hit);
+  return hit;
+}
+
+// The same as query_atoms() for a query with a payload filter.
+std::vector<AtomHit> query_opened(const OpenedRegion& opened, const FetchQuery& query,
+                                  const CancelFlag* cancel) {
+  std::vector<OpenedAtoms::Ref> atoms = opened.live_atoms(wall_clock_micros());
+  if (query.newest) std::ranges::reverse(atoms);
+  std::vector<AtomHit> hits;
+  for (const OpenedAtoms::Ref& atom : atoms) {
+    if (hits.size() == query.limit) break;
+    if (atom.id() <= query.after_id.value_or(AtomFilter().after_id)) continue;
+    if (query.kind && atom.kind() != *query.kind) continue;
+    if (atom.created_at() < query.created_from.value_or(INT64_MIN)) continue;
+    if (query.created_before && atom.created_at() >= *query.created_before) continue;
+    JsonValue payload = parse_candidate_payload(atom.payload());
+    if (json_contains_tree(payload, *query.payload_filter, cancel))
+      hits.push_back(make_hit(atom, std::move(payload)));
+  }
+  if (query.newest) std::ranges::reverse(hits);
+  return hits;
+}
+
 std::vector<AtomHit> fetch_from(DatabaseCore& database, const Region& region, const FetchQuery& query) {
   if (query.limit == 0) return {};
-  return read_region(database, region, [&](const RegionView& view) { return query_atoms(view, query); });
+  return read_region(database, region, [&](const RegionRead& read) {
+    // The payloads of a plaintext region have an index.
+    if (region.encrypted() && query.payload_filter)
+      if (const auto opened = OpenedRegion::find(read)) return query_opened(*opened, query, read.cancel());
+    return query_atoms(read, query);
+  });
 }
 
 std::vector<AtomHit> charged_as_output(std::vector<AtomHit> hits) {

@@ -8,6 +8,7 @@
 #include "mem/atoms/atom_pages.h"
 #include "mem/engine.h"
 #include "mem/error.h"
+#include "mem/opened/opened_region.h"
 #include "mem/region/region_read.h"
 
 namespace vorlane {
@@ -62,10 +63,16 @@ class Digest {
   uint64_t total_ = 0;
 };
 
-SummaryPage summarize_atoms(const RegionView& view, const SummaryRequest& request) {
+SummaryPage summarize_atoms(const RegionRead& read, const SummaryRequest& request) {
   Digest digest(request);
-  for_each_atom(view, {.unexpired_at = wall_clock_micros(), .created_from = request.since_micros},
-                AtomDetail::Facts, [&](const StoredAtom& atom) { digest.add(atom.facts()); });
+  const int64_t now = wall_clock_micros();
+  if (const auto opened = OpenedRegion::find(read)) {
+    for (const OpenedAtoms::Ref atom : opened->live_atoms(now))
+      if (atom.created_at() >= request.since_micros) digest.add(atom.facts());
+  } else {
+    for_each_atom(read, {.unexpired_at = now, .created_from = request.since_micros}, AtomDetail::Facts,
+                  [&](const StoredAtom& atom) { digest.add(atom.facts()); });
+  }
   return digest.page();
 }
 
@@ -76,7 +83,7 @@ SummaryPage summarize(MemoryEngine& engine, std::string_view region, const Summa
     throw invalid("summary limit must be in 1..={}, got {}", kMaxSummaryKinds, request.limit);
   return with_mem_errors([&] {
     SummaryPage page = read_region(engine.database(), *resolve_region(engine, region),
-                                   [&](const RegionView& view) { return summarize_atoms(view, request); });
+                                   [&](const RegionRead& read) { return summarize_atoms(read, request); });
     for (const KindSummary& summary : page.kinds) charge_read_budget(ReadLimit::Output, summary.kind.size());
     if (page.next_after_kind) charge_read_budget(ReadLimit::Output, page.next_after_kind->size());
     return page;

@@ -4,13 +4,14 @@
 
 #include "ann/parameters.h"
 #include "base/clock.h"
+#include "mem/atoms/stored_json.h"
 #include "mem/error.h"
 #include "mem/opened/opened_region.h"
 #include "mem/read_limits.h"
 #include "mem/region/region_read.h"
-#include "mem/search/plaintext_atoms.h"
 #include "mem/tables/statements.h"
 #include "mem/tables/stored_row.h"
+#include "sql/json/convert.h"
 
 namespace vorlane {
 namespace {
@@ -20,7 +21,7 @@ constexpr uint64_t kSmallestPool = 4096;
 constexpr uint64_t kPoolPerHit = 4;
 
 // The ends of those supersedes edges that begin at a live atom, in ascending order.
-std::vector<int64_t> superseded_atoms(const RegionView& view, const SearchableAtoms& atoms, int64_t now,
+std::vector<int64_t> superseded_atoms(const RegionView& view, const OpenedRegion& atoms, int64_t now,
                                       std::string_view condition = "") {
   const std::vector<Row> edges = view.connection().query_rows(
       fmt::format("SELECT src_id, dst_id FROM memory_edges WHERE kind = 'supersedes'{}", condition));
@@ -33,7 +34,7 @@ std::vector<int64_t> superseded_atoms(const RegionView& view, const SearchableAt
   return superseded;
 }
 
-void drop_superseded(const RegionView& view, const SearchableAtoms& atoms, int64_t now,
+void drop_superseded(const RegionView& view, const OpenedRegion& atoms, int64_t now,
                      std::vector<RecallCandidate>& candidates) {
   if (candidates.empty()) return;
   const std::vector<int64_t> superseded =
@@ -45,7 +46,7 @@ void drop_superseded(const RegionView& view, const SearchableAtoms& atoms, int64
 
 // Asks for some more than are wanted. Where too few of them are left, all that are superseded are looked up,
 // and hidden from a second search.
-std::vector<RecallCandidate> nearest_not_superseded(const RegionView& view, const SearchableAtoms& atoms,
+std::vector<RecallCandidate> nearest_not_superseded(const RegionView& view, const OpenedRegion& atoms,
                                                     AtomSearch search, uint64_t limit) {
   const uint64_t window = limit + std::min(limit / 8 + 8, UINT64_MAX - limit);
   std::vector<RecallCandidate> candidates = atoms.nearest(search, window);
@@ -73,33 +74,36 @@ void charge_candidates(std::vector<RecallCandidate>& candidates) {
   }
 }
 
-std::vector<RecallCandidate> find_candidates(const RegionView& view, const SearchableAtoms& atoms,
-                                             const AtomSearch& search, uint64_t limit) {
-  std::vector<RecallCandidate> candidates = search.query.include_superseded
-                                                ? atoms.nearest(search, limit)
-                                                : nearest_not_superseded(view, atoms, search, limit);
-  charge_candidates(candidates);
-  view.check_cancelled();
-  return candidates;
+// A plaintext region stores payloads as JSONB, which has one form for each number.
+std::optional<JsonValue> as_stored(const std::optional<JsonValue>& payload_filter, const RegionView& view) {
+  if (!payload_filter || view.region().encrypted()) return payload_filter;
+  const SecretBytes text = render_stored_json(*payload_filter, "payload_filter");
+  return parse_json_operand(parse_jsonb_literal(vorlane::view(text), view.cancel()), view.cancel());
 }
 
-std::vector<RecallCandidate> find_candidates(const RegionRead& read, const AtomSearch& search,
-                                             uint64_t limit) {
-  if (!read.region().encrypted()) return find_candidates(read, PlaintextAtoms(read), search, limit);
-  return find_candidates(read, *OpenedRegion::of(read), search, limit);
+Candidates find_candidates(const RegionRead& read, const RecallQuery& query, std::span<const float> vector,
+                           int64_t now, uint64_t limit) {
+  const std::optional<JsonValue> payload_filter = as_stored(query.payload_filter, read);
+  const AtomSearch search{query, payload_filter, vector, now, read.cancel()};
+  Candidates found{OpenedRegion::of(read)};
+  found.nearest = query.include_superseded ? found.region->nearest(search, limit)
+                                           : nearest_not_superseded(read, *found.region, search, limit);
+  charge_candidates(found.nearest);
+  read.check_cancelled();
+  return found;
 }
 
 }  // namespace
 
-std::vector<RecallCandidate> recall_candidates(const RegionRead& read, const RecallQuery& query,
-                                               std::span<const float> vector, int64_t now) {
+Candidates recall_candidates(const RegionRead& read, const RecallQuery& query, std::span<const float> vector,
+                             int64_t now) {
   const uint64_t pool = std::max(saturating_product(query.k, kPoolPerHit), kSmallestPool);
-  return find_candidates(read, {query, vector, now, read.cancel()}, pool);
+  return find_candidates(read, query, vector, now, pool);
 }
 
-std::vector<RecallCandidate> similarity_candidates(const RegionRead& read, const RecallQuery& query,
-                                                   std::span<const float> vector) {
-  return find_candidates(read, {query, vector, wall_clock_micros(), read.cancel()}, query.k);
+Candidates similarity_candidates(const RegionRead& read, const RecallQuery& query,
+                                 std::span<const float> vector) {
+  return find_candidates(read, query, vector, wall_clock_micros(), query.k);
 }
 
 }  // namespace vorlane

@@ -81,7 +81,7 @@ std::vector<float> fuse_scores(std::span<const RecallCandidate> candidates, cons
   return scores;
 }
 
-std::vector<AtomHit> fuse_and_order(std::vector<RecallCandidate> candidates, const FusionWeights& weights,
+std::vector<AtomHit> fuse_and_order(std::span<const RecallCandidate> candidates, const FusionWeights& weights,
                                     int64_t as_of_micros, uint64_t k) {
   const std::vector<float> scores = fuse_scores(candidates, weights, as_of_micros);
   const auto among_equals = [&](const RecallCandidate& candidate) {
@@ -91,7 +91,11 @@ std::vector<AtomHit> fuse_and_order(std::vector<RecallCandidate> candidates, con
     if (scores[a] != scores[b]) return scores[a] > scores[b];
     return among_equals(candidates[a]) < among_equals(candidates[b]);
   };
-  return take_hits(candidates, scores, sorted_order(scores.size(), is_better, nullptr), k);
+  const auto order = sorted_order(scores.size(), is_better, nullptr);
+  std::vector<AtomHit> hits;
+  for (const uint32_t position : std::span(order).first(std::min(k, order.size())))
+    hits.push_back(ranked_hit(candidates[position], scores[position]));
+  return hits;
 }
 
 std::vector<uint32_t> rank_positions(std::span<const float> scores) {
@@ -100,14 +104,6 @@ std::vector<uint32_t> rank_positions(std::span<const float> scores) {
   uint32_t rank = 0;
   for (const uint32_t position : sorted_order(scores.size(), is_higher, nullptr)) ranks[position] = rank++;
   return ranks;
-}
-
-std::vector<AtomHit> take_hits(std::span<RecallCandidate> candidates, std::span<const float> relevances,
-                               std::span<const uint32_t> order, uint64_t k) {
-  std::vector<AtomHit> hits;
-  for (const uint32_t position : order.first(std::min(k, order.size())))
-    hits.push_back(ranked_hit(std::move(candidates[position]), relevances[position]));
-  return hits;
 }
 
 }  // namespace vorlane

@@ -22,14 +22,10 @@ std::vector<float> fuse_scores(std::span<const RecallCandidate> candidates, cons
 
 // The `k` best by these scores. Of equal ones those with a distance come first, if nearness counts for them,
 // then the lower id.
-std::vector<AtomHit> fuse_and_order(std::vector<RecallCandidate> candidates, const FusionWeights& weights,
+std::vector<AtomHit> fuse_and_order(std::span<const RecallCandidate> candidates, const FusionWeights& weights,
                                     int64_t as_of_micros, uint64_t k);
 
 // The place of each score among all, from 0 for the highest; of equal ones the earlier has the lower.
 std::vector<uint32_t> rank_positions(std::span<const float> scores);
-
-// Makes hits of the first `k` candidates that `order` names.
-std::vector<AtomHit> take_hits(std::span<RecallCandidate> candidates, std::span<const float> relevances,
-                               std::span<const uint32_t> order, uint64_t k);
 
 }  // namespace vorlane

@@ -1,7 +1,7 @@
 #include "mem/recall/keywords.h"
 
 #include <algorithm>
-#include <array>
+#include <bitset>
 #include <cmath>
 #include <cstdint>
 #include <optional>
@@ -19,7 +19,7 @@ constexpr float kK1 = 1.2F, kK1PlusOne = 2.2F, kB = 0.75F;
 class Terms {
  public:
   explicit Terms(std::span<const Text> words) : words_(words) {
-    for (const Text& word : words) lengths_[static_cast<uint8_t>(word.view()[0])] |= length_bit(word);
+    for (const Text& word : words) hashes_.set(ascii_hash(word).value_or(0));
   }
 
   // The position of a word that stands in any letter case.
@@ -32,16 +32,27 @@ class Terms {
   }
 
  private:
-  static uint64_t length_bit(std::string_view word) noexcept { return uint64_t{1} << word.size() % 64; }
+  static constexpr size_t kHashes = 4096;
 
-  // Lower case leaves a word of ASCII its length, so most words need not be copied to be told apart.
+  // Of its lower case. Nothing when it has other letters.
+  static std::optional<size_t> ascii_hash(std::string_view word) noexcept {
+    uint32_t hash = 0;
+    uint8_t bits = 0;
+    for (const char letter : word) {
+      bits |= static_cast<uint8_t>(letter);
+      hash = (hash ^ static_cast<uint8_t>(to_ascii_lower(letter))) * 16'777'619;
+    }
+    return bits < 0x80 ? std::optional(hash / (UINT32_MAX / kHashes + 1)) : std::nullopt;
+  }
+
+  // Most words need not be copied to be told apart.
   bool is_surely_none(std::string_view word) const noexcept {
-    return (lengths_[static_cast<uint8_t>(to_ascii_lower(word[0]))] & length_bit(word)) == 0 &&
-           is_ascii(word);
+    const std::optional<size_t> hash = ascii_hash(word);
+    return hash && !hashes_[*hash];
   }
 
   std::span<const Text> words_;
-  std::array<uint64_t, 256> lengths_{};  // of the terms that begin with each byte
+  std::bitset<kHashes> hashes_;  // of the terms
   SecretBytes lower_;
 };
 

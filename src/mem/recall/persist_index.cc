@@ -35,12 +35,8 @@ AnnManifest persist_ann_index(MemoryEngine& engine, std::string_view region) {
 }
 
 std::optional<AnnCacheStatus> ann_cache_status(MemoryEngine& engine, std::string_view region) {
-  return with_mem_errors([&] {
-    const RegionHandle handle = resolve_region(engine, region);
-    if (handle->encrypted()) return OpenedRegion::status(engine.database(), *handle);
-    const RegionRead read(engine.database(), *handle);
-    return read.connection().ann_cache_status(handle->atom_table, "embedding");
-  });
+  return with_mem_errors(
+      [&] { return OpenedRegion::status(engine.database(), *resolve_region(engine, region)); });
 }
 
 }  // namespace vorlane

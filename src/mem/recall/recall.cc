@@ -53,8 +53,8 @@ class Recall {
   std::vector<AtomHit> run(const std::optional<MmrOptions>& mmr) {
     read_.emplace(database_, region_);
     now_ = wall_clock_micros();
-    std::vector<RecallCandidate> candidates = recall_candidates(*read_, query_, vector_, now_);
-    if (query_.text) bm25_score_candidates(candidates, query_words(*query_.text), read_->cancel());
+    Candidates candidates = recall_candidates(*read_, query_, vector_, now_);
+    if (query_.text) bm25_score_candidates(candidates.nearest, query_words(*query_.text), read_->cancel());
 
     std::vector<AtomHit> hits = rank(std::move(candidates));
     if (mmr) hits = vary(std::move(hits), *mmr);
@@ -69,15 +69,16 @@ class Recall {
  private:
   const RegionRead& read() { return read_ ? *read_ : read_.emplace(database_, region_); }
 
-  std::vector<AtomHit> rank(std::vector<RecallCandidate> candidates) {
+  std::vector<AtomHit> rank(Candidates candidates) {
     const int64_t as_of = query_.as_of_micros.value_or(now_);
     if (reranking_.reranker == nullptr || !query_.text)
-      return fuse_and_order(std::move(candidates), query_.weights, as_of, query_.k);
+      return fuse_and_order(candidates.nearest, query_.weights, as_of, query_.k);
 
     // No sealed atom can be forgotten while the reranker has its text.
-    Shortlist shortlist(std::move(candidates), query_.weights, as_of);
+    Shortlist shortlist(candidates.nearest, query_.weights, as_of);
+    candidates = {};
     const AtomsInUseGuard in_use = database_.keys().mark_atoms_in_use(
-        region_.encrypted() ? ids_of(shortlist.candidates) : std::vector<int64_t>());
+        region_.encrypted() ? ids_of(shortlist.hits) : std::vector<int64_t>());
     read_.reset();
     return rerank_candidates(reranking_, *query_.text, std::move(shortlist), query_.k,
                              database_.effective_cancel_token());

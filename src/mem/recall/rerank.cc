@@ -11,11 +11,10 @@
 namespace vorlane {
 namespace {
 
-std::vector<float> ask_reranker(Reranker& reranker, std::string_view query,
-                                std::span<const RecallCandidate> candidates,
+std::vector<float> ask_reranker(Reranker& reranker, std::string_view query, std::span<const AtomHit> hits,
                                 const std::shared_ptr<CancelFlag>& cancel) {
   std::vector<std::string_view> passages;
-  for (const RecallCandidate& candidate : candidates) passages.push_back(candidate.text);
+  for (const AtomHit& hit : hits) passages.push_back(hit.text);
 
   poll_cancel(cancel.get());
   std::vector<float> scores = reranker.rerank(query, passages, cancel);
@@ -46,12 +45,13 @@ void validate_rrf_k(const Reranking& reranking) {
     throw invalid("reranker RRF constant exceeds the finite score range for 2 contributing rankings");
 }
 
-Shortlist::Shortlist(std::vector<RecallCandidate> all, const FusionWeights& weights, int64_t as_of_micros) {
+Shortlist::Shortlist(std::span<const RecallCandidate> all, const FusionWeights& weights,
+                     int64_t as_of_micros) {
   const std::vector<float> scores = fuse_scores(all, weights, as_of_micros);
   const std::vector<uint32_t> ranks = rank_positions(scores);
   for (size_t i = 0; i < all.size(); ++i) {
     if (ranks[i] >= kLimit) continue;
-    candidates.push_back(std::move(all[i]));
+    hits.push_back(ranked_hit(all[i], scores[i]));
     fused_scores.push_back(scores[i]);
   }
 }
@@ -59,16 +59,19 @@ Shortlist::Shortlist(std::vector<RecallCandidate> all, const FusionWeights& weig
 std::vector<AtomHit> rerank_candidates(const Reranking& reranking, std::string_view query,
                                        Shortlist shortlist, uint64_t k,
                                        const std::shared_ptr<CancelFlag>& cancel) {
-  std::vector<RecallCandidate>& candidates = shortlist.candidates;
-  if (candidates.empty()) return {};
+  std::vector<AtomHit>& hits = shortlist.hits;
+  if (hits.empty()) return {};
 
-  std::vector<float> scores = ask_reranker(*reranking.reranker, query, candidates, cancel);
+  std::vector<float> scores = ask_reranker(*reranking.reranker, query, hits, cancel);
   if (reranking.strategy == Reranking::Rrf)
     scores = fuse_ranks(shortlist.fused_scores, scores, reranking.rrf_k);
-  const auto is_better = [&](uint32_t a, uint32_t b) {
-    return scores[a] != scores[b] ? scores[a] > scores[b] : candidates[a].id < candidates[b].id;
+  const auto is_better = [&](const AtomHit& a, const AtomHit& b) {
+    return a.relevance != b.relevance ? a.relevance > b.relevance : a.id < b.id;
   };
-  return take_hits(candidates, scores, sorted_order(scores.size(), is_better, nullptr), k);
+  for (size_t i = 0; i < hits.size(); ++i) hits[i].relevance = scores[i];
+  stable_sort_by_moving(hits, is_better, nullptr);
+  hits.resize(std::min(hits.size(), k));
+  return std::move(hits);
 }
 
 }  // namespace vorlane

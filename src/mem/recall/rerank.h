@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -22,9 +23,9 @@ void validate_rrf_k(const Reranking& reranking);
 struct Shortlist {
   static constexpr size_t kLimit = 256;
 
-  Shortlist(std::vector<RecallCandidate> all, const FusionWeights& weights, int64_t as_of_micros);
+  Shortlist(std::span<const RecallCandidate> all, const FusionWeights& weights, int64_t as_of_micros);
 
-  std::vector<RecallCandidate> candidates;
+  std::vector<AtomHit> hits;
   std::vector<float> fused_scores;
 };
 

@@ -29,8 +29,8 @@ class RegionCache final : public RegionObserver, public AtomObserver {
  private:
   template <class Predicate>
   Deferred remove_if(Predicate is_meant);
-  template <class Visit>
-  void for_each_ann_state(Visit visit) const;
+  template <class Predicate>
+  std::vector<RegionHandle> find_all(Predicate is_meant) const;
 
   mutable std::mutex mutex_;
   std::unordered_map<std::string, RegionHandle> regions_;

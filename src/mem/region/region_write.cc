@@ -12,15 +12,15 @@ RegionWrite::RegionWrite(DatabaseCore& database, const Region& region, AcceptedM
     : RegionView(database, region),
       write_(database, connection(), region.encrypted() ? LockedWrite::GraphAndKeys : LockedWrite::Graph) {
   revalidate(accepted);
-  if (region.encrypted()) tables_before_.emplace_back(region.atom_table, atom_table_state());
+  note_other_table(region.atom_table);
 }
 
 void RegionWrite::note_other_table(const std::string& table) {
-  if (region().encrypted()) tables_before_.emplace_back(table, table_state(connection(), table));
+  tables_before_.emplace_back(table, table_state(connection(), table));
 }
 
 void RegionWrite::note_changed(std::span<const int64_t> ids) {
-  if (region().encrypted()) changed_.insert(changed_.end(), ids.begin(), ids.end());
+  changed_.insert(changed_.end(), ids.begin(), ids.end());
 }
 
 std::vector<KeyRef> RegionWrite::reserve_keys(std::span<const NewKey> keys) {
@@ -37,7 +37,6 @@ std::vector<SlotErasure> RegionWrite::erase_after_commit(std::span<const KeyRef>
   // The store refuses all keys for the sake of one that it does not have, and by then the rows are gone.
   const std::vector<KeyRef> live = database().keys().live_atom_keys(keys);
   doomed_.atoms.insert(doomed_.atoms.end(), live.begin(), live.end());
-  note_changed(atom_ids);
   end_sealed_segment();  // it has the vectors of the atoms
 
   std::vector<SlotErasure> erasures;
@@ -53,15 +52,22 @@ void RegionWrite::end_sealed_segment() {
 }
 
 void RegionWrite::commit() {
-  if (!region().encrypted()) return write_.commit();
-
   std::vector<AtomTableChange> changes;
   for (const auto& [table, before] : tables_before_)
     changes.push_back({table, before, table_state(connection(), table), region().id, changed_});
-  write_.commit_and_erase(std::move(doomed_), [&] {
-    reserved_.clear();
+  const auto tell = [&] {
     for (const AtomTableChange& change : changes) database().keys().notify_atoms_changed(change);
-  });
+  };
+
+  if (region().encrypted()) {
+    write_.commit_and_erase(std::move(doomed_), [&] {
+      reserved_.clear();
+      tell();
+    });
+  } else {
+    tell();  // so that no reader comes between; a state that is never committed does no harm
+    write_.commit();
+  }
 }
 
 void RegionWrite::erase_reserved_keys(const std::exception& failure) {

@@ -52,7 +52,7 @@ class RegionWrite : public RegionView {
   void erase_reserved_keys(const std::exception& failure);
 
   LockedWrite write_;
-  std::vector<std::pair<std::string, TreeState>> tables_before_;  // of sealed atoms
+  std::vector<std::pair<std::string, TreeState>> tables_before_;
   std::vector<int64_t> changed_;
   std::vector<KeyRef> reserved_;  // erased if the write fails
   DoomedKeys doomed_;             // erased once it is committed

@@ -13,13 +13,9 @@ JsonValue parse_candidate_payload(std::string_view text) {
   return *std::move(payload);
 }
 
-AtomHit ranked_hit(RecallCandidate candidate, float relevance) {
-  AtomHit hit{static_cast<const AtomFacts&>(candidate)};
-  hit.text = std::move(candidate.text);
-  hit.payload = parse_candidate_payload(candidate.payload);
-  hit.relevance = relevance;
-  hit.distance = candidate.distance;
-  return hit;
+AtomHit ranked_hit(const RecallCandidate& candidate, float relevance) {
+  return {candidate, Text::secret(candidate.text), parse_candidate_payload(candidate.payload), relevance,
+          candidate.distance};
 }
 
 }  // namespace vorlane

@@ -5,16 +5,15 @@
 #include <string_view>
 #include <vector>
 
-#include "base/text.h"
 #include "mem/atoms/atom_hit.h"
 
 namespace vorlane {
 
-// An atom that a search has found, before it is ranked. Of thousands only a few become hits, so the payload
-// is still JSON text.
+// An atom that a search has found, before it is ranked. Of thousands only a few become hits, so what it has
+// stays where it lies.
 struct RecallCandidate : AtomFacts {
-  Text text = {};
-  Text payload = "null";
+  std::string_view text = {};
+  std::string_view payload = "null";   // JSON
   std::optional<float> distance = {};  // none under cosine where its vector or that of the query is zero
   float keyword_score = 0;
 };
@@ -37,6 +36,6 @@ std::vector<int64_t> ids_of(const std::vector<Atom>& atoms) {
 
 JsonValue parse_candidate_payload(std::string_view text);  // its strings are secret
 
-AtomHit ranked_hit(RecallCandidate candidate, float relevance);
+AtomHit ranked_hit(const RecallCandidate& candidate, float relevance);
 
 }  // namespace vorlane

@@ -66,8 +66,8 @@ Neighbours find_neighbours(const RegionRead& read, const SimilarityPolicy& polic
   if (rows.empty()) return {SourceState::Gone};
   if (live_ids_from_rows(read, rows).empty()) return {SourceState::WithoutKey};
   const RecallQuery query = neighbor_query(policy, read_atom_vector_stats(read, policy.src_id).vector);
-  const std::vector<AtomHit> hits =
-      fuse_and_order(similarity_candidates(read, query, *query.embedding), query.weights, now, query.k);
+  const std::vector<AtomHit> hits = fuse_and_order(
+      similarity_candidates(read, query, *query.embedding).nearest, query.weights, now, query.k);
   return {SourceState::Live, select_similar_neighbors(hits, policy)};
 }
 

@@ -57,7 +57,6 @@ std::vector<ExplicitTxn::Savepoint>::iterator ExplicitTxn::find_savepoint(std::s
 
 void ExplicitTxn::release_savepoint(std::string_view name) {
   const auto savepoint = find_savepoint(name);
-  txn().check();  // behind a failure, only a rollback to it goes on
   const WriteTxn::Savepoint trees = std::move(savepoint->trees);
   savepoints_.erase(savepoint, savepoints_.end());  // also when the release fails half way
   txn().writer()->release(trees);

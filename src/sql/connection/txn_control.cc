@@ -24,14 +24,15 @@ class SessionControl {
   void operator()(const CommitStmt&) const { end_transaction()->commit(); }
   void operator()(const RollbackStmt&) const { end_transaction(); }
 
-  void operator()(const SavepointStmt& savepoint) const { transaction().set_savepoint(savepoint.name); }
+  void operator()(const SavepointStmt& savepoint) const { sound_transaction().set_savepoint(savepoint.name); }
   void operator()(const ReleaseSavepointStmt& release) const {
-    transaction().release_savepoint(release.name);
+    sound_transaction().release_savepoint(release.name);
   }
   void operator()(const RollbackToStmt& rollback) const { transaction().roll_back_to(rollback.name); }
 
   void operator()(const SetTimezoneStmt& set) const {
     poll_cancel(session_.database->effective_cancel_token().get());
+    if (session_.transaction != nullptr) sound_transaction();
     set_time_zone(session_, set);
   }
 
@@ -44,6 +45,12 @@ class SessionControl {
   ExplicitTxn& transaction() const {
     if (session_.transaction == nullptr) throw SqlError(SqlError::NoActiveTransaction);
     return *session_.transaction;
+  }
+  // Behind a failure only a rollback goes on. Whoever released the savepoint before it, or set one of the
+  // same name behind it, would have lost the way back.
+  ExplicitTxn& sound_transaction() const {
+    transaction().txn().check();
+    return transaction();
   }
   std::unique_ptr<ExplicitTxn> end_transaction() const {
     transaction();

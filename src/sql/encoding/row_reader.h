@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -26,6 +27,11 @@ class RowReader {
   // The condition is bound to the table, and has no subqueries.
   RowReader(const SplitDecodePlan& plans, Expr condition) noexcept
       : rest_(&plans.rest), split_(&plans), condition_(std::move(condition)) {}
+  // The same with plans of its own.
+  RowReader(std::shared_ptr<const SplitDecodePlan> plans, Expr condition) noexcept
+      : RowReader(*plans, std::move(condition)) {
+    own_plans_ = std::move(plans);
+  }
 
   // False: the row does not meet the condition. Else `values`, a row as wide as the table, has the columns
   // that were asked for; what else it holds is left over.
@@ -65,6 +71,7 @@ class RowReader {
   const DecodePlan* rest_;
   const SplitDecodePlan* split_ = nullptr;
   std::optional<Expr> condition_;
+  std::shared_ptr<const SplitDecodePlan> own_plans_;
 };
 
 }  // namespace vorlane

@@ -17,6 +17,10 @@ bool leads_to_all_rows(const AccessPath& path) {
          path.ranges.front() == KeyRange();
 }
 
+bool leads_to_hits_only(const AccessPath& path) {
+  return path.answered.is_all() && path.inverted_index == nullptr;
+}
+
 bool has_tree_by(const TableSchema& table, ColumnPosition column) {
   const KeyColumn key{column, table.columns[column].comparison_collation()};
   const auto lies_by_key = [&](const IndexDef& index) {

@@ -58,7 +58,8 @@ struct AccessPath {
   // So many leading columns of the primary key have one value in all rows that satisfy the WHERE.
   size_t known_key_columns = 0;
 
-  // The keys to read, ascending, of the table's tree or the index's. One range without limits is all.
+  // The keys to read, ascending, of the table's tree or the index's. One range without limits is all. Of an
+  // InvertedScan: those of the rows.
   std::vector<KeyRange> ranges = {{}};
   // The index serves conditions that EXPLAIN does not credit to it: the rows come in the order that they
   // would have without it, which is that of the primary key.
@@ -66,9 +67,11 @@ struct AccessPath {
   // The same where EXPLAIN names another index, which lies otherwise: the rows must be given its order.
   const IndexDef* ordering_index = nullptr;
 
-  // Of an InvertedScan: what the terms of a row satisfy, as the lexemes of a document do.
+  // What the terms of a row satisfy, as the lexemes of a document do.
   TsQuery terms;
   bool comes_first = false;  // the search of an InvertedScan cannot fail, so it is tested before what may
+  // Of an IndexScan: an inverted index that knows which of the rows have them. The others are passed over.
+  const IndexDef* inverted_index = nullptr;
 
   RowKeys row_keys;          // of ListedRows, in the order in which the rows come
   bool is_covering = false;  // the entries of the index hold all columns that are read
@@ -80,6 +83,8 @@ AccessPath plan_table_access(const TableSchema& table, const Expr* where, const 
 
 // Whether the path leads to all rows of the table.
 bool leads_to_all_rows(const AccessPath& path);
+// Whether each of its entries leads to a row that satisfies the WHERE.
+bool leads_to_hits_only(const AccessPath& path);
 
 // Whether the table or an index lies by this column first, so that keys lead to the rows that equal a value.
 bool has_tree_by(const TableSchema& table, ColumnPosition column);

@@ -22,12 +22,6 @@ size_t count_conditions(std::span<const ColumnTest> tests) {
   return tests.size() + std::ranges::count_if(tests, has_two);
 }
 
-// How many conditions say all that a WHERE says. Nothing: one of its parts is more than a test.
-std::optional<size_t> count_all_conditions(const WhereParts& parts) {
-  if (parts.tests.size() != parts.conjuncts.size()) return std::nullopt;
-  return count_conditions(parts.tests);
-}
-
 bool are_about(std::span<const KeyColumn> columns, std::span<const ColumnCondition> conditions) {
   return std::ranges::any_of(conditions, [&](const ColumnCondition& condition) {
     return std::ranges::count(columns, condition.column, &KeyColumn::position) > 0;
@@ -177,7 +171,9 @@ std::optional<AccessPath> AccessPlanner::through_entries(const IndexDef& index) 
 std::optional<AccessPath> AccessPlanner::through_postings(const Expr& conjunct) const {
   auto path = plan_search(conjunct, table_, context_);
   if (!path) return std::nullopt;
-  if (where_.conjuncts.size() == 1 && answers_searches(*path->index)) path->answered = Answered::all();
+  const KeyMatch match = match_key(table_, keys_.primary, conditions_, context_.cancel);
+  path->ranges = match.ranges(context_.cancel);
+  if (answers_searches(*path->index) && says_all(match.conditions, 1)) path->answered = Answered::all();
   return path;
 }
 
@@ -189,18 +185,40 @@ AccessPlanner::Conditions AccessPlanner::conditions_up_to(ColumnCondition::Form 
   return {conditions_.begin(), std::ranges::upper_bound(conditions_, form, {}, &ColumnCondition::form)};
 }
 
+// Whether so many conditions and so many other parts are all that the WHERE says.
+bool AccessPlanner::says_all(size_t conditions, size_t others) const {
+  return where_.tests.size() + others == where_.conjuncts.size() &&
+         conditions == count_conditions(where_.tests);
+}
+
 AccessPath AccessPlanner::make_path(Choice choice) const {
   KeyMatch& match = choice.match;
   AccessPath::Kind kind = match.columns() > 0 ? AccessPath::PkPrefix : AccessPath::FullScan;
   if (keys_.primary.size() == 1 && !match.bounds.empty()) kind = AccessPath::PkRange;
   if (match.columns() == keys_.primary.size()) kind = AccessPath::PkLookup;
   std::vector<KeyRange> ranges = match.ranges(context_.cancel);
-  return {.kind = choice.index != nullptr ? AccessPath::IndexScan : kind,
-          .index = choice.index,
-          .equal = std::move(match.equal),
-          .bounds = std::move(match.bounds),
-          .ranges = std::move(ranges),
-          .answered = match.conditions == count_all_conditions(where_) ? Answered::all() : Answered()};
+  AccessPath path{.kind = choice.index != nullptr ? AccessPath::IndexScan : kind,
+                  .index = choice.index,
+                  .equal = std::move(match.equal),
+                  .bounds = std::move(match.bounds),
+                  .ranges = std::move(ranges),
+                  .answered = says_all(match.conditions, 0) ? Answered::all() : Answered()};
+  if (path.kind == AccessPath::IndexScan) ask_inverted_index(path, match.conditions);
+  return path;
+}
+
+// An inverted index tells which rows on the path a search can find. It is asked for each of them, so it must
+// not begin with sorting.
+void AccessPlanner::ask_inverted_index(AccessPath& path, size_t conditions) const {
+  for (const Expr* conjunct : where_.conjuncts) {
+    auto search = plan_search(*conjunct, table_, context_);
+    if (!search || !search->comes_first || has_beginning(search->terms)) continue;
+    path.inverted_index = search->index;
+    path.terms = std::move(search->terms);
+    const bool is_all = answers_searches(*search->index) && says_all(conditions, 1);
+    path.answered = is_all ? Answered::all() : std::move(search->answered);
+    return;
+  }
 }
 
 // Of the keys on a path, only those for which one of the cases can be true. The path stays as it is where

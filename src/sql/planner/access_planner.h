@@ -69,7 +69,8 @@ class AccessPlanner {
   // By the whole keys of its entries, be it all of them. Nothing unless it is a B-tree over plain columns
   // that has all rows which satisfy the WHERE.
   std::optional<AccessPath> through_entries(const IndexDef& index) const;
-  // By the postings that a part of the WHERE asks for. Nothing when it is no search, or no index answers it.
+  // By the postings that a part of the WHERE asks for, as far as their rows have keys that satisfy the rest.
+  // Nothing when it is no search, or no index answers it.
   std::optional<AccessPath> through_postings(const Expr& conjunct) const;
 
  private:
@@ -86,7 +87,9 @@ class AccessPlanner {
   std::vector<Case> find_cases() const;
   const TreeKeys::OfIndex& keys_of(const IndexDef& index) const noexcept;
   Conditions conditions_up_to(ColumnCondition::Form form) const;
+  bool says_all(size_t conditions, size_t others) const;
   AccessPath make_path(Choice choice) const;
+  void ask_inverted_index(AccessPath& path, size_t conditions) const;
   AccessPath leave_to_cases(AccessPath path) const;
   AccessPath choose(Conditions for_table, Conditions for_indexes) const;
   AccessPath choose_by_form() const;

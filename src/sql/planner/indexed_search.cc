@@ -169,6 +169,10 @@ bool has_lexeme(const TsQuery& terms, const TsQuery& lexeme) {
 
 bool answers_searches(const IndexDef& index) noexcept { return std::holds_alternative<FtsKind>(index.kind); }
 
+bool has_beginning(const TsQuery& query) {
+  return query.prefix || std::ranges::any_of(query.operands, has_beginning);
+}
+
 bool is_search(const Expr& condition) noexcept {
   const auto* binary = condition.as<BinaryExpr>();
   return binary != nullptr && (binary->op == BinOp::JsonPathMatch || binary->op == BinOp::JsonContains);

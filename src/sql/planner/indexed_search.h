@@ -19,6 +19,9 @@ bool is_search(const Expr& condition) noexcept;
 // Whether all rows to which such an index leads satisfy the search. Those of a GIN index only may.
 bool answers_searches(const IndexDef& index) noexcept;
 
+// Whether the query asks for words of which it has the beginning. Their postings must be sorted.
+bool has_beginning(const TsQuery& query);
+
 // The path of a search through an index of the table. Nothing when none answers it.
 std::optional<AccessPath> plan_search(const Expr& condition, const TableSchema& table,
                                       const StatementContext& context);

@@ -48,6 +48,11 @@ bool is_always_true(const Expr& expr) {
   return can_stand_in_and(expr) && is_true(expr.as<LiteralExpr>()->value);
 }
 
+// Whether it is compared byte by byte with a column of that kind.
+bool is_bytewise(const Expr& operand) {
+  return effective_collation(operand, {}).value_or(Collation::Binary) == Collation::Binary;
+}
+
 const BinaryExpr* as_equality(const JoinCondition& condition) {
   const auto* binary = condition.expr.as<BinaryExpr>();
   return binary != nullptr && binary->op == BinOp::Eq ? binary : nullptr;
@@ -83,7 +88,10 @@ class JoinPlanner {
     read_conditions();
     for (uint32_t join = 1; join < count(); ++join)
       for (const JoinCondition& condition : plan_.sources[join].on) add_links(condition, join);
+    for (const JoinPlan::Link& link : plan_.links) pass_constant_on(link);
+    std::erase_if(plan_.links, [this](const JoinPlan::Link& link) { return tells_nothing(link); });
     choose_order();
+    plan_.result_may_fail = result_may_fail();
     plan_.first_rows = find_first_rows();
     choose_columns();
     for (uint32_t source = 0; source < count(); ++source) finish_source(source);
@@ -316,11 +324,14 @@ class JoinPlanner {
     return passes_down(join, source) && passes_right_rows(type_of(source));
   }
 
+  static bool has_safe_conditions(const JoinPlan::Source& source) {
+    return std::ranges::all_of(source.on, &JoinCondition::is_safe);
+  }
+
   // Whether nothing can fail in the joins from `begin` to before `end`.
   bool are_safe(uint32_t begin, uint32_t end) const {
     for (uint32_t join = begin; join < end; ++join)
-      if (is_lateral(join) || !std::ranges::all_of(plan_.sources[join].on, &JoinCondition::is_safe))
-        return false;
+      if (is_lateral(join) || !has_safe_conditions(plan_.sources[join])) return false;
     return true;
   }
 
@@ -360,9 +371,8 @@ class JoinPlanner {
     };
     // Where an outer join puts NULLs in the place of a row, an expression may make any key of them.
     const bool has_all_keys = key.as<InputRefExpr>() || from == join || reaches(from, join - 1);
-    const bool is_bytewise = effective_collation(side, {}) == Collation::Binary &&
-                             effective_collation(key, {}).value_or(Collation::Binary) == Collation::Binary;
-    if (!is_lateral(to) && !is_lateral(from) && narrows(to, join) && has_all_keys && is_bytewise &&
+    if (!is_lateral(to) && !is_lateral(from) && narrows(to, join) && has_all_keys &&
+        effective_collation(side, {}) == Collation::Binary && is_bytewise(key) &&
         !any_expr(key, reads_table) && !any_expr(key, is_volatile))
       plan_.links.push_back({to, position, from, counted_from(plan_.sources[from].first_column, key)});
   }
@@ -372,6 +382,64 @@ class JoinPlanner {
     const JoinType type = type_of(join);
     if (source == join) return passes_left_rows(type);
     return passes_right_rows(type) && reaches(source, join - 1) && are_safe(source, join);
+  }
+
+  // What a column equals in all rows of its source, by the conditions on that. Null: these do not say.
+  const BinaryExpr* find_constant(uint32_t column) const {
+    if (!equals_only_itself(known_[column], scope_.collation_of(column))) return nullptr;
+    const auto is_column = [&](const Expr& side) {
+      const auto* read = side.as<InputRefExpr>();
+      return read != nullptr && read->index == column;
+    };
+    const auto is_constant = [&](const Expr& side) {
+      return stands_still(side, supplied_) && !any_expr(side, is_name) && is_bytewise(side);
+    };
+    for (const Expr& filter : filters_[source_of_[column]])
+      if (const auto* test = filter.as<BinaryExpr>(); test != nullptr && test->op == BinOp::Eq)
+        if ((is_column(*test->left) && is_constant(*test->right)) ||
+            (is_column(*test->right) && is_constant(*test->left)))
+          return test;
+    return nullptr;
+  }
+
+  // Along a link to a table whose key it is:
+  //
+  //   before  FROM (post p WHERE p.member = 7) JOIN member m ON m.id = p.member
+  //   after   FROM (post p WHERE p.member = 7) JOIN (member m WHERE m.id = 7) ON m.id = p.member
+  void pass_constant_on(const JoinPlan::Link& link) {
+    const JoinPlan::Source& to = plan_.sources[link.to];
+    const auto* key = link.key.as<InputRefExpr>();
+    if (key == nullptr || to.table == nullptr ||
+        to.table->primary_key != std::vector{ColumnPosition(link.column)})
+      return;
+    const uint32_t known = plan_.sources[link.from].first_column + key->index;
+    const uint32_t column = to.first_column + link.column;
+    const BinaryExpr* const test = find_constant(known);
+    if (test == nullptr || known_[known].type() != known_[column].type() || find_constant(column) != nullptr)
+      return;
+    Expr same = *test;
+    replace_columns(same, [&](const InputRefExpr& ref) { return InputRefExpr{column, ref.collation}; });
+    filters_[link.to].push_back(std::move(same));
+    for (const JoinPlan::Link& next : plan_.links)
+      if (next.from == link.to) pass_constant_on(next);
+  }
+
+  // Whether the conditions of the two sources say the same as a link between them.
+  bool tells_nothing(const JoinPlan::Link& link) const {
+    const auto* key = link.key.as<InputRefExpr>();
+    return key != nullptr && find_constant(plan_.sources[link.from].first_column + key->index) != nullptr &&
+           find_constant(plan_.sources[link.to].first_column + link.column) != nullptr;
+  }
+
+  // Whether all rows of the block have the same value there.
+  bool is_same_in_all_rows(uint32_t column) const {
+    const JoinPlan::Source& source = plan_.sources[source_of_[column]];
+    const auto is_known = [&](ColumnPosition part) {
+      return find_constant(source.first_column + part) != nullptr;
+    };
+    return reaches(source_of_[column], count() - 1) &&
+           (find_constant(column) != nullptr ||
+            (source.table != nullptr && std::ranges::all_of(source.table->primary_key, is_known)));
   }
 
   bool has_only_inner_joins() const {
@@ -396,31 +464,40 @@ class JoinPlanner {
   }
 
   std::optional<JoinPlan::FirstRows> find_first_of_rows() const {
-    if (!select_.limit || (!select_.order_by.empty() && (may_fail_before_block() || may_fail_before_sort())))
+    if (!select_.limit || (!select_.order_by.empty() && (may_fail_before_block() || plan_.result_may_fail)))
       return std::nullopt;
+    std::vector<OrderByItem> order_by;
     std::vector<uint32_t> columns;
     for (const OrderByItem& item : select_.order_by) {
-      columns.push_back(find_sorted_column(item, select_, scope_, supplied_));
-      if (columns.back() >= scope_.size()) return std::nullopt;
+      const uint32_t column = find_sorted_column(item, select_, scope_, supplied_);
+      if (column >= scope_.size()) return std::nullopt;
+      if (is_same_in_all_rows(column)) continue;
+      order_by.push_back(item);
+      columns.push_back(column);
     }
     const uint32_t source = columns.empty() ? 0 : source_of_[columns.front()];
     if (!reaches(source, count() - 1)) return std::nullopt;
-    if (plan_.sources[source].table != nullptr) return find_first_in_table(source, std::move(columns));
+    if (plan_.sources[source].table != nullptr)
+      return find_first_in_table(source, order_by, std::move(columns));
 
     // Nobody knows how many of its rows are equal, so nothing else may decide between them.
     const auto is_of_source = [&](uint32_t column) { return source_of_[column] == source; };
-    auto order_by = find_wanted_order(select_, scope_, supplied_);
-    if (source > 0 || !order_by || !std::ranges::all_of(columns, is_of_source)) return std::nullopt;
-    return JoinPlan::FirstRows{.source = source, .order_by = *std::move(order_by)};
+    auto wanted = find_wanted_order(select_, scope_, supplied_);
+    if (source > 0 || !wanted || !std::ranges::all_of(columns, is_of_source)) return std::nullopt;
+    std::erase_if(*wanted, [&](const OrderByItem& item) {
+      return is_same_in_all_rows(item.expr.as<InputRefExpr>()->index);
+    });
+    return JoinPlan::FirstRows{.source = source, .order_by = *std::move(wanted)};
   }
 
   std::optional<JoinPlan::FirstRows> find_first_in_table(uint32_t source,
+                                                         std::span<const OrderByItem> order_by,
                                                          std::vector<uint32_t> columns) const {
     const TableSchema& table = *plan_.sources[source].table;
     for (uint32_t& column : columns)
       column =
           source_of_[column] == source ? column - plan_.sources[source].first_column : ColumnScope::kMissing;
-    auto order = find_column_order(table, select_.order_by, columns);
+    auto order = find_column_order(table, order_by, columns);
     if (!order || !may_have_tree(source, *order)) return std::nullopt;
     // The rows of sources before it come first among equal ones.
     const auto is_sorted_by = [&](ColumnPosition column) {
@@ -465,11 +542,13 @@ class JoinPlanner {
     return columns;
   }
 
-  // Whether WHERE or a join may fail, for a row that the first ones do not lead to.
-  bool may_fail_before_block() const { return rest_may_fail_ || !are_safe(1, count()); }
+  // Whether WHERE or a join may fail, for a row that the first ones do not lead to. A subquery runs only for
+  // rows that are wanted, and so does a LATERAL query.
+  bool may_fail_before_block() const {
+    return rest_may_fail_ || !std::ranges::all_of(plan_.sources, has_safe_conditions);
+  }
 
-  // The same of what ORDER BY names in the result: that is worked out for all rows.
-  bool may_fail_before_sort() const {
+  bool result_may_fail() const {
     const auto names_output = [](const OrderByItem& item) { return item.output_name || item.output_ordinal; };
     return std::ranges::any_of(select_.order_by, names_output) &&
            std::ranges::any_of(select_.columns, [&](const SelectColumn& item) {

@@ -97,6 +97,8 @@ struct JoinPlan {
   ColumnScope scope;
   std::optional<Expr> where;
   bool where_may_fail = false;  // the WHERE as it was written, for some row
+  // The same of the select list, where ORDER BY names what that makes: then it is worked out for all rows.
+  bool result_may_fail = false;
 
   // What is wanted of a table under a condition, which outlives that.
   WantedRows wanted_of(uint32_t source, const std::optional<Expr>& condition) const;

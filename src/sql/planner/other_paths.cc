@@ -7,6 +7,7 @@
 
 #include "sql/encoding/key_codec.h"
 #include "sql/planner/access_planner.h"
+#include "sql/planner/indexed_search.h"
 
 namespace vorlane {
 namespace {
@@ -16,10 +17,6 @@ namespace {
 bool may_be_chosen(const AccessPath& path, const WhereParts& where) {
   if (!where.may_fail || path.index == nullptr) return true;
   return path.kind == AccessPath::InvertedScan ? path.comes_first : path.index->is_plain();
-}
-
-bool has_beginning(const TsQuery& query) {
-  return query.prefix || std::ranges::any_of(query.operands, has_beginning);
 }
 
 // Nothing unless each part of the OR has a path.
@@ -121,7 +118,7 @@ bool is_better(const OrderedPath& a, const OrderedPath& b) {
 bool may_have_other_paths(const AccessPlanner& planner, const AccessPath& first) {
   if (planner.table().indexes.empty() || (first.kind == AccessPath::PkLookup && first.ranges.size() <= 1))
     return false;
-  return !first.answered.is_all() || first.ordering_index != nullptr || has_beginning(first.terms);
+  return !leads_to_hits_only(first) || first.ordering_index != nullptr || has_beginning(first.terms);
 }
 
 std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const AccessPath& first) {

@@ -33,10 +33,8 @@ class OrderWatch {
   // Whether it is a column of which equal values cannot be told apart, so that any of them may be the first.
   bool is_exact(const Expr& expr) const {
     const uint32_t position = position_of(expr);
-    if (position >= columns_.size()) return false;
-    const Column::Form form = form_of(columns_[position].type());
-    return form == Column::Numbers ||
-           (form == Column::Texts && scope_.collation_of(position) == Collation::Binary);
+    return position < columns_.size() &&
+           equals_only_itself(columns_[position], scope_.collation_of(position));
   }
 
   bool is_exact_key(const Expr& key) const {
@@ -77,6 +75,11 @@ class OrderWatch {
 };
 
 }  // namespace
+
+bool equals_only_itself(const KnownColumn& column, Collation collation) {
+  const Column::Form form = form_of(column.type());
+  return form == Column::Numbers || (form == Column::Texts && collation == Collation::Binary);
+}
 
 bool sees_row_order(const SelectStmt& select, const ColumnScope& scope, std::span<const KnownColumn> columns,
                     SuppliedRows supplied) {

@@ -7,6 +7,7 @@
 #include "sql/encoding/key_codec.h"
 #include "sql/eval/stands_still.h"
 #include "sql/planner/access_planner.h"
+#include "sql/planner/indexed_search.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/simple_condition.h"
 #include "sql/planner/table_columns.h"
@@ -139,9 +140,7 @@ void TableRead::follow_order(BoundRead& bound) const {
 }
 
 void TableRead::find_ordered_path(BoundRead& bound) const {
-  if (table_.indexes.empty() || bound.path.kind == AccessPath::InvertedScan ||
-      bound.path.kind == AccessPath::PkLookup)
-    return;
+  if (table_.indexes.empty() || bound.path.kind == AccessPath::PkLookup) return;
   const AccessPlanner* const planner = bound.planner ? &*bound.planner : nullptr;
   bound.ordered_path = vorlane::find_ordered_path(table_, planner, bound.path, first_by_);
   if (!bound.ordered_path) return;
@@ -151,6 +150,13 @@ void TableRead::find_ordered_path(BoundRead& bound) const {
 
 AccessPath TableRead::find_unsorted_path(const BoundRead& bound) const {
   const AccessPath& first = bound.path;
+  if (follows_key_order(first, table_))
+    for (const Expr* conjunct : where_->conjuncts) {
+      auto search = bound.planner->through_postings(*conjunct);
+      if (!search || has_beginning(search->terms)) continue;
+      fit_to_reader(*search);
+      return *std::move(search);
+    }
   if (first.keeps_key_order) return bound.planner->through_table();
   if (first.ordering_index == nullptr) return first;
   AccessPath path = bound.planner->through_index(*first.ordering_index);
@@ -173,7 +179,8 @@ std::vector<PathUnion> TableRead::find_other_paths(const BoundRead& bound) const
 void TableRead::fit_to_reader(AccessPath& path) const {
   if (path.kind == AccessPath::InvertedScan) path.is_covering = path.answered.is_all() && wants_keys_only();
   if (path.kind != AccessPath::IndexScan || path.ordering_index != nullptr) return;
-  path.is_covering = std::ranges::all_of(read_columns_, [&](ColumnPosition column) {
+  const std::span<const ColumnPosition> read = path.answered.is_all() ? decoded_->columns() : read_columns_;
+  path.is_covering = std::ranges::all_of(read, [&](ColumnPosition column) {
     return table_.is_key_column(column) || holds_column(*path.index, table_.columns[column]);
   });
   if (path.is_covering && order_ == RowOrder::Any && first_by_.columns.empty()) path.keeps_key_order = false;
@@ -183,10 +190,22 @@ RowReader TableRead::filtering_reader(const StatementContext& context) const {
   return where_ ? RowReader(*split(), condition_of_run(context)) : reader();
 }
 
+RowReader TableRead::filtering_reader(const StatementContext& context, const Answered& answered) const {
+  if (answered.is_all()) return reader();
+  if (answered.is_nothing()) return filtering_reader(context);
+  Expr condition = condition_of_run(context, answered.part());
+  auto plans = std::make_shared<const SplitDecodePlan>(split_by(condition));
+  return {std::move(plans), std::move(condition)};
+}
+
 const SplitDecodePlan* TableRead::split() const {
   if (!where_) return nullptr;
   std::call_once(is_split_, [&] { split_.emplace(table_, where_->where, *decoded_); });
   return &*split_;
+}
+
+SplitDecodePlan TableRead::split_by(const Expr& condition_of_run) const {
+  return {table_, with_column_names(condition_of_run, table_), *decoded_};
 }
 
 const Expr* TableRead::condition() const {

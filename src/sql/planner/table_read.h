@@ -77,10 +77,13 @@ class TableRead {
   // For rows of which it is known that they satisfy the WHERE, and for others. Both refer to this plan.
   RowReader reader() const { return RowReader(*decoded_); }
   RowReader filtering_reader(const StatementContext& context) const;
+  // The same for rows on a path that has answered some of the WHERE.
+  RowReader filtering_reader(const StatementContext& context, const Answered& answered) const;
 
   // The parts of these, for those who read batches.
   const DecodePlan& decoded() const noexcept { return *decoded_; }
   const SplitDecodePlan* split() const;  // null without a WHERE
+  SplitDecodePlan split_by(const Expr& condition_of_run) const;
   // The WHERE with its names as positions, and with the constants of one run worked out. What cannot fail
   // comes first; what the path has `answered` of that is left out.
   Expr condition_of_run(const StatementContext& context, const Expr* answered = nullptr) const;

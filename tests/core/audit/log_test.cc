@@ -200,29 +200,37 @@ TEST_F(AuditLogTest, SurvivesFailingCalls) {
   }
 }
 
-// Else neither he nor his group could finish what root has begun.
-TEST_F(AuditLogTest, StaysWithItsOwnerWheneverRootIsStopped) {
-  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
-  constexpr uid_t kOwner = 4711;
-  bool is_stopped = true;
-  for (int n = 0; is_stopped; ++n) {
-    begin_log(2, 3);
-    ASSERT_EQ(chown(path_.c_str(), kOwner, kOwner), 0);
-    std::filesystem::permissions(path_, std::filesystem::perms(0660));
-    {
-      const auto log = open();
-      log->keep();
-      const PowerCut cut(n, {});
-      failure_of([&] { log->append(AuditEventKind::DatabaseClosed); });
-      is_stopped = PowerCut::happened();
-    }
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_ / "live")) {
-      struct stat status;
-      ASSERT_EQ(lstat(entry.path().c_str(), &status), 0);
-      EXPECT_EQ(status.st_uid, kOwner) << entry << " at call " << n;
-      if (entry.is_directory() && !std::filesystem::is_empty(entry)) {
-        EXPECT_EQ(status.st_mode & 0777, 0770) << entry << " at call " << n;
+// Root or a member of the group is stopped while he rotates the log of somebody else, who goes on.
+TEST_F(AuditLogTest, IsOpenToItsOwnerWhoeverIsStopped) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can become somebody else";
+  constexpr uid_t kOwner = 4711, kMember = 4712;
+  constexpr gid_t kGroup = 4713;
+  fs::permissions(folder_ / "", fs::perms(0711));
+  const auto run_as = [](uid_t user, gid_t group, const std::function<void()>& run) {
+    ASSERT_EQ(setegid(group) + seteuid(user), 0);
+    const mode_t usual = umask(0077);
+    run();
+    umask(usual);
+    ASSERT_EQ(seteuid(0) + setegid(0), 0);
+  };
+  for (const auto& [stopped, group] : {std::pair(uid_t{0}, gid_t{kOwner}), {kMember, kGroup}}) {
+    bool is_stopped = true;
+    for (int n = 0; is_stopped; ++n) {
+      SCOPED_TRACE(testing::Message() << "user " << stopped << " at call " << n);
+      begin_log(2, 3);
+      for (const std::string& path : {folder_ / "live", path_}) {
+        ASSERT_EQ(chown(path.c_str(), kOwner, group), 0);
+        fs::permissions(path, fs::perms(0770));
       }
+      run_as(stopped, stopped == 0 ? 0 : kGroup, [&] {
+        const auto log = open();
+        log->keep();
+        const PowerCut cut(n, {});
+        failure_of([&] { log->append(AuditEventKind::DatabaseClosed); });
+        is_stopped = PowerCut::happened();
+      });
+      run_as(kOwner, group, [&] { EXPECT_EQ(failure_of([&] { append(1); }), ""); });
+      EXPECT_EQ(history().find('!'), std::string::npos) << history();
     }
   }
 }

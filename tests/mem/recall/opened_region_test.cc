@@ -5,7 +5,9 @@
 #include "crypto/content_cipher.h"
 #include "mem/erase/forget.h"
 #include "mem/notes_test.h"
-#include "mem/opened/scan_sealed.h"
+#include "mem/opened/opened_region.h"
+#include "mem/read/count.h"
+#include "mem/read/fetch.h"
 #include "mem/recall/candidates.h"
 #include "mem/recall/persist_index.h"
 #include "mem/recall/recall_test.h"
@@ -85,7 +87,7 @@ class OpenedRegionTest : public MemoryTest {
 TEST_F(OpenedRegionTest, OnlyPlainSqlMakesItReadAnew) {
   EXPECT_EQ(status(), "none");
   EXPECT_EQ(recalled(), "a b c");
-  const std::weak_ptr<RegionAnnState> opened = notes()->ann_slot.peek();
+  const auto is_known = [&] { return OpenedRegion::find(RegionRead(*database_, *notes())) != nullptr; };
 
   for (int i = 0; i < 20; ++i) {
     const int64_t id = remember(engine(), "other", note("other"));
@@ -106,14 +108,14 @@ TEST_F(OpenedRegionTest, OnlyPlainSqlMakesItReadAnew) {
 
   forget(engine(), "notes", {{2}});
   EXPECT_EQ(status(), "none");
+  EXPECT_TRUE(is_known());
   EXPECT_EQ(recalled(), "a d c");
-  EXPECT_FALSE(opened.expired());
 
   sql(fmt::format("UPDATE {} SET expires_at = created_at WHERE id = 3", notes()->atom_table));
   EXPECT_EQ(status(), "none");
   add("e", 40);
+  EXPECT_FALSE(is_known());
   EXPECT_EQ(recalled(), "a d e");
-  EXPECT_TRUE(opened.expired());
 }
 
 TEST_F(OpenedRegionTest, AScanSeesTheStateOfItsFrame) {
@@ -121,25 +123,85 @@ TEST_F(OpenedRegionTest, AScanSeesTheStateOfItsFrame) {
   const RegionRead read(*database_, *notes());
   sql(fmt::format("DELETE FROM {} WHERE id % 2 = 0", notes()->atom_table));
   int64_t last = 0;
-  scan_sealed_atoms(read, ids_to_scan(read), [&](StoredAtom& atom) { EXPECT_EQ(atom.id(), ++last); });
+  scan_atoms(read, ids_to_scan(read), [&](StoredAtom& atom) { EXPECT_EQ(atom.id(), ++last); });
   EXPECT_EQ(last, 2503);
 }
 
-TEST_F(OpenedRegionTest, RecallsGoOnBesideWritersAndNeverMissAnAtom) {
-  std::atomic<bool> is_done = false;
-  std::vector<std::jthread> readers;
-  for (int i = 0; i < 3; ++i)
-    readers.emplace_back([&] {
-      while (!is_done) EXPECT_TRUE(recalled().starts_with("a b c"));
-    });
-  for (int i = 0; i < 60; ++i) {
-    const int64_t id = add("later", 40 + i);
-    update_atom_payload(engine(), "notes", 2, i);
-    if (i % 3 == 0) forget(engine(), "notes", {{id}});
-    if (i % 10 == 0) persist_ann_index(engine(), "notes");
-    if (i % 7 == 0) sql(fmt::format("UPDATE {} SET confidence = 0.5 WHERE id = 1", notes()->atom_table));
+// Nothing keeps writers from a plaintext region while it is read.
+TEST_F(OpenedRegionTest, EachReadOfAPlaintextRegionSeesItsOwnState) {
+  const RegionHandle region = create("plain", false);
+  const auto seen_by = [&](const RegionRead& read) {
+    const auto opened = OpenedRegion::of(read);
+    std::string texts;
+    for (const OpenedAtoms::Ref atom : opened->live_atoms(0)) texts += atom.text();
+    return texts;
+  };
+  const auto add = [&](const char* text) { return remember(engine(), "plain", note(text)); };
+  const int64_t a = add("a");
+  add("b");
+  const RegionRead first(*database_, *region);
+  EXPECT_EQ(seen_by(first), "ab");
+  const std::weak_ptr<RegionAnnState> kept = region->ann_slot.peek();
+
+  add("c");
+  forget(engine(), "plain", {{a}});
+  const RegionRead second(*database_, *region);
+  add("d");
+  EXPECT_EQ(seen_by(RegionRead(*database_, *region)), "bcd");
+  EXPECT_EQ(seen_by(second), "bc");
+  EXPECT_EQ(seen_by(first), "ab");
+  EXPECT_EQ(seen_by(RegionRead(*database_, *region)), "bcd");
+  EXPECT_TRUE(kept.expired());
+
+  sql(fmt::format("DELETE FROM {} WHERE text_content = 'b'", region->atom_table));
+  EXPECT_EQ(OpenedRegion::find(RegionRead(*database_, *region)), nullptr);
+  EXPECT_EQ(seen_by(RegionRead(*database_, *region)), "cd");
+}
+
+TEST_F(OpenedRegionTest, ADamagedRowFailsOnlyWhoWouldGetIt) {
+  for (const bool encrypted : {false, true}) {
+    const RegionHandle region = create(encrypted ? "sealed" : "plain", encrypted);
+    const int64_t id = remember(engine(), region->name, note("damaged"));
+    remember(engine(), region->name, {.kind = "fact", .text = "sound", .embedding = turned(0)});
+    sql(fmt::format("UPDATE {} SET immutable = 7 WHERE id = {}", region->atom_table, id));
+    const auto failure = [&](std::vector<std::string> kinds) {
+      return failure_of(
+          [&] { EXPECT_EQ(recall(engine(), region->name, {.text = "x", .kinds = kinds}).size(), 1U); });
+    };
+    for (int i = 0; i < 3; ++i) {
+      EXPECT_EQ(failure({"fact"}), "");
+      EXPECT_EQ(failure({}), "stored boolean must be INTEGER 0 or 1, got Integer(7)");
+      remember(engine(), region->name, note("another, for which layers are merged"));
+    }
+    EXPECT_EQ(count(engine(), region->name), 5U);
   }
-  is_done = true;
+}
+
+TEST_F(OpenedRegionTest, RecallsGoOnBesideWritersAndNeverMissAnAtom) {
+  for (const char* name : {"notes", "plain"}) {
+    const RegionHandle region = create(name, name == std::string("notes"));
+    if (!region->encrypted())
+      for (const auto& [text, degrees] : {std::pair("a", 10), {"b", 20}, {"c", 30}})
+        remember(engine(), name, {.kind = "note", .text = text, .embedding = turned(degrees)});
+    const int64_t first = fetch(engine(), name, {}).front().id;
+    std::atomic<bool> is_done = false;
+    std::vector<std::jthread> readers;
+    for (int i = 0; i < 3; ++i)
+      readers.emplace_back([&] {
+        while (!is_done)
+          EXPECT_TRUE(names_of(recall(engine(), name, nearest_to(turned(0)))).starts_with("a b c"));
+      });
+    for (int i = 0; i < 60; ++i) {
+      const int64_t id =
+          remember(engine(), name, {.kind = "note", .text = "later", .embedding = turned(40 + i)});
+      update_atom_payload(engine(), name, first + 1, i);
+      if (i % 3 == 0) forget(engine(), name, {{id}});
+      if (i % 10 == 0) persist_ann_index(engine(), name);
+      if (i % 7 == 0)
+        sql(fmt::format("UPDATE {} SET confidence = 0.5 WHERE id = {}", region->atom_table, first));
+    }
+    is_done = true;
+  }
 }
 
 TEST_F(OpenedRegionTest, AStoredSegmentIsLoadedUntilAnAtomGoes) {
@@ -253,7 +315,7 @@ TEST_F(OpenedRegionTest, ALargeRegionGetsAGraph) {
   for (int i = 0; i < 480; ++i) {
     if (i == 470) forget(engine(), "notes", {{2}});
     const auto found = similarity_candidates(RegionRead(*database_, *region), {.k = 1}, turned(19));
-    ASSERT_EQ(found.at(0).id, i < 470 ? 2 : 1);
+    ASSERT_EQ(found.nearest.at(0).id, i < 470 ? 2 : 1);
     EXPECT_EQ(status(), i < 470 ? "loaded" : "built");
   }
 }

@@ -207,7 +207,7 @@ TEST_F(RecallTest, NeighboursAreFoundBehindZeroVectorsAndSupersededAtoms) {
     sql(fmt::format("UPDATE {} SET expires_at = created_at WHERE id = {}", handle->atom_table, ids[49]));
 
     const auto found = [&](uint64_t k) {
-      return ids_of(similarity_candidates(RegionRead(*database_, *handle), {.k = k}, turned(0)));
+      return ids_of(similarity_candidates(RegionRead(*database_, *handle), {.k = k}, turned(0)).nearest);
     };
     std::vector<int64_t> all_and_a_zero(ids.begin() + 142, ids.end());
     all_and_a_zero.push_back(ids.front());

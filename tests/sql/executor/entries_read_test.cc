@@ -98,8 +98,20 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "1 2", 2300},
       {"SELECT b.id FROM nodes a JOIN nodes b ON b.id = a.id + 1 WHERE a.id = 5", "6", 2},
       {"SELECT e.src FROM edges e LEFT JOIN nodes n ON n.id = e.dst WHERE n.id IN (7, 8)", "1 2", 8},
+      // All are joined with the same row, whatever that has there.
+      {"SELECT o.id FROM notes o JOIN nodes n ON n.id = o.author WHERE o.author = 1 ORDER BY n.body, o.id "
+       "DESC "
+       "LIMIT 2",
+       "1999 1997", 300},
       {"SELECT l.dst FROM nodes n, LATERAL (SELECT dst FROM edges WHERE src = n.id LIMIT 1) l WHERE n.id = 5",
        "20", 2},
+      // For the rows of the page, not for all.
+      {"SELECT l.n FROM nodes n, LATERAL (SELECT count(*) AS n FROM edges WHERE src = n.id) l "
+       "ORDER BY n.id LIMIT 2",
+       "3 4", 60},
+      {"SELECT l.dst FROM nodes n LEFT JOIN LATERAL (SELECT dst FROM edges WHERE src = n.id) l ON l.dst > 9 "
+       "ORDER BY n.id, l.dst DESC LIMIT 3",
+       "NULL NULL 11", 80},
       {"SELECT id FROM nodes ORDER BY region DESC LIMIT 3", "0 1 3", 9},
       {"SELECT n.id FROM nodes n JOIN edges e ON e.dst = n.id ORDER BY n.region DESC LIMIT 3", "1 3 5", 60},
       {"SELECT n.id FROM nodes n JOIN pairs p ON p.src = n.id LIMIT 3", "0 0 0", 120},
@@ -219,6 +231,11 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT e.dst FROM edges e JOIN nodes n ON n.id = e.dst WHERE e.src = 100 AND n.id IN (SELECT id FROM "
        "notes)",
        "400 401 402 403", 20},
+      {"SELECT dst FROM pairs p WHERE src = 100 AND p.dst IN (SELECT id FROM notes)", "400 401 402 403", 20},
+      // Only the rows that pass look for partners.
+      {"SELECT o.id FROM notes o LEFT JOIN edges e ON e.src = o.id WHERE o.author = 7 "
+       "AND (SELECT count(*) FROM tags WHERE id = o.id) > 0",
+       "1 1 1 1 2 2 2 2", 120},
       // The key of the other text begins with that of this one.
       {"SELECT tag FROM tags WHERE tag = 'a'", "a", 2},
       // The long text has the word too, behind the last position of a document.
@@ -245,6 +262,20 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes WHERE region IN (-4, -3, -2, -1, 0, 2, 3, 4, 6, 7) "
        "AND to_tsvector('simple', body) @@ to_tsquery('simple', 'w8')",
        "8", 10},
+      // The next page of a search begins where the last one ended, and a search goes on in the order of an
+      // index, or of the rows of a region.
+      {"SELECT id FROM nodes WHERE id < 1000 AND to_tsvector('simple', body) @@ to_tsquery('simple', 'the') "
+       "ORDER BY id DESC LIMIT 2",
+       "999 998", 5},
+      {"SELECT count(*) FROM nodes WHERE (id BETWEEN 500 AND 509 OR id > 1995) "
+       "AND to_tsvector('simple', body) @@ to_tsquery('simple', 'the & !w505')",
+       "14", 30},
+      {"SELECT id FROM nodes WHERE to_tsvector('simple', body) @@ to_tsquery('simple', 'the') "
+       "ORDER BY region DESC, id DESC LIMIT 2",
+       "1999 1997", 10},
+      {"SELECT id FROM nodes WHERE region = 0 AND to_tsvector('simple', body) @@ to_tsquery('simple', 'the') "
+       "ORDER BY id DESC LIMIT 2",
+       "2000 1998", 10},
       // In the order of the key lies many a text that must be searched.
       {"SELECT id FROM nodes WHERE id > 0 AND to_tsvector('simple', body) @@ to_tsquery('simple', 'w19:*') "
        "ORDER BY id LIMIT 12",

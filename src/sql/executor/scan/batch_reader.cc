@@ -35,7 +35,10 @@ BatchReader::BatchReader(const TableRead& read, Where where, const StatementCont
     : read_(read),
       context_(context),
       split_(where == Where::IsTested ? read.split() : nullptr),
-      answered_(answered) {}
+      answered_(answered) {
+  if (split_ == nullptr || answered == nullptr) return;
+  split_ = &own_split_.emplace(read.split_by(own_condition()));  // a searched text need not be read
+}
 
 BatchReader::BatchReader(const BatchReader& other)
     : BatchReader(other.read_, other.split_ != nullptr ? Where::IsTested : Where::IsKnownTrue, other.context_,
@@ -68,7 +71,8 @@ const Expr& BatchReader::own_condition() {
 void BatchReader::prepare_filter(size_t rows) {
   if (!evaluate_) evaluate_.emplace(RowEvaluator{context_, table_scope(read_.table())});
   rows_tested_ += rows;
-  const Expr* const shared = rows_tested_ > kRowsTestedAsPlanned ? nullptr : read_.condition();
+  const bool wants_own = rows_tested_ > kRowsTestedAsPlanned || answered_ != nullptr;
+  const Expr* const shared = wants_own ? nullptr : read_.condition();
   filters_with_own_ = shared == nullptr;
   if (filters_with_own_)
     filter_.emplace(own_condition(), *evaluate_);

@@ -99,10 +99,22 @@ std::optional<RankOrder> find_rank_order(const TableSelect& plan, const AccessPa
   return RankOrder{*std::move(query), first.descending, select.order_by.size() > 1};
 }
 
-AccessPath list_best_ranked(Txn& txn, const TableSchema& table, const AccessPath& path,
-                            const RankOrder& order, uint64_t count) {
+AccessPath list_best_ranked(Txn& txn, const TableRead& read, const AccessPath& path, const RankOrder& order,
+                            uint64_t count, const StatementContext& context) {
+  const TableSchema& table = read.table();
   const PageId rows = txn.open_tree(table.name).root;
-  PostedRows postings(txn, open_path_tree(txn, table, path), path.terms, ScanDirection::Forward,
+  const RowReader reader = read.filtering_reader(context, path.answered);
+  Row values;
+  std::string long_row;
+  // A key that names no row, or one that fails the WHERE, must not take the place of another.
+  const auto is_hit = [&](std::string_view key) {
+    const auto cell = find_cell(txn, rows, key);
+    if (!cell || !reader.tests_row()) return cell && reader.passes(key, {}, values, context);
+    long_row.clear();
+    const std::string_view row = read_stored_row(txn, *cell, reader.is_enough_to_test(), long_row);
+    return reader.passes(key, row, values, context);
+  };
+  PostedRows postings(txn, open_path_tree(txn, table, path), path.terms, path.ranges, ScanDirection::Forward,
                       PostedRows::Documents::Wanted);
   CancelTicker ticker(txn.limits.cancel.get());
   std::vector<uint16_t> words;
@@ -111,10 +123,10 @@ AccessPath list_best_ranked(Txn& txn, const TableSchema& table, const AccessPath
     const double rank = ts_rank(postings.document(), order.query, words, ticker);
     const double score = order.descending ? rank : -rank;
     const bool may_be_among_best = order.has_more_keys ? score >= best.least() : score > best.least();
-    // A key that names no row must not take the place of one that does.
-    if (may_be_among_best && find_cell(txn, rows, postings.row_key())) best.add(score, postings.row_key());
+    if (may_be_among_best && is_hit(postings.row_key())) best.add(score, postings.row_key());
   }
-  return {.kind = AccessPath::ListedRows, .row_keys = std::move(best).take_keys(), .answered = path.answered};
+  return {
+      .kind = AccessPath::ListedRows, .row_keys = std::move(best).take_keys(), .answered = Answered::all()};
 }
 
 }  // namespace vorlane

@@ -19,9 +19,9 @@ struct RankOrder {
 std::optional<RankOrder> find_rank_order(const TableSelect& plan, const AccessPath& path,
                                          const StatementContext& context);
 
-// A path to some rows of this one, in the order of their keys: the first `count` by rank, which is at least
-// 1, and perhaps those that come next.
-AccessPath list_best_ranked(Txn& txn, const TableSchema& table, const AccessPath& path,
-                            const RankOrder& order, uint64_t count);
+// A path to some rows of this one that satisfy the WHERE, in the order of their keys: the first `count` by
+// rank, which is at least 1, and perhaps those that come next.
+AccessPath list_best_ranked(Txn& txn, const TableRead& read, const AccessPath& path, const RankOrder& order,
+                            uint64_t count, const StatementContext& context);
 
 }  // namespace vorlane

@@ -12,12 +12,13 @@
 #include "sql/executor/scan/posted_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/costs.h"
+#include "sql/planner/indexed_search.h"
 
 namespace vorlane {
 namespace {
 
 uint64_t work_per_row(const AccessPath& path) {
-  if (path.ordering_index != nullptr) return 2 * kRowsPerLookup;
+  if (path.ordering_index != nullptr || path.inverted_index != nullptr) return 2 * kRowsPerLookup;
   const bool reads_one_tree =
       path.index == nullptr ? path.kind != AccessPath::PkLookup : path.is_covering && !path.keeps_key_order;
   return reads_one_tree ? 1 : kRowsPerLookup;
@@ -94,7 +95,8 @@ class ReadChooser {
   // What it takes to read these rows of a path, and to search those that it does not answer for.
   uint64_t work_for(uint64_t rows, std::span<const AccessPath> parts) const {
     const AccessPath& path = parts.front();
-    const bool is_answered = !read_.has_search() || is_search(path) || !path.answered.is_nothing();
+    const bool is_answered = !read_.has_search() || is_search(path) || path.inverted_index != nullptr ||
+                             !path.answered.is_nothing();
     return rows *
            ((parts.size() == 1 ? work_per_row(path) : kRowsPerLookup) + (is_answered ? 0 : kRowsPerText));
   }
@@ -111,7 +113,7 @@ class ReadChooser {
     if (!bound_.comes_in_order || limit_ >= most || path.ordering_index != nullptr)
       return sorted + work_for(rows, parts);
     if (parts.size() > 1 || is_sorted(path)) return rows + work_for(limit_, parts);
-    const bool ends_soon = path.answered.is_all() || !looks_for_first_rows_;
+    const bool ends_soon = leads_to_hits_only(path) || !looks_for_first_rows_;
     return sorted + work_for(ends_soon ? rows / most * limit_ : rows, parts);
   }
 
@@ -181,7 +183,7 @@ class ReadChooser {
   // Whether no other path can come to its end sooner.
   bool reads_only_first_rows(const OrderedPath& ordered) {
     return ordered.ties == OrderedPath::InOrder &&
-           (ordered.path.answered.is_all() ||
+           (leads_to_hits_only(ordered.path) ||
             (ordered.path.index == bound_.path.index && other_paths().empty()));
   }
 
@@ -223,7 +225,7 @@ class ReadChooser {
         (!is_sorted(bound_.path) && other_paths().empty()) || bound_.planner->may_fail())
       return std::nullopt;
     AccessPath path = read_.find_unsorted_path(bound_);
-    if (path.kind == AccessPath::InvertedScan) return std::nullopt;
+    if (has_beginning(path.terms)) return std::nullopt;
     looks_for_first_rows_ = true;
     const uint64_t entries = count_entries_to_try(path);
     if (entries == 0) return std::nullopt;
@@ -290,7 +292,7 @@ uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& 
     fewest = std::min(fewest, rows);
   }
   const bool ends_at_limit = (bound.comes_in_order || bound.ordered_path) &&
-                             (bound.path.answered.is_all() || read.split() == nullptr);
+                             (leads_to_hits_only(bound.path) || read.split() == nullptr);
   return ends_at_limit ? std::min(fewest, limit) : fewest;
 }
 
@@ -298,7 +300,8 @@ uint64_t estimate_rows(Txn& txn, const TableSchema& table, const AccessPath& pat
   if (path.kind == AccessPath::PkLookup || path.ranges.empty()) return path.ranges.size();
   const TreeInfo tree = open_path_tree(txn, table, path);
   if (is_search(path))
-    return std::min(estimate_posted_rows(txn, tree, path.terms), txn.open_tree(table.name).entries);
+    return std::min(estimate_posted_rows(txn, tree, path.terms, path.ranges),
+                    txn.open_tree(table.name).entries);
   return estimate_entries(txn, tree, path.ranges);
 }
 

@@ -39,7 +39,7 @@ class FirstKeys {
         read_(read),
         ordered_(ordered),
         context_(context),
-        reader_(ordered.path.answered.is_all() ? read.reader() : read.filtering_reader(context)),
+        reader_(read.filtering_reader(context, ordered.path.answered)),
         limits_(limits) {}
 
   std::optional<RowKeys> find() && {
@@ -79,7 +79,12 @@ class FirstKeys {
     std::ranges::reverse(std::span(keys_).subspan(run_begin_));
   }
 
-  bool next(PathRows& rows) { return limits_.entries > 0 && --limits_.entries > 0 && rows.next(); }
+  bool next(PathRows& rows) {
+    rows.pause_after(limits_.entries);
+    const bool has_row = rows.next();
+    limits_.entries = rows.entries_left();
+    return has_row && limits_.entries > 0;
+  }
 
   bool passes(PathRows& rows) {
     const auto row = reader_.tests_row() ? rows.row(reader_.is_enough_to_test()) : "";

@@ -12,11 +12,9 @@
 
 #include "ann/error.h"
 #include "ann/points.h"
-#include "sql/encoding/index_entry.h"
 #include "sql/eval/operators.h"
 #include "sql/eval/row_evaluator.h"
 #include "sql/executor/scan/choose_read.h"
-#include "sql/executor/scan/posted_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/costs.h"
@@ -99,7 +97,6 @@ class ExactSearch {
   ExactSearch(Txn& txn, const TableSelect& plan, NullRanks nulls, const StatementContext& context)
       : txn_(txn),
         read_(plan.read),
-        where_(plan.select.where_clause),
         order_(*plan.nearest),
         nulls_(nulls),
         context_(context),
@@ -135,30 +132,11 @@ class ExactSearch {
     return measure(rows, count);
   }
 
-  // Rows with vectors are long, so it pays to ask a second index before they are read.
   RowKeys keys_on_index_path(AccessPath path) const {
-    const std::optional<RowKeys> posted = ask_inverted_index();
+    path.keeps_key_order = false;
     RowKeys keys;
-    RangeCursor entries(txn_, open_path_tree(txn_, table(), path).root, std::move(path.ranges));
-    while (entries.next()) {
-      const std::string_view key = index_entry_row_key(*path.index, entries.key(), entries.value());
-      if (!posted || std::ranges::binary_search(*posted, key)) keys.emplace_back(key);
-    }
+    PathRows(txn_, table(), std::move(path), ScanDirection::Forward).take_keys(keys);
     return keys;
-  }
-
-  // The keys of the only rows that can satisfy the WHERE, in order. Nothing: no such index knows.
-  std::optional<RowKeys> ask_inverted_index() const {
-    if (!where_) return std::nullopt;
-    for (const Expr* conjunct : split_conjuncts(*where_)) {
-      const auto path = plan_search(*conjunct, table(), context_);
-      if (!path) continue;
-      PostedRows postings(txn_, open_path_tree(txn_, table(), *path), path->terms, ScanDirection::Forward);
-      RowKeys keys;
-      while (postings.next()) keys.emplace_back(postings.row_key());
-      return keys;
-    }
-    return std::nullopt;
   }
 
   template <class Pieces>
@@ -196,7 +174,6 @@ class ExactSearch {
 
   Txn& txn_;
   const TableRead& read_;
-  const std::optional<Expr>& where_;
   const NearestOrder& order_;
   const NullRanks nulls_;
   const StatementContext& context_;

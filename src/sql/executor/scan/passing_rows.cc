@@ -91,6 +91,7 @@ bool PassingRows::read_run(size_t wanted) {
   taken_.reset();
   if (left_.abandoned != nullptr && left_.abandoned->tripped()) return false;
   if (!path_failure_ && path_.rows_read() < pause_after_) {
+    path_.pause_after(pause_after_ - path_.rows_read());
     try {
       path_.read_run(run(), wanted);
     } catch (const StorageError&) {

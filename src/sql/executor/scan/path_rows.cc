@@ -78,11 +78,15 @@ PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDire
     case AccessPath::IndexScan:
       entries_.emplace(txn, open_path_tree(txn, table, path).root, std::move(path.ranges), direction);
       source_ = Source::Index;
+      if (path.inverted_index != nullptr)
+        searched_terms_ = std::make_unique<PostedTerms>(
+            txn, txn.open_tree(index_tree_name(table.name, path.inverted_index->name)),
+            std::move(path.terms));
       if (path.keeps_key_order) sort_by_key();
       break;
     case AccessPath::InvertedScan:
       postings_ = std::make_unique<PostedRows>(txn, open_path_tree(txn, table, path), std::move(path.terms),
-                                               direction);
+                                               std::move(path.ranges), direction);
       source_ = Source::Postings;
       break;
     case AccessPath::ListedRows:
@@ -112,6 +116,8 @@ void PathRows::sort_by_key() {
   const uint64_t most = table_.entries / kRowsPerLookup;
   while (next_key()) {
     keys_.emplace_back(key_);
+    // In the table their texts would have to be searched.
+    if (searched_terms_ != nullptr && !answered_.is_nothing()) continue;
     if (keys_.size() > most || (keys_.size() == kFewKeys && kFewKeys + estimate_rest() > most))
       return read_whole_table();
   }
@@ -168,11 +174,12 @@ void PathRows::release_row() noexcept {
 
 void PathRows::read_run(RowRun& run, size_t wanted) {
   const size_t count = std::min(std::max(wanted, count_rows_ahead()), kBatchSize);
+  const uint64_t entries_left = entries_left_;
   if (source_ == Source::Table)
     read_table_run(run, count);
   else
     look_up_run(run, count);
-  rows_read_ += run.size();
+  rows_read_ += source_ == Source::Index ? entries_left - entries_left_ : run.size();
 }
 
 // What is read in vain stays in proportion to what was not. The visits of postings cannot be taken back.
@@ -233,14 +240,19 @@ bool PathRows::next_key() {
     key_ = postings_->row_key();
     return true;
   }
-  if (source_ == Source::Index) {
-    if (!entries_->next()) return false;
-    key_ = index_entry_row_key(*index_, entries_->key(), entries_->value());
-    return true;
-  }
+  if (source_ == Source::Index) return next_entry();
   if (next_key_ == keys_.size()) return false;
   key_ = keys_[next_key_++];
   return true;
+}
+
+bool PathRows::next_entry() {
+  while (entries_left_ > 0 && entries_->next()) {
+    --entries_left_;
+    key_ = index_entry_row_key(*index_, entries_->key(), entries_->value());
+    if (searched_terms_ == nullptr || searched_terms_->satisfy(key_)) return true;
+  }
+  return false;
 }
 
 }  // namespace vorlane

@@ -13,6 +13,7 @@
 namespace vorlane {
 
 class PostedRows;
+class PostedTerms;
 
 // The stored rows to which an access path leads, one after the other. An index may name a row that is gone:
 // it is passed over. Of a covering path the table is not read: the rows are made of the entries, with NULL
@@ -55,7 +56,11 @@ class PathRows {
   // Entries that were read behind this row of the last run no longer count as visited.
   void forget_visits_behind(const RowRun& run, size_t row) noexcept;
 
-  uint64_t rows_read() const noexcept { return rows_read_; }  // in runs
+  // It seems to be at its end when it has stepped over so many more entries of an index.
+  void pause_after(uint64_t entries) noexcept { entries_left_ = entries; }
+  uint64_t entries_left() const noexcept { return entries_left_; }
+
+  uint64_t rows_read() const noexcept { return rows_read_; }  // in runs; of an index, its entries
   uint64_t visited() noexcept { return entries_ ? entries_->cursor().visited() : 0; }
 
   // The keys that are left, where they are ranges of the table's tree, to be read forward. Else nothing.
@@ -88,6 +93,7 @@ class PathRows {
   void read_table_run(RowRun& run, size_t count);
   void look_up_run(RowRun& run, size_t count);
   bool next_key();
+  bool next_entry();
   bool look_up_next();
   bool is_surely_row() const noexcept;
   std::string_view found_row(const IsEnough& is_enough);
@@ -104,6 +110,8 @@ class PathRows {
   Source source_ = Source::Keys;
   std::optional<RangeCursor> entries_;
   std::unique_ptr<PostedRows> postings_;
+  std::unique_ptr<PostedTerms> searched_terms_;  // null: all entries count
+  uint64_t entries_left_ = UINT64_MAX;
   RowKeys keys_;
   size_t next_key_ = 0;
 

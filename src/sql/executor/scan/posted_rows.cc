@@ -10,11 +10,12 @@
 #include "base/short_bytes.h"
 #include "base/sort.h"
 #include "sql/encoding/postings.h"
+#include "sql/executor/scan/path_rows.h"
 #include "sql/executor/scan/range_cursor.h"
 #include "sql/fts/fold.h"
 #include "sql/fts/match.h"
-#include "txn/estimate.h"
 #include "txn/tree/cursor.h"
+#include "txn/tree/find_leaf.h"
 
 namespace vorlane {
 namespace {
@@ -230,10 +231,19 @@ bool is_said_by_groups(const TsQuery& query) {
   return is_any_term(query);
 }
 
-uint64_t estimate_postings(Txn& txn, const TreeInfo& index, const TsQuery& lexeme) {
-  const KeyRange keys =
-      KeyRange::starting_with(lexeme.prefix ? lexeme.text : make_posting_key(lexeme.text, {}));
-  return estimate_entries(txn, index, keys.begin, keys.end);
+// Where the postings of a lexeme lie for the rows in the ranges. Those of a beginning lie everywhere.
+std::vector<KeyRange> find_postings(const TsQuery& lexeme, std::span<const KeyRange> ranges) {
+  if (lexeme.prefix) return {KeyRange::starting_with(lexeme.text)};
+  const KeyRange all = KeyRange::starting_with(make_posting_key(lexeme.text, {}));
+  std::vector<KeyRange> found;
+  for (const KeyRange& range : ranges)
+    found.push_back({all.begin + range.begin, range.end.empty() ? all.end : all.begin + range.end});
+  return found;
+}
+
+uint64_t estimate_postings(Txn& txn, const TreeInfo& index, const TsQuery& lexeme,
+                           std::span<const KeyRange> ranges) {
+  return estimate_entries(txn, index, find_postings(lexeme, ranges));
 }
 
 bool is_same_term(const TsQuery& a, const TsQuery& b) { return a.text == b.text && a.prefix == b.prefix; }
@@ -274,13 +284,15 @@ class PostingCursor {
   std::unique_ptr<BeginningPostings> beginning_;  // null for a whole lexeme
 };
 
-PostedRows::PostedRows(Txn& txn, const TreeInfo& index, TsQuery query, ScanDirection direction,
-                       Documents documents)
+PostedRows::PostedRows(Txn& txn, const TreeInfo& index, TsQuery query, std::vector<KeyRange> ranges,
+                       ScanDirection direction, Documents documents)
     : query_(std::move(query)),
       is_backward_(direction == ScanDirection::Backward),
       tests_document_(!is_said_by_groups(query_)),
       keeps_positions_(tests_document_ || documents == Documents::Wanted),
+      ranges_(std::move(ranges)),
       ticker_(txn.limits.cancel.get()) {
+  if (is_backward_) std::ranges::reverse(ranges_);
   open_terms(txn, index, query_, direction);
   std::ranges::sort(terms_, {}, [](const Term& term) -> const std::string& { return term.lexeme->text; });
   groups_ = find_groups(query_);
@@ -339,10 +351,12 @@ const TsDocument& PostedRows::document() {
 
 std::string_view PostedRows::next_of_first_group() {
   if (row_key_.empty()) {
-    for (PostingCursor* const term : groups_.front()) term->advance_to({});
+    if (ranges_.empty()) return {};
+    enter_range(groups_.front());
   } else if (leader_ != nullptr) {
     leader_->next();
-    return leader_->row_key();
+    const std::string_view row = leader_->row_key();
+    return row.empty() || is_in_range(row) ? row : first_row(groups_.front());
   } else {
     last_row_ = row_key_;
     for (PostingCursor* const term : groups_.front())
@@ -366,7 +380,35 @@ std::string_view PostedRows::find_common_row(std::string_view row) {
   return row;
 }
 
-std::string_view PostedRows::first_row(const Group& group) const {
+// The first row of a group that lies in a range. Moves the group there.
+std::string_view PostedRows::first_row(const Group& group) {
+  for (;;) {
+    const std::string_view row = nearest_row(group);
+    if (row.empty() || is_in_range(row)) return row;
+    if (range_ == ranges_.size()) return {};
+    enter_range(group);
+  }
+}
+
+// Gives up the ranges that lie before the row.
+bool PostedRows::is_in_range(std::string_view row) noexcept {
+  for (; range_ < ranges_.size(); ++range_) {
+    const KeyRange& range = ranges_[range_];
+    if (is_backward_ ? row >= range.begin : range.reaches(row))
+      return is_backward_ ? range.reaches(row) : row >= range.begin;
+  }
+  return false;
+}
+
+void PostedRows::enter_range(const Group& group) {
+  const KeyRange& range = ranges_[range_];
+  for (PostingCursor* const term : group) {
+    const bool is_there = term->advance_to(is_backward_ ? range.end : range.begin);
+    if (is_there && is_backward_ && !range.end.empty()) term->next();
+  }
+}
+
+std::string_view PostedRows::nearest_row(const Group& group) const {
   std::string_view first = group.front()->row_key();
   for (const PostingCursor* const term : std::span(group).subspan(1)) {
     const std::string_view row = term->row_key();
@@ -378,17 +420,20 @@ std::string_view PostedRows::first_row(const Group& group) const {
 }
 
 uint64_t count_sorted_postings(Txn& txn, const TreeInfo& index, const TsQuery& query) {
-  if (query.prefix) return estimate_postings(txn, index, query);
+  if (query.prefix) return estimate_postings(txn, index, query, {});
   uint64_t count = 0;
   for (const TsQuery& operand : query.operands) count += count_sorted_postings(txn, index, operand);
   return count;
 }
 
-uint64_t estimate_posted_rows(Txn& txn, const TreeInfo& index, const TsQuery& query) {
-  const auto estimate = [&](const TsQuery& operand) { return estimate_posted_rows(txn, index, operand); };
+uint64_t estimate_posted_rows(Txn& txn, const TreeInfo& index, const TsQuery& query,
+                              std::span<const KeyRange> ranges) {
+  const auto estimate = [&](const TsQuery& operand) {
+    return estimate_posted_rows(txn, index, operand, ranges);
+  };
   switch (query.kind) {
     case TsQuery::Lexeme:
-      return estimate_postings(txn, index, query);
+      return estimate_postings(txn, index, query, ranges);
     case TsQuery::Not:
       break;
     case TsQuery::Or:
@@ -399,6 +444,45 @@ uint64_t estimate_posted_rows(Txn& txn, const TreeInfo& index, const TsQuery& qu
       return std::min(estimate(query.operands[0]), estimate(query.operands[1])) / kRowsPerPhrase;
   }
   return index.entries;
+}
+
+PostedTerms::PostedTerms(Txn& txn, const TreeInfo& index, TsQuery query)
+    : txn_(txn), root_(index.root), query_(std::move(query)), ticker_(txn.limits.cancel.get()) {
+  if (is_said_by_groups(query_)) return;
+  const auto add_lexemes = [&](const auto& self, const TsQuery& part) -> void {
+    if (part.kind == TsQuery::Lexeme) lexemes_.push_back(&part);
+    for (const TsQuery& operand : part.operands) self(self, operand);
+  };
+  add_lexemes(add_lexemes, query_);
+  std::ranges::sort(lexemes_, {}, &TsQuery::text);
+}
+
+bool PostedTerms::satisfy(std::string_view row_key) {
+  ticker_.tick();
+  return lexemes_.empty() ? satisfy(query_, row_key) : document_satisfies(row_key);
+}
+
+bool PostedTerms::satisfy(const TsQuery& query, std::string_view row_key) {
+  const auto is_true = [&](const TsQuery& operand) { return satisfy(operand, row_key); };
+  if (query.kind == TsQuery::And) return std::ranges::all_of(query.operands, is_true);
+  if (query.kind == TsQuery::Or) return std::ranges::any_of(query.operands, is_true);
+  return find_posting(query, row_key).has_value();
+}
+
+bool PostedTerms::document_satisfies(std::string_view row_key) {
+  TsDocument document;
+  std::vector<std::string> values(lexemes_.size()), rooms(lexemes_.size());
+  for (size_t i = 0; i < lexemes_.size(); ++i)
+    if (const auto posting = find_posting(*lexemes_[i], row_key))
+      document.add(lexemes_[i]->text,
+                   document_positions(read_stored_row(txn_, *posting, nullptr, values[i]), rooms[i]));
+  return tsquery_matches(document, query_, ticker_);
+}
+
+std::optional<LeafCell> PostedTerms::find_posting(const TsQuery& lexeme, std::string_view row_key) {
+  txn_.check();
+  key_ = make_posting_key(lexeme.text, row_key);
+  return find_cell(txn_, root_, key_);
 }
 
 }  // namespace vorlane

@@ -13,6 +13,7 @@
 #include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/join_reader.h"
 #include "sql/executor/select/open_block.h"
+#include "sql/executor/select/page_by_keys.h"
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/planned_join.h"
 #include "sql/executor/select/row_window.h"
@@ -20,6 +21,7 @@
 #include "sql/executor/select/select_plan.h"
 #include "sql/executor/subquery/member_search.h"
 #include "sql/executor/subquery/run_subquery.h"
+#include "sql/planner/costs.h"
 #include "sql/planner/indexed_search.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
@@ -170,10 +172,13 @@ class JoinBlock final : public RowStream {
           result);
       return ran_over;
     };
+    if (shows_few_of(block_->window().end()) && hand_page_to(sink, &JoinBlock::hand_to)) return;
     if (const auto& first = join_plan_->first_rows)
       if (select_from_first_rows(*block_, first->leading, run_over_first, sink)) return;
-    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, filter_ ? &*filter_ : nullptr); },
-                sink);
+    if (select_->limit && shows_few_of(estimate_entries(queries_, *join_plan_, UINT64_MAX)) &&
+        hand_page_to(sink, &JoinBlock::hand_all_to))
+      return;
+    hand_all_to(sink);
   }
 
   bool narrow(const WantedOutput& wanted) override {
@@ -200,6 +205,30 @@ class JoinBlock final : public RowStream {
   uint64_t count_entries() const override { return join_->count_entries(); }
 
  private:
+  void hand_all_to(const BatchSink& sink) {
+    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, filter_ ? &*filter_ : nullptr); },
+                sink);
+  }
+
+  // Whether so many rows are worth another query, which leaves out what is read of those that are not shown.
+  bool shows_few_of(uint64_t rows) const {
+    return rows > kRowsPerQuery && rows / kRowsPerLookup > block_->window().limit;
+  }
+
+  // Finds the rows of the page by a block over their keys, which runs in that way. False: there is none.
+  bool hand_page_to(const BatchSink& sink, void (JoinBlock::*run)(const BatchSink&)) const {
+    if (block_->has_subqueries()) return false;
+    const auto page = PageByKeys::find(queries_, *select_, *join_plan_);
+    if (!page) return false;
+    JoinBlock block(queries_, page->keys());
+    ColumnRows keys(block.columns.size());
+    (block.*run)(append_to(keys));
+    const SelectStmt shown{.columns = select_->columns};
+    SelectBlock(shown, join_plan_->columns, join_plan_->scope, queries_.context)
+        .run([&](const BatchSink& rows) { page->hand_to(keys, rows); }, sink);
+    return true;
+  }
+
   const std::vector<SourceColumn>& open_block() {
     filter_.reset();
     join_plan_ = join_->plan();

@@ -125,7 +125,8 @@ uint64_t JoinReader::partners_of_first_row() const {
 
 // The first rows are looked up in the other tables one by one. To join all, each table is read, or those of
 // its rows to which others lead.
-bool JoinReader::saves_work(uint64_t count) const {
+bool JoinReader::saves_work(uint64_t count, bool is_again) const {
+  if (is_again && reads_others_whole()) return false;
   const JoinPlan::FirstRows& first = *plan_.first_rows;
   if (!is_table(first.source)) return true;
   const uint64_t partners = partners_of_first_row();
@@ -142,11 +143,14 @@ bool JoinReader::saves_work(uint64_t count) const {
       // Where others lead to one row in a thousand, as many of the first ones find no partner.
       needed = std::max(needed, needed / 4 * (passing / std::max<uint64_t>(rows, 1)));
     }
-    work += std::min(rows * kRowsPerLookup, sources_[source].all_rows);
+    work += plan_.sources[source].kind == JoinItem::Lateral
+                ? sources_[first.source].passing_rows * kRowsPerSearch
+                : std::min(rows * kRowsPerLookup, sources_[source].all_rows);
   }
   return needed <= work / std::max(first.leading ? partners : 1, kRowsPerLookupOfFew);
 }
 
+// Whether the first rows spare little: no keys lead from them to large tables, which are read all the same.
 bool JoinReader::reads_others_whole() const {
   uint64_t rows = 0;
   for (uint32_t source = 0; source < sources_.size(); ++source) {

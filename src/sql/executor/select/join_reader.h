@@ -51,12 +51,11 @@ class JoinReader {
   JoinReader(const QueryContext& queries, const SelectStmt& select, const JoinPlan& plan,
              std::vector<JoinSource> sources, KeptSides* sides);
 
-  // Whether it is less work to join so many of the plan's `first_rows` than all.
-  bool saves_work(uint64_t count) const;
+  // Whether it is less work to join so many of the plan's `first_rows` than all. `is_again`: fewer were not
+  // enough.
+  bool saves_work(uint64_t count, bool is_again) const;
   // Makes this a join over so many of the first rows, if keys or an index lead to them.
   RanOver keep_first_rows(uint64_t count);
-  // Whether the first rows spare little: no keys lead from them to large tables, which are read all the same.
-  bool reads_others_whole() const;
 
   // What leaves out rows of a table that is small beside the others, before these are read. May be null.
   void set_filter(const SourceFilter* filter) noexcept { filter_ = filter; }
@@ -88,6 +87,7 @@ class JoinReader {
   bool should_keep(uint32_t source) const;
   std::optional<uint32_t> choose_next() const;
   uint64_t partners_of_first_row() const;
+  bool reads_others_whole() const;
   bool ends_join(uint32_t source) const;
   RanOver make_first_rows(uint64_t count);
   void make(uint32_t source);

@@ -295,9 +295,8 @@ void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, const SourceFilte
 RanOver PlannedJoin::run_over_first_rows(uint64_t count, const BatchSink& sink, KeptSides* sides) {
   open_reader(sides);
   // A reader who wants few entries read has found that the first rows are less work.
-  const bool is_worth_it = has_run_ ? !reader_->reads_others_whole() && reader_->saves_work(count)
-                                    : wants_few_entries_ || reader_->saves_work(count);
-  if (!is_worth_it) return RanOver::None;
+  const bool is_known_to_pay = wants_few_entries_ && !has_run_;
+  if (!is_known_to_pay && !reader_->saves_work(count, has_run_)) return RanOver::None;
   const RanOver ran_over = reader_->keep_first_rows(count);
   if (ran_over != RanOver::None) run_once(sink);
   return ran_over;

@@ -119,32 +119,13 @@ class TableRun {
         choose_read(txn_, plan_.read, context_, plan_.limited_by ? window().end() : UINT64_MAX);
     const TableColumn* const top_column = find_heap_column(chosen);
     const auto rank_order = find_rank_order(plan_, chosen.path, context_);
-    if (rank_order && chosen.path.answered.is_all())
-      chosen.path = list_best_ranked(txn_, table_, chosen.path, *rank_order, window().end());
-    else if (rank_order && select_among_best_ranked(chosen.path, *rank_order))
-      return;
+    if (rank_order)
+      chosen.path = list_best_ranked(txn_, plan_.read, chosen.path, *rank_order, window().end(), context_);
     if (top_column != nullptr) return select_best(std::move(chosen), *top_column);
     if ((plan_.block.groups || plan_.select.distinct) && is_long_way(chosen.path))
       return select_sorted_back(*chosen.path.index);
     TableScan scan(txn_, plan_.read, std::move(chosen), context_);
     run_rest([&scan](const BatchSink& sink) { scan.hand_forward_to(sink); });
-  }
-
-  // Nobody knows how many of the best rows the rest of WHERE lets pass. If they are not enough, few rows pass
-  // at all, and to work out the ranks of these is less work than to look at more.
-  bool select_among_best_ranked(const AccessPath& path, const RankOrder& order) const {
-    constexpr uint64_t kRowsPerWantedRow = 16;
-    bool has_run = false;
-    const auto run_over = [&](uint64_t count, const BatchSink& sink) {
-      if (std::exchange(has_run, true) || count > UINT64_MAX / kRowsPerWantedRow) return RanOver::None;
-      const uint64_t most = count * kRowsPerWantedRow;
-      AccessPath best = list_best_ranked(txn_, table_, path, order, most);
-      const bool has_all = best.row_keys.size() < most;
-      TableScan scan(txn_, plan_.read, {std::move(best)}, context_);
-      block_.run_after_plain_condition([&](const BatchSink& next) { scan.hand_forward_to(next); }, sink);
-      return has_all ? RanOver::AllRows : RanOver::FirstRows;
-    };
-    return select_from_first_rows(block_, std::nullopt, run_over, sink_);
   }
 
   // Only the block knows how many rows the rest of WHERE lets pass.

@@ -11,9 +11,9 @@
 namespace vorlane {
 namespace {
 
-// Whether the joins drop rows, and do nothing else that anybody could notice.
-bool only_drops_rows(const JoinPlan::Source& source) {
-  return is_inner(source.type) && source.kind != JoinItem::Lateral &&
+// Whether nobody notices that a join gets fewer rows on its left side, but for the rows that it makes.
+bool passes_unnoticed(const JoinPlan::Source& source) {
+  return passes_left_rows(source.type) && source.kind != JoinItem::Lateral &&
          std::ranges::all_of(source.on, &JoinCondition::is_safe);
 }
 
@@ -24,7 +24,7 @@ std::optional<uint32_t> find_filtered_source(const PreparedSelect& prepared, con
   const std::optional<Expr>& where = prepared.select.where_clause;
   const auto varies = [](const auto& slot) { return slot->varies; };
   if (!where || !reads_slot(*where) || any_expr(*where, is_volatile) || prepared.plain_condition ||
-      std::ranges::any_of(prepared.slots, varies) || !std::ranges::all_of(plan.sources, only_drops_rows))
+      std::ranges::any_of(prepared.slots, varies) || !std::ranges::all_of(plan.sources, passes_unnoticed))
     return std::nullopt;
   std::vector<uint32_t> columns = prepared.slot_columns(*where);
   any_expr(*where, [&](const Expr& expr) {
@@ -40,7 +40,7 @@ std::optional<uint32_t> find_filtered_source(const PreparedSelect& prepared, con
     if (source != only.value_or(source)) return std::nullopt;
     only = source;
   }
-  return only;
+  return only && passes_right_rows(plan.sources[*only].type) ? only : std::nullopt;
 }
 
 }  // namespace vorlane

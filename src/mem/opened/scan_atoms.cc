@@ -1,7 +1,8 @@
-#include "mem/opened/scan_sealed.h"
+#include "mem/opened/scan_atoms.h"
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "base/worker_pool.h"
 #include "mem/atoms/live_atoms.h"
@@ -26,7 +27,7 @@ AtomPage open_page(const RegionView& view, std::span<const int64_t> ids) {
   AtomPage page = stored_atoms(view, view.connection().query_rows(sql, parameters));
   for (StoredAtom& atom : page) {
     view.check_cancelled();
-    if (!atom.is_erased()) atom.opened();
+    if (view.region().encrypted() && !atom.is_erased()) atom.opened();
   }
   return page;
 }
@@ -39,13 +40,14 @@ std::vector<AtomPage> open_pages(const RegionView& frame, std::span<const int64_
   const TreeState table = frame.atom_table_state();
   const WorkLimits limits = frame.database().work_limits();
   std::vector<AtomPage> pages((ids.size() + kAtomsPerPage - 1) / kAtomsPerPage);
-  parallel_for(pages.size(), [&](size_t page) {
-    const WorkScope scope(frame.database(), limits);
-    const CoveredRead side(frame.database(), frame.region());
-    if (side.atom_table_state() == table) pages[page] = open_page(side, ids_of_page(page));
-  });
+  if (pages.size() > 1)
+    parallel_for(pages.size(), [&](size_t page) {
+      const WorkScope scope(frame.database(), limits);
+      const CoveredRead side(frame.database(), frame.region());
+      if (side.atom_table_state() == table) pages[page] = open_page(side, ids_of_page(page));
+    });
 
-  // Once plain SQL has changed the table, only the frame itself still sees its state.
+  // Once somebody has changed the table, only the frame itself still sees its state.
   for (size_t page = 0; page < pages.size(); ++page)
     if (pages[page].empty()) pages[page] = open_page(frame, ids_of_page(page));
   return pages;
@@ -53,8 +55,8 @@ std::vector<AtomPage> open_pages(const RegionView& frame, std::span<const int64_
 
 }  // namespace
 
-void scan_sealed_atoms(const RegionView& view, std::span<const int64_t> ids,
-                       const std::function<void(StoredAtom&)>& visit) {
+void scan_atoms(const RegionView& view, std::span<const int64_t> ids,
+                const std::function<void(StoredAtom&)>& visit) {
   while (!ids.empty()) {
     const size_t count = std::min(ids.size(), worker_count() * kAtomsPerPage);
     for (AtomPage& page : open_pages(view, ids.first(count))) {
@@ -63,6 +65,19 @@ void scan_sealed_atoms(const RegionView& view, std::span<const int64_t> ids,
     }
     ids = ids.subspan(count);
   }
+}
+
+void scan_region(const RegionView& view, std::span<const int64_t> all_ids,
+                 const std::function<void(StoredAtom&)>& visit) {
+  const Region& region = view.region();
+  if (region.encrypted()) return scan_atoms(view, all_ids, visit);
+  const ReadLimitScope unbounded(UINT64_MAX);
+  view.connection().for_each_row(
+      fmt::format("{} WHERE region_id IN ({})", select_atoms(region, AtomDetail::Vector), region.id), {},
+      [&](Row& row) {
+        StoredAtom atom(region, std::move(row), std::nullopt);
+        visit(atom);
+      });
 }
 
 std::vector<int64_t> ids_to_scan(const RegionView& view) {

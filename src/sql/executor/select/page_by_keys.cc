@@ -1,0 +1,176 @@
+#include "sql/executor/select/page_by_keys.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/error.h"
+#include "sql/encoding/key_codec.h"
+#include "sql/executor/keep_columns.h"
+#include "sql/executor/scan/scan_table.h"
+#include "sql/planner/output_columns.h"
+#include "sql/planner/table_select.h"
+#include "sql/tree/walk.h"
+
+namespace vorlane {
+namespace {
+
+// What a block reads of joined tables, by the names that it may use.
+class JoinedColumns {
+ public:
+  JoinedColumns(const SelectStmt& select, const JoinPlan& plan, SuppliedRows supplied)
+      : select_(select),
+        plan_(plan),
+        supplied_(supplied),
+        scope_(scope_of_items(plan.sources)),
+        is_read_(plan.width) {}
+
+  template <class Node>
+  void note_reads(const Node& node) {
+    any_expr(node, [this](const Expr& expr) {
+      if (const uint32_t column = named_position(expr, scope_, supplied_); column < scope_.size())
+        is_read_[column] = true;
+      return false;
+    });
+  }
+
+  // The order without names from the select list, which will change. Nothing when they mean no columns.
+  std::optional<std::vector<OrderByItem>> read_order() {
+    std::vector<OrderByItem> order_by;
+    for (const OrderByItem& written : select_.order_by) {
+      OrderByItem& item = order_by.emplace_back(written);
+      if (written.output_name || written.output_ordinal) {
+        const uint32_t column = find_sorted_column(written, select_, scope_, supplied_);
+        auto name = column < scope_.size() ? name_of(column) : std::nullopt;
+        if (!name) return std::nullopt;
+        item = {.expr = *std::move(name), .descending = item.descending, .nulls_first = item.nulls_first};
+      }
+      note_reads(item.expr);
+    }
+    return order_by;
+  }
+
+  // Nothing where the block cannot name it, as when a view hides it.
+  std::optional<Expr> name_of(uint32_t column) const {
+    const uint32_t source = source_of(column);
+    const std::string& name = plan_.sources[source].columns[column - plan_.sources[source].first_column].name;
+    const std::string qualifier = ascii_lower(from_item(select_, source).qualifier());
+    Expr expr = QualifiedColumnExpr{qualifier, name.substr(qualifier.size() + 1)};
+    return named_position(expr, scope_, supplied_) == column ? std::optional(std::move(expr)) : std::nullopt;
+  }
+
+  uint32_t source_of(uint32_t column) const {
+    const auto behind = std::ranges::upper_bound(plan_.sources, column, {}, &JoinPlan::Source::first_column);
+    return static_cast<uint32_t>(behind - plan_.sources.begin()) - 1;
+  }
+
+  // Whether only the select list reads the column, and its values may be long.
+  bool can_wait(uint32_t column) const {
+    const JoinPlan::Source& source = plan_.sources[source_of(column)];
+    const TableColumn& known = source.table->columns[column - source.first_column];
+    return !is_read_[column] && !source.table->is_key_column(known.position) &&
+           form_of(known.data_type.tag) >= Column::Texts;
+  }
+
+ private:
+  const SelectStmt& select_;
+  const JoinPlan& plan_;
+  const SuppliedRows supplied_;
+  const ColumnScope scope_;
+  std::vector<bool> is_read_;
+};
+
+}  // namespace
+
+std::optional<PageByKeys> PageByKeys::find(const QueryContext& queries, const SelectStmt& select,
+                                           const JoinPlan& plan) {
+  const auto is_table = [](const JoinPlan::Source& source) { return source.table != nullptr; };
+  if (!select.limit || !keeps_rows_apart(select) || plan.result_may_fail ||
+      !std::ranges::all_of(plan.sources, is_table))
+    return std::nullopt;
+  const SuppliedRows supplied = SuppliedRows::of(queries.context);
+  JoinedColumns columns(select, plan, supplied);
+  columns.note_reads(plan.where);
+  auto order_by = columns.read_order();
+  if (!order_by) return std::nullopt;
+
+  PageByKeys page(queries);
+  page.keys_ = {.from = select.from,
+                .joins = select.joins,
+                .where_clause = select.where_clause,
+                .order_by = *std::move(order_by),
+                .limit = select.limit,
+                .offset = select.offset};
+  const auto add_key = [&](uint32_t column) {
+    auto name = columns.name_of(column);
+    if (name) page.keys_.columns.push_back({.kind = SelectColumn::Expression, .expr = *std::move(name)});
+    return name.has_value();
+  };
+  for (size_t i = 0; i < plan.output.size();) {
+    const uint32_t number = columns.source_of(plan.output[i]);
+    const JoinPlan::Source& source = plan.sources[number];
+    const auto end = std::ranges::upper_bound(plan.output, source.first_column + source.columns.size() - 1);
+    const std::span<const uint32_t> wanted(plan.output.begin() + static_cast<ptrdiff_t>(i), end);
+    i += wanted.size();
+    const bool is_fetched =
+        std::ranges::any_of(wanted, [&](uint32_t column) { return columns.can_wait(column); });
+    const size_t first_key = page.keys_.columns.size();
+    std::vector<ColumnPosition> positions;
+    for (const uint32_t column : wanted) {
+      positions.push_back(static_cast<ColumnPosition>(column - source.first_column));
+      if (!is_fetched && !add_key(column)) return std::nullopt;
+      page.origins_.push_back(is_fetched ? Origin{page.fetched_.size(), positions.back()}
+                                         : Origin{std::nullopt, page.keys_.columns.size() - 1});
+    }
+    if (!is_fetched) continue;
+    for (const ColumnPosition part : source.table->primary_key)
+      if (!add_key(source.first_column + part)) return std::nullopt;
+    page.fetched_.push_back({std::make_unique<const TableRead>(
+                                 *source.table, WantedRows{.columns = std::move(positions)}, supplied),
+                             first_key});
+  }
+  return page.fetched_.empty() ? std::nullopt : std::optional(std::move(page));
+}
+
+void PageByKeys::hand_to(const ColumnRows& keys, const BatchSink& sink) const {
+  keys.hand_to([&](Batch& batch) {
+    std::vector<ColumnRows> fetched;
+    for (const Fetched& table : fetched_) fetched.push_back(fetch(table, batch));
+    Batch joined{.size = batch.size, .columns = {}, .rows = batch.rows};
+    for (const Origin& origin : origins_)
+      joined.columns.push_back(origin.fetched ? fetched[*origin.fetched].column(origin.position)
+                                              : batch.columns[origin.position]);
+    return sink(joined);
+  });
+}
+
+// A row for each place of the batch. An outer join may have left the table without one.
+ColumnRows PageByKeys::fetch(const Fetched& table, const Batch& keys) const {
+  const TableSchema& schema = table.read->table();
+  RowKeys row_keys;
+  std::vector<uint32_t> numbers;
+  for (size_t place = 0; place < keys.size; ++place) {
+    if (keys.columns[table.first_key].is_null(place)) {
+      numbers.push_back(UINT32_MAX);
+      continue;
+    }
+    numbers.push_back(static_cast<uint32_t>(row_keys.size()));
+    std::string& key = row_keys.emplace_back();
+    for (size_t part = 0; part < schema.primary_key.size(); ++part)
+      encode_key_value(keys.columns[table.first_key + part].at(place), key);
+  }
+  const size_t count = row_keys.size();
+  TableScan scan(queries_.txn, *table.read,
+                 {.path = {.kind = AccessPath::ListedRows,
+                           .row_keys = std::move(row_keys),
+                           .answered = Answered::all()}},
+                 queries_.context);
+  ColumnRows rows = keep_columns([&](const BatchSink& sink) { scan.hand_to(sink); }, schema.columns.size(),
+                                 table.read->decoded().columns());
+  VORLANE_CHECK(rows.size() == count, "a joined row is not in its table");
+  Row none(schema.columns.size());
+  rows.append_row(none);
+  std::ranges::replace(numbers, UINT32_MAX, static_cast<uint32_t>(count));
+  return rows.take(numbers);
+}
+
+}  // namespace vorlane
