@@ -226,10 +226,16 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT sum((SELECT count(*) FROM nodes b WHERE b.body = a.body AND b.id <= a.id)) FROM nodes a "
        "WHERE id > 1900",
        "100", 25'000},
-      // So are the rows of joins.
+      // Where the runs differ only in what must be equal, all are made as one: over joins, and over groups.
       {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT 1 FROM edges e JOIN notes n ON n.id = e.dst "
        "WHERE e.src = a.id AND n.author = 7)",
        "26", 3500},
+      {"SELECT count(*) FROM nodes a WHERE (SELECT count(*) FROM edges e JOIN notes n ON n.id = e.dst "
+       "WHERE e.src = a.id AND n.author = 7) > 3",
+       "24", 3500},
+      {"SELECT count(*) FROM nodes a WHERE id < 400 AND EXISTS (SELECT 1 FROM (SELECT region AS r, count(*) "
+       "FROM nodes GROUP BY region) g WHERE g.r + 0 = a.id)",
+       "3", 9000},
       // Though few rows pass, the first ones are soon found.
       {"SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM notes WHERE id = n.id AND kind = 3) AND id > 0 "
        "ORDER BY region DESC, id LIMIT 2",
