@@ -58,7 +58,7 @@ class ShorterWays : public testing::Test {
 TEST_F(ShorterWays, ThroughTreesGiveTheSameRowsInTheSameOrder) {
   for (const char* where :
        {"TRUE", "a = 7 AND id < 1400", "a = 7 AND id > 1490", "a > 20", "a > 90", "a BETWEEN 3 AND 5",
-        "b = 2 AND id > 3", "b = 2 AND n = 'B5'", "b IN (1, 2) AND a < 9",
+        "b >= 0", "b = 2 AND id > 3", "b = 2 AND n = 'B5'", "b IN (1, 2) AND a < 9",
         "id = 5 OR id > 1495 OR a = 5 OR u = 55", "id > 9 AND (n = 'a1' OR r >= 0)", "d LIKE '%-3-%'",
         "id % 500 = 0", "id = ANY (ARRAY[9, NULL, 3])"}) {
     for (const char* query :
@@ -71,7 +71,8 @@ TEST_F(ShorterWays, ThroughTreesGiveTheSameRowsInTheSameOrder) {
           "SELECT id FROM {} ORDER BY r DESC, id DESC LIMIT 15", "SELECT n, id FROM {} ORDER BY 1, 2 LIMIT 9",
           "SELECT id FROM {} ORDER BY u DESC, id DESC LIMIT 2",
           "SELECT id FROM {} ORDER BY a NULLS LAST, id LIMIT 2",
-          "SELECT DISTINCT n FROM {} ORDER BY b LIMIT 5"}) {
+          "SELECT DISTINCT n FROM {} ORDER BY b LIMIT 5", "SELECT DISTINCT d FROM {}",
+          "SELECT d, id FROM {} ORDER BY d", "SELECT id, row_number() OVER (ORDER BY d) FROM {}"}) {
       const auto from = [&](std::string_view source) {
         return fmt::format(fmt::runtime(query), fmt::format(fmt::runtime(source), where));
       };
@@ -175,6 +176,30 @@ TEST_F(ShorterWays, AreLeftWhereSourcesAreTooLargeToKeep) {
         const std::string kept = rows_of(sql);
         const Without room(Shortcuts::kept_sources);
         EXPECT_TRUE(rows_of(sql + " -- anew") == kept) << sql;
+      }
+}
+
+// Where no rows may be kept, each run finds its own.
+TEST_F(ShorterWays, ThroughOneQueryForAllRunsOfASubquery) {
+  for (const char* source :
+       {"t y WHERE {}", "t y JOIN t z ON z.id = y.a WHERE z.b <> 1 AND {}",
+        "t y LEFT JOIN t z ON z.id = y.u AND z.b = 2 JOIN t v ON v.id = y.b AND {}",
+        "(SELECT a, a AS id, max(n) AS n, sum(r) AS r, min(d) AS d, b FROM t GROUP BY a, b) y WHERE {}"})
+    for (const char* key :
+         {"y.a = x.id", "y.a = x.b AND x.a = y.b", "x.n = y.n", "y.n = x.d", "x.d = y.n || ''", "y.r = x.r",
+          "y.a = x.r * -1", "y.id - 1 = x.a", "CAST(y.d AS DATE) = x.d", "y.a = 5 / x.a", "y.a = x.b + 200"})
+      for (const char* asked :
+           {"(SELECT count(*) {})", "(SELECT sum(y.r) {})",
+            "(SELECT coalesce(max(y.n), 'none') || min(y.d) {})", "(SELECT json_agg(y.id) {})",
+            "(SELECT sum(9 / (y.id - 1498)) {})", "(SELECT y.id {})", "(SELECT DISTINCT y.b > 9 {})",
+            "EXISTS (SELECT * {})", "NOT EXISTS (SELECT 9 / (y.id - 1498) {})", "x.b IN (SELECT y.b {})",
+            "x.a <> ALL (SELECT y.b {})", "x.a < ANY (SELECT y.a {})"}) {
+        const std::string from = "FROM " + fmt::format(fmt::runtime(source), key);
+        const std::string sql = fmt::format("SELECT x.id, {} FROM t x WHERE x.id % 7 < 2",
+                                            fmt::format(fmt::runtime(asked), from));
+        const std::string together = rows_of(sql);
+        const Without room(Shortcuts::kept_sources);
+        EXPECT_EQ(together, rows_of(sql + " -- anew")) << sql;
       }
 }
 
