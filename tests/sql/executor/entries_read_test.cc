@@ -226,10 +226,16 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT sum((SELECT count(*) FROM nodes b WHERE b.body = a.body AND b.id <= a.id)) FROM nodes a "
        "WHERE id > 1900",
        "100", 25'000},
-      // So are the rows of joins.
+      // Where the runs differ only in what must be equal, all are made as one: over joins, and over groups.
       {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT 1 FROM edges e JOIN notes n ON n.id = e.dst "
        "WHERE e.src = a.id AND n.author = 7)",
        "26", 3500},
+      {"SELECT count(*) FROM nodes a WHERE (SELECT count(*) FROM edges e JOIN notes n ON n.id = e.dst "
+       "WHERE e.src = a.id AND n.author = 7) > 3",
+       "24", 3500},
+      {"SELECT count(*) FROM nodes a WHERE id < 400 AND EXISTS (SELECT 1 FROM (SELECT region AS r, count(*) "
+       "FROM nodes GROUP BY region) g WHERE g.r + 0 = a.id)",
+       "3", 9000},
       // Though few rows pass, the first ones are soon found.
       {"SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM notes WHERE id = n.id AND kind = 3) AND id > 0 "
        "ORDER BY region DESC, id LIMIT 2",
@@ -287,6 +293,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes WHERE id > 0 AND to_tsvector('simple', body) @@ to_tsquery('simple', 'w19:*') "
        "ORDER BY id LIMIT 12",
        "19 190 191 192 193 194 195 196 197 198 199 1900", 150},
+      // Though nearly all rows are in the range.
+      {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id "
+       "WHERE n.region >= 0 AND to_tsvector('simple', n.body) @@ to_tsquery('simple', 'w8')",
+       "2", 10},
       // Only the long text has the phrase, and no edge.
       {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id "
        "WHERE to_tsvector('simple', n.body) @@ to_tsquery('simple', 'x <-> x')",

@@ -172,11 +172,12 @@ class JoinBlock final : public RowStream {
           result);
       return ran_over;
     };
-    if (hand_page_to(sink, block_->window().end(), &JoinBlock::hand_to)) return;
+    if (shows_few_of(block_->window().end()) && find_page()) return hand_page_to(sink, &JoinBlock::hand_to);
     if (const auto& first = join_plan_->first_rows)
       if (select_from_first_rows(*block_, first->leading, run_over_first, sink)) return;
-    const uint64_t all = select_->limit ? estimate_entries(queries_, *join_plan_, UINT64_MAX) : 0;
-    if (!hand_page_to(sink, all, &JoinBlock::hand_all_to)) hand_all_to(sink);
+    if (find_page() && shows_few_of(estimate_entries(queries_, *join_plan_, UINT64_MAX)))
+      return hand_page_to(sink, &JoinBlock::hand_all_to);
+    hand_all_to(sink);
   }
 
   bool narrow(const WantedOutput& wanted) override {
@@ -207,24 +208,30 @@ class JoinBlock final : public RowStream {
                 sink);
   }
 
-  // Where the block shows few of so many rows, finds these by a block over their keys, which runs in that
-  // way. False: it has handed on nothing.
-  bool hand_page_to(const BatchSink& sink, uint64_t rows, void (JoinBlock::*run)(const BatchSink&)) const {
-    const bool shows_few = rows > kRowsPerQuery && rows / kRowsPerLookup > block_->window().limit;
-    if (!shows_few) return false;
-    const auto page = PageByKeys::find(queries_, *select_, *join_plan_);
-    if (!page) return false;
-    JoinBlock block(queries_, page->keys());
+  // Whether so many rows are worth another query, which leaves out what is read only of those that are shown.
+  bool shows_few_of(uint64_t rows) const {
+    return rows > kRowsPerQuery && rows / kRowsPerLookup > block_->window().limit;
+  }
+
+  bool find_page() {
+    if (!page_) page_.emplace(PageByKeys::find(queries_, *select_, *join_plan_));
+    return page_->has_value();
+  }
+
+  // By a block over the keys of its rows, which runs in that way.
+  void hand_page_to(const BatchSink& sink, void (JoinBlock::*run)(const BatchSink&)) const {
+    const PageByKeys& page = **page_;
+    JoinBlock block(queries_, page.keys());
     ColumnRows keys(block.columns.size());
     (block.*run)(append_to(keys));
     const SelectStmt shown{.columns = select_->columns};
     SelectBlock(shown, join_plan_->columns, join_plan_->scope, queries_.context)
-        .run([&](const BatchSink& rows) { page->hand_to(keys, rows); }, sink);
-    return true;
+        .run([&](const BatchSink& rows) { page.hand_to(keys, rows); }, sink);
   }
 
   const std::vector<SourceColumn>& open_block() {
     filter_.reset();
+    page_.reset();
     join_plan_ = join_->plan();
     limit_to(join_plan_->lasts);
     sides_.emplace(queries_, *select_, join_plan_, has_kept_plan() ? queries_.parts : nullptr);
@@ -273,7 +280,8 @@ class JoinBlock final : public RowStream {
   std::shared_ptr<const JoinPlan> join_plan_;
   std::optional<KeptSides> sides_;
   std::optional<OpenBlock> block_;
-  std::optional<SourceFilter> filter_;  // of rows that are to be joined
+  std::optional<SourceFilter> filter_;             // of rows that are to be joined
+  std::optional<std::optional<PageByKeys>> page_;  // nothing: nobody has asked
 };
 
 class StreamBlock final : public RowStream {
@@ -394,16 +402,18 @@ void search_members(const QueryContext& queries, SelectStmt& block) {
   std::vector<Expr> plain, searched;
   for (const Expr* part : parts)
     if (!expr_has_subquery(*part)) plain.push_back(*part);
-  if (plain.empty() || std::ranges::none_of(parts, is_member_test)) return;
+  if ((plain.empty() && !block.limit) || std::ranges::none_of(parts, is_member_test)) return;
   // To open anything but a table may take long.
   for (size_t source = 0; source <= block.joins.size(); ++source)
     if (!find_joined_table(queries, block, from_item(block, source))) return;
-  SelectStmt rows{.from = block.from, .joins = block.joins, .where_clause = conjoin(std::move(plain))};
-  rows.columns.push_back({.kind = SelectColumn::Expression, .expr = LiteralExpr{Value::integer(1)}});
+  SelectStmt rows = block;
+  rows.where_clause = plain.empty() ? std::nullopt : std::optional(conjoin(std::move(plain)));
   const PlannedJoin join(queries, rows);
-  const uint64_t count = estimate_entries(queries, *join.plan(), UINT64_MAX);
+  const uint64_t limit = RowWindow(block.offset, block.limit, queries.context).end();
+  const uint64_t count = estimate_entries(queries, *join.plan(), UINT64_MAX),
+                 wanted = estimate_entries(queries, *join.plan(), limit);
   for (const Expr* part : parts)
-    searched.push_back(find_member_search(queries, *part, join.columns(), count).value_or(*part));
+    searched.push_back(find_member_search(queries, *part, join.columns(), count, wanted).value_or(*part));
   block.where_clause = conjoin(std::move(searched));
 }
 
