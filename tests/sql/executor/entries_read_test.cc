@@ -227,6 +227,13 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM notes WHERE id = n.id AND kind = 3) AND id > 0 "
        "ORDER BY region DESC, id LIMIT 2",
        "3 17", 1500},
+      // A subquery runs for few more rows than the page shows.
+      {"SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM edges e JOIN notes o ON o.id = e.dst WHERE e.src "
+       "= "
+       "n.id) ORDER BY id LIMIT 5",
+       "0 1 2 3 4", 60},
+      {"SELECT id FROM nodes WHERE id < 1900 AND id IN (SELECT dst FROM edges) ORDER BY id DESC LIMIT 2",
+       "1899 1898", 20},
       // Few rows of a join look into a table that has many.
       {"SELECT e.dst FROM edges e JOIN nodes n ON n.id = e.dst WHERE e.src = 100 AND n.id IN (SELECT id FROM "
        "notes)",
