@@ -228,9 +228,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "ORDER BY region DESC, id LIMIT 2",
        "3 17", 1500},
       // A subquery runs for few more rows than the page shows.
-      {"SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM edges e JOIN notes o ON o.id = e.dst WHERE e.src "
-       "= "
-       "n.id) ORDER BY id LIMIT 5",
+      {"SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM edges e JOIN notes o ON o.id = e.dst "
+       "WHERE e.src = n.id) ORDER BY id LIMIT 5",
        "0 1 2 3 4", 60},
       {"SELECT id FROM nodes WHERE id < 1900 AND id IN (SELECT dst FROM edges) ORDER BY id DESC LIMIT 2",
        "1899 1898", 20},

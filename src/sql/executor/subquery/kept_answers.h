@@ -26,8 +26,10 @@ namespace vorlane {
 // same as its own would be. Where nobody can be sure of that, the run is on its own.
 class KeptAnswers {
  public:
-  // For the subquery of a node. Null: its runs differ in more. The context and the node outlive this.
-  static std::unique_ptr<KeptAnswers> plan(const QueryContext& queries, Expr& node);
+  // For the subquery of a node, or for a LATERAL one without. Null: its runs differ in more. The context
+  // outlives this.
+  static std::unique_ptr<KeptAnswers> plan(const QueryContext& queries, const SelectStmt& block,
+                                           const Expr* node);
 
   // To be told before each run what all earlier ones have cost, in rows that are read in order. Makes the
   // answers if that takes no more. False: there will never be any.
@@ -41,7 +43,8 @@ class KeptAnswers {
   const std::vector<SourceColumn>& columns() const noexcept { return columns_; }
 
  private:
-  KeptAnswers(const QueryContext& queries, SelectStmt source, SelectStmt answer, std::vector<Expr> compared);
+  KeptAnswers(const QueryContext& queries, SelectStmt source, SelectStmt answer, std::vector<Expr> compared,
+              bool shows_order);
 
   uint64_t count_entries_of_table() const;
   bool suits(const RowStream& source, const ColumnScope& scope, const JoinKeys& keys) const;
@@ -52,8 +55,9 @@ class KeptAnswers {
   const SelectStmt answer_;           // what a run makes of its rows
   const std::vector<Expr> compared_;  // what it wants of them
   const bool aggregates_;
-  const TablePtr table_;   // null: the source is more than one table
-  uint64_t next_try_ = 0;  // when the runs have cost so much
+  const bool shows_order_;  // of the rows that a run gives
+  const TablePtr table_;    // null: the source is more than one table
+  uint64_t next_try_ = 0;   // when the runs have cost so much
 
   const ColumnScope no_names_;
   const RowEvaluator evaluate_{queries_.context, no_names_};
