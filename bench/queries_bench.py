@@ -160,6 +160,7 @@ def main():
     report = Report(parse_options())
     report.peak_memory(report.speed("a million rows", data.analytics, lines.ANALYTICS, ["SQLite", "DuckDB"]))
     report.speed("300,000 lines of orders", data.tpch, lines.TPCH, ["SQLite", "DuckDB"])
+    report.speed("20,000 mails", data.mails, lines.MAILS, ["SQLite"])
     report.speed("calls from Python", data.items, lines.CALLS, ["SQLite"])
     report.speed("100,000 texts", data.texts, lines.TEXT_SEARCH, ["SQLite"])
     report.cliffs()

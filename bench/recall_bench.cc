@@ -145,16 +145,20 @@ void twenty_times(benchmark::internal::Benchmark* added) {
 BENCHMARK_CAPTURE(recall_in, plain, plain, nothing)->Apply(twenty_times);
 BENCHMARK_CAPTURE(recall_in, plain_with_filter, plain, filter_payloads)->Apply(twenty_times);
 BENCHMARK_CAPTURE(recall_in, plain_after_remember, plain, remember_one)->Apply(twenty_times);
+BENCHMARK_CAPTURE(recall_in, plain_after_update, plain, update_one)->Apply(twenty_times);
 BENCHMARK_CAPTURE(recall_in, sealed, sealed, nothing)->Apply(twenty_times);
 BENCHMARK_CAPTURE(recall_in, sealed_with_filter, sealed, filter_payloads)->Apply(twenty_times);
 BENCHMARK_CAPTURE(recall_in, sealed_after_remember, sealed, remember_one)->Apply(twenty_times);
 BENCHMARK_CAPTURE(recall_in, sealed_after_forget, sealed, forget_one)->Apply(twenty_times);
 BENCHMARK_CAPTURE(recall_in, sealed_after_update, sealed, update_one)->Apply(twenty_times);
 BENCHMARK_CAPTURE(recall_in, sealed_after_writes_elsewhere, sealed, write_elsewhere)->Apply(twenty_times);
-BENCHMARK_CAPTURE(recall_in, sealed_for_the_first_time, sealed, close_region)
-    ->Iterations(2)
-    ->UseRealTime()
-    ->Unit(benchmark::kMillisecond);
+
+void twice(benchmark::internal::Benchmark* added) {
+  added->Iterations(2)->UseRealTime()->Unit(benchmark::kMillisecond);
+}
+
+BENCHMARK_CAPTURE(recall_in, plain_for_the_first_time, plain, close_region)->Apply(twice);
+BENCHMARK_CAPTURE(recall_in, sealed_for_the_first_time, sealed, close_region)->Apply(twice);
 
 #ifdef VORLANE_BENCH_FAISS
 void flat_search_in_faiss(benchmark::State& state) {

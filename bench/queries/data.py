@@ -132,6 +132,16 @@ def items(engine):
     engine.run(f"CREATE TABLE target ({columns})")
 
 
+def mails(engine):
+    """Rows of 2 to 7 KB, of which mostly the short columns are wanted."""
+    columns = "id INTEGER PRIMARY KEY, sender TEXT, folder INTEGER, subject TEXT, body TEXT, day INTEGER"
+    words = "milk linux house garden budget letter meeting monday paris photo invoice travel music kernel".split()
+    subject = f"{any_of(words, 1)} || ' and ' || {any_of(words, 2)}"
+    body = f"REPLACE(SUBSTR('{300 * '.'}', 1, 85 + {below(215, 3)}), '.', 'some words about ' || {any_of(words, 4)} || ' ')"
+    values = f"i, 'person' || {below(300, 5)} || '@example.org', {below(12, 6)}, {subject}, {body}, i / 30"
+    make_table(engine, "mail", columns, 20_000, values)
+
+
 def texts(engine):
     """Of their words few are frequent and most are rare."""
     uniform = random.Random(1).random

@@ -57,15 +57,16 @@ def rolled_back(engine):
 class Change(Line):
     """It is measured without its commit."""
 
-    def __init__(self, name, sql, table, sqlite, duckdb):
+    def __init__(self, name, sql, table, sqlite, duckdb=None, sums="sum(many), sum(score)"):
         super().__init__(name, sql, sqlite, duckdb)
         self.table = table
+        self.sums = sums
 
     surroundings = staticmethod(rolled_back)
 
     def answer(self, engine):
         engine.run(self.sql)
-        return engine.rows(f"SELECT count(*), sum(many), sum(score) FROM {self.table}")
+        return engine.rows(f"SELECT count(*), {self.sums} FROM {self.table}")
 
 
 class Ranking(Line):
@@ -232,6 +233,16 @@ TPCH = [
 ]
 
 
+MAILS = [
+    Line("mails by sender", "SELECT sender, count(*) FROM mail GROUP BY sender", 1),
+    Line("mails by folder and day", "SELECT folder, max(day), count(*) FROM mail GROUP BY folder", 1),
+    Line("mails by subject", "SELECT count(*) FROM mail WHERE subject LIKE '%linux%'", 1),
+    Line("long mails", "SELECT count(*), max(length(body)) FROM mail WHERE length(body) > 5000", 0.5),
+    Line("words in mails", "SELECT id, subject FROM mail WHERE body LIKE '%about kernel%' AND day > 600", 0.5),
+    Change("move mails", "UPDATE mail SET folder = 12 WHERE day < 30", "mail", 0.2, sums="sum(folder)"),
+]
+
+
 def scattered(i):
     return i * 7919 % data.ITEMS
 
@@ -319,4 +330,4 @@ PAIRS = [
     Line("pairs: limit over with", "WITH q AS (SELECT a.x, b.x AS y FROM p a, p b) SELECT * FROM q LIMIT 1"),
 ]
 
-LINES = {line.name: line for line in ANALYTICS + TPCH + CALLS + TEXT_SEARCH + CLIFFS + PAIRS}
+LINES = {line.name: line for line in ANALYTICS + TPCH + MAILS + CALLS + TEXT_SEARCH + CLIFFS + PAIRS}

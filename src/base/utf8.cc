@@ -93,7 +93,14 @@ std::string to_utf8_lossy(std::string_view bytes) {
 }
 
 size_t count_scalars(std::string_view text) noexcept {
+  constexpr size_t kStretch =
+      128;  // whose count fits into a byte, so the processor takes many bytes at a time
   size_t count = 0;
+  for (; text.size() >= kStretch; text.remove_prefix(kStretch)) {
+    uint8_t in_stretch = 0;
+    for (size_t i = 0; i < kStretch; ++i) in_stretch += !is_continuation(static_cast<unsigned char>(text[i]));
+    count += in_stretch;
+  }
   for (const char byte : text) count += !is_continuation(static_cast<unsigned char>(byte));
   return count;
 }

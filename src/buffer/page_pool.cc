@@ -14,20 +14,26 @@ namespace {
 constexpr size_t kMostParts = 16;
 constexpr size_t kSmallestPart = 1024;  // pages
 
+// Beside so many pages the cache has memory for one page of excerpts.
+constexpr size_t kPagesPerExcerptBlock = 8;
+
 }  // namespace
 
 PagePool::PagePool(PageIo& io, const PageCipher& cipher, size_t cache_size) : io_(io), cipher_(cipher) {
   const size_t parts = std::clamp<size_t>(cache_size / kSmallestPart, 1, kMostParts);
-  for (size_t i = 0; i < parts; ++i) parts_.emplace_back(0);
+  for (size_t i = 0; i < parts; ++i) parts_.emplace_back();
   resize(cache_size);
 }
 
 void PagePool::resize(size_t cache_size) noexcept {
   cache_size = std::min<size_t>(cache_size, kNoPage);  // no database has more
   for (size_t i = 0; i < parts_.size(); ++i) {
-    SieveCache cache((cache_size + i) / parts_.size());
+    const size_t size = (cache_size + i) / parts_.size();
+    PageCache cache(size);
+    ExcerptCache excerpts(size / kPagesPerExcerptBlock);
     const std::lock_guard lock(parts_[i].mutex);
     std::swap(parts_[i].cache, cache);  // the old pages are freed when the lock is given up
+    std::swap(parts_[i].excerpts, excerpts);
   }
 }
 
@@ -75,11 +81,31 @@ PagePtr PagePool::open_page(PageId id) const {
   return page;
 }
 
+void PagePool::copy_excerpts(std::span<const PageId> first_pages, std::string& excerpts,
+                             std::vector<size_t>& ends) {
+  fork_guard_.check();
+  for (size_t i = 0; i < first_pages.size();) {
+    Part& part = part_of(first_pages[i]);
+    const std::lock_guard lock(part.mutex);
+    for (; i < first_pages.size() && &part_of(first_pages[i]) == &part; ++i) {
+      excerpts.append(part.excerpts.find(first_pages[i]));
+      ends.push_back(excerpts.size());
+    }
+  }
+}
+
+void PagePool::keep_excerpt(PageId first_page, std::string_view excerpt) noexcept {
+  Part& part = part_of(first_page);
+  const std::lock_guard lock(part.mutex);
+  part.excerpts.put(first_page, excerpt);
+}
+
 void PagePool::forget(std::span<const PageId> ids) noexcept {
   for (const PageId id : ids) {
     Part& part = part_of(id);
     const std::lock_guard lock(part.mutex);
     part.cache.remove(id);
+    part.excerpts.remove(id);
   }
 }
 
@@ -89,6 +115,7 @@ void PagePool::keep(std::span<const PagePtr> pages) noexcept {
     Part& part = part_of(id);
     const std::lock_guard lock(part.mutex);
     part.cache.remove(id);
+    part.excerpts.remove(id);
     try {
       part.cache.insert(id, page);
     } catch (const std::bad_alloc&) {

@@ -1,12 +1,16 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <deque>
 #include <mutex>
 #include <span>
+#include <string>
+#include <string_view>
 #include <vector>
 
-#include "buffer/sieve_cache.h"
+#include "buffer/excerpt_cache.h"
+#include "buffer/page_cache.h"
 #include "crypto/page_cipher.h"
 #include "io/page_io.h"
 #include "page/page.h"
@@ -38,6 +42,12 @@ class PagePool {
   // written as this page, but its cells are not tested.
   PagePtr open_page(PageId id) const;
 
+  // Appends the excerpts of the long values that begin on these pages, and where each ends. Where there is
+  // none, it is empty.
+  void copy_excerpts(std::span<const PageId> first_pages, std::string& excerpts, std::vector<size_t>& ends);
+  // Keeps one as long as there is room and the page is what it is.
+  void keep_excerpt(PageId first_page, std::string_view excerpt) noexcept;
+
   // Takes pages out of the cache.
   void forget(std::span<const PageId> ids) noexcept;
 
@@ -52,10 +62,9 @@ class PagePool {
   // A large cache has several parts, so that threads seldom wait for each other. Neighbouring pages, which a
   // scan wants together, lie in one part.
   struct Part {
-    explicit Part(size_t capacity) : cache(capacity) {}
-
     std::mutex mutex;
-    SieveCache cache;  // under mutex
+    PageCache cache{0};        // under mutex
+    ExcerptCache excerpts{0};  // under mutex
   };
 
   Part& part_of(PageId id) noexcept { return parts_[id / kNeighbours % parts_.size()]; }

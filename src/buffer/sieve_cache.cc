@@ -38,11 +38,12 @@ void SieveCache::add_slots() {
   for (size_t slot = size; slot > old_size; --slot) free_slots_.push_back(static_cast<uint32_t>(slot - 1));
 }
 
-// All slots hold a page. The second round at the latest finds one without a mark.
+// The second round at the latest finds one without a mark.
 void SieveCache::evict() noexcept {
   for (;;) {
     const uint32_t slot = hand_;
     hand_ = slot + 1 == slots_.size() ? 0 : slot + 1;
+    if (!slots_[slot].page) continue;
     if (!slots_[slot].visited) return free_slot(slot);
     slots_[slot].visited = false;
   }

@@ -27,6 +27,10 @@ class SieveCache {
   void insert(PageId id, PagePtr page);
   void remove(PageId id) noexcept;
 
+  size_t size() const noexcept { return places_.size(); }
+  // Puts out a page, of which there is one.
+  void evict() noexcept;
+
  private:
   struct Slot {
     PageId id = kNoPage;
@@ -35,7 +39,6 @@ class SieveCache {
   };
 
   void add_slots();
-  void evict() noexcept;
   void free_slot(uint32_t slot) noexcept;
 
   size_t capacity_;

@@ -77,8 +77,8 @@ class Page {
   void set_right_child(PageId id) noexcept { set<PageId>(PageHeader::kRightChild, id); }
   void set_merkle_hash(const MerkleHash& hash) noexcept;
 
-  // Whether somebody has found that an overflow page has all of a value, and the right digest of it. It is
-  // known as long as the page stays in memory and does not change.
+  // Whether somebody has found that the long value of which this page has a piece has the right digest. That
+  // is known as long as the page stays in memory and does not change.
   bool is_payload_tested() const noexcept { return is_payload_tested_.load(std::memory_order_relaxed); }
   void note_payload_tested() const noexcept { is_payload_tested_.store(true, std::memory_order_relaxed); }
 

@@ -28,6 +28,13 @@ class FreezableTxn final : public Txn {
   void extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) override {
     txn_->extend_overflow(chain, value, is_enough);
   }
+  void copy_excerpts(std::span<PageId> first_pages, std::string& excerpts,
+                     std::vector<size_t>& ends) override {
+    txn_->copy_excerpts(first_pages, excerpts, ends);
+  }
+  void keep_excerpt(PageId first_page, std::string_view excerpt) override {
+    txn_->keep_excerpt(first_page, excerpt);
+  }
   std::unique_ptr<ReadTxn> reader() override { return txn_->reader(); }
   void check() const override { txn_->check(); }
   WriteTxn* writer() noexcept override { return txn_->writer(); }

@@ -1,5 +1,6 @@
 #include "txn/read_txn.h"
 
+#include <algorithm>
 #include <set>
 #include <utility>
 
@@ -90,16 +91,30 @@ PagePtr ReadTxn::load_checked_page(PageId id) {
   return committed_.load_page(id);
 }
 
-// Long values are read past the cache, so that they put out nothing that is used more. Only their beginnings
-// go through it: there lie the other columns of a row with a photo, which every scan wants.
 void ReadTxn::extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) {
   if (limits.budget != nullptr && value.empty()) limits.budget->charge(chain.length);
   const auto load = [&](PageId id) {
     if (const PagePtr* own = find_own(id)) return *own;
     if (PagePtr spilled = load_spilled(id)) return spilled;
-    return id == chain.first_page ? committed_.fetch_page(id) : committed_.open_page(id);
+    return stays_in_cache(chain) ? committed_.fetch_page(id) : committed_.open_page(id);
   };
   read_overflow_chain(chain, slot().merkle_scheme, load, limits.cancel.get(), value, is_enough);
+}
+
+bool ReadTxn::is_uncommitted(PageId id) const {
+  if (view_ == nullptr) return false;
+  return view_->pages.contains(id) || (view_->spilled_pages != nullptr && view_->spilled_pages->contains(id));
+}
+
+void ReadTxn::copy_excerpts(std::span<PageId> first_pages, std::string& excerpts, std::vector<size_t>& ends) {
+  if (view_ != nullptr)
+    std::ranges::replace_if(
+        first_pages, [this](PageId id) { return is_uncommitted(id); }, 0);
+  manager_.pages().copy_excerpts(first_pages, excerpts, ends);
+}
+
+void ReadTxn::keep_excerpt(PageId first_page, std::string_view excerpt) {
+  if (!is_uncommitted(first_page)) manager_.pages().keep_excerpt(first_page, excerpt);
 }
 
 // Trees.

@@ -56,6 +56,9 @@ class ReadTxn final : public Txn {
   const Page& page(PageId id) override;
   void scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) override;
   void extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) override;
+  void copy_excerpts(std::span<PageId> first_pages, std::string& excerpts,
+                     std::vector<size_t>& ends) override;
+  void keep_excerpt(PageId first_page, std::string_view excerpt) override;
   std::unique_ptr<ReadTxn> reader() override;
   void check() const override;
   bool is_committed() const noexcept override { return view_ == nullptr; }
@@ -83,6 +86,7 @@ class ReadTxn final : public Txn {
 
   const PagePtr* find_own(PageId id) const noexcept;
   PagePtr load_spilled(PageId id) const;  // null for all that are no SpilledPages
+  bool is_uncommitted(PageId id) const;
 
   TxnManager& manager_;
   const Snapshots::Pin snapshot_;

@@ -12,7 +12,7 @@ namespace vorlane {
 
 PagePtr SpilledView::load(PageId id) const {
   VORLANE_CHECK(!is_over_, "a reader goes on when its write transaction is over");
-  return ids_->contains(id) ? pages_.read(id) : PagePtr();
+  return contains(id) ? pages_.read(id) : PagePtr();
 }
 
 SpilledPages::~SpilledPages() { abandon(pages_.allocator().allocated(), 0); }
@@ -55,7 +55,7 @@ void SpilledPages::spill() {
   }
 }
 
-PagePtr SpilledPages::load(PageId id) const { return ids_ && ids_->contains(id) ? read(id) : PagePtr(); }
+PagePtr SpilledPages::load(PageId id) const { return contains(id) ? read(id) : PagePtr(); }
 
 // On any thread.
 PagePtr SpilledPages::read(PageId id) const {

@@ -26,6 +26,7 @@ class SpilledView {
 
   // Null for all others.
   PagePtr load(PageId id) const;
+  bool contains(PageId id) const { return ids_->contains(id); }
 
  private:
   friend class SpilledPages;
@@ -61,6 +62,7 @@ class SpilledPages {
   // Null for a page that was never spilled. One that came back since may have changed there, so the
   // WritePages are asked first.
   PagePtr load(PageId id) const;
+  bool contains(PageId id) const { return ids_ != nullptr && ids_->contains(id); }
 
   // For a reader that asks the WritePages of this moment first. Null before the first spill.
   std::shared_ptr<const SpilledView> view();

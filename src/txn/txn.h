@@ -68,6 +68,14 @@ class Txn {
   // stays where it is; it grows until it is enough, and is charged once. At its end the digest is tested.
   virtual void extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) = 0;
 
+  // For those who want little of each of many long values. They keep an excerpt of what they have read, in a
+  // form of their own, and find it there as long as memory is left. `copy_excerpts` appends those of the
+  // values that begin on these pages, and where each ends; it is empty where none is known. Values that the
+  // transaction itself has written have none, and their pages are set to 0.
+  virtual void copy_excerpts(std::span<PageId> first_pages, std::string& excerpts,
+                             std::vector<size_t>& ends) = 0;
+  virtual void keep_excerpt(PageId first_page, std::string_view excerpt) = 0;
+
   // A transaction of its own on exactly this state, uncommitted changes included: for each worker of a
   // parallel scan, and for reads that must not see what their statement goes on to write.
   virtual std::unique_ptr<ReadTxn> reader() = 0;

@@ -1,5 +1,6 @@
 #include "txn/write_txn.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/utf8.h"
@@ -85,9 +86,20 @@ void WriteTxn::extend_overflow(OverflowRef chain, std::string& value, const IsEn
   if (limits.budget != nullptr && value.empty()) limits.budget->charge(chain.length);
   const auto load = [&](PageId id) {
     if (PagePtr own = find_own(id)) return own;
-    return id == chain.first_page ? committed_.fetch_page(id) : committed_.open_page(id);
+    return stays_in_cache(chain) ? committed_.fetch_page(id) : committed_.open_page(id);
   };
   read_overflow_chain(chain, start_.base.merkle_scheme, load, limits.cancel.get(), value, is_enough);
+}
+
+void WriteTxn::copy_excerpts(std::span<PageId> first_pages, std::string& excerpts,
+                             std::vector<size_t>& ends) {
+  std::ranges::replace_if(
+      first_pages, [this](PageId id) { return is_own(id); }, 0);
+  manager_.pages().copy_excerpts(first_pages, excerpts, ends);
+}
+
+void WriteTxn::keep_excerpt(PageId first_page, std::string_view excerpt) {
+  if (!is_own(first_page)) manager_.pages().keep_excerpt(first_page, excerpt);
 }
 
 std::unique_ptr<ReadTxn> WriteTxn::reader() {

@@ -42,6 +42,9 @@ class WriteTxn final : public Txn {
   const Page& page(PageId id) override { return pages_.page(id); }
   void scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) override;
   void extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) override;
+  void copy_excerpts(std::span<PageId> first_pages, std::string& excerpts,
+                     std::vector<size_t>& ends) override;
+  void keep_excerpt(PageId first_page, std::string_view excerpt) override;
   // It holds every page that was handed out. It ends before the transaction does, or is rolled back to where
   // it was before.
   std::unique_ptr<ReadTxn> reader() override;
@@ -145,6 +148,7 @@ class WriteTxn final : public Txn {
   // The page as this transaction has it, in memory or ahead of the commit in the file. Null: it stands as it
   // was committed.
   PagePtr find_own(PageId id) const;
+  bool is_own(PageId id) const { return pages_.find(id) != nullptr || spilled_.contains(id); }
   std::shared_ptr<const WriteView> make_view();
   void drop(OpenTable& table, void (*free_pages)(WritePages&, PageId, const CancelFlag*));
   PageId add_empty_tree() { return pages_.add(PageType::Leaf).page_id(); }

@@ -9,9 +9,9 @@ sys.path.insert(0, BUILD)
 import vorlanedb
 
 
-def connect(path=None):
+def connect(path=None, **more):
     """A database that opens quickly."""
-    return vorlanedb.connect(path, key="k", options=vorlanedb.DatabaseOptions(argon2_profile="iot"))
+    return vorlanedb.connect(path, key="k", options=vorlanedb.DatabaseOptions(argon2_profile="iot"), **more)
 
 
 def plain(value):

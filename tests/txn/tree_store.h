@@ -37,6 +37,11 @@ class MapTxn final : public Txn {
     if (limits.budget != nullptr) limits.budget->charge(chain.length);
     value.assign(chain.length, 'x');
   }
+  void copy_excerpts(std::span<PageId> first_pages, std::string& excerpts,
+                     std::vector<size_t>& ends) override {
+    ends.insert(ends.end(), first_pages.size(), excerpts.size());
+  }
+  void keep_excerpt(PageId, std::string_view) override {}
   std::unique_ptr<ReadTxn> reader() override { throw InternalError("not needed here"); }
   void check() const override { poll_cancel(limits.cancel.get()); }
   bool is_committed() const noexcept override { return true; }

@@ -128,7 +128,7 @@ OpenedRegion::OpenedRegion(const RegionRead& read)
       generation_(generation_of(read)),
       source_{.generation = generation_},
       untried_segment_(read_segment_binding(read.connection(), read.region().id)) {
-  read_layer(read, ids_to_scan(read), scan_region);
+  read_layer(read, ids_to_scan(read));
 }
 
 OpenedRegion::OpenedRegion(const OpenedRegion& other, std::span<const int64_t> changed,
@@ -143,7 +143,7 @@ OpenedRegion::OpenedRegion(const OpenedRegion& other, std::span<const int64_t> c
     untried_segment_.reset();
   }
   for (Layer& layer : layers_) layer.hide(changed);
-  read_layer(read, changed, scan_atoms);
+  read_layer(read, changed);
   merge_layers(read);
 }
 
@@ -162,10 +162,9 @@ bool OpenedRegion::has_had(std::span<const int64_t> ids) const {
   });
 }
 
-void OpenedRegion::read_layer(const RegionRead& read, std::span<const int64_t> atom_ids,
-                              decltype(scan_atoms) scan) {
+void OpenedRegion::read_layer(const RegionRead& read, std::span<const int64_t> atom_ids) {
   auto atoms = std::make_shared<OpenedAtoms>(read.region().model, atom_ids.size());
-  scan(read, atom_ids, [&](StoredAtom& atom) {
+  scan_atoms(read, atom_ids, [&](StoredAtom& atom) {
     if (!atom.is_erased()) atoms->add(atom);
   });
   if (atoms->size() == 0) return;

@@ -9,7 +9,6 @@
 
 #include "core/slot_file.h"
 #include "mem/opened/opened_atoms.h"
-#include "mem/opened/scan_atoms.h"
 #include "mem/region/ann_slot.h"
 #include "txn/txn.h"
 #include "vector/reports.h"
@@ -77,7 +76,7 @@ class OpenedRegion final : public RegionAnnState {
 
   bool still_has_all(const RegionRead& read) const;
   bool has_had(std::span<const int64_t> ids) const;
-  void read_layer(const RegionRead& read, std::span<const int64_t> atom_ids, decltype(scan_atoms) scan);
+  void read_layer(const RegionRead& read, std::span<const int64_t> atom_ids);
   void merge_layers(const RegionRead& read);
   uint64_t memory_size() const noexcept;
 

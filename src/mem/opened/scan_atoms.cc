@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <optional>
-#include <utility>
 
 #include "base/worker_pool.h"
 #include "mem/atoms/live_atoms.h"
@@ -65,19 +64,6 @@ void scan_atoms(const RegionView& view, std::span<const int64_t> ids,
     }
     ids = ids.subspan(count);
   }
-}
-
-void scan_region(const RegionView& view, std::span<const int64_t> all_ids,
-                 const std::function<void(StoredAtom&)>& visit) {
-  const Region& region = view.region();
-  if (region.encrypted()) return scan_atoms(view, all_ids, visit);
-  const ReadLimitScope unbounded(UINT64_MAX);
-  view.connection().for_each_row(
-      fmt::format("{} WHERE region_id IN ({})", select_atoms(region, AtomDetail::Vector), region.id), {},
-      [&](Row& row) {
-        StoredAtom atom(region, std::move(row), std::nullopt);
-        visit(atom);
-      });
 }
 
 std::vector<int64_t> ids_to_scan(const RegionView& view) {

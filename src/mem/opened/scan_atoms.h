@@ -15,12 +15,7 @@ namespace vorlane {
 void scan_atoms(const RegionView& view, std::span<const int64_t> ids,
                 const std::function<void(StoredAtom&)>& visit);
 
-// Visits all rows of the region, which have these ids. Those of a plaintext region come in any order, and SQL
-// reads them on all cores, also while others write.
-void scan_region(const RegionView& view, std::span<const int64_t> all_ids,
-                 const std::function<void(StoredAtom&)>& visit);
-
-// These ids.
+// The same ids for all rows of the region.
 std::vector<int64_t> ids_to_scan(const RegionView& view);
 
 }  // namespace vorlane

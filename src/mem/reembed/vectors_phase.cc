@@ -8,6 +8,7 @@
 #include "mem/tables/schema.h"
 #include "mem/tables/statements.h"
 #include "mem/write/prepare_atoms.h"
+#include "sql/parser/quote_sql.h"
 #include "sql/schema/table_schema.h"
 
 namespace vorlane {
@@ -171,7 +172,8 @@ std::string VectorsPhase::copy_statement(const Connection& connection, std::stri
                  to = connection.table_schema(target_table_);
   std::string others;
   for (const TableColumn& column : to->columns)
-    if (column.name != vector_column() && from->find_column(column.name)) others += ", " + column.name;
+    if (column.name != vector_column() && !column.generated && from->find_column(column.name))
+      others += ", " + quote_name(column.name);
   return fmt::format("INSERT INTO {0} ({2}{3}) SELECT {4}{3} FROM {1} WHERE {5}", target_table_,
                      region_->atom_table, vector_column(), others, content, condition);
 }

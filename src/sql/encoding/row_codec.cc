@@ -252,22 +252,15 @@ void encode_row(std::span<const Value> values, std::span<const uint32_t> columns
 }
 
 bool StoredRow::has_slots(std::string_view beginning, std::span<const uint32_t> slots) {
-  constexpr size_t kMostBeforePayload = 5;
-  if (beginning.size() < 2) return false;
-  const size_t slot_count = load_le<uint16_t>(beginning.data()) & ~kCompactRow;
-  if (beginning.size() < 2 + (slot_count + 7) / 8) return false;
+  if (!has_bitmap(beginning)) return false;
   const StoredRow row(beginning);
   const auto has_cell = [&](uint32_t slot) { return slot < row.slots() && !row.is_null(slot); };
   while (!slots.empty() && !has_cell(slots.back())) slots = slots.first(slots.size() - 1);
   if (slots.empty()) return true;
 
   size_t end = row.first_cell();
-  for (uint32_t slot = 0; slot <= slots.back(); ++slot) {
-    if (row.is_null(slot)) continue;
-    if (end + kMostBeforePayload > beginning.size()) return false;
-    const size_t fixed = row.compact() ? fixed_payload_size(StoredTag(beginning[end])) : 0;
-    end += fixed != 0 ? 1 + fixed : 5 + load_le<uint32_t>(beginning.data() + end + 1);
-  }
+  for (uint32_t slot = 0; slot <= slots.back() && end <= beginning.size(); ++slot)
+    if (!row.is_null(slot)) end = row.cell_end(end);
   return end <= beginning.size();
 }
 

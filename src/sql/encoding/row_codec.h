@@ -65,7 +65,21 @@ class StoredRow {
     return {tag, bytes_.substr(offset, size), offset + size};
   }
 
-  // Whether the beginning of a row tells what stands in these slots, which ascend. A short one does not.
+  // Where the cell that begins here has its end, which a beginning of the row need not have. SIZE_MAX: it
+  // does not tell.
+  size_t cell_end(size_t offset) const noexcept {
+    if (offset >= bytes_.size()) return SIZE_MAX;
+    const size_t fixed = compact_ ? fixed_payload_size(StoredTag(bytes_[offset])) : 0;
+    if (fixed != 0) return offset + 1 + fixed;
+    return bytes_.size() - offset < 5 ? SIZE_MAX : offset + 5 + load_le<uint32_t>(bytes_.data() + offset + 1);
+  }
+
+  // Whether the beginning of a row is long enough to be looked at.
+  static bool has_bitmap(std::string_view beginning) noexcept {
+    return beginning.size() >= 2 &&
+           beginning.size() >= 2 + ((load_le<uint16_t>(beginning.data()) & ~kCompactRow) + size_t{7}) / 8;
+  }
+  // Whether it tells what stands in these slots, which ascend.
   static bool has_slots(std::string_view beginning, std::span<const uint32_t> slots);
 
  private:

@@ -123,8 +123,8 @@ class RecordedBlock final : public RowStream {
   // few that are wanted now, the reader leaves early, or they were too many once.
   bool narrow(const WantedOutput& wanted) override {
     WantedOutput few = wanted;
-    few.most_entries =
-        std::max(wanted.most_entries.value_or(kFewEntries), source_->count_entries() / kRowsPerSearch);
+    if (!few.most_entries)
+      few.most_entries = std::max(kFewEntries, source_->count_entries() / kRowsPerSearch);
     const bool reads_few = source_->narrow(few);
     if (!reads_few && (wanted.most_entries || !source_->narrow(wanted))) return false;
     const bool ends_early = wanted.limit && wanted.order_by.empty() && keeps_rows_apart(block_);

@@ -6,6 +6,7 @@
 #include "sql/executor/select/projection.h"
 #include "sql/executor/select/row_window.h"
 #include "sql/executor/sort/row_sorter.h"
+#include "sql/planner/group_columns.h"
 #include "sql/planner/order_keys.h"
 #include "sql/planner/wanted_rows.h"
 #include "sql/tree/walk.h"

@@ -109,8 +109,7 @@ class JoinPlanner {
     if (number > 0) source.type = select_.joins[number - 1].join_type;
     plan_.width += static_cast<uint32_t>(source.columns.size());
     source_of_.resize(plan_.width, number);
-    if (source.table != nullptr) std::ranges::copy(known_columns(*source.table), std::back_inserter(known_));
-    known_.resize(plan_.width);
+    std::ranges::copy(source.known_columns(number), std::back_inserter(known_));
 
     if (from_item(select_, number).is_lateral() || any_child(source.where, expr_has_parameter))
       plan_.lasts = Lasts::OneRun;
@@ -514,7 +513,7 @@ class JoinPlanner {
     for (const JoinItem& source : plan_.sources)
       columns.insert(columns.end(), source.columns.begin(), source.columns.end());
     const BlockOverSource block{select_, columns, scope_, known_, supplied_};
-    auto leading = find_leading_column(block, with_columns_of_keys(find_group_columns(block)));
+    auto leading = find_leading_column(block);
     if (!leading) return std::nullopt;
     const uint32_t number = source_of_[leading->position];
     const JoinPlan::Source& source = plan_.sources[number];
@@ -525,21 +524,6 @@ class JoinPlanner {
     auto order = find_leading_order(*source.table, *leading, plan_.order != JoinPlan::Order::Any);
     if (!order || !may_have_tree(number, *order)) return std::nullopt;
     return JoinPlan::FirstRows{.source = number, .order = *std::move(order), .leading = leading};
-  }
-
-  // Rows of a table that are equal in its key are equal in all columns.
-  std::vector<uint32_t> with_columns_of_keys(std::vector<uint32_t> columns) const {
-    for (const JoinPlan::Source& source : plan_.sources) {
-      const auto is_grouped_by = [&](ColumnPosition column) {
-        return has_exact_equality(source.columns[column]) &&
-               std::ranges::count(columns, source.first_column + column) > 0;
-      };
-      if (source.table == nullptr || !std::ranges::all_of(source.table->primary_key, is_grouped_by)) continue;
-      columns.resize(columns.size() + source.columns.size());
-      std::iota(columns.end() - std::ssize(source.columns), columns.end(), source.first_column);
-    }
-    make_ordered_set(columns);
-    return columns;
   }
 
   // Whether WHERE or a join may fail, for a row that the first ones do not lead to. A subquery runs only for
@@ -650,6 +634,13 @@ class JoinPlanner {
 };
 
 }  // namespace
+
+std::vector<KnownColumn> JoinItem::known_columns(uint32_t number) const {
+  if (table != nullptr) return vorlane::known_columns(*table, number);
+  std::vector<KnownColumn> known(columns.size());
+  for (size_t i = 0; i < types.size(); ++i) known[i].made_type = types[i];
+  return known;
+}
 
 WantedRows JoinPlan::wanted_of(uint32_t source, const std::optional<Expr>& condition) const {
   const std::vector<uint32_t>& read = sources[source].read_columns;

@@ -7,6 +7,7 @@
 
 #include "base/ascii.h"
 #include "sql/planner/column_order.h"
+#include "sql/planner/known_column.h"
 #include "sql/planner/lasts.h"
 #include "sql/planner/leading_column.h"
 #include "sql/planner/source_column.h"
@@ -28,7 +29,11 @@ struct JoinItem {
   Kind kind;
   std::vector<SourceColumn> columns;  // with its qualifier in front
   TablePtr table = nullptr;
-  std::optional<Expr> where = {};  // of the view that stands for the table
+  std::optional<Expr> where = {};    // of the view that stands for the table
+  std::vector<ValueTag> types = {};  // of what is made, as a KnownColumn has them; none: nothing is known
+
+  // `number` is its own in FROM.
+  std::vector<KnownColumn> known_columns(uint32_t number) const;
 };
 
 // A part of an ON or of WHERE, which a join tests.

@@ -1,14 +1,11 @@
 #include "sql/planner/leading_column.h"
 
 #include <algorithm>
-#include <numeric>
 
-#include "base/ordered_set.h"
 #include "sql/eval/stands_still.h"
 #include "sql/planner/block_plan.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_select.h"
-#include "sql/planner/wanted_rows.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
@@ -95,11 +92,6 @@ class SafeValues {
   const BlockOverSource& block_;
 };
 
-uint32_t find_group_key(const Expr& key, const BlockOverSource& block) {
-  return named_position(resolve_group_key(key, block.select.columns, block.scope), block.scope,
-                        block.supplied);
-}
-
 // Whether no group can fail, and no row behind WHERE.
 bool is_safe_behind_where(const BlockOverSource& block) {
   const SelectStmt& select = block.select;
@@ -140,25 +132,7 @@ bool append_extremes(const Expr& expr, const ColumnScope& scope, SuppliedRows su
 
 }  // namespace
 
-std::vector<uint32_t> find_group_columns(const BlockOverSource& block) {
-  std::vector<uint32_t> keys, items;
-  for (const Expr& key : block.select.group_by) keys.push_back(find_group_key(key, block));
-  for (const SelectColumn& item : block.select.columns) {
-    if (!is_wildcard(item)) {
-      items.push_back(named_position(item.expr, block.scope, block.supplied));
-      continue;
-    }
-    items.resize(items.size() + block.columns.size());
-    std::iota(items.end() - std::ssize(block.columns), items.end(), 0U);
-  }
-  make_ordered_set(keys);
-  make_ordered_set(items);
-  if (!block.select.distinct) return keys;
-  return is_grouped(block.select) ? intersection(keys, items) : items;
-}
-
-std::optional<LeadingColumn> find_leading_column(const BlockOverSource& block,
-                                                 std::span<const uint32_t> group_columns) {
+std::optional<LeadingColumn> find_leading_column(const BlockOverSource& block) {
   const SelectStmt& select = block.select;
   if (keeps_rows_apart(select)) return std::nullopt;
   // Values that the block takes for equal must be the same to the order, too.
@@ -174,13 +148,15 @@ std::optional<LeadingColumn> find_leading_column(const BlockOverSource& block,
 
   LeadingColumn leading;
   if (select.order_by.empty()) {  // groups come by their keys
-    leading.position = find_group_key(select.group_by.front(), block);
+    const Expr& key = resolve_group_key(select.group_by.front(), select.columns, block.scope);
+    leading.position = named_position(key, block.scope, block.supplied);
   } else {
     const OrderByItem& item = select.order_by.front();
     leading = {find_sorted_column(item, select, block.scope, block.supplied), item.descending,
                item.nulls_first};
   }
-  const bool leads = is_exact(leading) && std::ranges::binary_search(group_columns, leading.position);
+  const bool leads =
+      is_exact(leading) && std::ranges::binary_search(find_group_columns(block), leading.position);
   return leads && is_safe_behind_where(block) ? std::optional(leading) : std::nullopt;
 }
 

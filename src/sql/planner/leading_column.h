@@ -1,12 +1,10 @@
 #pragma once
 
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "sql/eval/bind_names.h"
-#include "sql/planner/known_column.h"
-#include "sql/planner/source_column.h"
+#include "sql/planner/group_columns.h"
 #include "sql/tree/query.h"
 
 namespace vorlane {
@@ -32,23 +30,10 @@ struct LeadingColumn {
   }
 };
 
-// A block, and what it knows of the rows that it reads.
-struct BlockOverSource {
-  const SelectStmt& select;
-  const std::vector<SourceColumn>& columns;
-  const ColumnScope& scope;
-  std::span<const KnownColumn> known;
-  SuppliedRows supplied;
-};
-
-// The columns that GROUP BY or DISTINCT names, so that they are equal in all rows of a group; ascending.
-std::vector<uint32_t> find_group_columns(const BlockOverSource& block);
-
-// The column that leads the groups of a block. `group_columns` has those of above, and perhaps others that
-// are equal as well. Nothing also where a group that is not among the first ones may fail, for ORDER BY works
-// out all of them; a sum that is too large is not counted among that. What WHERE says is the caller's affair.
-std::optional<LeadingColumn> find_leading_column(const BlockOverSource& block,
-                                                 std::span<const uint32_t> group_columns);
+// The column that leads the groups of a block. Nothing also where a group that is not among the first ones
+// may fail, for ORDER BY works out all of them; a sum that is too large is not counted among that. What WHERE
+// says is the caller's affair.
+std::optional<LeadingColumn> find_leading_column(const BlockOverSource& block);
 
 // The columns of MIN and MAX, each in its order, where a block asks for nothing else. Else none.
 std::vector<LeadingColumn> find_extremes(const SelectStmt& select, const ColumnScope& scope,

@@ -4,6 +4,7 @@
 
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
+#include "sql/value/compare.h"
 
 namespace vorlane {
 namespace {
@@ -41,6 +42,18 @@ class OutcomeFinder {
     return unary.op == UnOp::Not ? negate_if(true, find(*unary.operand)) : kAny;
   }
   Outcomes operator()(const InputRefExpr& column) const { return is_null_(column.index) ? kNull : kAny; }
+  Outcomes operator()(const LiteralExpr& constant) const {
+    if (constant.value.is_null()) return kNull;
+    return {is_true(constant.value), !is_true(constant.value)};
+  }
+  Outcomes operator()(const CoalesceExpr& choice) const {
+    Outcomes any = kNull;
+    for (const Expr& operand : choice.operands) {
+      const Outcomes one = find(operand);
+      any = {any.can_be_true || one.can_be_true, any.can_be_false || one.can_be_false};
+    }
+    return any;
+  }
   Outcomes operator()(const IsNotNullExpr& test) const { return {!is_missing(*test.operand), true}; }
   Outcomes operator()(const LikeExpr& like) const { return is_missing(*like.operand) ? kNull : kAny; }
   Outcomes operator()(const BetweenExpr& between) const {

@@ -67,21 +67,27 @@ std::vector<SourceColumn> output_columns(std::span<const SelectColumn> items,
   return output;
 }
 
+std::vector<uint32_t> output_positions(std::span<const SelectColumn> items, const ColumnScope& source,
+                                       SuppliedRows supplied) {
+  std::vector<uint32_t> positions;
+  for (const SelectColumn& item : items) {
+    if (!is_wildcard(item)) {
+      positions.push_back(named_position(item.expr, source, supplied));
+      continue;
+    }
+    for (uint32_t position = 0; position < source.size(); ++position) positions.push_back(position);
+  }
+  return positions;
+}
+
 uint32_t find_sorted_column(const OrderByItem& item, const SelectStmt& select, const ColumnScope& source,
                             SuppliedRows supplied) {
   if (!item.output_ordinal) {
     const Expr* named = item.output_name ? find_by_alias(select.columns, *item.output_name) : &item.expr;
     return named != nullptr ? named_position(*named, source, supplied) : ColumnScope::kMissing;
   }
-  size_t position = *item.output_ordinal;
-  for (const SelectColumn& output : select.columns) {
-    const size_t width = is_wildcard(output) ? source.size() : 1;
-    if (position < width)
-      return is_wildcard(output) ? static_cast<uint32_t>(position)
-                                 : named_position(output.expr, source, supplied);
-    position -= width;
-  }
-  return ColumnScope::kMissing;
+  const std::vector<uint32_t> output = output_positions(select.columns, source, supplied);
+  return *item.output_ordinal < output.size() ? output[*item.output_ordinal] : ColumnScope::kMissing;
 }
 
 std::optional<uint32_t> resolve_output_reference(const OrderByItem& item, const ColumnScope& output) {

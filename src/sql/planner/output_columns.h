@@ -21,6 +21,10 @@ void replace_stars(std::vector<SelectColumn>& columns, const std::vector<SelectC
 std::vector<SourceColumn> output_columns(std::span<const SelectColumn> items,
                                          const std::vector<SourceColumn>& source, const ColumnScope& scope);
 
+// For each of these its position in the source. Of what is computed there is none.
+std::vector<uint32_t> output_positions(std::span<const SelectColumn> items, const ColumnScope& source,
+                                       SuppliedRows supplied);
+
 // The alias of an item, else the text of its expression.
 std::string output_name(const SelectColumn& item);
 

@@ -3,6 +3,7 @@
 #include <ranges>
 #include <utility>
 
+#include "sql/eval/bind_names.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
 #include "sql/planner/indexed_search.h"
@@ -82,11 +83,7 @@ Expr guard(Expr first, Expr second) {
   return guarded;
 }
 
-// Folding makes truth values of whole conditions.
-bool is_truth_value(const Expr& expr) {
-  const auto* literal = expr.as<LiteralExpr>();
-  return literal != nullptr && (literal->value.is_null() || literal->value.tag() == ValueTag::Boolean);
-}
+bool is_truth_type(ValueTag type) noexcept { return type == ValueTag::Boolean || type == ValueTag::Integer; }
 
 }  // namespace
 
@@ -114,7 +111,11 @@ bool is_safe_condition(const Expr& expr, Columns columns) {
     case ExprKind::Quantified:
       return is_safe_quantified(*expr.as<QuantifiedExpr>(), columns);
     case ExprKind::InputRef:
-      return is_column_of(ValueTag::Boolean, expr, columns);
+      return is_truth_value(expr, columns);
+    case ExprKind::Coalesce:
+      return is_truth_value(expr, columns) && !any_child(expr, [&](const Expr& child) {
+               return !child.as<LiteralExpr>() && !is_safe_condition(child, columns);
+             });
     default:
       return false;
   }
@@ -134,8 +135,9 @@ std::optional<Expr> find_safe_part(const Expr& condition, Columns columns) {
   check_stack();
   const auto* joined = condition.as<BinaryExpr>();
   if (joined == nullptr || (joined->op != BinOp::And && joined->op != BinOp::Or))
-    return is_truth_value(condition) || is_safe_condition(condition, columns) ? std::optional(condition)
-                                                                              : std::nullopt;
+    return (condition.as<LiteralExpr>() && is_truth_value(condition)) || is_safe_condition(condition, columns)
+               ? std::optional(condition)
+               : std::nullopt;
   auto left = find_safe_part(*joined->left, columns), right = find_safe_part(*joined->right, columns);
   if (left && right)
     return BinaryExpr{boxed(*std::move(left)), joined->op, boxed(*std::move(right)), joined->collation};
@@ -143,8 +145,24 @@ std::optional<Expr> find_safe_part(const Expr& condition, Columns columns) {
   return left ? std::move(left) : std::move(right);
 }
 
+bool is_truth_value(const Expr& expr, Columns columns) {
+  if (const auto* literal = expr.as<LiteralExpr>())
+    return literal->value.is_null() || is_truth_type(literal->value.tag());
+  if (const auto* column = expr.as<InputRefExpr>())
+    return column->index < columns.size() && is_truth_type(columns[column->index].type());
+  if (expr.as<CoalesceExpr>())
+    return !any_child(expr, [&](const Expr& child) { return !is_truth_value(child, columns); });
+  return gives_boolean(expr);
+}
+
+Expr as_truth_value(Expr condition, const ColumnScope& scope, Columns columns) {
+  Expr bound = condition;
+  bind_names(bound, scope);
+  return is_truth_value(bound, columns) ? condition : as_truth_value(std::move(condition));
+}
+
 Expr as_truth_value(Expr condition) {
-  if (gives_boolean(condition)) return condition;
+  if (is_truth_value(condition)) return condition;
   CaseExpr truth;
   truth.branches.push_back({std::move(condition), LiteralExpr{Value::boolean(true)}});
   return truth;

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "sql/eval/column_scope.h"
 #include "sql/planner/known_column.h"
 #include "sql/tree/expr.h"
 #include "sql/value/statement_context.h"
@@ -27,8 +28,13 @@ bool may_be_safe(const Expr& condition, std::span<const KnownColumn> columns = {
 // What is true wherever the condition is, and never fails. Of a condition that never fails that is the whole.
 std::optional<Expr> find_safe_part(const Expr& condition, std::span<const KnownColumn> columns);
 
+// Whether it is what AND takes, whatever the row: true, false, an INTEGER or NULL. `columns` are as above.
+bool is_truth_value(const Expr& expr, std::span<const KnownColumn> columns = {});
+
 // A whole WHERE or ON may be any value, but beside other conditions it must be a truth value.
 Expr as_truth_value(Expr condition);
+// The same where its names mean columns of which something is known.
+Expr as_truth_value(Expr condition, const ColumnScope& scope, std::span<const KnownColumn> columns);
 
 // Some of the conditions that an AND joined, as one; there is at least one.
 Expr conjoin(std::vector<Expr> conjuncts);

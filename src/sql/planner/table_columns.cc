@@ -28,9 +28,9 @@ const std::vector<SourceColumn>& source_columns(const TableSchema& table) {
   return table.attachments.get<TableSource>(table).columns;
 }
 
-std::vector<KnownColumn> known_columns(const TableSchema& table) {
+std::vector<KnownColumn> known_columns(const TableSchema& table, uint32_t source) {
   std::vector<KnownColumn> columns;
-  for (const TableColumn& column : table.columns) columns.push_back({&table, column.position});
+  for (const TableColumn& column : table.columns) columns.push_back({&table, column.position, source});
   return columns;
 }
 

@@ -14,7 +14,7 @@ namespace vorlane {
 // The columns of a table as a source of rows. Made once and kept with the schema.
 const std::vector<SourceColumn>& source_columns(const TableSchema& table);
 
-std::vector<KnownColumn> known_columns(const TableSchema& table);
+std::vector<KnownColumn> known_columns(const TableSchema& table, uint32_t source = 0);
 
 // Puts names in the place of positions in a row of the table: indexes are recognised by them.
 Expr with_column_names(Expr expr, const TableSchema& table);

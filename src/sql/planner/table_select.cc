@@ -47,7 +47,7 @@ std::optional<LeadingColumn> find_leading(const TableSchema& table, const Select
   const std::vector<SourceColumn> columns = source_columns(table);
   const std::vector<KnownColumn> known = known_columns(table);
   const BlockOverSource block{select, columns, table_scope(table), known, supplied};
-  const auto leading = find_leading_column(block, find_group_columns(block));
+  const auto leading = find_leading_column(block);
   return leading && leading->is_extreme && slots == nullptr ? std::nullopt : leading;
 }
 

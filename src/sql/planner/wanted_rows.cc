@@ -4,11 +4,12 @@
 #include <numeric>
 
 #include "base/ascii.h"
+#include "base/ordered_set.h"
 #include "sql/eval/bind_names.h"
 #include "sql/planner/block_plan.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
-#include "sql/planner/group_plan.h"
+#include "sql/planner/group_columns.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
@@ -42,28 +43,42 @@ bool can_test_before(const SelectStmt& block) {
   return !makes_one_row && !block.limit && !block.offset;
 }
 
+std::vector<KnownColumn> known_at(std::span<const uint32_t> positions, std::span<const KnownColumn> source) {
+  std::vector<KnownColumn> known;
+  for (const uint32_t position : positions)
+    known.push_back(position < source.size() ? source[position] : KnownColumn());
+  return known;
+}
+
+// The columns by which rows of the source may be left out, since rows that differ there have nothing to do
+// with each other; ascending.
+std::vector<uint32_t> find_deciding_columns(const BlockOverSource& block) {
+  std::vector<uint32_t> columns;
+  if (is_grouped(block.select) || block.select.distinct) {
+    columns = find_group_columns(block);
+  } else {
+    columns.resize(block.columns.size());
+    std::iota(columns.begin(), columns.end(), 0);
+  }
+  const auto keep_those_of_window = [&](const Expr& expr) {
+    const auto* window = expr.as<WindowFunctionExpr>();
+    if (window == nullptr) return false;
+    std::vector<uint32_t> keys;
+    for (const Expr& key : window->call->spec.partition_by)
+      keys.push_back(named_position(key, block.scope, block.supplied));
+    columns = intersection(columns, with_equal_columns(block, keys));
+    return false;
+  };
+  any_expr(block.select.columns, keep_those_of_window);
+  any_expr(block.select.order_by, keep_those_of_window);
+  return columns;
+}
+
 // Finds in the source of a block what conditions on its output are about.
 class OutputReader {
  public:
-  OutputReader(const SelectStmt& block, const std::vector<SourceColumn>& source, const ColumnScope& scope,
-               SuppliedRows supplied)
-      : block_(block), source_(source), scope_(scope), supplied_(supplied) {
-    for (const SelectColumn& item : block.columns) {
-      if (!is_wildcard(item)) {
-        positions_.push_back(named_position(item.expr, scope, supplied));
-        continue;
-      }
-      positions_.resize(positions_.size() + source.size());
-      std::iota(positions_.end() - std::ssize(source), positions_.end(), 0U);
-    }
-  }
-
-  std::vector<KnownColumn> known_output(const std::vector<KnownColumn>& source) const {
-    std::vector<KnownColumn> output;
-    for (const uint32_t position : positions_)
-      output.push_back(position < source.size() ? source[position] : KnownColumn());
-    return output;
-  }
+  OutputReader(const BlockOverSource& block, std::span<const uint32_t> positions)
+      : block_(block), positions_(positions), deciding_(find_deciding_columns(block)) {}
 
   // The expression over the columns of the source, by their names. Nothing when it reads what the block
   // computes, or tells rows apart that the block takes for equal.
@@ -71,48 +86,24 @@ class OutputReader {
     bool can_read = true;
     replace_columns(expr, [&](const InputRefExpr& column) -> Expr {
       const uint32_t position = positions_[column.index];
-      if (position >= source_.size() || !decides_alone(position)) {
+      if (!std::ranges::binary_search(deciding_, position)) {
         can_read = false;
         return Expr();
       }
-      const Expr name = ColumnExpr{ascii_lower(source_[position].name)};
-      can_read &= named_position(name, scope_, supplied_) == position;
+      const Expr name = ColumnExpr{ascii_lower(block_.columns[position].name)};
+      can_read &= named_position(name, block_.scope, block_.supplied) == position;
       return name;
     });
     return can_read ? std::optional(std::move(expr)) : std::nullopt;
   }
 
  private:
-  // Whether rows that differ in this column have nothing to do with each other.
-  bool decides_alone(uint32_t position) const {
-    if (keeps_rows_apart(block_) && !any_child(block_.order_by, expr_contains_window_function)) return true;
-    const auto is_column = [&](const Expr& key) {
-      return named_position(key, scope_, supplied_) == position;
-    };
-    const auto is_group_key = [&](const Expr& key) {
-      return is_column(resolve_group_key(key, block_.columns, scope_));
-    };
-    const auto looks_beyond = [&](const Expr& expr) {
-      const auto* window = expr.as<WindowFunctionExpr>();
-      return window != nullptr && std::ranges::none_of(window->call->spec.partition_by, is_column);
-    };
-    return has_exact_equality(source_[position]) &&
-           (block_.group_by.empty() || std::ranges::any_of(block_.group_by, is_group_key)) &&
-           !any_expr(block_.columns, looks_beyond) && !any_expr(block_.order_by, looks_beyond);
-  }
-
-  const SelectStmt& block_;
-  const std::vector<SourceColumn>& source_;
-  const ColumnScope& scope_;
-  const SuppliedRows supplied_;
-  std::vector<uint32_t> positions_;  // in the source, by column of the output
+  const BlockOverSource& block_;
+  const std::span<const uint32_t> positions_;  // in the source, by column of the output
+  const std::vector<uint32_t> deciding_;
 };
 
 }  // namespace
-
-bool has_exact_equality(const SourceColumn& column) noexcept {
-  return column.collation == Collation::Binary && column.data_type.tag != ValueTag::Null;
-}
 
 std::optional<Expr> with_positions(Expr condition, const ColumnScope& scope,
                                    const StatementContext& context) {
@@ -179,10 +170,9 @@ WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scop
   return wanted;
 }
 
-std::vector<KnownColumn> find_known_output(const SelectStmt& block, const std::vector<SourceColumn>& source,
-                                           const ColumnScope& scope, const std::vector<KnownColumn>& known,
-                                           SuppliedRows supplied) {
-  return OutputReader(block, source, scope, supplied).known_output(known);
+std::vector<KnownColumn> find_known_output(const SelectStmt& block, const ColumnScope& scope,
+                                           const std::vector<KnownColumn>& known, SuppliedRows supplied) {
+  return known_at(output_positions(block.columns, scope, supplied), known);
 }
 
 std::optional<SelectStmt> narrow_block(const SelectStmt& block, const WantedOutput& wanted,
@@ -190,9 +180,14 @@ std::optional<SelectStmt> narrow_block(const SelectStmt& block, const WantedOutp
                                        const std::vector<KnownColumn>* known,
                                        const StatementContext& context) {
   if (wanted.is_all() || !can_test_before(block)) return std::nullopt;
-  const OutputReader output(block, source, scope, SuppliedRows::of(context));
+  const SuppliedRows supplied = SuppliedRows::of(context);
+  const auto of_source = known != nullptr ? std::span(*known) : std::span<const KnownColumn>();
+  const std::vector<uint32_t> positions = output_positions(block.columns, scope, supplied);
   const std::vector<Expr> safe_parts =
-      known != nullptr ? find_safe_parts(wanted.conditions, output.known_output(*known)) : wanted.conditions;
+      known != nullptr ? find_safe_parts(wanted.conditions, known_at(positions, of_source))
+                       : wanted.conditions;
+  const BlockOverSource over{block, source, scope, of_source, supplied};
+  const OutputReader output(over, positions);
   std::vector<Expr> conditions;
   for (const Expr& condition : safe_parts)
     if (auto moved = output.over_source(condition)) conditions.push_back(*std::move(moved));
@@ -209,13 +204,9 @@ std::optional<SelectStmt> narrow_block(const SelectStmt& block, const WantedOutp
   if (conditions.empty() && !takes_limit) return std::nullopt;
 
   SelectStmt narrower = block;
-  const auto is_truth_column = [&](const Expr& where) {
-    const uint32_t position = named_position(where, scope, SuppliedRows::of(context));
-    return known != nullptr && position < known->size() && (*known)[position].type() == ValueTag::Boolean;
-  };
-  // Beside others it need not be made a truth value, and may serve as a key.
-  if (!conditions.empty() && narrower.where_clause && is_truth_column(*narrower.where_clause))
-    conditions.insert(conditions.begin(), *std::exchange(narrower.where_clause, std::nullopt));
+  if (!conditions.empty() && narrower.where_clause)
+    conditions.insert(conditions.begin(),
+                      as_truth_value(*std::exchange(narrower.where_clause, std::nullopt), scope, of_source));
   add_conditions(std::move(conditions), narrower.where_clause);
   if (takes_limit) {
     if (!order_by.empty()) narrower.order_by = std::move(order_by);

@@ -43,18 +43,12 @@ WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scop
                                 const StatementContext& context, std::vector<KnownColumn> known = {});
 
 // What a block knows of its columns, if it knows those of its source.
-std::vector<KnownColumn> find_known_output(const SelectStmt& block, const std::vector<SourceColumn>& source,
-                                           const ColumnScope& scope, const std::vector<KnownColumn>& known,
-                                           SuppliedRows supplied);
+std::vector<KnownColumn> find_known_output(const SelectStmt& block, const ColumnScope& scope,
+                                           const std::vector<KnownColumn>& known, SuppliedRows supplied);
 
 // The order of a block, as a WantedOutput has it. Nothing when it sorts by more than columns.
 std::optional<std::vector<OrderByItem>> find_wanted_order(const SelectStmt& block, const ColumnScope& scope,
                                                           SuppliedRows supplied);
-
-// Whether a condition says the same of all values of the column that are equal. Not so where letter case does
-// not count, or where 1 may stand beside 1.0, as in a column of no known type: only the 1 equals an INTERVAL
-// of one day.
-bool has_exact_equality(const SourceColumn& column) noexcept;
 
 // A condition with positions in the place of names. Nothing when a name means no column of the scope, or the
 // value that it has is good for the present reader only.

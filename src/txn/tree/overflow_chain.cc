@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "base/byte_order.h"
 #include "base/storage_error.h"
@@ -12,44 +13,59 @@
 namespace vorlane {
 namespace {
 
+// Copies the value from pages of which all were tested, or as much of it as is enough. False: somebody has to
+// test them, or something is unusual.
+bool copy_tested_value(OverflowRef chain, const std::function<PagePtr(PageId)>& load, std::string& value,
+                       const IsEnough& is_enough) {
+  value.clear();  // what was there comes to the same place again
+  value.reserve(chain.length);
+  bool is_tested = true;
+  for (PageId id = chain.first_page; id != 0;) {
+    const PagePtr page = load(id);
+    if (page->page_type() != PageType::Overflow ||
+        overflow::payload_length(*page) != std::min(chain.length - value.size(), overflow::kCapacity))
+      return false;
+    value.append(overflow::payload(*page));
+    is_tested = is_tested && page->is_payload_tested();
+    if (value.size() == chain.length) return is_tested && page->right_child() == 0;
+    if (is_enough && is_enough(value)) return true;
+    id = page->right_child();
+  }
+  return false;
+}
+
 class ValueReader : public StrictChain {
  public:
   ValueReader(OverflowRef chain, std::function<PagePtr(PageId)> load, std::string& value,
               const IsEnough& is_enough)
-      : StrictChain(chain, std::move(load)), length_(chain.length), value_(value), is_enough_(is_enough) {
+      : StrictChain(chain, std::move(load)), chain_(chain), value_(value), is_enough_(is_enough) {
     value.clear();  // what was there comes to the same place again
-    value.reserve(length_);
+    value.reserve(chain.length);
   }
 
   // Whoever gets to the end of the value goes on to that of the chain.
   PagePtr load(PageId id) {
-    const bool has_enough = !value_.empty() && value_.size() < length_ && is_enough_ && is_enough_(value_);
-    return has_enough ? PagePtr() : StrictChain::load(id);
+    const bool has_enough =
+        !value_.empty() && value_.size() < chain_.length && is_enough_ && is_enough_(value_);
+    if (has_enough) return {};
+    PagePtr page = StrictChain::load(id);
+    if (stays_in_cache(chain_)) pages_.push_back(page);
+    return page;
   }
   void add(std::string_view piece) { value_.append(piece); }
 
+  // For a whole value and its digest.
+  void note_tested(const MerkleHash& digest) const noexcept {
+    if (pages_.empty() || pages_.front()->merkle_hash() != digest) return;
+    for (const PagePtr& page : pages_) page->note_payload_tested();
+  }
+
  private:
-  const size_t length_;
+  const OverflowRef chain_;
   std::string& value_;
   const IsEnough& is_enough_;
+  std::vector<PagePtr> pages_;  // that may be wanted again
 };
-
-// What its first page tells of a value. Most readers of a row with a long text or a vector want no more than
-// the short columns before that. Whoever needs all of it gets it from here if somebody has tested it already.
-bool read_first_page(OverflowRef chain, const Page& page, std::string& value, const IsEnough& is_enough) {
-  constexpr size_t kFewBytes = 1024;
-  if (overflow::payload_length(page) > std::min<size_t>(overflow::kCapacity, chain.length)) return false;
-  value.reserve(chain.length);  // what is read stays in its place when more is wanted
-  const std::string_view payload = overflow::payload(page);
-  if (is_enough && chain.length > kFewBytes) {
-    value.assign(payload.substr(0, kFewBytes));
-    if (is_enough(value)) return true;
-  }
-  const bool is_whole = payload.size() == chain.length;
-  if (is_whole ? !page.is_payload_tested() : !is_enough) return false;
-  value.assign(payload);
-  return is_whole || is_enough(value);
-}
 
 bool has_piece(const Page& page, std::string_view piece) {
   return page.page_type() == PageType::Overflow && overflow::payload_length(page) == piece.size() &&
@@ -85,17 +101,16 @@ void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<P
                          const CancelFlag* cancel, std::string& value, const IsEnough& is_enough) {
   const bool is_whole = value.size() == chain.length;
   if (!value.empty() && (is_whole || (is_enough && is_enough(value)))) return;
-  PagePtr first;
+  if (stays_in_cache(chain)) {
+    poll_cancel(cancel);
+    if (copy_tested_value(chain, load, value, is_enough)) return;
+  }
   const auto load_unless_cancelled = [&](PageId id) {
     poll_cancel(cancel);
-    return first && id == chain.first_page ? first : load(id);
+    return load(id);
   };
-  first = StrictChain(chain, load_unless_cancelled).load(chain.first_page);
-  if (read_first_page(chain, *first, value, is_enough)) return;
   ValueReader reader(chain, load_unless_cancelled, value, is_enough);
-  const MerkleHash digest = follow_overflow_chain(chain, scheme, reader);
-  if (overflow::payload_length(*first) == chain.length && digest == first->merkle_hash())
-    first->note_payload_tested();
+  reader.note_tested(follow_overflow_chain(chain, scheme, reader));
 }
 
 // The first page is always a new one, since it has the digest.

@@ -10,6 +10,7 @@
 #include "base/ids.h"
 #include "crypto/blake3.h"
 #include "page/leaf_node.h"
+#include "page/overflow.h"
 #include "page/page.h"
 #include "txn/commit/commit_slot.h"
 #include "txn/txn.h"
@@ -35,6 +36,13 @@ class OverflowDigest {
   std::array<char, 16 * 1024> waiting_;
   size_t waiting_size_ = 0;
 };
+
+// Values of so few pages, as mails and vectors, are read through the cache, and a page that has been found to
+// belong to the right value is not tested again while it stays there. Photos would only put out the others.
+inline bool stays_in_cache(OverflowRef chain) noexcept {
+  constexpr size_t kMostPages = 4;
+  return chain.length <= kMostPages * overflow::kCapacity;
+}
 
 // Makes `value`, which is empty or has its beginning, the value of a chain, or as much of it as is enough. A
 // whole one has the right length, number of pages and digest; the pages of a beginning are authentic each for

@@ -6,6 +6,7 @@
 #include "mem/erase/forget.h"
 #include "mem/notes_test.h"
 #include "mem/opened/opened_region.h"
+#include "mem/opened/scan_atoms.h"
 #include "mem/read/count.h"
 #include "mem/read/fetch.h"
 #include "mem/recall/candidates.h"

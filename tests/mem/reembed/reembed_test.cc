@@ -160,6 +160,19 @@ TEST_P(SimilarityTest, ReembeddingStoresThePlaintextIndexIfThereAreVectors) {
   EXPECT_FALSE(reembed_region(engine(), "empty", std::make_shared<MockEmbedder>(3)).ann_rebuilt);
 }
 
+TEST_P(SimilarityTest, ColumnsThatBothTablesHaveGoAlong) {
+  const std::string from = notes()->atom_table;
+  embedder_ = length_;
+  const std::string to = create("target", encrypted())->atom_table;
+  for (const std::string& table : {from, to}) {
+    sql(fmt::format("ALTER TABLE {} ADD COLUMN \"my own\" TEXT", table));
+    sql(fmt::format("ALTER TABLE {} ADD COLUMN twice INTEGER GENERATED ALWAYS AS (id * 2) VIRTUAL", table));
+  }
+  sql(fmt::format("UPDATE {} SET \"my own\" = 'x' || id", from));
+  EXPECT_EQ(reembed(length_), "length: 4 atoms, 0 edges, 0 cleared");
+  EXPECT_EQ(sql(fmt::format("SELECT \"my own\", twice FROM {} ORDER BY id", to)), "x1|2, x2|4, x3|6, x4|8");
+}
+
 TEST_P(SimilarityTest, FailureBeforeTheFirstPageLeavesTheRegionUsable) {
   const auto flag = std::make_shared<CancelFlag>();
   const std::pair<std::function<void(std::vector<Embedding>&)>, const char*> cases[] = {

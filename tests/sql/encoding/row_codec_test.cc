@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "sql/encoding/row_excerpt.h"
 #include "sql/encoding/row_layout.h"
 #include "sql/encoding/row_patch.h"
 #include "sql/value/compare.h"
@@ -134,6 +135,41 @@ TEST(RowCodec, KnowsWhatTheBeginningOfARowHas) {
     }
   }
   EXPECT_GT(early, 500);
+}
+
+// An excerpt is decoded as the row would be, by whoever wants nothing that it lacks.
+TEST(RowExcerpt, HasTheShortCellsOfALongRow) {
+  RandomValues random(5);
+  std::string stored;
+  size_t with_long_cells = 0;
+  for (int round = 0; round < 5000; ++round) {
+    Row row(1 + random.below(round % 2 == 0 ? 8 : 80));
+    for (Value& value : row)
+      value = random.below(4) == 0 ? Value::text(std::string(random.below(3000), 'x')) : random.any();
+    std::string bytes = encoded(row);
+    const bool is_damaged = random.below(8) == 0;
+    if (is_damaged) bytes[random.below(bytes.size())] ^= static_cast<char>(1 + random.below(255));
+    const size_t seen = random.below(2) == 0 ? bytes.size() : random.below(bytes.size() + 1);
+    RowExcerpt::write(std::string_view(bytes).substr(0, seen), stored);
+    const RowExcerpt excerpt(stored);
+    if (excerpt.row().empty()) continue;
+    EXPECT_EQ(excerpt.seen(), seen);
+
+    const RowLayout no_table;
+    for (uint32_t slot = 0; slot < row.size(); ++slot) {
+      if (!excerpt.has({&slot, 1})) continue;
+      if (is_damaged) {
+        try {
+          SlotFinder(no_table, excerpt.row()).find(slot).decode();
+        } catch (const SqlError&) {
+        }
+        continue;
+      }
+      ASSERT_TRUE(values_identical(SlotFinder(no_table, excerpt.row()).find(slot).decode(), row[slot]));
+      with_long_cells += excerpt.row().size() + 1000 < bytes.size();
+    }
+  }
+  EXPECT_GT(with_long_cells, 3000);
 }
 
 TEST(RowCodec, OverwritesWhatTakesTheSameRoom) {

@@ -34,7 +34,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
 
   connection.execute("ALTER TABLE nodes ADD COLUMN gone BOOLEAN DEFAULT FALSE");
   connection.execute("CREATE VIEW present AS SELECT id, body FROM nodes WHERE NOT gone");
-  connection.execute("CREATE VIEW words AS SELECT id AS number, body AS word FROM nodes WHERE NOT gone");
+  connection.execute("CREATE VIEW words (number, word) AS SELECT id, body FROM nodes WHERE NOT gone");
   connection.execute(
       "CREATE VIEW sums AS SELECT e.src AS src, e.dst + n.region AS sum, n.region AS region, n.gone AS gone "
       "FROM edges e JOIN nodes n ON n.id = e.dst");
@@ -89,6 +89,16 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT p.dst FROM tags t JOIN pairs p ON p.src = t.id WHERE t.id = 2", "8 9 10 11", 10},
       {"SELECT id FROM (SELECT id FROM nodes UNION ALL SELECT dst FROM edges) q WHERE id = 5", "5 5", 3},
       {"SELECT n FROM (SELECT src, count(*) AS n FROM edges GROUP BY src) q WHERE src = 7", "4", 5},
+      // What follows from the key of a group is good for finding it.
+      {"SELECT n FROM (SELECT n.region AS region, count(e.dst) AS n FROM nodes n LEFT JOIN edges e "
+       "ON e.src = n.id GROUP BY n.id) q WHERE region = 5",
+       "3", 10},
+      {"SELECT n FROM (SELECT t.tag AS tag, count(*) AS n FROM edges e LEFT JOIN tags t ON t.id = e.src "
+       "GROUP BY e.src) q WHERE tag = 'a'",
+       "4", 10},
+      {"SELECT e.dst FROM (SELECT id, body, count(*) FROM nodes GROUP BY id) q JOIN edges e ON e.src = q.id "
+       "WHERE q.body LIKE '%w50'",
+       "200 201 202 203", 2100},
       {"SELECT n FROM pairs p JOIN (SELECT src, count(*) AS n FROM edges GROUP BY src) c ON c.src = p.src "
        "WHERE p.dst = 100",
        "4", 8},
@@ -133,6 +143,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT n.id FROM nodes n LEFT JOIN tags t ON t.id = n.id WHERE coalesce(t.tag, '') = '' "
        "ORDER BY n.id DESC LIMIT 2",
        "2000 1999", 60},
+      {"SELECT dst FROM pairs WHERE coalesce(region, 0) ORDER BY src DESC, dst DESC LIMIT 2", "1999 1997",
+       60},
+      {"SELECT n.id FROM nodes n LEFT JOIN tags t ON t.id = n.id WHERE coalesce(t.tag = 'a', FALSE)", "1", 5},
       {"SELECT p.id FROM present p JOIN edges e ON e.dst = p.id ORDER BY p.id DESC LIMIT 2", "2000 1999", 60},
       {"SELECT id FROM present p WHERE EXISTS (SELECT 1 FROM edges WHERE dst = p.id) ORDER BY id DESC LIMIT "
        "2",
@@ -286,6 +299,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes WHERE id > 0 AND to_tsvector('simple', body) @@ to_tsquery('simple', 'w19:*') "
        "ORDER BY id LIMIT 12",
        "19 190 191 192 193 194 195 196 197 198 199 1900", 150},
+      // Though nearly all rows are in the range.
+      {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id "
+       "WHERE n.region >= 0 AND to_tsvector('simple', n.body) @@ to_tsquery('simple', 'w8')",
+       "2", 10},
       // Only the long text has the phrase, and no edge.
       {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id "
        "WHERE to_tsvector('simple', n.body) @@ to_tsquery('simple', 'x <-> x')",

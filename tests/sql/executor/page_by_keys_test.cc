@@ -42,6 +42,9 @@ TEST(PageByKeys, ReadsLongTextsOnlyOfRowsThatAreShown) {
       {"SELECT s.id, l.body FROM sent s LEFT JOIN letter l ON l.id = 598 - s.id % 2 AND s.id > 596 "
        "ORDER BY s.name = 'Ada', s.id DESC LIMIT 3",
        "599 b597 597 b597 595 NULL"},
+      {"SELECT l.body FROM letter l JOIN sent s ON s.id = l.id "
+       "WHERE NOT EXISTS (SELECT 1 FROM sent WHERE id = l.id + 5) ORDER BY s.name, l.id LIMIT 1",
+       "b596"},
       {"SELECT body, name FROM post ORDER BY name, id DESC LIMIT 2", "b598 Ada b596 Ada"},
   };
   for (const auto& [sql, answer] : answers) {

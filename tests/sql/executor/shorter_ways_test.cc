@@ -58,7 +58,7 @@ class ShorterWays : public testing::Test {
 TEST_F(ShorterWays, ThroughTreesGiveTheSameRowsInTheSameOrder) {
   for (const char* where :
        {"TRUE", "a = 7 AND id < 1400", "a = 7 AND id > 1490", "a > 20", "a > 90", "a BETWEEN 3 AND 5",
-        "b = 2 AND id > 3", "b = 2 AND n = 'B5'", "b IN (1, 2) AND a < 9",
+        "b >= 0", "b = 2 AND id > 3", "b = 2 AND n = 'B5'", "b IN (1, 2) AND a < 9",
         "id = 5 OR id > 1495 OR a = 5 OR u = 55", "id > 9 AND (n = 'a1' OR r >= 0)", "d LIKE '%-3-%'",
         "id % 500 = 0", "id = ANY (ARRAY[9, NULL, 3])"}) {
     for (const char* query :
@@ -71,7 +71,8 @@ TEST_F(ShorterWays, ThroughTreesGiveTheSameRowsInTheSameOrder) {
           "SELECT id FROM {} ORDER BY r DESC, id DESC LIMIT 15", "SELECT n, id FROM {} ORDER BY 1, 2 LIMIT 9",
           "SELECT id FROM {} ORDER BY u DESC, id DESC LIMIT 2",
           "SELECT id FROM {} ORDER BY a NULLS LAST, id LIMIT 2",
-          "SELECT DISTINCT n FROM {} ORDER BY b LIMIT 5"}) {
+          "SELECT DISTINCT n FROM {} ORDER BY b LIMIT 5", "SELECT DISTINCT d FROM {}",
+          "SELECT d, id FROM {} ORDER BY d", "SELECT id, row_number() OVER (ORDER BY d) FROM {}"}) {
       const auto from = [&](std::string_view source) {
         return fmt::format(fmt::runtime(query), fmt::format(fmt::runtime(source), where));
       };

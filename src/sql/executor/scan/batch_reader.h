@@ -39,8 +39,8 @@ class BatchReader {
   const TableRead& read_;
   const StatementContext& context_;
   const SplitDecodePlan* split_;
-  std::optional<SplitDecodePlan> own_split_;  // where a part of the WHERE is known to be true:
-  const Expr* const answered_;
+  const Expr* const answered_;                // the part of the WHERE that is known to be true
+  std::optional<SplitDecodePlan> own_split_;  // without that part, where there is one
 
   size_t rows_tested_ = 0;
   std::optional<Expr> own_condition_;

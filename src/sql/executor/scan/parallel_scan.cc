@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "base/fork_guard.h"
@@ -17,7 +18,7 @@
 namespace vorlane {
 namespace {
 
-constexpr size_t kFewestLeaves = 256;
+constexpr size_t kFewestPages = 256;
 
 // Of several ranges that lie further apart, too many pieces would have none.
 constexpr size_t kMostRowsPerRange = 4096;
@@ -29,7 +30,7 @@ constexpr size_t kMostPiecesAhead = 32;
 constexpr size_t kMostKeptOfLongRows = 1 << 20;
 
 // The fewer, the more columns are made of them: these are still in the cache when they are handed on.
-size_t leaves_in_piece(const TableRead& read) {
+size_t pages_in_piece(const TableRead& read) {
   return 128 / std::clamp<size_t>(read.decoded().columns().size(), 2, 8);
 }
 
@@ -90,10 +91,12 @@ class PieceReader {
   // Where it has stopped before the end, the key to go on with.
   std::optional<std::string> keep_rows(PathRows& path, ColumnRows& kept, const CancelFlag& abandoned) {
     PassingRows rows(path, reader_, {.abandoned = &abandoned});
-    for (size_t of_long_rows = 0; rows.next_decoded();) {
+    for (uint64_t read = 0, of_long_rows = 0; rows.next_decoded();) {
       kept.append(rows.batch());
-      if (!has_only_numbers(rows.batch())) of_long_rows += path.fetched_bytes();
-      if (of_long_rows > kMostKeptOfLongRows) return std::string(rows.key(0)) + '\0';
+      const uint64_t newly_read = rows.bytes_of_long_rows() - std::exchange(read, rows.bytes_of_long_rows());
+      if (!has_only_numbers(rows.batch())) of_long_rows += newly_read;
+      if (of_long_rows > kMostKeptOfLongRows && !rows.has_failed())
+        return std::string(rows.last_key()) + '\0';
     }
     return std::nullopt;
   }
@@ -192,15 +195,16 @@ bool may_spread(const Txn& txn) {
 }  // namespace
 
 bool try_parallel_scan(Txn& txn, BatchReader& reader, std::span<const KeyRange> ranges,
-                       const BatchSink& sink) {
+                       size_t pages_beside_leaf, const BatchSink& sink) {
   if (!may_spread(txn)) return false;
   const TreeInfo tree = txn.open_tree(reader.read().table().name);
-  if (ranges.size() > 1 && ranges.size() < std::max(kFewestLeaves, tree.entries / kMostRowsPerRange))
+  if (ranges.size() > 1 && ranges.size() < std::max(kFewestPages, tree.entries / kMostRowsPerRange))
     return false;
   const LeafBorders leaves(txn, tree.root, ranges.front().begin, ranges.back().end);
-  if (leaves.count() < kFewestLeaves || reader.has_volatile_condition()) return false;
+  const size_t pages = leaves.count() * (1 + pages_beside_leaf);
+  if (leaves.count() == 1 || pages < kFewestPages || reader.has_volatile_condition()) return false;
   const std::unique_ptr<ParallelScan, DeleteUnlessForked> scan(
-      new ParallelScan(txn, reader, ranges, leaves.cut(leaves.count() / leaves_in_piece(reader.read()))));
+      new ParallelScan(txn, reader, ranges, leaves.cut(pages / pages_in_piece(reader.read()))));
   scan->hand_to(sink);
   return true;
 }

@@ -26,6 +26,8 @@ PassingRows::PassingRows(PathRows& path, BatchReader& reader, RowLimit limit)
       reader_(reader),
       reads_rows_(!read_.wants_keys_only() ||
                   (reader.split() != nullptr && reader.split()->tested.reads_row())),
+      long_rows_(path.txn(), reader.split() != nullptr ? &reader.split()->tested : nullptr, reader.rest(),
+                 path.reads_table()),
       left_(limit) {
   if (!reads_rows_) path.leave_out_rows();
 }
@@ -68,18 +70,14 @@ bool PassingRows::hand_to(const BatchSink& sink) {
   return true;
 }
 
-// A row that is not at hand makes a batch of its own, so that only one is held at a time, and none is fetched
-// before its turn.
 bool PassingRows::next_cells(size_t wanted) {
   if (left_.rows == 0 && equal_prefix_.empty()) return false;
-  path_.release_row();
+  long_rows_.release();
   if (next_cell_ == run().size() && !read_run(std::min<uint64_t>(wanted, std::max<uint64_t>(left_.rows, 1))))
     return false;
   first_cell_ = next_cell_;
-  const size_t at_hand = reads_rows_ ? count_cells_at_hand() : run().size() - first_cell_;
-  are_rows_at_hand_ = reads_rows_ && at_hand > 0;
-  cells_ = run().cells().subspan(first_cell_, std::max<size_t>(at_hand, 1));
-  long_row_ = cells_.front();
+  cells_ = run().cells().subspan(first_cell_);
+  if (reads_rows_) cells_ = cells_.first(long_rows_.count_together(first_cell_));
   if (left_.rows == 0 && !keep_equal_cells()) return false;
   next_cell_ += cells_.size();
   return true;
@@ -101,16 +99,8 @@ bool PassingRows::read_run(size_t wanted) {
     }
   }
   if (run().size() == 0 && path_failure_) std::rethrow_exception(path_failure_);
+  if (reads_rows_) long_rows_.begin(run().cells());
   return run().size() != 0;
-}
-
-size_t PassingRows::count_cells_at_hand() noexcept {
-  const std::span<const LeafCell> cells = run().cells().subspan(next_cell_);
-  const uint64_t longest = path_.longest_row_at_hand();
-  const auto end = std::ranges::find_if(cells, [&](const LeafCell& cell) {
-    return cell.type != ValueType::Inline || cell.value.size() > longest;
-  });
-  return end - cells.begin();
 }
 
 // False when there is none.
@@ -124,13 +114,9 @@ bool PassingRows::keep_equal_cells() {
   return false;
 }
 
-void PassingRows::fetch_row(const DecodePlan& wanted) {
-  VORLANE_CHECK(reads_rows_, "a row is read of which the plan wants only the key");
-  cells_.front().value = path_.fetch_row(long_row_, wanted.is_enough());
-}
-
 void PassingRows::decode(const DecodePlan& plan) {
-  if (plan.reads_row() && !are_rows_at_hand_) fetch_row(plan);
+  if (plan.reads_row())
+    if (auto failure = long_rows_.fetch(first_cell_, batch().rows, plan)) failure_ = std::move(failure);
   if (auto failure = memory_->columns.decode(plan, cells_, batch(), reader_.context()))
     failure_ = std::move(failure);
 }

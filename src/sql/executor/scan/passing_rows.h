@@ -9,6 +9,7 @@
 #include "base/scratch.h"
 #include "sql/encoding/leaf_columns.h"
 #include "sql/executor/scan/batch_reader.h"
+#include "sql/executor/scan/long_rows.h"
 #include "sql/executor/scan/path_rows.h"
 
 namespace vorlane {
@@ -49,12 +50,21 @@ class PassingRows {
 
   Batch& batch() noexcept { return memory_->batch; }
 
+  // Of the last row that was looked at, whether it passed or not.
+  std::string_view last_key() const noexcept { return cells_.back().key; }
+
   // Of a place in the batch. A long row is fetched only here, as far as the plan decodes it.
   std::string_view key(size_t place) const noexcept { return cells_[place].key; }
   std::string_view row(size_t place, const DecodePlan& wanted) {
-    if (!are_rows_at_hand_) fetch_row(wanted);
+    VORLANE_CHECK(reads_rows_, "a row is read of which the plan wants only the key");
+    long_rows_.fetch(first_cell_ + place, wanted);
     return cells_[place].value;
   }
+
+  // What was read so far of rows that lie in chains.
+  uint64_t bytes_of_long_rows() const noexcept { return long_rows_.bytes_read(); }
+  // Whether it is known already that the next batch fails.
+  bool has_failed() const noexcept { return failure_ != nullptr; }
 
   // Says that the rows of the batch behind this place have not been looked at.
   void take_up_to(size_t place) noexcept { taken_ = first_cell_ + place; }
@@ -72,9 +82,7 @@ class PassingRows {
   RowRun& run() noexcept { return memory_->run; }
   bool next_cells(size_t wanted);
   bool read_run(size_t wanted);
-  size_t count_cells_at_hand() noexcept;
   bool keep_equal_cells();
-  void fetch_row(const DecodePlan& wanted);
   void test();
   void decode(const DecodePlan& plan);
   void apply_limit();
@@ -84,6 +92,7 @@ class PassingRows {
   const TableRead& read_ = reader_.read();
   const bool reads_rows_;  // and not only their keys
   Scratch<Memory> memory_;
+  LongRows long_rows_;
 
   RowLimit left_;
   uint64_t pause_after_ = UINT64_MAX;
@@ -92,8 +101,6 @@ class PassingRows {
   // The cells of the batch are a stretch of the run.
   std::span<LeafCell> cells_;
   size_t first_cell_ = 0, next_cell_ = 0;
-  bool are_rows_at_hand_ = false;
-  LeafCell long_row_;  // of a batch that has only this one, where it lies
   // The last cell of the run that counts as visited. Nothing: all that were read.
   std::optional<size_t> taken_;
 

@@ -98,7 +98,7 @@ PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDire
   if (direction == ScanDirection::Backward) std::ranges::reverse(keys_);
 }
 
-PathRows::~PathRows() { release_row(); }
+PathRows::~PathRows() = default;
 
 void PathRows::read_table(std::vector<KeyRange> ranges) {
   entries_.emplace(txn_, table_.root, std::move(ranges), direction_);
@@ -151,25 +151,6 @@ bool PathRows::is_surely_row() const noexcept {
 
 std::string_view PathRows::found_row(const IsEnough& is_enough) {
   return is_covering_ ? row_of_entry() : read_stored_row(txn_, cell_, is_enough, buffer_);
-}
-
-uint64_t PathRows::longest_row_at_hand() const noexcept {
-  const ReadBudget* budget = txn_.limits.budget.get();
-  return budget == nullptr || is_covering_ ? UINT64_MAX : std::min(budget->remaining(), budget->max_value());
-}
-
-// As with a cursor, a row that is read in order is charged only while it is held.
-std::string_view PathRows::fetch_row(const LeafCell& cell, const IsEnough& is_enough) {
-  const std::string_view row = read_stored_row(txn_, cell, is_enough, buffer_);
-  if (cell.type != ValueType::Inline && source_ == Source::Table)
-    charged_ = OverflowRef::decode(cell.value).length;
-  return row;
-}
-
-void PathRows::release_row() noexcept {
-  if (charged_ != 0 && txn_.limits.budget != nullptr) txn_.limits.budget->give_back(charged_);
-  charged_ = 0;
-  buffer_.clear();
 }
 
 void PathRows::read_run(RowRun& run, size_t wanted) {

@@ -56,6 +56,10 @@ class PathRows {
   // Entries that were read behind this row of the last run no longer count as visited.
   void forget_visits_behind(const RowRun& run, size_t row) noexcept;
 
+  Txn& txn() const noexcept { return txn_; }
+  // Whether it goes through the table itself.
+  bool reads_table() const noexcept { return source_ == Source::Table; }
+
   // It seems to be at its end when it has stepped over so many more entries of an index.
   void pause_after(uint64_t entries) noexcept { entries_left_ = entries; }
   uint64_t entries_left() const noexcept { return entries_left_; }
@@ -67,15 +71,8 @@ class PathRows {
   std::vector<KeyRange> rest_of_table() const {
     return source_ == Source::Table ? entries_->rest() : std::vector<KeyRange>();
   }
-
-  // The value of a cell in a run is its row unless that lies in a chain or is longer than the read budget
-  // allows. Such a row is fetched, and good until it is released: it stays where it is when more of it is
-  // fetched.
-  uint64_t longest_row_at_hand() const noexcept;
-  std::string_view fetch_row(const LeafCell& cell, const IsEnough& is_enough);
-  void release_row() noexcept;
-  // What was last fetched from a chain on the way through the table, while it is held.
-  size_t fetched_bytes() const noexcept { return charged_ != 0 ? buffer_.size() : 0; }
+  // Where there is such a rest.
+  size_t rows_in_leaf() noexcept { return entries_->cursor().leaf()->num_cells(); }
 
  private:
   enum class Source : uint8_t {
@@ -116,9 +113,8 @@ class PathRows {
   size_t next_key_ = 0;
 
   std::string_view key_;
-  LeafCell cell_;         // of a row that was found by its key
-  std::string buffer_;    // holds such a row once it was fetched from a chain, or made of an entry
-  uint64_t charged_ = 0;  // what the budget gets back for it
+  LeafCell cell_;       // of a row that was found by its key
+  std::string buffer_;  // holds such a row once it was fetched from a chain, or made of an entry
   bool makes_rows_ = true;
   uint64_t rows_read_ = 0;
   Row values_;  // scratch: of an entry

@@ -2,6 +2,7 @@
 
 #include "base/scratch.h"
 #include "sql/eval/row_evaluator.h"
+#include "sql/executor/scan/long_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/schema/table_scope.h"
 #include "sql/value/compare.h"
@@ -55,15 +56,17 @@ void read_rows(Txn& txn, const TableRead& read, const StatementContext& context,
 
 void read_named_row(Txn& txn, const TableRead& read, std::string_view key, const StatementContext& context,
                     BoundCondition& condition, const BatchSink& sink) {
-  const std::optional<LeafCell> cell = find_cell(txn, txn.open_tree(read.table().name).root, key);
+  std::optional<LeafCell> cell = find_cell(txn, txn.open_tree(read.table().name).root, key);
   if (!cell) return;
-  std::string long_row;
+  const SplitDecodePlan* const split = read.says_only_key() ? nullptr : read.split();
+  LongRows stored(txn, split != nullptr ? &split->tested : nullptr,
+                  split != nullptr ? split->rest : read.decoded(), false);
+  stored.begin({&*cell, 1});
   OneRow row(read.table().columns.size());
   const auto decode = [&](const DecodePlan& plan) {
-    const auto value = plan.reads_row() ? read_stored_row(txn, *cell, plan.is_enough(), long_row) : "";
-    plan.decode_row(key, value, row.values(), context);
+    if (plan.reads_row()) stored.fetch(0, plan);
+    plan.decode_row(key, plan.reads_row() ? cell->value : "", row.values(), context);
   };
-  const SplitDecodePlan* const split = read.says_only_key() ? nullptr : read.split();
   if (split != nullptr) {
     decode(split->tested);
     const RowEvaluator evaluate{context, table_scope(read.table())};

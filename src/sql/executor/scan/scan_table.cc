@@ -36,10 +36,14 @@ void TableScan::hand_to(const BatchSink& sink) {
     rows_.pause_after(kRowsReadAlone);
     if (!rows_.hand_to(sink)) return;
     const std::vector<KeyRange> rest = path_.rest_of_table();
-    if (!rest.empty() && try_parallel_scan(txn_, reader_, rest, sink)) return;
+    if (!rest.empty() && try_parallel_scan(txn_, reader_, rest, pages_beside_leaf(), sink)) return;
     rows_.pause_after(UINT64_MAX);
   }
   rows_.hand_to(sink);
+}
+
+size_t TableScan::pages_beside_leaf() noexcept {
+  return rows_.bytes_of_long_rows() * path_.rows_in_leaf() / path_.rows_read() / kPageSize;
 }
 
 void TableScan::hand_forward_to(const BatchSink& sink) {

@@ -48,6 +48,8 @@ class TableScan {
 
  private:
   bool next_batch();
+  // Of long rows, as far as the table was read.
+  size_t pages_beside_leaf() noexcept;
 
   Txn& txn_;
   const ScanDirection direction_;

@@ -98,8 +98,8 @@ class TableBlock final : public RowStream {
   }
 
   std::vector<KnownColumn> known_output() const override {
-    return find_known_output(plan_.table->select, source_columns(table()), table_scope(table()),
-                             known_columns(table()), SuppliedRows::of(queries_.context));
+    return find_known_output(plan_.table->select, table_scope(table()), known_columns(table()),
+                             SuppliedRows::of(queries_.context));
   }
 
   uint64_t count_entries() const override { return queries_.txn.open_tree(table().name).entries; }
@@ -172,12 +172,11 @@ class JoinBlock final : public RowStream {
           result);
       return ran_over;
     };
-    if (shows_few_of(block_->window().end()) && hand_page_to(sink, &JoinBlock::hand_to)) return;
+    if (shows_few_of(block_->window().end()) && find_page()) return hand_page_to(sink, &JoinBlock::hand_to);
     if (const auto& first = join_plan_->first_rows)
       if (select_from_first_rows(*block_, first->leading, run_over_first, sink)) return;
-    if (select_->limit && shows_few_of(estimate_entries(queries_, *join_plan_, UINT64_MAX)) &&
-        hand_page_to(sink, &JoinBlock::hand_all_to))
-      return;
+    if (find_page() && shows_few_of(estimate_entries(queries_, *join_plan_, UINT64_MAX)))
+      return hand_page_to(sink, &JoinBlock::hand_all_to);
     hand_all_to(sink);
   }
 
@@ -197,8 +196,7 @@ class JoinBlock final : public RowStream {
   }
 
   std::vector<KnownColumn> known_output() const override {
-    const std::vector<SourceColumn> source = join_->columns();
-    return find_known_output(*select_, source, scope_of(source), join_->known_columns(),
+    return find_known_output(*select_, scope_of(join_->columns()), join_->known_columns(),
                              SuppliedRows::of(queries_.context));
   }
 
@@ -210,27 +208,30 @@ class JoinBlock final : public RowStream {
                 sink);
   }
 
-  // Whether so many rows are worth another query, which leaves out what is read of those that are not shown.
+  // Whether so many rows are worth another query, which leaves out what is read only of those that are shown.
   bool shows_few_of(uint64_t rows) const {
     return rows > kRowsPerQuery && rows / kRowsPerLookup > block_->window().limit;
   }
 
-  // Finds the rows of the page by a block over their keys, which runs in that way. False: there is none.
-  bool hand_page_to(const BatchSink& sink, void (JoinBlock::*run)(const BatchSink&)) const {
-    if (block_->has_subqueries()) return false;
-    const auto page = PageByKeys::find(queries_, *select_, *join_plan_);
-    if (!page) return false;
-    JoinBlock block(queries_, page->keys());
+  bool find_page() {
+    if (!page_) page_.emplace(PageByKeys::find(queries_, *select_, *join_plan_));
+    return page_->has_value();
+  }
+
+  // By a block over the keys of its rows, which runs in that way.
+  void hand_page_to(const BatchSink& sink, void (JoinBlock::*run)(const BatchSink&)) const {
+    const PageByKeys& page = **page_;
+    JoinBlock block(queries_, page.keys());
     ColumnRows keys(block.columns.size());
     (block.*run)(append_to(keys));
     const SelectStmt shown{.columns = select_->columns};
     SelectBlock(shown, join_plan_->columns, join_plan_->scope, queries_.context)
-        .run([&](const BatchSink& rows) { page->hand_to(keys, rows); }, sink);
-    return true;
+        .run([&](const BatchSink& rows) { page.hand_to(keys, rows); }, sink);
   }
 
   const std::vector<SourceColumn>& open_block() {
     filter_.reset();
+    page_.reset();
     join_plan_ = join_->plan();
     limit_to(join_plan_->lasts);
     sides_.emplace(queries_, *select_, join_plan_, has_kept_plan() ? queries_.parts : nullptr);
@@ -279,7 +280,8 @@ class JoinBlock final : public RowStream {
   std::shared_ptr<const JoinPlan> join_plan_;
   std::optional<KeptSides> sides_;
   std::optional<OpenBlock> block_;
-  std::optional<SourceFilter> filter_;  // of rows that are to be joined
+  std::optional<SourceFilter> filter_;             // of rows that are to be joined
+  std::optional<std::optional<PageByKeys>> page_;  // nothing: nobody has asked
 };
 
 class StreamBlock final : public RowStream {
@@ -369,7 +371,7 @@ class StreamBlock final : public RowStream {
     if (keeps_rows_apart(select_)) return std::nullopt;
     const std::vector<KnownColumn> known = source_->known_output();
     const BlockOverSource over{block(), source_->columns, scope_, known, SuppliedRows::of(queries_.context)};
-    return find_leading_column(over, find_group_columns(over));
+    return find_leading_column(over);
   }
 
   // Whether the source has been told all of WHERE but its subqueries, which cannot fail then. With ORDER BY,

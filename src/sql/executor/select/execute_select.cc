@@ -29,10 +29,10 @@ StreamPtr select_over_stored_rows(const QueryContext& queries, const SelectStmt&
   const auto source = find_stored_source(queries, select.from);
   if (!source) return nullptr;
   if (source->filter == nullptr) return select_over_table(queries, select, *source->table);
-  auto merged = merge_filter(*source->filter, *source->table, select.from.name, select);
+  auto merged = merge_filter(*source, select, SuppliedRows::of(queries.context));
   if (!merged) return nullptr;
-  const auto kept = std::make_shared<const SelectStmt>(*std::move(merged));
-  StreamPtr stream = select_over_table(queries, *kept, *source->table, source->order);
+  const auto kept = std::make_shared<const MergedFilter>(*std::move(merged));
+  StreamPtr stream = select_over_table(queries, kept->block, *kept->table, source->order);
   // Other values may lead the filter to an index with another order.
   stream->keep_alive(kept, any_expr(*source->filter, is_outer_value) ? Lasts::OneRun : Lasts::Always);
   return stream;

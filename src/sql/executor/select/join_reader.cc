@@ -38,8 +38,10 @@ uint64_t expect_passing_rows(const QueryContext& queries, const JoinPlan::Source
   if (!source.where) return all_rows;
   const bool asks_trees = source.table != nullptr && all_rows > kLittleWork;
   if (asks_trees && source.read->bind_key(queries.context)) return 1;
-  return (asks_trees ? count_rows(queries, *source.table, *source.where) : std::nullopt)
-      .value_or(all_rows / kRowsPerPassingRow);
+  const auto rows = asks_trees ? count_rows(queries, *source.table, *source.where) : std::nullopt;
+  if (!rows) return all_rows / kRowsPerPassingRow;
+  // Beside a wide range of one index, another one may lead to few rows.
+  return *rows <= kLittleWork ? *rows : estimate_read(queries.txn, *source.read, queries.context, UINT64_MAX);
 }
 
 Expr has_one_of(Expr column, std::span<const Value> keys, const CancelFlag* cancel) {

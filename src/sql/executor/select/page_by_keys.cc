@@ -9,6 +9,7 @@
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_select.h"
+#include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
@@ -17,12 +18,11 @@ namespace {
 // What a block reads of joined tables, by the names that it may use.
 class JoinedColumns {
  public:
-  JoinedColumns(const SelectStmt& select, const JoinPlan& plan, SuppliedRows supplied)
-      : select_(select),
-        plan_(plan),
-        supplied_(supplied),
-        scope_(scope_of_items(plan.sources)),
-        is_read_(plan.width) {}
+  JoinedColumns(const JoinPlan& plan, SuppliedRows supplied)
+      : supplied_(supplied), scope_(scope_of_items(plan.sources)), is_read_(plan.width) {
+    for (const JoinPlan::Source& source : plan.sources)
+      for (const SourceColumn& column : source.columns) names_.push_back(column.name);
+  }
 
   template <class Node>
   void note_reads(const Node& node) {
@@ -34,12 +34,11 @@ class JoinedColumns {
   }
 
   // The order without names from the select list, which will change. Nothing when they mean no columns.
-  std::optional<std::vector<OrderByItem>> read_order() {
-    std::vector<OrderByItem> order_by;
-    for (const OrderByItem& written : select_.order_by) {
-      OrderByItem& item = order_by.emplace_back(written);
-      if (written.output_name || written.output_ordinal) {
-        const uint32_t column = find_sorted_column(written, select_, scope_, supplied_);
+  std::optional<std::vector<OrderByItem>> read_order(const SelectStmt& select) {
+    std::vector<OrderByItem> order_by = select.order_by;
+    for (OrderByItem& item : order_by) {
+      if (item.output_name || item.output_ordinal) {
+        const uint32_t column = find_sorted_column(item, select, scope_, supplied_);
         auto name = column < scope_.size() ? name_of(column) : std::nullopt;
         if (!name) return std::nullopt;
         item = {.expr = *std::move(name), .descending = item.descending, .nulls_first = item.nulls_first};
@@ -51,33 +50,31 @@ class JoinedColumns {
 
   // Nothing where the block cannot name it, as when a view hides it.
   std::optional<Expr> name_of(uint32_t column) const {
-    const uint32_t source = source_of(column);
-    const std::string& name = plan_.sources[source].columns[column - plan_.sources[source].first_column].name;
-    const std::string qualifier = ascii_lower(from_item(select_, source).qualifier());
-    Expr expr = QualifiedColumnExpr{qualifier, name.substr(qualifier.size() + 1)};
-    return named_position(expr, scope_, supplied_) == column ? std::optional(std::move(expr)) : std::nullopt;
-  }
-
-  uint32_t source_of(uint32_t column) const {
-    const auto behind = std::ranges::upper_bound(plan_.sources, column, {}, &JoinPlan::Source::first_column);
-    return static_cast<uint32_t>(behind - plan_.sources.begin()) - 1;
+    Expr name = ColumnExpr{names_[column]};
+    return named_position(name, scope_, supplied_) == column ? std::optional(std::move(name)) : std::nullopt;
   }
 
   // Whether only the select list reads the column, and its values may be long.
-  bool can_wait(uint32_t column) const {
-    const JoinPlan::Source& source = plan_.sources[source_of(column)];
-    const TableColumn& known = source.table->columns[column - source.first_column];
-    return !is_read_[column] && !source.table->is_key_column(known.position) &&
-           form_of(known.data_type.tag) >= Column::Texts;
+  bool can_wait(const JoinPlan::Source& source, ColumnPosition position) const {
+    return !is_read_[source.first_column + position] && !source.table->is_key_column(position) &&
+           form_of(source.table->columns[position].data_type.tag) >= Column::Texts;
   }
 
  private:
-  const SelectStmt& select_;
-  const JoinPlan& plan_;
   const SuppliedRows supplied_;
   const ColumnScope scope_;
+  std::vector<std::string> names_;
   std::vector<bool> is_read_;
 };
+
+// What the block reads of a table.
+std::vector<ColumnPosition> find_output(const JoinPlan& plan, const JoinPlan::Source& source) {
+  std::vector<ColumnPosition> positions;
+  for (const uint32_t column : plan.output)
+    if (column - source.first_column < source.columns.size())
+      positions.push_back(static_cast<ColumnPosition>(column - source.first_column));
+  return positions;
+}
 
 }  // namespace
 
@@ -85,12 +82,12 @@ std::optional<PageByKeys> PageByKeys::find(const QueryContext& queries, const Se
                                            const JoinPlan& plan) {
   const auto is_table = [](const JoinPlan::Source& source) { return source.table != nullptr; };
   if (!select.limit || !keeps_rows_apart(select) || plan.result_may_fail ||
-      !std::ranges::all_of(plan.sources, is_table))
+      any_child(select.columns, expr_has_subquery) || !std::ranges::all_of(plan.sources, is_table))
     return std::nullopt;
   const SuppliedRows supplied = SuppliedRows::of(queries.context);
-  JoinedColumns columns(select, plan, supplied);
+  JoinedColumns columns(plan, supplied);
   columns.note_reads(plan.where);
-  auto order_by = columns.read_order();
+  auto order_by = columns.read_order(select);
   if (!order_by) return std::nullopt;
 
   PageByKeys page(queries);
@@ -100,33 +97,27 @@ std::optional<PageByKeys> PageByKeys::find(const QueryContext& queries, const Se
                 .order_by = *std::move(order_by),
                 .limit = select.limit,
                 .offset = select.offset};
-  const auto add_key = [&](uint32_t column) {
-    auto name = columns.name_of(column);
-    if (name) page.keys_.columns.push_back({.kind = SelectColumn::Expression, .expr = *std::move(name)});
-    return name.has_value();
-  };
-  for (size_t i = 0; i < plan.output.size();) {
-    const uint32_t number = columns.source_of(plan.output[i]);
-    const JoinPlan::Source& source = plan.sources[number];
-    const auto end = std::ranges::upper_bound(plan.output, source.first_column + source.columns.size() - 1);
-    const std::span<const uint32_t> wanted(plan.output.begin() + static_cast<ptrdiff_t>(i), end);
-    i += wanted.size();
-    const bool is_fetched =
-        std::ranges::any_of(wanted, [&](uint32_t column) { return columns.can_wait(column); });
-    const size_t first_key = page.keys_.columns.size();
-    std::vector<ColumnPosition> positions;
-    for (const uint32_t column : wanted) {
-      positions.push_back(static_cast<ColumnPosition>(column - source.first_column));
-      if (!is_fetched && !add_key(column)) return std::nullopt;
-      page.origins_.push_back(is_fetched ? Origin{page.fetched_.size(), positions.back()}
-                                         : Origin{std::nullopt, page.keys_.columns.size() - 1});
+  const auto add_keys = [&](const JoinPlan::Source& source, std::span<const ColumnPosition> positions) {
+    for (const ColumnPosition position : positions) {
+      auto name = columns.name_of(source.first_column + position);
+      if (!name) return false;
+      page.keys_.columns.push_back({.kind = SelectColumn::Expression, .expr = *std::move(name)});
     }
-    if (!is_fetched) continue;
-    for (const ColumnPosition part : source.table->primary_key)
-      if (!add_key(source.first_column + part)) return std::nullopt;
-    page.fetched_.push_back({std::make_unique<const TableRead>(
-                                 *source.table, WantedRows{.columns = std::move(positions)}, supplied),
-                             first_key});
+    return true;
+  };
+  for (const JoinPlan::Source& source : plan.sources) {
+    std::vector<ColumnPosition> wanted = find_output(plan, source);
+    const auto can_wait = [&](ColumnPosition position) { return columns.can_wait(source, position); };
+    const bool is_fetched = std::ranges::any_of(wanted, can_wait);
+    const size_t first_key = page.keys_.columns.size();
+    for (size_t i = 0; i < wanted.size(); ++i)
+      page.origins_.push_back(is_fetched ? Origin{page.fetched_.size(), wanted[i]}
+                                         : Origin{std::nullopt, first_key + i});
+    if (!add_keys(source, is_fetched ? source.table->primary_key : wanted)) return std::nullopt;
+    if (is_fetched)
+      page.fetched_.push_back({std::make_unique<const TableRead>(
+                                   *source.table, WantedRows{.columns = std::move(wanted)}, supplied),
+                               first_key});
   }
   return page.fetched_.empty() ? std::nullopt : std::optional(std::move(page));
 }

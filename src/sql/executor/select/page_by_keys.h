@@ -19,7 +19,7 @@ namespace vorlane {
 // The context and the plan of the join outlive it.
 class PageByKeys {
  public:
-  // Nothing where the block is no such page. It has no subqueries.
+  // Nothing where the block is no such page, or has a subquery in its select list.
   static std::optional<PageByKeys> find(const QueryContext& queries, const SelectStmt& select,
                                         const JoinPlan& plan);
 

@@ -10,6 +10,7 @@
 #include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
+#include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -17,126 +18,40 @@
 namespace vorlane {
 namespace {
 
-bool is_star(const std::vector<SelectColumn>& columns) {
-  return columns.size() == 1 && columns[0].kind == SelectColumn::AllColumns;
+bool is_star(const SelectStmt& filter) {
+  return filter.columns.size() == 1 && filter.columns.front().kind == SelectColumn::AllColumns;
 }
-
-const Text* plain_column(const SelectColumn& column) {
-  const auto* plain = column.expr.as<ColumnExpr>();
-  return column.kind == SelectColumn::Expression && plain != nullptr ? &plain->name : nullptr;
-}
-
-// Whether they are different columns of the table.
-bool are_plain(const std::vector<SelectColumn>& columns) {
-  for (size_t i = 0; i < columns.size(); ++i) {
-    const Text* name = plain_column(columns[i]);
-    if (name == nullptr) return false;
-    for (size_t k = 0; k < i; ++k)
-      if (*plain_column(columns[k]) == *name) return false;
-  }
-  return true;
-}
-
-// Takes the names in a block over a filter for those of the filter's table.
-class FilterNames {
- public:
-  FilterNames(const SelectStmt& filter, const TableSchema& table, std::string_view qualifier)
-      : filter_(filter), table_(table), qualifier_(qualifier) {}
-
-  // The block is of no use after false: some name in it may mean anything else than a column that the filter
-  // gives.
-  bool translate(SelectStmt& block) {
-    for (SelectColumn& column : block.columns)
-      if (!keep_output_name(column, block.columns)) return false;
-    const bool reads_other = any_child(block, [this](auto& child) { return means_other(child, false); });
-    return !reads_other && !(has_translated_ && is_hidden_);
-  }
-
- private:
-  static bool has_own_name(const SelectColumn& column) {
-    return !column.alias || equals_ignore_case(*column.alias, *plain_column(column));
-  }
-
-  const SelectColumn* find_given(std::string_view name) const {
-    const SelectColumn* found = nullptr;
-    for (const SelectColumn& column : filter_.columns) {
-      if (!equals_ignore_case(column.alias ? std::string_view(*column.alias) : plain_column(column)->view(),
-                              name))
-        continue;
-      if (found != nullptr) return nullptr;
-      found = &column;
-    }
-    return found;
-  }
-
-  // The result calls a column as the block does.
-  bool keep_output_name(SelectColumn& column, const std::vector<SelectColumn>& columns) const {
-    const auto has_other_name = [&](const Expr& expr) {
-      const auto* name = expr.as<ColumnExpr>();
-      const auto* qualified = expr.as<QualifiedColumnExpr>();
-      if (name == nullptr && qualified == nullptr) return false;
-      const SelectColumn* given = find_given(name != nullptr ? name->name.view() : qualified->column.view());
-      return given != nullptr && !has_own_name(*given);
-    };
-    if (column.kind != SelectColumn::Expression || column.alias || !any_expr(column.expr, has_other_name))
-      return true;
-    std::string name = output_name(column);
-    if (find_by_alias(columns, name) != nullptr) return false;
-    column.alias = std::move(name);
-    return true;
-  }
-
-  // Names in subqueries may mean the tables there.
-  template <class Node>
-  bool means_other(Node& node, bool is_inner) {
-    if constexpr (std::is_same_v<Node, Expr>) {
-      if (const auto* column = node.template as<ColumnExpr>()) {
-        const SelectColumn* given = find_given(column->name.view());
-        if (given == nullptr) return !is_inner || table_.find_column(column->name);
-        if (has_own_name(*given)) return false;
-        node = Expr(given->expr);
-        return is_inner;
-      }
-      if (const auto* column = node.template as<QualifiedColumnExpr>()) {
-        if (!equals_ignore_case(column->table, qualifier_)) return !is_inner;
-        const SelectColumn* given = find_given(column->column.view());
-        if (given == nullptr || has_own_name(*given)) return given == nullptr;
-        node = QualifiedColumnExpr{column->table, *plain_column(*given)};
-        has_translated_ |= is_inner;
-        return false;
-      }
-    } else {
-      is_inner = true;
-      if constexpr (std::is_same_v<Node, SelectStmt>)
-        for (size_t source = 0; source <= node.joins.size(); ++source)
-          is_hidden_ |= equals_ignore_case(from_item(node, source).qualifier(), qualifier_);
-    }
-    return any_child(node, [&](auto& child) { return means_other(child, is_inner); });
-  }
-
-  const SelectStmt& filter_;
-  const TableSchema& table_;
-  const std::string_view qualifier_;
-  bool has_translated_ = false;  // a name in a subquery,
-  bool is_hidden_ = false;       // where a source may have the same qualifier
-};
 
 // A block that only leaves out rows and columns of what it reads. Null: it does more.
 const SelectStmt* find_plain_filter(const SelectQuery& query) {
   const auto* block = query.ctes.empty() ? query.body.as<SelectStmt>() : nullptr;
-  if (block == nullptr || !block->from.is_named()) return nullptr;
-  const bool is_plain = block->joins.empty() && block->group_by.empty() && !block->having &&
-                        !block->distinct && block->order_by.empty() && !block->limit && !block->offset &&
-                        (is_star(block->columns) || are_plain(block->columns)) &&
+  const bool is_plain = block != nullptr && block->from.is_named() && block->joins.empty() &&
+                        (is_star(*block) || !has_wildcard(*block)) && can_run_in_pieces(*block) &&
                         !any_child(*block, expr_has_subquery);
   return is_plain ? block : nullptr;
 }
 
-bool has_columns(const TableSchema& table, const std::vector<SelectColumn>& columns) {
-  return std::ranges::all_of(columns, [&](const SelectColumn& column) {
-    const auto* plain = column.expr.as<ColumnExpr>();
-    return plain == nullptr || table.find_column(plain->name);
-  });
+// Nothing: it gives something else than different columns of the table, each by a name that means nothing
+// else.
+std::optional<std::vector<GivenColumn>> find_given_columns(const SelectStmt& filter, const TableSchema& table,
+                                                           std::span<const std::string> names,
+                                                           SuppliedRows supplied) {
+  std::vector<GivenColumn> given;
+  if (is_star(filter) && names.empty()) return given;
+  const std::vector<uint32_t> positions = output_positions(filter.columns, table_scope(table), supplied);
+  for (size_t i = 0; i < positions.size(); ++i) {
+    if (positions[i] >= table.columns.size()) return std::nullopt;
+    const auto position = static_cast<ColumnPosition>(positions[i]);
+    std::string name = i < names.size()  ? names[i]
+                       : is_star(filter) ? table.columns[position].name
+                                         : output_name(filter.columns[i]);
+    const auto is_taken = [&](const GivenColumn& other) {
+      return other.column == position || equals_ignore_case(other.name, name);
+    };
+    if (std::ranges::any_of(given, is_taken)) return std::nullopt;
+    given.push_back({position, std::move(name)});
+  }
+  return given;
 }
 
 // Whether names in a filter would come to mean OLD or NEW outside of its view.
@@ -152,19 +67,25 @@ bool keeps_key_order(const SelectStmt& filter, const TableSchema& table, const S
          (is_safe_condition(*where) && follows_key_order(plan_table_access(table, &*where, context), table));
 }
 
+std::optional<StoredSource> make_source(TablePtr table, const SelectStmt& filter,
+                                        std::span<const std::string> names, SuppliedRows supplied) {
+  auto given = table != nullptr ? find_given_columns(filter, *table, names, supplied) : std::nullopt;
+  if (!given) return std::nullopt;
+  return StoredSource{std::move(table), &filter, *std::move(given)};
+}
+
 std::optional<StoredSource> find_source_of_view(const QueryContext& queries, const ViewDef& view) {
-  const SelectStmt* const filter = view.columns.empty() ? find_plain_filter(parsed_query(view)) : nullptr;
+  const SelectStmt* const filter = find_plain_filter(parsed_query(view));
   if (filter == nullptr || reads_trigger_rows(*filter, queries.context)) return std::nullopt;
-  TablePtr table = find_source_table(StoredTextCatalog(queries.catalog).get(), filter->from.name);
-  if (table == nullptr || !has_columns(*table, filter->columns)) return std::nullopt;
-  return StoredSource{std::move(table), filter};
+  return make_source(find_source_table(StoredTextCatalog(queries.catalog).get(), filter->from.name), *filter,
+                     view.columns, {});
 }
 
 std::optional<StoredSource> find_source_of_query(const QueryContext& queries, const DerivedTable& derived) {
   const SelectStmt* const filter = derived.lateral ? nullptr : find_plain_filter(derived.query);
-  TablePtr table = filter != nullptr ? find_source_table(queries, filter->from.name) : nullptr;
-  if (table == nullptr || !has_columns(*table, filter->columns)) return std::nullopt;
-  return StoredSource{std::move(table), filter};
+  if (filter == nullptr) return std::nullopt;
+  return make_source(find_source_table(queries, filter->from.name), *filter, {},
+                     SuppliedRows::of(queries.context));
 }
 
 // The rows behind the item, in whatever order.
@@ -178,25 +99,61 @@ std::optional<StoredSource> find_rows(const QueryContext& queries, const FromIte
 }
 
 bool is_safe_over(const TableSchema& table, Expr condition) {
-  bind_names(condition, table_scope(table), {});
+  bind_names(condition, table_scope(table));
   return is_safe_condition(condition, known_columns(table));
 }
 
-// Whether AND takes the condition of a filter as it stands. A name alone is safe only where it means a
-// BOOLEAN.
-bool can_stand_in_and(const TableSchema& table, const Expr& condition) {
-  return gives_boolean(condition) || (condition.as<ColumnExpr>() && is_safe_over(table, condition));
+bool is_truth_over(const TableSchema& table, Expr condition) {
+  bind_names(condition, table_scope(table));
+  return is_truth_value(condition, known_columns(table));
 }
 
-// What a filter gives of the table, by its names. The other columns have none.
-std::vector<SourceColumn> given_columns(const TableSchema& table, const SelectStmt& filter) {
-  std::vector<SourceColumn> columns = source_columns(table);
-  if (is_star(filter.columns)) return columns;
-  for (SourceColumn& column : columns) column.name.clear();
-  for (const SelectColumn& given : filter.columns)
-    columns[*table.find_column(*plain_column(given))].name = output_name(given);
-  return columns;
+// The columns of the table by the names that a filter gives to them. The others have names that nobody can
+// write.
+std::vector<std::string> name_columns(const TableSchema& table, const std::vector<GivenColumn>& given) {
+  std::vector<std::string> names;
+  for (const TableColumn& column : table.columns)
+    names.push_back(std::string(2, '\0') + std::to_string(column.position));
+  for (const GivenColumn& column : given) names[column.column] = column.name;
+  return names;
 }
+
+// A table by other names of its columns.
+class RenamedColumns {
+ public:
+  RenamedColumns(const TableSchema& table, std::vector<std::string> names, SuppliedRows supplied)
+      : table_(table), names_(std::move(names)), supplied_(supplied) {}
+
+  // False when a name in the expression is none of the table.
+  bool rename_in(Expr& expr) const {
+    const uint32_t position = named_position(expr, table_scope(table_), supplied_);
+    if (position < names_.size()) {
+      expr = ColumnExpr{ascii_lower(names_[position])};
+      return true;
+    }
+    return (!is_name(expr) || supplied_.have(expr)) &&
+           !any_child(expr, [this](Expr& child) { return !rename_in(child); });
+  }
+
+  TableSchema table() const {
+    TableSchema renamed = table_;
+    for (TableColumn& column : renamed.columns) {
+      column.name = names_[column.position];
+      if (column.generated) rename_in(column.generated->expr);
+    }
+    for (IndexDef& index : renamed.indexes) {
+      for (IndexKey& key : index.keys)
+        if (auto* computed = std::get_if<StoredExpr>(&key)) rename_in(computed->expr);
+      if (index.predicate) rename_in(index.predicate->expr);
+    }
+    return renamed;
+  }
+
+ private:
+  const TableSchema& table_;
+  const std::vector<std::string> names_;
+  const SuppliedRows supplied_;
+};
 
 }  // namespace
 
@@ -210,37 +167,52 @@ std::optional<StoredSource> find_stored_source(const QueryContext& queries, cons
 
 std::optional<JoinItem> find_joined_table(const QueryContext& queries, const SelectStmt& block,
                                           const FromItem& item) {
-  auto source = find_rows(queries, item);  // a join reads its tables in the order of their keys
+  const auto source = find_rows(queries, item);  // a join reads its tables in the order of their keys
   if (!source) return std::nullopt;
-  const SelectStmt* const filter = source->filter;
-  if (filter == nullptr)
-    return JoinItem{JoinItem::Table, qualified(item, source_columns(*source->table)), source->table};
-  if ((filter->where_clause && !can_stand_in_and(*source->table, *filter->where_clause)) ||
-      (!is_star(filter->columns) && has_wildcard(block)))
-    return std::nullopt;
-  return JoinItem{JoinItem::Table, qualified(item, given_columns(*source->table, *filter)), source->table,
-                  filter->where_clause};
+  std::vector<SourceColumn> columns = source_columns(*source->table);
+  if (!source->given.empty()) {
+    if (has_wildcard(block)) return std::nullopt;
+    const std::vector<std::string> names = name_columns(*source->table, source->given);
+    for (size_t i = 0; i < columns.size(); ++i) columns[i].name = names[i];
+  }
+  JoinItem joined{JoinItem::Table, qualified(item, std::move(columns)), source->table};
+  if (source->filter != nullptr) joined.where = source->filter->where_clause;
+  if (joined.where && !is_truth_over(*source->table, *joined.where)) return std::nullopt;
+  return joined;
 }
 
-std::optional<SelectStmt> merge_filter(const SelectStmt& filter, const TableSchema& table,
-                                       std::string_view name, const SelectStmt& block) {
-  const bool has_both = filter.where_clause && block.where_clause;
-  // Of the two, one may fail: then the other is tested first.
-  if (has_both && (!can_stand_in_and(table, *filter.where_clause) ||
-                   !(is_safe_over(table, *filter.where_clause) || is_safe_condition(*block.where_clause))))
-    return std::nullopt;
-  const std::string_view qualifier = block.from.alias ? std::string_view(*block.from.alias) : name;
-  SelectStmt merged = block;
-  if (!is_star(filter.columns)) {
-    if (!FilterNames(filter, table, qualifier).translate(merged)) return std::nullopt;
-    replace_stars(merged.columns, filter.columns);
+std::optional<MergedFilter> merge_filter(const StoredSource& source, const SelectStmt& block,
+                                         SuppliedRows supplied) {
+  MergedFilter merged{source.table, block};
+  std::optional<Expr> first = source.filter->where_clause;
+  std::optional<Expr>& second = merged.block.where_clause;
+  const std::string& qualifier = block.from.qualifier();
+  // The block may call x.a of a source x also what this calls "x.b".
+  const auto has_qualifier = [&](const GivenColumn& column) {
+    return ascii_lower(column.name).starts_with(ascii_lower(qualifier) + ".");
+  };
+  if (std::ranges::any_of(source.given, has_qualifier)) return std::nullopt;
+  if (!source.given.empty()) {
+    const RenamedColumns renamed(*source.table, name_columns(*source.table, source.given), supplied);
+    merged.table = std::make_shared<const TableSchema>(renamed.table());
+    if (first && !renamed.rename_in(*first)) return std::nullopt;
+    std::vector<SelectColumn> columns;
+    for (const GivenColumn& column : source.given)
+      columns.push_back({SelectColumn::Expression, ColumnExpr{ascii_lower(column.name)}, column.name});
+    replace_stars(merged.block.columns, columns);
   }
-  merged.from = {.name = filter.from.name, .alias = std::string(qualifier)};
-  if (has_both)
-    merged.where_clause =
-        binary(*filter.where_clause, BinOp::And, as_truth_value(*std::move(merged.where_clause)));
-  else if (filter.where_clause)
-    merged.where_clause = filter.where_clause;
+  // Of the two, one may fail: then the other is tested first.
+  if (first && second &&
+      (!is_truth_over(*merged.table, *first) ||
+       !(is_safe_over(*merged.table, *first) || is_safe_over(*merged.table, *second))))
+    return std::nullopt;
+  if (first && second)
+    second =
+        binary(*std::move(first), BinOp::And,
+               as_truth_value(*std::move(second), table_scope(*merged.table), known_columns(*merged.table)));
+  else if (first)
+    second = std::move(first);
+  merged.block.from = {.name = source.filter->from.name, .alias = qualifier};
   return merged;
 }
 

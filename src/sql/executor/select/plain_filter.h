@@ -1,7 +1,8 @@
 #pragma once
 
 #include <optional>
-#include <string_view>
+#include <string>
+#include <vector>
 
 #include "sql/executor/query_context.h"
 #include "sql/planner/join_plan.h"
@@ -10,11 +11,18 @@
 
 namespace vorlane {
 
+// A column of a table, and what a view calls it.
+struct GivenColumn {
+  ColumnPosition column;
+  std::string name;
+};
+
 // The stored rows behind an item of FROM: those of a table, or of a view or derived table that only leaves
-// out some of a table's rows and columns, as SELECT a, b FROM t WHERE ... does.
+// out some of a table's rows and columns, or renames these, as SELECT a AS x, b FROM t WHERE ... does.
 struct StoredSource {
   TablePtr table;
-  const SelectStmt* filter = nullptr;  // null: the item names the table itself
+  const SelectStmt* filter = nullptr;   // null: the item names the table itself
+  std::vector<GivenColumn> given = {};  // none: all columns by their own names
   // The order in which the block around must read the table, so that merging the filter does not change it.
   RowOrder order = RowOrder::OfPath;
 };
@@ -27,10 +35,16 @@ std::optional<StoredSource> find_stored_source(const QueryContext& queries, cons
 std::optional<JoinItem> find_joined_table(const QueryContext& queries, const SelectStmt& block,
                                           const FromItem& item);
 
-// The block that reads such a filter by a name, as one over the filter's table, whose keys and indexes then
-// serve it. Nothing: it reads what the filter does not give, or joining both conditions would change which
-// rows fail.
-std::optional<SelectStmt> merge_filter(const SelectStmt& filter, const TableSchema& table,
-                                       std::string_view name, const SelectStmt& block);
+// A block over a filter as one over its table, whose keys and indexes then serve it. The table has the names
+// that the filter gives to its columns, so whatever names one in the block, or in a subquery there, means
+// what it meant.
+struct MergedFilter {
+  TablePtr table;
+  SelectStmt block;
+};
+
+// Nothing: joining both conditions would change which rows fail.
+std::optional<MergedFilter> merge_filter(const StoredSource& source, const SelectStmt& block,
+                                         SuppliedRows supplied);
 
 }  // namespace vorlane

@@ -218,7 +218,9 @@ JoinItem PlannedJoin::open(size_t source, std::span<const JoinItem> before) {
     if (auto table = find_joined_table(queries_, *select_, item)) return *std::move(table);
     stream = open_source(queries_, item);
   }
-  return {JoinItem::Made, qualified(item, stream->columns)};
+  JoinItem made{JoinItem::Made, qualified(item, stream->columns)};
+  for (const KnownColumn& column : stream->known_output()) made.types.push_back(column.type());
+  return made;
 }
 
 JoinItem PlannedJoin::open_lateral(size_t source, std::span<const JoinItem> before) {
@@ -242,12 +244,8 @@ std::vector<SourceColumn> PlannedJoin::columns() const {
 
 std::vector<KnownColumn> PlannedJoin::known_columns() const {
   std::vector<KnownColumn> columns;
-  for (const JoinItem& item : plan_->sources) {
-    const size_t end = columns.size() + item.columns.size();
-    if (item.table != nullptr)
-      std::ranges::copy(vorlane::known_columns(*item.table), std::back_inserter(columns));
-    columns.resize(end);
-  }
+  for (uint32_t source = 0; source < plan_->sources.size(); ++source)
+    std::ranges::copy(plan_->sources[source].known_columns(source), std::back_inserter(columns));
   return columns;
 }
 

@@ -122,8 +122,12 @@ class TableRun {
     if (rank_order)
       chosen.path = list_best_ranked(txn_, plan_.read, chosen.path, *rank_order, window().end(), context_);
     if (top_column != nullptr) return select_best(std::move(chosen), *top_column);
-    if ((plan_.block.groups || plan_.select.distinct) && is_long_way(chosen.path))
-      return select_sorted_back(*chosen.path.index);
+    if (chosen.limit == UINT64_MAX && wants_all_rows() && is_long_way(chosen.path)) {
+      if (follows_key_order(chosen.path, table_))
+        chosen = ChosenRead();  // the whole table
+      else if (!plan_.block.keeps_no_rows() && !order_of(*chosen.path.index).empty())
+        return select_sorted_back(*chosen.path.index);
+    }
     TableScan scan(txn_, plan_.read, std::move(chosen), context_);
     run_rest([&scan](const BatchSink& sink) { scan.hand_forward_to(sink); });
   }
@@ -197,12 +201,17 @@ class TableRun {
     return path;
   }
 
-  // Whether the rows come as a wide range of an index lies, and it is less work to read the whole table and
-  // to sort what passes than to look each of them up.
+  // Whether the last row can matter as much as the first.
+  bool wants_all_rows() const {
+    return window().end() == UINT64_MAX || plan_.block.groups || !plan_.select.order_by.empty();
+  }
+
+  // Whether the path is so wide a range of an index that it is less work to read the whole table, and even to
+  // sort what passes, than to look each row up.
   bool is_long_way(const AccessPath& path) const {
     constexpr uint64_t kRowsPerSortedLookup = kRowsPerLookup / 2;
-    return !follows_key_order(path, table_) && !path.is_covering && path.index->is_plain() &&
-           !order_of(*path.index).empty() &&
+    return path.kind == AccessPath::IndexScan && !path.is_covering && !path.keeps_key_order &&
+           path.index->is_plain() &&
            estimate_rows(txn_, table_, path) > txn_.open_tree(table_.name).entries / kRowsPerSortedLookup;
   }
 
