@@ -236,6 +236,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM nodes a WHERE id < 400 AND EXISTS (SELECT 1 FROM (SELECT region AS r, count(*) "
        "FROM nodes GROUP BY region) g WHERE g.r + 0 = a.id)",
        "3", 9000},
+      // The answers by case do not serve a run that ignores it, and none reads the table for itself.
+      {"SELECT sum((SELECT count(*) FROM nodes b WHERE a.word = b.body)) FROM (SELECT body COLLATE NOCASE AS "
+       "word FROM nodes WHERE id BETWEEN 1 AND 900) a",
+       "900", 30'000},
       // Though few rows pass, the first ones are soon found.
       {"SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM notes WHERE id = n.id AND kind = 3) AND id > 0 "
        "ORDER BY region DESC, id LIMIT 2",

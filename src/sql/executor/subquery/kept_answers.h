@@ -22,8 +22,8 @@ namespace vorlane {
 //
 //   SELECT COUNT(*), i.bill FROM item i JOIN product p ON p.id = i.product WHERE p.price > 5 GROUP BY i.bill
 //
-// So once they have cost as much as this, it runs, and each later run only looks up its answer. That is the
-// same as its own would be. Where nobody can be sure of that, the run is on its own.
+// So once they have cost as much as this, it runs, and each later run only looks up its answer, which is the
+// one that it would find by itself.
 class KeptAnswers {
  public:
   // For the subquery of a node, or for a LATERAL one without. Null: its runs differ in more. The context
@@ -37,7 +37,7 @@ class KeptAnswers {
   bool are_made() const noexcept { return keys_.has_value(); }
 
   // The numbers of the rows that a run for the present parameters would give. Good until the next call.
-  // Nothing: the run has to tell.
+  // Nothing: that is not sure, so the run has to tell.
   std::optional<std::span<const uint32_t>> find();
   const ColumnRows& rows() const noexcept { return rows_; }
   const std::vector<SourceColumn>& columns() const noexcept { return columns_; }
@@ -65,8 +65,8 @@ class KeptAnswers {
   Row values_;                // scratch: of these
   std::vector<SourceColumn> columns_;
   ColumnRows rows_;
-  std::optional<HashedRows> keys_;       // of the rows, but the last one if
-  std::optional<uint32_t> for_no_rows_;  // an aggregate has a result for no rows, too
+  std::optional<HashedRows> keys_;       // of the rows
+  std::optional<uint32_t> for_no_rows_;  // the last one, which an aggregate gives where a run finds none
 };
 
 }  // namespace vorlane

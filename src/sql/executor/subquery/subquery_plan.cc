@@ -96,8 +96,10 @@ void SubqueryPlan::set_values(std::span<const Value> values) {
   if (++runs_ == 2) costs_.emplace(queries_.txn);
   if (!costs_ || costs_->total() < kFewCosts) return;
   if (!answers_) answers_ = KeptAnswers::plan(queries_, *block_, node_);
+  // Where one answer is not sure, others may not be either, and each of these runs might read a whole table.
+  if (*answers_ != nullptr && ((*answers_)->are_made() || !(*answers_)->prepare(costs_->total())))
+    *answers_ = nullptr;
   if (*answers_ == nullptr) return look_for_rows();
-  if (!(*answers_)->prepare(costs_->total())) *answers_ = nullptr;
   knows_answer_to(values);
 }
 
