@@ -193,10 +193,14 @@ TEST_F(ShorterWays, ThroughOneQueryForAllRunsOfASubquery) {
             "(SELECT coalesce(max(y.n), 'none') || min(y.d) {})", "(SELECT json_agg(y.id) {})",
             "(SELECT sum(9 / (y.id - 1498)) {})", "(SELECT y.id {})", "(SELECT DISTINCT y.b > 9 {})",
             "EXISTS (SELECT * {})", "NOT EXISTS (SELECT 9 / (y.id - 1498) {})", "x.b IN (SELECT y.b {})",
-            "x.a <> ALL (SELECT y.b {})", "x.a < ANY (SELECT y.a {})"}) {
+            "x.a <> ALL (SELECT y.b {})", "x.a < ANY (SELECT y.a {})", "SELECT y.id, y.n {}",
+            "SELECT count(y.r) AS n, max(y.id) {}"}) {
         const std::string from = "FROM " + fmt::format(fmt::runtime(source), key);
-        const std::string sql = fmt::format("SELECT x.id, {} FROM t x WHERE x.id % 7 < 2",
-                                            fmt::format(fmt::runtime(asked), from));
+        const bool is_lateral = std::string_view(asked).starts_with("SELECT");
+        const char* const query =
+            is_lateral ? "SELECT x.id, l.* FROM t x LEFT JOIN LATERAL ({}) l ON l.n <> 3 WHERE x.id % 7 < 2"
+                       : "SELECT x.id, {} FROM t x WHERE x.id % 7 < 2";
+        const std::string sql = fmt::format(fmt::runtime(query), fmt::format(fmt::runtime(asked), from));
         const std::string together = rows_of(sql);
         const Without room(Shortcuts::kept_sources);
         EXPECT_EQ(together, rows_of(sql + " -- anew")) << sql;

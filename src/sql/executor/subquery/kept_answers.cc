@@ -55,15 +55,16 @@ bool is_equality(const Expr& condition) {
   return comparison != nullptr && comparison->op == BinOp::Eq;
 }
 
-// Whether a run needs nothing but its rows, in any order, to make its answer.
-bool takes_any_order(const SelectStmt& block, const Expr& node, bool makes_one_row) {
+// Whether a run neither sorts nor cuts its rows, nor groups them but as one.
+bool needs_rows_only(const SelectStmt& block, const Expr* node, bool makes_one_row) {
   if (block.offset || !block.group_by.empty() || block.having || !block.order_by.empty()) return false;
   if (!block.limit) return true;
   // A scalar subquery fails with two rows, whichever these are.
   const auto* limit = block.limit->as<LiteralExpr>();
-  const int64_t least = makes_one_row || node.as<ExistsExpr>() ? 1 : 2;
-  return limit != nullptr && limit->value.tag() == ValueTag::Integer && limit->value.as_integer() >= least &&
-         (least == 1 || node.as<ScalarSubqueryExpr>());
+  const bool one_will_do = makes_one_row || (node != nullptr && node->as<ExistsExpr>());
+  const bool is_scalar = node != nullptr && node->as<ScalarSubqueryExpr>();
+  return limit != nullptr && limit->value.tag() == ValueTag::Integer && (one_will_do || is_scalar) &&
+         limit->value.as_integer() >= (one_will_do ? 1 : 2);
 }
 
 // Puts names of its own in the place of those in an expression, and what they mean among the source's
@@ -79,11 +80,11 @@ void name_columns(Expr& expr, SelectStmt& source) {
 
 }  // namespace
 
-std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, Expr& node) {
-  const SelectStmt& block = subquery_of(node);
+std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, const SelectStmt& block,
+                                               const Expr* node) {
   const bool aggregates = any_child(block.columns, expr_contains_aggregate);
   if (block.from.name.empty() || queries.txn.limits.budget != nullptr || any_expr(block, is_volatile) ||
-      (aggregates && has_wildcard(block)) || !takes_any_order(block, node, aggregates))
+      (aggregates && has_wildcard(block)) || !needs_rows_only(block, node, aggregates))
     return nullptr;
 
   SelectStmt source{.from = block.from, .joins = block.joins, .where_clause = block.where_clause};
@@ -94,7 +95,7 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, Expr
     return nullptr;
 
   SelectStmt answer{.columns = block.columns, .distinct = block.distinct};
-  if (node.as<ExistsExpr>()) {
+  if (node != nullptr && node->as<ExistsExpr>()) {
     std::erase_if(answer.columns, is_wildcard);
     answer.distinct = false;
   }
@@ -107,16 +108,17 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, Expr
   for (Expr& condition : compared) name_columns(condition, source);
   if (source.columns.empty()) return nullptr;
   return std::unique_ptr<KeptAnswers>(
-      new KeptAnswers(queries, std::move(source), std::move(answer), std::move(compared)));
+      new KeptAnswers(queries, std::move(source), std::move(answer), std::move(compared), node == nullptr));
 }
 
 KeptAnswers::KeptAnswers(const QueryContext& queries, SelectStmt source, SelectStmt answer,
-                         std::vector<Expr> compared)
+                         std::vector<Expr> compared, bool shows_order)
     : queries_(queries),
       source_(std::move(source)),
       answer_(std::move(answer)),
       compared_(std::move(compared)),
       aggregates_(any_child(answer_.columns, expr_contains_aggregate)),
+      shows_order_(shows_order && !aggregates_),
       table_(find_only_table(queries, source_)) {}
 
 bool KeptAnswers::prepare(uint64_t cost_of_runs) {
@@ -154,8 +156,10 @@ bool KeptAnswers::suits(const RowStream& source, const ColumnScope& scope, const
   };
   if ((aggregates_ || answer_.distinct) && !std::ranges::all_of(keys.right, is_exact)) return false;
   // The rows of one table come to a run as the index lies that leads to them.
-  return !aggregates_ || !source_.joins.empty() || !find_stored_source(queries_, source_.from) ||
-         !sees_row_order(answer_, scope, source.known_output(), SuppliedRows::of(queries_.context));
+  if (!source_.joins.empty() || !find_stored_source(queries_, source_.from)) return true;
+  return aggregates_
+             ? !sees_row_order(answer_, scope, source.known_output(), SuppliedRows::of(queries_.context))
+             : !shows_order_;
 }
 
 bool KeptAnswers::make(RowStream& source, const ColumnScope& scope, JoinKeys keys, uint64_t most_rows) {

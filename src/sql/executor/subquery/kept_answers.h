@@ -22,12 +22,14 @@ namespace vorlane {
 //
 //   SELECT COUNT(*), i.bill FROM item i JOIN product p ON p.id = i.product WHERE p.price > 5 GROUP BY i.bill
 //
-// So once they have cost as much as this, it runs, and each later run only looks up its answer. That is the
-// same as its own would be. Where nobody can be sure of that, the run is on its own.
+// So once they have cost as much as this, it runs, and each later run only looks up its answer, which is the
+// one that it would find by itself.
 class KeptAnswers {
  public:
-  // For the subquery of a node. Null: its runs differ in more. The context and the node outlive this.
-  static std::unique_ptr<KeptAnswers> plan(const QueryContext& queries, Expr& node);
+  // For the subquery of a node, or for a LATERAL one without. Null: its runs differ in more. The context
+  // outlives this.
+  static std::unique_ptr<KeptAnswers> plan(const QueryContext& queries, const SelectStmt& block,
+                                           const Expr* node);
 
   // To be told before each run what all earlier ones have cost, in rows that are read in order. Makes the
   // answers if that takes no more. False: there will never be any.
@@ -35,13 +37,14 @@ class KeptAnswers {
   bool are_made() const noexcept { return keys_.has_value(); }
 
   // The numbers of the rows that a run for the present parameters would give. Good until the next call.
-  // Nothing: the run has to tell.
+  // Nothing: that is not sure, so the run has to tell.
   std::optional<std::span<const uint32_t>> find();
   const ColumnRows& rows() const noexcept { return rows_; }
   const std::vector<SourceColumn>& columns() const noexcept { return columns_; }
 
  private:
-  KeptAnswers(const QueryContext& queries, SelectStmt source, SelectStmt answer, std::vector<Expr> compared);
+  KeptAnswers(const QueryContext& queries, SelectStmt source, SelectStmt answer, std::vector<Expr> compared,
+              bool shows_order);
 
   uint64_t count_entries_of_table() const;
   bool suits(const RowStream& source, const ColumnScope& scope, const JoinKeys& keys) const;
@@ -52,8 +55,9 @@ class KeptAnswers {
   const SelectStmt answer_;           // what a run makes of its rows
   const std::vector<Expr> compared_;  // what it wants of them
   const bool aggregates_;
-  const TablePtr table_;   // null: the source is more than one table
-  uint64_t next_try_ = 0;  // when the runs have cost so much
+  const bool shows_order_;  // of the rows that a run gives
+  const TablePtr table_;    // null: the source is more than one table
+  uint64_t next_try_ = 0;   // when the runs have cost so much
 
   const ColumnScope no_names_;
   const RowEvaluator evaluate_{queries_.context, no_names_};
@@ -61,8 +65,8 @@ class KeptAnswers {
   Row values_;                // scratch: of these
   std::vector<SourceColumn> columns_;
   ColumnRows rows_;
-  std::optional<HashedRows> keys_;       // of the rows, but the last one if
-  std::optional<uint32_t> for_no_rows_;  // an aggregate has a result for no rows, too
+  std::optional<HashedRows> keys_;       // of the rows
+  std::optional<uint32_t> for_no_rows_;  // the last one, which an aggregate gives where a run finds none
 };
 
 }  // namespace vorlane

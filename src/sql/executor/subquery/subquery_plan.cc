@@ -63,7 +63,7 @@ struct SubqueryPlan::Grouping {
   const TableRead by_key;  // where no rows are kept
 };
 
-SubqueryPlan::SubqueryPlan(const QueryContext& around, OuterReferences& references, Expr* node,
+SubqueryPlan::SubqueryPlan(const QueryContext& around, OuterReferences& references, const Expr* node,
                            std::function<StreamPtr()> open)
     : references_(references),
       parameters_(around.context.parameters.begin(), around.context.parameters.end()),
@@ -95,9 +95,11 @@ void SubqueryPlan::set_values(std::span<const Value> values) {
   if (block_ == nullptr || values.empty()) return;
   if (++runs_ == 2) costs_.emplace(queries_.txn);
   if (!costs_ || costs_->total() < kFewCosts) return;
-  if (!answers_) answers_ = node_ != nullptr ? KeptAnswers::plan(queries_, *node_) : nullptr;
+  if (!answers_) answers_ = KeptAnswers::plan(queries_, *block_, node_);
+  // Where one answer is not sure, others may not be either, and each of these runs might read a whole table.
+  if (*answers_ != nullptr && ((*answers_)->are_made() || !(*answers_)->prepare(costs_->total())))
+    *answers_ = nullptr;
   if (*answers_ == nullptr) return look_for_rows();
-  if (!(*answers_)->prepare(costs_->total())) *answers_ = nullptr;
   knows_answer_to(values);
 }
 

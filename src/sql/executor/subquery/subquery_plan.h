@@ -52,7 +52,7 @@ class SubqueryPlan {
   const CancelFlag* cancel() const noexcept { return queries_.cancel(); }
 
  private:
-  SubqueryPlan(const QueryContext& around, OuterReferences& references, Expr* node,
+  SubqueryPlan(const QueryContext& around, OuterReferences& references, const Expr* node,
                std::function<StreamPtr()> open);
 
   void look_for_rows();
@@ -67,7 +67,7 @@ class SubqueryPlan {
   StatementContext context_;  // with these
   const QueryContext queries_;
 
-  Expr* const node_ = nullptr;         // that asks; null: a LATERAL query
+  const Expr* const node_ = nullptr;   // that asks; null: a LATERAL query
   const SelectStmt* block_ = nullptr;  // null: the query is more than that
   RepeatedQuery query_;
   std::optional<std::unique_ptr<TableRead>> search_;  // for `has_row`; null: more than WHERE decides
