@@ -234,12 +234,12 @@ TPCH = [
 
 
 MAILS = [
-    Line("mails by sender", "SELECT sender, count(*) FROM mail GROUP BY sender", 1),
-    Line("mails by folder and day", "SELECT folder, max(day), count(*) FROM mail GROUP BY folder", 1),
-    Line("mails by subject", "SELECT count(*) FROM mail WHERE subject LIKE '%linux%'", 1),
+    Line("mails by sender", "SELECT sender, count(*) FROM mail GROUP BY sender", 3),
+    Line("mails by folder and day", "SELECT folder, max(day), count(*) FROM mail GROUP BY folder", 3),
+    Line("mails by subject", "SELECT count(*) FROM mail WHERE subject LIKE '%linux%'", 1.5),
     Line("long mails", "SELECT count(*), max(length(body)) FROM mail WHERE length(body) > 5000", 0.5),
     Line("words in mails", "SELECT id, subject FROM mail WHERE body LIKE '%about kernel%' AND day > 600", 0.5),
-    Change("move mails", "UPDATE mail SET folder = 12 WHERE day < 30", "mail", 0.2, sums="sum(folder)"),
+    Change("move mails", "UPDATE mail SET folder = 12 WHERE day < 30", "mail", 0.4, sums="sum(folder)"),
 ]
 
 

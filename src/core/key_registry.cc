@@ -193,7 +193,7 @@ std::vector<SlotErasure> KeyRegistry::erase_atom_keys(KeyLifecycleGuard&, std::s
   std::vector<SlotErasure> receipts;
   const std::exception_ptr failure =
       try_erase(atoms_, [&](AtomKeyStore& store) { receipts = store.erase(keys); });
-  for (const auto& observer : atom_observers_.living()) observer->atoms_erased(atom_ids);
+  for (const auto& observer : atom_observers_.living()) observer->atoms_changed(atom_ids);
   if (failure) std::rethrow_exception(failure);
   return receipts;
 }
@@ -244,10 +244,10 @@ void KeyRegistry::add_atom_observer(const std::shared_ptr<AtomObserver>& observe
   atom_observers_.add(observer);
 }
 
-// Who misses the change for want of memory meets a table that he does not know next time, and reads it anew.
-void KeyRegistry::notify_atoms_changed(const AtomTableChange& change) {
+// For want of memory, what was decrypted of these rows may stay longer.
+void KeyRegistry::notify_atoms_changed(std::span<const int64_t> atom_ids) {
   try {
-    for (const auto& observer : atom_observers_.living()) observer->atoms_changed(change);
+    for (const auto& observer : atom_observers_.living()) observer->atoms_changed(atom_ids);
   } catch (const std::bad_alloc&) {
   }
 }

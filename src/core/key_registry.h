@@ -27,21 +27,12 @@ class KeyRegistry;
 // Something that is only kept to be destroyed once the locks are free: keys to wipe, an index to take down.
 using Deferred = std::shared_ptr<void>;
 
-// What one commit does to a table of atoms.
-struct AtomTableChange {
-  std::string_view table;
-  TreeState before, after;
-  int64_t region_id;                  // the only region whose rows it touched
-  std::span<const int64_t> atom_ids;  // its rows that are new or different
-};
-
-// Told when keys are gone, so that it can wipe what it had decrypted, and when what it has of a table is out
-// of date. Who erases keys or has written sealed atoms has the life cycle of keys alone, and no store locked.
+// Told when the keys of atoms are gone or their rows have changed, so that it can wipe what it had decrypted.
+// The caller has the life cycle of keys alone, and no store locked.
 class AtomObserver {
  public:
   virtual ~AtomObserver() = default;
-  virtual void atoms_erased(std::span<const int64_t> atom_ids) = 0;
-  virtual void atoms_changed(const AtomTableChange& change) = 0;
+  virtual void atoms_changed(std::span<const int64_t> atom_ids) = 0;
 };
 
 // Told when a region is gone, or no longer what it was.
@@ -127,7 +118,7 @@ class KeyRegistry {
   [[nodiscard]] AtomsInUseGuard mark_atoms_in_use(std::vector<int64_t> atom_ids);
   void check_atoms_not_in_use(std::span<const int64_t> atom_ids) const;  // throws `AtomInUse`
   void add_atom_observer(const std::shared_ptr<AtomObserver>& observer);
-  void notify_atoms_changed(const AtomTableChange& change);
+  void notify_atoms_changed(std::span<const int64_t> atom_ids);
 
   // Regions, likewise.
   bool has_region_store();

@@ -95,10 +95,9 @@ class Witness : public AtomObserver, public RegionObserver {
  public:
   explicit Witness(std::string& notes) : notes_(notes) {}
 
-  void atoms_erased(std::span<const int64_t> atom_ids) override {
+  void atoms_changed(std::span<const int64_t> atom_ids) override {
     for (const int64_t id : atom_ids) notes_ += fmt(id, "erased");
   }
-  void atoms_changed(const AtomTableChange&) override {}
   Deferred region_changed(int64_t region_id) override {
     notes_ += fmt(region_id, "changed");
     return value(region_id);

@@ -4,6 +4,7 @@
 #include "mem/erase/forget.h"
 #include "mem/frame_test.h"
 #include "mem/read_limits.h"
+#include "mem/region/atom_history.h"
 #include "mem/region/attach.h"
 #include "mem/region/drop.h"
 #include "mem/region/region_read.h"
@@ -206,9 +207,9 @@ TEST_P(RegionTest, TellsRecallWhatChanged) {
   const RegionHandle region = create("notes", encrypted()), other = create("other", encrypted());
   const auto table_state = [&] { return RegionRead(*database_, *region).atom_table_state(); };
   const TreeState first = table_state();
-  region->history.keep(first);
   const auto changed_since = [&](TreeState state) {
-    const auto changed = region->history.difference(table_state(), state);
+    const auto changed =
+        AtomHistory::of(*database_, region->atom_table).difference(region->id, table_state(), state);
     return changed ? fmt::to_string(fmt::join(*changed, " ")) : "all";
   };
   const auto listener = std::make_shared<Listener>();
@@ -223,11 +224,17 @@ TEST_P(RegionTest, TellsRecallWhatChanged) {
   forget(engine(), "notes", {{key.owner_id}});
   drop_region(engine(), "other");
   EXPECT_EQ(changed_since(first), "1 3");
-  EXPECT_EQ(listener->wiped, encrypted() ? "[1] [3] [1] [1] [2] " : "");
+  EXPECT_EQ(listener->wiped, encrypted() ? "[1] [2] [3] [1] [1] [2] " : "");
 
-  for (int i = 0; i < 200; ++i) write_region(*database_, *region, add_atom);
-  EXPECT_TRUE(changed_since(first).starts_with("1 3 4 5 6 ")) << changed_since(first);
-  EXPECT_EQ(changed_since(second), "all");
+  EXPECT_EQ(failure_of([&] {
+              write_region(*database_, *region, [](RegionWrite& write) {
+                add_atom(write);
+                throw invalid("no");
+              });
+            }),
+            "no");
+  write_region(*database_, *region, add_atom);
+  EXPECT_EQ(changed_since(second), "1 3 4");
   sql("UPDATE " + region->atom_table + " SET score = 1");
   EXPECT_EQ(changed_since(first), "all");
 

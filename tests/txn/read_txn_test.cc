@@ -296,6 +296,17 @@ TEST(OverflowChain, TellsWhatIsWrong) {
     EXPECT_EQ(message_of([&] { read(chain, MerkleScheme::Blake3, has_all); }), expected);
   }
   read({1, length}, MerkleScheme::None);  // where no digest was ever kept, none is missed
+
+  // A page that comes from the disk anew may be another than the one that was tested.
+  reset();
+  read({1, length}, MerkleScheme::Blake3);
+  read({1, length}, MerkleScheme::Blake3);
+  for (PageId id = 1; id <= 3; ++id) {
+    const PagePtr tested = std::exchange(pages[id], pages[id]->copy());
+    page_make_mut(pages[id]).body()[68] ^= 1;
+    EXPECT_NE(message_of([&] { read({1, length}, MerkleScheme::Blake3); }), "no error");
+    pages[id] = tested;
+  }
 }
 
 // Readers never see a state that is half replaced, nor one that is older than the last they saw.

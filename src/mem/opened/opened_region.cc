@@ -9,6 +9,7 @@
 #include "mem/atoms/live_atoms.h"
 #include "mem/opened/load_segment.h"
 #include "mem/opened/scan_atoms.h"
+#include "mem/region/atom_history.h"
 #include "mem/region/region_read.h"
 #include "mem/region/region_write.h"
 #include "mem/tables/sealed_segment.h"
@@ -63,7 +64,6 @@ std::shared_ptr<const OpenedRegion> OpenedRegion::of(const RegionRead& read) {
   const auto lock = lock_or_cancel(region.ann_lock, read.cancel());
   if (auto known = find_locked(read)) return known;
   region.ann_slot.take();  // so that the atoms are not in memory twice
-  region.history.keep(read.atom_table_state());
   const auto opened = std::make_shared<OpenedRegion>(read);
   region.ann_slot.keep(opened, opened->memory_size());
   return opened;
@@ -79,18 +79,20 @@ std::shared_ptr<const OpenedRegion> OpenedRegion::find_locked(const RegionRead& 
   const TreeState table = read.atom_table_state();
   const std::shared_ptr<const OpenedRegion> kept = as_opened(region.ann_slot.use());
   if (kept == nullptr || kept->table_ == table) return kept;
-  const std::optional<std::vector<int64_t>> changed = region.history.difference(kept->table_, table);
+  const auto changed =
+      AtomHistory::of(read.database(), region.atom_table).difference(region.id, kept->table_, table);
   if (!changed) return nullptr;
 
   const auto opened = std::make_shared<OpenedRegion>(*kept, *changed, read);
   if (opened->generation_ < kept->generation_) return opened;  // a writer was faster than this read
   region.ann_slot.keep(opened, opened->memory_size());
-  region.history.keep(table);
   return opened;
 }
 
 bool OpenedRegion::still_has_all(const RegionRead& read) const {
-  const auto changed = read.region().history.difference(table_, read.atom_table_state());
+  const Region& region = read.region();
+  const auto changed = AtomHistory::of(read.database(), region.atom_table)
+                           .difference(region.id, table_, read.atom_table_state());
   return !layers_.empty() && changed && !has_had(*changed);
 }
 

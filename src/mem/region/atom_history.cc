@@ -1,51 +1,56 @@
 #include "mem/region/atom_history.h"
 
-#include <algorithm>
+#include <map>
+#include <string>
 #include <utility>
 
 #include "base/ordered_set.h"
+#include "core/database.h"
 
 namespace vorlane {
+namespace {
 
-void AtomHistory::keep(TreeState state) {
-  const std::lock_guard lock(mutex_);
-  if (std::ranges::find(steps_, state, &Step::state) == steps_.end()) steps_ = {{state, {}}};
-  kept_ = state;
+struct AtomHistories {
+  std::mutex mutex;
+  std::map<std::string, AtomHistory, std::less<>> by_table;
+};
+
+size_t size_of(const AtomTableChange& change) noexcept {
+  return sizeof change + change.atoms.size() * sizeof(int64_t);
 }
 
-void AtomHistory::add(TreeState before, TreeState after, std::span<const int64_t> changed) {
-  const std::lock_guard lock(mutex_);
-  if (steps_.empty() || before == after) return;
-  if (steps_.back().state != before) return steps_.clear();
-  steps_.push_back({after, {changed.begin(), changed.end()}});
-  if (steps_.size() > kMostSteps) shorten();
+}  // namespace
+
+AtomHistory& AtomHistory::of(DatabaseCore& database, std::string_view table) {
+  auto& histories = database.attachments().get<AtomHistories>();
+  const std::lock_guard lock(histories.mutex);
+  const auto known = histories.by_table.find(table);
+  return known != histories.by_table.end() ? known->second : histories.by_table[std::string(table)];
 }
 
-// What leads from the atoms that are kept to the newest ones must stay, so there two steps become one.
-void AtomHistory::shorten() {
-  if (steps_.front().state != kept_) {
-    steps_.pop_front();
-    steps_.front().changed = {};
-    return;
+void AtomHistory::add(AtomTableChange change) {
+  if (change.before == change.after) return;
+  const std::lock_guard lock(mutex_);
+  bytes_ += size_of(changes_.emplace_back(std::move(change)));
+  for (; bytes_ > kMostBytes; changes_.pop_front()) bytes_ -= size_of(changes_.front());
+}
+
+// Goes back from whichever of the two is the newer one.
+std::optional<std::vector<int64_t>> AtomHistory::difference(int64_t region_id, TreeState a,
+                                                            TreeState b) const {
+  std::vector<int64_t> atoms;
+  const std::lock_guard lock(mutex_);
+  bool is_on_way = false;
+  for (auto change = changes_.rbegin(); change != changes_.rend() && a != b; ++change) {
+    if (!is_on_way && change->after == b) std::swap(a, b);
+    if (change->after != a) continue;
+    if (change->region_id == region_id) atoms.insert(atoms.end(), change->atoms.begin(), change->atoms.end());
+    a = change->before;
+    is_on_way = true;
   }
-  std::vector<int64_t>&first = steps_[1].changed, &second = steps_[2].changed;
-  if (first.size() > second.size()) first.swap(second);
-  second.insert(second.end(), first.begin(), first.end());
-  steps_.erase(steps_.begin() + 1);
-}
-
-std::optional<std::vector<int64_t>> AtomHistory::difference(TreeState a, TreeState b) const {
-  std::vector<int64_t> changed;
-  const std::lock_guard lock(mutex_);
-  auto first = std::ranges::find(steps_, a, &Step::state), last = std::ranges::find(steps_, b, &Step::state);
-  if (first == steps_.end() || last == steps_.end()) return std::nullopt;
-  if (first > last) std::swap(first, last);
-  while (first != last) {
-    ++first;
-    changed.insert(changed.end(), first->changed.begin(), first->changed.end());
-  }
-  make_ordered_set(changed);
-  return changed;
+  if (a != b) return std::nullopt;
+  make_ordered_set(atoms);
+  return atoms;
 }
 
 }  // namespace vorlane

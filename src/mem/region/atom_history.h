@@ -1,48 +1,50 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <deque>
 #include <mutex>
 #include <optional>
-#include <span>
+#include <string_view>
 #include <vector>
 
 #include "txn/txn.h"
 
 namespace vorlane {
 
-// The latest states of an atom table, and what the writers of one region have told of the steps between them.
-// Who has the atoms of one state reads only these rows for another, be it newer or older:
+class DatabaseCore;
+
+// What one memory write does to an atom table.
+struct AtomTableChange {
+  TreeState before, after;
+  int64_t region_id;                // the only region whose rows it touches
+  std::vector<int64_t> atoms = {};  // its rows that are new or different
+};
+
+// The latest changes of one atom table, as the writers tell them. Who has the atoms of a region in one state
+// reads only these rows for another, be it newer or older:
 //
 //   A   atom 7 is forgotten   B   another region is written   C   9 and 12 are new   D
 //
-// So A and D differ in 7, 9 and 12. Whoever changes the table without telling, as plain SQL does, ends the
-// history: then nobody knows. Any thread may call it.
+// So A and D differ in 7, 9 and 12. Plain SQL tells nobody: then there is no way from one state to the other.
+// Any thread may call it.
 class AtomHistory {
  public:
-  // The atoms of this state are kept. Where it is not known yet, the history begins with it.
-  void keep(TreeState state);
+  static AtomHistory& of(DatabaseCore& database, std::string_view table);
 
-  // A write to the region, or to another one in the table, which changes none of these rows.
-  void add(TreeState before, TreeState after, std::span<const int64_t> changed);
+  // Before the commit, so that no reader comes between. After one that fails, the change leads to a state in
+  // which nobody ever is.
+  void add(AtomTableChange change);
 
-  // In which rows two states may differ, ascending.
-  std::optional<std::vector<int64_t>> difference(TreeState a, TreeState b) const;
+  // In which rows of a region two states may differ, ascending. Nothing when nobody knows.
+  std::optional<std::vector<int64_t>> difference(int64_t region_id, TreeState a, TreeState b) const;
 
  private:
-  // Only who began to read so many writes ago is in a state that is older, and has to read all.
-  static constexpr size_t kMostSteps = 64;
-
-  struct Step {
-    TreeState state;
-    std::vector<int64_t> changed;  // by what led there
-  };
-
-  void shorten();
+  static constexpr size_t kMostBytes = 4 << 20;  // the oldest go first
 
   mutable std::mutex mutex_;
-  std::deque<Step> steps_;  // the oldest first; what led there does not count
-  TreeState kept_;
+  std::deque<AtomTableChange> changes_;
+  size_t bytes_ = 0;
 };
 
 }  // namespace vorlane

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "mem/error.h"
+#include "mem/region/atom_history.h"
 #include "mem/region/attach.h"
 #include "mem/region/locked_write.h"
 #include "mem/region/region_view.h"
@@ -76,8 +77,8 @@ void drop_found(MemoryEngine& engine, LockedWrite& write, Connection& connection
   delete_region_rows(connection, row);
   const TreeState after = table_state(connection, table);
 
+  AtomHistory::of(engine.database(), table).add({before, after, row.id});
   write.commit_and_erase(std::move(doomed), [&] {
-    keys.notify_atoms_changed({table, before, after, row.id, {}});
     write.lifecycle().defer(keys.notify_region_changed(row.id));
     engine.forget_accesses(row.id);
   });

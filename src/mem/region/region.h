@@ -9,7 +9,6 @@
 #include "base/secret.h"
 #include "mem/embedder.h"
 #include "mem/region/ann_slot.h"
-#include "mem/region/atom_history.h"
 #include "mem/tables/atom_delete.h"
 #include "mem/tables/region_row.h"
 
@@ -32,7 +31,6 @@ struct Region {
   std::shared_ptr<Embedder> embedder;  // null in the operations that need no model
   std::optional<RegionKeys> keys;      // of an encrypted one
   mutable AnnSlot ann_slot;
-  mutable AtomHistory history = {};        // from the state in the slot on
   mutable std::timed_mutex ann_lock = {};  // held by the reader who fills the slot or brings it up to date
 
   bool encrypted() const noexcept { return keys.has_value(); }

@@ -45,29 +45,15 @@ Deferred RegionCache::remove_if(Predicate is_meant) {
   return with_decrypted_state(std::move(region));
 }
 
-template <class Predicate>
-std::vector<RegionHandle> RegionCache::find_all(Predicate is_meant) const {
-  std::vector<RegionHandle> found;
-  const std::lock_guard lock(mutex_);
-  for (const auto& [name, region] : regions_)
-    if (is_meant(*region)) found.push_back(region);
-  return found;
-}
-
-void RegionCache::atoms_erased(std::span<const int64_t> atom_ids) {
-  for (const RegionHandle& region : find_all([](const Region& each) { return each.encrypted(); }))
-    if (const auto state = region->ann_slot.peek()) state->wipe(atom_ids);
-}
-
-void RegionCache::atoms_changed(const AtomTableChange& change) {
-  for (const RegionHandle& region :
-       find_all([&](const Region& each) { return each.atom_table == change.table; })) {
-    const bool is_written = region->id == change.region_id;
-    region->history.add(change.before, change.after,
-                        is_written ? change.atom_ids : std::span<const int64_t>());
-    if (!is_written || !region->encrypted()) continue;
-    if (const auto state = region->ann_slot.peek()) state->wipe(change.atom_ids);  // as they were
+void RegionCache::atoms_changed(std::span<const int64_t> atom_ids) {
+  std::vector<RegionHandle> encrypted;
+  {
+    const std::lock_guard lock(mutex_);
+    for (const auto& [name, region] : regions_)
+      if (region->encrypted()) encrypted.push_back(region);
   }
+  for (const RegionHandle& region : encrypted)
+    if (const auto state = region->ann_slot.peek()) state->wipe(atom_ids);
 }
 
 }  // namespace vorlane

@@ -23,14 +23,11 @@ class RegionCache final : public RegionObserver, public AtomObserver {
   Deferred remove(const Region& region);  // null when it has left already
 
   Deferred region_changed(int64_t region_id) override;
-  void atoms_erased(std::span<const int64_t> atom_ids) override;
-  void atoms_changed(const AtomTableChange& change) override;
+  void atoms_changed(std::span<const int64_t> atom_ids) override;
 
  private:
   template <class Predicate>
   Deferred remove_if(Predicate is_meant);
-  template <class Predicate>
-  std::vector<RegionHandle> find_all(Predicate is_meant) const;
 
   mutable std::mutex mutex_;
   std::unordered_map<std::string, RegionHandle> regions_;

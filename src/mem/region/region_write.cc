@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "mem/atoms/atom_keys.h"
+#include "mem/region/atom_history.h"
 #include "mem/tables/sealed_segment.h"
 #include "mem/tables/statements.h"
 
@@ -52,22 +53,13 @@ void RegionWrite::end_sealed_segment() {
 }
 
 void RegionWrite::commit() {
-  std::vector<AtomTableChange> changes;
   for (const auto& [table, before] : tables_before_)
-    changes.push_back({table, before, table_state(connection(), table), region().id, changed_});
-  const auto tell = [&] {
-    for (const AtomTableChange& change : changes) database().keys().notify_atoms_changed(change);
-  };
-
-  if (region().encrypted()) {
-    write_.commit_and_erase(std::move(doomed_), [&] {
-      reserved_.clear();
-      tell();
-    });
-  } else {
-    tell();  // so that no reader comes between; a state that is never committed does no harm
-    write_.commit();
-  }
+    AtomHistory::of(database(), table).add({before, table_state(connection(), table), region().id, changed_});
+  if (!region().encrypted()) return write_.commit();
+  write_.commit_and_erase(std::move(doomed_), [&] {
+    reserved_.clear();
+    database().keys().notify_atoms_changed(changed_);
+  });
 }
 
 void RegionWrite::erase_reserved_keys(const std::exception& failure) {

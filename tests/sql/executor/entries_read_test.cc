@@ -226,14 +226,30 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT sum((SELECT count(*) FROM nodes b WHERE b.body = a.body AND b.id <= a.id)) FROM nodes a "
        "WHERE id > 1900",
        "100", 25'000},
-      // So are the rows of joins.
+      // Where the runs differ only in what must be equal, all are made as one: over joins, and over groups.
       {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT 1 FROM edges e JOIN notes n ON n.id = e.dst "
        "WHERE e.src = a.id AND n.author = 7)",
        "26", 3500},
+      {"SELECT count(*) FROM nodes a WHERE (SELECT count(*) FROM edges e JOIN notes n ON n.id = e.dst "
+       "WHERE e.src = a.id AND n.author = 7) > 3",
+       "24", 3500},
+      {"SELECT count(*) FROM nodes a WHERE id < 400 AND EXISTS (SELECT 1 FROM (SELECT region AS r, count(*) "
+       "FROM nodes GROUP BY region) g WHERE g.r + 0 = a.id)",
+       "3", 9000},
+      // The answers by case do not serve a run that ignores it, and none reads the table for itself.
+      {"SELECT sum((SELECT count(*) FROM nodes b WHERE a.word = b.body)) FROM (SELECT body COLLATE NOCASE AS "
+       "word FROM nodes WHERE id BETWEEN 1 AND 900) a",
+       "900", 30'000},
       // Though few rows pass, the first ones are soon found.
       {"SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM notes WHERE id = n.id AND kind = 3) AND id > 0 "
        "ORDER BY region DESC, id LIMIT 2",
        "3 17", 1500},
+      // A subquery runs for few more rows than the page shows.
+      {"SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM edges e JOIN notes o ON o.id = e.dst "
+       "WHERE e.src = n.id) ORDER BY id LIMIT 5",
+       "0 1 2 3 4", 60},
+      {"SELECT id FROM nodes WHERE id < 1900 AND id IN (SELECT dst FROM edges) ORDER BY id DESC LIMIT 2",
+       "1899 1898", 20},
       // Few rows of a join look into a table that has many.
       {"SELECT e.dst FROM edges e JOIN nodes n ON n.id = e.dst WHERE e.src = 100 AND n.id IN (SELECT id FROM "
        "notes)",

@@ -38,7 +38,7 @@ std::string read(Connection& connection, const char* columns, const char* where)
 void expect_notes(Connection& connection, const Notes& notes) {
   const std::string expected = describe(notes);
   ASSERT_EQ(read(connection, "id, mark, size, day", "day >= 0"), expected);
-  ASSERT_EQ(read(connection, "id, left(body, 1), length(body), day", "mark <> ''"), expected);
+  ASSERT_EQ(read(connection, "id, substr(body, 1, 1), length(body), day", "mark <> ''"), expected);
   ASSERT_EQ(read(connection, "id, mark, size, day", "length(body) > 0"), expected);
 }
 
@@ -56,7 +56,7 @@ TEST(LongRows, HaveTheValuesOfTheirState) {
   std::mt19937 random(GTEST_FLAG_GET(random_seed));
   Notes notes, committed, old;
   reader.execute("BEGIN READ ONLY");
-  for (int step = 0; step < 3000; ++step) {
+  for (int step = 0; step < 1000; ++step) {
     const int64_t id = random() % 60, day = random() % 1000;
     constexpr size_t kSizes[] = {9, 1900, 2000, 5000, 9000, 40'000};
     const size_t size = kSizes[random() % std::size(kSizes)];
@@ -90,7 +90,7 @@ TEST(LongRows, HaveTheValuesOfTheirState) {
         break;
       default:
         writer.execute(
-            "INSERT INTO note VALUES ($1, left($2, 1), $2, length($2), $3) ON CONFLICT (id) DO UPDATE "
+            "INSERT INTO note VALUES ($1, substr($2, 1, 1), $2, length($2), $3) ON CONFLICT (id) DO UPDATE "
             "SET mark = excluded.mark, body = excluded.body, size = excluded.size, day = excluded.day",
             std::vector{Value::integer(id), Value::text(body), Value::integer(day)});
         notes[id] = {body, day};

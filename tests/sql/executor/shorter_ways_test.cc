@@ -179,6 +179,34 @@ TEST_F(ShorterWays, AreLeftWhereSourcesAreTooLargeToKeep) {
       }
 }
 
+// Where no rows may be kept, each run finds its own.
+TEST_F(ShorterWays, ThroughOneQueryForAllRunsOfASubquery) {
+  for (const char* source :
+       {"t y WHERE {}", "t y JOIN t z ON z.id = y.a WHERE z.b <> 1 AND {}",
+        "t y LEFT JOIN t z ON z.id = y.u AND z.b = 2 JOIN t v ON v.id = y.b AND {}",
+        "(SELECT a, a AS id, max(n) AS n, sum(r) AS r, min(d) AS d, b FROM t GROUP BY a, b) y WHERE {}"})
+    for (const char* key :
+         {"y.a = x.id", "y.a = x.b AND x.a = y.b", "x.n = y.n", "y.n = x.d", "x.d = y.n || ''", "y.r = x.r",
+          "y.a = x.r * -1", "y.id - 1 = x.a", "CAST(y.d AS DATE) = x.d", "y.a = 5 / x.a", "y.a = x.b + 200"})
+      for (const char* asked :
+           {"(SELECT count(*) {})", "(SELECT sum(y.r) {})",
+            "(SELECT coalesce(max(y.n), 'none') || min(y.d) {})", "(SELECT json_agg(y.id) {})",
+            "(SELECT sum(9 / (y.id - 1498)) {})", "(SELECT y.id {})", "(SELECT DISTINCT y.b > 9 {})",
+            "EXISTS (SELECT * {})", "NOT EXISTS (SELECT 9 / (y.id - 1498) {})", "x.b IN (SELECT y.b {})",
+            "x.a <> ALL (SELECT y.b {})", "x.a < ANY (SELECT y.a {})", "SELECT y.id, y.n {}",
+            "SELECT count(y.r) AS n, max(y.id) {}"}) {
+        const std::string from = "FROM " + fmt::format(fmt::runtime(source), key);
+        const bool is_lateral = std::string_view(asked).starts_with("SELECT");
+        const char* const query =
+            is_lateral ? "SELECT x.id, l.* FROM t x LEFT JOIN LATERAL ({}) l ON l.n <> 3 WHERE x.id % 7 < 2"
+                       : "SELECT x.id, {} FROM t x WHERE x.id % 7 < 2";
+        const std::string sql = fmt::format(fmt::runtime(query), fmt::format(fmt::runtime(asked), from));
+        const std::string together = rows_of(sql);
+        const Without room(Shortcuts::kept_sources);
+        EXPECT_EQ(together, rows_of(sql + " -- anew")) << sql;
+      }
+}
+
 TEST_F(ShorterWays, ThroughListsKeepTheOrderOfTheIndexThatExplainNames) {
   for (const char* named : {"a > 20", "b = 2", "r <= 0", "n > 'a3'", "a > 98", "a > 20 AND 1 / (id + 1) = 0"})
     for (const char* other :

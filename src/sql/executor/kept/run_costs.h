@@ -31,24 +31,25 @@ class RunCosts {
     return total_ >= rows * std::clamp<uint64_t>(rows * columns / kFewValues, 1, kMostPatience);
   }
 
-  // A run that is under way: it costs so much to begin it, and as much as it steps over.
+  // A run that is under way: it costs so much to begin it, and so much for each entry that it steps over.
   class Run {
    public:
     // Without costs nothing happens.
-    Run(RunCosts* costs, uint64_t beginning) : costs_(costs) {
+    Run(RunCosts* costs, uint64_t beginning, uint64_t per_entry = 1) : costs_(costs), per_entry_(per_entry) {
       if (costs == nullptr) return;
       earlier_work_ = costs->count_work();
       costs->total_ += beginning;
       ++costs->runs_;
     }
     ~Run() {
-      if (costs_ != nullptr) costs_->total_ += costs_->count_work() - earlier_work_;
+      if (costs_ != nullptr) costs_->total_ += (costs_->count_work() - earlier_work_) * per_entry_;
     }
     Run(const Run&) = delete;
     Run& operator=(const Run&) = delete;
 
    private:
     RunCosts* const costs_;
+    const uint64_t per_entry_;
     uint64_t earlier_work_ = 0;
   };
 

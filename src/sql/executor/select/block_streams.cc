@@ -402,16 +402,18 @@ void search_members(const QueryContext& queries, SelectStmt& block) {
   std::vector<Expr> plain, searched;
   for (const Expr* part : parts)
     if (!expr_has_subquery(*part)) plain.push_back(*part);
-  if (plain.empty() || std::ranges::none_of(parts, is_member_test)) return;
+  if ((plain.empty() && !block.limit) || std::ranges::none_of(parts, is_member_test)) return;
   // To open anything but a table may take long.
   for (size_t source = 0; source <= block.joins.size(); ++source)
     if (!find_joined_table(queries, block, from_item(block, source))) return;
-  SelectStmt rows{.from = block.from, .joins = block.joins, .where_clause = conjoin(std::move(plain))};
-  rows.columns.push_back({.kind = SelectColumn::Expression, .expr = LiteralExpr{Value::integer(1)}});
+  SelectStmt rows = block;
+  rows.where_clause = plain.empty() ? std::nullopt : std::optional(conjoin(std::move(plain)));
   const PlannedJoin join(queries, rows);
-  const uint64_t count = estimate_entries(queries, *join.plan(), UINT64_MAX);
+  const uint64_t limit = RowWindow(block.offset, block.limit, queries.context).end();
+  const uint64_t count = estimate_entries(queries, *join.plan(), UINT64_MAX),
+                 wanted = estimate_entries(queries, *join.plan(), limit);
   for (const Expr* part : parts)
-    searched.push_back(find_member_search(queries, *part, join.columns(), count).value_or(*part));
+    searched.push_back(find_member_search(queries, *part, join.columns(), count, wanted).value_or(*part));
   block.where_clause = conjoin(std::move(searched));
 }
 

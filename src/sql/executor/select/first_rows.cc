@@ -35,7 +35,8 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
   const bool wants_extreme = leading && leading->is_extreme;
   const RowWindow window = block.window();
   const uint64_t wanted = wants_extreme ? 1 : std::clamp<uint64_t>(window.end(), 1, UINT64_MAX / 4);
-  uint64_t count = wanted + std::min(3 * wanted, kMostSpareRows);
+  // A subquery runs for each of the rows, but for none twice.
+  uint64_t count = wanted + (block.has_subqueries() ? wanted / 4 : std::min(3 * wanted, kMostSpareRows));
   while (true) {
     ColumnRows result(block.output().size());
     RanOver ran_over;

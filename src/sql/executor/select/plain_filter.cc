@@ -1,6 +1,7 @@
 #include "sql/executor/select/plain_filter.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "base/ascii.h"
 #include "sql/eval/bind_names.h"
@@ -135,7 +136,39 @@ class RenamedColumns {
            !any_child(expr, [this](Expr& child) { return !rename_in(child); });
   }
 
-  TableSchema table() const {
+  TablePtr table() const {
+    KeptTables& kept = table_.attachments.get<KeptTables>();
+    if (TablePtr found = kept.find(names_)) return found;
+    auto renamed = std::make_shared<const TableSchema>(make_table());
+    kept.add(names_, renamed);
+    return renamed;
+  }
+
+ private:
+  // They stay with the schema, since copying one with a hundred columns takes longer than to look up a row.
+  class KeptTables {
+   public:
+    TablePtr find(const std::vector<std::string>& names) {
+      const std::lock_guard lock(mutex_);
+      const auto found = std::ranges::find(tables_, names, &Entry::first);
+      return found != tables_.end() ? found->second : nullptr;
+    }
+
+    void add(const std::vector<std::string>& names, TablePtr table) {
+      const std::lock_guard lock(mutex_);
+      if (tables_.size() == kMost) tables_.clear();
+      tables_.emplace_back(names, std::move(table));
+    }
+
+   private:
+    using Entry = std::pair<std::vector<std::string>, TablePtr>;
+    static constexpr size_t kMost = 16;
+
+    std::mutex mutex_;
+    std::vector<Entry> tables_;
+  };
+
+  TableSchema make_table() const {
     TableSchema renamed = table_;
     for (TableColumn& column : renamed.columns) {
       column.name = names_[column.position];
@@ -149,7 +182,6 @@ class RenamedColumns {
     return renamed;
   }
 
- private:
   const TableSchema& table_;
   const std::vector<std::string> names_;
   const SuppliedRows supplied_;
@@ -194,7 +226,7 @@ std::optional<MergedFilter> merge_filter(const StoredSource& source, const Selec
   if (std::ranges::any_of(source.given, has_qualifier)) return std::nullopt;
   if (!source.given.empty()) {
     const RenamedColumns renamed(*source.table, name_columns(*source.table, source.given), supplied);
-    merged.table = std::make_shared<const TableSchema>(renamed.table());
+    merged.table = renamed.table();
     if (first && !renamed.rename_in(*first)) return std::nullopt;
     std::vector<SelectColumn> columns;
     for (const GivenColumn& column : source.given)

@@ -12,12 +12,12 @@
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/source_name.h"
+#include "sql/executor/subquery/outer_keys.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/planner/access_path.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/costs.h"
 #include "sql/planner/output_columns.h"
-#include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/simple_condition.h"
 #include "sql/planner/table_columns.h"
@@ -55,12 +55,6 @@ TablePtr find_table(const QueryContext& queries, const FromItem& from) {
   return from.subquery ? nullptr : find_source_table(queries, from.name);
 }
 
-void replace_outer_values(Expr& expr) {
-  if (!is_outer_value(expr)) return for_each_child(expr, replace_outer_values);
-  const auto& value = *expr.as<ParameterExpr>();
-  expr = InputRefExpr{value.number - 1, value.collation};
-}
-
 // Whether an expression reads more than the first source and the values around the subquery.
 bool is_foreign(const QueryContext& queries, const SelectStmt& subquery, const ColumnScope& scope,
                 const Expr& expr) {
@@ -75,31 +69,12 @@ bool is_foreign(const QueryContext& queries, const SelectStmt& subquery, const C
   });
 }
 
-// WHERE as the condition of a join. Its left rows are the parameters, among which are the values of the rows
-// around the subquery, its right rows those of the first source:
-//
-//   WHERE b.day = a.day + 3      look up $1 + 3 among the days
-//
-// What reads anything else is left to the run.
+// By what the runs find their rows of the first source. What reads anything else is left to the run.
 JoinKeys find_keys(const QueryContext& queries, const SelectStmt& subquery, const ColumnScope& scope) {
-  const SuppliedRows supplied = SuppliedRows::of(queries.context);
-  const auto width = static_cast<uint32_t>(queries.context.parameters.size());
-  std::vector<JoinCondition> conditions;
-  for (const Expr* part : split_conjuncts(*subquery.where_clause)) {
-    if (is_foreign(queries, subquery, scope, *part)) continue;
-    // A pair that one part refuses need not fail in another.
-    Expr& condition = conditions.emplace_back(JoinCondition{.expr = *part, .is_safe = true}).expr;
-    bind_names(condition, scope, supplied);
-    replace_columns(condition, [&](const InputRefExpr& column) {
-      return InputRefExpr{width + column.index, column.collation};
-    });
-    replace_outer_values(condition);
-  }
-  JoinStep step{.first_column = width, .end_column = width + static_cast<uint32_t>(scope.size())};
-  for (const JoinCondition& condition : conditions) step.conditions.push_back(&condition);
-  JoinKeys keys = JoinKeys::find(step);
-  keys.rest.clear();
-  return keys;
+  std::vector<Expr> conditions;
+  for (const Expr* part : split_conjuncts(*subquery.where_clause))
+    if (!is_foreign(queries, subquery, scope, *part)) conditions.push_back(*part);
+  return find_outer_keys(queries, std::move(conditions), scope);
 }
 
 // What WHERE says of the rows of the table in each run, and cannot fail.
@@ -159,14 +134,7 @@ uint64_t count_spared_entries(const QueryContext& queries, const SelectStmt& sub
   const ColumnScope scope = scope_of_only(source->columns, ascii_lower(subquery.from.qualifier()));
   WantedOutput wanted = find_wanted_output(subquery, scope, queries.context);
   wanted.most_entries = kFewEntries;
-  if (source->narrow(wanted)) {
-    // What all runs have in common may lead to few entries as well.
-    const uint64_t all = source->count_entries(), few = std::max(kFewEntries, all / kRowsPerSearch);
-    const bool reads_few =
-        open_source(queries, subquery.from)
-            ->narrow({.conditions = {LiteralExpr{Value::boolean(true)}}, .most_entries = few});
-    return reads_few ? few : all;
-  }
+  if (source->narrow(wanted)) return source->count_entries();
   wanted.most_entries.reset();
   return source->narrow(wanted) || subquery.limit ? 1 : 0;
 }
@@ -198,23 +166,25 @@ std::optional<std::vector<ColumnPosition>> find_named_columns(const SelectStmt& 
   return columns;
 }
 
-std::unique_ptr<KeptSource> KeptSource::plan(const QueryContext& queries, const SelectStmt& subquery) {
+std::unique_ptr<KeptSource> KeptSource::plan(const QueryContext& queries, const SelectStmt& subquery,
+                                             const RunCosts& costs) {
   if (!has_steady_source(subquery)) return nullptr;
   TablePtr table = find_table(queries, subquery.from);
   if (table != nullptr && (find_keys(queries, subquery, table_scope(*table)).look_ups.empty() ||
                            !can_spare_search(queries, subquery, *table)))
     return nullptr;
-  return std::make_unique<KeptSource>(queries, subquery, std::move(table));
+  return std::make_unique<KeptSource>(queries, subquery, costs, std::move(table));
 }
 
-KeptSource::KeptSource(const QueryContext& queries, const SelectStmt& subquery, TablePtr table)
+KeptSource::KeptSource(const QueryContext& queries, const SelectStmt& subquery, const RunCosts& costs,
+                       TablePtr table)
     : around_(queries),
       subquery_(subquery),
       table_(std::move(table)),
       columns_(table_ != nullptr ? find_named_columns(subquery, *table_) : std::nullopt),
       steady_(table_ != nullptr ? find_steady_condition(queries, subquery, *table_) : std::nullopt),
       entries_(table_ != nullptr ? count_steady_rows() : count_spared_entries(queries, subquery)),
-      costs_(queries.txn),
+      costs_(costs),
       queries_(queries),
       over_matching_(subquery),
       query_([this] { return open_select(queries_, over_matching_); }) {
@@ -227,10 +197,6 @@ WantedRows KeptSource::steady_rows() const {
 
 uint64_t KeptSource::count_steady_rows() const {
   return estimate_read(around_.txn, TableRead(*table_, steady_rows(), {}), around_.context, UINT64_MAX);
-}
-
-RunCosts::Run KeptSource::watch_run() {
-  return {&costs_, table_ != nullptr ? kRowsPerSearch : kRowsPerQuery};
 }
 
 bool KeptSource::is_worth_reading() const noexcept {

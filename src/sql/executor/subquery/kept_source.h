@@ -21,24 +21,23 @@ std::optional<std::vector<ColumnPosition>> find_named_columns(const SelectStmt& 
 
 // Spares the runs of a subquery from searching its first source anew each time.
 //
-//   SELECT (SELECT count(*) FROM b WHERE b.day = a.day + 3) FROM a
+//   SELECT (SELECT count(*) FROM b WHERE b.day = a.day + 3 AND b.price > a.price) FROM a
 //
 // With 10,000 rows in each table, one for each day, and no index on b.day, 10,000 runs would read 100
-// million rows. So the first eight read `b`, and then it is clear that runs are many and dear. The ninth has
-// `b` read once more and hashed by day. From then on a run is the same block over another source: a relation
-// with nothing but the rows of its day.
+// million rows. So when a few have read `b`, and it is clear that runs are many and dear, the next one has it
+// read once more and hashed by day. From then on a run is the same block over another source: a relation with
+// nothing but the rows of its day.
 //
 // The result is the one that searching would give, errors included. Where that is not sure, a run searches.
 class KeptSource {
  public:
   // Nothing is read yet. Null where keeping gains nothing, or the source is another one each time. The
-  // context has the parameters of some run; it and the block outlive this.
-  static std::unique_ptr<KeptSource> plan(const QueryContext& queries, const SelectStmt& subquery);
+  // context has the parameters of some run. It outlives this, and so do the block and the costs of the runs
+  // that search the source themselves.
+  static std::unique_ptr<KeptSource> plan(const QueryContext& queries, const SelectStmt& subquery,
+                                          const RunCosts& costs);
 
-  KeptSource(const QueryContext& queries, const SelectStmt& subquery, TablePtr table);
-
-  // For a run that searches the source itself.
-  RunCosts::Run watch_run();
+  KeptSource(const QueryContext& queries, const SelectStmt& subquery, const RunCosts& costs, TablePtr table);
 
   // Chooses the rows for the present parameters. When the runs have cost as much as reading will, the source
   // is read first. False: the run is better off without.
@@ -67,7 +66,7 @@ class KeptSource {
   // How many entries of the table meet that. Of a view, how many a run does not read, or more if the view has
   // proved larger.
   uint64_t entries_;
-  RunCosts costs_;
+  const RunCosts& costs_;
   bool is_read_ = false;
 
   const ColumnScope no_names_;

@@ -66,6 +66,12 @@ uint64_t count_asking(const QueryContext& queries, const AskingRows& asking) {
   return count_rows(queries, asking.table, &where);
 }
 
+// Whether a set of so many members takes longer than to look for those that are asked about. A block that
+// wants few rows may still come to all; then it has asked no more often than there are members.
+bool saves_set(uint64_t members, uint64_t rows, uint64_t wanted) {
+  return members >= kRowsPerQuery && rows <= members && std::min(rows, wanted) <= members / kRowsPerLookup;
+}
+
 }  // namespace
 
 Expr MemberSearch::has_null() const { return has_row_with(IsNullExpr{boxed(column())}); }
@@ -102,8 +108,8 @@ std::optional<MemberSearch> find_member_search(const QueryContext& queries, cons
     return std::nullopt;
 
   const Expr* const where = test->subquery.where_clause ? &*test->subquery.where_clause : nullptr;
-  const uint64_t rows = count_rows(queries, *table, where);
-  if (rows < kRowsPerQuery || count_asking(queries, asking) > rows / kRowsPerSearch) return std::nullopt;
+  if (!saves_set(count_rows(queries, *table, where), count_asking(queries, asking), asking.wanted))
+    return std::nullopt;
   return MemberSearch{.operand = test->operand,
                       .position = *position,
                       .may_ask_for_null = may_be_null(asking.table, *position),
@@ -113,7 +119,8 @@ std::optional<MemberSearch> find_member_search(const QueryContext& queries, cons
 }
 
 std::optional<Expr> find_member_search(const QueryContext& queries, const Expr& expr,
-                                       const std::vector<SourceColumn>& columns, uint64_t rows) {
+                                       const std::vector<SourceColumn>& columns, uint64_t rows,
+                                       uint64_t wanted) {
   const auto test = as_member_test(expr);
   const auto* operand = test ? test->operand.as<QualifiedColumnExpr>() : nullptr;
   if (operand == nullptr || test->negated || !only_names_column(test->subquery) ||
@@ -131,8 +138,7 @@ std::optional<Expr> find_member_search(const QueryContext& queries, const Expr& 
       has_unknown_name(test->subquery, *table, supplied))
     return std::nullopt;
   const Expr* const where = test->subquery.where_clause ? &*test->subquery.where_clause : nullptr;
-  const uint64_t members = count_rows(queries, *table, where);
-  if (members < kRowsPerQuery || rows > members / kRowsPerSearch) return std::nullopt;
+  if (!saves_set(count_rows(queries, *table, where), rows, wanted)) return std::nullopt;
   return MemberSearch{.operand = test->operand, .subquery = test->subquery}.has(test->operand);
 }
 

@@ -11,10 +11,12 @@
 
 namespace vorlane {
 
-// The rows for which a WHERE is tested: those of one table that meet its parts without subqueries.
+// The rows for which a WHERE is tested: those of one table that meet its parts without subqueries. The block
+// may end when it has some of them.
 struct AskingRows {
   const TableSchema& table;
   const Expr& where;
+  uint64_t wanted = UINT64_MAX;
 };
 
 // An IN that few rows ask, over a table that has many. Making a set of these would take longer than to look
@@ -44,9 +46,10 @@ struct MemberSearch {
 };
 
 // The same for a part of the WHERE of a join, whose rows have these columns: an EXISTS in its place, which is
-// true for the same rows. Only where the join has few rows.
+// true for the same rows. `rows` and `wanted` are how many the join has, and the block.
 std::optional<Expr> find_member_search(const QueryContext& queries, const Expr& expr,
-                                       const std::vector<SourceColumn>& columns, uint64_t rows);
+                                       const std::vector<SourceColumn>& columns, uint64_t rows,
+                                       uint64_t wanted);
 
 // The search for an IN. Nothing unless this is one, the set would take longer, and no row that is left out
 // can fail.

@@ -4,8 +4,13 @@
 #include <iterator>
 #include <utility>
 
+#include "sql/executor/select/row_window.h"
+#include "sql/executor/select/source_name.h"
+#include "sql/planner/access_path.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/planner/table_select.h"
+#include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
@@ -43,6 +48,18 @@ void prepare_order(std::vector<OrderByItem>& items, SubquerySlots& slots) {
       slots.prepare(item.expr);
 }
 
+// How many rows the block wants of the table, if a tree has them in its order.
+uint64_t count_wanted_rows(const QueryContext& queries, const SelectStmt& select, const TableSchema& table) {
+  if (!select.limit || !keeps_rows_apart(select) || select.distinct) return UINT64_MAX;
+  if (!select.order_by.empty()) {
+    const uint32_t sorted = find_sorted_column(select.order_by.front(), select, table_scope(table),
+                                               SuppliedRows::of(queries.context));
+    if (sorted >= table.columns.size() || !has_tree_by(table, static_cast<ColumnPosition>(sorted)))
+      return UINT64_MAX;
+  }
+  return RowWindow(select.offset, select.limit, queries.context).end();
+}
+
 void add_slot_columns(const SlotQuery& slot, std::vector<uint32_t>& columns) {
   std::ranges::copy(slot.references.positions(), std::back_inserter(columns));
   any_expr(slot.subquery, [&](const Expr& node) {
@@ -62,6 +79,11 @@ bool contains_subquery(const SelectStmt& select) {
 
 bool is_simple_block(const SelectStmt& select) { return select.joins.empty() && !contains_subquery(select); }
 
+TablePtr find_only_table(const QueryContext& queries, const SelectStmt& block) {
+  return block.from.is_named() && is_simple_block(block) ? find_source_table(queries, block.from.name)
+                                                         : nullptr;
+}
+
 PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt block, const ColumnScope& scope,
                                const TableSchema* table)
     : select(std::move(block)) {
@@ -69,7 +91,7 @@ PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt block, co
   const OuterRow row(scope, select);
   SubquerySlots made(queries, row);
   if (select.where_clause && table != nullptr)
-    made.prepare_where(*select.where_clause, *table);
+    made.prepare_where(*select.where_clause, *table, count_wanted_rows(queries, select, *table));
   else if (select.where_clause)
     made.prepare(*select.where_clause);
   prepare_columns(select.columns, made);

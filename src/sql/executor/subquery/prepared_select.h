@@ -15,6 +15,9 @@ bool contains_subquery(const SelectStmt& select);
 // Whether the block has neither joins nor such a subquery.
 bool is_simple_block(const SelectStmt& select);
 
+// The table that the block reads. Null: it reads more, or something else.
+TablePtr find_only_table(const QueryContext& queries, const SelectStmt& block);
+
 // A block with constants and slots in the place of these subqueries. Its columns keep their names.
 struct PreparedSelect {
   // The scope is that of the rows that FROM makes. `table` has these rows, if one table does.

@@ -11,7 +11,6 @@
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/subquery/subquery_plan.h"
 #include "sql/planner/column_condition.h"
-#include "sql/planner/join_plan.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/shorten_quantified.h"
 #include "sql/planner/wanted_rows.h"
@@ -113,21 +112,6 @@ bool never_fails(const std::optional<Expr>& condition) {
                              [](const Expr* part) { return is_safe_condition(*part) || is_name(*part); });
 }
 
-// Whether an EXISTS asks for nothing but a row of inner joins that meets its WHERE, and only that reads the
-// row around it.
-bool can_gather(const SelectStmt& block) {
-  const auto is_steady = [](const JoinClause& join) {
-    return is_inner(join.join_type) && join.source.is_named() && !any_expr(join.on_clause, is_outer_value);
-  };
-  const auto is_constant = [](const SelectColumn& column) {
-    return column.kind == SelectColumn::AllColumns || column.expr.as<LiteralExpr>();
-  };
-  return !block.joins.empty() && std::ranges::all_of(block.joins, is_steady) &&
-         std::ranges::all_of(block.columns, is_constant) && any_expr(block.where_clause, is_outer_value) &&
-         may_leave_out_rows(block) && !block.distinct && block.group_by.empty() && !block.having &&
-         block.order_by.empty() && !block.offset;
-}
-
 // The value that every row has there, unless it is NULL or compared by a collation of its own.
 std::optional<Value> known_operand(const Expr& operand, const StatementContext& context,
                                    const ColumnScope* around) {
@@ -145,7 +129,7 @@ std::optional<Value> known_operand(const Expr& operand, const StatementContext& 
 
 Expr run_anew(const QueryContext& queries, Expr& expr) {
   OuterReferences none(queries.context);
-  SubqueryPlan plan(queries, subquery_of(expr), none);
+  SubqueryPlan plan(queries, expr, none);
   return run_subquery(plan, expr);
 }
 
@@ -220,34 +204,6 @@ void limit_rows(Expr& expr) {
   if (!exists && expr.as<ScalarSubqueryExpr>() == nullptr) return;
   SelectStmt& subquery = subquery_of(expr);
   if (!subquery.limit) subquery.limit = LiteralExpr{Value::integer(exists ? 1 : 2)};
-}
-
-void gather_joins(Expr& expr) {
-  auto* const exists = expr.as<ExistsExpr>();
-  if (exists == nullptr || !can_gather(*exists->subquery)) return;
-  SelectStmt& block = *exists->subquery;
-  SelectStmt source{.from = std::move(block.from), .joins = std::move(block.joins)};
-  const auto take_columns = [&source](Expr& part, const auto& self) -> void {
-    if (!part.as<ColumnExpr>() && !part.as<QualifiedColumnExpr>())
-      return for_each_child(part, [&](Expr& child) { self(child, self); });
-    const std::string name = "c" + std::to_string(source.columns.size());
-    source.columns.push_back({SelectColumn::Expression, std::exchange(part, ColumnExpr{name}), name});
-  };
-  std::vector<Expr> steady, others;
-  for (const Expr* part : split_conjuncts(*block.where_clause))
-    if (any_expr(*part, is_outer_value))
-      take_columns(others.emplace_back(*part), take_columns);
-    else
-      steady.push_back(*part);
-  const SelectColumn one{.kind = SelectColumn::Expression, .expr = LiteralExpr{Value::integer(1)}};
-  if (source.columns.empty()) source.columns = {one};
-  if (!steady.empty()) source.where_clause = conjoin(std::move(steady));
-  block.columns = {one};
-  block.from = {
-      .name = "gathered",
-      .subquery = make_box<DerivedTable>(SelectQuery{.body = {make_box<SelectStmt>(std::move(source))}})};
-  block.joins.clear();
-  block.where_clause = conjoin(std::move(others));
 }
 
 Expr run_subquery(const QueryContext& queries, Expr& expr, const ColumnScope* around) {

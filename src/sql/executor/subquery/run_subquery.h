@@ -29,14 +29,6 @@ bool may_leave_out_rows(const SelectStmt& subquery);
 // have two.
 void limit_rows(Expr& expr);
 
-// Makes of the joins under an EXISTS a source that is the same for each run, so that its rows can be kept.
-// The values of the row around it are parameters by now.
-//
-//   before  SELECT 1 FROM label l JOIN tag t ON t.id = l.tag WHERE l.note = $1 AND t.name = 'home'
-//   after   SELECT 1 FROM (SELECT l.note AS c0 FROM label l JOIN tag t ON t.id = l.tag WHERE t.name = 'home')
-//           gathered WHERE c0 = $1
-void gather_joins(Expr& expr);
-
 // Runs the subquery of a node and gives the node that stands for it with the result: a constant for EXISTS
 // and for a scalar subquery, a set for IN, an array for ANY and ALL. Operands stay as they are. Fails with
 // `SubqueryMultipleColumns` and `SubqueryMultipleRows`. `around` are the columns of the rows for which the

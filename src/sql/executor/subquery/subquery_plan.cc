@@ -11,14 +11,19 @@
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/grouped_runs.h"
+#include "sql/executor/subquery/kept_answers.h"
 #include "sql/executor/subquery/kept_source.h"
 #include "sql/executor/subquery/prepared_select.h"
+#include "sql/executor/subquery/run_subquery.h"
+#include "sql/planner/costs.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
 
 constexpr uint64_t kManyRuns = 64;
+// For less it does not pay to ask whether anything can be kept.
+constexpr uint64_t kFewCosts = 16 * kRowsPerQuery;
 
 bool is_wildcard_or_literal(const SelectColumn& column) {
   return column.kind != SelectColumn::Expression || column.expr.as<LiteralExpr>();
@@ -35,12 +40,6 @@ bool keeps_first_row(const SelectStmt& block) {
 // Whether a simple block has a row as soon as its WHERE lets one of its source pass.
 bool only_filters(const SelectStmt& block) {
   return keeps_first_row(block) && std::ranges::all_of(block.columns, is_wildcard_or_literal);
-}
-
-// Null unless the block reads one table and nothing else.
-TablePtr find_only_table(const QueryContext& queries, const SelectStmt& block) {
-  return block.from.is_named() && is_simple_block(block) ? find_source_table(queries, block.from.name)
-                                                         : nullptr;
 }
 
 // The read that finds a row just when the block has one. Null: there is none.
@@ -64,26 +63,26 @@ struct SubqueryPlan::Grouping {
   const TableRead by_key;  // where no rows are kept
 };
 
-SubqueryPlan::SubqueryPlan(const QueryContext& around, OuterReferences& references,
+SubqueryPlan::SubqueryPlan(const QueryContext& around, OuterReferences& references, const Expr* node,
                            std::function<StreamPtr()> open)
     : references_(references),
       parameters_(around.context.parameters.begin(), around.context.parameters.end()),
       context_(around.context),
       queries_(around.with_context(context_)),
+      node_(node),
       query_(std::move(open)) {
   parameters_.resize(parameters_.size() + references.positions().size());
   context_.parameters = parameters_;
 }
 
-SubqueryPlan::SubqueryPlan(const QueryContext& around, const SelectStmt& subquery,
-                           OuterReferences& references)
-    : SubqueryPlan(around, references, [this, &subquery] { return open_select(queries_, subquery); }) {
-  block_ = &subquery;
+SubqueryPlan::SubqueryPlan(const QueryContext& around, Expr& node, OuterReferences& references)
+    : SubqueryPlan(around, references, &node, [this] { return open_select(queries_, *block_); }) {
+  block_ = &subquery_of(node);
 }
 
 SubqueryPlan::SubqueryPlan(const QueryContext& around, const SelectQuery& lateral,
                            OuterReferences& references)
-    : SubqueryPlan(around, references, [this, &lateral] { return open_query(queries_, lateral); }) {
+    : SubqueryPlan(around, references, nullptr, [this, &lateral] { return open_query(queries_, lateral); }) {
   if (lateral.ctes.empty()) block_ = lateral.body.as<SelectStmt>();
 }
 
@@ -91,19 +90,44 @@ SubqueryPlan::~SubqueryPlan() = default;
 
 void SubqueryPlan::set_values(std::span<const Value> values) {
   references_.run_constants(queries_);
+  if (knows_answer_to(values)) return;
   references_.assign(values, parameters_);
+  if (block_ == nullptr || values.empty()) return;
+  if (++runs_ == 2) costs_.emplace(queries_.txn);
+  if (!costs_ || costs_->total() < kFewCosts) return;
+  if (!answers_) answers_ = KeptAnswers::plan(queries_, *block_, node_);
+  // Where one answer is not sure, others may not be either, and each of these runs might read a whole table.
+  if (*answers_ != nullptr && ((*answers_)->are_made() || !(*answers_)->prepare(costs_->total())))
+    *answers_ = nullptr;
+  if (*answers_ == nullptr) return look_for_rows();
+  knows_answer_to(values);
+}
+
+bool SubqueryPlan::knows_answer_to(std::span<const Value> values) {
+  if (!answers_ || *answers_ == nullptr || !(*answers_)->are_made()) return false;
+  references_.assign(values, parameters_);
+  answer_ = (*answers_)->find();
+  return answer_.has_value();
+}
+
+void SubqueryPlan::look_for_rows() {
   // For the values of this run it may be another way than for most: nothing equals a NULL. So there is
   // another try whenever the runs have doubled.
-  if (++runs_ >= kFewRuns && std::has_single_bit(runs_) && kept_ == nullptr && block_ != nullptr)
-    kept_ = KeptSource::plan(queries_, *block_);
+  if (kept_ == nullptr && std::has_single_bit(runs_)) kept_ = KeptSource::plan(queries_, *block_, *costs_);
   reads_kept_rows_ = kept_ != nullptr && kept_->find_rows();
 }
 
 RunCosts::Run SubqueryPlan::watch_run() {
-  return kept_ != nullptr && !reads_kept_rows_ ? kept_->watch_run() : RunCosts::Run(nullptr, 0);
+  RunCosts* const costs = costs_ && !reads_kept_rows_ ? &*costs_ : nullptr;
+  if (block_ != nullptr && !block_->joins.empty()) return {costs, kRowsPerQuery, kRowsPerLookup};
+  return {costs, block_ != nullptr && block_->from.is_named() ? kRowsPerSearch : kRowsPerQuery};
 }
 
 const std::vector<SourceColumn>& SubqueryPlan::hand_to(const BatchSink& sink) {
+  if (answer_) {
+    (*answers_)->rows().hand_to(sink, *answer_);
+    return (*answers_)->columns();
+  }
   const RunCosts::Run run = watch_run();
   RowStream& rows = reads_kept_rows_ ? kept_->open() : query_.open_next();
   rows.hand_to(sink);
@@ -111,6 +135,7 @@ const std::vector<SourceColumn>& SubqueryPlan::hand_to(const BatchSink& sink) {
 }
 
 bool SubqueryPlan::has_row() {
+  if (answer_) return !answer_->empty();
   if (!search_) search_ = may_be_kept_part(queries_, *block_) ? nullptr : plan_search(queries_, *block_);
   if (*search_ != nullptr && !reads_kept_rows_) {
     const RunCosts::Run run = watch_run();
@@ -133,7 +158,7 @@ bool SubqueryPlan::finds_row(const TableRead& search) {
 // Rows that are read in vain must not count against a budget.
 bool SubqueryPlan::can_group_runs() {
   if (runs_ < kManyRuns || queries_.txn.limits.budget != nullptr) return false;
-  if (kept_ != nullptr && !kept_->is_hashed()) return false;
+  if ((kept_ != nullptr && !kept_->is_hashed()) || answer_) return false;
   if (!grouping_) plan_grouping();
   return *grouping_ != nullptr && Shortcuts::column_loops;
 }

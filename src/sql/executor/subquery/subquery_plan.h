@@ -15,20 +15,26 @@
 
 namespace vorlane {
 
+class KeptAnswers;
 class KeptSource;
 
 // A query that is planned once and runs for one row around it after the other: the values of that row are its
-// parameters. Where runs are many and each would read or make the same source anew, its rows are kept.
+// parameters. Where runs are many, their answers are made together and kept, or else the rows of the source
+// that each would read or make anew.
 //
 // It serves one step of a statement. All that it is given outlives it and stays where it is.
 class SubqueryPlan {
  public:
-  SubqueryPlan(const QueryContext& around, const SelectStmt& subquery, OuterReferences& references);
+  // Of the node's subquery.
+  SubqueryPlan(const QueryContext& around, Expr& node, OuterReferences& references);
   SubqueryPlan(const QueryContext& around, const SelectQuery& lateral, OuterReferences& references);
   ~SubqueryPlan();
 
   // What the references have read, for the next run. Until then all of the row is NULL.
   void set_values(std::span<const Value> values);
+  // The same for values to which the answer is known: it takes less time than to remember it. False: it is
+  // not.
+  bool knows_answer_to(std::span<const Value> values);
 
   // A run for them. It gives the columns, which are good until the next one.
   const std::vector<SourceColumn>& hand_to(const BatchSink& sink);
@@ -46,8 +52,10 @@ class SubqueryPlan {
   const CancelFlag* cancel() const noexcept { return queries_.cancel(); }
 
  private:
-  SubqueryPlan(const QueryContext& around, OuterReferences& references, std::function<StreamPtr()> open);
+  SubqueryPlan(const QueryContext& around, OuterReferences& references, const Expr* node,
+               std::function<StreamPtr()> open);
 
+  void look_for_rows();
   RunCosts::Run watch_run();
   bool finds_row(const TableRead& search);
   void plan_grouping();
@@ -59,12 +67,18 @@ class SubqueryPlan {
   StatementContext context_;  // with these
   const QueryContext queries_;
 
+  const Expr* const node_ = nullptr;   // that asks; null: a LATERAL query
   const SelectStmt* block_ = nullptr;  // null: the query is more than that
   RepeatedQuery query_;
   std::optional<std::unique_ptr<TableRead>> search_;  // for `has_row`; null: more than WHERE decides
   BoundCondition search_condition_;
 
   uint64_t runs_ = 0;
+  std::optional<RunCosts> costs_;  // of those that find out for themselves, from the second on
+
+  std::optional<std::unique_ptr<KeptAnswers>> answers_;  // null: there are none
+  std::optional<std::span<const uint32_t>> answer_;      // to the next run, if it is known
+
   std::unique_ptr<KeptSource> kept_;  // null: each run reads the source itself
   bool reads_kept_rows_ = false;      // the next run does
 

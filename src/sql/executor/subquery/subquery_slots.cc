@@ -70,8 +70,8 @@ SubquerySlots::SubquerySlots(const QueryContext& queries, const SlotQueries& mad
   for (const auto& query : made) slots_.emplace_back(new Slot{query});
 }
 
-void SubquerySlots::prepare_where(Expr& where, const TableSchema& table) {
-  const AskingRows asking{table, where};
+void SubquerySlots::prepare_where(Expr& where, const TableSchema& table, uint64_t wanted) {
+  const AskingRows asking{table, where, wanted};
   asking_ = &asking;
   prepare(where);
   asking_ = nullptr;
@@ -94,7 +94,6 @@ void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
     expr = run_subquery(queries_, expr, &row_->columns());
     return;
   }
-  if (!references.empty() && !references.has_constants()) gather_joins(expr);
   const Expr* operand = operand_of(expr);
   const bool compares_aggregate = operand != nullptr && expr_contains_aggregate_or_window(*operand);
   expr = compares_aggregate ? add_array_slot(std::move(expr), std::move(references))
@@ -198,6 +197,8 @@ Value SubquerySlots::input_slot(uint32_t index, const EvalContext& context) {
 
 Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
   slot.query->references.read(context.row, queries_.context, slot.values);
+  if (slot.plan != nullptr && slot.plan->knows_answer_to(slot.values))
+    return eval_expr(answer_of(slot), context);
   if (!slot.query->keeps_results) return eval_expr(run(slot), context);
   if (slot.results.size() >= kMostResults || slot.result_bytes >= kMostResultBytes) {
     slot.results.clear();
@@ -217,9 +218,12 @@ Expr SubquerySlots::run(Slot& slot) const {
   if (slot.query->references.size() == 0 && !slot.query->is_array)
     if (auto found = look_up_member(queries_, slot.query->subquery, nullptr)) return *std::move(found);
   if (slot.plan == nullptr)
-    slot.plan =
-        std::make_unique<SubqueryPlan>(queries_, subquery_of(slot.query->subquery), slot.query->references);
+    slot.plan = std::make_unique<SubqueryPlan>(queries_, slot.query->subquery, slot.query->references);
   slot.plan->set_values(slot.values);
+  return answer_of(slot);
+}
+
+Expr SubquerySlots::answer_of(Slot& slot) {
   if (slot.query->is_array) return run_subquery_as_array(*slot.plan);
   return run_subquery(*slot.plan, slot.query->subquery);
 }

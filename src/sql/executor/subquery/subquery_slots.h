@@ -53,8 +53,9 @@ class SubquerySlots final : public InputSlotSource {
   // Replaces each subquery of an expression, by a constant or by a slot. A subquery below CASE or COALESCE
   // always becomes a slot: it may never be wanted.
   void prepare(Expr& expr) { prepare(expr, false); }
-  // The same for the WHERE of a block or a change, whose rows are those of one table.
-  void prepare_where(Expr& where, const TableSchema& table);
+  // The same for the WHERE of a block or a change, whose rows are those of one table. It may end when it has
+  // so many.
+  void prepare_where(Expr& where, const TableSchema& table, uint64_t wanted = UINT64_MAX);
 
   // Whether there is no slot: nobody needs this object any more.
   bool empty() const noexcept { return slots_.empty(); }
@@ -96,6 +97,7 @@ class SubquerySlots final : public InputSlotSource {
   std::optional<Value>* find_row_value(Slot& slot, std::span<const Value> row) const;
   Value evaluate(Slot& slot, const EvalContext& context) const;
   Expr run(Slot& slot) const;
+  static Expr answer_of(Slot& slot);
   void run_ahead(Slot& slot, const Batch& batch) const;
 
   const QueryContext& queries_;

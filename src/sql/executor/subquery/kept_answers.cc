@@ -1,0 +1,219 @@
+#include "sql/executor/subquery/kept_answers.h"
+
+#include <algorithm>
+#include <iterator>
+#include <string>
+#include <utility>
+
+#include "sql/executor/scan/choose_read.h"
+#include "sql/executor/select/block.h"
+#include "sql/executor/select/execute_select.h"
+#include "sql/executor/select/plain_filter.h"
+#include "sql/executor/subquery/outer_keys.h"
+#include "sql/executor/subquery/prepared_select.h"
+#include "sql/executor/subquery/run_subquery.h"
+#include "sql/planner/column_condition.h"
+#include "sql/planner/join_plan.h"
+#include "sql/planner/output_columns.h"
+#include "sql/planner/row_order.h"
+#include "sql/planner/safe_condition.h"
+#include "sql/planner/table_read.h"
+#include "sql/planner/wanted_rows.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+namespace {
+
+bool reads_outer_values(const std::optional<Expr>& condition) {
+  return condition && any_expr(*condition, is_outer_value);
+}
+
+// Takes the parts that read values around the subquery out of a condition.
+void take_compared(std::optional<Expr>& condition, std::vector<Expr>& compared) {
+  if (!reads_outer_values(condition)) return;
+  std::vector<Expr> steady;
+  for (const Expr* part : split_conjuncts(*condition))
+    (any_expr(*part, is_outer_value) ? compared : steady).push_back(*part);
+  condition = steady.empty() ? std::nullopt : std::optional(conjoin(std::move(steady)));
+}
+
+// What a join asks of pairs can be asked of the joined rows, if no later one adds rows without a partner.
+void take_compared_of_joins(std::vector<JoinClause>& joins, std::vector<Expr>& compared) {
+  const auto adds_rows = [](const JoinClause& join) { return !passes_left_rows(join.join_type); };
+  if (std::ranges::any_of(joins, adds_rows)) return;
+  for (JoinClause& join : joins) {
+    if (!is_inner(join.join_type) || !reads_outer_values(join.on_clause)) continue;
+    take_compared(join.on_clause, compared);
+    if (!join.on_clause) join.join_type = JoinType::Cross;
+  }
+}
+
+bool is_equality(const Expr& condition) {
+  const auto* comparison = condition.as<BinaryExpr>();
+  return comparison != nullptr && comparison->op == BinOp::Eq;
+}
+
+// Whether a run neither sorts nor cuts its rows, nor groups them but as one.
+bool needs_rows_only(const SelectStmt& block, const Expr* node, bool makes_one_row) {
+  if (block.offset || !block.group_by.empty() || block.having || !block.order_by.empty()) return false;
+  if (!block.limit) return true;
+  // A scalar subquery fails with two rows, whichever these are.
+  const auto* limit = block.limit->as<LiteralExpr>();
+  const bool one_will_do = makes_one_row || (node != nullptr && node->as<ExistsExpr>());
+  const bool is_scalar = node != nullptr && node->as<ScalarSubqueryExpr>();
+  return limit != nullptr && limit->value.tag() == ValueTag::Integer && (one_will_do || is_scalar) &&
+         limit->value.as_integer() >= (one_will_do ? 1 : 2);
+}
+
+// Puts names of its own in the place of those in an expression, and what they mean among the source's
+// columns.
+void name_columns(Expr& expr, SelectStmt& source) {
+  if (!is_name(expr)) return for_each_child(expr, [&](Expr& child) { name_columns(child, source); });
+  const auto known = std::ranges::find(source.columns, expr, &SelectColumn::expr);
+  const std::string name = "c" + std::to_string(known - source.columns.begin());
+  if (known == source.columns.end())
+    source.columns.push_back({SelectColumn::Expression, std::exchange(expr, Expr()), name});
+  expr = ColumnExpr{name};
+}
+
+}  // namespace
+
+std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, const SelectStmt& block,
+                                               const Expr* node) {
+  const bool aggregates = any_child(block.columns, expr_contains_aggregate);
+  if (block.from.name.empty() || queries.txn.limits.budget != nullptr || any_expr(block, is_volatile) ||
+      (aggregates && has_wildcard(block)) || !needs_rows_only(block, node, aggregates))
+    return nullptr;
+
+  SelectStmt source{.from = block.from, .joins = block.joins, .where_clause = block.where_clause};
+  std::vector<Expr> compared;
+  take_compared(source.where_clause, compared);
+  take_compared_of_joins(source.joins, compared);
+  if (compared.empty() || !std::ranges::all_of(compared, is_equality) || any_expr(source, is_outer_value))
+    return nullptr;
+
+  SelectStmt answer{.columns = block.columns, .distinct = block.distinct};
+  if (node != nullptr && node->as<ExistsExpr>()) {
+    std::erase_if(answer.columns, is_wildcard);
+    answer.distinct = false;
+  }
+  const SuppliedRows supplied = SuppliedRows::of(queries.context);
+  const auto reads_more = [&](const Expr& expr) { return is_subquery(expr) || supplied.have(expr); };
+  if (has_wildcard(answer) || any_child(answer.columns, expr_contains_window_function) ||
+      any_expr(answer, is_outer_value) || any_expr(answer, reads_more) || any_expr(compared, reads_more))
+    return nullptr;
+  for (SelectColumn& column : answer.columns) name_columns(column.expr, source);
+  for (Expr& condition : compared) name_columns(condition, source);
+  if (source.columns.empty()) return nullptr;
+  return std::unique_ptr<KeptAnswers>(
+      new KeptAnswers(queries, std::move(source), std::move(answer), std::move(compared), node == nullptr));
+}
+
+KeptAnswers::KeptAnswers(const QueryContext& queries, SelectStmt source, SelectStmt answer,
+                         std::vector<Expr> compared, bool shows_order)
+    : queries_(queries),
+      source_(std::move(source)),
+      answer_(std::move(answer)),
+      compared_(std::move(compared)),
+      aggregates_(any_child(answer_.columns, expr_contains_aggregate)),
+      shows_order_(shows_order && !aggregates_),
+      table_(find_only_table(queries, source_)) {}
+
+bool KeptAnswers::prepare(uint64_t cost_of_runs) {
+  if (are_made() || cost_of_runs < next_try_) return true;
+  next_try_ = 2 * cost_of_runs;
+  try {
+    if (table_ != nullptr && count_entries_of_table() > cost_of_runs) return true;
+    const StreamPtr source = open_select(queries_, source_);
+    const ColumnScope scope = scope_of(source->columns);
+    JoinKeys keys = find_outer_keys(queries_, compared_, scope);
+    if (!suits(*source, scope, keys)) return false;
+    // Keys may lead to few entries.
+    const Expr all = LiteralExpr{Value::boolean(true)};
+    const bool reads_few = table_ != nullptr || source->count_entries() <= cost_of_runs ||
+                           source->narrow({.conditions = {all}, .most_entries = cost_of_runs});
+    return !reads_few || make(*source, scope, std::move(keys), cost_of_runs);
+  } catch (const SqlError&) {
+    return false;  // a run finds out whether it comes to what fails
+  }
+}
+
+uint64_t KeptAnswers::count_entries_of_table() const {
+  const WantedRows wanted{.where = source_.where_clause ? &*source_.where_clause : nullptr,
+                          .columns = std::vector<ColumnPosition>()};
+  const TableRead read(*table_, wanted, SuppliedRows::of(queries_.context));
+  return estimate_read(queries_.txn, read, queries_.context, UINT64_MAX);
+}
+
+bool KeptAnswers::suits(const RowStream& source, const ColumnScope& scope, const JoinKeys& keys) const {
+  if (keys.look_ups.size() != 1 || keys.look_ups.front().size() != compared_.size()) return false;
+  // Rows that become one must have keys that are equal to the same values.
+  const auto is_exact = [&](const Expr& key) {
+    const auto column = plain_column(key);
+    return column && has_exact_equality(source.columns[*column]);
+  };
+  if ((aggregates_ || answer_.distinct) && !std::ranges::all_of(keys.right, is_exact)) return false;
+  // The rows of one table come to a run as the index lies that leads to them.
+  if (!source_.joins.empty() || !find_stored_source(queries_, source_.from)) return true;
+  return aggregates_
+             ? !sees_row_order(answer_, scope, source.known_output(), SuppliedRows::of(queries_.context))
+             : !shows_order_;
+}
+
+bool KeptAnswers::make(RowStream& source, const ColumnScope& scope, JoinKeys keys, uint64_t most_rows) {
+  SelectStmt answer = answer_;
+  for (const Expr& key : keys.right) {
+    answer.columns.push_back({.kind = SelectColumn::Expression, .expr = key});
+    if (aggregates_) answer.group_by.push_back(key);
+  }
+
+  SelectBlock block(answer, source.columns, scope, queries_.context);
+  const size_t width = answer_.columns.size();
+  ColumnRows rows(width), row_keys(keys.right.size());
+  uint64_t read = 0;
+  const auto count_rows = [&](const BatchSink& sink) {
+    source.hand_to([&](Batch& batch) {
+      read += batch.rows.size();
+      return read <= most_rows && sink(batch);
+    });
+  };
+  const auto has_room = [&] { return rows.bytes() + row_keys.bytes() <= most_kept_bytes(); };
+  block.run(count_rows, [&](Batch& batch) {
+    rows.append(batch);
+    Batch last{.size = batch.size, .columns = {}, .rows = batch.rows};
+    std::copy(batch.columns.begin() + width, batch.columns.end(), std::back_inserter(last.columns));
+    row_keys.append(last);
+    return has_room();
+  });
+  if (!has_room()) return false;
+  if (read > most_rows) return true;  // the joins make more of their tables than the runs have cost yet
+
+  columns_.assign(block.output().begin(), block.output().begin() + width);
+  rows_ = std::move(rows);
+  if (aggregates_) {
+    for_no_rows_ = static_cast<uint32_t>(rows_.size());
+    SelectBlock(answer_, source.columns, scope, queries_.context)
+        .run([](const BatchSink&) {}, append_to(rows_));
+  }
+  wanted_ = std::move(keys.left);
+  keys_.emplace(std::move(row_keys), std::move(keys.look_ups), queries_.cancel());
+  return true;
+}
+
+std::optional<std::span<const uint32_t>> KeptAnswers::find() {
+  values_.clear();
+  try {
+    for (const Expr& key : wanted_) values_.push_back(evaluate_(key, queries_.context.parameters));
+  } catch (const SqlError&) {
+    return std::nullopt;
+  }
+  const std::span<const uint32_t> found = keys_->find(values_);
+  if (!aggregates_) return found;
+  if (found.empty()) return std::span(&*for_no_rows_, 1);
+  if (found.size() > 1) return std::nullopt;  // several groups are one to the run
+  return found;
+}
+
+}  // namespace vorlane

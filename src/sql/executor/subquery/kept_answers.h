@@ -1,0 +1,72 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "sql/eval/row_evaluator.h"
+#include "sql/executor/join/join_keys.h"
+#include "sql/executor/kept/hashed_rows.h"
+#include "sql/executor/query_context.h"
+#include "sql/executor/row_stream.h"
+#include "sql/tree/query.h"
+
+namespace vorlane {
+
+// The answers to all runs of a subquery, made as one query. Each of 200,000 bills asks
+//
+//   SELECT COUNT(*) FROM item i JOIN product p ON p.id = i.product WHERE i.bill = $1 AND p.price > 5
+//
+// and a run joins a few rows. But the runs differ only in what a column must be equal to:
+//
+//   SELECT COUNT(*), i.bill FROM item i JOIN product p ON p.id = i.product WHERE p.price > 5 GROUP BY i.bill
+//
+// So once they have cost as much as this, it runs, and each later run only looks up its answer, which is the
+// one that it would find by itself.
+class KeptAnswers {
+ public:
+  // For the subquery of a node, or for a LATERAL one without. Null: its runs differ in more. The context
+  // outlives this.
+  static std::unique_ptr<KeptAnswers> plan(const QueryContext& queries, const SelectStmt& block,
+                                           const Expr* node);
+
+  // To be told before each run what all earlier ones have cost, in rows that are read in order. Makes the
+  // answers if that takes no more. False: there will never be any.
+  bool prepare(uint64_t cost_of_runs);
+  bool are_made() const noexcept { return keys_.has_value(); }
+
+  // The numbers of the rows that a run for the present parameters would give. Good until the next call.
+  // Nothing: that is not sure, so the run has to tell.
+  std::optional<std::span<const uint32_t>> find();
+  const ColumnRows& rows() const noexcept { return rows_; }
+  const std::vector<SourceColumn>& columns() const noexcept { return columns_; }
+
+ private:
+  KeptAnswers(const QueryContext& queries, SelectStmt source, SelectStmt answer, std::vector<Expr> compared,
+              bool shows_order);
+
+  uint64_t count_entries_of_table() const;
+  bool suits(const RowStream& source, const ColumnScope& scope, const JoinKeys& keys) const;
+  bool make(RowStream& source, const ColumnScope& scope, JoinKeys keys, uint64_t most_rows);
+
+  const QueryContext& queries_;
+  const SelectStmt source_;           // the rows of all runs, with the columns that the others name
+  const SelectStmt answer_;           // what a run makes of its rows
+  const std::vector<Expr> compared_;  // what it wants of them
+  const bool aggregates_;
+  const bool shows_order_;  // of the rows that a run gives
+  const TablePtr table_;    // null: the source is more than one table
+  uint64_t next_try_ = 0;   // when the runs have cost so much
+
+  const ColumnScope no_names_;
+  const RowEvaluator evaluate_{queries_.context, no_names_};
+  std::vector<Expr> wanted_;  // keys, over the parameters
+  Row values_;                // scratch: of these
+  std::vector<SourceColumn> columns_;
+  ColumnRows rows_;
+  std::optional<HashedRows> keys_;       // of the rows
+  std::optional<uint32_t> for_no_rows_;  // the last one, which an aggregate gives where a run finds none
+};
+
+}  // namespace vorlane
