@@ -26,6 +26,7 @@ WorkLimits WorkScope::find(const DatabaseCore& database) {
     if (found.cancel == nullptr) found.cancel = scope->limits_.cancel;
     if (found.budget == nullptr) found.budget = scope->limits_.budget;
     if (found.visits.empty()) found.visits = scope->limits_.visits;
+    found.spares_cache |= scope->limits_.spares_cache;
   }
   return found;
 }

@@ -13,6 +13,7 @@ struct WorkLimits {
   std::shared_ptr<CancelFlag> cancel = nullptr;
   std::shared_ptr<ReadBudget> budget = nullptr;
   VisitCounters visits = {};  // a cursor adds the entries that it stepped over once, when it ends
+  bool spares_cache = false;  // for whoever keeps what he reads himself: long values go past the cache
 };
 
 }  // namespace vorlane

@@ -37,7 +37,8 @@ std::vector<AtomPage> open_pages(const RegionView& frame, std::span<const int64_
     return ids.subspan(page * kAtomsPerPage, std::min(kAtomsPerPage, ids.size() - page * kAtomsPerPage));
   };
   const TreeState table = frame.atom_table_state();
-  const WorkLimits limits = frame.database().work_limits();
+  WorkLimits limits = frame.database().work_limits();
+  limits.spares_cache = true;
   std::vector<AtomPage> pages((ids.size() + kAtomsPerPage - 1) / kAtomsPerPage);
   if (pages.size() > 1)
     parallel_for(pages.size(), [&](size_t page) {

@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cstdio>
 
+#include "core/work_scope.h"
 #include "mem/region/locked_write.h"
 #include "mem/repair/dangling_rows.h"
 #include "mem/repair/sealed_damage.h"
@@ -23,6 +24,7 @@ struct Findings {
 Findings repair_key_stores(DatabaseCore& database, Connection& connection) {
   KeyRegistry& keys = database.keys();
   const SharedKeyLifecycle lifecycle = keys.share_lifecycle();
+  const WorkScope scope(database, {.spares_cache = true});
   const Transaction transaction = Transaction::read(connection);
   const std::vector<RegionRow> regions = all_region_rows(connection);
   const RegionKeyReport region_keys = check_region_keys(keys, regions);

@@ -22,7 +22,6 @@ bool copy_tested_value(OverflowRef chain, const std::function<PagePtr(PageId)>& 
   bool is_tested = true;
   for (PageId id = chain.first_page; id != 0;) {
     const PagePtr page = load(id);
-    if (!is_enough && !page->is_payload_tested()) return false;
     if (page->page_type() != PageType::Overflow ||
         overflow::payload_length(*page) != std::min(chain.length - value.size(), overflow::kCapacity))
       return false;
@@ -39,33 +38,22 @@ class ValueReader : public StrictChain {
  public:
   ValueReader(OverflowRef chain, std::function<PagePtr(PageId)> load, std::string& value,
               const IsEnough& is_enough)
-      : StrictChain(chain, std::move(load)), chain_(chain), value_(value), is_enough_(is_enough) {
+      : StrictChain(chain, std::move(load)), length_(chain.length), value_(value), is_enough_(is_enough) {
     value.clear();  // what was there comes to the same place again
-    value.reserve(chain.length);
+    value.reserve(length_);
   }
 
   // Whoever gets to the end of the value goes on to that of the chain.
   PagePtr load(PageId id) {
-    const bool has_enough =
-        !value_.empty() && value_.size() < chain_.length && is_enough_ && is_enough_(value_);
-    if (has_enough) return {};
-    PagePtr page = StrictChain::load(id);
-    if (stays_in_cache(chain_)) pages_.push_back(page);
-    return page;
+    const bool has_enough = !value_.empty() && value_.size() < length_ && is_enough_ && is_enough_(value_);
+    return has_enough ? PagePtr() : StrictChain::load(id);
   }
   void add(std::string_view piece) { value_.append(piece); }
 
-  // For a whole value and its digest.
-  void note_tested(const MerkleHash& digest) const noexcept {
-    if (pages_.empty() || pages_.front()->merkle_hash() != digest) return;
-    for (const PagePtr& page : pages_) page->note_payload_tested();
-  }
-
  private:
-  const OverflowRef chain_;
+  const size_t length_;
   std::string& value_;
   const IsEnough& is_enough_;
-  std::vector<PagePtr> pages_;  // that may be wanted again
 };
 
 bool has_piece(const Page& page, std::string_view piece) {
@@ -102,16 +90,28 @@ void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<P
                          const CancelFlag* cancel, std::string& value, const IsEnough& is_enough) {
   const bool is_whole = value.size() == chain.length;
   if (!value.empty() && (is_whole || (is_enough && is_enough(value)))) return;
-  if (stays_in_cache(chain)) {
-    poll_cancel(cancel);
-    if (copy_tested_value(chain, load, value, is_enough)) return;
-  }
   const auto load_unless_cancelled = [&](PageId id) {
     poll_cancel(cancel);
     return load(id);
   };
-  ValueReader reader(chain, load_unless_cancelled, value, is_enough);
-  reader.note_tested(follow_overflow_chain(chain, scheme, reader));
+  const auto follow = [&](std::function<PagePtr(PageId)> load_page) {
+    ValueReader reader(chain, std::move(load_page), value, is_enough);
+    return follow_overflow_chain(chain, scheme, reader);
+  };
+  if (!stays_in_cache(chain)) {
+    follow(load_unless_cancelled);
+    return;
+  }
+
+  std::vector<PagePtr> pages;  // of a value that has to be tested, each is read twice and loaded once
+  const auto load_once = [&](PageId id) {
+    const auto loaded = std::ranges::find(pages, id, &Page::page_id);
+    return loaded != pages.end() ? *loaded : pages.emplace_back(load_unless_cancelled(id));
+  };
+  if (copy_tested_value(chain, load_once, value, is_enough)) return;
+  const MerkleHash digest = follow(load_once);
+  if (pages.front()->merkle_hash() == digest)  // else only the beginning was read
+    for (const PagePtr& page : pages) page->note_payload_tested();
 }
 
 // The first page is always a new one, since it has the digest.
