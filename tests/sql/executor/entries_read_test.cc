@@ -250,6 +250,14 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "0 1 2 3 4", 60},
       {"SELECT id FROM nodes WHERE id < 1900 AND id IN (SELECT dst FROM edges) ORDER BY id DESC LIMIT 2",
        "1899 1898", 20},
+      // When the first rows are not enough, one set serves all.
+      {"SELECT id FROM nodes WHERE id BETWEEN 1 AND 1900 AND id NOT IN (SELECT dst FROM edges) ORDER BY id "
+       "DESC "
+       "LIMIT 2",
+       "", 4000},
+      {"SELECT n.id FROM nodes n JOIN tags t ON t.id = n.region WHERE n.id BETWEEN 8 AND 1900 AND n.id IN "
+       "(SELECT author FROM notes) ORDER BY n.id DESC LIMIT 2",
+       "", 2100},
       // Few rows of a join look into a table that has many.
       {"SELECT e.dst FROM edges e JOIN nodes n ON n.id = e.dst WHERE e.src = 100 AND n.id IN (SELECT id FROM "
        "notes)",

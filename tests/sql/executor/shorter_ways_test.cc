@@ -129,6 +129,25 @@ TEST_F(ShorterWays, ThroughTheFirstRowsOfATableMakeTheFirstRowsOfAJoin) {
       }
 }
 
+// Below CASE a set is made at once.
+TEST_F(ShorterWays, ThroughSearchesForMembersGiveWhatASetGives) {
+  for (const char* from : {"t x", "t x JOIN t y ON y.id = x.b", "(SELECT * FROM t WHERE b <> 2) x"})
+    for (const char* where :
+         {"x.id IN (SELECT u FROM t)", "x.id NOT IN (SELECT u FROM t)", "x.u NOT IN (SELECT id FROM t)",
+          "x.id + 0 > 3 AND x.id IN (SELECT a FROM t)",
+          "x.u IN (SELECT b FROM t) AND x.a IN (SELECT id FROM t)",
+          "(x.id IN (SELECT b FROM t) OR x.id NOT IN (SELECT id FROM t WHERE d <> 'x'))",
+          "x.n IN (SELECT n FROM t WHERE d <> '2020-3-01') AND x.id IN (SELECT a FROM t)"})
+      for (const char* query :
+           {"SELECT x.id FROM {} WHERE {} ORDER BY x.id DESC LIMIT 3",
+            "SELECT x.id, x.n FROM {} WHERE {} ORDER BY x.a, x.id LIMIT 2 OFFSET 4",
+            "SELECT o.id, (SELECT x.id FROM {} WHERE x.id > o.id AND {} ORDER BY x.id DESC LIMIT 1) FROM t o "
+            "WHERE o.id % 90 = 0",
+            "SELECT id FROM (SELECT x.id, x.a FROM {} WHERE {} ORDER BY x.id LIMIT 9) q WHERE a > 5"})
+        expect_same(fmt::format(fmt::runtime(query), from, where),
+                    fmt::format(fmt::runtime(query), from, fmt::format("CASE WHEN {} THEN TRUE END", where)));
+}
+
 TEST_F(ShorterWays, ThroughTheFirstRowsMakeTheFirstGroups) {
   for (const char* from : {"{} x WHERE", "{} x JOIN t y ON y.id = x.a WHERE",
                            "{} x JOIN t y ON y.id = x.b WHERE 9 / (x.id - 1399) < 9 AND",

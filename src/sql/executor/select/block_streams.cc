@@ -76,6 +76,14 @@ class TableBlock final : public RowStream {
   }
 
   void hand_to(const BatchSink& sink) override {
+    if (plan_.prepared != nullptr && !plan_.prepared->searched.empty() && block_->window().limit > 0) {
+      const uint64_t most_rows = count_cheap_rows(plan_.prepared->searched);
+      if (select_from_few_rows(queries_.txn, *plan_.table, *block_, most_rows, sink)) return;
+      auto with_sets = plan_.prepared->with_sets(queries_);
+      block_.reset();
+      plan_ = plan_with_slots(queries_, std::move(with_sets), table(), plan_.table->row_order);
+      open_block();
+    }
     select_from_table(queries_.txn, *plan_.table, *block_, sink);
   }
 
@@ -156,9 +164,11 @@ StreamPtr open_with_subqueries(const QueryContext& queries, const SelectStmt& se
 // A block over joins. These are opened for each run, with the plan of the last one if that serves.
 class JoinBlock final : public RowStream {
  public:
-  JoinBlock(const QueryContext& queries, const SelectStmt& select)
+  // `searched` stands in its WHERE.
+  JoinBlock(const QueryContext& queries, const SelectStmt& select, std::vector<SearchedIn> searched = {})
       : queries_(queries),
         select_(&select),
+        searched_(std::move(searched)),
         plan_(find_plan(queries, select).join),
         join_(std::in_place, queries, select, plan_ != nullptr ? plan_->join : nullptr) {
     columns = open_block();
@@ -167,6 +177,7 @@ class JoinBlock final : public RowStream {
   void hand_to(const BatchSink& sink) override {
     const auto run_over_first = [this](uint64_t count, const BatchSink& result) {
       auto ran_over = RanOver::None;
+      if (count > count_cheap_rows(searched_)) return ran_over;
       block_->run(
           [&](const BatchSink& rows) { ran_over = join_->run_over_first_rows(count, rows, &*sides_); },
           result);
@@ -175,6 +186,7 @@ class JoinBlock final : public RowStream {
     if (shows_few_of(block_->window().end()) && find_page()) return hand_page_to(sink, &JoinBlock::hand_to);
     if (const auto& first = join_plan_->first_rows)
       if (select_from_first_rows(*block_, first->leading, run_over_first, sink)) return;
+    if (!searched_.empty()) make_sets();
     if (find_page() && shows_few_of(estimate_entries(queries_, *join_plan_, UINT64_MAX)))
       return hand_page_to(sink, &JoinBlock::hand_all_to);
     hand_all_to(sink);
@@ -206,6 +218,17 @@ class JoinBlock final : public RowStream {
   void hand_all_to(const BatchSink& sink) {
     block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, filter_ ? &*filter_ : nullptr); },
                 sink);
+  }
+
+  void make_sets() {
+    const auto with_sets = std::make_shared<SelectStmt>(*select_);
+    replace_by_sets(queries_, std::exchange(searched_, {}), *with_sets->where_clause);
+    keep_alive(with_sets, Lasts::OneStatement);
+    select_ = &*with_sets;
+    block_.reset();
+    plan_ = nullptr;
+    join_.emplace(queries_, *select_);
+    open_block();
   }
 
   // Whether so many rows are worth another query, which leaves out what is read only of those that are shown.
@@ -275,6 +298,7 @@ class JoinBlock final : public RowStream {
 
   const QueryContext& queries_;
   const SelectStmt* select_;
+  std::vector<SearchedIn> searched_;
   std::shared_ptr<const JoinSelect> plan_;  // null with subqueries
   std::optional<PlannedJoin> join_;
   std::shared_ptr<const JoinPlan> join_plan_;
@@ -395,26 +419,32 @@ class StreamBlock final : public RowStream {
 };
 
 // Where keys lead to few rows of the joins, an IN over many rows of a table need not make a set of them.
-void search_members(const QueryContext& queries, SelectStmt& block) {
-  if (!block.where_clause) return;
+// Gives those to which more rows may come.
+std::vector<SearchedIn> search_members(const QueryContext& queries, SelectStmt& block) {
+  if (!block.where_clause) return {};
   const auto is_member_test = [](const Expr* part) { return as_member_test(*part).has_value(); };
   const std::vector<const Expr*> parts = split_conjuncts(*block.where_clause);
   std::vector<Expr> plain, searched;
   for (const Expr* part : parts)
     if (!expr_has_subquery(*part)) plain.push_back(*part);
-  if ((plain.empty() && !block.limit) || std::ranges::none_of(parts, is_member_test)) return;
+  if ((plain.empty() && !block.limit) || std::ranges::none_of(parts, is_member_test)) return {};
   // To open anything but a table may take long.
   for (size_t source = 0; source <= block.joins.size(); ++source)
-    if (!find_joined_table(queries, block, from_item(block, source))) return;
+    if (!find_joined_table(queries, block, from_item(block, source))) return {};
   SelectStmt rows = block;
   rows.where_clause = plain.empty() ? std::nullopt : std::optional(conjoin(std::move(plain)));
   const PlannedJoin join(queries, rows);
   const uint64_t limit = RowWindow(block.offset, block.limit, queries.context).end();
   const uint64_t count = estimate_entries(queries, *join.plan(), UINT64_MAX),
                  wanted = estimate_entries(queries, *join.plan(), limit);
-  for (const Expr* part : parts)
-    searched.push_back(find_member_search(queries, *part, join.columns(), count, wanted).value_or(*part));
+  std::vector<SearchedIn> for_few;
+  for (const Expr* part : parts) {
+    const auto in = find_member_search(queries, *part, join.columns(), count, wanted);
+    searched.push_back(in ? in->search : *part);
+    if (in && in->most_rows < UINT64_MAX && !any_expr(*part, is_outer_value)) for_few.push_back(*in);
+  }
   block.where_clause = conjoin(std::move(searched));
+  return for_few;
 }
 
 }  // namespace
@@ -433,9 +463,9 @@ StreamPtr select_over_table(const QueryContext& queries, const SelectStmt& selec
 StreamPtr select_over_joins(const QueryContext& queries, const SelectStmt& select) {
   if (!any_child(select, expr_has_subquery)) return std::make_unique<JoinBlock>(queries, select);
   const auto with_results = std::make_shared<SelectStmt>(select);
-  search_members(queries, *with_results);
+  std::vector<SearchedIn> searched = search_members(queries, *with_results);
   const Lasts lasts = run_constant_subqueries(queries, *with_results);
-  StreamPtr stream = std::make_unique<JoinBlock>(queries, *with_results);
+  StreamPtr stream = std::make_unique<JoinBlock>(queries, *with_results, std::move(searched));
   stream->keep_alive(with_results, lasts);
   return stream;
 }

@@ -36,6 +36,14 @@ class TableRun {
     if (!select_from_leading_rows()) select_rows();
   }
 
+  // Only the block knows how many rows the rest of WHERE lets pass.
+  bool select_from_few_rows(uint64_t most_rows) const {
+    const auto run_over = [this, most_rows](uint64_t count, const BatchSink& sink) {
+      return count > most_rows ? RanOver::None : run_over_first(count, sink);
+    };
+    return plan_.limited_by && select_from_first_rows(block_, std::nullopt, run_over, sink_);
+  }
+
  private:
   RowWindow window() const { return block_.window(); }
 
@@ -132,12 +140,8 @@ class TableRun {
     run_rest([&scan](const BatchSink& sink) { scan.hand_forward_to(sink); });
   }
 
-  // Only the block knows how many rows the rest of WHERE lets pass.
   void select_with_slots() const {
-    const auto run_over = [this](uint64_t count, const BatchSink& sink) {
-      return run_over_first(count, sink);
-    };
-    if (plan_.limited_by && select_from_first_rows(block_, std::nullopt, run_over, sink_)) return;
+    if (select_from_few_rows(UINT64_MAX)) return;
     ChosenRead chosen = choose_read(txn_, plan_.read, context_, UINT64_MAX);
     chosen.direction = ScanDirection::Forward;
     TableScan scan(txn_, plan_.read, std::move(chosen), context_);
@@ -266,6 +270,11 @@ void select_from_table(Txn& txn, const TableSelect& plan, const StatementContext
 
 void select_from_table(Txn& txn, const TableSelect& plan, OpenBlock& block, const BatchSink& sink) {
   TableRun(txn, plan, block, sink).run();
+}
+
+bool select_from_few_rows(Txn& txn, const TableSelect& plan, OpenBlock& block, uint64_t most_rows,
+                          const BatchSink& sink) {
+  return TableRun(txn, plan, block, sink).select_from_few_rows(most_rows);
 }
 
 }  // namespace vorlane

@@ -20,4 +20,9 @@ void select_from_table(Txn& txn, const TableSelect& plan, const StatementContext
 // The same for many runs in one context, which share a block of `plan.block`.
 void select_from_table(Txn& txn, const TableSelect& plan, OpenBlock& block, const BatchSink& sink);
 
+// The same for a block with LIMIT and slots in its WHERE, if no more than so many of the first rows are
+// enough. Else this gives false, and has handed on nothing.
+bool select_from_few_rows(Txn& txn, const TableSelect& plan, OpenBlock& block, uint64_t most_rows,
+                          const BatchSink& sink);
+
 }  // namespace vorlane

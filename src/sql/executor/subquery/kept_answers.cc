@@ -125,7 +125,10 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
   if (are_made() || cost_of_runs < next_try_) return true;
   next_try_ = 2 * cost_of_runs;
   try {
-    if (table_ != nullptr && count_entries_of_table() > cost_of_runs) return true;
+    if (const uint64_t entries = table_ != nullptr ? count_entries_of_table() : 0; entries > cost_of_runs) {
+      next_try_ = entries;
+      return true;
+    }
     const StreamPtr source = open_select(queries_, source_);
     const ColumnScope scope = scope_of(source->columns);
     JoinKeys keys = find_outer_keys(queries_, compared_, scope);

@@ -66,10 +66,16 @@ uint64_t count_asking(const QueryContext& queries, const AskingRows& asking) {
   return count_rows(queries, asking.table, &where);
 }
 
-// Whether a set of so many members takes longer than to look for those that are asked about. A block that
-// wants few rows may still come to all; then it has asked no more often than there are members.
-bool saves_set(uint64_t members, uint64_t rows, uint64_t wanted) {
-  return members >= kRowsPerQuery && rows <= members && std::min(rows, wanted) <= members / kRowsPerLookup;
+// For how many rows it takes less to look for what they ask about than to make a set of so many members.
+uint64_t count_cheap_searches(uint64_t members) {
+  return members >= kRowsPerQuery ? members / kRowsPerSearch : 0;
+}
+
+void replace_all(Expr& expr, const Expr& old, const Expr& replacement) {
+  if (expr == old)
+    expr = replacement;
+  else
+    for_each_child(expr, [&](Expr& child) { replace_all(child, old, replacement); });
 }
 
 }  // namespace
@@ -108,19 +114,31 @@ std::optional<MemberSearch> find_member_search(const QueryContext& queries, cons
     return std::nullopt;
 
   const Expr* const where = test->subquery.where_clause ? &*test->subquery.where_clause : nullptr;
-  if (!saves_set(count_rows(queries, *table, where), count_asking(queries, asking), asking.wanted))
-    return std::nullopt;
+  const uint64_t most_rows = count_cheap_searches(count_rows(queries, *table, where)),
+                 rows = count_asking(queries, asking);
+  if (std::min(rows, asking.wanted) > most_rows) return std::nullopt;
   return MemberSearch{.operand = test->operand,
                       .position = *position,
                       .may_ask_for_null = may_be_null(asking.table, *position),
                       .subquery = test->subquery,
                       .may_have_null = may_be_null(*table, *column),
-                      .negated = test->negated};
+                      .negated = test->negated,
+                      .most_rows = rows > most_rows ? most_rows : UINT64_MAX};
 }
 
-std::optional<Expr> find_member_search(const QueryContext& queries, const Expr& expr,
-                                       const std::vector<SourceColumn>& columns, uint64_t rows,
-                                       uint64_t wanted) {
+uint64_t count_cheap_rows(const std::vector<SearchedIn>& searched) {
+  uint64_t fewest = UINT64_MAX;
+  for (const SearchedIn& in : searched) fewest = std::min(fewest, in.most_rows);
+  return fewest;
+}
+
+void replace_by_sets(const QueryContext& queries, std::vector<SearchedIn> searched, Expr& where) {
+  for (SearchedIn& in : searched) replace_all(where, in.search, run_subquery(queries, in.written));
+}
+
+std::optional<SearchedIn> find_member_search(const QueryContext& queries, const Expr& expr,
+                                             const std::vector<SourceColumn>& columns, uint64_t rows,
+                                             uint64_t wanted) {
   const auto test = as_member_test(expr);
   const auto* operand = test ? test->operand.as<QualifiedColumnExpr>() : nullptr;
   if (operand == nullptr || test->negated || !only_names_column(test->subquery) ||
@@ -138,8 +156,12 @@ std::optional<Expr> find_member_search(const QueryContext& queries, const Expr& 
       has_unknown_name(test->subquery, *table, supplied))
     return std::nullopt;
   const Expr* const where = test->subquery.where_clause ? &*test->subquery.where_clause : nullptr;
-  if (!saves_set(count_rows(queries, *table, where), rows, wanted)) return std::nullopt;
-  return MemberSearch{.operand = test->operand, .subquery = test->subquery}.has(test->operand);
+  const uint64_t most_rows = count_cheap_searches(count_rows(queries, *table, where));
+  if (std::min(rows, wanted) > most_rows) return std::nullopt;
+  return SearchedIn{
+      .written = expr,
+      .search = MemberSearch{.operand = test->operand, .subquery = test->subquery}.has(test->operand),
+      .most_rows = rows > most_rows ? most_rows : UINT64_MAX};
 }
 
 }  // namespace vorlane

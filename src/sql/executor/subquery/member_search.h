@@ -34,6 +34,7 @@ struct MemberSearch {
   const SelectStmt& subquery;
   bool may_have_null;  // and so not tell whether it has a value
   bool negated;
+  uint64_t most_rows = UINT64_MAX;  // for which it saves work, if more may ask
 
   // Whether the subquery has a row at all, one with NULL, and one with the value of that parameter.
   Expr has_row() const { return has_row_with(std::nullopt); }
@@ -45,15 +46,29 @@ struct MemberSearch {
   Expr has_row_with(std::optional<Expr> condition) const;
 };
 
-// The same for a part of the WHERE of a join, whose rows have these columns: an EXISTS in its place, which is
-// true for the same rows. `rows` and `wanted` are how many the join has, and the block.
-std::optional<Expr> find_member_search(const QueryContext& queries, const Expr& expr,
-                                       const std::vector<SourceColumn>& columns, uint64_t rows,
-                                       uint64_t wanted);
-
 // The search for an IN. Nothing unless this is one, the set would take longer, and no row that is left out
 // can fail.
 std::optional<MemberSearch> find_member_search(const QueryContext& queries, const Expr& expr,
                                                const AskingRows& asking);
+
+// An IN of a WHERE and what looks for its members in its place. A block with LIMIT wants few rows, but may
+// come to many before it has them. Then a set for all is less work.
+struct SearchedIn {
+  Expr written;
+  Expr search;
+  uint64_t most_rows;  // for which it saves work; UINT64_MAX: no more will ask
+};
+
+// The same for a part of the WHERE of a join, whose rows have these columns: an EXISTS in its place, which is
+// true for the same rows. `rows` and `wanted` are how many the join has, and the block.
+std::optional<SearchedIn> find_member_search(const QueryContext& queries, const Expr& expr,
+                                             const std::vector<SourceColumn>& columns, uint64_t rows,
+                                             uint64_t wanted);
+
+// For how many rows all of them save work.
+uint64_t count_cheap_rows(const std::vector<SearchedIn>& searched);
+
+// Makes the sets, and puts them back in the place of the searches.
+void replace_by_sets(const QueryContext& queries, std::vector<SearchedIn> searched, Expr& where);
 
 }  // namespace vorlane

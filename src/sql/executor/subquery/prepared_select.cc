@@ -99,6 +99,7 @@ PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt block, co
   prepare_having(select, scope, made);
   prepare_order(select.order_by, made);
   slots = made.share();
+  searched = made.searched();
   if (!slots.empty()) take_plain_condition();
   lasts = may_vary ? Lasts::OneRun : made.lasts();
 }
@@ -114,6 +115,13 @@ void PreparedSelect::take_plain_condition() {
 std::shared_ptr<const PreparedSelect> PreparedSelect::with_block(SelectStmt narrower) const {
   auto prepared = std::make_shared<PreparedSelect>(*this);
   prepared->select = std::move(narrower);
+  prepared->take_plain_condition();
+  return prepared;
+}
+
+std::shared_ptr<const PreparedSelect> PreparedSelect::with_sets(const QueryContext& queries) const {
+  auto prepared = std::make_shared<PreparedSelect>(*this);
+  replace_by_sets(queries, std::exchange(prepared->searched, {}), *prepared->select.where_clause);
   prepared->take_plain_condition();
   return prepared;
 }

@@ -26,6 +26,8 @@ struct PreparedSelect {
 
   // The same slots for what `narrow_block` has made of `select`.
   std::shared_ptr<const PreparedSelect> with_block(SelectStmt narrower) const;
+  // With sets for `searched`, which serve any number of rows.
+  std::shared_ptr<const PreparedSelect> with_sets(const QueryContext& queries) const;
   // The block with its plain condition.
   SelectStmt with_whole_where() const;
 
@@ -35,6 +37,7 @@ struct PreparedSelect {
 
   SelectStmt select;
   SlotQueries slots;
+  std::vector<SearchedIn> searched;  // in WHERE, to which more rows may come than is good for them
   // Where there are slots, the parts of WHERE that read none are taken out of it. They are tested first, so
   // that subqueries run only for the rows that pass.
   std::optional<Expr> plain_condition;

@@ -87,7 +87,9 @@ void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
   if (references.empty() && !is_conditional) {
     const bool may_search = asking_ != nullptr && !references.reads_further_out();
     if (const auto search = may_search ? find_member_search(queries_, expr, *asking_) : std::nullopt) {
-      expr = add_member_slots(*search);
+      Expr slots = add_member_slots(*search);
+      if (search->most_rows < UINT64_MAX) searched_.push_back({expr, slots, search->most_rows});
+      expr = std::move(slots);
       return;
     }
     lasts_ = std::min(lasts_, references.reads_further_out() ? Lasts::OneRun : Lasts::OneStatement);

@@ -65,6 +65,7 @@ class SubquerySlots final : public InputSlotSource {
 
   SlotQueries share() const;
   Lasts lasts() const noexcept { return lasts_; }
+  const std::vector<SearchedIn>& searched() const noexcept { return searched_; }
 
   // Whether the result of a slot may differ from call to call.
   bool vary() const noexcept;
@@ -107,6 +108,7 @@ class SubquerySlots final : public InputSlotSource {
   std::optional<size_t> number_position_;  // in the rows, where they have numbers
   uint64_t rows_ = 0;                      // that `work_ahead` has seen
   Lasts lasts_ = Lasts::Always;
+  std::vector<SearchedIn> searched_;
 };
 
 // An expression outside of all rows, with the results of its subqueries.
