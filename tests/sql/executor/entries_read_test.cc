@@ -61,6 +61,11 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   connection.execute("CREATE TABLE days (day DATE PRIMARY KEY)");
   connection.execute("INSERT INTO days " + numbers + "SELECT DATE '1969-12-30' + i FROM n");
 
+  connection.execute("CREATE TABLE letters (id INTEGER PRIMARY KEY, node INTEGER, body TEXT)");
+  connection.execute("CREATE INDEX by_node ON letters (node)");
+  connection.execute("INSERT INTO letters " + numbers + "SELECT i, 2000 - i / 2, $1 || i % 100 FROM n",
+                     std::vector{Value::text(std::string(3000, 'x'))});
+
   const struct {
     const char *sql, *result;
     uint64_t most_entries;
@@ -177,6 +182,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT p.dst FROM tags t JOIN edges e ON e.src = t.id JOIN pairs p ON p.src = e.dst WHERE t.tag = "
        "'a'",
        "16 17 18 19 20 21 22 23 24 25 26 27 28 29 30 31", 50},
+      // One of two tags has no half of the edges.
+      {"SELECT n.id FROM edges e JOIN tags t ON t.id = e.src JOIN nodes n ON n.id = e.dst WHERE t.tag = 'a'",
+       "4 5 6 7", 15},
       {"SELECT * FROM pairs p JOIN pairs q ON q.src = p.dst JOIN nodes n ON n.id = q.dst ORDER BY p.src "
        "LIMIT 2",
        "0 0", 60},
@@ -244,6 +252,14 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM notes WHERE id = n.id AND kind = 3) AND id > 0 "
        "ORDER BY region DESC, id LIMIT 2",
        "3 17", 1500},
+      // To read a letter takes so long that it is no matter whether it must be looked up.
+      {"SELECT node FROM letters WHERE body LIKE '%7' ORDER BY node DESC LIMIT 2 OFFSET 40", "1797 1792",
+       600},
+      {"SELECT node FROM letters WHERE body LIKE '%7' GROUP BY node ORDER BY node DESC LIMIT 2", "1997 1992",
+       150},
+      {"SELECT l.id FROM letters l JOIN nodes n ON n.id = l.node WHERE l.body > 'x' ORDER BY l.id LIMIT 2 "
+       "OFFSET 60",
+       "61 62", 800},
       // A subquery runs for few more rows than the page shows.
       {"SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM edges e JOIN notes o ON o.id = e.dst "
        "WHERE e.src = n.id) ORDER BY id LIMIT 5",

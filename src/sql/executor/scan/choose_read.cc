@@ -8,6 +8,7 @@
 #include "base/sort.h"
 #include "sql/encoding/index_entry.h"
 #include "sql/executor/scan/first_keys.h"
+#include "sql/executor/scan/long_rows.h"
 #include "sql/executor/scan/path_rows.h"
 #include "sql/executor/scan/posted_rows.h"
 #include "sql/executor/scan/scan_table.h"
@@ -92,19 +93,25 @@ class ReadChooser {
     return *other_paths_;
   }
 
-  // What it takes to read these rows of a path, and to search those that it does not answer for.
-  uint64_t work_for(uint64_t rows, std::span<const AccessPath> parts) const {
+  // What it takes to read these rows of a path, and to test those that it does not answer for: long ones are
+  // fetched, and texts searched.
+  uint64_t work_for(uint64_t rows, std::span<const AccessPath> parts) {
     const AccessPath& path = parts.front();
     const bool is_answered = !read_.has_search() || is_search(path) || path.inverted_index != nullptr ||
                              !path.answered.is_nothing();
-    return rows *
-           ((parts.size() == 1 ? work_per_row(path) : kRowsPerLookup) + (is_answered ? 0 : kRowsPerText));
+    return rows * ((parts.size() == 1 ? work_per_row(path) : kRowsPerLookup) +
+                   (is_answered ? 0 : kRowsPerText) + (leads_to_hits_only(path) ? 0 : work_per_test()));
+  }
+
+  uint64_t work_per_test() {
+    if (!work_per_test_) work_per_test_ = work_to_test(txn_, read_);
+    return *work_per_test_;
   }
 
   // The work for all that is read of a path, where the WHERE is true for no more than `most` rows. Keys that
   // must be sorted are all read. Others end with the limit, but if the rows that satisfy the WHERE are the
   // last ones, that is far away. No path counts on it where the first rows are looked for anyway.
-  uint64_t work_on(std::span<const AccessPath> parts, uint64_t rows, uint64_t most) const {
+  uint64_t work_on(std::span<const AccessPath> parts, uint64_t rows, uint64_t most) {
     const AccessPath& path = parts.front();
     const uint64_t sorted =
         is_search(path)
@@ -125,6 +132,8 @@ class ReadChooser {
   Candidate find_cheapest() {
     const std::span<const AccessPath> first(&bound_.path, 1);
     const uint64_t first_rows = estimate_rows(txn_, table_, bound_.path);
+    // A few rows are read in the time of asking how long they are.
+    if (first_rows <= kLittleWork / kRowsPerLookup) work_per_test_ = 0;
     if (work_for(first_rows, first) <= kLittleWork || other_paths().empty())
       return {nullptr, work_on(first, first_rows, first_rows), first_rows};
     uint64_t most = first_rows;
@@ -271,6 +280,7 @@ class ReadChooser {
   BoundRead bound_;
   std::optional<std::vector<PathUnion>> other_paths_;
   std::optional<Candidate> cheapest_;
+  std::optional<uint64_t> work_per_test_;
   bool looks_for_first_rows_ = false;
 };
 
@@ -294,6 +304,11 @@ uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& 
   const bool ends_at_limit = (bound.comes_in_order || bound.ordered_path) &&
                              (leads_to_hits_only(bound.path) || read.split() == nullptr);
   return ends_at_limit ? std::min(fewest, limit) : fewest;
+}
+
+uint64_t work_to_test(Txn& txn, const TableRead& read) {
+  const SplitDecodePlan* const split = read.split();
+  return split != nullptr ? work_to_fetch(txn, split->tested) : 0;
 }
 
 uint64_t estimate_rows(Txn& txn, const TableSchema& table, const AccessPath& path) {

@@ -41,6 +41,9 @@ ChosenRead choose_read(Txn& txn, const TableRead& read, const StatementContext& 
 // About how many entries it steps over, where it may end after `limit` rows in the plan's order.
 uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit);
 
+// What it takes to fetch a row for the WHERE: nothing unless that reads a long value.
+uint64_t work_to_test(Txn& txn, const TableRead& read);
+
 // About how many rows lie on a path.
 uint64_t estimate_rows(Txn& txn, const TableSchema& table, const AccessPath& path);
 

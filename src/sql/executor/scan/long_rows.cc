@@ -4,12 +4,17 @@
 #include <utility>
 
 #include "base/storage_error.h"
+#include "sql/planner/costs.h"
+#include "txn/tree/find_leaf.h"
 
 namespace vorlane {
 namespace {
 
 // Bytes.
 constexpr uint64_t kMostFetchedTogether = 256 * 1024;
+
+// So many rows tell how long all are.
+constexpr size_t kSampledRows = 32;
 
 }  // namespace
 
@@ -117,6 +122,22 @@ void LongRows::release() noexcept {
   charged_ = 0;
   for (const size_t row : held_) std::exchange(rows_[row].bytes, nullptr)->clear();
   held_.clear();
+}
+
+uint64_t work_to_fetch(Txn& txn, const DecodePlan& plan) {
+  if (!plan.reads_row()) return 0;
+  const Page& leaf = find_leaf(txn, txn.open_tree(plan.table().name).root, "", [](const Page&, size_t) {});
+  const size_t rows = std::min(leaf.num_cells(), kSampledRows);
+  size_t long_rows = 0;
+  LeafCell long_row;
+  for (size_t slot = 0; slot < rows; ++slot)
+    if (const LeafCell cell = leaf_node::cell_at(leaf, slot); cell.type == ValueType::Overflow) {
+      long_row = cell;
+      ++long_rows;
+    }
+  const uint64_t work = long_rows * kRowsPerLongRow / std::max<size_t>(rows, 1);
+  if (work != 0) LongRows(txn, nullptr, plan, false).begin({&long_row, 1});
+  return long_row.type == ValueType::Overflow ? work : 0;
 }
 
 }  // namespace vorlane

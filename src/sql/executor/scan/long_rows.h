@@ -73,4 +73,8 @@ class LongRows {
   std::string new_excerpt_;  // scratch
 };
 
+// What it takes to fetch as much of a row as the plan reads, by the first rows of the table: nothing where
+// they are short, or their excerpts have it.
+uint64_t work_to_fetch(Txn& txn, const DecodePlan& plan);
+
 }  // namespace vorlane

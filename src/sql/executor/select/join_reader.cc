@@ -10,6 +10,7 @@
 #include "sql/eval/membership.h"
 #include "sql/executor/join/kept_sides.h"
 #include "sql/executor/keep_columns.h"
+#include "sql/executor/scan/long_rows.h"
 #include "sql/executor/scan/read_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/costs.h"
@@ -133,8 +134,9 @@ bool JoinReader::saves_work(uint64_t count, bool is_again) const {
   if (!is_table(first.source)) return true;
   const uint64_t partners = partners_of_first_row();
   uint64_t needed = first.leading ? count : count / partners;
-  uint64_t work = 0;
+  uint64_t work = 0, work_for_first = std::max(first.leading ? partners : 1, kRowsPerLookupOfFew);
   for (uint32_t source = 0; source < sources_.size(); ++source) {
+    const auto [one, all] = work_for(source);
     const uint64_t passing = sources_[source].passing_rows;
     uint64_t rows = passing;
     for (const JoinPlan::Link& link : plan_.links)
@@ -144,12 +146,24 @@ bool JoinReader::saves_work(uint64_t count, bool is_again) const {
       if (needed > rows / 2) return false;
       // Where others lead to one row in a thousand, as many of the first ones find no partner.
       needed = std::max(needed, needed / 4 * (passing / std::max<uint64_t>(rows, 1)));
+      work_for_first += one - kRowsPerLookup;
     }
     work += plan_.sources[source].kind == JoinItem::Lateral
                 ? sources_[first.source].passing_rows * kRowsPerSearch
-                : std::min(rows * kRowsPerLookup, sources_[source].all_rows);
+                : std::min(rows * one, all);
   }
-  return needed <= work / std::max(first.leading ? partners : 1, kRowsPerLookupOfFew);
+  return needed <= work / work_for_first;
+}
+
+// Long rows are fetched when they have passed, or before where the condition reads that much of them.
+JoinReader::Work JoinReader::work_for(uint32_t number) const {
+  const JoinSource& source = sources_[number];
+  if (!is_table(number)) return {kRowsPerLookup, source.all_rows};
+  const TableRead& read = *plan_.sources[number].read;
+  if (const uint64_t test = work_to_test(queries_.txn, read); test != 0)
+    return {kRowsPerLookup + test, source.all_rows * (1 + test)};
+  const uint64_t fetch = work_to_fetch(queries_.txn, read.decoded());
+  return {kRowsPerLookup + fetch, source.all_rows + source.passing_rows * fetch};
 }
 
 // Whether the first rows spare little: no keys lead from them to large tables, which are read all the same.
@@ -277,19 +291,28 @@ uint64_t JoinReader::rows_that_narrow(uint32_t source) const {
   return rows;
 }
 
-// A key has one row. Else the table is taken to lose the same share of its rows as the other source has.
+// A key has one row. Else the table is taken to lose the same share of its rows as the other source has. Of a
+// small source that says little: one of two tags may have three edges, or all. So a tree is asked about its
+// few keys.
 uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
   const auto& key = plan_.sources[link.to].table->primary_key;
   if (key.size() == 1 && key.front() == link.column) return sources_[link.from].passing_rows;
   const double share = static_cast<double>(sources_[link.from].passing_rows) /
                        std::max<uint64_t>(sources_[link.from].all_rows, 1);
-  return static_cast<uint64_t>(share * sources_[link.to].passing_rows);
+  const auto rows = static_cast<uint64_t>(share * sources_[link.to].passing_rows);
+  const JoinSource& from = sources_[link.from];
+  if (rows <= kLittleWork || !from.is_kept || from.passing_rows > kSampledKeys) return rows;
+  const auto keys = find_keys(link, batches_of(from.kept_rows()));
+  return keys ? std::min(rows, count_partners(link, *keys).value_or(rows)) : rows;
 }
 
 // Whether it pays to read, or to make, only the rows with the keys of the other source.
 bool JoinReader::narrows(const JoinPlan::Link& link) const {
-  return !sources_[link.to].is_kept && !sources_[link.to].has_made() &&
-         expect_rows(link.from) <= sources_[link.to].all_rows / kRowsPerLookup;
+  if (sources_[link.to].is_kept || sources_[link.to].has_made()) return false;
+  const uint64_t rows = expect_rows(link.from);
+  if (rows <= sources_[link.to].all_rows / kRowsPerLookup) return true;
+  const auto [one, all] = work_for(link.to);
+  return rows <= all / one;
 }
 
 void JoinReader::make(uint32_t number) {
@@ -489,17 +512,21 @@ bool JoinReader::suit_table(const JoinPlan::Link& link, std::span<const Value> k
 
 // As the keys of all customers do with their orders.
 bool JoinReader::leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const {
-  const TableSchema& table = *plan_.sources[link.to].table;
   // All orders of a customer have the same one.
   const ValueSet different(keys, queries_.cancel());
   if (different.size() <= kLittleWork) return false;
   std::vector<Value> sample;
   for (size_t i = 0; i < kSampledKeys; ++i)
     sample.push_back(different.members().at(i * different.size() / kSampledKeys));
-  const uint64_t rows =
-      count_rows(queries_, table, has_one_of(table.columns[link.column], sample, queries_.cancel()))
-          .value_or(0);
+  const uint64_t rows = count_partners(link, sample).value_or(0);
   return rows * different.size() / kSampledKeys > sources_[link.to].all_rows / 2;
+}
+
+// About how many rows of a table have one of these keys. Nothing: no tree tells.
+std::optional<uint64_t> JoinReader::count_partners(const JoinPlan::Link& link,
+                                                   std::span<const Value> keys) const {
+  return count_rows(queries_, *plan_.sources[link.to].table,
+                    has_one_of(column_of(link), keys, queries_.cancel()));
 }
 
 }  // namespace vorlane

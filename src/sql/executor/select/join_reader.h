@@ -78,12 +78,18 @@ class JoinReader {
   ColumnRows make_for(const ColumnRows& left, uint32_t source, std::span<const JoinPlan::Link* const> links);
 
  private:
+  // What it takes to look up one row of a source, and to read all.
+  struct Work {
+    uint64_t one, all;
+  };
+
   bool is_table(uint32_t source) const noexcept { return plan_.sources[source].table != nullptr; }
   void estimate(uint32_t source);
   uint64_t expect_rows(uint32_t source) const;
   uint64_t rows_that_narrow(uint32_t source) const;
   uint64_t expect_partners(const JoinPlan::Link& link) const;
   bool narrows(const JoinPlan::Link& link) const;
+  Work work_for(uint32_t source) const;
   bool should_keep(uint32_t source) const;
   std::optional<uint32_t> choose_next() const;
   uint64_t partners_of_first_row() const;
@@ -105,6 +111,7 @@ class JoinReader {
   std::optional<std::vector<Value>> find_keys_in_left(const JoinPlan::Link& link, const Batch& left) const;
   bool suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const;
   bool leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const;
+  std::optional<uint64_t> count_partners(const JoinPlan::Link& link, std::span<const Value> keys) const;
 
   const QueryContext& queries_;
   const SelectStmt& select_;

@@ -116,6 +116,8 @@ class TableRun {
     const uint64_t all = estimate_read(txn_, plan_.read, context_, UINT64_MAX);
     if (all < kRowsPerQuery) return 0;
     if (read.comes_in_order || ordered->is_covering) return all / 4;
+    // Where each row is fetched for the test, it takes little more to look it up as well.
+    if (work_to_test(txn_, plan_.read) >= kRowsPerLookup) return all / 4;
     if (!plan_.is_condition_whole) return all / kRowsPerLookup;
     // Nobody knows how many rows a condition drops that keys do not answer.
     return ordered->answered.is_all() ? all / kRowsPerLookupOfFew : 0;
