@@ -91,12 +91,14 @@ PagePtr ReadTxn::load_checked_page(PageId id) {
   return committed_.load_page(id);
 }
 
+// Whoever has a budget takes what he wants of a value and keeps it himself, as the memory engine does.
 void ReadTxn::extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) {
   if (limits.budget != nullptr && value.empty()) limits.budget->charge(chain.length);
   const auto load = [&](PageId id) {
     if (const PagePtr* own = find_own(id)) return *own;
     if (PagePtr spilled = load_spilled(id)) return spilled;
-    return stays_in_cache(chain) ? committed_.fetch_page(id) : committed_.open_page(id);
+    const bool is_kept = stays_in_cache(chain) && limits.budget == nullptr;
+    return is_kept ? committed_.fetch_page(id) : committed_.open_page(id);
   };
   read_overflow_chain(chain, slot().merkle_scheme, load, limits.cancel.get(), value, is_enough);
 }

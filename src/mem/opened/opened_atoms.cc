@@ -8,7 +8,7 @@
 #include "base/worker_pool.h"
 #include "mem/atoms/stored_atom.h"
 #include "mem/error.h"
-#include "sql/json/contains.h"
+#include "mem/search/payload_filter.h"
 
 namespace vorlane {
 namespace {
@@ -168,9 +168,7 @@ bool OpenedAtoms::is_index_enough(const AtomSearch& search) const noexcept {
 std::vector<uint8_t> OpenedAtoms::mark_wanted(const AtomSearch& search) const {
   std::vector<bool> wanted_kinds;
   for (const std::string& kind : kinds_.values()) wanted_kinds.push_back(search.query.wants_kind(kind));
-  const auto has_wanted_payload = [&, &filter = search.payload_filter](const Atom& atom) {
-    return !filter || json_contains_tree(parse_candidate_payload(atom.payload()), *filter, search.cancel);
-  };
+  const PayloadFilter filter(search.payload_filter);
 
   std::vector<uint8_t> wanted(atoms_.size());
   parallel_for_ranges(atoms_.size(), kAtomsPerTask, [&](size_t begin, size_t end) {
@@ -178,7 +176,8 @@ std::vector<uint8_t> OpenedAtoms::mark_wanted(const AtomSearch& search) const {
     for (size_t i = begin; i < end; ++i) {
       const Atom& atom = atoms_[i];
       wanted[i] = !atom.is_wiped && atom.expires_at > search.now && wanted_kinds[atom.kind] &&
-                  !std::ranges::binary_search(search.hidden, atom.id) && has_wanted_payload(atom);
+                  !std::ranges::binary_search(search.hidden, atom.id) &&
+                  filter.passes(atom.payload(), search.cancel);
     }
   });
   return wanted;

@@ -1,5 +1,7 @@
 #include "mem/opened/opened_region.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <chrono>
 #include <utility>

@@ -11,15 +11,15 @@
 #include "mem/opened/opened_region.h"
 #include "mem/region/region_read.h"
 #include "mem/region/stored_region.h"
-#include "sql/json/contains.h"
+#include "mem/search/payload_filter.h"
 
 namespace vorlane {
 namespace {
 
 using OptionalHits = std::vector<std::optional<AtomHit>>;
 
-AtomHit make_hit(const OpenedAtoms::Ref& atom, JsonValue payload) {
-  AtomHit hit{atom.facts(), Text::secret(atom.text()), std::move(payload)};
+AtomHit make_hit(const OpenedAtoms::Ref& atom) {
+  AtomHit hit{atom.facts(), Text::secret(atom.text()), parse_candidate_payload(atom.payload())};
   charge_read_budget(ReadLimit::Materialize, hit);
   return hit;
 }
@@ -29,6 +29,7 @@ std::vector<AtomHit> query_opened(const OpenedRegion& opened, const FetchQuery& 
                                   const CancelFlag* cancel) {
   std::vector<OpenedAtoms::Ref> atoms = opened.live_atoms(wall_clock_micros());
   if (query.newest) std::ranges::reverse(atoms);
+  const PayloadFilter filter(query.payload_filter);
   std::vector<AtomHit> hits;
   for (const OpenedAtoms::Ref& atom : atoms) {
     if (hits.size() == query.limit) break;
@@ -36,9 +37,7 @@ std::vector<AtomHit> query_opened(const OpenedRegion& opened, const FetchQuery& 
     if (query.kind && atom.kind() != *query.kind) continue;
     if (atom.created_at() < query.created_from.value_or(INT64_MIN)) continue;
     if (query.created_before && atom.created_at() >= *query.created_before) continue;
-    JsonValue payload = parse_candidate_payload(atom.payload());
-    if (json_contains_tree(payload, *query.payload_filter, cancel))
-      hits.push_back(make_hit(atom, std::move(payload)));
+    if (filter.passes(atom.payload(), cancel)) hits.push_back(make_hit(atom));
   }
   if (query.newest) std::ranges::reverse(hits);
   return hits;

@@ -22,6 +22,7 @@ bool copy_tested_value(OverflowRef chain, const std::function<PagePtr(PageId)>& 
   bool is_tested = true;
   for (PageId id = chain.first_page; id != 0;) {
     const PagePtr page = load(id);
+    if (!is_enough && !page->is_payload_tested()) return false;
     if (page->page_type() != PageType::Overflow ||
         overflow::payload_length(*page) != std::min(chain.length - value.size(), overflow::kCapacity))
       return false;

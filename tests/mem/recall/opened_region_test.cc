@@ -159,6 +159,19 @@ TEST_F(OpenedRegionTest, EachReadOfAPlaintextRegionSeesItsOwnState) {
   EXPECT_EQ(seen_by(RegionRead(*database_, *region)), "cd");
 }
 
+// They would only lie in memory twice, and put out what others want.
+TEST_F(OpenedRegionTest, TheAtomsOfAPlaintextRegionArePutIntoNoCache) {
+  create("plain", false);
+  const std::string text(6000, 'x');
+  remember_batch(engine(), "plain", std::vector<NewAtom>(200, note(text)));
+  restart();
+  create("plain", false);
+  EXPECT_EQ(recall(engine(), "plain", nearest_to(turned(0), 200)).size(), 200U);
+  PagePool& pages = database_->txn_manager().pages();
+  for (PageId id = 1; id < 1000; ++id)
+    if (const PagePtr page = pages.find_page(id)) EXPECT_NE(page->page_type(), PageType::Overflow);
+}
+
 TEST_F(OpenedRegionTest, ADamagedRowFailsOnlyWhoWouldGetIt) {
   for (const bool encrypted : {false, true}) {
     const RegionHandle region = create(encrypted ? "sealed" : "plain", encrypted);
