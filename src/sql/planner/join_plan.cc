@@ -88,7 +88,7 @@ class JoinPlanner {
     read_conditions();
     for (uint32_t join = 1; join < count(); ++join)
       for (const JoinCondition& condition : plan_.sources[join].on) add_links(condition, join);
-    for (const JoinPlan::Link& link : plan_.links) pass_constant_on(link);
+    pass_constants_on();
     std::erase_if(plan_.links, [this](const JoinPlan::Link& link) { return tells_nothing(link); });
     choose_order();
     plan_.result_may_fail = result_may_fail();
@@ -405,22 +405,33 @@ class JoinPlanner {
   //
   //   before  FROM (post p WHERE p.member = 7) JOIN member m ON m.id = p.member
   //   after   FROM (post p WHERE p.member = 7) JOIN (member m WHERE m.id = 7) ON m.id = p.member
-  void pass_constant_on(const JoinPlan::Link& link) {
+  void pass_constants_on() {
+    std::vector<const JoinPlan::Link*> waiting;
+    for (const JoinPlan::Link& link : plan_.links) waiting.push_back(&link);
+    while (!waiting.empty()) {
+      const JoinPlan::Link& link = *waiting.back();
+      waiting.pop_back();
+      if (!passes_constant_on(link)) continue;
+      for (const JoinPlan::Link& next : plan_.links)
+        if (next.from == link.to) waiting.push_back(&next);
+    }
+  }
+
+  bool passes_constant_on(const JoinPlan::Link& link) {
     const JoinPlan::Source& to = plan_.sources[link.to];
     const auto* key = link.key.as<InputRefExpr>();
     if (key == nullptr || to.table == nullptr ||
         to.table->primary_key != std::vector{ColumnPosition(link.column)})
-      return;
+      return false;
     const uint32_t known = plan_.sources[link.from].first_column + key->index;
     const uint32_t column = to.first_column + link.column;
     const BinaryExpr* const test = find_constant(known);
     if (test == nullptr || known_[known].type() != known_[column].type() || find_constant(column) != nullptr)
-      return;
+      return false;
     Expr same = *test;
     replace_columns(same, [&](const InputRefExpr& ref) { return InputRefExpr{column, ref.collation}; });
     filters_[link.to].push_back(std::move(same));
-    for (const JoinPlan::Link& next : plan_.links)
-      if (next.from == link.to) pass_constant_on(next);
+    return true;
   }
 
   // Whether the conditions of the two sources say the same as a link between them.

@@ -66,8 +66,28 @@ uint64_t count_asking(const QueryContext& queries, const AskingRows& asking) {
   return count_rows(queries, asking.table, &where);
 }
 
-// For how many rows it takes less to look for what they ask about than to make a set of so many members.
-uint64_t count_cheap_searches(uint64_t members) {
+// Where an IN finds its members: the column of a table, and a tree that leads by it to few rows.
+struct Members {
+  TablePtr table;
+  ColumnPosition column;
+};
+
+std::optional<Members> find_members(const QueryContext& queries, const SelectStmt& subquery) {
+  if (!only_names_column(subquery) || !may_leave_out_rows(subquery)) return std::nullopt;
+  const SuppliedRows supplied = SuppliedRows::of(queries.context);
+  TablePtr table = find_source_table(queries, subquery.from.name);
+  if (table == nullptr) return std::nullopt;
+  const auto column = find_column(subquery.columns.front().expr, *table, supplied);
+  if (!column || !has_tree_by(*table, *column) || has_unknown_name(subquery, *table, supplied))
+    return std::nullopt;
+  return Members{std::move(table), *column};
+}
+
+// For how many rows it takes less to look for what they ask about than to make a set of all members.
+uint64_t count_cheap_searches(const QueryContext& queries, const TableSchema& table,
+                              const SelectStmt& subquery) {
+  const uint64_t members =
+      count_rows(queries, table, subquery.where_clause ? &*subquery.where_clause : nullptr);
   return members >= kRowsPerQuery ? members / kRowsPerSearch : 0;
 }
 
@@ -102,26 +122,21 @@ Expr MemberSearch::has_row_with(std::optional<Expr> condition) const {
 std::optional<MemberSearch> find_member_search(const QueryContext& queries, const Expr& expr,
                                                const AskingRows& asking) {
   const auto test = as_member_test(expr);
-  if (!test || !only_names_column(test->subquery) || !may_leave_out_rows(test->subquery)) return std::nullopt;
-  const SuppliedRows supplied = SuppliedRows::of(queries.context);
-  const auto position = find_column(test->operand, asking.table, supplied);
-  const TablePtr table = find_source_table(queries, test->subquery.from.name);
-  if (!position || table == nullptr) return std::nullopt;
-  const auto column = find_column(test->subquery.columns.front().expr, *table, supplied);
-  if (!column || !has_tree_by(*table, *column) ||
-      !have_same_keys(asking.table.columns[*position], table->columns[*column]) ||
-      has_unknown_name(test->subquery, *table, supplied))
+  if (!test) return std::nullopt;
+  const auto position = find_column(test->operand, asking.table, SuppliedRows::of(queries.context));
+  const auto members = find_members(queries, test->subquery);
+  if (!position || !members ||
+      !have_same_keys(asking.table.columns[*position], members->table->columns[members->column]))
     return std::nullopt;
 
-  const Expr* const where = test->subquery.where_clause ? &*test->subquery.where_clause : nullptr;
-  const uint64_t most_rows = count_cheap_searches(count_rows(queries, *table, where)),
+  const uint64_t most_rows = count_cheap_searches(queries, *members->table, test->subquery),
                  rows = count_asking(queries, asking);
   if (std::min(rows, asking.wanted) > most_rows) return std::nullopt;
   return MemberSearch{.operand = test->operand,
                       .position = *position,
                       .may_ask_for_null = may_be_null(asking.table, *position),
                       .subquery = test->subquery,
-                      .may_have_null = may_be_null(*table, *column),
+                      .may_have_null = may_be_null(*members->table, members->column),
                       .negated = test->negated,
                       .most_rows = rows > most_rows ? most_rows : UINT64_MAX};
 }
@@ -141,22 +156,18 @@ std::optional<SearchedIn> find_member_search(const QueryContext& queries, const 
                                              uint64_t wanted) {
   const auto test = as_member_test(expr);
   const auto* operand = test ? test->operand.as<QualifiedColumnExpr>() : nullptr;
-  if (operand == nullptr || test->negated || !only_names_column(test->subquery) ||
-      !may_leave_out_rows(test->subquery) ||
+  if (operand == nullptr || test->negated ||
       equals_ignore_case(operand->table, test->subquery.from.qualifier()))
     return std::nullopt;
-  const SuppliedRows supplied = SuppliedRows::of(queries.context);
-  const uint32_t position = named_position(test->operand, scope_of(columns), supplied);
-  const TablePtr table = find_source_table(queries, test->subquery.from.name);
-  if (position >= columns.size() || table == nullptr) return std::nullopt;
-  const auto column = find_column(test->subquery.columns.front().expr, *table, supplied);
-  if (!column || !has_tree_by(*table, *column) ||
-      columns[position].data_type.tag != table->columns[*column].data_type.tag ||
-      columns[position].collation != table->columns[*column].comparison_collation() ||
-      has_unknown_name(test->subquery, *table, supplied))
+  const uint32_t position =
+      named_position(test->operand, scope_of(columns), SuppliedRows::of(queries.context));
+  const auto members = find_members(queries, test->subquery);
+  if (position >= columns.size() || !members) return std::nullopt;
+  const TableColumn& column = members->table->columns[members->column];
+  if (columns[position].data_type.tag != column.data_type.tag ||
+      columns[position].collation != column.comparison_collation())
     return std::nullopt;
-  const Expr* const where = test->subquery.where_clause ? &*test->subquery.where_clause : nullptr;
-  const uint64_t most_rows = count_cheap_searches(count_rows(queries, *table, where));
+  const uint64_t most_rows = count_cheap_searches(queries, *members->table, test->subquery);
   if (std::min(rows, wanted) > most_rows) return std::nullopt;
   return SearchedIn{
       .written = expr,
