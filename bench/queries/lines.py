@@ -234,7 +234,7 @@ TPCH = [
 
 
 MAILS = [
-    Line("mails by sender", "SELECT sender, count(*) FROM mail GROUP BY sender", 3),
+    Line("mails by sender", "SELECT sender, count(*) FROM mail GROUP BY sender", 2),
     Line("mails by folder and day", "SELECT folder, max(day), count(*) FROM mail GROUP BY folder", 3),
     Line("mails by subject", "SELECT count(*) FROM mail WHERE subject LIKE '%linux%'", 1.5),
     Line("long mails", "SELECT count(*), max(length(body)) FROM mail WHERE length(body) > 5000", 0.5),
