@@ -69,7 +69,8 @@ class OpenedRegion final : public RegionAnnState {
     void hide(std::span<const int64_t> ids);
 
     std::shared_ptr<OpenedAtoms> atoms;
-    std::vector<int64_t> hidden;  // ascending: atoms in it that have changed since
+    // Ascending: those of a plaintext region that have changed since. Sealed ones are wiped by then.
+    std::vector<int64_t> hidden;
   };
 
   static std::shared_ptr<const OpenedRegion> find_locked(const RegionRead& read);

@@ -12,7 +12,7 @@ inline constexpr uint64_t kRowsPerSearch = 64;       // a read is planned and be
 inline constexpr uint64_t kRowsPerQuery = 256;       // the same of a view or a derived table
 inline constexpr uint64_t kRowsPerSortedKey = 2;     // a key is kept, and sorted among others
 inline constexpr uint64_t kRowsPerText = 100;        // a text is cut into words, and these are searched
-inline constexpr uint64_t kRowsPerLongRow = 16;  // one that lies in pages of its own is fetched from there
+inline constexpr uint64_t kRowsPerLongRow = 16;      // a row is fetched from pages of its own
 
 inline constexpr uint64_t kLittleWork = 100;  // less is not worth a look at other ways
 

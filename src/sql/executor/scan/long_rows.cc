@@ -136,6 +136,7 @@ uint64_t work_to_fetch(Txn& txn, const DecodePlan& plan) {
       ++long_rows;
     }
   const uint64_t work = long_rows * kRowsPerLongRow / std::max<size_t>(rows, 1);
+  // An excerpt that has what is read takes the place of the reference.
   if (work != 0) LongRows(txn, nullptr, plan, false).begin({&long_row, 1});
   return long_row.type == ValueType::Overflow ? work : 0;
 }
