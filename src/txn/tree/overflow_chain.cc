@@ -96,12 +96,9 @@ void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<P
   };
   const auto follow = [&](std::function<PagePtr(PageId)> load_page) {
     ValueReader reader(chain, std::move(load_page), value, is_enough);
-    return follow_overflow_chain(chain, scheme, reader);
+    follow_overflow_chain(chain, scheme, reader);
   };
-  if (!stays_in_cache(chain)) {
-    follow(load_unless_cancelled);
-    return;
-  }
+  if (!stays_in_cache(chain)) return follow(load_unless_cancelled);
 
   std::vector<PagePtr> pages;  // of a value that has to be tested, each is read twice and loaded once
   const auto load_once = [&](PageId id) {
@@ -109,8 +106,8 @@ void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<P
     return loaded != pages.end() ? *loaded : pages.emplace_back(load_unless_cancelled(id));
   };
   if (copy_tested_value(chain, load_once, value, is_enough)) return;
-  const MerkleHash digest = follow(load_once);
-  if (pages.front()->merkle_hash() == digest)  // else only the beginning was read
+  follow(load_once);
+  if (value.size() == chain.length)  // else nobody has come to the digest
     for (const PagePtr& page : pages) page->note_payload_tested();
 }
 
