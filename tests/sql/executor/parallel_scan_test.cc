@@ -139,6 +139,9 @@ TEST(ParallelScan, GoesOnWhileThePoolIsTakenAndWithinAnother) {
 }
 
 TEST(ParallelScan, EndsWhenItIsCancelledAndInAForkedChild) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "a worker may hold the sanitizer's lock for memory, which the child would wait for";
+#endif
   std::shared_ptr<CancelFlag>& flag = large_table().txn->limits.cancel;
   flag = std::make_shared<CancelFlag>();
   EXPECT_THROW(read_batches("TRUE", SIZE_MAX, [&](size_t rows) { rows == 5000 ? flag->trip() : void(); }),
