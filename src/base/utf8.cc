@@ -93,8 +93,7 @@ std::string to_utf8_lossy(std::string_view bytes) {
 }
 
 size_t count_scalars(std::string_view text) noexcept {
-  constexpr size_t kStretch =
-      128;  // whose count fits into a byte, so the processor takes many bytes at a time
+  constexpr size_t kStretch = 128;  // its count fits into a byte, so the processor takes many at a time
   size_t count = 0;
   for (; text.size() >= kStretch; text.remove_prefix(kStretch)) {
     uint8_t in_stretch = 0;

@@ -411,13 +411,13 @@ class JoinPlanner {
     while (!waiting.empty()) {
       const JoinPlan::Link& link = *waiting.back();
       waiting.pop_back();
-      if (!passes_constant_on(link)) continue;
+      if (!try_pass_on(link)) continue;
       for (const JoinPlan::Link& next : plan_.links)
         if (next.from == link.to) waiting.push_back(&next);
     }
   }
 
-  bool passes_constant_on(const JoinPlan::Link& link) {
+  bool try_pass_on(const JoinPlan::Link& link) {
     const JoinPlan::Source& to = plan_.sources[link.to];
     const auto* key = link.key.as<InputRefExpr>();
     if (key == nullptr || to.table == nullptr ||

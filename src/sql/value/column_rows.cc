@@ -2,12 +2,16 @@
 
 #include <algorithm>
 
+#include "base/error.h"
 #include "base/scratch.h"
 
 namespace vorlane {
 
 ColumnRows::ColumnRows(size_t width, std::vector<Row> rows) : columns_(width) {
-  for (Row& row : rows) append_row(row);
+  for (Row& row : rows) {
+    VORLANE_CHECK(row.size() == width, "a row has not a value for each column");
+    append_row(row);
+  }
 }
 
 void ColumnRows::add_column(ColumnBuffer column) { columns_.push_back(std::move(column)); }

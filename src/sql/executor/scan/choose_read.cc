@@ -306,6 +306,13 @@ uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& 
   return ends_at_limit ? std::min(fewest, limit) : fewest;
 }
 
+uint64_t estimate_read(Txn& txn, const TableSchema& table, const Expr* where,
+                       const StatementContext& context) {
+  const TableRead read(table, {.where = where, .columns = std::vector<ColumnPosition>()},
+                       SuppliedRows::of(context));
+  return estimate_read(txn, read, context, UINT64_MAX);
+}
+
 uint64_t work_to_test(Txn& txn, const TableRead& read) {
   const SplitDecodePlan* const split = read.split();
   return split != nullptr ? work_to_fetch(txn, split->tested) : 0;

@@ -40,6 +40,9 @@ ChosenRead choose_read(Txn& txn, const TableRead& read, const StatementContext& 
 
 // About how many entries it steps over, where it may end after `limit` rows in the plan's order.
 uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit);
+// The same for all rows of a table that satisfy a condition. Null: for all that there are.
+uint64_t estimate_read(Txn& txn, const TableSchema& table, const Expr* where,
+                       const StatementContext& context);
 
 // What it takes to fetch a row for the WHERE: nothing unless that reads a long value.
 uint64_t work_to_test(Txn& txn, const TableRead& read);

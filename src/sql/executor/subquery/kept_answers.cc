@@ -17,7 +17,6 @@
 #include "sql/planner/output_columns.h"
 #include "sql/planner/row_order.h"
 #include "sql/planner/safe_condition.h"
-#include "sql/planner/table_read.h"
 #include "sql/planner/wanted_rows.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -125,7 +124,10 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
   if (are_made() || cost_of_runs < next_try_) return true;
   next_try_ = 2 * cost_of_runs;
   try {
-    if (const uint64_t entries = table_ != nullptr ? count_entries_of_table() : 0; entries > cost_of_runs) {
+    const Expr* const where = source_.where_clause ? &*source_.where_clause : nullptr;
+    const uint64_t entries =
+        table_ != nullptr ? estimate_read(queries_.txn, *table_, where, queries_.context) : 0;
+    if (entries > cost_of_runs) {
       next_try_ = entries;
       return true;
     }
@@ -141,13 +143,6 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
   } catch (const SqlError&) {
     return false;  // a run finds out whether it comes to what fails
   }
-}
-
-uint64_t KeptAnswers::count_entries_of_table() const {
-  const WantedRows wanted{.where = source_.where_clause ? &*source_.where_clause : nullptr,
-                          .columns = std::vector<ColumnPosition>()};
-  const TableRead read(*table_, wanted, SuppliedRows::of(queries_.context));
-  return estimate_read(queries_.txn, read, queries_.context, UINT64_MAX);
 }
 
 bool KeptAnswers::suits(const RowStream& source, const ColumnScope& scope, const JoinKeys& keys) const {

@@ -46,7 +46,6 @@ class KeptAnswers {
   KeptAnswers(const QueryContext& queries, SelectStmt source, SelectStmt answer, std::vector<Expr> compared,
               bool shows_order);
 
-  uint64_t count_entries_of_table() const;
   bool suits(const RowStream& source, const ColumnScope& scope, const JoinKeys& keys) const;
   bool make(RowStream& source, const ColumnScope& scope, JoinKeys keys, uint64_t most_rows);
 

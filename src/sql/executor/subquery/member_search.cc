@@ -13,7 +13,6 @@
 #include "sql/planner/column_condition.h"
 #include "sql/planner/costs.h"
 #include "sql/planner/safe_condition.h"
-#include "sql/planner/table_read.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -51,19 +50,12 @@ bool has_unknown_name(const SelectStmt& block, const TableSchema& table, Supplie
   });
 }
 
-uint64_t count_rows(const QueryContext& queries, const TableSchema& table, const Expr* where) {
-  const TableRead read(table, {.where = where, .columns = std::vector<ColumnPosition>()},
-                       SuppliedRows::of(queries.context));
-  return estimate_read(queries.txn, read, queries.context, UINT64_MAX);
-}
-
 uint64_t count_asking(const QueryContext& queries, const AskingRows& asking) {
   std::vector<Expr> plain;
   for (const Expr* part : split_conjuncts(asking.where))
     if (!expr_has_subquery(*part) && !reads_slot(*part)) plain.push_back(*part);
-  if (plain.empty()) return count_rows(queries, asking.table, nullptr);
-  const Expr where = conjoin(std::move(plain));
-  return count_rows(queries, asking.table, &where);
+  const auto where = plain.empty() ? std::nullopt : std::optional(conjoin(std::move(plain)));
+  return estimate_read(queries.txn, asking.table, where ? &*where : nullptr, queries.context);
 }
 
 // Where an IN finds its members: the column of a table, and a tree that leads by it to few rows.
@@ -86,8 +78,8 @@ std::optional<Members> find_members(const QueryContext& queries, const SelectStm
 // For how many rows it takes less to look for what they ask about than to make a set of all members.
 uint64_t count_cheap_searches(const QueryContext& queries, const TableSchema& table,
                               const SelectStmt& subquery) {
-  const uint64_t members =
-      count_rows(queries, table, subquery.where_clause ? &*subquery.where_clause : nullptr);
+  const Expr* const where = subquery.where_clause ? &*subquery.where_clause : nullptr;
+  const uint64_t members = estimate_read(queries.txn, table, where, queries.context);
   return members >= kRowsPerQuery ? members / kRowsPerSearch : 0;
 }
 
