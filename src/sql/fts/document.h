@@ -21,7 +21,7 @@ class TsDocument {
   // The other way to fill it: with some lexemes of a document, in byte order. It does no harm if one comes
   // twice.
   void clear() noexcept { entries_.clear(); }
-  void add(std::string_view lexeme, PositionWords positions) { entries_.emplace_back(lexeme, positions); }
+  void add(std::string_view lexeme, PositionWords positions) { entries_.push_back({lexeme, positions}); }
   // After that they may have come in any order.
   void sort();
 
