@@ -2,7 +2,7 @@
 PYTHON := /usr/bin/python3
 JOBS ?= $(shell nproc)
 
-.PHONY: run test build bench check asan fuzz format packages clean
+.PHONY: run test build bench check eager asan fuzz format packages clean
 .DEFAULT_GOAL := build
 
 packages:
@@ -30,6 +30,13 @@ bench: build
 
 check: packages
 	@scripts/check
+
+# Small tables take the ways of large ones in this build: src/base/eager.h tells how. The scripts must give the same
+# answers, and so must what one attacks with PYTHONPATH=build-eager/python.
+eager: packages
+	@cmake --preset eager >/dev/null
+	@cmake --build --preset eager -j $(JOBS) --target python_package test_sql
+	@build-eager/test_sql --gtest_brief=1
 
 asan: packages
 	@cmake --preset asan >/dev/null

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/cancel.h"
+#include "base/eager.h"
 #include "base/error.h"
 #include "sql/eval/loops/batch_expr.h"
 #include "sql/eval/shortcuts.h"
@@ -13,7 +14,7 @@ namespace vorlane {
 namespace {
 
 // Fewer are evaluated one by one in the time that it takes to set loops up.
-constexpr size_t kFewestRowsForLoops = 8;
+constexpr size_t kFewestRowsForLoops = unless_eager(8, 1);
 
 bool is_worth_loops(const Batch& batch) {
   return batch.rows.size() >= kFewestRowsForLoops && Shortcuts::column_loops.load(std::memory_order_relaxed);

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "base/eager.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/row_stream.h"
 
@@ -13,7 +14,7 @@ namespace vorlane {
 struct SelectStmt;
 
 // What took no more steps over entries is made again as fast as it is copied.
-inline constexpr uint64_t kFewEntries = 1000;
+inline constexpr uint64_t kFewEntries = unless_eager(1000, 2);
 
 // How much is kept of a statement's run: of its result, or of all its parts.
 struct KeptSize {

@@ -2,23 +2,25 @@
 
 #include <cstdint>
 
+#include "base/eager.h"
+
 namespace vorlane {
 
 // What work takes, in rows of a table that are read in order. By this the ways to the same rows are compared.
 
-inline constexpr uint64_t kRowsPerLookup = 8;        // a row is found by its key, among many others
-inline constexpr uint64_t kRowsPerLookupOfFew = 32;  // the same among a few others
-inline constexpr uint64_t kRowsPerSearch = 64;       // a read is planned and begun for one row
-inline constexpr uint64_t kRowsPerQuery = 256;       // the same of a view or a derived table
-inline constexpr uint64_t kRowsPerSortedKey = 2;     // a key is kept, and sorted among others
-inline constexpr uint64_t kRowsPerText = 100;        // a text is cut into words, and these are searched
-inline constexpr uint64_t kRowsPerLongRow = 16;      // a row is fetched from pages of its own
+inline constexpr uint64_t kRowsPerLookup = unless_eager(8, 2);        // find a row by its key
+inline constexpr uint64_t kRowsPerLookupOfFew = unless_eager(32, 2);  // the same among a few others
+inline constexpr uint64_t kRowsPerSearch = unless_eager(64, 2);       // plan and begin a read for one row
+inline constexpr uint64_t kRowsPerQuery = unless_eager(256, 2);       // that of a view or a derived table
+inline constexpr uint64_t kRowsPerSortedKey = 2;                      // keep a key, and sort it
+inline constexpr uint64_t kRowsPerText = unless_eager(100, 2);        // cut a text into words to search
+inline constexpr uint64_t kRowsPerLongRow = unless_eager(16, 2);      // fetch a row from pages of its own
 
-inline constexpr uint64_t kLittleWork = 100;  // less is not worth a look at other ways
+inline constexpr uint64_t kLittleWork = unless_eager(100, 2);  // less is not worth a look at other ways
 
 // What is read or measured in the time of one look-up: rows with vectors, which are long, and vectors that
 // lie in memory.
-inline constexpr uint64_t kLongRowsPerLookup = 4;
-inline constexpr uint64_t kVectorsPerLookup = 32;
+inline constexpr uint64_t kLongRowsPerLookup = unless_eager(4, 2);
+inline constexpr uint64_t kVectorsPerLookup = unless_eager(32, 2);
 
 }  // namespace vorlane

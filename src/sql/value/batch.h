@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/eager.h"
 #include "sql/value/value.h"
 
 namespace vorlane {
@@ -46,7 +47,7 @@ struct Column {
 // The form in which values of one type lie.
 Column::Form form_of(ValueTag type) noexcept;
 
-inline constexpr size_t kBatchSize = 1024;
+inline constexpr size_t kBatchSize = unless_eager(1024, 64);
 
 // Some rows of a source, as columns. Its maker owns what they point to and uses it again for the next one:
 // whoever keeps a value copies it.

@@ -3,12 +3,13 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "base/eager.h"
 #include "txn/visit_scope.h"
 
 namespace vorlane {
 
 // For so many runs it does not pay to ask whether rows can be kept.
-inline constexpr uint64_t kFewRuns = 8;
+inline constexpr uint64_t kFewRuns = unless_eager(8, 1);
 
 // Decides when the rows of a source are worth keeping for the runs of one plan that search it. Nobody knows
 // how many will come: for a few it would be a waste, for thousands it is the only way.

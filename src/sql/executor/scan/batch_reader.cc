@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "base/eager.h"
 #include "sql/planner/constant_values.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -12,7 +13,7 @@ namespace vorlane {
 namespace {
 
 // For so few rows it does not pay to work out the constants of WHERE first.
-constexpr size_t kRowsTestedAsPlanned = 8;
+constexpr size_t kRowsTestedAsPlanned = unless_eager(8, 2);
 
 // Long values count who holds them. Threads that copy the same one for each row would fight over that count.
 void unshare_constants(Expr& expr) {

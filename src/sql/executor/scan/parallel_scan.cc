@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/eager.h"
 #include "base/fork_guard.h"
 #include "base/worker_pool.h"
 #include "sql/eval/shortcuts.h"
@@ -18,7 +19,7 @@
 namespace vorlane {
 namespace {
 
-constexpr size_t kFewestPages = 256;
+constexpr size_t kFewestPages = unless_eager(256, 2);
 
 // Of several ranges that lie further apart, too many pieces would have none.
 constexpr size_t kMostRowsPerRange = 4096;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/eager.h"
 #include "base/storage_error.h"
 #include "sql/encoding/key_codec.h"
 #include "sql/value/sql_error.h"
@@ -10,7 +11,7 @@ namespace vorlane {
 namespace {
 
 // A sink may have enough long before the end: the first batches are smaller.
-constexpr size_t kFirstBatchSize = 256;
+constexpr size_t kFirstBatchSize = unless_eager(256, 64);
 
 // Empty when the key has no more parts than these.
 std::string_view leading_parts(std::string_view key, size_t count) {

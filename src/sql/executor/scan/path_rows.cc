@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/eager.h"
 #include "base/sort.h"
 #include "sql/encoding/index_entry.h"
 #include "sql/encoding/key_codec.h"
@@ -17,7 +18,7 @@ namespace vorlane {
 namespace {
 
 // What fewer keys cost, nobody notices.
-constexpr size_t kFewKeys = 1000;
+constexpr size_t kFewKeys = unless_eager(1000, 2);
 
 }  // namespace
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "base/eager.h"
 #include "sql/executor/scan/parallel_scan.h"
 #include "sql/value/column_rows.h"
 
@@ -10,7 +11,7 @@ namespace vorlane {
 namespace {
 
 // Before so many rows have been read, it is not worth asking how many are left.
-constexpr uint64_t kRowsReadAlone = 1024;
+constexpr uint64_t kRowsReadAlone = unless_eager(1024, 2);
 
 // Of rows that are equal in the order, those with the smallest keys are the first, and going backward they
 // come last.

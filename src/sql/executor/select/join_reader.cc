@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/ascii.h"
+#include "base/eager.h"
 #include "base/error.h"
 #include "sql/eval/eval_batch.h"
 #include "sql/eval/membership.h"
@@ -23,7 +24,7 @@ namespace vorlane {
 namespace {
 
 // Conditions of which no tree tells anything are taken to leave one of so many rows.
-constexpr uint64_t kRowsPerPassingRow = 4;
+constexpr uint64_t kRowsPerPassingRow = unless_eager(4, 1);
 
 // Of so many keys the rows are counted, to tell those of all.
 constexpr size_t kSampledKeys = 8;

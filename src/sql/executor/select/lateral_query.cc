@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/eager.h"
 #include "base/error.h"
 #include "sql/executor/join/row_pairs.h"
 #include "sql/executor/kept/results_by_values.h"
@@ -20,7 +21,7 @@ namespace vorlane {
 namespace {
 
 // So many rows of results, or results, are kept for later left rows.
-constexpr size_t kMostKept = 1 << 16;
+constexpr size_t kMostKept = unless_eager(1 << 16, 8);
 
 // Columns of a LATERAL query go by their own names, without the source that they come from.
 void drop_qualifiers(SelectBody& body) {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/ascii.h"
+#include "base/eager.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/view.h"
 #include "sql/executor/set_operation.h"
@@ -19,7 +20,7 @@ namespace vorlane {
 namespace {
 
 // So many rows are kept however small the tables are.
-constexpr uint64_t kAlwaysKeptRows = 1 << 16;
+constexpr uint64_t kAlwaysKeptRows = unless_eager(1 << 16, 8);
 
 using BlockTest = bool (*)(const SelectStmt& block);
 

@@ -4,6 +4,7 @@
 #include <bit>
 #include <utility>
 
+#include "base/eager.h"
 #include "sql/eval/shortcuts.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/query.h"
@@ -21,7 +22,7 @@
 namespace vorlane {
 namespace {
 
-constexpr uint64_t kManyRuns = 64;
+constexpr uint64_t kManyRuns = unless_eager(64, 2);
 // For less it does not pay to ask whether anything can be kept.
 constexpr uint64_t kFewCosts = 16 * kRowsPerQuery;
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/cancel.h"
+#include "base/eager.h"
 #include "base/error.h"
 #include "sql/eval/bind_names.h"
 #include "sql/executor/subquery/run_subquery.h"
@@ -22,7 +23,7 @@ constexpr uint64_t kMostResultBytes = 64 << 20;  // beside that: of texts, array
 // Among more, to find one costs as much as a run that is grouped with others.
 constexpr size_t kMostGroupedResults = kBatchSize;
 
-constexpr size_t kFewestRowsAhead = 16;  // that pay for running together
+constexpr size_t kFewestRowsAhead = unless_eager(16, 2);  // that pay for running together
 
 // What is compared with the rows of a subquery; null when nothing is.
 Expr* operand_of(Expr& expr) {

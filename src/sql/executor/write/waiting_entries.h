@@ -4,6 +4,7 @@
 #include <deque>
 #include <span>
 
+#include "base/eager.h"
 #include "sql/eval/shortcuts.h"
 #include "sql/executor/write/index_build.h"
 
@@ -26,7 +27,9 @@ struct EntryChanges {
 class WaitingEntries {
  public:
   // With fewer, a statement is done sooner without.
-  static bool are_worth_it(size_t rows) noexcept { return rows >= 1000 && Shortcuts::ordered_entries; }
+  static bool are_worth_it(size_t rows) noexcept {
+    return rows >= unless_eager(1000, 2) && Shortcuts::ordered_entries;
+  }
 
   // From here on the indexes put their entries here. They outlive this object.
   explicit WaitingEntries(std::span<OpenIndex* const> indexes);
