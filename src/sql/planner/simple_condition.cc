@@ -6,10 +6,13 @@
 #include "sql/eval/bind_names.h"
 #include "sql/eval/cast.h"
 #include "sql/json/convert.h"
+#include "sql/planner/column_condition.h"
 #include "sql/planner/constant_values.h"
 #include "sql/planner/fold_constants.h"
+#include "sql/planner/indexed_search.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
 
 namespace vorlane {
@@ -99,6 +102,16 @@ void convert_contained(const Expr& operand, Expr& constant, const TableSchema& t
   if (value) constant = LiteralExpr{*std::move(value)};
 }
 
+// What a search looks for may come from a row around the query. No collation matters to it, so its value says
+// all.
+void fold_searched_values(Expr& expr, const StatementContext& context) {
+  check_stack();
+  for_each_child(expr, [&](Expr& child) { fold_searched_values(child, context); });
+  if (!is_search(expr)) return;
+  Expr& searched = *expr.as<BinaryExpr>()->right;
+  if (auto value = constant_value(searched, context)) searched = LiteralExpr{*std::move(value)};
+}
+
 }  // namespace
 
 bool is_simple_comparison(const Expr& where, const TableSchema& table, const StatementContext& context) {
@@ -140,6 +153,7 @@ void convert_constants(Expr& where, const TableSchema& table, const StatementCon
 
 Expr bind_to_run(Expr expr, const TableSchema& table, const StatementContext& context) {
   fold_constants(expr, context);
+  fold_searched_values(expr, context);
   bind_names(expr, table_scope(table), SuppliedRows::of(context));
   convert_constants(expr, table, context);
   return expr;

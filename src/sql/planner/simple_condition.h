@@ -20,7 +20,7 @@ bool is_simple_condition(const Expr& where, const TableSchema& table, const Stat
 void convert_constants(Expr& where, const TableSchema& table, const StatementContext& context);
 
 // An expression over a row of the table as one run evaluates it: names have become positions, and the
-// constants are worked out and converted.
+// constants are worked out and converted. With a search in it, it is good for no other row around the query.
 Expr bind_to_run(Expr expr, const TableSchema& table, const StatementContext& context);
 
 }  // namespace vorlane

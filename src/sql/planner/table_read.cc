@@ -60,11 +60,17 @@ std::optional<size_t> count_ordering_columns(const ColumnOrder& order, const Tab
   return count;
 }
 
+bool looks_for_outer_value(const Expr& expr) {
+  return is_search(expr) && any_expr(*expr.as<BinaryExpr>()->right, is_outer_value);
+}
+
 // Whether a part that may fail as it is written could turn out to be safe in a run: id = abs($1). What reads
-// a row around the query is worked out for each row, and so may fail there in every run.
+// a row around the query is worked out for each row, and so may fail there in every run, unless a search
+// looks for it.
 bool waits_for_constants(const Expr& part, SuppliedRows supplied) {
   const auto is_unknown = [&](const Expr& expr) {
-    return !expr.as<LiteralExpr>() && stands_still(expr, supplied) && !any_expr(expr, is_outer_value);
+    return looks_for_outer_value(expr) ||
+           (!expr.as<LiteralExpr>() && stands_still(expr, supplied) && !any_expr(expr, is_outer_value));
   };
   return !is_safe_condition(part) && any_expr(part, is_unknown);
 }
@@ -83,6 +89,7 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
     key_ = find_key_constants(where_.emplace(*wanted.where, table, supplied), table);
     tree_keys_ = &TreeKeys::of(table);
     has_search_ = vorlane::has_search(*wanted.where);
+    looks_for_outer_values_ = has_search_ && any_expr(*wanted.where, looks_for_outer_value);
   }
   if (table.indexes.empty()) return;
   std::ranges::copy(decoded_->columns(), std::back_inserter(read_columns_));

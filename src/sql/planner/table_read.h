@@ -59,6 +59,8 @@ class TableRead {
 
   // Whether something in the WHERE takes long unless an index answers it.
   bool has_search() const noexcept { return has_search_; }
+  // Whether a search looks for what comes from a row around the query. Then each run has another condition.
+  bool looks_for_outer_values() const noexcept { return looks_for_outer_values_; }
 
   // The tree and its keys, for the parameters of the context.
   BoundRead bind(const StatementContext& context) const;
@@ -100,7 +102,7 @@ class TableRead {
   const TableSchema& table_;
   std::optional<WhereParts> where_;
   const TreeKeys* tree_keys_ = nullptr;  // where there is a WHERE
-  bool has_search_ = false;
+  bool has_search_ = false, looks_for_outer_values_ = false;
   std::vector<const Expr*> key_;  // the constants that the columns of the key equal; empty: not all do
   std::optional<DecodePlan> some_columns_;
   const DecodePlan* decoded_;                 // these, or the whole row

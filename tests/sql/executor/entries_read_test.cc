@@ -327,6 +327,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes WHERE id > 0 AND to_tsvector('simple', body) @@ to_tsquery('simple', 'w19:*') "
        "ORDER BY id LIMIT 12",
        "19 190 191 192 193 194 195 196 197 198 199 1900", 150},
+      // The words may come from a row around the search.
+      {"SELECT (SELECT count(*) FROM nodes WHERE region = 1 "
+       "AND to_tsvector('simple', body) @@ to_tsquery('simple', 'w' || t.id)) FROM tags t",
+       "1 0", 10},
       // Though nearly all rows are in the range.
       {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id "
        "WHERE n.region >= 0 AND to_tsvector('simple', n.body) @@ to_tsquery('simple', 'w8')",

@@ -99,7 +99,8 @@ TEST_P(TextSearch, GivesWithIndexesWhatItGivesWithout) {
                                               : fmt::format("{} @@ {}", document, wanted);
     const std::string rank = fmt::format("ts_rank({}, {})", document, below(4) == 0 ? query() : wanted);
     for (const char* form :
-         {"SELECT id FROM t WHERE {0}", "SELECT count(*) FROM t WHERE {0} AND n > 9",
+         {"SELECT id FROM t WHERE {0}",
+          "SELECT count(*) FROM t WHERE {0} AND n > 9",
           "SELECT id, n FROM t WHERE {0} LIMIT 3 OFFSET 2",
           "SELECT id FROM t WHERE n > 30 AND {0} ORDER BY n DESC LIMIT 9",
           "SELECT id, m FROM t LEFT JOIN (SELECT 30 AS m) q ON m < n WHERE {0}",
@@ -117,8 +118,9 @@ TEST_P(TextSearch, GivesWithIndexesWhatItGivesWithout) {
           "SELECT id, n FROM t WHERE n % 25 = 1 AND {0} ORDER BY {1}, id LIMIT 1 OFFSET 1",
           "SELECT id FROM t WHERE {0} AND n % 2 = 0 ORDER BY {1} DESC LIMIT 1152921504606846676",
           "SELECT id FROM t WHERE {0} ORDER BY ts_rank(body, to_tsquery('w0')) LIMIT 1",
+          "SELECT (SELECT max(id) FROM t WHERE n < 9 AND {2} @@ to_tsquery('w' || a.n)) FROM t a",
           "EXPLAIN SELECT id FROM t WHERE {0} ORDER BY {1} DESC LIMIT 5"}) {
-      const std::string sql = fmt::format(fmt::runtime(form), where, rank);
+      const std::string sql = fmt::format(fmt::runtime(form), where, rank, document);
       ASSERT_EQ(outcome(indexed_, sql), outcome(plain_, sql)) << sql;
     }
   }

@@ -42,8 +42,9 @@ class OneRow {
 
 const Expr& BoundCondition::find(const TableRead& read, const StatementContext& context) {
   if (const Expr* shared = read.condition()) return *shared;
-  // OLD and NEW are constants, too, but not for all runs.
-  if (!own_ || context.trigger_rows != nullptr) own_.emplace(read.condition_of_run(context));
+  // OLD and NEW are constants, too, but not for all runs. Nor is what a search looks for.
+  if (!own_ || context.trigger_rows != nullptr || read.looks_for_outer_values())
+    own_.emplace(read.condition_of_run(context));
   return *own_;
 }
 

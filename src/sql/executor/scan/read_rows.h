@@ -12,7 +12,8 @@
 namespace vorlane {
 
 // The WHERE of one TableRead with the constants of a statement worked out, for all its runs. The values of
-// the rows around a query, which change between them, have their places in it. It serves one thread.
+// the rows around a query, which change between them, have their places in it; where a search looks for them,
+// it is bound anew. It serves one thread.
 class BoundCondition {
  public:
   // The condition is good until the next call.
