@@ -9,11 +9,13 @@
 #include "sql/executor/scan/posted_rows.h"
 #include "sql/fts/rank.h"
 #include "sql/planner/indexed_search.h"
+#include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/simple_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
 #include "txn/tree/find_leaf.h"
+#include "vector/indexed_column.h"
 
 namespace vorlane {
 namespace {
@@ -80,6 +82,17 @@ bool may_fail_beside_first_key(const TableSelect& plan, const StatementContext& 
   });
 }
 
+// See `RankOrder::ties`. Behind the key nothing is left to decide.
+std::optional<ScanDirection> find_order_of_ties(const TableSelect& plan, const StatementContext& context) {
+  const std::vector<OrderByItem>& order_by = plan.select.order_by;
+  if (order_by.size() == 1) return ScanDirection::Forward;
+  const TableSchema& table = plan.read.table();
+  const uint32_t column =
+      find_sorted_column(order_by[1], plan.select, table_scope(table), SuppliedRows::of(context));
+  if (!has_row_ids(table) || column != table.primary_key.front()) return std::nullopt;
+  return order_by[1].descending ? ScanDirection::Backward : ScanDirection::Forward;
+}
+
 }  // namespace
 
 std::optional<RankOrder> find_rank_order(const TableSelect& plan, const AccessPath& path,
@@ -96,7 +109,7 @@ std::optional<RankOrder> find_rank_order(const TableSelect& plan, const AccessPa
   const OrderByItem& first = select.order_by.front();
   auto query = find_ranked_query(find_sorted_expr(first, select, table), table, path, context);
   if (!query) return std::nullopt;
-  return RankOrder{*std::move(query), first.descending, select.order_by.size() > 1};
+  return RankOrder{*std::move(query), first.descending, find_order_of_ties(plan, context)};
 }
 
 AccessPath list_best_ranked(Txn& txn, const TableRead& read, const AccessPath& path, const RankOrder& order,
@@ -114,7 +127,8 @@ AccessPath list_best_ranked(Txn& txn, const TableRead& read, const AccessPath& p
     const std::string_view row = read_stored_row(txn, *cell, reader.is_enough_to_test(), long_row);
     return reader.passes(key, row, values, context);
   };
-  PostedRows postings(txn, open_path_tree(txn, table, path), path.terms, path.ranges, ScanDirection::Forward,
+  const ScanDirection direction = order.ties.value_or(ScanDirection::Forward);
+  PostedRows postings(txn, open_path_tree(txn, table, path), path.terms, path.ranges, direction,
                       PostedRows::Documents::Wanted);
   CancelTicker ticker(txn.limits.cancel.get());
   std::vector<uint16_t> words;
@@ -122,11 +136,12 @@ AccessPath list_best_ranked(Txn& txn, const TableRead& read, const AccessPath& p
   while (postings.next()) {
     const double rank = ts_rank(postings.document(), order.query, words, ticker);
     const double score = order.descending ? rank : -rank;
-    const bool may_be_among_best = order.has_more_keys ? score >= best.least() : score > best.least();
+    const bool may_be_among_best = order.ties ? score > best.least() : score >= best.least();
     if (may_be_among_best && is_hit(postings.row_key())) best.add(score, postings.row_key());
   }
-  return {
-      .kind = AccessPath::ListedRows, .row_keys = std::move(best).take_keys(), .answered = Answered::all()};
+  RowKeys keys = std::move(best).take_keys();
+  if (direction == ScanDirection::Backward) std::ranges::reverse(keys);
+  return {.kind = AccessPath::ListedRows, .row_keys = std::move(keys), .answered = Answered::all()};
 }
 
 }  // namespace vorlane

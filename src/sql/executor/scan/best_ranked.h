@@ -13,7 +13,9 @@ namespace vorlane {
 struct RankOrder {
   TsQuery query;
   bool descending;
-  bool has_more_keys;  // that decide between equal scores; else the keys of the rows do
+  // Of two rows with equal scores, the one first met in this direction is wanted. Nothing: other values
+  // decide.
+  std::optional<ScanDirection> ties;
 };
 
 std::optional<RankOrder> find_rank_order(const TableSelect& plan, const AccessPath& path,
