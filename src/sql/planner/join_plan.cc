@@ -571,6 +571,7 @@ class JoinPlanner {
   }
 
   void choose_columns() {
+    plan_.decisive = find_decisive_columns();
     plan_.output = find_block_columns();
     std::vector<uint32_t> read = plan_.output;
     for (uint32_t join = 1; join < count(); ++join) {
@@ -591,18 +592,29 @@ class JoinPlanner {
     plan_.scope = std::move(scope_);
   }
 
+  std::vector<uint32_t> find_decisive_columns() const {
+    std::vector<uint32_t> columns;
+    add_read_columns(plan_.where, scope_, columns);
+    add_read_columns(select_.order_by, scope_, columns);
+    for (const OrderByItem& item : select_.order_by)
+      if (const uint32_t column = find_sorted_column(item, select_, scope_, supplied_);
+          column < scope_.size())
+        columns.push_back(column);
+    make_ordered_set(columns);
+    return columns;
+  }
+
   // What the block reads when all is joined.
   std::vector<uint32_t> find_block_columns() const {
-    std::vector<uint32_t> columns;
+    std::vector<uint32_t> columns = plan_.decisive;
     if (has_wildcard(select_)) {
-      for (uint32_t position = 0; position < plan_.width; ++position) columns.push_back(position);
+      columns.resize(plan_.width);
+      std::iota(columns.begin(), columns.end(), 0);
       return columns;
     }
     add_read_columns(select_.columns, scope_, columns);
-    add_read_columns(plan_.where, scope_, columns);
     add_read_columns(select_.group_by, scope_, columns);
     add_read_columns(select_.having, scope_, columns);
-    add_read_columns(select_.order_by, scope_, columns);
     make_ordered_set(columns);
     return columns;
   }

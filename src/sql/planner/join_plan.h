@@ -98,6 +98,7 @@ struct JoinPlan {
 
   // For the rest of the block: the columns that it reads, what its names mean there, what is left of WHERE.
   std::vector<uint32_t> output;
+  std::vector<uint32_t> decisive;  // those of them by which it tests and sorts its rows
   std::vector<SourceColumn> columns;
   ColumnScope scope;
   std::optional<Expr> where;

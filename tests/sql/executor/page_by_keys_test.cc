@@ -45,6 +45,11 @@ TEST(PageByKeys, ReadsLongTextsOnlyOfRowsThatAreShown) {
       {"SELECT l.body FROM letter l JOIN sent s ON s.id = l.id "
        "WHERE NOT EXISTS (SELECT 1 FROM sent WHERE id = l.id + 5) ORDER BY s.name, l.id LIMIT 1",
        "b596"},
+      // The subquery calls its table as another one is called that has an alias.
+      {"SELECT s.id FROM sent s JOIN sent t ON t.id = s.id WHERE NOT EXISTS "
+       "(SELECT 1 FROM sent WHERE sent.id = s.id + 300 AND sent.name = 'Ada') ORDER BY s.id LIMIT 1 OFFSET "
+       "260",
+       "410"},
       {"SELECT body, name FROM post ORDER BY name, id DESC LIMIT 2", "b598 Ada b596 Ada"},
   };
   for (const auto& [sql, answer] : answers) {

@@ -15,35 +15,24 @@
 namespace vorlane {
 namespace {
 
-// What a block reads of joined tables, by the names that it may use.
+// The columns of joined tables, by the names that a block may use.
 class JoinedColumns {
  public:
   JoinedColumns(const JoinPlan& plan, SuppliedRows supplied)
-      : supplied_(supplied), scope_(scope_of_items(plan.sources)), is_read_(plan.width) {
+      : plan_(plan), supplied_(supplied), scope_(scope_of_items(plan.sources)) {
     for (const JoinPlan::Source& source : plan.sources)
       for (const SourceColumn& column : source.columns) names_.push_back(column.name);
   }
 
-  template <class Node>
-  void note_reads(const Node& node) {
-    any_expr(node, [this](const Expr& expr) {
-      if (const uint32_t column = named_position(expr, scope_, supplied_); column < scope_.size())
-        is_read_[column] = true;
-      return false;
-    });
-  }
-
   // The order without names from the select list, which will change. Nothing when they mean no columns.
-  std::optional<std::vector<OrderByItem>> read_order(const SelectStmt& select) {
+  std::optional<std::vector<OrderByItem>> find_order(const SelectStmt& select) const {
     std::vector<OrderByItem> order_by = select.order_by;
     for (OrderByItem& item : order_by) {
-      if (item.output_name || item.output_ordinal) {
-        const uint32_t column = find_sorted_column(item, select, scope_, supplied_);
-        auto name = column < scope_.size() ? name_of(column) : std::nullopt;
-        if (!name) return std::nullopt;
-        item = {.expr = *std::move(name), .descending = item.descending, .nulls_first = item.nulls_first};
-      }
-      note_reads(item.expr);
+      if (!item.output_name && !item.output_ordinal) continue;
+      const uint32_t column = find_sorted_column(item, select, scope_, supplied_);
+      auto name = column < scope_.size() ? name_of(column) : std::nullopt;
+      if (!name) return std::nullopt;
+      item = {.expr = *std::move(name), .descending = item.descending, .nulls_first = item.nulls_first};
     }
     return order_by;
   }
@@ -56,15 +45,16 @@ class JoinedColumns {
 
   // Whether only the select list reads the column, and its values may be long.
   bool can_wait(const JoinPlan::Source& source, ColumnPosition position) const {
-    return !is_read_[source.first_column + position] && !source.table->is_key_column(position) &&
+    return !std::ranges::binary_search(plan_.decisive, source.first_column + position) &&
+           !source.table->is_key_column(position) &&
            form_of(source.table->columns[position].data_type.tag) >= Column::Texts;
   }
 
  private:
+  const JoinPlan& plan_;
   const SuppliedRows supplied_;
   const ColumnScope scope_;
   std::vector<std::string> names_;
-  std::vector<bool> is_read_;
 };
 
 // What the block reads of a table.
@@ -85,9 +75,8 @@ std::optional<PageByKeys> PageByKeys::find(const QueryContext& queries, const Se
       any_child(select.columns, expr_has_subquery) || !std::ranges::all_of(plan.sources, is_table))
     return std::nullopt;
   const SuppliedRows supplied = SuppliedRows::of(queries.context);
-  JoinedColumns columns(plan, supplied);
-  columns.note_reads(plan.where);
-  auto order_by = columns.read_order(select);
+  const JoinedColumns columns(plan, supplied);
+  auto order_by = columns.find_order(select);
   if (!order_by) return std::nullopt;
 
   PageByKeys page(queries);
