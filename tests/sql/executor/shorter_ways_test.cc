@@ -226,6 +226,26 @@ TEST_F(ShorterWays, ThroughOneQueryForAllRunsOfASubquery) {
       }
 }
 
+// The table within has each column that the row around it has.
+TEST_F(ShorterWays, TakeNoNameOfTheRowAroundForOneOfTheTableWithin) {
+  for (const char* condition :
+       {"id = x.b", "t.id > x.id", "id > x.id AND b = x.b", "x.b = 2 AND a > 3", "x.u > 700", "u > x.a"})
+    for (const char* asked :
+         {"x.a IN (SELECT a FROM {} WHERE {})", "x.a = ANY (SELECT t.a FROM {} WHERE {})",
+          "x.a NOT IN (SELECT a FROM {} WHERE {})", "x.u <> ALL (SELECT u FROM {} WHERE {})",
+          "x.a IN (SELECT x.b + 0 * t.a FROM {} WHERE {})", "x.a IN (SELECT x.a FROM {} WHERE {})",
+          "EXISTS (SELECT a FROM {} WHERE a = x.a + 1 AND {})"})
+      for (const char* query :
+           {"SELECT x.id FROM t x WHERE {} ORDER BY x.id DESC LIMIT 9",
+            "SELECT x.id FROM t x JOIN t y ON y.id = x.b WHERE {} ORDER BY x.id DESC LIMIT 9",
+            "SELECT x.id FROM t x JOIN t y ON y.id = x.b WHERE x.id IN (4, 7, 75) AND {}"}) {
+        const auto over = [&](const char* table) {
+          return fmt::format(fmt::runtime(query), fmt::format(fmt::runtime(asked), table, condition));
+        };
+        expect_same(over("t"), over("(SELECT * FROM t LIMIT 9999) t"));
+      }
+}
+
 TEST_F(ShorterWays, ThroughListsKeepTheOrderOfTheIndexThatExplainNames) {
   for (const char* named : {"a > 20", "b = 2", "r <= 0", "n > 'a3'", "a > 98", "a > 20 AND 1 / (id + 1) = 0"})
     for (const char* other :

@@ -13,6 +13,7 @@
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/outer_keys.h"
+#include "sql/executor/subquery/outer_row.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/planner/access_path.h"
 #include "sql/planner/column_condition.h"
@@ -60,12 +61,10 @@ bool is_foreign(const QueryContext& queries, const SelectStmt& subquery, const C
                 const Expr& expr) {
   const SuppliedRows supplied = SuppliedRows::of(queries.context);
   return any_expr(expr, [&](const Expr& node) {
-    const auto* qualified = node.as<QualifiedColumnExpr>();
     if (supplied.have(node)) return false;
-    if (qualified == nullptr && !node.as<ColumnExpr>()) return is_subquery(node) || node.as<InputRefExpr>();
-    const bool is_of_other_source = qualified != nullptr && !subquery.joins.empty() &&
-                                    !equals_ignore_case(qualified->table, subquery.from.qualifier());
-    return is_of_other_source || named_position(node, scope, supplied) >= scope.size();
+    if (!is_name(node)) return is_subquery(node) || node.as<InputRefExpr>();
+    return (!subquery.joins.empty() && is_of_other_source(node, subquery.from)) ||
+           named_position(node, scope, supplied) >= scope.size();
   });
 }
 

@@ -4,10 +4,10 @@
 #include <utility>
 #include <vector>
 
-#include "base/ascii.h"
 #include "sql/eval/bind_names.h"
 #include "sql/executor/scan/choose_read.h"
 #include "sql/executor/select/source_name.h"
+#include "sql/executor/subquery/outer_row.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
 #include "sql/planner/column_condition.h"
@@ -43,10 +43,13 @@ bool only_names_column(const SelectStmt& block) {
          block.order_by.empty() && !block.limit && !block.offset;
 }
 
-// Whether some name means nothing. Any row would report that, and a search may come to none.
-bool has_unknown_name(const SelectStmt& block, const TableSchema& table, SuppliedRows supplied) {
+// Whether some name means no column of the table that the block reads. It may be of a row around the block,
+// for each of which there are other members. Or it means nothing: any row would report that, and a search may
+// come to none.
+bool has_foreign_name(const SelectStmt& block, const TableSchema& table, SuppliedRows supplied) {
   return any_expr(block, [&](const Expr& expr) {
-    return is_name(expr) && !supplied.have(expr) && !find_column(expr, table, supplied);
+    return is_name(expr) && !supplied.have(expr) &&
+           (is_of_other_source(expr, block.from) || !find_column(expr, table, supplied));
   });
 }
 
@@ -70,7 +73,7 @@ std::optional<Members> find_members(const QueryContext& queries, const SelectStm
   TablePtr table = find_source_table(queries, subquery.from.name);
   if (table == nullptr) return std::nullopt;
   const auto column = find_column(subquery.columns.front().expr, *table, supplied);
-  if (!column || !has_tree_by(*table, *column) || has_unknown_name(subquery, *table, supplied))
+  if (!column || !has_tree_by(*table, *column) || has_foreign_name(subquery, *table, supplied))
     return std::nullopt;
   return Members{std::move(table), *column};
 }
@@ -147,10 +150,7 @@ std::optional<SearchedIn> find_member_search(const QueryContext& queries, const 
                                              const std::vector<SourceColumn>& columns, uint64_t rows,
                                              uint64_t wanted) {
   const auto test = as_member_test(expr);
-  const auto* operand = test ? test->operand.as<QualifiedColumnExpr>() : nullptr;
-  if (operand == nullptr || test->negated ||
-      equals_ignore_case(operand->table, test->subquery.from.qualifier()))
-    return std::nullopt;
+  if (!test || test->negated || !is_of_other_source(test->operand, test->subquery.from)) return std::nullopt;
   const uint32_t position =
       named_position(test->operand, scope_of(columns), SuppliedRows::of(queries.context));
   const auto members = find_members(queries, test->subquery);

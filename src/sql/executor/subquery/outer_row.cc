@@ -57,4 +57,9 @@ std::optional<uint32_t> OuterRow::find_qualified(std::string_view qualifier, std
   return columns_->resolve_qualified(known->in_scope, name);
 }
 
+bool is_of_other_source(const Expr& name, const FromItem& source) noexcept {
+  const auto* column = name.as<QualifiedColumnExpr>();
+  return column != nullptr && !equals_ignore_case(column->table, source.qualifier());
+}
+
 }  // namespace vorlane

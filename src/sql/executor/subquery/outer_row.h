@@ -39,4 +39,8 @@ class OuterRow {
   std::vector<Qualifier> qualifiers_;
 };
 
+// Whether a name has another source in front than this one, which may be in the row around its block. The
+// scope of one table does not tell: its columns have bare names, and so it finds them behind any source.
+bool is_of_other_source(const Expr& name, const FromItem& source) noexcept;
+
 }  // namespace vorlane
