@@ -25,6 +25,8 @@ namespace {
 constexpr uint64_t kManyRuns = unless_eager(64, 2);
 // For less it does not pay to ask whether anything can be kept.
 constexpr uint64_t kFewCosts = 16 * kRowsPerQuery;
+// From more, a set for an IN takes longer than to find the one that was made of them before.
+constexpr size_t kFewRows = unless_eager(64, 2);
 
 bool is_wildcard_or_literal(const SelectColumn& column) {
   return column.kind != SelectColumn::Expression || column.expr.as<LiteralExpr>();
@@ -109,6 +111,10 @@ bool SubqueryPlan::knows_answer_to(std::span<const Value> values) {
   references_.assign(values, parameters_);
   answer_ = (*answers_)->find();
   return answer_.has_value();
+}
+
+bool SubqueryPlan::knows_short_answer_to(std::span<const Value> values) {
+  return knows_answer_to(values) && (answer_->size() <= kFewRows || node_->as<ExistsExpr>());
 }
 
 void SubqueryPlan::look_for_rows() {

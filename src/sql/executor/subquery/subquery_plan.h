@@ -32,9 +32,11 @@ class SubqueryPlan {
 
   // What the references have read, for the next run. Until then all of the row is NULL.
   void set_values(std::span<const Value> values);
-  // The same for values to which the answer is known: it takes less time than to remember it. False: it is
-  // not.
+  // The same for values to which the answer is known. False: it is not.
   bool knows_answer_to(std::span<const Value> values);
+  // Whether the answer is known, and takes less time than to remember what it gives. That of many rows does
+  // not, unless somebody only asks whether there is one.
+  bool knows_short_answer_to(std::span<const Value> values);
 
   // A run for them. It gives the columns, which are good until the next one.
   const std::vector<SourceColumn>& hand_to(const BatchSink& sink);

@@ -200,7 +200,7 @@ Value SubquerySlots::input_slot(uint32_t index, const EvalContext& context) {
 
 Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
   slot.query->references.read(context.row, queries_.context, slot.values);
-  if (slot.plan != nullptr && slot.plan->knows_answer_to(slot.values))
+  if (slot.plan != nullptr && slot.plan->knows_short_answer_to(slot.values))
     return eval_expr(answer_of(slot), context);
   if (!slot.query->keeps_results) return eval_expr(run(slot), context);
   if (slot.results.size() >= kMostResults || slot.result_bytes >= kMostResultBytes) {
