@@ -190,12 +190,8 @@ KeptSource::KeptSource(const QueryContext& queries, const SelectStmt& subquery, 
   over_matching_.from = {.name = kKeptName, .alias = ascii_lower(subquery.from.qualifier())};
 }
 
-WantedRows KeptSource::steady_rows() const {
-  return {.where = steady_ ? &*steady_ : nullptr, .columns = columns_, .order = RowOrder::OfKey};
-}
-
 uint64_t KeptSource::count_steady_rows() const {
-  return estimate_read(around_.txn, TableRead(*table_, steady_rows(), {}), around_.context, UINT64_MAX);
+  return estimate_read(around_.txn, *table_, steady_ ? &*steady_ : nullptr, around_.context);
 }
 
 bool KeptSource::is_worth_reading() const noexcept {
@@ -209,7 +205,9 @@ bool KeptSource::is_worth_reading() const noexcept {
 std::optional<Relation> KeptSource::read_source() {
   if (table_ != nullptr) {
     Relation source(source_columns(*table_));
-    const TableRead read(*table_, steady_rows(), {});
+    const WantedRows steady{
+        .where = steady_ ? &*steady_ : nullptr, .columns = columns_, .order = RowOrder::OfKey};
+    const TableRead read(*table_, steady, SuppliedRows::of(around_.context));
     TableScan(around_.txn, read, around_.context).hand_to(append_to(source.rows));
     return source;
   }

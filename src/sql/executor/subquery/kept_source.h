@@ -51,7 +51,6 @@ class KeptSource {
   const ColumnRows& rows() const noexcept { return hashed_->rows(); }
 
  private:
-  WantedRows steady_rows() const;
   uint64_t count_steady_rows() const;
   bool is_worth_reading() const noexcept;
   void read();
