@@ -132,11 +132,13 @@ DatabaseParts file_parts(const DatabaseBuilder& builder, const Paths& paths, con
 }
 
 // Some file systems cannot flush everything, and some folders cannot even be opened, only what lies in them.
+// But a disk that fails or is full may have lost what was to be flushed.
 void flush_if_possible(const std::function<void()>& flush) {
   try {
     flush();
   } catch (const StorageError& error) {
-    if (error.io_error().code == EIO) throw;
+    const int code = error.io_error().code;
+    if (code == EIO || code == ENOSPC || code == EDQUOT) throw;
   }
 }
 

@@ -376,6 +376,26 @@ TEST_F(DatabaseOfAMinuteTest, KeepsWhatFollowsARestore) {
   expect_last(2, 1);
 }
 
+// A disk that is full may have lost a part of them, as one that fails. A file system that cannot flush has
+// not.
+TEST_F(DatabaseTest, IsOpenedOnlyUponFlushedFiles) {
+  create_quick();
+  const auto count_openings_despite = [&](int error) {
+    int count = 0;
+    bool failed = true;
+    for (int n = 0; failed; ++n) {
+      const FailingCall fault(n, error);
+      count += failure_of([&] { builder_.open(); }).empty();
+      failed = FailingCall::happened();
+    }
+    return count;
+  };
+  const int openings = count_openings_despite(EIO);
+  EXPECT_EQ(count_openings_despite(ENOSPC), openings);
+  EXPECT_EQ(count_openings_despite(EDQUOT), openings);
+  EXPECT_GT(count_openings_despite(EINVAL), openings);
+}
+
 TEST_F(DatabaseTest, TwoProcessesMayCreateItAtOnce) {
   for (int round = 0; round < 5; ++round) {
     const pid_t child = fork();
