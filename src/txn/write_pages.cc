@@ -20,9 +20,11 @@ Page& add_new(PageTable& pages, PagePtr page) {
 }  // namespace
 
 WritePages::~WritePages() {
-  constexpr size_t kManyPages = 32'768;  // the memory of fewer is soon wanted again
-  // A commit has taken the freed ones out of the table already.
-  if (table_.size() + allocator_.freed().size() < kManyPages) return;
+  constexpr size_t kManyPages = 16'384;  // the memory of fewer is soon wanted again
+  // A commit has taken out of the table what was written and what was freed. A copy has the memory of the
+  // page that it replaces.
+  const size_t written_or_freed = std::max(allocator_.allocated().size(), allocator_.freed().size());
+  if (table_.size() + written_or_freed < kManyPages) return;
   table_ = {};
   return_free_memory();
 }
