@@ -402,4 +402,4 @@ def test_many_openings_at_once(tmp_path):
     before = resident_pages()
     for _ in range(2):
         run_threads()
-    assert resident_pages() - before < 2000  # 8 MB, what the allocator keeps; one database takes about 1 MB
+    assert resident_pages() - before < 8000  # 32 MB may stay in the allocator; the 64 databases took 1 MB each

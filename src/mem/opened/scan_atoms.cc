@@ -57,8 +57,10 @@ std::vector<AtomPage> open_pages(const RegionView& frame, std::span<const int64_
 
 void scan_atoms(const RegionView& view, std::span<const int64_t> ids,
                 const std::function<void(StoredAtom&)>& visit) {
+  // Two pages on a single core, too: the frame itself reads one that comes alone, and keeps what it has read.
+  const size_t most = std::max(worker_count(), size_t{2}) * kAtomsPerPage;
   while (!ids.empty()) {
-    const size_t count = std::min(ids.size(), worker_count() * kAtomsPerPage);
+    const size_t count = std::min(ids.size(), most);
     for (AtomPage& page : open_pages(view, ids.first(count))) {
       view.check_cancelled();
       std::ranges::for_each(page, visit);
