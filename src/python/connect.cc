@@ -16,7 +16,7 @@ DatabaseHandle connect(std::optional<std::string_view> path, std::string_view ke
   const bool in_memory = request.path.empty() || request.path == ":memory:";
   DatabaseHandle handle(
       without_lock([&] { return in_memory ? create_session_in_memory(request) : open_session(request); }));
-  if (const auto warning = lost_commit_warning(*handle.session->database))
+  if (const auto warning = lost_commit_warning(*handle.session->session->database))
     check_status(PyErr_WarnFormat(PyExc_RuntimeWarning, 1, "%s", warning->c_str()));
   return handle;
 }

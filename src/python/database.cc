@@ -21,21 +21,47 @@ void check_thread(const DatabaseHandle& handle) {
                       "MemoryMaintenance capability across threads instead");
 }
 
+void warn_of_foreign_transaction() {
+  check_status(PyErr_WarnEx(PyExc_RuntimeWarning,
+                            "the change was made, but within a transaction that another handle of this "
+                            "thread has begun: it is lost unless that is committed",
+                            1));
+}
+
+// Runs SQL. A transaction that it begins belongs to the handle. What it changes in that of another one may be
+// lost, though it succeeds: only a warning can tell.
+template <class Work>
+auto run_sql(const DatabaseHandle& handle, Work work) {
+  SqlSession& session = check_owner_thread(handle);
+  const std::shared_ptr<SessionShare>& share = handle.session.shared();
+  const TransactionState before = session.connection.transaction_state();
+  if (before.number == 0) session.owner = share;  // now, since what throws may have begun one
+
+  TransactionState after;  // the lock may bring the end of another handle, and of its transaction
+  auto result = without_lock([&] {
+    auto outcome = work(session.connection);
+    after = session.connection.transaction_state();
+    return outcome;
+  });
+  if (after.number != before.number) session.owner = share;  // a script may end one and begin the next
+  if (after.changes > before.changes && !session.is_owned_by(share)) warn_of_foreign_transaction();
+  return result;
+}
+
 PyRef execute(const DatabaseHandle& handle, std::string_view sql, std::optional<Items> params) {
   const std::vector<Value> values = sql_params_from_py(params);
-  Connection& connection = check_owner_thread(handle).connection;
-  return execution_result_to_py(without_lock([&] { return connection.execute(sql, values); }));
+  return execution_result_to_py(
+      run_sql(handle, [&](Connection& connection) { return connection.execute(sql, values); }));
 }
 
 QueryResult query(const DatabaseHandle& handle, std::string_view sql, std::optional<Items> params) {
   const std::vector<Value> values = sql_params_from_py(params);
-  Connection& connection = check_owner_thread(handle).connection;
-  return without_lock([&] { return connection.query(sql, values); });
+  return run_sql(handle, [&](Connection& connection) { return connection.query(sql, values); });
 }
 
 PyRef execute_script(const DatabaseHandle& handle, std::string_view sql) {
-  Connection& connection = check_owner_thread(handle).connection;
-  ScriptOutcome outcome = without_lock([&] { return connection.execute_script(sql); });
+  ScriptOutcome outcome =
+      run_sql(handle, [&](Connection& connection) { return connection.execute_script(sql); });
   if (outcome.error) throw *outcome.error;
   return make_list(outcome.results,
                    [](ExecutionResult& result) { return execution_result_to_py(std::move(result)); });
@@ -133,10 +159,10 @@ std::vector<FunctionDefinition> describe_handle_methods() {
                                     "Path of the live HMAC-chained audit segment, or `None` if disabled\n"
                                     "(in-memory DBs)."),
       define_method<close>("close($self)",
-                           "Release this handle's connection and database reference. Later calls\n"
-                           "raise. Other handles over the same file are unaffected; the file is\n"
-                           "released once the last of them, and any memory or maintenance capability\n"
-                           "they built, has dropped."),
+                           "Release this handle's connection and database reference, and roll back\n"
+                           "the transaction that it began, if that is open. Later calls raise. Other\n"
+                           "handles over the same file go on; the file is released once the last of\n"
+                           "them, and any memory or maintenance capability they built, has dropped."),
       define_method<enter>("__enter__($self)", ""),
       define_method<exit>("__exit__($self, _exc_type=None, _exc_value=None, _traceback=None)", ""),
   };
@@ -147,7 +173,9 @@ std::vector<FunctionDefinition> describe_handle_methods() {
 SqlSession& check_owner_thread(const DatabaseHandle& handle) {
   check_thread(handle);
   if (is_closed(handle)) throw ModuleError(ErrorKind::Programming, "operation on a closed Database");
-  return *handle.session;
+  SqlSession& session = *handle.session->session;
+  if (session.has_orphan()) without_lock([&] { session.connection.abandon_transaction(); });
+  return session;
 }
 
 ClassDefinition describe_database() {
@@ -155,8 +183,9 @@ ClassDefinition describe_database() {
       .name = "Database",
       .doc =
           "An open encrypted database with one long-lived connection, so transaction\n"
-          "state persists across calls. Operations are pinned to the creating thread\n"
-          "(like sqlite3's default), while final destruction is safe on any thread.",
+          "state persists across calls. A transaction ends with the handle that began it.\n"
+          "Operations are pinned to the creating thread (like sqlite3's default), while\n"
+          "final destruction is safe on any thread.",
       .methods = join_methods({describe_sql_methods(), describe_database_admin(), describe_handle_methods()}),
       .properties = {define_property<is_closed>(
           "is_closed", "True once `close` has run on this handle; other handles are unaffected.")},

@@ -14,10 +14,10 @@ class MemoryEngine;
 // or let go of it.
 struct DatabaseHandle {
   explicit DatabaseHandle(std::shared_ptr<SqlSession> open_session)
-      : thread(open_session->thread), session(std::move(open_session)) {}
+      : thread(open_session->thread), session(std::make_shared<SessionShare>(std::move(open_session))) {}
 
   const uint64_t thread;
-  EngineRef<SqlSession> session;  // null once closed
+  EngineRef<SessionShare> session;  // null once closed
 
   // From the first memory() on, so that regions stay attached between two of them.
   mutable EngineRef<MemoryEngine> memory;

@@ -14,14 +14,40 @@ namespace vorlane {
 // Tells threads apart; no other thread of the process ever has the same number.
 uint64_t current_thread_number() noexcept;
 
-// The SQL session that all handles of one thread share for one file, so they see one transaction.
+struct SessionShare;
+
+// The SQL session that all handles of one thread share for one file, so they see one transaction. That
+// belongs to the handle that began it, and ends with it: else the others would go on in it, and lose what
+// they write.
 struct SqlSession {
   explicit SqlSession(std::shared_ptr<DatabaseCore> open_database)
       : database(std::move(open_database)), connection(database), thread(current_thread_number()) {}
 
+  // Whether a transaction is open whose owner is gone.
+  bool has_orphan() const noexcept { return connection.in_transaction() && owner.expired(); }
+
+  bool is_owned_by(const std::shared_ptr<SessionShare>& share) const noexcept {
+    return !owner.owner_before(share) && !share.owner_before(owner);
+  }
+
   const std::shared_ptr<DatabaseCore> database;
   Connection connection;
   const uint64_t thread;
+  std::weak_ptr<SessionShare> owner;  // of the open transaction, if there is one
+};
+
+// What one handle has of a session. It may end on any thread, but only on that of the session no statement of
+// another handle can be running. Elsewhere it leaves the transaction to the next call.
+struct SessionShare {
+  explicit SessionShare(std::shared_ptr<SqlSession> shared) : session(std::move(shared)) {}
+  ~SessionShare() {
+    if (session->thread == current_thread_number() && session->has_orphan())
+      session->connection.abandon_transaction();
+  }
+  SessionShare(const SessionShare&) = delete;
+  SessionShare& operator=(const SessionShare&) = delete;
+
+  const std::shared_ptr<SqlSession> session;
 };
 
 // What connect() was asked for.

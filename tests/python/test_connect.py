@@ -7,6 +7,7 @@ import shutil
 import subprocess
 import sys
 import threading
+import warnings
 
 import pytest
 
@@ -59,11 +60,78 @@ def test_second_handle_shares_the_session(path, tmp_path):
     first.execute("BEGIN")
     first.execute("INSERT INTO t VALUES (2, 'two')")
     assert second.in_transaction()
-    first.close()
     assert second.query("SELECT count(*) FROM t").rows == [(2,)]
     second.close()
-    with connect(path, key="pass") as again:
-        assert again.query("SELECT count(*) FROM t").rows == [(1,)]
+    assert first.in_transaction()
+
+
+@pytest.mark.parametrize(
+    "end",
+    [
+        lambda handles: handles[0].close(),
+        lambda handles: handles.clear(),
+        lambda handles: in_thread(handles[0].close),
+        lambda handles: in_thread(handles.clear),
+    ],
+    ids=["closed", "dropped", "closed by another thread", "dropped by another thread"],
+)
+def test_a_transaction_ends_with_the_handle_that_began_it(path, end):
+    db = connect(path, key="pass")
+    for id, script in [
+        (2, "BEGIN; DELETE FROM t"),
+        (3, "BEGIN READ ONLY"),
+        (4, "BEGIN; DELETE FROM t; SELECT 1 / 0"),
+        (5, "BEGIN; COMMIT; BEGIN; DELETE FROM t"),
+    ]:
+        handles = [connect(path, key="pass")]
+        try:
+            handles[0].execute_script(script)
+        except vorlanedb.DataError:
+            pass
+        end(handles)
+        db.execute("INSERT INTO t VALUES ($1, 'stored')", [id])
+
+    # It may be another one than the handle found.
+    db.execute("BEGIN")
+    handles = [connect(path, key="pass")]
+    handles[0].execute_script("COMMIT; BEGIN; DELETE FROM t")
+    db.close()
+    db = connect(path, key="pass")
+    assert db.in_transaction()
+    end(handles)
+    assert not db.in_transaction()
+    assert db.query("SELECT id FROM t").rows == [(1,), (2,), (3,), (4,), (5,)]
+    db.close()
+
+
+def test_who_writes_into_the_transaction_of_another_handle_is_told(path):
+    first, second = connect(path, key="pass"), connect(path, key="pass")
+    first.execute("BEGIN")
+    with warnings.catch_warnings():
+        warnings.simplefilter("error")  # the change has been made all the same
+        for script, is_told in [
+            ("INSERT INTO t VALUES (2, 'two')", True),
+            ("UPDATE t SET name = 'zwei' WHERE id = 2 RETURNING id", True),
+            ("CREATE TABLE u (id INTEGER PRIMARY KEY)", True),
+            ("INSERT INTO u VALUES (1); SELECT 1 / 0", True),
+            ("SELECT * FROM t", False),
+            ("UPDATE t SET name = 'none' WHERE id = 7; DELETE FROM t WHERE id = 7", False),
+            ("INSERT INTO t VALUES (2, 'two') ON CONFLICT DO NOTHING", False),
+            ("SAVEPOINT s; INSERT INTO u VALUES (2); ROLLBACK TO s", False),
+            ("INSERT INTO u VALUES (3); COMMIT; INSERT INTO u VALUES (4); BEGIN; INSERT INTO u VALUES (5)", False),
+        ]:
+            for call in [second.execute_script] + [second.execute, second.query] * (";" not in script):
+                try:
+                    call(script)
+                    assert not is_told, script
+                except RuntimeWarning as warning:
+                    assert is_told and "the change was made" in str(warning), script
+                    break
+        assert first.query("SELECT name, u.id FROM t, u WHERE t.id = 2").rows == [("zwei", id) for id in (1, 3, 4, 5)]
+        with pytest.raises(RuntimeWarning):
+            first.execute("DELETE FROM u")
+    first.close()
+    second.close()
 
 
 def test_a_link_leads_to_the_files_beside_the_database(path, tmp_path):

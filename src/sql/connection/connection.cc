@@ -110,6 +110,12 @@ ScriptOutcome Connection::execute_script(std::string_view sql) {
 
 bool Connection::in_transaction() const noexcept { return session_->transaction != nullptr; }
 
+TransactionState Connection::transaction_state() const noexcept {
+  if (!in_transaction()) return {};
+  const WriteTxn* const writer = session_->transaction->txn().writer();
+  return {session_->transactions, writer != nullptr ? writer->mutation_count() : 0};
+}
+
 Txn& Connection::txn() {
   VORLANE_CHECK(in_transaction(), "the connection has no transaction");
   return translate_errors([&] { return std::ref(session_->resume()); });

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -26,6 +27,12 @@ struct TableSchema;
 struct ScriptOutcome {
   std::vector<ExecutionResult> results;
   std::optional<SqlError> error;
+};
+
+// Tells the transactions of a connection apart, and whether one has changed anything since.
+struct TransactionState {
+  uint64_t number = 0;   // 0: none is open
+  uint64_t changes = 0;  // grows with them, and shrinks with ROLLBACK TO
 };
 
 // One session of SQL over an open database. Its end rolls back the open transaction and drops the session's
@@ -64,6 +71,9 @@ class Connection {
   ScriptOutcome execute_script(std::string_view sql);
 
   bool in_transaction() const noexcept;
+  TransactionState transaction_state() const noexcept;
+  // Rolls back the open transaction, also behind a tripped cancellation flag.
+  void abandon_transaction() noexcept;
 
   // The transaction from BEGIN to COMMIT or ROLLBACK, for trees that are no tables. It polls the cancellation
   // flag that is in force now, has no read budget, and fails with StorageErrors.
@@ -85,9 +95,6 @@ class Connection {
   std::function<AnnManifest()> build_ann_index(std::string_view table, std::string_view column);
 
  private:
-  friend class Transaction;
-
-  void abandon_transaction() noexcept;
   template <class Work>
   auto enter(Work work);
   ExecutionResult run(std::string_view sql, std::span<const Value> parameters,

@@ -42,6 +42,7 @@ struct Session {
   StatementCache statements;
   TimeZone time_zone;
   std::unique_ptr<ExplicitTxn> transaction;  // from BEGIN to COMMIT or ROLLBACK, else null
+  uint64_t transactions = 0;                 // that there were, with the open one
 };
 
 // Commits what statements have changed, unless a check that they left for the end fails, and makes the

@@ -19,6 +19,7 @@ class SessionControl {
     begun->txn().check();
     check_recovery(session_.catalog);
     session_.transaction = std::move(begun);
+    ++session_.transactions;
   }
 
   void operator()(const CommitStmt&) const { end_transaction()->commit(); }
