@@ -3,6 +3,7 @@
 #include <optional>
 #include <utility>
 
+#include "ann/parameters.h"
 #include "base/ascii.h"
 #include "mem/error.h"
 #include "mem/recall/persist_index.h"
@@ -10,6 +11,7 @@
 #include "mem/region/attach.h"
 #include "mem/region/when_unused.h"
 #include "mem/similarity/reweave.h"
+#include "mem/tables/stored_row.h"
 #include "vector/reports.h"
 
 namespace vorlane {
@@ -40,9 +42,18 @@ void check_mark_allows(const RegionRow& row, const EmbeddingModel& target) {
         row.name, mark->target.id, mark->target.dim, metric_name(mark->target.metric));
 }
 
-// Recall does without a stored index, so only a cancellation is worth failing for.
+// The index is one of the whole table, so the atoms of other regions count, too.
+bool needs_graph(DatabaseCore& database, const Region& region) {
+  const std::vector<Row> count = Connection(database.shared_from_this())
+                                     .query_rows(fmt::format("SELECT COUNT(*) FROM {}", region.atom_table));
+  const FennoxParams params{.metric = to_ann_metric(region.model.metric)};
+  return params.is_graph_index(static_cast<size_t>(expect_integer_value(count.at(0).at(0))));
+}
+
+// Recall does without a stored index. So it is worth neither a failure, unless that is a cancellation, nor
+// the minutes that a graph may take, for which the next memories may have to wait.
 bool try_persist_index(DatabaseCore& database, const Region& region) {
-  if (region.encrypted()) return false;
+  if (region.encrypted() || needs_graph(database, region)) return false;
   try {
     persist_plaintext_index(database, region);
     return true;

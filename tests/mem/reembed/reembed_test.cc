@@ -158,6 +158,10 @@ TEST_P(SimilarityTest, ReembeddingStoresThePlaintextIndexIfThereAreVectors) {
   EXPECT_EQ(reembed_region(engine(), "notes", length_).ann_rebuilt, !encrypted());
   create("empty", encrypted());
   EXPECT_FALSE(reembed_region(engine(), "empty", std::make_shared<MockEmbedder>(3)).ann_rebuilt);
+
+  // With those of another region there are so many that it would get a graph, which takes long.
+  remember_batch(engine(), "other", std::vector(20'000, note("n")));
+  EXPECT_FALSE(reembed_region(engine(), "notes", embedder_).ann_rebuilt);
 }
 
 TEST_P(SimilarityTest, ColumnsThatBothTablesHaveGoAlong) {
