@@ -6,7 +6,6 @@
 #include "mem/atoms/stored_json.h"
 #include "mem/region/region_view.h"
 #include "sql/json/contains.h"
-#include "sql/json/convert.h"
 
 namespace vorlane {
 
@@ -28,9 +27,7 @@ AtomPages::AtomPages(const RegionView& view, const AtomFilter& filter, AtomDetai
     require("(expires_at IS NULL OR expires_at > ${})", Value::timestamp(*filter.unexpired_at));
   if (filter.only_mutable) sql_ += " AND immutable = 0";
   if (filter.payload_contains && !region.encrypted())
-    require("payload @> ${}",
-            parse_jsonb_literal(vorlane::view(render_stored_json(*filter.payload_contains, "payload_filter")),
-                                view.cancel()));
+    require("payload @> ${}", payload_filter_as_jsonb(*filter.payload_contains, view.cancel()));
   sql_ += direction == Ascending ? " ORDER BY id LIMIT $2" : " ORDER BY id DESC LIMIT $2";
 }
 

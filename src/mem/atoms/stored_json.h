@@ -2,10 +2,12 @@
 
 #include <string_view>
 
+#include "base/cancel.h"
 #include "base/secret.h"
 #include "json/read.h"
 #include "json/write.h"
 #include "mem/error.h"
+#include "sql/json/convert.h"
 
 namespace vorlane {
 
@@ -21,6 +23,12 @@ inline SecretBytes render_stored_json(const JsonValue& document, std::string_vie
 inline SecretBytes render_payload(const JsonValue& payload) { return render_stored_json(payload, "payload"); }
 inline SecretBytes render_evidence(const JsonValue& evidence) {
   return render_stored_json(evidence, "evidence_ref");
+}
+
+// What the payloads of a plaintext region are compared with. They are JSONB, too, which has one form for each
+// number.
+inline Value payload_filter_as_jsonb(const JsonValue& filter, const CancelFlag* cancel) {
+  return parse_jsonb_literal(view(render_stored_json(filter, "payload_filter")), cancel);
 }
 
 }  // namespace vorlane

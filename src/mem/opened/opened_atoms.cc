@@ -161,14 +161,14 @@ bool OpenedAtoms::is_directionless(std::span<const float> vector) const noexcept
 
 // Whether every atom in the index is wanted and has a distance.
 bool OpenedAtoms::is_index_enough(const AtomSearch& search) const noexcept {
-  return search.query.kinds.empty() && !search.payload_filter && first_expiry_ > search.now &&
+  return search.query.kinds.empty() && !search.query.payload_filter && first_expiry_ > search.now &&
          !has_directionless_ && !is_directionless(search.vector);
 }
 
 std::vector<uint8_t> OpenedAtoms::mark_wanted(const AtomSearch& search) const {
   std::vector<bool> wanted_kinds;
   for (const std::string& kind : kinds_.values()) wanted_kinds.push_back(search.query.wants_kind(kind));
-  const PayloadFilter filter(search.payload_filter);
+  const PayloadFilter filter(search.query.payload_filter);
 
   std::vector<uint8_t> wanted(atoms_.size());
   parallel_for_ranges(atoms_.size(), kAtomsPerTask, [&](size_t begin, size_t end) {

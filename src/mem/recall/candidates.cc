@@ -4,14 +4,12 @@
 
 #include "ann/parameters.h"
 #include "base/clock.h"
-#include "mem/atoms/stored_json.h"
 #include "mem/error.h"
 #include "mem/opened/opened_region.h"
 #include "mem/read_limits.h"
 #include "mem/region/region_read.h"
 #include "mem/tables/statements.h"
 #include "mem/tables/stored_row.h"
-#include "sql/json/convert.h"
 
 namespace vorlane {
 namespace {
@@ -74,17 +72,9 @@ void charge_candidates(std::vector<RecallCandidate>& candidates) {
   }
 }
 
-// A plaintext region stores payloads as JSONB, which has one form for each number.
-std::optional<JsonValue> as_stored(const std::optional<JsonValue>& payload_filter, const RegionView& view) {
-  if (!payload_filter || view.region().encrypted()) return payload_filter;
-  const SecretBytes text = render_stored_json(*payload_filter, "payload_filter");
-  return parse_json_operand(parse_jsonb_literal(vorlane::view(text), view.cancel()), view.cancel());
-}
-
 Candidates find_candidates(const RegionRead& read, const RecallQuery& query, std::span<const float> vector,
                            int64_t now, uint64_t limit) {
-  const std::optional<JsonValue> payload_filter = as_stored(query.payload_filter, read);
-  const AtomSearch search{query, payload_filter, vector, now, read.cancel()};
+  const AtomSearch search{query, vector, now, read.cancel()};
   Candidates found{OpenedRegion::of(read)};
   found.nearest = query.include_superseded ? found.region->nearest(search, limit)
                                            : nearest_not_superseded(read, *found.region, search, limit);

@@ -7,6 +7,7 @@
 
 #include "base/clock.h"
 #include "mem/atoms/stored_atom.h"
+#include "mem/atoms/stored_json.h"
 #include "mem/engine.h"
 #include "mem/error.h"
 #include "mem/recall/candidates.h"
@@ -35,6 +36,13 @@ Embedding query_vector(DatabaseCore& database, const Region& region, const Recal
   return vector;
 }
 
+// With the payload filter in the form of what the region stores.
+RecallQuery as_stored(RecallQuery query, const Region& region, const CancelFlag* cancel) {
+  if (query.payload_filter && !region.encrypted())
+    query.payload_filter = parse_json_operand(payload_filter_as_jsonb(*query.payload_filter, cancel), cancel);
+  return query;
+}
+
 // One recall, from the checks of its query to its hits. All steps read in one frame, unless a reranker runs
 // between them.
 class Recall {
@@ -42,7 +50,7 @@ class Recall {
   Recall(DatabaseCore& database, const Region& region, const RecallQuery& query, Reranking reranking)
       : database_(database),
         region_(region),
-        query_(query),
+        query_(as_stored(query, region, database.effective_cancel_token().get())),
         reranking_(std::move(reranking)),
         pin_(pin_region(database, region)) {
     check_fusion_weights(query.weights);
@@ -103,7 +111,7 @@ class Recall {
 
   DatabaseCore& database_;
   const Region& region_;
-  const RecallQuery& query_;
+  const RecallQuery query_;
   const Reranking reranking_;
   const RegionInUseGuard pin_;
   Embedding vector_;

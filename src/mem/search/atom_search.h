@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <span>
 
 #include "base/cancel.h"
@@ -12,7 +11,6 @@ namespace vorlane {
 // The atoms that are live at `now`, of the query's kinds and with its payload, as seen from a vector.
 struct AtomSearch {
   const RecallQuery& query;
-  const std::optional<JsonValue>& payload_filter;  // the query's, in the form of what the region stores
   std::span<const float> vector;
   int64_t now;
   const CancelFlag* cancel;

@@ -80,6 +80,21 @@ class RecallTest : public MemoryTest {
   }
 };
 
+// JSONB writes this number in another way.
+TEST_F(RecallTest, AnExpandedHitPassesTheFilterThatItsSeedPasses) {
+  const JsonValue payload = *read_json("1e-05");
+  const auto atom = [&](double degrees) {
+    return NewAtom{.kind = "note", .text = "t", .payload = payload, .embedding = turned(degrees)};
+  };
+  for (const char* region : kRegions) {
+    const int64_t seed = remember(engine(), region, atom(0)), other = remember(engine(), region, atom(90));
+    link(engine(), region, {seed, other, EdgeKind::Causes});
+    const RecallQuery query{
+        .embedding = turned(0), .k = 1, .payload_filter = payload, .graph_expand = GraphExpand{}};
+    EXPECT_EQ(recall(engine(), region, query).size(), 2U) << region;
+  }
+}
+
 TEST_F(RecallTest, BothKindsOfRegionGiveTheSameHits) {
   const auto near = [](void (*change)(RecallQuery&), uint64_t k = 10) {
     RecallQuery query = nearest_to(turned(0), k);
