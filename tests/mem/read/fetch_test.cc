@@ -4,6 +4,7 @@
 #include "mem/read/count.h"
 #include "mem/read/summarize.h"
 #include "mem/read/verify.h"
+#include "mem/recall/recall.h"
 
 namespace vorlane {
 namespace {
@@ -62,15 +63,18 @@ TEST_P(ReadTest, FetchGivesTheLiveAtomsThatMatch) {
       {{.payload_filter = *read_json(R"({"tags": [8]})"), .limit = 1}, "8"},
       {{.kind = "b", .payload_filter = odd}, ""},
   };
-  for (const auto& [query, ids] : cases) {
-    EXPECT_EQ(ids_of(fetch(engine(), "Notes", query)), ids);
-    EXPECT_EQ(ids_of(fetch_without_model(*database_, "Notes", query)), ids);
+  for (const bool is_opened : {false, true}) {
+    if (is_opened) recall(engine(), "notes", {.text = "text"});  // from then on some are answered from memory
+    for (const auto& [query, ids] : cases) {
+      EXPECT_EQ(ids_of(fetch(engine(), "Notes", query)), ids);
+      EXPECT_EQ(ids_of(fetch_without_model(*database_, "Notes", query)), ids);
+    }
+    EXPECT_EQ(ids_of(fetch_by_kind(engine(), "notes", "ab", odd, 5)), "7");
+    EXPECT_EQ(fetch_last(engine(), "notes", "a")->id, 5);
+    EXPECT_FALSE(fetch_last(engine(), "notes", "B"));
+    EXPECT_EQ(count(engine(), "notes"), 6U);
+    EXPECT_EQ(count(engine(), "notes", "a"), 2U);
   }
-  EXPECT_EQ(ids_of(fetch_by_kind(engine(), "notes", "ab", odd, 5)), "7");
-  EXPECT_EQ(fetch_last(engine(), "notes", "a")->id, 5);
-  EXPECT_FALSE(fetch_last(engine(), "notes", "B"));
-  EXPECT_EQ(count(engine(), "notes"), 6U);
-  EXPECT_EQ(count(engine(), "notes", "a"), 2U);
 
   reopen();
   EXPECT_EQ(count_without_model(*database_, "other"), 1U);
@@ -144,17 +148,20 @@ TEST_P(ReadTest, SummaryComesInPagesOfKinds) {
       {{.since_micros = INT64_MAX}, "0: "},
       {{.limit = 4097}, "summary limit must be in 1..=4096, got 4097"},
   };
-  for (const auto& [request, expected] : cases) {
-    std::string text;
-    const std::string failure = failure_of([&] {
-      const SummaryPage page = summarize(engine(), "notes", request);
-      text = fmt::format("{}: ", page.total);
-      for (const KindSummary& kind : page.kinds)
-        text += fmt::format("{} {} {}-{} {} {}, ", kind.kind.view(), kind.count, kind.earliest, kind.latest,
-                            kind.avg_importance, kind.avg_confidence);
-      if (page.next_after_kind) text += "then " + page.next_after_kind->str();
-    });
-    EXPECT_EQ(text + failure, expected);
+  for (const bool is_opened : {false, true}) {
+    if (is_opened) recall(engine(), "notes", {.text = "text"});
+    for (const auto& [request, expected] : cases) {
+      std::string text;
+      const std::string failure = failure_of([&] {
+        const SummaryPage page = summarize(engine(), "notes", request);
+        text = fmt::format("{}: ", page.total);
+        for (const KindSummary& kind : page.kinds)
+          text += fmt::format("{} {} {}-{} {} {}, ", kind.kind.view(), kind.count, kind.earliest, kind.latest,
+                              kind.avg_importance, kind.avg_confidence);
+        if (page.next_after_kind) text += "then " + page.next_after_kind->str();
+      });
+      EXPECT_EQ(text + failure, expected);
+    }
   }
 }
 
