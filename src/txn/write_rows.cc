@@ -36,6 +36,12 @@ bool WriteTxn::get(OpenTable& table, std::string_view key, std::string& value) {
   return tree.find(key) && read_value(tree.cell(), value);
 }
 
+bool WriteTxn::has(OpenTable& table, std::string_view key) {
+  check();
+  BTree tree = tree_of(table);
+  return tree.find(key) && tree.cell().type != ValueType::Tombstone;
+}
+
 bool WriteTxn::insert(OpenTable& table, std::string_view key, std::string_view value) {
   check();
   check_sizes(key, value);

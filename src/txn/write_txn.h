@@ -73,6 +73,8 @@ class WriteTxn final : public Txn {
 
   using Txn::get;
   bool get(OpenTable& table, std::string_view key, std::string& value);
+  // The same without its value, which may be long.
+  bool has(OpenTable& table, std::string_view key);
   // Returns whether the key is new. Otherwise its value is replaced.
   bool insert(OpenTable& table, std::string_view key, std::string_view value);
   // Returns whether the key is new. Otherwise nothing happens.

@@ -24,6 +24,7 @@ TEST(NullTests, LeaveALargeValueUnread) {
   {
     Connection connection(builder.create());
     connection.execute("CREATE TABLE person (id INTEGER PRIMARY KEY, name TEXT, photo BLOB)");
+    connection.execute("CREATE TABLE album (person INTEGER PRIMARY KEY REFERENCES person)");
     connection.execute("CREATE VIEW adult AS SELECT * FROM person WHERE id < 100");
     connection.execute("INSERT INTO person VALUES (1, 'Ada', $1), (2, 'Bob', NULL)",
                        std::vector{Value::blob(std::string(1'000'000, 'x'))});
@@ -47,6 +48,7 @@ TEST(NullTests, LeaveALargeValueUnread) {
       {"SELECT a.id FROM adult a JOIN person p ON p.id = a.id + 1 WHERE a.photo IS NOT NULL", "1"},
       {"SELECT id FROM person p WHERE photo IS NOT NULL AND EXISTS (SELECT 1 FROM adult WHERE id > p.id)",
        "1"},
+      {"INSERT INTO album VALUES (1) RETURNING person", "1"},
       {"UPDATE person SET name = 'Eve' WHERE photo IS NULL RETURNING *", "2 Eve NULL"},
       {"CREATE INDEX pictured ON person (name) WHERE photo IS NOT NULL", ""},
       {"SELECT id FROM person WHERE name = 'Ada' AND photo IS NOT NULL", "1"},

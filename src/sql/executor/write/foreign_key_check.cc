@@ -97,7 +97,7 @@ bool ForeignKeyCheck::has_parent(std::span<const Value> row) {
 
   std::optional<std::string>& verified_key = parent.entries->verified_key;
   if (verified_key == searched_key_) return true;
-  if (!txn_.get(*parent.entries, searched_key_, found_)) return false;
+  if (!txn_.has(*parent.entries, searched_key_)) return false;
   verified_key = searched_key_;
   return true;
 }
