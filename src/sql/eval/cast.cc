@@ -223,6 +223,16 @@ std::optional<Value> cast_to_json(const Value& value, ValueTag target, const Can
   return coerce_to(value, target);
 }
 
+// What the types do not tell of a value that a column refuses. A text may be right JSON, and hold what JSONB
+// cannot.
+std::string why_refused(const Value& value, DataType type) {
+  if (value.tag() == ValueTag::Array) return std::string(how_to_pass_list(type));
+  std::string why;
+  if (type.tag == ValueTag::Jsonb && (value.tag() == ValueTag::Text || value.tag() == ValueTag::Json))
+    jsonb_from_text(value.as_text(), nullptr, &why);
+  return why.empty() ? why : ": " + why;
+}
+
 }  // namespace
 
 std::optional<Value> coerce_to(Value value, DataType target) {
@@ -296,12 +306,11 @@ std::optional<Value> coerce_lossless(const Value& value, DataType target) {
 }
 
 Value coerce_for_column(Value value, DataType type, std::string_view column, bool strict) {
-  const DataType found = value.data_type();
-  std::optional<Value> converted = strict ? coerce_lossless(value, type) : coerce_to(std::move(value), type);
+  std::optional<Value> converted = strict ? coerce_lossless(value, type) : coerce_to(value, type);
   if (converted) return *std::move(converted);
-  throw SqlError(SqlError::TypeMismatch, type.to_string(),
-                 fmt::format("{} for column '{}'{}", found.to_string(), column,
-                             found.tag == ValueTag::Array ? how_to_pass_list(type) : ""));
+  throw SqlError(
+      SqlError::TypeMismatch, type.to_string(),
+      fmt::format("{} for column '{}'{}", value.data_type().to_string(), column, why_refused(value, type)));
 }
 
 Value parse_vector_literal(std::string_view text, uint16_t dimension) {

@@ -92,6 +92,8 @@ TEST(Cast, ConvertsByEachRule) {
   }
   EXPECT_EQ(failure_of([] { coerce_for_column(Value::text("x"), ValueTag::Integer, "n", false); }),
             "type mismatch: expected INTEGER, got TEXT for column 'n'");
+  EXPECT_EQ(failure_of([] { coerce_for_column(Value::text("[1e999]"), ValueTag::Jsonb, "doc", false); }),
+            "type mismatch: expected JSONB, got TEXT for column 'doc': unsupported number: 1e999");
 }
 
 }  // namespace
