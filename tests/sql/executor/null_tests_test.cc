@@ -4,6 +4,7 @@
 #include "core/builder.h"
 #include "sql/connection/connection.h"
 #include "sql/value/value_text.h"
+#include "support/failure.h"
 #include "support/temporary_folder.h"
 
 namespace vorlane {
@@ -24,7 +25,8 @@ TEST(NullTests, LeaveALargeValueUnread) {
   {
     Connection connection(builder.create());
     connection.execute("CREATE TABLE person (id INTEGER PRIMARY KEY, name TEXT, photo BLOB)");
-    connection.execute("CREATE TABLE album (person INTEGER PRIMARY KEY REFERENCES person)");
+    connection.execute(
+        "CREATE TABLE album (person INTEGER PRIMARY KEY REFERENCES person ON DELETE RESTRICT)");
     connection.execute("CREATE VIEW adult AS SELECT * FROM person WHERE id < 100");
     connection.execute("INSERT INTO person VALUES (1, 'Ada', $1), (2, 'Bob', NULL)",
                        std::vector{Value::blob(std::string(1'000'000, 'x'))});
@@ -72,6 +74,12 @@ TEST(NullTests, LeaveALargeValueUnread) {
            "SELECT photo IS NULL, (SELECT count(*) FROM adult WHERE photo < person.photo) FROM person",
        })
     EXPECT_THROW(connection.query_rows(sql), Error) << sql;
+
+  // Rows that others may refer to are read one by one, as they go. Here the first one has to stay.
+  connection.execute("INSERT INTO person VALUES (0, 'Max', NULL)");
+  connection.execute("INSERT INTO album VALUES (0)");
+  EXPECT_EQ(failure_of([&] { connection.execute("DELETE FROM person"); }),
+            "FOREIGN KEY constraint violated: cannot change 'person': referenced by 'album'");
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ class Deletion {
 
  private:
   MutationResult remove_rows() {
-    MutationResult removed = mutation_.remove(plan_.search.find(queries_, table_), triggers_);
+    MutationResult removed = mutation_.remove(plan_.search.find_keys(queries_), triggers_);
     mutation_.check_orphans();
     return removed;
   }

@@ -14,7 +14,7 @@ struct RowMutation::Batch {
   ChangedTable* table;
   const SetClause* set;  // null: the rows are deleted
   std::vector<TargetRow> rows;
-  uint64_t seen_changes;                     // the transaction's, when the rows were read or one was written
+  uint64_t seen_changes = 0;                 // the transaction's, when the rows were read or one was written
   std::unique_ptr<const SetClause> own_set;  // of a referential action
   Triggers own_triggers;                     // likewise
   Triggers* statement_triggers = nullptr;    // null in the batch of an action
@@ -23,14 +23,14 @@ struct RowMutation::Batch {
   size_t turn = 0;            // of this row
   bool is_written = false;    // it is changed, and now
   size_t next_referring = 0;  // those that refer to it by this foreign key, or one behind it, have to follow
-  bool is_stale = false;      // others have written meanwhile, so that the remaining rows may have changed
+  bool is_stale = false;      // the remaining rows may have changed since they were read, or never were
 
   bool is_action() const noexcept { return statement_triggers == nullptr; }
   Triggers& triggers() noexcept { return is_action() ? own_triggers : *statement_triggers; }
   bool is_last_row() const noexcept { return turn + 1 == rows.size(); }
   bool has_all_followers() const { return next_referring == table->referring_rows().size(); }
   void end_turn() noexcept {
-    ++turn;
+    rows[turn++] = {};  // it may be long
     is_written = false;
     next_referring = 0;
   }
@@ -60,12 +60,10 @@ class ChainLimit {
   uint64_t limit_ = kAlwaysAllowed;
 };
 
-// Those of them that are still there.
-std::vector<TargetRow> read_rows(ChangedTable& table, const std::vector<std::string>& keys) {
-  std::vector<TargetRow> rows;
-  for (const std::string& key : keys)
-    if (std::optional<Row> row = table.read(key)) rows.push_back({key, *std::move(row), std::nullopt});
-  return rows;
+Row copy_columns(const Row& row, std::span<const ColumnPosition> columns) {
+  Row copy(row.size());
+  for (const ColumnPosition column : columns) copy[column] = row[column];
+  return copy;
 }
 
 // What the foreign key of rows that have lost their parent becomes; `new_parent` is for CASCADE.
@@ -88,11 +86,18 @@ std::unique_ptr<const SetClause> make_key_change(ReferringRows& referring, Refer
 }  // namespace
 
 MutationResult RowMutation::update(const SetClause& set, std::vector<TargetRow> rows, Triggers& triggers) {
-  return run_statement(make_batch(target_, &set, std::move(rows)), triggers);
+  CancelTicker ticker(queries_.cancel());
+  for (TargetRow& row : rows) {
+    ticker.tick();
+    row.new_row = set.apply(row.old_row, queries_.context);
+  }
+  return run_statement(
+      {.table = &target_, .set = &set, .rows = std::move(rows), .seen_changes = txn_.mutation_count()},
+      triggers);
 }
 
 MutationResult RowMutation::remove(std::vector<TargetRow> rows, Triggers& triggers) {
-  return run_statement(make_batch(target_, nullptr, std::move(rows)), triggers);
+  return run_statement({.table = &target_, .rows = std::move(rows), .is_stale = true}, triggers);
 }
 
 MutationResult RowMutation::replace(const SetClause& set, TargetRow row, Triggers& triggers) {
@@ -109,26 +114,26 @@ ChangedTable& RowMutation::open(const TableSchema& table) {
   return *opened;
 }
 
-RowMutation::Batch RowMutation::make_batch(ChangedTable& table, const SetClause* set,
-                                           std::vector<TargetRow> rows) {
-  if (set != nullptr) {
-    CancelTicker ticker(queries_.cancel());
-    for (TargetRow& row : rows) {
-      ticker.tick();
-      row.new_row = set->apply(row.old_row, queries_.context);
-    }
-  }
-  return {.table = &table, .set = set, .rows = std::move(rows), .seen_changes = txn_.mutation_count()};
-}
-
 // The steps. Batches lie on a stack of their own, those that follow a row above the batch of that row.
 
 MutationResult RowMutation::run_statement(Batch rows, Triggers& triggers) {
   rows.statement_triggers = &triggers;
-  triggers.before_statement(rows.rows);
+  fire_before_statement(rows);
   MutationResult result = run(std::move(rows));
   triggers.after_statement();
   return result;
+}
+
+// Only here somebody may want to see all rows at a time.
+void RowMutation::fire_before_statement(Batch& batch) {
+  if (batch.is_stale && batch.triggers().show_coming_rows()) {
+    CancelTicker ticker(queries_.cancel());
+    std::erase_if(batch.rows, [&](TargetRow& row) {
+      ticker.tick();
+      return !refresh(batch, row);
+    });
+  }
+  batch.triggers().before_statement(batch.rows);
 }
 
 MutationResult RowMutation::run(Batch statement_rows) {
@@ -152,7 +157,7 @@ MutationResult RowMutation::run(Batch statement_rows) {
       // So a chain of rows, each referring to the last, takes no more room than two of them.
       if (batch.is_action() && batch.own_triggers.empty() && batch.is_last_row() && batch.has_all_followers())
         batches.pop_back();
-      followers->own_triggers.before_statement(followers->rows);
+      fire_before_statement(*followers);
       batches.push_back(*std::move(followers));
     } else {
       finish_row(batch);
@@ -195,18 +200,18 @@ std::optional<RowMutation::Batch> RowMutation::take_followers(Batch& batch) {
   if (action == ReferentialAction::Restrict) return std::nullopt;  // there are none
   if (!referring.lose_parent(parent.old_row, parent.new_row_or_null())) return std::nullopt;
   const bool waits = action == ReferentialAction::NoAction;
-  const std::vector<std::string> keys = referring.find(parent.old_row, waits ? 1 : SIZE_MAX);
+  std::vector<std::string> keys = referring.find(parent.old_row, waits ? 1 : SIZE_MAX);
   if (keys.empty()) return std::nullopt;
   if (waits) {
-    orphans_.push_back({&referring, parent.old_row});
+    orphans_.push_back({&referring, copy_columns(parent.old_row, referring.referred().columns)});
     return std::nullopt;
   }
 
   ChangedTable& child = open(referring.child());
-  std::vector<TargetRow> rows = read_rows(child, keys);
   const bool deletes = action == ReferentialAction::Cascade && !parent.new_row;
   auto set = deletes ? nullptr : make_key_change(referring, action, parent.new_row_or_null());
-  Batch followers = make_batch(child, set.get(), std::move(rows));
+  Batch followers{.table = &child, .set = set.get(), .is_stale = true};
+  for (std::string& key : keys) followers.rows.push_back({std::move(key)});
   followers.own_triggers = deletes ? Triggers(queries_, child.schema(), TriggerEvent::Delete)
                                    : Triggers(queries_, child.schema(), *set);
   followers.own_set = std::move(set);
@@ -236,8 +241,8 @@ void RowMutation::add_to_result(TargetRow& row, MutationResult& result) const {
 void RowMutation::check_orphans() {
   for (const auto& [referring, parent] : std::exchange(orphans_, {})) {
     ChangedTable& child = open(referring->child());
-    for (const TargetRow& row : read_rows(child, referring->find(parent)))
-      child.check_parent(referring->key(), row.old_row);
+    for (const std::string& key : referring->find(parent))
+      if (const std::optional<Row> row = child.read(key)) child.check_parent(referring->key(), *row);
     txn_.spill_beyond();
   }
 }

@@ -18,7 +18,8 @@ namespace vorlane {
 // actions say so: these are done, to any depth, before the row's AFTER triggers fire and the next row has its
 // turn. The rows that follow one row by one key count as a statement for the triggers of their table.
 //
-// A row that was changed since the statement read it is changed as it then is, and one that is gone is passed
+// Rows that are deleted, or follow others, are read when their turn has come, and let go of when it is over.
+// One that was changed since the statement read it is changed as it then is, and one that is gone is passed
 // over. A failure leaves in the transaction what was done before it.
 class RowMutation {
  public:
@@ -31,6 +32,7 @@ class RowMutation {
   // All new rows are worked out before the first one is written. The statement triggers fire around them,
   // also when there is no row.
   MutationResult update(const SetClause& set, std::vector<TargetRow> rows, Triggers& triggers);
+  // Of these rows only the keys are known.
   MutationResult remove(std::vector<TargetRow> rows, Triggers& triggers);
 
   // For a new row that `set` has made already, with more in sight than the old one. Only row triggers fire.
@@ -44,14 +46,14 @@ class RowMutation {
   struct Batch;
   struct Orphans {
     ReferringRows* rows;
-    Row parent;  // as it was
+    Row parent;  // the columns to which they refer, as they were
   };
 
   ChangedTable& open(const TableSchema& table);
-  Batch make_batch(ChangedTable& table, const SetClause* set, std::vector<TargetRow> rows);
 
   MutationResult run_statement(Batch rows, Triggers& triggers);
   MutationResult run(Batch statement_rows);
+  void fire_before_statement(Batch& batch);
   void write_row(Batch& batch);
   bool refresh(const Batch& batch, TargetRow& row);
   std::optional<Batch> take_followers(Batch& batch);

@@ -19,8 +19,6 @@
 namespace vorlane {
 namespace {
 
-WantedRows whole_rows(const std::optional<Expr>& where) { return {.where = where ? &*where : nullptr}; }
-
 std::optional<std::vector<ColumnPosition>> with_primary_key(
     const TableSchema& table, std::optional<std::vector<ColumnPosition>> columns) {
   if (!columns) return std::nullopt;
@@ -72,34 +70,58 @@ std::vector<TargetRow> TargetSearch::find(const QueryContext& queries, ChangedTa
     }
     return true;
   };
-  if (read_)
-    TableScan(queries.txn, whole_read(), queries.context).hand_to(keep);
-  else
-    scan_with_subqueries(queries, keep);
+  scan(queries, std::nullopt, whole_read_, keep);
+  return rows;
+}
+
+std::vector<TargetRow> TargetSearch::find_keys(const QueryContext& queries) const {
+  std::vector<TargetRow> rows;
+  if (std::optional<std::string> key = named_key(queries.context)) {
+    rows.push_back({*std::move(key)});
+    return rows;
+  }
+  Row row(table_.columns.size());
+  scan(queries, table_.primary_key, key_read_, [&](Batch& batch) {
+    make_room(rows, batch.rows.size(), queries.cancel());
+    for (const uint16_t place : batch.rows) {
+      for (const ColumnPosition column : table_.primary_key) row[column] = batch.columns[column].at(place);
+      encode_row_key(row, table_.primary_key, rows.emplace_back().key);
+    }
+    return true;
+  });
   return rows;
 }
 
 ColumnRows TargetSearch::find_narrow(const QueryContext& queries) const {
   const BatchProducer found = [&](const BatchSink& sink) {
     read_ ? TableScan(queries.txn, *read_, queries.context).hand_to(sink)
-          : scan_with_subqueries(queries, sink);
+          : scan_with_subqueries(queries, narrow_columns_, sink);
   };
   return keep_columns(found, table_.columns.size(), *narrow_columns_);
 }
 
-const TableRead& TargetSearch::whole_read() const {
-  if (!narrow_columns_) return *read_;
-  std::call_once(has_whole_read_, [this] { whole_read_.emplace(table_, whole_rows(where_), supplied_); });
-  return *whole_read_;
+void TargetSearch::scan(const QueryContext& queries, const Columns& columns, LateRead& late,
+                        const BatchSink& sink) const {
+  if (!read_) return scan_with_subqueries(queries, columns, sink);
+  if (columns == narrow_columns_) return TableScan(queries.txn, *read_, queries.context).hand_to(sink);
+  std::call_once(late.is_made, [&] {
+    late.read.emplace(table_, WantedRows{.where = where_ ? &*where_ : nullptr, .columns = columns},
+                      supplied_);
+  });
+  TableScan(queries.txn, *late.read, queries.context).hand_to(sink);
 }
 
-void TargetSearch::scan_with_subqueries(const QueryContext& queries, const BatchSink& sink) const {
+void TargetSearch::scan_with_subqueries(const QueryContext& queries, const Columns& columns,
+                                        const BatchSink& sink) const {
   const OuterRow outer = outer_row();
   SubquerySlots slots(queries, outer);
   std::optional<Expr> condition = where_;
   slots.prepare_where(*condition, table_);
   const auto plain = take_plain_conditions(condition);
-  const TableRead read(table_, whole_rows(plain), SuppliedRows::of(queries.context));
+  const TableRead read(table_,
+                       {.where = plain ? &*plain : nullptr,
+                        .columns = condition ? std::nullopt : columns},  // subqueries may read any
+                       SuppliedRows::of(queries.context));
   TableScan scan(queries.txn, read, queries.context);
   if (!condition) return scan.hand_to(sink);
 

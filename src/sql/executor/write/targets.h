@@ -35,6 +35,9 @@ class TargetSearch {
   // changes, so that a statement never meets what it has written itself.
   std::vector<TargetRow> find(const QueryContext& queries, ChangedTable& table) const;
 
+  // The same rows with nothing but their keys: all of them may be too long for the memory, as photos are.
+  std::vector<TargetRow> find_keys(const QueryContext& queries) const;
+
   // The same rows, with NULL in all but these columns and those of the primary key.
   bool finds_narrow_rows() const noexcept { return narrow_columns_.has_value(); }
   std::span<const ColumnPosition> narrow_columns() const noexcept { return *narrow_columns_; }
@@ -50,19 +53,24 @@ class TargetSearch {
   OuterRow outer_row() const;
 
  private:
-  const TableRead& whole_read() const;
-  void scan_with_subqueries(const QueryContext& queries, const BatchSink& sink) const;
+  using Columns = std::optional<std::vector<ColumnPosition>>;  // nothing: all
+
+  // A read of other columns than read_ has. It is made when triggers or other tables first want it.
+  struct LateRead {
+    std::once_flag is_made;
+    std::optional<TableRead> read;
+  };
+
+  void scan(const QueryContext& queries, const Columns& columns, LateRead& late, const BatchSink& sink) const;
+  void scan_with_subqueries(const QueryContext& queries, const Columns& columns, const BatchSink& sink) const;
 
   const TableSchema& table_;
   const std::string_view name_;
   const std::optional<Expr>& where_;
   const SuppliedRows supplied_;
-  const std::optional<std::vector<ColumnPosition>> narrow_columns_;  // each once
+  const Columns narrow_columns_;   // each once
   std::optional<TableRead> read_;  // nothing: the plan depends on what subqueries give
-
-  // Beside a narrow read_, once triggers or other tables have wanted whole rows after all.
-  mutable std::once_flag has_whole_read_;
-  mutable std::optional<TableRead> whole_read_;
+  mutable LateRead whole_read_, key_read_;
 };
 
 }  // namespace vorlane

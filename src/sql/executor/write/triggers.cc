@@ -93,9 +93,11 @@ class Triggers::Matching {
     return std::ranges::find(for_rows_, TriggerTiming::Before, &TriggerAction::timing) != for_rows_.end();
   }
 
+  bool show_coming_rows() const { return has_transition_tables(before_statement_); }
+
   void fire_before_statement(const std::vector<TargetRow>& rows) {
     Transition coming;
-    if (has_transition_tables(before_statement_))
+    if (show_coming_rows())
       for (const TargetRow& row : rows) coming.add(&row.old_row, row.new_row_or_null());
     fire_for_statement(before_statement_, std::move(coming));
   }
@@ -175,6 +177,7 @@ void Triggers::find(const QueryContext& queries, const TableSchema& table, const
   std::shared_ptr<const ColumnScope> kept_by_table(std::shared_ptr<void>(), &table_scope(table));
   matching_.reset(new Matching(queries, found, source_columns(table), std::move(kept_by_table)));
   fire_before_rows_ = matching_->fire_before_rows();
+  show_coming_rows_ = matching_->show_coming_rows();
 }
 
 void Triggers::fire_before_statement(const std::vector<TargetRow>& rows) {

@@ -26,6 +26,7 @@ class Triggers {
 
   bool empty() const noexcept { return matching_ == nullptr; }
   bool fire_before_rows() const noexcept { return fire_before_rows_; }
+  bool show_coming_rows() const noexcept { return show_coming_rows_; }  // those that before_statement gets
 
   // `rows` are those that are going to change, where they are known by now.
   void before_statement(const std::vector<TargetRow>& rows = {}) {
@@ -58,6 +59,7 @@ class Triggers {
 
   std::unique_ptr<Matching, Deleter> matching_;
   bool fire_before_rows_ = false;
+  bool show_coming_rows_ = false;
 };
 
 // Whether an INSTEAD OF trigger lets a view take this kind of change. One for UPDATE OF is not enough.
