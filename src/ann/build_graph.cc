@@ -6,14 +6,15 @@
 #include "ann/graph/search_graph.h"
 #include "ann/linked/linked.h"
 #include "ann/points.h"
+#include "base/eager.h"
 #include "base/error.h"
 
 namespace vorlane {
 namespace {
 
-constexpr size_t kDimensionsInStep = 128;
+constexpr size_t kDimensionsInStep = unless_eager(128, 2);
 constexpr size_t kValuesInStep = 1 << 22;
-constexpr size_t kPointsInStep = 2048;
+constexpr size_t kPointsInStep = unless_eager(2048, 16);
 
 PointRange point_range(size_t begin, size_t end) noexcept {
   return {static_cast<uint32_t>(begin), static_cast<uint32_t>(end)};

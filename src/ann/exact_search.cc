@@ -6,15 +6,16 @@
 #include <cmath>
 #include <numeric>
 
+#include "base/eager.h"
 #include "base/worker_pool.h"
 
 namespace vorlane {
 namespace {
 
-constexpr size_t kPointsAtOnce = 256;
+constexpr size_t kPointsAtOnce = unless_eager(256, 8);
 
 // Fewer values are not worth waking another thread for.
-constexpr size_t kValuesPerThread = 1 << 20;
+constexpr size_t kValuesPerThread = unless_eager(1 << 20, 16);
 
 // The points of some cells, in ranges of at most kPointsAtOnce.
 std::vector<PointRange> cut_into_blocks(const Cells& all, std::span<const uint32_t> cells) {

@@ -5,6 +5,7 @@
 #include "ann/build_graph.h"
 #include "ann/parameters.h"
 #include "ann/search.h"
+#include "base/eager.h"
 #include "base/lock_or_cancel.h"
 #include "base/worker_pool.h"
 
@@ -14,7 +15,7 @@ namespace {
 // Whether a graph would make such searches several times faster, so that it is worth being built: they would
 // walk through it even for a list four times as long. And no walk takes less than measuring a million values.
 bool would_gain(const AnnIndex& index, AnnSearch how) {
-  constexpr uint64_t kFewestValues = 4 << 20;
+  constexpr uint64_t kFewestValues = unless_eager(4 << 20, 1);
   const SearchRoute route(index.points(), how);
   how.ef = saturating_product(route.list_size, 4);
   return route.matching * index.dim() >= kFewestValues && index.would_use_graph(how);

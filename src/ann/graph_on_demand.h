@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "ann/index.h"
+#include "base/eager.h"
 
 namespace vorlane {
 
@@ -22,7 +23,7 @@ class GraphBuild;
 // Any thread may search it, and never waits for the steps of another.
 class GraphOnDemand {
  public:
-  static constexpr uint64_t kSearchesBeforeGraph = 100;
+  static constexpr uint64_t kSearchesBeforeGraph = unless_eager(100, 2);
 
   explicit GraphOnDemand(std::shared_ptr<AnnIndex> index) noexcept;
   ~GraphOnDemand();

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "ann/error.h"
+#include "base/eager.h"
 
 namespace vorlane {
 
@@ -39,7 +40,7 @@ void FennoxParams::validate() const {
 bool FennoxParams::is_walked(size_t points, size_t dim, uint64_t list_size) const noexcept {
   const bool is_linked = sigma_high > sigma_low;  // by walks through the graphs of all cells
   if (scan_only_max_points == 0 || is_linked) return true;
-  const size_t points_for_candidate = std::clamp<size_t>(30'000 / dim, 25, 100);
+  const size_t points_for_candidate = unless_eager(std::clamp<size_t>(30'000 / dim, 25, 100), 0);
   return points > saturating_product(std::max(list_size, beam_width), points_for_candidate);
 }
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "ann/metric.h"
+#include "base/eager.h"
 
 namespace vorlane {
 
@@ -17,9 +18,11 @@ struct FennoxParams {
   float vamana_alpha = 1;     // the larger, the more long edges the second pass leaves
   uint64_t seed = 0x46454E4E4F58414E;
 
-  uint64_t scan_only_max_points = 20'000;       // so many points are scanned; with 0, every cell is walked
-  uint64_t filtered_scan_max_points = 500'000;  // so many are, too, when they are several cells but not all
-  uint64_t graph_expansion = 3;                 // a walk keeps this many times the candidates asked for
+  // So many points are scanned; with 0, every cell is walked.
+  uint64_t scan_only_max_points = unless_eager(20'000, 8);
+  // So many are, too, when they are several cells but not all.
+  uint64_t filtered_scan_max_points = unless_eager(500'000, 16);
+  uint64_t graph_expansion = 3;  // a walk keeps this many times the candidates asked for
 
   // A filter that passes a smaller share of the points is answered exactly. Where the two differ, the cells
   // are linked.

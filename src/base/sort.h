@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/cancel.h"
+#include "base/eager.h"
 #include "base/large_vector.h"
 
 namespace vorlane {
@@ -17,7 +18,7 @@ namespace vorlane {
 // SQL's is where a NaN is among the values. `less(a, b)` takes two elements.
 namespace sort_detail {
 
-inline constexpr size_t kRunLength = 1024;
+inline constexpr size_t kRunLength = unless_eager(1024, 16);
 
 // Merges neighbouring sorted runs of `width` elements from one list into the other.
 template <class T, class Less>

@@ -5,6 +5,7 @@
 #include <new>
 #include <utility>
 
+#include "base/eager.h"
 #include "base/storage_error.h"
 #include "page/checked_decode.h"
 
@@ -12,7 +13,7 @@ namespace vorlane {
 namespace {
 
 constexpr size_t kMostParts = 16;
-constexpr size_t kSmallestPart = 1024;  // pages
+constexpr size_t kSmallestPart = unless_eager(1024, 8);  // pages
 
 // Beside so many pages the cache has memory for one page of excerpts.
 constexpr size_t kPagesPerExcerptBlock = 8;

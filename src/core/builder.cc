@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "base/byte_order.h"
+#include "base/eager.h"
 #include "base/random.h"
 #include "base/storage_error.h"
 #include "base/usable_memory.h"
@@ -162,7 +163,8 @@ void settle_files(const Paths& paths) {
 }  // namespace
 
 uint64_t default_cache_size() {
-  constexpr uint64_t kLeastBytes = 16 << 20, kMostBytes = 512 << 20;
+  constexpr uint64_t kLeastBytes = unless_eager(16 << 20, 2 << 20);
+  constexpr uint64_t kMostBytes = unless_eager(512 << 20, 2 << 20);
   return std::clamp(usable_memory() / 8, kLeastBytes, kMostBytes) / kPageSize;
 }
 

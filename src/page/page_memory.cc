@@ -15,6 +15,7 @@
 #include <span>
 #include <utility>
 
+#include "base/eager.h"
 #include "base/heap.h"
 #include "base/huge_page_reserve.h"
 #include "base/huge_pages.h"
@@ -27,7 +28,7 @@ constexpr size_t kMostSpares = 0;
 constexpr size_t kMostOnHeap = SIZE_MAX;
 #else
 constexpr size_t kMostSpares = 64;
-constexpr size_t kMostOnHeap = 2048;  // a process with no more pages than these never pays for a slab
+constexpr size_t kMostOnHeap = unless_eager(2048, 16);  // with no more pages, a process never pays for a slab
 #endif
 
 struct alignas(void*) Frame {

@@ -4,6 +4,7 @@
 #include <set>
 #include <utility>
 
+#include "base/eager.h"
 #include "base/storage_error.h"
 #include "page/leaf_node.h"
 #include "txn/manager.h"
@@ -15,7 +16,7 @@
 namespace vorlane {
 namespace {
 
-constexpr size_t kMostKeptPages = 256;
+constexpr size_t kMostKeptPages = unless_eager(256, 4);
 
 // 0 when the root is damaged: that must not stop who only wants to drop the table. All others read it again.
 TxnId txn_id_of_root(ReadTxn& txn, PageId root) {

@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "base/eager.h"
 #include "vector/vector_set.h"
 
 namespace vorlane {
@@ -25,7 +26,7 @@ namespace vorlane {
 class ColumnIndex {
  public:
   // When more rows have changed, all layers become one. So many are searched without a graph anyway.
-  static constexpr size_t kMostChangedRows = 20'000;
+  static constexpr size_t kMostChangedRows = unless_eager(20'000, 10);
 
   ColumnIndex(RowVectors all, Metric metric, const CancelFlag* cancel);
   ColumnIndex(std::shared_ptr<const VectorSet> vectors, std::vector<int64_t> without_vector);

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/eager.h"
 #include "sql/schema/table_schema.h"
 #include "txn/txn.h"
 
@@ -64,7 +65,7 @@ std::optional<RowLink> make_row_link(WriteTxn& txn, std::string_view table);
 // The latest links of one table. That of a commit that failed leads to a state in which nobody ever is.
 class RowLinks {
  public:
-  static constexpr size_t kMostRows = 20'000;  // in all of them; the oldest go first
+  static constexpr size_t kMostRows = unless_eager(20'000, 20);  // in all of them; the oldest go first
 
   void add(RowLink link);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "base/eager.h"
 #include "base/worker_pool.h"
 #include "txn/read_txn.h"
 #include "txn/tree/leaf_borders.h"
@@ -10,12 +11,12 @@
 namespace vorlane {
 namespace {
 
-constexpr uint64_t kFewestEntriesInPiece = 512;
+constexpr uint64_t kFewestEntriesInPiece = unless_eager(512, 2);
 
 // What is made of a small piece is still in the cache when it is handed on.
 constexpr size_t kPiecesPerWorker = 64;
 
-constexpr size_t kFewestKeysInPiece = 64;
+constexpr size_t kFewestKeysInPiece = unless_eager(64, 2);
 
 // Into how many pieces work is cut that would be enough for `most`.
 size_t count_pieces(const Txn& txn, uint64_t most) {

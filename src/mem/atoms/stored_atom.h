@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/eager.h"
 #include "core/slot_file.h"
 #include "mem/atoms/atom_hit.h"
 #include "mem/atoms/sealed_atom.h"
@@ -67,7 +68,7 @@ class StoredAtom {
 };
 
 // The rows of one statement, and the ids in one list.
-inline constexpr size_t kAtomsPerStatement = 4096;
+inline constexpr size_t kAtomsPerStatement = unless_eager(4096, 4);
 
 template <class Visit>
 void for_each_id_chunk(std::span<const int64_t> ids, Visit visit) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/clock.h"
+#include "base/eager.h"
 #include "mem/atoms/live_atoms.h"
 #include "mem/engine.h"
 #include "mem/error.h"
@@ -21,8 +22,8 @@ constexpr std::string_view kSelectEdges =
 enum Column : uint8_t { kSrc, kDst, kKind, kWeight, kHasEvidence };
 
 // How many rows are read at a time.
-constexpr uint64_t kSmallestPage = 64;
-constexpr uint64_t kLargestPage = 16'384;
+constexpr uint64_t kSmallestPage = unless_eager(64, 2);
+constexpr uint64_t kLargestPage = unless_eager(16'384, 8);
 
 // The key of a row, whose kind may be none that there is.
 Row key_of(const Row& edge) { return {edge[kSrc], edge[kDst], edge[kKind]}; }

@@ -5,6 +5,7 @@
 
 #include "ann/error.h"
 #include "ann/points.h"
+#include "base/eager.h"
 #include "base/worker_pool.h"
 #include "mem/atoms/stored_atom.h"
 #include "mem/error.h"
@@ -13,7 +14,7 @@
 namespace vorlane {
 namespace {
 
-constexpr size_t kAtomsPerTask = 4096;
+constexpr size_t kAtomsPerTask = unless_eager(4096, 2);
 constexpr size_t kLargestBlock = 1 << 20;  // but for an atom that is larger
 
 template <class Build>

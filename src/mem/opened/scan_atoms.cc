@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/eager.h"
 #include "base/worker_pool.h"
 #include "mem/atoms/live_atoms.h"
 #include "mem/error.h"
@@ -14,7 +15,7 @@ namespace vorlane {
 namespace {
 
 // Each core holds a page at a time, and its thread keeps that much memory afterwards.
-constexpr size_t kAtomsPerPage = 64;
+constexpr size_t kAtomsPerPage = unless_eager(64, 2);
 
 using AtomPage = std::vector<StoredAtom>;
 

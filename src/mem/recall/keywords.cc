@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "base/ascii.h"
+#include "base/eager.h"
 #include "sql/fts/fold.h"
 #include "sql/fts/word_break.h"
 
@@ -32,7 +33,7 @@ class Terms {
   }
 
  private:
-  static constexpr size_t kHashes = 4096;
+  static constexpr size_t kHashes = unless_eager(4096, 16);
 
   // Of its lower case. Nothing when it has other letters.
   static std::optional<size_t> ascii_hash(std::string_view word) noexcept {

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/eager.h"
 #include "mem/atoms/atom_pages.h"
 #include "mem/error.h"
 #include "mem/region/region_read.h"
@@ -15,7 +16,7 @@ namespace vorlane {
 namespace {
 
 // One call of the embedder, and the most that an interruption can lose.
-constexpr size_t kAtomsPerPage = 256;
+constexpr size_t kAtomsPerPage = unless_eager(256, 2);
 
 RegionHandle region_without_embedder(DatabaseCore& database, const RegionRow& row) {
   const SharedKeyLifecycle lifecycle = database.keys().share_lifecycle();

@@ -3,14 +3,16 @@
 #include <algorithm>
 
 #include "base/byte_order.h"
+#include "base/eager.h"
 #include "buffer/excerpt_cache.h"
 #include "sql/encoding/row_codec.h"
 
 namespace vorlane {
 namespace {
 
-constexpr size_t kLongestCell = 256;  // of a subject or an address, but of no text that is read for itself
-constexpr size_t kHead = 12;          // missing_ and seen_
+// Of a subject or an address, but of no text that is read for itself.
+constexpr size_t kLongestCell = unless_eager(256, 32);
+constexpr size_t kHead = 12;  // missing_ and seen_
 
 constexpr uint64_t bit_of(size_t slot) noexcept { return uint64_t{1} << std::min<size_t>(slot, 63); }
 

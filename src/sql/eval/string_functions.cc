@@ -6,6 +6,7 @@
 
 #include "base/ascii.h"
 #include "base/cancel.h"
+#include "base/eager.h"
 #include "base/utf8.h"
 #include "base/utf8_offset.h"
 #include "sql/fts/tsvector.h"
@@ -69,7 +70,7 @@ Window substr_window(int64_t size, int64_t start, int64_t length) noexcept {
 // Like `text.find(wanted)`, but in linear time, which that does not promise, and stretch by stretch.
 size_t find_text(std::string_view text, std::string_view wanted, const CancelFlag* cancel) {
   if (wanted.empty()) return 0;
-  const size_t stride = std::max<size_t>(wanted.size(), 64 << 10);
+  const size_t stride = std::max<size_t>(wanted.size(), unless_eager(64 << 10, 4));
   for (size_t begin = 0; begin + wanted.size() <= text.size(); begin += stride) {
     poll_cancel(cancel);
     const std::string_view stretch = text.substr(begin, stride + wanted.size() - 1);

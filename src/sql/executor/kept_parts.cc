@@ -5,6 +5,7 @@
 #include <span>
 #include <utility>
 
+#include "base/eager.h"
 #include "sql/encoding/row_codec.h"
 #include "sql/eval/eval_batch.h"
 #include "sql/executor/repeatable.h"
@@ -20,7 +21,7 @@ namespace vorlane {
 namespace {
 
 // Each costs every later run a comparison.
-constexpr size_t kMostParts = 16;
+constexpr size_t kMostParts = unless_eager(16, 4);
 
 using BlockOpener = StreamPtr (*)(const QueryContext&, const SelectStmt&);
 

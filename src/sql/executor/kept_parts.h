@@ -18,7 +18,7 @@ inline constexpr uint64_t kFewEntries = unless_eager(1000, 2);
 
 // How much is kept of a statement's run: of its result, or of all its parts.
 struct KeptSize {
-  static constexpr uint64_t kMostValues = 262'144;
+  static constexpr uint64_t kMostValues = unless_eager(262'144, 100);
   static constexpr uint64_t kMostBytes = 16 << 20;
 
   uint64_t values = 0;

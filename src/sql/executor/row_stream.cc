@@ -1,5 +1,6 @@
 #include "sql/executor/row_stream.h"
 
+#include "base/eager.h"
 #include "sql/eval/shortcuts.h"
 #include "sql/value/check_stack.h"
 
@@ -50,7 +51,7 @@ Relation read_all(StreamPtr stream) {
   return {std::move(stream->columns), std::move(rows)};
 }
 
-size_t most_kept_bytes() noexcept { return Shortcuts::kept_sources ? 256 << 20 : 0; }
+size_t most_kept_bytes() noexcept { return Shortcuts::kept_sources ? unless_eager(256 << 20, 8 << 10) : 0; }
 
 bool read_up_to(RowStream& stream, uint64_t most_rows, ColumnRows& rows) {
   const auto has_room = [&] { return rows.size() <= most_rows && rows.bytes() <= most_kept_bytes(); };

@@ -8,13 +8,14 @@
 #include <algorithm>
 
 #include "base/ascii.h"
+#include "base/eager.h"
 #include "base/error.h"
 #include "base/utf8.h"
 
 namespace vorlane {
 namespace {
 
-constexpr size_t kPiece = 64 << 10;
+constexpr size_t kPiece = unless_eager(64 << 10, 8);
 constexpr size_t kLongestPiece = 1 << 30;  // ICU counts in 32 bits
 constexpr size_t kLongestRunOfMarks = 256;
 

@@ -1,5 +1,6 @@
 #include "sql/planner/fold_constants.h"
 
+#include "base/eager.h"
 #include "sql/eval/membership.h"
 #include "sql/eval/stands_still.h"
 #include "sql/planner/constant_values.h"
@@ -12,7 +13,7 @@ namespace vorlane {
 namespace {
 
 // Up to here it takes no longer to compare with every member than to look one up.
-constexpr size_t kShortList = 8;
+constexpr size_t kShortList = unless_eager(8, 1);
 
 bool is_no_literal(const Expr& expr) { return expr.kind() != ExprKind::Literal; }
 

@@ -5,6 +5,7 @@
 #include <functional>
 #include <utility>
 
+#include "base/eager.h"
 #include "base/huge_pages.h"
 #include "sql/eval/cast.h"
 #include "sql/eval/membership.h"
@@ -19,7 +20,7 @@ struct Values {
   size_t size;
 };
 
-constexpr size_t kFewValues = 16;
+constexpr size_t kFewValues = unless_eager(16, 2);
 
 // The type of all values that are not NULL, if they are many and it has one order.
 std::optional<ValueTag> find_ordered_type(Values values, const CancelFlag* cancel) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/eager.h"
 #include "core/database.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/value/compare.h"
@@ -11,7 +12,7 @@ namespace vorlane {
 
 namespace {
 
-constexpr uint64_t kLargeResult = 256 << 10;
+constexpr uint64_t kLargeResult = unless_eager(256 << 10, 1 << 10);
 
 struct StoredResult {
   Row parameters;

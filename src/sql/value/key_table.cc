@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/ascii.h"
+#include "base/eager.h"
 #include "base/filled_vector.h"
 #include "base/hash.h"
 #include "base/scratch.h"
@@ -304,7 +305,7 @@ bool KeyTable::index_by_offset(const Batch& batch, const CancelFlag* cancel) {
   }
   if (!range.is_exact()) return false;
   // A small array may be nearly empty: more keys are likely to come, and it costs less than hashing them.
-  constexpr uint64_t kSmall = 1 << 18;
+  constexpr uint64_t kSmall = unless_eager(1 << 18, 64);
   const uint64_t width = distance(range.low, range.high) + 1, count = size() + batch.rows.size();
   if (width > std::max(8 * count, std::min(1024 * count, kSmall))) return false;
 

@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/eager.h"
 #include "base/storage_error.h"
 #include "txn/commit/commit_io.h"
 #include "txn/commit/merkle.h"
@@ -176,7 +177,7 @@ void write_ahead(TxnManager& manager, WriteStart& start, const PageTable& pages,
   check_undisturbed(manager, *start.lock, start.base);
 
   // The table keeps its pages in case this fails, so they are sealed as copies, a part at a time.
-  constexpr size_t kPart = 256;
+  constexpr size_t kPart = unless_eager(256, 4);
   std::vector<PagePtr> part;
   for (size_t begin = 0; begin < ids.size(); begin += kPart) {
     part.clear();

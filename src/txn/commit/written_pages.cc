@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/eager.h"
 #include "base/worker_pool.h"
 
 namespace vorlane {
@@ -29,7 +30,7 @@ bool WrittenPages::are_in(PageIo& io) const {
   for (const auto& [id, nonce] : nonces_) ids.push_back(id);
   std::ranges::sort(ids);
   std::atomic<bool> is_whole = true;
-  constexpr size_t kMostNeighbours = 64;
+  constexpr size_t kMostNeighbours = unless_eager(64, 2);
   parallel_for_ranges(ids.size(), kMostNeighbours, [&](size_t begin, size_t end) {
     std::string bytes;
     for (size_t next; begin < end; begin = next) {

@@ -5,12 +5,19 @@
 #include <string>
 #include <utility>
 
+#include "base/eager.h"
 #include "base/storage_error.h"
 #include "page/branch_node.h"
 #include "page/search_key.h"
 #include "txn/tree/find_leaf.h"
 
 namespace vorlane {
+namespace {
+
+// Else a page takes what it has room for.
+constexpr size_t kMostCellsInLeaf = unless_eager(SIZE_MAX, 8);
+
+}  // namespace
 
 bool BTree::find(std::string_view key) {
   const Page* const leaf = tree_.path.empty() ? nullptr : &pages_.page(place().page);
@@ -61,7 +68,8 @@ void BTree::insert(const LeafCell& cell) {
   if (tree_.entry_count == std::numeric_limits<uint64_t>::max())
     throw StorageError(StorageError::DatabaseCorrupted);
   Page& leaf = writable(leaf_level());
-  if (!leaf_node::insert_at(leaf, place().slot, cell)) split_leaf(leaf, cell);
+  if (leaf.num_cells() >= kMostCellsInLeaf || !leaf_node::insert_at(leaf, place().slot, cell))
+    split_leaf(leaf, cell);
   ++tree_.entry_count;
 }
 

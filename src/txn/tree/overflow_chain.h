@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "base/cancel.h"
+#include "base/eager.h"
 #include "base/ids.h"
 #include "crypto/blake3.h"
 #include "page/leaf_node.h"
@@ -40,7 +41,7 @@ class OverflowDigest {
 // Values of so few pages, as mails and vectors, are read through the cache, and a page that has been found to
 // belong to the right value is not tested again while it stays there. Photos would only put out the others.
 inline bool stays_in_cache(OverflowRef chain) noexcept {
-  constexpr size_t kMostPages = 4;
+  constexpr size_t kMostPages = unless_eager(4, 1);
   return chain.length <= kMostPages * overflow::kCapacity;
 }
 

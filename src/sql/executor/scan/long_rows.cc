@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/eager.h"
 #include "base/storage_error.h"
 #include "sql/planner/costs.h"
 #include "txn/tree/find_leaf.h"
@@ -11,7 +12,7 @@ namespace vorlane {
 namespace {
 
 // Bytes.
-constexpr uint64_t kMostFetchedTogether = 256 * 1024;
+constexpr uint64_t kMostFetchedTogether = unless_eager(256 * 1024, 1024);
 
 // So many rows tell how long all are.
 constexpr size_t kSampledRows = 32;

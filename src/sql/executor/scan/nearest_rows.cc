@@ -12,6 +12,7 @@
 
 #include "ann/error.h"
 #include "ann/points.h"
+#include "base/eager.h"
 #include "sql/eval/operators.h"
 #include "sql/eval/row_evaluator.h"
 #include "sql/executor/scan/choose_read.h"
@@ -225,7 +226,7 @@ class IndexedSearch {
 
  private:
   // To know that no other row is as near as the last one, it takes a few more.
-  static constexpr uint64_t kFewestSpares = 8;
+  static constexpr uint64_t kFewestSpares = unless_eager(8, 1);
   static constexpr uint64_t kRowsPerSpare = 16;
 
   struct Found {

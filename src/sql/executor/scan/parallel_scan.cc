@@ -28,11 +28,11 @@ constexpr size_t kPiecesAheadPerWorker = 3;
 constexpr size_t kMostPiecesAhead = 32;
 
 // Bytes. A single leaf can name hundreds of long rows.
-constexpr size_t kMostKeptOfLongRows = 1 << 20;
+constexpr size_t kMostKeptOfLongRows = unless_eager(1 << 20, 1024);
 
 // The fewer, the more columns are made of them: these are still in the cache when they are handed on.
 size_t pages_in_piece(const TableRead& read) {
-  return 128 / std::clamp<size_t>(read.decoded().columns().size(), 2, 8);
+  return unless_eager(128, 8) / std::clamp<size_t>(read.decoded().columns().size(), 2, 8);
 }
 
 size_t pieces_ahead() { return std::min(kPiecesAheadPerWorker * worker_count(), kMostPiecesAhead); }

@@ -38,7 +38,7 @@ TreeInfo open_path_tree(Txn& txn, const TableSchema& table, const AccessPath& pa
 }
 
 uint64_t estimate_entries(Txn& txn, const TreeInfo& tree, std::span<const KeyRange> ranges) {
-  constexpr size_t kMostSamples = 8;
+  constexpr size_t kMostSamples = unless_eager(8, 2);
   const auto sample = [&](std::span<const KeyRange> some) {
     const size_t samples = std::min(some.size(), kMostSamples);
     uint64_t entries = 0;

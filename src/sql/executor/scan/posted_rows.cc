@@ -5,6 +5,7 @@
 #include <span>
 #include <utility>
 
+#include "base/eager.h"
 #include "base/error.h"
 #include "base/large_vector.h"
 #include "base/short_bytes.h"
@@ -27,7 +28,7 @@ constexpr uint64_t kRowsPerPhrase = 8;
 constexpr std::string_view kBehindDocument("\0\0", 2);
 
 // To descend from the root takes about as long as so many steps from one posting to the next.
-constexpr int kStepsPerSeek = 32;
+constexpr int kStepsPerSeek = unless_eager(32, 2);
 
 PositionWords sort_by_position(const PositionWords& words, std::string& room) {
   std::vector<uint16_t> sorted;

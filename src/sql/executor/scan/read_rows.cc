@@ -1,5 +1,6 @@
 #include "sql/executor/scan/read_rows.h"
 
+#include "base/eager.h"
 #include "base/scratch.h"
 #include "sql/eval/row_evaluator.h"
 #include "sql/executor/scan/long_rows.h"
@@ -11,7 +12,7 @@
 namespace vorlane {
 namespace {
 
-constexpr size_t kMostNamedBytes = 8 << 20;
+constexpr size_t kMostNamedBytes = unless_eager(8 << 20, 256);
 
 // A batch of one row, whose columns point to its values.
 class OneRow {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/eager.h"
 #include "base/ordered_set.h"
 #include "sql/encoding/row_key.h"
 #include "sql/executor/scan/best_ranked.h"
@@ -215,7 +216,7 @@ class TableRun {
   // Whether the path is so wide a range of an index that it is less work to read the whole table, and even to
   // sort what passes, than to look each row up.
   bool is_long_way(const AccessPath& path) const {
-    constexpr uint64_t kRowsPerSortedLookup = kRowsPerLookup / 2;
+    constexpr uint64_t kRowsPerSortedLookup = unless_eager(kRowsPerLookup / 2, 4);
     return path.kind == AccessPath::IndexScan && !path.is_covering && !path.keeps_key_order &&
            path.index->is_plain() &&
            estimate_rows(txn_, table_, path) > txn_.open_tree(table_.name).entries / kRowsPerSortedLookup;

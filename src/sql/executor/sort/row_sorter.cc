@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/eager.h"
+
 namespace vorlane {
 namespace {
 
@@ -64,7 +66,7 @@ BatchSink RowSorter::sink() {
 }
 
 void RowSorter::add(Batch& batch) {
-  constexpr uint64_t kManyRows = 256;
+  constexpr uint64_t kManyRows = unless_eager(256, 4);
   if (!worst_.empty()) leave_out_worse(batch);
   if (batch.rows.empty()) return;
   rows_.append(batch);

@@ -6,6 +6,7 @@
 #include <numeric>
 #include <utility>
 
+#include "base/eager.h"
 #include "base/growing_memory.h"
 #include "base/sort.h"
 #include "base/worker_pool.h"
@@ -137,12 +138,12 @@ class RankSort {
   }
 
  private:
-  static constexpr size_t kPiece = 1 << 15;  // a millisecond of work at most
-  static constexpr size_t kMostForInserting = 4;
+  static constexpr size_t kPiece = unless_eager(1 << 15, 16);  // a millisecond of work at most
+  static constexpr size_t kMostForInserting = unless_eager(4, 2);
   static constexpr size_t kAhead = 16;
-  static constexpr size_t kLeastForRadix = 256;
-  static constexpr int kMostDigitBits = 11;
-  static constexpr int kMaxDepth = 64;
+  static constexpr size_t kLeastForRadix = unless_eager(256, 8);
+  static constexpr int kMostDigitBits = unless_eager(11, 3);
+  static constexpr int kMaxDepth = unless_eager(64, 2);
 
   uint32_t row_of(Entry entry) const noexcept { return entry & ((uint64_t{1} << row_bits_) - 1); }
   uint64_t leading_bits(Entry entry) const noexcept { return entry >> row_bits_; }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/ascii.h"
+#include "base/eager.h"
 #include "sql/eval/bind_names.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/scan/choose_read.h"
@@ -34,7 +35,7 @@ namespace {
 constexpr const char* kKeptName = "__vorlane_kept";  // no name in a statement is like it
 
 // A run over more rows gains nothing from being done together with others.
-constexpr size_t kMostRowsOfGroupedRun = 64;
+constexpr size_t kMostRowsOfGroupedRun = unless_eager(64, 4);
 
 // Whether leaving out rows of the first source is the same as leaving out what the joins make of them.
 bool passes_first_rows(const JoinClause& join) {

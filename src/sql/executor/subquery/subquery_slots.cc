@@ -18,8 +18,8 @@
 namespace vorlane {
 namespace {
 
-constexpr size_t kMostResults = 1 << 18;         // some 35 MB
-constexpr uint64_t kMostResultBytes = 64 << 20;  // beside that: of texts, arrays and sets
+constexpr size_t kMostResults = unless_eager(1 << 18, 8);  // some 35 MB
+constexpr uint64_t kMostResultBytes = 64 << 20;            // beside that: of texts, arrays and sets
 // Among more, to find one costs as much as a run that is grouped with others.
 constexpr size_t kMostGroupedResults = kBatchSize;
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/eager.h"
 #include "base/scratch.h"
 #include "sql/encoding/row_reader.h"
 #include "sql/executor/sort/sort_columns.h"
@@ -17,7 +18,7 @@ namespace vorlane {
 namespace {
 
 // How much is collected at a time where the entries can go into the tree at once.
-constexpr size_t kRunBytes = 16 << 20;
+constexpr size_t kRunBytes = unless_eager(16 << 20, 512);
 
 const IndexDef& checked(const TableSchema& table, const IndexDef& index) {
   if (auto problem = find_index_problem(table, index))
@@ -63,7 +64,7 @@ class EntryCollector {
 
  private:
   // In smaller pieces the entries would lie scattered over memory.
-  static constexpr size_t kLeavesInPiece = 128, kPiecesAtOnce = 8;
+  static constexpr size_t kLeavesInPiece = unless_eager(128, 1), kPiecesAtOnce = 8;
 
   struct Piece {
     std::string next_key, end;

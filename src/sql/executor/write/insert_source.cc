@@ -6,6 +6,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/eager.h"
 #include "sql/executor/query.h"
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/tree/expr_traits.h"
@@ -56,7 +57,7 @@ class SelectedRows {
   }
 
  private:
-  static constexpr size_t kMostWaitingRows = 8 * kBatchSize;
+  static constexpr size_t kMostWaitingRows = unless_eager(8 * kBatchSize, 4);
   static constexpr size_t kMostWaitingBytes = 4 << 20;
 
   void insert_waiting() {

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "base/cancel.h"
+#include "base/eager.h"
 #include "sql/encoding/row_key.h"
 #include "sql/executor/sort/sort_columns.h"
 #include "sql/executor/write/row_constraints.h"
@@ -79,7 +80,7 @@ ColumnRows last_rows(const ColumnRows& rows, size_t count) {
 
 // Now and then it lets go of the rows that are done, whose memory the written pages want.
 void write_values(ChangedTable& table, const SetClause& set, ColumnRows found, ColumnRows values) {
-  constexpr size_t kRowsInOneGo = 8 * kBatchSize;
+  constexpr size_t kRowsInOneGo = unless_eager(8 * kBatchSize, 4);
   Row row(found.width()), changed(found.width());
   std::string key;
   for (;;) {

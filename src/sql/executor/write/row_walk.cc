@@ -3,13 +3,14 @@
 #include <string>
 #include <vector>
 
+#include "base/eager.h"
 #include "sql/encoding/decode_plan.h"
 #include "txn/tree/cursor.h"
 
 namespace vorlane {
 namespace {
 
-constexpr size_t kRowsAhead = 256;
+constexpr size_t kRowsAhead = unless_eager(256, 2);
 
 struct KeyedRow {
   std::string key;

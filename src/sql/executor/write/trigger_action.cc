@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/ascii.h"
+#include "base/eager.h"
 #include "sql/eval/eval.h"
 #include "sql/executor/query.h"
 #include "sql/executor/select/select_plan.h"
@@ -31,7 +32,7 @@ struct ParsedTrigger {
 namespace {
 
 // Triggers that fire each other branch out without bound, and so would what they keep.
-constexpr int kMaxKeepingDepth = 4;
+constexpr int kMaxKeepingDepth = unless_eager(4, 1);
 
 // A name without OLD or NEW means the row as it is now, or as it was last.
 bool holds(const Expr& when, const StatementContext& context) {
