@@ -247,6 +247,17 @@ bool is_disjunction(const Expr& condition) noexcept {
   return either != nullptr && either->op == BinOp::Or;
 }
 
+std::vector<ExprOrder> find_orders(const Expr& condition) {
+  if (const auto* between = condition.as<BetweenExpr>(); between != nullptr && !between->negated)
+    return {{*between->low, *between->operand}, {*between->operand, *between->high}};
+  const auto* binary = condition.as<BinaryExpr>();
+  if (binary == nullptr || !is_comparison(binary->op) || binary->op == BinOp::Eq ||
+      binary->op == BinOp::NotEq)
+    return {};
+  if (binary->op == BinOp::Lt || binary->op == BinOp::LtEq) return {{*binary->left, *binary->right}};
+  return {{*binary->right, *binary->left}};
+}
+
 std::optional<Value> constant_value(const Expr& expr, const StatementContext& context) {
   if (const auto* literal = expr.as<LiteralExpr>()) return literal->value;
   if (const auto* bound = expr.as<BoundColumnExpr>()) return bound->value;

@@ -23,6 +23,13 @@ std::vector<const Expr*> split_conjuncts(const Expr& where);
 std::vector<const Expr*> split_disjuncts(const Expr& condition);
 bool is_disjunction(const Expr& condition) noexcept;
 
+// Two expressions of which the first is not above the second wherever a condition is true.
+struct ExprOrder {
+  const Expr &low, &high;
+};
+// Those of <, <=, >, >= and BETWEEN, which has two; of another condition none.
+std::vector<ExprOrder> find_orders(const Expr& condition);
+
 // What an expression gives for every row of the statement. Nothing when that depends on the row, or when it
 // fails: whoever evaluates it reports that.
 std::optional<Value> constant_value(const Expr& expr, const StatementContext& context);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 #include "io/memory_io.h"
 #include "sql/executor/run_block.h"
@@ -207,6 +208,21 @@ TEST_F(Join, IsMadeOnceForManyRunsThatFindNothing) {
   EXPECT_LT(scope.count_pairs(), 20 * 30'000);
 }
 
+TEST_F(Join, TriesFewPairsOutsideOfARange) {
+  run("CREATE TABLE trip (id INTEGER PRIMARY KEY, starts INTEGER, ends INTEGER, n INTEGER)");
+  for (int i = 1; i <= 300; ++i)
+    run(fmt::format("INSERT INTO trip VALUES ({0}, {0} * 7 % 300, {0} * 7 % 300 + {1}, {0} % 2)", i,
+                    i % 100 == 0 ? 200 : 2));
+  for (const char* on :
+       {"a.starts BETWEEN b.starts AND b.ends", "b.starts >= a.starts AND b.starts <= a.ends",
+        "a.starts < b.ends AND b.starts < a.ends", "a.n = b.n AND a.id BETWEEN b.id AND b.id + 5"}) {
+    const VisitScope scope(*txn_);
+    const SelectStmt select = parse(fmt::format("SELECT count(*) FROM trip a JOIN trip b ON {}", on));
+    EXPECT_EQ(result(select), result_of_written_joins(select)) << on;
+    EXPECT_LT(scope.count_pairs(), 20 * 300) << on;
+  }
+}
+
 TEST_F(Join, FindsKeysOfAnyTypes) {
   const auto integer = Value::integer;
   const auto date = [](const char* text) { return Value::text(text); };
@@ -246,6 +262,47 @@ TEST_F(Join, FindsKeysOfAnyTypes) {
             ASSERT_EQ(result(select), result_of_written_joins(select)) << type << " " << on;
           }
     }
+}
+
+// Enough rows on both sides for them to be sorted, most of them ordered as numbers are.
+TEST_F(Join, FindsRangesOfAnyTypes) {
+  const auto integer = Value::integer;
+  constexpr int64_t kHuge = int64_t{1} << 53;
+  const std::vector<std::vector<Value>> kinds = {
+      {integer(3), integer(-2), Value::real(2.5), integer(kHuge), integer(kHuge + 1), Value::real(kHuge),
+       Value::real(-INFINITY), Value::real(NAN), Value::text("2"), Value::boolean(true), Value::date(1)},
+      {Value::date(1), Value::date(2), Value::timestamp(kMicrosPerDay),
+       Value::timestamp(kMicrosPerDay * 3 / 2), Value::date(kDateInfinity),
+       Value::timestamp(kTimestampInfinity), Value::date(kDateInfinity - 1), Value::date(kDateMinusInfinity),
+       Value::text("1970-01-02 09:00"), integer(kMicrosPerDay), Value::time(5)},
+      {Value::time(0), Value::time(5), Value::time(7), Value::timestamp(6), Value::text("00:00"), integer(6)},
+      {Value::text("a"), Value::text("B"), Value::text("c"), Value::interval({0, 1, 0}), Value::real(1)},
+  };
+  std::mt19937 random(7);
+  const auto add = [&](const char* name, size_t count, const std::vector<Value>& kind) {
+    const auto choose = [&] {
+      const size_t nth = random() % 8 == 0 ? random() % (kind.size() + 1) : random() % 3;
+      return nth < kind.size() ? kind[nth] : Value();
+    };
+    std::vector<Row> rows;
+    for (size_t i = 0; i < count; ++i) rows.push_back({choose(), choose(), integer(random() % 2)});
+    const std::vector<SourceColumn> columns = {{"x", {}}, {"y", {}}, {"n", ValueTag::Integer}};
+    queries_.ctes.add(name, std::make_shared<const Relation>(columns, std::move(rows)));
+  };
+  for (const auto& kind : kinds) {
+    queries_.ctes = {};
+    add("l", 50, kind);
+    add("r", 200, kind);
+    for (const char* on :
+         {"r.x BETWEEN l.x AND l.y", "l.x BETWEEN r.x AND r.y", "l.x < r.y AND l.y > r.x",
+          "r.x > l.x AND l.y >= r.x", "r.n = l.n AND r.x BETWEEN l.x AND l.y",
+          "r.x = l.x AND r.x BETWEEN l.x AND l.y", "r.n BETWEEN l.n - 1 AND 4 / (l.n + 1) AND r.x <= l.x",
+          "r.x BETWEEN l.x AND l.y AND 1 / (r.n + l.n) < 9", "r.n + l.n = 5 AND r.n BETWEEN l.n AND 1 / l.n"})
+      for (const char* type : {"INNER", "LEFT", "FULL"}) {
+        const SelectStmt select = parse(fmt::format("SELECT * FROM l {} JOIN r ON {}", type, on));
+        ASSERT_EQ(result(select), result_of_written_joins(select)) << type << " " << on;
+      }
+  }
 }
 
 // The pairs of one row fill several batches.

@@ -42,6 +42,10 @@ void Join::index_by(JoinKeys keys) {
   index_.reset();
   keys_ = std::move(keys);
   pairs_.test_by(keys_->rest);
+  ranges_.reset();
+  if (right_.size() > JoinRanges::kFewRows)
+    if (auto range = JoinRange::find(keys_->rest, step_))
+      ranges_.emplace(right_, *std::move(range), evaluate_);
   if (keys_->look_ups.empty()) {
     all_rows_.resize(right_.size());
     std::iota(all_rows_.begin(), all_rows_.end(), 0);
@@ -52,15 +56,21 @@ void Join::index_by(JoinKeys keys) {
 }
 
 bool Join::pair_with_all(const Batch& left) {
+  if (ranges_) ranges_->begin(left);
   for (const uint16_t place : left.rows)
-    if (!pairs_.add(left, place, all_rows_)) return false;
+    if (!pairs_.add(left, place, ranges_ ? ranges_->narrow(place, all_rows_) : all_rows_)) return false;
   return pairs_.flush(left);
 }
 
 bool Join::pair_by_keys(const Batch& left, const Batch& keys) {
   index_->look_up(keys);
-  for (size_t nth = 0; nth < keys.rows.size(); ++nth)
-    if (!pairs_.add(left, keys.rows[nth], index_->partners(nth))) return false;
+  const bool narrows = ranges_ && index_->keeps_partners_apart();
+  if (narrows) ranges_->begin(left);
+  for (size_t nth = 0; nth < keys.rows.size(); ++nth) {
+    const std::span<const uint32_t> partners = index_->partners(nth);
+    const uint16_t place = keys.rows[nth];
+    if (!pairs_.add(left, place, narrows ? ranges_->narrow(place, partners) : partners)) return false;
+  }
   return pairs_.flush(left);
 }
 

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "sql/executor/join/join_keys.h"
+#include "sql/executor/join/join_ranges.h"
 #include "sql/executor/join/row_pairs.h"
 
 namespace vorlane {
@@ -35,6 +36,7 @@ class Join {
   std::optional<BatchProjection> left_keys_;  // nothing: there is no look-up
   std::optional<JoinIndexes> index_;          // the same
   std::vector<uint32_t> all_rows_;            // without it
+  std::optional<JoinRanges> ranges_;          // nothing: the conditions tell none
 };
 
 }  // namespace vorlane

@@ -52,6 +52,8 @@ class JoinIndex {
   std::span<const uint32_t> partners(size_t nth) {
     return converts_ ? find_converted(nth) : rows_[found_[nth]];
   }
+  // Whether any two left rows have the same partners, or none in common.
+  bool keeps_partners_apart() const noexcept { return !converts_; }
 
   // Both for a single row.
   std::span<const uint32_t> find(std::span<const Value> left);
@@ -99,6 +101,9 @@ class JoinIndexes {
   void look_up(const Batch& left);
   std::span<const uint32_t> partners(size_t nth) {
     return indexes_.size() == 1 ? indexes_.front().partners(nth) : unite_partners(nth);
+  }
+  bool keeps_partners_apart() const noexcept {
+    return indexes_.size() == 1 && indexes_.front().keeps_partners_apart();
   }
   std::span<const uint32_t> find(std::span<const Value> left);
 

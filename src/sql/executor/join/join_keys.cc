@@ -12,21 +12,6 @@
 namespace vorlane {
 namespace {
 
-enum class Side : uint8_t { Neither, Left, Right };
-
-// The side of which the value depends on a row, and on nothing else.
-Side side_of(const Expr& expr, const JoinStep& step) {
-  bool reads_left = false, reads_right = false;
-  const bool reads_more = any_expr(expr, [&](const Expr& node) {
-    const auto* column = node.as<InputRefExpr>();
-    if (column == nullptr) return node_reads(node, Reads::AnewEachCall);
-    (step.adds(column->index) ? reads_right : reads_left) = true;
-    return column->index >= kFirstInputSlot;
-  });
-  if (reads_more || reads_left == reads_right) return Side::Neither;
-  return reads_left ? Side::Left : Side::Right;
-}
-
 struct Equality {
   const Expr &left, &right;
   Collation collation;
@@ -81,6 +66,18 @@ std::optional<JoinKeys> find_alternatives(const Expr& condition, const JoinStep&
 }
 
 }  // namespace
+
+Side side_of(const Expr& expr, const JoinStep& step) {
+  bool reads_left = false, reads_right = false;
+  const bool reads_more = any_expr(expr, [&](const Expr& node) {
+    const auto* column = node.as<InputRefExpr>();
+    if (column == nullptr) return node_reads(node, Reads::AnewEachCall);
+    (step.adds(column->index) ? reads_right : reads_left) = true;
+    return column->index >= kFirstInputSlot;
+  });
+  if (reads_more || reads_left == reads_right) return Side::Neither;
+  return reads_left ? Side::Left : Side::Right;
+}
 
 JoinKeys JoinKeys::find_columns(const JoinStep& step) {
   return find_equalities(step, [](const Equality& equality) { return equality.has_columns(); });

@@ -9,6 +9,11 @@
 
 namespace vorlane {
 
+enum class Side : uint8_t { Neither, Left, Right };
+
+// The side of which the value depends on a row, and on nothing else.
+Side side_of(const Expr& expr, const JoinStep& step);
+
 // The conditions of a step, as what can be looked up and what is tested on the pairs that this finds. What
 // may fail is tested on all pairs whose columns are equal where ON says so; without such columns, on those
 // whose computed keys are.
