@@ -86,8 +86,10 @@ class JoinPlanner {
 
   JoinPlan plan() && {
     read_conditions();
-    for (uint32_t join = 1; join < count(); ++join)
+    for (uint32_t join = 1; join < count(); ++join) {
       for (const JoinCondition& condition : plan_.sources[join].on) add_links(condition, join);
+      add_bounds(join);
+    }
     pass_constants_on();
     std::erase_if(plan_.links, [this](const JoinPlan::Link& link) { return tells_nothing(link); });
     choose_order();
@@ -339,8 +341,11 @@ class JoinPlanner {
     if (equality == nullptr || condition.sources.size() != 2 || is_lateral(join) ||
         expr_has_subquery(condition.expr) || !comes_first(condition, join))
       return;
-    add_link(*equality->left, *equality->right, condition, join);
-    add_link(*equality->right, *equality->left, condition, join);
+    const auto add = [&](const Expr& side, const Expr& key) {
+      if (auto link = find_link(side, key, condition, join)) plan_.links.push_back(*std::move(link));
+    };
+    add(*equality->left, *equality->right);
+    add(*equality->right, *equality->left);
   }
 
   // Whether nothing that may fail is evaluated for the pairs that an equality refuses: `JoinKeys` says so.
@@ -357,9 +362,46 @@ class JoinPlanner {
            (has_columns || all_others([](const JoinCondition& other) { return !as_equality(other); }));
   }
 
-  void add_link(const Expr& side, const Expr& key, const JoinCondition& condition, uint32_t join) {
+  // ON x.sent >= m.sent AND x.sent < m.sent + 7 tells the first and the last row of x that is of use. What
+  // may fail is tested on fewer pairs then. So where any condition may, only those over the same two sources
+  // make bounds, and nothing may fail but their keys: these are all worked out first.
+  void add_bounds(uint32_t join) {
+    const std::vector<JoinCondition>& on = plan_.sources[join].on;
+    const auto unsafe = std::ranges::find(on, false, &JoinCondition::is_safe);
+    for (uint32_t to = 0; to <= join; ++to) {
+      std::vector<JoinPlan::Bound> bounds;
+      const auto adds_no_failure = [&](const JoinCondition& condition) {
+        if (unsafe != on.end() && condition.sources != unsafe->sources) return condition.is_safe;
+        const size_t orders = find_orders(condition.expr).size();
+        return add_bounds(condition, to, join, bounds) == std::max<size_t>(orders, 1) || condition.is_safe;
+      };
+      if (std::ranges::all_of(on, adds_no_failure))
+        std::ranges::move(bounds, std::back_inserter(plan_.bounds));
+    }
+  }
+
+  // What an order says of one of its two sources. Gives the number of bounds.
+  size_t add_bounds(const JoinCondition& condition, uint32_t to, uint32_t join,
+                    std::vector<JoinPlan::Bound>& bounds) const {
+    if (plan_.sources[to].table == nullptr || condition.sources.size() != 2 || is_lateral(join) ||
+        expr_has_subquery(condition.expr))
+      return 0;
+    const size_t before = bounds.size();
+    const auto add = [&](const Expr& side, const Expr& key, BinOp op) {
+      auto link = find_link(side, key, condition, join);
+      if (link && link->to == to) bounds.push_back({*std::move(link), op});
+    };
+    for (const auto& [low, high] : find_orders(condition.expr)) {
+      add(low, high, BinOp::LtEq);
+      add(high, low, BinOp::GtEq);
+    }
+    return bounds.size() - before;
+  }
+
+  std::optional<JoinPlan::Link> find_link(const Expr& side, const Expr& key, const JoinCondition& condition,
+                                          uint32_t join) const {
     const auto* column = side.as<InputRefExpr>();
-    if (column == nullptr) return;
+    if (column == nullptr) return std::nullopt;
     const uint32_t to = source_of_[column->index];
     const uint32_t from = condition.sources[condition.sources.front() == to ? 1 : 0];
     const JoinPlan::Source& source = plan_.sources[to];
@@ -370,10 +412,11 @@ class JoinPlanner {
     };
     // Where an outer join puts NULLs in the place of a row, an expression may make any key of them.
     const bool has_all_keys = key.as<InputRefExpr>() || from == join || reaches(from, join - 1);
-    if (!is_lateral(to) && !is_lateral(from) && narrows(to, join) && has_all_keys &&
-        effective_collation(side, {}) == Collation::Binary && is_bytewise(key) &&
-        !any_expr(key, reads_table) && !any_expr(key, is_volatile))
-      plan_.links.push_back({to, position, from, counted_from(plan_.sources[from].first_column, key)});
+    if (is_lateral(to) || is_lateral(from) || !narrows(to, join) || !has_all_keys ||
+        effective_collation(side, {}) != Collation::Binary || !is_bytewise(key) ||
+        any_expr(key, reads_table) || any_expr(key, is_volatile))
+      return std::nullopt;
+    return JoinPlan::Link{to, position, from, counted_from(plan_.sources[from].first_column, key)};
   }
 
   // Whether rows of a source without a partner in a join make neither a result nor an error.

@@ -74,6 +74,12 @@ struct JoinPlan {
     Expr key;
   };
 
+  // The same, unless its `column` is at most (LtEq) or at least (GtEq) the key of some row.
+  struct Bound {
+    Link link;
+    BinOp op;
+  };
+
   enum class Order : uint8_t {
     Written,   // the sources are joined as the text has them
     Any,       // nobody can tell in which order they are
@@ -83,6 +89,7 @@ struct JoinPlan {
   std::vector<Source> sources;
   uint32_t width = 0;  // of a row of all sources
   std::vector<Link> links;
+  std::vector<Bound> bounds;
   Order order = Order::Written;
   // Where the first rows of the block are what the joins make of the first rows of one source. Without ORDER
   // BY these are the first as they come, and the orders are empty.

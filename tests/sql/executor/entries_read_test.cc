@@ -335,6 +335,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id "
        "WHERE n.region >= 0 AND to_tsvector('simple', n.body) @@ to_tsquery('simple', 'w8')",
        "2", 10},
+      {"SELECT count(*) FROM nodes n JOIN edges e ON e.dst BETWEEN n.id AND n.id + 3 WHERE n.id = 100", "4",
+       10},
       // Only the long text has the phrase, and no edge.
       {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id "
        "WHERE to_tsvector('simple', n.body) @@ to_tsquery('simple', 'x <-> x')",

@@ -285,6 +285,20 @@ TEST_F(ShorterWays, ThroughComputedKeysFindTheSamePairs) {
     }
 }
 
+// Few rows on one side bound what is read of the other. The last three fail for rows outside of that.
+TEST_F(ShorterWays, ThroughRangesFindTheSamePairs) {
+  for (const char* on :
+       {"y.id BETWEEN x.id AND x.id + 9", "y.a > x.id AND y.a <= x.b", "x.id < y.u AND x.a >= y.u",
+        "y.r BETWEEN x.r - 1 AND x.r", "y.n >= x.n AND y.n < x.n || 'b'", "y.id < x.id",
+        "y.id BETWEEN x.id AND 200 / (x.id - 9)", "y.id < x.id AND 9 / (y.id - 1400) < 9",
+        "y.id BETWEEN x.id AND 40 + 9 / (y.id - 1400)"})
+    for (const char* from : {"(SELECT * FROM t LIMIT 40) x {} t y", "t y {} (SELECT * FROM t LIMIT 40) x"})
+      for (const char* join : {"JOIN", "LEFT JOIN", "FULL JOIN"}) {
+        const std::string query = "SELECT x.id, y.id FROM " + fmt::format(fmt::runtime(from), join) + " ON ";
+        expect_same(query + on, query + fmt::format("NOT NOT ({})", on));
+      }
+}
+
 TEST_F(ShorterWays, LeaveOutWhatAnOuterJoinKeepsInVain) {
   for (const char* where :
        {"y.a > 90", "y.n LIKE 'a1%'", "y.a BETWEEN 3 AND 5", "y.id NOT BETWEEN 9 AND x.b", "y.b IN (1, 2)",

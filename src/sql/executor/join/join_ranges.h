@@ -42,6 +42,11 @@ class JoinRanges {
   JoinRanges(const JoinRanges&) = delete;
   JoinRanges& operator=(const JoinRanges&) = delete;
 
+  // Whether values of both types are ordered as numbers are, among each other, too.
+  static bool share_order(ValueTag a, ValueTag b) noexcept {
+    return kind_of(a) != Kind::None && kind_of(a) == kind_of(b);
+  }
+
   // The next left rows, which stay as they are while `narrow` is asked about their places.
   void begin(const Batch& left) noexcept;
 

@@ -1,6 +1,7 @@
 #include "sql/executor/select/join_reader.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <utility>
 
@@ -9,6 +10,8 @@
 #include "base/error.h"
 #include "sql/eval/eval_batch.h"
 #include "sql/eval/membership.h"
+#include "sql/eval/operators.h"
+#include "sql/executor/join/join_ranges.h"
 #include "sql/executor/join/kept_sides.h"
 #include "sql/executor/keep_columns.h"
 #include "sql/executor/scan/long_rows.h"
@@ -52,6 +55,19 @@ Expr has_one_of(Expr column, std::span<const Value> keys, const CancelFlag* canc
 }
 Expr has_one_of(const TableColumn& column, std::span<const Value> keys, const CancelFlag* cancel) {
   return has_one_of(ColumnExpr{ascii_lower(column.name)}, keys, cancel);
+}
+
+// The highest key for LtEq, the lowest one for GtEq. Nothing where keys may have another order among each
+// other than beside the values of a column of this type, as a NaN and numbers beside dates have.
+std::optional<Value> find_end(std::span<const Value> keys, BinOp op, ValueTag column) {
+  const Value* end = nullptr;
+  for (const Value& key : keys) {
+    const bool is_nan = key.tag() == ValueTag::Real && std::isnan(key.as_real());
+    if (is_nan || key.tag() != keys.front().tag() || !JoinRanges::share_order(key.tag(), column))
+      return std::nullopt;
+    if (end == nullptr || comparison_holds(*end, op, key)) end = &key;
+  }
+  return end != nullptr ? std::optional(*end) : std::nullopt;
 }
 
 // The columns that are read of a source; the others stay NULL.
@@ -253,7 +269,9 @@ bool JoinReader::should_keep(uint32_t source) const {
   if (plan_.order != JoinPlan::Order::Written)
     return std::ranges::count(sources_, false, &JoinSource::is_kept) > 1;
   const auto helps = [&](const JoinPlan::Link& link) { return link.from == 0 && narrows(link); };
-  return source > 0 || (!sources_[0].has_failed && std::ranges::any_of(plan_.links, helps));
+  return source > 0 ||
+         (!sources_[0].has_failed && (std::ranges::any_of(plan_.links, helps) ||
+                                      std::ranges::any_of(plan_.bounds, helps, &JoinPlan::Bound::link)));
 }
 
 // The source with the fewest expected rows; of equal ones the last.
@@ -441,8 +459,9 @@ void JoinReader::search(uint32_t number, const BatchSink& sink) {
     if (link.to == number && sources_[link.from].is_kept && narrows(link))
       if (auto keys = find_keys(link, batches_of(rows(link.from))))
         wanted.emplace_back(&link, *std::move(keys));
+  const std::vector<Expr> bounds = find_bounds(number);
   const auto find = [&](const BatchSink& found) {
-    std::vector<Expr> conditions;
+    std::vector<Expr> conditions = bounds;
     for (const auto& [link, keys] : wanted)
       conditions.push_back(has_one_of(column_of(*link), keys, queries_.cancel()));
     scan(number, std::move(conditions), found);
@@ -455,6 +474,24 @@ void JoinReader::search(uint32_t number, const BatchSink& sink) {
   };
   sides_->hand_to({*link, keys, sources_[number].all_rows, leads_to_rows(plan_, *link), read_all, find},
                   sink);
+}
+
+// What the kept sources say of the first and the last row that they may want. None where most rows lie
+// between these, or no tree leads to them.
+std::vector<Expr> JoinReader::find_bounds(uint32_t number) const {
+  std::vector<Expr> bounds;
+  for (const auto& [link, op] : plan_.bounds) {
+    if (link.to != number || !sources_[link.from].is_kept || !narrows(link)) continue;
+    const auto keys = work_out_keys(link, batches_of(sources_[link.from].kept_rows()));
+    if (!keys) return {};
+    const TableColumn& column = column_of(link);
+    if (auto end = find_end(*keys, op, column.data_type.tag))
+      bounds.push_back(binary(ColumnExpr{ascii_lower(column.name)}, op, LiteralExpr{*std::move(end)}));
+  }
+  if (bounds.empty()) return bounds;
+  const auto rows = count_rows(queries_, *plan_.sources[number].table, conjoin(bounds));
+  if (!rows || *rows > sources_[number].all_rows / 2) bounds.clear();
+  return bounds;
 }
 
 const TableColumn& JoinReader::column_of(const JoinPlan::Link& link) const {
@@ -471,10 +508,9 @@ void JoinReader::scan(uint32_t number, std::vector<Expr> conditions, const Batch
   read_rows(queries_.txn, read, queries_.context, sink);
 }
 
-// The values that rows of the other source want in the column. Nothing when these are of other types and may
-// equal other keys of a table, one of them fails, or they are of little use.
-std::optional<std::vector<Value>> JoinReader::find_keys(const JoinPlan::Link& link,
-                                                        const BatchProducer& from) const {
+// The keys of rows of the other source, without NULL. Nothing when one of them fails.
+std::optional<std::vector<Value>> JoinReader::work_out_keys(const JoinPlan::Link& link,
+                                                            const BatchProducer& from) const {
   const RowEvaluator evaluate{queries_.context, plan_.sources[link.from].scope};
   BatchProjection project({&link.key, 1}, evaluate);
   std::vector<Value> keys;
@@ -489,7 +525,16 @@ std::optional<std::vector<Value>> JoinReader::find_keys(const JoinPlan::Link& li
   } catch (const SqlError&) {
     return std::nullopt;
   }
-  return is_table(link.to) && !suit_table(link, keys) ? std::nullopt : std::optional(std::move(keys));
+  return keys;
+}
+
+// The values that they want in the column. Nothing as well when these are of other types and may equal other
+// keys of a table, or are of little use.
+std::optional<std::vector<Value>> JoinReader::find_keys(const JoinPlan::Link& link,
+                                                        const BatchProducer& from) const {
+  auto keys = work_out_keys(link, from);
+  if (keys && is_table(link.to) && !suit_table(link, *keys)) keys.reset();
+  return keys;
 }
 
 std::optional<std::vector<Value>> JoinReader::find_keys_in_left(const JoinPlan::Link& link,

@@ -107,6 +107,9 @@ class JoinReader {
   void scan(uint32_t source, std::vector<Expr> conditions, const BatchSink& sink);
   std::vector<Expr> find_own_conditions(uint32_t source) const;
   void add_keys(uint32_t source, std::vector<Expr>& conditions);
+  std::vector<Expr> find_bounds(uint32_t source) const;
+  std::optional<std::vector<Value>> work_out_keys(const JoinPlan::Link& link,
+                                                  const BatchProducer& from) const;
   std::optional<std::vector<Value>> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
   std::optional<std::vector<Value>> find_keys_in_left(const JoinPlan::Link& link, const Batch& left) const;
   bool suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const;
