@@ -69,14 +69,22 @@ std::vector<ColumnPosition> find_tested_columns(const TableSchema& table, const 
   return columns;
 }
 
-std::optional<std::vector<ColumnPosition>> find_read_columns(const TableSchema& table,
-                                                             const SelectStmt& select, SuppliedRows supplied,
-                                                             const SlotReads* slots) {
-  auto columns = find_block_columns(select, table, supplied);
-  if (!columns || slots == nullptr) return columns;
-  columns->insert(columns->end(), slots->columns.begin(), slots->columns.end());
+std::vector<ColumnPosition> find_tested_behind(const TableSchema& table, const SelectStmt& select,
+                                               const SlotReads* slots) {
+  if (slots == nullptr) return {};
+  std::vector<ColumnPosition> columns(slots->columns.begin(), slots->columns.end());
   if (select.where_clause)
-    std::ranges::copy(expr_column_positions(*select.where_clause, table), std::back_inserter(*columns));
+    std::ranges::copy(expr_column_positions(*select.where_clause, table), std::back_inserter(columns));
+  make_ordered_set(columns);
+  return columns;
+}
+
+std::optional<std::vector<ColumnPosition>> find_read_columns(
+    const TableSchema& table, const SelectStmt& select, SuppliedRows supplied,
+    const std::vector<ColumnPosition>& tested_behind) {
+  auto columns = find_block_columns(select, table, supplied);
+  if (!columns) return std::nullopt;
+  std::ranges::copy(tested_behind, std::back_inserter(*columns));
   make_ordered_set(*columns);
   return columns;
 }
@@ -145,9 +153,10 @@ TableSelect::TableSelect(const TableSchema& table, const SelectStmt& select, Sup
                                                                                            : RowOrder::Any),
       condition(find_condition(select, slots)),
       is_condition_whole(slots == nullptr || !select.where_clause),
+      tested_behind(find_tested_behind(table, select, slots)),
       block(select, source_columns(table), table_scope(table), supplied, table.columns.size()),
       null_tests(find_tested_columns(table, select, slots)),
-      columns(find_read_columns(table, select, supplied, slots)),
+      columns(find_read_columns(table, select, supplied, tested_behind)),
       limited_by(find_limited_order(table, select, supplied)),
       nearest(slots == nullptr ? find_nearest_order(table, select, supplied) : std::nullopt),
       read(table, find_wanted_rows(*this), supplied),

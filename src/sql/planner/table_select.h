@@ -45,8 +45,9 @@ struct TableSelect {
 
   const SelectStmt& select;
   const RowOrder row_order;
-  const Expr* const condition;    // tested as the rows are read; null: nothing
-  const bool is_condition_whole;  // or else a rest of WHERE reads slots
+  const Expr* const condition;                      // tested as the rows are read; null: nothing
+  const bool is_condition_whole;                    // or else a rest of WHERE reads slots
+  const std::vector<ColumnPosition> tested_behind;  // by that rest, and by slots anywhere
   const BlockPlan block;
   const std::vector<ColumnPosition> null_tests;  // of these the block asks only whether they are NULL
   const std::optional<std::vector<ColumnPosition>> columns;  // that the rest of the block reads; nothing: all

@@ -32,6 +32,16 @@ void OpenBlock::leave_out_early(Batch& batch) {
   }
 }
 
+void OpenBlock::filter(const BatchProducer& produce, const BatchSink& sink) {
+  if (!has_subqueries() || !prepared_->select.where_clause) return produce(sink);
+  if (!early_filter_) early_filter_.emplace(*prepared_->select.where_clause, evaluate_);
+  if (early_filter_->lets_none_pass()) return;
+  produce([&](Batch& batch) {
+    slots_->work_ahead(batch);
+    return early_filter_->pass(batch, sink);
+  });
+}
+
 void OpenBlock::run(const BatchProducer& produce, const BatchSink& sink) {
   if (!has_subqueries()) return block_.run(produce, sink);
   if (!prepared_->plain_condition) return run_after_plain_condition(produce, sink);

@@ -28,6 +28,8 @@ class OpenBlock {
   RowWindow window() const { return block_.window(); }
   bool has_grouped_rows() const noexcept { return block_.has_grouped_rows(); }
   bool has_subqueries() const noexcept { return prepared_ != nullptr; }
+  // Whether rows get numbers as they come, since a subquery may give one row another value each time.
+  bool numbers_rows() const noexcept { return slots_ && slots_->vary(); }
 
   // The condition on the one table that the block reads, for all runs.
   BoundCondition& plain_condition() noexcept { return plain_condition_; }
@@ -40,10 +42,16 @@ class OpenBlock {
   void run(const BatchProducer& produce, const BatchSink& sink);
   // of those that meet the plain condition, which without subqueries is all of WHERE,
   void run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink);
-  // or, where there are no subqueries, of such rows in the order of ORDER BY.
+  // or, where it numbers no rows, of those that `filter` lets pass, as they come or in the order of ORDER BY.
+  void run_after_where(const BatchProducer& produce, const BatchSink& sink) {
+    block_.run_after_where(produce, sink);
+  }
   void run_after_order(const BatchProducer& produce, const BatchSink& sink) {
     block_.run_after_order(produce, sink);
   }
+
+  // Of rows that meet the plain condition, hands on those for which all of WHERE is true.
+  void filter(const BatchProducer& produce, const BatchSink& sink);
 
  private:
   const std::shared_ptr<const PreparedSelect> prepared_;  // null: the block has no subqueries,

@@ -1,23 +1,26 @@
 #include "sql/executor/select/select_from_table.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "base/eager.h"
 #include "base/ordered_set.h"
-#include "sql/encoding/row_key.h"
 #include "sql/executor/scan/best_ranked.h"
+#include "sql/executor/scan/late_columns.h"
 #include "sql/executor/scan/nearest_rows.h"
 #include "sql/executor/scan/read_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/open_block.h"
+#include "sql/executor/select/projection.h"
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/planner/access_planner.h"
 #include "sql/planner/costs.h"
 #include "sql/planner/select_label.h"
 #include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {
@@ -133,6 +136,7 @@ class TableRun {
     if (rank_order)
       chosen.path = list_best_ranked(txn_, plan_.read, chosen.path, *rank_order, window().end(), context_);
     if (top_column != nullptr) return select_best(std::move(chosen), *top_column);
+    if (chosen.limit == UINT64_MAX && !rank_order && select_few_long_rows(chosen)) return;
     if (chosen.limit == UINT64_MAX && wants_all_rows() && is_long_way(chosen.path)) {
       if (follows_key_order(chosen.path, table_))
         chosen = ChosenRead();  // the whole table
@@ -147,24 +151,94 @@ class TableRun {
     if (select_from_few_rows(UINT64_MAX)) return;
     ChosenRead chosen = choose_read(txn_, plan_.read, context_, UINT64_MAX);
     chosen.direction = ScanDirection::Forward;
-    TableScan scan(txn_, plan_.read, std::move(chosen), context_);
-    run_rest([&scan](const BatchSink& rows) { scan.hand_to(rows); });
+    if (!select_few_long_rows(chosen)) run_over(std::move(chosen), sink_);
   }
 
   RanOver run_over_first(uint64_t count, const BatchSink& sink) const {
     // For each row at least one other is looked up.
     ChosenRead chosen = choose_read(txn_, plan_.read, context_, count, kRowsPerLookup);
     if (!chosen.reads_first_rows_only) return RanOver::None;
-    TableScan scan(txn_, plan_.read, std::move(chosen), context_);
-    uint64_t read = 0;
-    const BatchProducer first_rows = [&](const BatchSink& next) {
+    const uint64_t read = run_over(std::move(chosen), sink);
+    return read < count ? RanOver::AllRows : RanOver::FirstRows;
+  }
+
+  // Runs a block with slots in its WHERE over the rows of a path. Of long ones, only those are read as a
+  // whole that it lets pass. Gives how many met the plan's condition.
+  uint64_t run_over(ChosenRead chosen, const BatchSink& sink) const {
+    std::optional<LateColumns> late;
+    if (!block_.numbers_rows() && !chosen.path.is_covering)
+      late.emplace(txn_, plan_.read, plan_.condition, plan_.tested_behind, context_);
+    const bool are_late = late && late->are_late();
+    TableScan scan(txn_, are_late ? late->first_step() : plan_.read, std::move(chosen), context_);
+    uint64_t count = 0;
+    const BatchProducer rows = [&](const BatchSink& next) {
       scan.hand_forward_to([&](Batch& batch) {
-        read += batch.rows.size();
+        count += batch.rows.size();
         return next(batch);
       });
     };
-    block_.run_after_plain_condition(first_rows, sink);
-    return read < count ? RanOver::AllRows : RanOver::FirstRows;
+    const BatchProducer whole = [&](const BatchSink& next) {
+      block_.filter(rows, [&](Batch& batch) { return late->pass(batch, next); });
+    };
+    are_late ? block_.run_after_where(whole, sink) : block_.run_after_plain_condition(rows, sink);
+    return count;
+  }
+
+  // What ORDER BY compares: the columns of the table, and behind them its keys.
+  struct ComparedRow {
+    std::vector<Expr> exprs;
+    std::vector<SortBy> sort_by;
+    std::vector<ColumnPosition> columns;  // that the keys read
+  };
+
+  // Where few of many rows are shown, in an order that no tree has, and nothing but that is worked out for
+  // all.
+  std::optional<ComparedRow> find_order_of_few(const ChosenRead& chosen) const {
+    const BlockPlan& block = plan_.block;
+    const auto is_plain = [](const Expr& item) { return plain_column(item).has_value(); };
+    if (!plan_.select.limit || block.sort_by.empty() || !keeps_rows_apart(plan_.select) ||
+        (block.projects_first && !std::ranges::all_of(block.items, is_plain)) ||
+        (plan_.limited_by && chosen.reads_first_rows_only) ||
+        window().end() > txn_.open_tree(table_.name).entries / kLongRowsPerLookup)
+      return std::nullopt;
+    ComparedRow row{.sort_by = block.sort_by};
+    for (uint32_t column = 0; column < width_; ++column) row.exprs.push_back(InputRefExpr{column});
+    for (SortBy& by : row.sort_by) {
+      const Expr& key = block.compared[by.column];
+      if (reads_slot(key)) return std::nullopt;
+      any_expr(key, [&](const Expr& node) {
+        if (const auto column = plain_column(node))
+          row.columns.push_back(static_cast<ColumnPosition>(*column));
+        return false;
+      });
+      by.column = static_cast<uint32_t>(row.exprs.size());
+      row.exprs.push_back(key);
+    }
+    return row;
+  }
+
+  // Of long rows, reads first what WHERE and such an order ask for, and then those that are shown. False
+  // where that spares nothing.
+  bool select_few_long_rows(const ChosenRead& chosen) const {
+    if (block_.numbers_rows() || chosen.path.is_covering) return false;
+    std::optional<ComparedRow> row = find_order_of_few(chosen);
+    if (!row) return false;
+    row->columns.insert(row->columns.end(), plan_.tested_behind.begin(), plan_.tested_behind.end());
+    const LateColumns late(txn_, plan_.read, plan_.condition, row->columns, context_);
+    if (!late.are_late()) return false;
+
+    const RowEvaluator evaluate{context_, table_scope(table_)};
+    Projection compared(row->exprs, evaluate);
+    RowSorter first(row->exprs.size(), row->sort_by, window().end(), Ties::Stable, context_.cancel);
+    TableScan scan(txn_, late.first_step(), chosen, context_);
+    const BatchSink keep = first.sink();
+    block_.filter([&](const BatchSink& next) { scan.hand_forward_to(next); },
+                  [&](Batch& batch) { return compared.pass(batch, keep); });
+    const BatchProducer shown = [&](const BatchSink& next) {
+      first.hand_to([&](Batch& batch) { return late.pass(batch, next); }, width_);
+    };
+    block_.run_after_order(shown, sink_);
+    return true;
   }
 
   // The column by which a heap keeps the best rows. Null: equal rows stay in their order.
@@ -196,12 +270,8 @@ class TableRun {
     TableScan(txn_, read, std::move(chosen), context_).hand_to(best.sink());
 
     AccessPath path{.kind = AccessPath::ListedRows, .answered = Answered::all()};
-    Row row;
     const auto list_keys = [&](Batch& batch) {
-      for (const uint16_t place : batch.rows) {
-        batch.read_row(place, row);
-        encode_row_key(row, table_.primary_key, path.row_keys.emplace_back());
-      }
+      std::ranges::move(keys_of_rows(table_, batch), std::back_inserter(path.row_keys));
       return true;
     };
     best.hand_to(list_keys, width_);

@@ -60,14 +60,6 @@ uint64_t count_wanted_rows(const QueryContext& queries, const SelectStmt& select
   return RowWindow(select.offset, select.limit, queries.context).end();
 }
 
-void add_slot_columns(const SlotQuery& slot, std::vector<uint32_t>& columns) {
-  std::ranges::copy(slot.references.positions(), std::back_inserter(columns));
-  any_expr(slot.subquery, [&](const Expr& node) {
-    if (const auto column = plain_column(node)) columns.push_back(*column);  // of the operand
-    return false;
-  });
-}
-
 }  // namespace
 
 bool contains_subquery(const SelectStmt& select) {
@@ -137,7 +129,7 @@ SelectStmt PreparedSelect::with_whole_where() const {
 
 std::vector<uint32_t> PreparedSelect::slot_columns() const {
   std::vector<uint32_t> columns;
-  for (const auto& slot : slots) add_slot_columns(*slot, columns);
+  for (const auto& slot : slots) std::ranges::copy(vorlane::slot_columns(*slot), std::back_inserter(columns));
   return columns;
 }
 
@@ -146,7 +138,8 @@ std::vector<uint32_t> PreparedSelect::slot_columns(const Expr& expr) const {
   any_expr(expr, [&](const Expr& node) {
     const auto* input = node.as<InputRefExpr>();
     if (input != nullptr && input->index >= kFirstInputSlot)
-      add_slot_columns(*slots[input->index - kFirstInputSlot], columns);
+      std::ranges::copy(vorlane::slot_columns(*slots[input->index - kFirstInputSlot]),
+                        std::back_inserter(columns));
     return false;
   });
   return columns;

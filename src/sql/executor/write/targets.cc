@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "base/make_room.h"
@@ -9,6 +11,7 @@
 #include "sql/encoding/row_key.h"
 #include "sql/eval/eval_batch.h"
 #include "sql/executor/keep_columns.h"
+#include "sql/executor/scan/late_columns.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/subquery_slots.h"
@@ -80,13 +83,9 @@ std::vector<TargetRow> TargetSearch::find_keys(const QueryContext& queries) cons
     rows.push_back({*std::move(key)});
     return rows;
   }
-  Row row(table_.columns.size());
   scan(queries, table_.primary_key, key_read_, [&](Batch& batch) {
     make_room(rows, batch.rows.size(), queries.cancel());
-    for (const uint16_t place : batch.rows) {
-      for (const ColumnPosition column : table_.primary_key) row[column] = batch.columns[column].at(place);
-      encode_row_key(row, table_.primary_key, rows.emplace_back().key);
-    }
+    for (std::string& key : keys_of_rows(table_, batch)) rows.push_back({std::move(key)});
     return true;
   });
   return rows;
@@ -111,24 +110,33 @@ void TargetSearch::scan(const QueryContext& queries, const Columns& columns, Lat
   TableScan(queries.txn, *late.read, queries.context).hand_to(sink);
 }
 
-void TargetSearch::scan_with_subqueries(const QueryContext& queries, const Columns& columns,
+void TargetSearch::scan_with_subqueries(const QueryContext& queries, Columns columns,
                                         const BatchSink& sink) const {
   const OuterRow outer = outer_row();
   SubquerySlots slots(queries, outer);
   std::optional<Expr> condition = where_;
   slots.prepare_where(*condition, table_);
   const auto plain = take_plain_conditions(condition);
-  const TableRead read(table_,
-                       {.where = plain ? &*plain : nullptr,
-                        .columns = condition ? std::nullopt : columns},  // subqueries may read any
+  std::vector<ColumnPosition> tested;
+  for (const auto& slot : slots.share()) std::ranges::copy(slot_columns(*slot), std::back_inserter(tested));
+  if (condition) std::ranges::copy(expr_column_positions(*condition, table_), std::back_inserter(tested));
+  if (columns) {
+    columns->insert(columns->end(), tested.begin(), tested.end());
+    make_ordered_set(*columns);
+  }
+  const Expr* const where = plain ? &*plain : nullptr;
+  const TableRead read(table_, {.where = where, .columns = std::move(columns)},
                        SuppliedRows::of(queries.context));
-  TableScan scan(queries.txn, read, queries.context);
-  if (!condition) return scan.hand_to(sink);
+  if (!condition) return TableScan(queries.txn, read, queries.context).hand_to(sink);
 
   const RowEvaluator evaluate{queries.context, table_scope(table_), &slots};
   const Expr bound = evaluate.bind(*std::move(condition));
   BatchFilter filter(bound, evaluate);
-  scan.hand_to([&](Batch& batch) { return filter.pass(batch, sink); });
+  const LateColumns late(queries.txn, read, where, tested, queries.context);
+  const BatchSink whole = [&](Batch& batch) { return late.pass(batch, sink); };
+  TableScan(queries.txn, late.first_step(), queries.context).hand_to([&](Batch& batch) {
+    return filter.pass(batch, whole);
+  });
 }
 
 }  // namespace vorlane

@@ -62,7 +62,7 @@ class TargetSearch {
   };
 
   void scan(const QueryContext& queries, const Columns& columns, LateRead& late, const BatchSink& sink) const;
-  void scan_with_subqueries(const QueryContext& queries, const Columns& columns, const BatchSink& sink) const;
+  void scan_with_subqueries(const QueryContext& queries, Columns columns, const BatchSink& sink) const;
 
   const TableSchema& table_;
   const std::string_view name_;
