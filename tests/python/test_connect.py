@@ -471,3 +471,26 @@ def test_many_openings_at_once(tmp_path):
     for _ in range(2):
         run_threads()
     assert resident_pages() - before < 8000  # 32 MB may stay in the allocator; the 64 databases took 1 MB each
+
+
+READS_TITLES = """
+import re, sys, vorlanedb
+with vorlanedb.connect(sys.argv[1], key="pass") as db:
+    for day in (1, 2):
+        assert db.execute(f"SELECT COUNT(*) FROM mail WHERE title <> '' AND day <> {day}").rows == [(3000,)]
+word, left = bytes(byte ^ 1 for byte in b"EDBSDU!UHUMD"), 0
+with open("/proc/self/maps") as maps, open("/proc/self/mem", "rb", 0) as memory:
+    for begin, end in re.findall("^(\\w+)-(\\w+) rw", maps.read(), re.MULTILINE):
+        memory.seek(int(begin, 16))
+        left += memory.read(int(end, 16) - int(begin, 16)).count(word)
+print(left)
+"""
+
+
+def test_titles_of_long_rows_do_not_stay_in_memory(path):
+    with vorlanedb.connect(path, key="pass", options=OPTIONS) as db:
+        db.execute("CREATE TABLE mail (id INTEGER PRIMARY KEY, day INTEGER, title TEXT, body TEXT)")
+        numbers = "WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000)"
+        db.execute(f"INSERT INTO mail {numbers} SELECT i, 0, 'DECRET TITLE ' || i, $1 FROM n", ["x" * 5000])
+    left = subprocess.run([sys.executable, "-c", READS_TITLES, path], check=True, capture_output=True, text=True)
+    assert int(left.stdout) < 100  # of 3,000

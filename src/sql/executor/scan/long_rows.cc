@@ -1,10 +1,13 @@
 #include "sql/executor/scan/long_rows.h"
 
+#include <openssl/crypto.h>
+
 #include <algorithm>
 #include <utility>
 
 #include "base/eager.h"
 #include "base/storage_error.h"
+#include "buffer/excerpt_cache.h"
 #include "sql/planner/costs.h"
 #include "txn/tree/find_leaf.h"
 
@@ -17,7 +20,19 @@ constexpr uint64_t kMostFetchedTogether = unless_eager(256 * 1024, 1024);
 // So many rows tell how long all are.
 constexpr size_t kSampledRows = 32;
 
+void wipe(std::string& text) noexcept {
+  OPENSSL_cleanse(text.data(), text.size());
+  text.clear();
+}
+
 }  // namespace
+
+LongRows::~LongRows() {
+  release();
+  wipe(excerpts_);
+  wipe(new_excerpt_);
+  for (const auto& bytes : memory_) OPENSSL_cleanse(bytes->data(), bytes->capacity());
+}
 
 void LongRows::begin(std::span<LeafCell> cells) {
   cells_ = cells;
@@ -32,7 +47,8 @@ void LongRows::begin(std::span<LeafCell> cells) {
   }
   if (rows_.empty() || txn_.limits.budget != nullptr) return;
 
-  excerpts_.clear();
+  wipe(excerpts_);
+  excerpts_.reserve(rows_.size() * ExcerptCache::kLongest);  // no copy stays behind as it grows
   ends_.clear();
   txn_.copy_excerpts(first_pages_, excerpts_, ends_);
   bytes_read_ += excerpts_.size();

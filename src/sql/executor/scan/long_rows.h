@@ -24,7 +24,7 @@ class LongRows {
   // `in_order`, the budget is charged only as long as they are held.
   LongRows(Txn& txn, const DecodePlan* tested, const DecodePlan& rest, bool in_order) noexcept
       : txn_(txn), tested_(tested), rest_(rest), in_order_(in_order) {}
-  ~LongRows() { release(); }
+  ~LongRows();  // leaves nothing of the rows in memory that is free
 
   // For the cells of the next run. Those that have become whole rows are Inline from then on.
   void begin(std::span<LeafCell> cells);
