@@ -8,7 +8,6 @@
 #include <string_view>
 #include <vector>
 
-#include "base/eager.h"
 #include "txn/txn.h"
 
 namespace vorlane {
@@ -41,7 +40,7 @@ class AtomHistory {
   std::optional<std::vector<int64_t>> difference(int64_t region_id, TreeState a, TreeState b) const;
 
  private:
-  static constexpr size_t kMostBytes = unless_eager(4 << 20, 1 << 10);  // the oldest go first
+  static constexpr size_t kMostBytes = 4 << 20;  // the oldest go first
 
   mutable std::mutex mutex_;
   std::deque<AtomTableChange> changes_;
