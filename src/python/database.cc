@@ -21,11 +21,12 @@ void check_thread(const DatabaseHandle& handle) {
                       "MemoryMaintenance capability across threads instead");
 }
 
-void warn_of_foreign_transaction() {
-  check_status(PyErr_WarnEx(PyExc_RuntimeWarning,
-                            "the change was made, but within a transaction that another handle of this "
-                            "thread has begun: it is lost unless that is committed",
-                            1));
+// Python shows a text only once for each line of a program. With its number, each transaction is told.
+void warn_of_foreign_transaction(uint64_t number) {
+  check_status(PyErr_WarnFormat(PyExc_RuntimeWarning, 1,
+                                "the change was made, but within a transaction (number %llu) that another "
+                                "handle of this thread has begun: it is lost unless that is committed",
+                                static_cast<unsigned long long>(number)));
 }
 
 // Runs SQL. A transaction that it begins belongs to the handle. What it changes in that of another one may be
@@ -44,7 +45,8 @@ auto run_sql(const DatabaseHandle& handle, Work work) {
     return outcome;
   });
   if (after.number != before.number) session.owner = share;  // a script may end one and begin the next
-  if (after.changes > before.changes && !session.is_owned_by(share)) warn_of_foreign_transaction();
+  if (after.changes > before.changes && !session.is_owned_by(share))
+    warn_of_foreign_transaction(after.number);
   return result;
 }
 

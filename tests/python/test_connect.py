@@ -134,6 +134,17 @@ def test_who_writes_into_the_transaction_of_another_handle_is_told(path):
     second.close()
 
 
+def test_each_transaction_of_another_handle_is_told(path):
+    with connect(path, key="pass") as db, warnings.catch_warnings(record=True) as told:
+        warnings.simplefilter("default")  # once for each line and text
+        for _ in range(2):
+            with connect(path, key="pass") as other:
+                other.execute("BEGIN")
+                for id in (2, 3):
+                    db.execute("INSERT INTO t VALUES ($1, 'lost')", [id])
+    assert len(told) == 2
+
+
 def test_a_link_leads_to_the_files_beside_the_database(path, tmp_path):
     link, backup = tmp_path / "link.db", str(tmp_path / "backup")
     link.symlink_to(path)

@@ -113,7 +113,7 @@ bool Connection::in_transaction() const noexcept { return session_->transaction 
 TransactionState Connection::transaction_state() const noexcept {
   if (!in_transaction()) return {};
   const WriteTxn* const writer = session_->transaction->txn().writer();
-  return {session_->transactions, writer != nullptr ? writer->mutation_count() : 0};
+  return {session_->transaction_number, writer != nullptr ? writer->mutation_count() : 0};
 }
 
 Txn& Connection::txn() {

@@ -29,7 +29,7 @@ struct ScriptOutcome {
   std::optional<SqlError> error;
 };
 
-// Tells the transactions of a connection apart, and whether one has changed anything since.
+// Tells the transactions of the process apart, and whether one has changed anything since.
 struct TransactionState {
   uint64_t number = 0;   // 0: none is open
   uint64_t changes = 0;  // grows with them, and shrinks with ROLLBACK TO

@@ -42,7 +42,7 @@ struct Session {
   StatementCache statements;
   TimeZone time_zone;
   std::unique_ptr<ExplicitTxn> transaction;  // from BEGIN to COMMIT or ROLLBACK, else null
-  uint64_t transactions = 0;                 // that there were, with the open one
+  uint64_t transaction_number = 0;           // of the latest one; no other of the process has the same
 };
 
 // Commits what statements have changed, unless a check that they left for the end fails, and makes the

@@ -1,5 +1,6 @@
 #include "sql/connection/txn_control.h"
 
+#include <atomic>
 #include <utility>
 
 #include "sql/connection/time_zone.h"
@@ -19,7 +20,8 @@ class SessionControl {
     begun->txn().check();
     check_recovery(session_.catalog);
     session_.transaction = std::move(begun);
-    ++session_.transactions;
+    static std::atomic<uint64_t> last_number = 0;
+    session_.transaction_number = ++last_number;
   }
 
   void operator()(const CommitStmt&) const { end_transaction()->commit(); }
