@@ -112,17 +112,16 @@ bool never_fails(const std::optional<Expr>& condition) {
                              [](const Expr* part) { return is_safe_condition(*part) || is_name(*part); });
 }
 
-// The value that every row has there, unless it is NULL or compared by a collation of its own.
+// The value that every row has there, unless it is NULL, or has a COLLATE, or nobody knows how it is
+// compared.
 std::optional<Value> known_operand(const Expr& operand, const StatementContext& context,
                                    const ColumnScope* around) {
   if (any_expr(operand, is_outer_value) || effective_collation(operand, {})) return std::nullopt;
   auto value = constant_value(operand, context);
   if (!value || value->is_null()) return std::nullopt;
-  // A text of OLD or NEW may be compared as a column of that name around it.
+  // A text of OLD or NEW is compared as a column of that name around it, if there is one.
   const auto is_supplied = [&](const Expr& node) { return SuppliedRows::of(context).have(node); };
-  if (value->tag() == ValueTag::Text && any_expr(operand, is_supplied) &&
-      (around == nullptr ||
-       effective_collation(operand, *around).value_or(Collation::Binary) != Collation::Binary))
+  if (value->tag() == ValueTag::Text && around == nullptr && any_expr(operand, is_supplied))
     return std::nullopt;
   return value;
 }
@@ -183,6 +182,9 @@ std::optional<Expr> look_up_member(const QueryContext& queries, const Expr& expr
     const StreamPtr rows = open_select(queries, test->subquery);
     if (rows->columns.size() != 1 || rows->columns.front().data_type.tag != value->tag()) return std::nullopt;
     collation = rows->columns.front().collation;
+    // The first row would be equal to the column, and perhaps not to the operand.
+    if (around != nullptr && effective_collation(test->operand, *around).value_or(collation) != collation)
+      return std::nullopt;
     const Expr column = InputRefExpr{0, collation};
     const Expr is_wanted =
         asks_for_null ? Expr(IsNullExpr{boxed(column)}) : binary(column, BinOp::Eq, LiteralExpr{*value});
