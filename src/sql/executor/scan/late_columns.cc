@@ -10,18 +10,11 @@
 #include "sql/executor/scan/long_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/schema/table_scope.h"
-#include "sql/tree/expr_traits.h"
-#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {
 
 constexpr uint64_t kLeastWorkToFetch = unless_eager(1, 0);
-
-// Rows from before ADD COLUMN have its DEFAULT, which is worked out whenever they are read.
-bool may_change(const TableColumn& column) {
-  return column.default_value && any_expr(column.default_value->expr, is_volatile);
-}
 
 // Whether some column that may be long is not read in the first step.
 bool leave_out_long_column(const TableRead& wanted, const Expr* where,
@@ -50,8 +43,7 @@ LateColumns::LateColumns(Txn& txn, const TableRead& wanted, const Expr* where,
   std::vector<ColumnPosition> first = table.primary_key;
   first.insert(first.end(), telling.begin(), telling.end());
   make_ordered_set(first);
-  const auto changes = [&](ColumnPosition column) { return may_change(table.columns[column]); };
-  if (std::ranges::any_of(first, changes) || !leave_out_long_column(wanted, where, first)) return;
+  if (!leave_out_long_column(wanted, where, first)) return;
   std::vector<ColumnPosition> null_tests;
   std::ranges::copy_if(first, std::back_inserter(null_tests),
                        [&](ColumnPosition column) { return decoded.only_tests(column); });

@@ -15,7 +15,7 @@ namespace vorlane {
 //
 // The subquery reads `id` alone. So only that is read of every photo, and `data` of the few that pass.
 //
-// Where that spares nothing, or the second step could find another value than the first, there is one step.
+// Where that spares nothing, or columns are computed as they are read, there is one step.
 // It serves one run; all that it is given outlives it.
 class LateColumns {
  public:
