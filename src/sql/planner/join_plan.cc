@@ -370,13 +370,13 @@ class JoinPlanner {
     const auto unsafe = std::ranges::find(on, false, &JoinCondition::is_safe);
     for (uint32_t to = 0; to <= join; ++to) {
       std::vector<JoinPlan::Bound> bounds;
-      const auto adds_no_failure = [&](const JoinCondition& condition) {
-        if (unsafe != on.end() && condition.sources != unsafe->sources) return condition.is_safe;
-        const size_t orders = find_orders(condition.expr).size();
-        return add_bounds(condition, to, join, bounds) == std::max<size_t>(orders, 1) || condition.is_safe;
-      };
-      if (std::ranges::all_of(on, adds_no_failure))
-        std::ranges::move(bounds, std::back_inserter(plan_.bounds));
+      bool adds_failure = false;
+      for (const JoinCondition& condition : on) {
+        const bool counts = unsafe == on.end() || condition.sources == unsafe->sources;
+        const size_t added = counts ? add_bounds(condition, to, join, bounds) : 0;
+        adds_failure |= !condition.is_safe && (added == 0 || added < find_orders(condition.expr).size());
+      }
+      if (!adds_failure) std::ranges::move(bounds, std::back_inserter(plan_.bounds));
     }
   }
 
