@@ -33,6 +33,8 @@ foreach(folder ${test_folders})
   set_target_properties(${target} PROPERTIES POSITION_INDEPENDENT_CODE OFF)
   add_dependencies(tests ${target})
   add_test(NAME ${room} COMMAND ${target} --gtest_brief=1 WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+  list(LENGTH sources cost) # the largest begin first: they take longest, and the end waits for them
+  set_tests_properties(${room} PROPERTIES COST ${cost})
 endforeach()
 
 if(NOT VORLANE_SANITIZE)
