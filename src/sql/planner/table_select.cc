@@ -137,9 +137,8 @@ std::optional<ColumnOrder> find_leading_order(const TableSchema& table, const Le
 }
 
 bool keeps_rows_apart(const SelectStmt& select) {
-  const auto combines = [](const SelectColumn& item) { return expr_contains_aggregate_or_window(item.expr); };
-  return select.group_by.empty() && !select.having && !select.distinct &&
-         std::ranges::none_of(select.columns, combines);
+  return !is_grouped(select) && !select.distinct &&
+         !any_child(select.columns, expr_contains_aggregate_or_window);
 }
 
 bool can_run_in_pieces(const SelectStmt& select) {
