@@ -80,7 +80,9 @@ std::vector<TargetRow> TargetSearch::find(const QueryContext& queries, ChangedTa
 std::vector<TargetRow> TargetSearch::find_keys(const QueryContext& queries) const {
   std::vector<TargetRow> rows;
   if (std::optional<std::string> key = named_key(queries.context)) {
-    rows.push_back({*std::move(key)});
+    // A BEFORE trigger may still insert a row with this key, which is none of these.
+    WriteTxn& txn = queries.writer();
+    if (txn.has(txn.open_table(table_.name), *key)) rows.push_back({*std::move(key)});
     return rows;
   }
   scan(queries, table_.primary_key, key_read_, [&](Batch& batch) {
