@@ -229,9 +229,11 @@ bool JoinReader::keep_sources() {
     }
     if (ends_join(*next)) return false;
   }
-  if (plan_.order != JoinPlan::Order::Written)
-    first_ =
-        static_cast<uint32_t>(std::ranges::find(sources_, false, &JoinSource::is_kept) - sources_.begin());
+  // The one that is left streams. None is left when the last two have equally many rows and one of them is
+  // made as it is read: it asks the other for its keys, which keeps that as well. Then any may come first.
+  const auto left = std::ranges::find(sources_, false, &JoinSource::is_kept);
+  if (plan_.order != JoinPlan::Order::Written && left != sources_.end())
+    first_ = static_cast<uint32_t>(left - sources_.begin());
   return true;
 }
 
