@@ -2,6 +2,8 @@
 
 import ast
 import pathlib
+import subprocess
+import sys
 
 import pytest
 
@@ -112,3 +114,29 @@ def test_cancel_token():
     assert (token.is_cancelled, repr(token)) == (True, "CancelToken(cancelled=true)")
     with pytest.raises(InterruptedError, match="^operation interrupted$"):
         token.check()
+
+
+def test_two_interpreters():
+    """Web servers make one for each application, and serve several of them with one thread."""
+    application = """
+import sys, types, vorlanedb
+
+def embed(texts, token):
+    import sys as found
+    assert found is sys  # each interpreter has its own modules
+    return [[1]] * len(texts)
+
+with vorlanedb.connect(key="pass", options=vorlanedb.DatabaseOptions(argon2_profile="iot")) as db:
+    memory = db.memory()  # stays open until the interpreter ends
+    memory.create_region("notes", types.SimpleNamespace(dim=1, metric="l2", model_id="m", embed_with_cancel=embed))
+    memory.remember("notes", {"kind": "fact", "payload": {}, "text": "cats purr"})
+print(db)
+"""
+    program = f"""
+import _xxsubinterpreters as interpreters
+second = interpreters.create(isolated=False)
+exec({application!r}, dict())
+interpreters.run_string(second, {application!r})
+"""
+    ended = subprocess.run([sys.executable, "-c", program], capture_output=True, text=True, timeout=60)
+    assert (ended.stdout, ended.stderr, ended.returncode) == ("Database(closed)\n" * 2, "", 0)

@@ -21,7 +21,9 @@ class EngineRef {
     return *this;
   }
   ~EngineRef() {
-    if (shared_ != nullptr && PyGILState_Check()) without_lock([this] { shared_.reset(); });
+    // When Python ends nobody else runs, and a second interpreter would not get the lock back.
+    if (shared_ != nullptr && Py_IsInitialized() && InterpreterUnlocked::has_lock())
+      without_lock([this] { shared_.reset(); });
   }
 
   explicit operator bool() const noexcept { return shared_ != nullptr; }

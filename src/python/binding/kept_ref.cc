@@ -5,6 +5,8 @@
 #include <utility>
 #include <vector>
 
+#include "python/binding/lock.h"
+
 namespace vorlane {
 namespace {
 
@@ -19,7 +21,7 @@ Abandoned& abandoned = *new Abandoned;
 
 KeptRef::~KeptRef() {
   if (!Py_IsInitialized()) return;
-  if (PyGILState_Check()) {
+  if (InterpreterUnlocked::has_lock()) {
     Py_DECREF(object_);
     return;
   }

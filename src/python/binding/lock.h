@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
 #include "python/binding/kept_ref.h"
 #include "python/binding/ref.h"
@@ -27,15 +28,21 @@ class InterpreterUnlocked {
  public:
   InterpreterUnlocked() noexcept {
     ++inside_;
-    state_ = PyEval_SaveThread();
+    given_away_ = PyEval_SaveThread();
   }
   ~InterpreterUnlocked() {
     --inside_;
-    take_interpreter_lock([this] { PyEval_RestoreThread(state_); });
+    take_interpreter_lock([] { PyEval_RestoreThread(std::exchange(given_away_, nullptr)); });
     KeptRef::release_abandoned();
   }
   InterpreterUnlocked(const InterpreterUnlocked&) = delete;
   InterpreterUnlocked& operator=(const InterpreterUnlocked&) = delete;
+
+  // Whether the calling thread has the lock. PyGILState_Check() cannot tell: once the process has a second
+  // interpreter, as web servers make one for each application, it always says yes.
+  static bool has_lock() noexcept {
+    return given_away_ == nullptr && PyGILState_GetThisThreadState() != nullptr;
+  }
 
   // For the end of the interpreter. exit() calls handlers that free what a thread in the engine still uses,
   // such as the state of OpenSSL, and it would crash. So this registers one that comes before them, and ends
@@ -43,6 +50,8 @@ class InterpreterUnlocked {
   static void register_end_under_threads() { on_exit(end_under_threads, nullptr); }
 
  private:
+  friend class InterpreterLocked;
+
   static void end_under_threads(int status, void*) {
     if (inside_ == 0) return;
     fflush_unlocked(stdout);  // a thread that writes or waits for input may have the lock for good
@@ -51,7 +60,8 @@ class InterpreterUnlocked {
 
   static inline std::atomic<int> inside_{0};  // threads
 
-  PyThreadState* state_;
+  // With what the calling thread takes the lock back; null while it has it, and in threads of the engine.
+  static inline thread_local PyThreadState* given_away_ = nullptr;
 };
 
 template <class Work>
@@ -64,19 +74,30 @@ auto without_lock(Work work) {
 // hold a lock of the engine that a Python thread could be waiting for.
 class InterpreterLocked {
  public:
-  InterpreterLocked() noexcept : state_(take_interpreter_lock(take)) { KeptRef::release_abandoned(); }
-  ~InterpreterLocked() { PyGILState_Release(state_); }
+  InterpreterLocked() noexcept : caller_(std::exchange(InterpreterUnlocked::given_away_, nullptr)) {
+    take_interpreter_lock([this] { caller_ != nullptr ? PyEval_RestoreThread(caller_) : ensure(); });
+    KeptRef::release_abandoned();
+  }
+  ~InterpreterLocked() {
+    if (caller_ != nullptr)
+      InterpreterUnlocked::given_away_ = PyEval_SaveThread();
+    else
+      PyGILState_Release(ensured_);
+  }
   InterpreterLocked(const InterpreterLocked&) = delete;
   InterpreterLocked& operator=(const InterpreterLocked&) = delete;
 
  private:
   // Python does not look whether the interpreter is gone, and would crash in a thread that comes so late.
-  static PyGILState_STATE take() {
+  void ensure() {
     while (!Py_IsInitialized() && PyGILState_GetThisThreadState() == nullptr) pause();
-    return PyGILState_Ensure();
+    ensured_ = PyGILState_Ensure();
   }
 
-  const PyGILState_STATE state_;
+  // Of the call from Python for which this thread works, or null. Where a thread serves several interpreters,
+  // PyGILState_Ensure() would run the callback in the first of them.
+  PyThreadState* const caller_;
+  PyGILState_STATE ensured_;  // without a caller
 };
 
 }  // namespace vorlane
