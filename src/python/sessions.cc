@@ -133,7 +133,11 @@ std::shared_ptr<SqlSession> OpenFiles::reuse(OpenFile& file, const std::shared_p
         path +
         " is already open in this process, so `options` cannot be applied. Pass them on the first connect.");
 
-  if (session == nullptr) file.session = session = std::make_shared<SqlSession>(database);
+  if (session == nullptr) {
+    // A closed handle may have left a token, which anybody can still trip.
+    database->set_default_cancel(nullptr);
+    file.session = session = std::make_shared<SqlSession>(database);
+  }
   return session;
 }
 

@@ -386,6 +386,22 @@ def test_no_close_while_a_call_runs(path):
         assert db.query("SELECT count(*) FROM t").rows == [(999,)]
 
 
+@pytest.mark.parametrize("trips_early", [True, False])
+def test_a_new_handle_is_free_of_the_token_of_a_closed_one(path, trips_early):
+    token = vorlanedb.CancelToken()
+    with connect(path, key="pass") as db:
+        memory = db.memory()  # keeps the file open
+        db.set_cancel(token)
+    if trips_early:
+        token.cancel()
+        with pytest.raises(OperationalError, match="^the operation was cancelled$"):
+            memory.regions()
+    with connect(path, key="pass") as db:
+        token.cancel()
+        assert db.query("SELECT id FROM t").rows == [(1,)]
+        assert memory.regions() == []
+
+
 def test_another_process_is_refused(path):
     program = f"import vorlanedb; vorlanedb.connect({path!r}, key='pass')"
     with connect(path, key="pass"):
