@@ -31,3 +31,16 @@ def test_sql(db):
     promised = dict(table_examples())
     assert promised
     assert {sql: db.query(f"SELECT CAST({sql} AS TEXT)").rows[0][0] for sql in promised} == promised
+
+
+def test_search_while_typing(db):
+    """The search for 'the ca' finds each text from its first letter on, and only that by all of it."""
+    search = re.search(r"\nSELECT[^;]*'the ca'[^;]*", SQL)[0].replace("'the ca'", "$1")
+    texts = ["東京", "हिन्दी", "1,234.50", "O'Brien’s", "ג'ורג'", "e-mail", "anna@example.org", r"x\y' &|!():*<->'z"]
+    db.execute("CREATE TABLE note (id INTEGER PRIMARY KEY, body TEXT)")
+    for id, text in enumerate(texts):
+        db.execute("INSERT INTO note VALUES ($1, $2)", [id, f"before {text} behind"])
+    for id, text in enumerate(texts):
+        beginnings = [text[:length] for length in range(1, len(text))]
+        assert [typed for typed in beginnings if (id,) not in db.query(search, [typed]).rows] == []
+        assert db.query(search, [text]).rows == [(id,)]
