@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/eager.h"
 #include "base/storage_error.h"
 #include "txn/companions.h"
 #include "txn/manager.h"
@@ -89,7 +90,7 @@ class WriteTxn final : public Txn {
   void spill_beyond(size_t most_pages = kept_pages);
 
   // Tests let it be few.
-  static inline std::atomic<size_t> kept_pages{32'768};  // 256 MiB
+  static inline std::atomic<size_t> kept_pages{unless_eager(32'768, 64)};  // 256 MiB
 
   // Lets the commit write the directory's records of these tables anew, in a file that older versions wrote.
   void force_rewrite(const std::vector<std::string>& names);
