@@ -223,12 +223,10 @@ void SlotFile::flush() {
   try {
     file_.sync_contents();
   } catch (const StorageError&) {
-    forget_cached();
+    file_.forget_cached();
     throw;
   }
 }
-
-void SlotFile::forget_cached() const { posix_fadvise(file_.descriptor(), 0, 0, POSIX_FADV_DONTNEED); }
 
 // False where a part of the disk is lost. That must keep nobody from the rest. But a disk that is away for a
 // moment fails everywhere, and what it holds is whole: that is an error to whoever reads. So a part is lost
@@ -244,7 +242,7 @@ bool SlotFile::read_unless_lost(uint64_t offset, std::span<char> part) const {
     throw StorageError::io(fmt::format("{} became shorter while it was read", to_utf8_lossy(identity_.path)));
   };
   if (try_to_read(offset, part)) return true;
-  forget_cached();
+  file_.forget_cached();
   SecretBytes other(kSlotSize);
   if (!try_to_read(0, other) && !try_to_read(file_.size() - kSlotSize, other))
     throw StorageError(StorageError::Io, IoError::from_errno(EIO));

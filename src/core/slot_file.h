@@ -188,7 +188,6 @@ class SlotFile {
   std::optional<KeyStoreHeader> read_header() const;
   void write_header();
   void flush();
-  void forget_cached() const;  // the disk is to answer the next read, not the memory
   bool read_unless_lost(uint64_t offset, std::span<char> part) const;
   Slot choose_slot_copy(uint32_t number, std::string_view copies) const;
   void for_each(uint32_t first, const std::function<void(const Slot&)>& visit) const;

@@ -174,4 +174,6 @@ void File::sync_contents() {
   check([&] { return fdatasync(descriptor_); });
 }
 
+void File::forget_cached() const noexcept { posix_fadvise(descriptor_, 0, 0, POSIX_FADV_DONTNEED); }
+
 }  // namespace vorlane

@@ -83,6 +83,9 @@ class File {
   // As sync, without what is not needed to read the contents back, such as the time of the last change.
   void sync_contents();
 
+  // Lets the next reads ask the disk, not the memory. What still waits to be written stays.
+  void forget_cached() const noexcept;
+
  private:
   explicit File(int descriptor) noexcept : descriptor_(descriptor) {}
 

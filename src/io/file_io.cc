@@ -1,5 +1,6 @@
 #include "io/file_io.h"
 
+#include <array>
 #include <utility>
 
 #include "base/storage_error.h"
@@ -24,6 +25,15 @@ void FileIo::do_read(uint64_t offset, std::span<char> buffer) {
 
 void FileIo::do_write(uint64_t offset, std::string_view bytes) { file_->write_at(offset, bytes); }
 void FileIo::do_sync() { file_->sync_contents(); }
+
+// The header goes back with its whole block, for which the disk need not be read.
+void FileIo::do_forget_unwritten() {
+  std::array<char, 4096> block;
+  const size_t size = file_->read_at(0, block);
+  file_->forget_cached();
+  file_->write_at(0, {block.data(), size});
+}
+
 uint64_t FileIo::do_file_size() { return file_->size(); }
 void FileIo::do_set_len(uint64_t length) { file_->set_size(length); }
 bool FileIo::do_is_in_place() { return path_.empty() || leads_to(path_, identity_); }

@@ -20,6 +20,7 @@ class FileIo : public PageIo {
  private:
   void do_read(uint64_t offset, std::span<char> buffer) override;
   void do_sync() override;
+  void do_forget_unwritten() override;
   uint64_t do_file_size() override;
   void do_set_len(uint64_t length) override;
   bool do_is_in_place() override;

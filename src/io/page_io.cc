@@ -56,6 +56,14 @@ void PageIo::sync() {
   do_sync();
 }
 
+void PageIo::forget_unwritten() noexcept {
+  try {
+    fork_guard_.check();
+    do_forget_unwritten();
+  } catch (const StorageError&) {  // the failure of the flush is the one to report
+  }
+}
+
 uint64_t PageIo::file_size() {
   fork_guard_.check();
   return do_file_size();

@@ -42,6 +42,11 @@ class PageIo {
   // Returns when everything written before lies on stable storage.
   void sync();
 
+  // For after a flush that has failed. The system tells of a page that it could not write once, goes on to
+  // show it, and on some file systems loses whatever is written there later. So what never came to the disk
+  // must be gone before anybody writes again. The header stays: it says what is in force.
+  void forget_unwritten() noexcept;
+
   uint64_t file_size();
   void set_len(uint64_t length);
 
@@ -52,6 +57,7 @@ class PageIo {
   virtual void do_read(uint64_t offset, std::span<char> buffer) = 0;
   virtual void do_write(uint64_t offset, std::string_view bytes) = 0;
   virtual void do_sync() = 0;
+  virtual void do_forget_unwritten() {}
   virtual uint64_t do_file_size() = 0;
   virtual void do_set_len(uint64_t length) = 0;
   virtual bool do_is_in_place() { return true; }

@@ -58,10 +58,15 @@ std::unique_ptr<TxnManager> TxnManager::open(std::unique_ptr<PageIo> io, const S
                                              const StorageOptions& options) {
   const FileHeader header = FileHeader::read(*io);
   const SlotChoice choice(header, keys.mac_key, options.v1_required);
-  if (header.active_slot_byte & FileHeader::kCommitInProgress)
-    choice.undo_interrupted_commit(*io);
-  else if (options.sync_mode == SyncMode::Full)
-    io->sync();  // a process that was killed may have left a commit that a power cut would take back
+  try {
+    if (header.active_slot_byte & FileHeader::kCommitInProgress)
+      choice.undo_interrupted_commit(*io);
+    else if (options.sync_mode == SyncMode::Full)
+      io->sync();  // a process that was killed may have left a commit that a power cut would take back
+  } catch (...) {
+    io->forget_unwritten();
+    throw;
+  }
 
   std::unique_ptr<TxnManager> manager(
       new TxnManager(std::move(io), keys, options, choice.slot(), choice.place()));
@@ -142,7 +147,8 @@ void TxnManager::flush_commits() {
     io_->write_at(0, {&first, 1});
     io_->sync();
   } catch (...) {
-    writer_.reopen_required = true;
+    writer_.reopen_required = true;  // first, or somebody's commit may go on without its pages
+    io_->forget_unwritten();
     throw;
   }
 }

@@ -17,12 +17,14 @@ namespace {
 constexpr size_t kBlock = 4096, kSector = 512;
 
 // A disk behind the memory of the system, which writes blocks when it likes. What it fails to write it takes
-// for written, and tells of it once, at the next flush.
+// for written, and tells of it once, at the next flush. Where the first write of a block fails, later ones
+// are lost as well, until the memory forgets the block: so it is on ext4.
 struct Disk {
   std::string memory, stable;
-  std::set<size_t> unwritten;  // blocks
+  std::set<size_t> unwritten, lost;  // blocks
   std::mt19937 random;
   bool fails = false, has_lost = false;
+  bool kills = false;  // who flushes next
 
   bool chance(unsigned one_in) { return random() % one_in == 0; }
 
@@ -34,10 +36,12 @@ struct Disk {
   }
 
   void write_block(size_t block) {
-    if (fails && chance(3))
+    if (fails && chance(3)) {
       has_lost = true;
-    else
+      if (block * kBlock >= stable.size()) lost.insert(block);
+    } else if (!lost.contains(block)) {
       copy(stable, block * kBlock, kBlock);
+    }
     unwritten.erase(block);
   }
 
@@ -49,9 +53,22 @@ struct Disk {
     if (chance(4)) write_block(*std::next(unwritten.begin(), random() % unwritten.size()));
   }
 
-  void flush() {
+  void write_all() {
     while (!unwritten.empty()) write_block(*unwritten.begin());
+  }
+
+  void flush() {
+    write_all();
     if (std::exchange(has_lost, false)) throw StorageError(StorageError::Io, IoError::from_errno(EIO));
+  }
+
+  void forget_unwritten() {
+    const std::string header = memory.substr(0, kFileHeaderSize);
+    const size_t size = memory.size();
+    memory = stable;
+    memory.resize(size);
+    lost.clear();
+    write(0, header);
   }
 
   std::string after_power_cut() {
@@ -72,15 +89,26 @@ class DiskIo : public PageIo {
     const std::lock_guard lock(reading_);
     disk_.memory.copy(buffer.data(), buffer.size(), offset);
   }
-  void do_write(uint64_t offset, std::string_view bytes) override { disk_.write(offset, bytes); }
-  void do_sync() override { disk_.flush(); }
+  void do_write(uint64_t offset, std::string_view bytes) override {
+    if (!is_killed_) disk_.write(offset, bytes);
+  }
+  void do_sync() override {
+    is_killed_ |= disk_.kills;
+    if (is_killed_) throw StorageError::io("killed");
+    disk_.flush();
+  }
+  void do_forget_unwritten() override {
+    if (!is_killed_) disk_.forget_unwritten();
+  }
   uint64_t do_file_size() override { return disk_.memory.size(); }
   void do_set_len(uint64_t length) override {
+    if (is_killed_) return;
     disk_.memory.resize(length);
     disk_.stable.resize(std::min<size_t>(disk_.stable.size(), length));
   }
 
   Disk& disk_;
+  bool is_killed_ = false;
   std::mutex reading_;  // as many threads do
 };
 
@@ -93,14 +121,17 @@ void test_disk(unsigned seed, const StorageOptions& options, size_t most_pages) 
   Tables last;
   std::vector<Tables> possible(1);  // what a power cut may lead to
   for (int round = 0; round < 25; ++round) {
-    Tables changed = last;
-    disk.fails = disk.chance(3);
-    const std::string failure = failure_of([&] {
+    Tables changed;
+    const auto write = [&] {
+      changed = last;
       auto txn = manager->begin_write();
       changes.make(*txn, changed, 25);
+      if (disk.chance(4)) failure_of([&] { manager->flush_commits(); });  // as on another thread
       txn->force_rewrite({});
       commit(std::move(txn));
-    });
+    };
+    disk.fails = disk.chance(3);
+    const std::string failure = failure_of(write);
     disk.fails = false;
     if (failure.empty()) {
       if (options.sync_mode == SyncMode::Full)
@@ -125,9 +156,18 @@ void test_disk(unsigned seed, const StorageOptions& options, size_t most_pages) 
     EXPECT_EQ(read_tables(*again->begin_read()), found);
     expect_no_finding(*again);
 
-    if (!manager->reopen_required() && !disk.chance(6)) continue;
+    if (!manager->reopen_required()) {
+      if (!disk.chance(6)) continue;
+      disk.kills = true;
+      failure_of(write);
+      disk.kills = false;
+    }
     manager.reset();
-    manager = TxnManager::open(std::make_unique<DiskIo>(disk), {}, options);
+    disk.fails = true;
+    disk.write_all();
+    disk.fails = false;
+    const auto open = [&] { manager = TxnManager::open(std::make_unique<DiskIo>(disk), {}, options); };
+    if (!failure_of(open).empty()) open();  // the first may hear of an earlier failure
     last = read_tables(*manager->begin_read());
     ASSERT_NE(std::ranges::find(possible, last), possible.end());
     if (options.sync_mode == SyncMode::Full) possible = {last};

@@ -83,7 +83,9 @@ void throw_disturbed() {
 // A flush may have failed beside the transaction. The system tells of a page that it could not write once,
 // and this may have been one of the transaction's own.
 void check_undisturbed(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit) {
-  if (writer.reopen_required) throw StorageError(StorageError::ReopenRequired);
+  if (writer.reopen_required)
+    throw StorageError(StorageError::ReopenRequired)
+        .with_remedy("close every handle on it and let go of every Memory, then open it again");
   check_file(manager, writer, [&] {
     check_unchanged(manager.io(), writer, last_commit);
     if (!manager.io().is_in_place()) throw_disturbed();
@@ -156,7 +158,12 @@ void switch_slot(TxnManager& manager, WriteStart& start, const CommitSlot& slot,
   const size_t place = 1 - writer.active_slot;
   check_header(manager, writer, start.base);
   write_header(io, writer, FileHeader::slot_place(place), slot.encode());
-  if (mode != SyncMode::Off) io.sync();
+  try {
+    if (mode != SyncMode::Off) io.sync();
+  } catch (...) {
+    io.forget_unwritten();  // the next commit writes to the same places
+    throw;
+  }
   if (manager.options().secure_delete) {
     check_header(manager, writer, start.base);
     wipe_pages(io, writer.file_size, released);
