@@ -222,8 +222,10 @@ void AuditLog::write_entry(AuditEventKind kind, std::string_view detail) {
   }
 }
 
-// Removes an entry that could not be written whole.
+// Removes an entry that could not be written whole. The one before may be what a killed process left in
+// memory, and the flush has just told that it never came to the disk.
 void AuditLog::take_back(const StorageError& failure) {
+  file_.forget_cached();
   try {
     file_.set_size(end_);
     file_.sync();
