@@ -24,7 +24,8 @@ struct Disk {
   std::set<size_t> unwritten, lost;  // blocks
   std::mt19937 random;
   bool fails = false, has_lost = false;
-  bool kills = false;  // who flushes next
+  bool fails_later = false;  // behind the next flush
+  bool kills = false;        // who flushes next
 
   bool chance(unsigned one_in) { return random() % one_in == 0; }
 
@@ -59,6 +60,7 @@ struct Disk {
 
   void flush() {
     write_all();
+    fails |= std::exchange(fails_later, false);
     if (std::exchange(has_lost, false)) throw StorageError(StorageError::Io, IoError::from_errno(EIO));
   }
 
@@ -69,6 +71,16 @@ struct Disk {
     memory.resize(size);
     lost.clear();
     write(0, header);
+  }
+
+  // Whether nobody takes for stored what a flush has failed to write. The header may have to stay.
+  bool has_forgotten() const {
+    std::string stored = stable;
+    stored.resize(memory.size());
+    for (size_t at = kBlock; at < memory.size(); at += kBlock)
+      if (!unwritten.contains(at / kBlock) && memory.compare(at, kBlock, stored, at, kBlock) != 0)
+        return false;
+    return true;
   }
 
   std::string after_power_cut() {
@@ -131,8 +143,10 @@ void test_disk(unsigned seed, const StorageOptions& options, size_t most_pages) 
       commit(std::move(txn));
     };
     disk.fails = disk.chance(3);
+    disk.fails_later = disk.chance(4);
     const std::string failure = failure_of(write);
-    disk.fails = false;
+    disk.fails = disk.fails_later = false;
+    EXPECT_TRUE(disk.has_lost || disk.has_forgotten());
     if (failure.empty()) {
       if (options.sync_mode == SyncMode::Full)
         possible.clear();

@@ -72,6 +72,16 @@ bool take_back_switch(PageIo& io, WriterState& writer) noexcept {
   }
 }
 
+// The next commit may write to the same places.
+void flush(PageIo& io) {
+  try {
+    io.sync();
+  } catch (...) {
+    io.forget_unwritten();
+    throw;
+  }
+}
+
 }  // namespace
 
 void throw_disturbed() {
@@ -158,12 +168,7 @@ void switch_slot(TxnManager& manager, WriteStart& start, const CommitSlot& slot,
   const size_t place = 1 - writer.active_slot;
   check_header(manager, writer, start.base);
   write_header(io, writer, FileHeader::slot_place(place), slot.encode());
-  try {
-    if (mode != SyncMode::Off) io.sync();
-  } catch (...) {
-    io.forget_unwritten();  // the next commit writes to the same places
-    throw;
-  }
+  if (mode != SyncMode::Off) flush(io);
   if (manager.options().secure_delete) {
     check_header(manager, writer, start.base);
     wipe_pages(io, writer.file_size, released);
@@ -182,7 +187,7 @@ void switch_slot(TxnManager& manager, WriteStart& start, const CommitSlot& slot,
   }
   if (mode != SyncMode::Full) return;
   try {
-    io.sync();
+    flush(io);
   } catch (...) {
     writer.reopen_required = true;
     take_back_switch(io, writer);
