@@ -141,13 +141,14 @@ void TxnManager::check_slot_seals() {
 // header, which says what is in force, is written once more: its first byte never changes.
 void TxnManager::flush_commits() {
   if (options_.sync_mode != SyncMode::Normal) return;
+  const std::lock_guard lock(writer_.flushing);
   try {
     char first;
     io_->read_at(0, {&first, 1});
     io_->write_at(0, {&first, 1});
     io_->sync();
   } catch (...) {
-    writer_.reopen_required = true;  // first, or somebody's commit may go on without its pages
+    writer_.reopen_required = true;  // what is forgotten may be pages of a transaction that goes on
     io_->forget_unwritten();
     throw;
   }

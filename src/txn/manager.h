@@ -57,6 +57,7 @@ struct WriterState {
   FreeList free_pages;                               // that no snapshot reaches, as far as they are known
   std::optional<CommittedPendingFree> pending_free;  // known since the first writer after the opening
   std::atomic<bool> reopen_required = false;  // whether a commit is durable is not known: no more writes
+  std::mutex flushing;                        // a commit and `flush_commits` take turns
   std::string commit_buffer;                  // sealed pages on their way to the file
   std::string header;                         // as the last writer left it in the file; empty: not known
   struct {

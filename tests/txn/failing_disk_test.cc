@@ -1,8 +1,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <future>
 #include <mutex>
 #include <random>
+#include <semaphore>
 #include <set>
 #include <utility>
 #include <vector>
@@ -13,6 +18,8 @@
 
 namespace vorlane {
 namespace {
+
+using namespace std::chrono_literals;
 
 constexpr size_t kBlock = 4096, kSector = 512;
 
@@ -196,6 +203,45 @@ TEST(FailingDisk, KeepsWhatWasPromised) {
       test_disk(seed, {.sync_mode = mode, .secure_delete = secure_delete}, most_pages);
       if (testing::Test::HasFailure()) return;
     }
+}
+
+// The disk fails while a commit is flushed. The system tells of that once, and another thread may hear it.
+class SharedFlushIo : public MemoryIo {
+ public:
+  std::function<void()> flush_beside;  // the next flush
+  std::future<void> other;
+  std::binary_semaphore commit_ended{0};
+
+ private:
+  void do_sync() override {
+    const auto flush = std::exchange(flush_beside, {});
+    if (flush) {
+      has_failed_ = true;
+      other = std::async(std::launch::async, flush);
+      other_has_heard_.try_acquire_for(50ms);
+    }
+    if (!has_failed_.exchange(false)) return;
+    if (!flush) {
+      other_has_heard_.release();
+      commit_ended.acquire();
+    }
+    throw StorageError(StorageError::Io, IoError::from_errno(EIO));
+  }
+
+  std::atomic<bool> has_failed_ = false;
+  std::binary_semaphore other_has_heard_{0};
+};
+
+TEST(FailingDisk, FailsTheCommitThatItHits) {
+  auto owned = std::make_unique<SharedFlushIo>();
+  SharedFlushIo& io = *owned;
+  const auto manager = TxnManager::create(std::move(owned), {}, {.sync_mode = SyncMode::Normal}, 1, {});
+  auto txn = manager->begin_write();
+  txn->force_rewrite({});
+  io.flush_beside = [&] { failure_of([&] { manager->flush_commits(); }); };
+  EXPECT_NE(failure_of([&] { commit(std::move(txn)); }), "");
+  io.commit_ended.release();
+  io.other.wait();
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "txn/commit/commit.h"
 
 #include <algorithm>
+#include <mutex>
 #include <optional>
 #include <utility>
 
@@ -65,6 +66,8 @@ class Commit {
 uint64_t Commit::run() {
   pages_.allocator().free_returned();
   if (!changes_anything()) return manager_.generation();
+  // Of two threads that flush at once only one hears of a failure.
+  const std::lock_guard lock(writer_.flushing);
   check_undisturbed(manager_, writer_, base_);
   CommitSlot slot = make_slot();
 
