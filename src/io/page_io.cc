@@ -53,14 +53,20 @@ void PageIo::write_all(std::span<const FileWrite> writes) {
 
 void PageIo::sync() {
   fork_guard_.check();
-  do_sync();
+  try {
+    do_sync();
+  } catch (...) {
+    forget_unwritten();
+    throw;
+  }
 }
 
+// The system tells of a page that it could not write once, goes on to show it, and on some file systems loses
+// whatever is written there later. So the page must be gone before anybody writes again.
 void PageIo::forget_unwritten() noexcept {
   try {
-    fork_guard_.check();
     do_forget_unwritten();
-  } catch (const StorageError&) {  // the failure of the flush is the one to report
+  } catch (...) {  // the failure of the flush is the one to report
   }
 }
 

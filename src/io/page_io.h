@@ -39,13 +39,9 @@ class PageIo {
   // Writes in the order of the list. Neighbours, in the file and in memory, go in one piece.
   void write_all(std::span<const FileWrite> writes);
 
-  // Returns when everything written before lies on stable storage.
+  // Returns when everything written before lies on stable storage. After a failure nobody reads any more what
+  // never came there, but for the header, which says what is in force.
   void sync();
-
-  // For after a flush that has failed. The system tells of a page that it could not write once, goes on to
-  // show it, and on some file systems loses whatever is written there later. So what never came to the disk
-  // must be gone before anybody writes again. The header stays: it says what is in force.
-  void forget_unwritten() noexcept;
 
   uint64_t file_size();
   void set_len(uint64_t length);
@@ -61,6 +57,8 @@ class PageIo {
   virtual uint64_t do_file_size() = 0;
   virtual void do_set_len(uint64_t length) = 0;
   virtual bool do_is_in_place() { return true; }
+
+  void forget_unwritten() noexcept;
 
   ForkGuard fork_guard_;
 };

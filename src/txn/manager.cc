@@ -58,15 +58,10 @@ std::unique_ptr<TxnManager> TxnManager::open(std::unique_ptr<PageIo> io, const S
                                              const StorageOptions& options) {
   const FileHeader header = FileHeader::read(*io);
   const SlotChoice choice(header, keys.mac_key, options.v1_required);
-  try {
-    if (header.active_slot_byte & FileHeader::kCommitInProgress)
-      choice.undo_interrupted_commit(*io);
-    else if (options.sync_mode == SyncMode::Full)
-      io->sync();  // a process that was killed may have left a commit that a power cut would take back
-  } catch (...) {
-    io->forget_unwritten();
-    throw;
-  }
+  if (header.active_slot_byte & FileHeader::kCommitInProgress)
+    choice.undo_interrupted_commit(*io);
+  else if (options.sync_mode == SyncMode::Full)
+    io->sync();  // a process that was killed may have left a commit that a power cut would take back
 
   std::unique_ptr<TxnManager> manager(
       new TxnManager(std::move(io), keys, options, choice.slot(), choice.place()));
@@ -148,8 +143,7 @@ void TxnManager::flush_commits() {
     io_->write_at(0, {&first, 1});
     io_->sync();
   } catch (...) {
-    writer_.reopen_required = true;  // what is forgotten may be pages of a transaction that goes on
-    io_->forget_unwritten();
+    writer_.reopen_required = true;  // what is gone now may be pages of a transaction that goes on
     throw;
   }
 }

@@ -72,16 +72,6 @@ bool take_back_switch(PageIo& io, WriterState& writer) noexcept {
   }
 }
 
-// The next commit may write to the same places.
-void flush(PageIo& io) {
-  try {
-    io.sync();
-  } catch (...) {
-    io.forget_unwritten();
-    throw;
-  }
-}
-
 }  // namespace
 
 void throw_disturbed() {
@@ -168,7 +158,7 @@ void switch_slot(TxnManager& manager, WriteStart& start, const CommitSlot& slot,
   const size_t place = 1 - writer.active_slot;
   check_header(manager, writer, start.base);
   write_header(io, writer, FileHeader::slot_place(place), slot.encode());
-  if (mode != SyncMode::Off) flush(io);
+  if (mode != SyncMode::Off) io.sync();
   if (manager.options().secure_delete) {
     check_header(manager, writer, start.base);
     wipe_pages(io, writer.file_size, released);
@@ -187,7 +177,7 @@ void switch_slot(TxnManager& manager, WriteStart& start, const CommitSlot& slot,
   }
   if (mode != SyncMode::Full) return;
   try {
-    flush(io);
+    io.sync();
   } catch (...) {
     writer.reopen_required = true;
     take_back_switch(io, writer);

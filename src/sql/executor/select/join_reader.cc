@@ -231,9 +231,9 @@ bool JoinReader::keep_sources() {
   }
   // The one that is left streams. None is left when the last two have equally many rows and one of them is
   // made as it is read: it asks the other for its keys, which keeps that as well. Then any may come first.
-  const auto left = std::ranges::find(sources_, false, &JoinSource::is_kept);
-  if (plan_.order != JoinPlan::Order::Written && left != sources_.end())
-    first_ = static_cast<uint32_t>(left - sources_.begin());
+  const auto streaming = std::ranges::find(sources_, false, &JoinSource::is_kept);
+  if (plan_.order != JoinPlan::Order::Written && streaming != sources_.end())
+    first_ = static_cast<uint32_t>(streaming - sources_.begin());
   return true;
 }
 
