@@ -34,8 +34,7 @@ Order order_of(size_t count, Less less, const CancelFlag* cancel) {
 
 Order order_by_id(const std::vector<int64_t>& ids, const CancelFlag* cancel) {
   const auto id = [&](uint32_t row) { return static_cast<uint64_t>(ids[row]); };
-  Order order = order_of(
-      ids.size(), [&](uint32_t a, uint32_t b) { return id(a) < id(b); }, cancel);
+  Order order = order_of(ids.size(), [&](uint32_t a, uint32_t b) { return id(a) < id(b); }, cancel);
   if (const auto twice = std::ranges::adjacent_find(order, {}, id); twice != order.end())
     throw AnnBuildError(fmt::format("ANN build contains duplicate row_id {}", id(*twice)));
   return order;

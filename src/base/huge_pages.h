@@ -39,13 +39,13 @@ void reserve_huge_pages(Vector& vector, size_t count) {
 template <class T>
 struct AlignedAllocator : WipingAllocator<T> {
   T* allocate(size_t count) {
-    void* const memory = ::operator new (count * sizeof(T), std::align_val_t{kCacheLine});
+    void* const memory = ::operator new(count * sizeof(T), std::align_val_t{kCacheLine});
     advise_huge_pages(memory, count * sizeof(T));
     return static_cast<T*>(memory);
   }
   void deallocate(T* memory, size_t count) noexcept {
     OPENSSL_cleanse(memory, count * sizeof(T));
-    ::operator delete (memory, std::align_val_t{kCacheLine});
+    ::operator delete(memory, std::align_val_t{kCacheLine});
   }
 };
 

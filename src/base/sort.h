@@ -71,8 +71,8 @@ LargeVector<uint32_t> sorted_order(size_t count, Less less, const CancelFlag* ca
 // Sorts elements that are costly to copy: each one moves once.
 template <class T, class Allocator, class Less>
 void stable_sort_by_moving(std::vector<T, Allocator>& items, Less less, const CancelFlag* cancel) {
-  const auto order = sorted_order(
-      items.size(), [&](uint32_t a, uint32_t b) { return less(items[a], items[b]); }, cancel);
+  const auto order =
+      sorted_order(items.size(), [&](uint32_t a, uint32_t b) { return less(items[a], items[b]); }, cancel);
   CancelTicker ticker(cancel);
   std::vector<T, Allocator> sorted;
   sorted.reserve(items.size());

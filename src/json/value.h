@@ -68,7 +68,8 @@ class JsonValue {
   JsonValue(std::nullptr_t) noexcept : JsonValue() {}
   JsonValue(std::same_as<bool> auto value) noexcept : kind_(Bool), bool_(value) {}
   template <std::integral T>
-  requires(!std::same_as<T, bool>) JsonValue(T value) : JsonValue(Number, integer_text(value)) {}
+    requires(!std::same_as<T, bool>)
+  JsonValue(T value) : JsonValue(Number, integer_text(value)) {}
   JsonValue(Text text) noexcept : kind_(String), text_(std::move(text)) {}
   JsonValue(const std::convertible_to<std::string_view> auto& text) : kind_(String), text_(text) {}
   JsonValue(JsonArray elements) noexcept : kind_(Array), array_(std::move(elements)) {}

@@ -83,8 +83,7 @@ const Page& ReadTxn::page(PageId id) {
 void ReadTxn::scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) {
   if (view_ != nullptr && find_own(ids.front()) == nullptr)
     if (PagePtr spilled = load_spilled(ids.front())) return pages.push_back(std::move(spilled));
-  committed_.scan_pages(
-      ids, [this](PageId id) { return find_own(id); }, pages);
+  committed_.scan_pages(ids, [this](PageId id) { return find_own(id); }, pages);
 }
 
 PagePtr ReadTxn::load_checked_page(PageId id) {
@@ -110,8 +109,7 @@ bool ReadTxn::is_uncommitted(PageId id) const {
 
 void ReadTxn::copy_excerpts(std::span<PageId> first_pages, std::string& excerpts, std::vector<size_t>& ends) {
   if (view_ != nullptr)
-    std::ranges::replace_if(
-        first_pages, [this](PageId id) { return is_uncommitted(id); }, 0);
+    std::ranges::replace_if(first_pages, [this](PageId id) { return is_uncommitted(id); }, 0);
   manager_.pages().copy_excerpts(first_pages, excerpts, ends);
 }
 

@@ -23,7 +23,7 @@ class VisitCounters {
     std::atomic<uint64_t> entries{0}, pairs{0};
   };
 
-  void add(std::atomic<uint64_t> Counter::*count, uint64_t more) noexcept {
+  void add(std::atomic<uint64_t> Counter::* count, uint64_t more) noexcept {
     for (const auto& counter : counters_) ((*counter).*count).fetch_add(more, std::memory_order_relaxed);
   }
 

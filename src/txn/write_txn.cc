@@ -78,8 +78,7 @@ std::optional<TreeInfo> WriteTxn::find_tree(std::string_view name) {
 
 void WriteTxn::scan_pages(std::span<const PageId> ids, std::vector<PagePtr>& pages) {
   if (PagePtr own = find_own(ids.front())) return pages.push_back(std::move(own));
-  committed_.scan_pages(
-      ids, [this](PageId id) { return pages_.find(id); }, pages);
+  committed_.scan_pages(ids, [this](PageId id) { return pages_.find(id); }, pages);
 }
 
 void WriteTxn::extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) {
@@ -93,8 +92,7 @@ void WriteTxn::extend_overflow(OverflowRef chain, std::string& value, const IsEn
 
 void WriteTxn::copy_excerpts(std::span<PageId> first_pages, std::string& excerpts,
                              std::vector<size_t>& ends) {
-  std::ranges::replace_if(
-      first_pages, [this](PageId id) { return is_own(id); }, 0);
+  std::ranges::replace_if(first_pages, [this](PageId id) { return is_own(id); }, 0);
   manager_.pages().copy_excerpts(first_pages, excerpts, ends);
 }
 

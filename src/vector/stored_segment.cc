@@ -141,8 +141,7 @@ SegmentHeader describe_ann_segment(const IndexedColumn& column, TreeState state,
                                    const CancelFlag* cancel) {
   const std::shared_ptr<const AnnIndex> index = vectors.index_with_graph(cancel);
   Blake3 body;
-  encode_ann_segment(
-      *index, [&](std::string_view piece) { body.add(piece); }, cancel);
+  encode_ann_segment(*index, [&](std::string_view piece) { body.add(piece); }, cancel);
 
   SegmentHeader header = header_for(column, state);
   header.point_count = index->size();

@@ -142,9 +142,7 @@ TEST_P(GraphTest, AGoalHasOneStatusWhoeverComesFirst) {
 
 TEST_P(GraphTest, ARecordStaysWithTheEdgesBeforeTheRefusedOne) {
   const AtomId first = add_task(graph_, {"first"}, {}, 1);
-  EXPECT_EQ(failure_of([&] {
-              add_task(graph_, {"second"}, {{first, 99, 2}}, 1);
-            }),
+  EXPECT_EQ(failure_of([&] { add_task(graph_, {"second"}, {{first, 99, 2}}, 1); }),
             "atom 99 is not live in region 'notes'");
   EXPECT_EQ(edges(), "3>1 refines, 4>3 depends_on");
 }

@@ -88,8 +88,8 @@ TEST(Sort, IsStableAndSafeForAnyOrder) {
   for (const size_t count : {0, 1, 1024, 1025, 5000}) {
     std::vector<double> keys(count);
     for (double& key : keys) key = random() % 50;
-    const auto order = sorted_order(
-        count, [&](uint32_t a, uint32_t b) { return keys[a] < keys[b]; }, nullptr);
+    const auto order =
+        sorted_order(count, [&](uint32_t a, uint32_t b) { return keys[a] < keys[b]; }, nullptr);
     LargeVector<uint32_t> expected(count);
     std::iota(expected.begin(), expected.end(), 0);
     std::stable_sort(expected.begin(), expected.end(),

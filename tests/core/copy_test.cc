@@ -183,8 +183,7 @@ TEST_P(CopyTest, IsWholeOrNotThereAfterAKill) {
     EXPECT_EQ(copied->keys().scan_region_slots().size(), 1);
     EXPECT_EQ(std::distance(fs::directory_iterator(folder_ / "copy"), {}), 4);
   };
-  for_each_power_cut(
-      clear, [&] { failure_to_copy(); }, inspect);
+  for_each_power_cut(clear, [&] { failure_to_copy(); }, inspect);
 }
 
 TEST_P(CopyTest, SurvivesALossOfPower) {

@@ -138,10 +138,10 @@ TEST_F(KeyRegistryTest, CountsWhatIsInUse) {
   {
     const AtomsInUseGuard first = registry.mark_atoms_in_use({1, 2});
     const RegionInUseGuard second = registry.mark_region_in_use(3);
-    { const AtomsInUseGuard again = registry.mark_atoms_in_use({1}); }
-    EXPECT_EQ(failure_of([&] {
-                registry.check_atoms_not_in_use({{4, 1}});
-              }),
+    {
+      const AtomsInUseGuard again = registry.mark_atoms_in_use({1});
+    }
+    EXPECT_EQ(failure_of([&] { registry.check_atoms_not_in_use({{4, 1}}); }),
               "memory atom 1 is in use by an external callback");
     EXPECT_EQ(failure_of([&] { registry.check_region_not_in_use(3); }),
               "memory region 3 is in use by another operation");

@@ -130,38 +130,14 @@ TEST_F(KeyStoresTest, RefusesToEraseWhatWasNeverThere) {
     std::function<void()> erase;
     const char* message;
   } cases[] = {
-      {[&] {
-         atoms.erase({{keys[0], {11, 1, 2}}});
-       },
-       "atom slot 1 holds atom 11 at gen 1 not 2"},
-      {[&] {
-         atoms.erase({{keys[0], {12, 2, 2}}});
-       },
-       "atom slot 2 is tombstoned at gen 2 before 3"},
-      {[&] {
-         atoms.erase({{keys[0], {13, 3, 1}}});
-       },
-       "forget of atom slot 3 which holds no live key"},
-      {[&] {
-         atoms.erase({{keys[0], {13, 256, 1}}});
-       },
-       "atom slot 256 out of bounds"},
-      {[&] {
-         atoms.erase({{keys[0], keys[0]}});
-       },
-       "duplicate atom slot 0 in tombstone batch"},
-      {[&] {
-         regions.erase({21, 0, 1});
-       },
-       "slot 0 holds region 20 not 21"},
-      {[&] {
-         regions.erase({20, 0, 3});
-       },
-       "slot 0 holds region 20 at gen 1 not 3"},
-      {[&] {
-         regions.erase({20, 1, 1});
-       },
-       "forget of slot 1 which holds no live key"},
+      {[&] { atoms.erase({{keys[0], {11, 1, 2}}}); }, "atom slot 1 holds atom 11 at gen 1 not 2"},
+      {[&] { atoms.erase({{keys[0], {12, 2, 2}}}); }, "atom slot 2 is tombstoned at gen 2 before 3"},
+      {[&] { atoms.erase({{keys[0], {13, 3, 1}}}); }, "forget of atom slot 3 which holds no live key"},
+      {[&] { atoms.erase({{keys[0], {13, 256, 1}}}); }, "atom slot 256 out of bounds"},
+      {[&] { atoms.erase({{keys[0], keys[0]}}); }, "duplicate atom slot 0 in tombstone batch"},
+      {[&] { regions.erase({21, 0, 1}); }, "slot 0 holds region 20 not 21"},
+      {[&] { regions.erase({20, 0, 3}); }, "slot 0 holds region 20 at gen 1 not 3"},
+      {[&] { regions.erase({20, 1, 1}); }, "forget of slot 1 which holds no live key"},
   };
   for (const auto& [erase, message] : cases) EXPECT_EQ(failure_of(erase), corrupt + message);
   EXPECT_EQ(atoms.file().live_keys(), (std::vector<KeyRef>{keys[0], keys[1]}));

@@ -81,9 +81,7 @@ TEST_P(EdgesTest, RefusesDeadEndsAndCycles) {
       {{3, 1, DependsOn}, ""},  // the ways back lead through dead atoms
   };
   for (const auto& [edge, failure] : cases) EXPECT_EQ(try_link(edge), failure) << text_of({edge});
-  EXPECT_EQ(failure_of([&] {
-              unlink(engine(), "notes", {1, 4, DependsOn});
-            }),
+  EXPECT_EQ(failure_of([&] { unlink(engine(), "notes", {1, 4, DependsOn}); }),
             "atom 4 is not live in region 'notes'");
 }
 

@@ -23,9 +23,7 @@ const SealedWrite kWrites[] = {
     {"Remember", [](MemoryEngine& engine) { remember(engine, "notes", note("new"), {{2}}); },
      "1 old, 2 kept, 3 new; 3>2 derived_from bound 1"},
     {"Batch",
-     [](MemoryEngine& engine) {
-       remember_batch(engine, "notes", std::vector{note("a"), note("b")});
-     },
+     [](MemoryEngine& engine) { remember_batch(engine, "notes", std::vector{note("a"), note("b")}); },
      "1 old, 2 kept, 3 a, 4 b;  bound 1"},
     {"IfAbsent",
      [](MemoryEngine& engine) { remember_if_absent_keyed(engine, "notes", note("new"), "other"); },

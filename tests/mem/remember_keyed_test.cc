@@ -116,9 +116,7 @@ TEST_P(KeyedTest, EveryFormMeetsEveryStateOfItsKey) {
 TEST_P(KeyedTest, BatchesAreWholeAndInOrder) {
   const KeyedAtom a{note("a"), "1"}, b{note("b"), "2"}, c{note("c"), "3"}, other_b{note("B"), "2"};
   EXPECT_EQ(if_absent({b}), (Outcomes{{1, true}}));
-  EXPECT_EQ(failure_of([&] {
-              if_absent({a, other_b});
-            }),
+  EXPECT_EQ(failure_of([&] { if_absent({a, other_b}); }),
             "idempotency key is already bound to atom 1 with a different request");
   EXPECT_EQ(if_absent({a, b}), (Outcomes{{2, true}, {1, false}}));
   EXPECT_EQ(if_absent({b, a}), (Outcomes{{1, false}, {2, false}}));
@@ -134,13 +132,9 @@ TEST_P(KeyedTest, BatchesAreWholeAndInOrder) {
 
   for (const auto store : {remember_if_absent_keyed_batch, remember_replacing_keyed_batch}) {
     EXPECT_EQ(store(engine(), "missing", {}), Outcomes{});
-    EXPECT_EQ(failure_of([&] {
-                store(engine(), "notes", std::vector{a, {note("x"), ""}, a});
-              }),
+    EXPECT_EQ(failure_of([&] { store(engine(), "notes", std::vector{a, {note("x"), ""}, a}); }),
               "empty idempotency key");
-    EXPECT_EQ(failure_of([&] {
-                store(engine(), "notes", std::vector{a, b, {{"fact", "x"}, "1"}});
-              }),
+    EXPECT_EQ(failure_of([&] { store(engine(), "notes", std::vector{a, b, {{"fact", "x"}, "1"}}); }),
               "idempotency key \"1\" appears twice in one batch");
   }
   EXPECT_EQ(failure_of([&] { remember_if_absent_keyed(engine(), "missing", a.atom, ""); }),
@@ -158,9 +152,7 @@ TEST_P(KeyedTest, LooksAgainAfterTheEmbedder) {
   EXPECT_EQ(edges(), "3>1 derived_from, 3>2 derived_from");
 
   watched_->next_call = [&](auto&) { if_absent({{note("first"), "raced"}}); };
-  EXPECT_EQ(failure_of([&] {
-              if_absent({{note("second"), "raced"}});
-            }),
+  EXPECT_EQ(failure_of([&] { if_absent({{note("second"), "raced"}}); }),
             "idempotency key is already bound to atom 4 with a different request");
 }
 
@@ -168,9 +160,7 @@ TEST_P(KeyedTest, KeepsASealedAtomThatIsInUse) {
   replacing({{note("old"), "key"}});
   const AtomsInUseGuard in_use = database_->keys().mark_atoms_in_use({1});
   EXPECT_EQ(replacing({{note("old"), "key"}}), (Outcomes{{1, false}}));
-  EXPECT_EQ(failure_of([&] {
-              replacing({{note("new"), "key"}});
-            }),
+  EXPECT_EQ(failure_of([&] { replacing({{note("new"), "key"}}); }),
             encrypted() ? "memory atom 1 is in use by an external callback" : "");
   EXPECT_EQ(atoms(), encrypted() ? "1 old" : "2 new");
 }

@@ -115,15 +115,11 @@ TEST_P(RememberTest, NeedsLiveSourcesAndTakesBackWhatFails) {
   cripple(3);
   const Ids keys_before = key_owners(*database_);
   for (const int64_t dead : {2, 3, 4, 5})
-    EXPECT_EQ(failure_of([&] {
-                remember(engine(), "notes", note("x"), {{9, dead, 1}});
-              }),
+    EXPECT_EQ(failure_of([&] { remember(engine(), "notes", note("x"), {{9, dead, 1}}); }),
               fmt::format("atom {} is not live in region 'notes'", dead));
 
   // By then the row is written, and its key.
-  EXPECT_EQ(failure_of([&] {
-              remember(engine(), "notes", note("x"), {{1}, deep_document()});
-            }),
+  EXPECT_EQ(failure_of([&] { remember(engine(), "notes", note("x"), {{1}, deep_document()}); }),
             "evidence_ref not serializable: recursion limit exceeded at line 1 column 128");
   EXPECT_EQ(key_owners(*database_), keys_before);
   EXPECT_EQ(remember(engine(), "notes", note("x")), 5);

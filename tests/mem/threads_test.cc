@@ -141,9 +141,7 @@ TEST_F(MemoryTest, ErasingWaitsForOtherThreadsOnlyAndNotForLong) {
   const int64_t id = remember(engine(), "notes", note("n"));
   const auto refused_after = [&] {
     const auto begin = std::chrono::steady_clock::now();
-    EXPECT_EQ(failure_of([&] {
-                forget(engine(), "notes", {&id, 1});
-              }),
+    EXPECT_EQ(failure_of([&] { forget(engine(), "notes", {&id, 1}); }),
               "memory atom 1 is in use by an external callback");
     return std::chrono::steady_clock::now() - begin;
   };

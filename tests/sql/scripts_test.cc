@@ -109,8 +109,7 @@ std::vector<std::filesystem::path> find_scripts() {
 
 INSTANTIATE_TEST_SUITE_P(Sql, Scripts, testing::ValuesIn(find_scripts()), [](const auto& script) {
   std::string name = script.param.lexically_relative(scripts_folder()).replace_extension();
-  std::ranges::replace_if(
-      name, [](unsigned char c) { return std::isalnum(c) == 0; }, '_');
+  std::ranges::replace_if(name, [](unsigned char c) { return std::isalnum(c) == 0; }, '_');
   return name;
 });
 

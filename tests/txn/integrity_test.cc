@@ -138,22 +138,14 @@ TEST(IntegrityCheck, NamesWhatIsDamaged) {
       {[](Image&) {}, ""},
 
       // Commit slots.
-      {[](Image& db) {
-         db.changes = {{kSlot, "\6"}};
-       },
+      {[](Image& db) { db.changes = {{kSlot, "\6"}}; },
        "commit_slot_checksum_mismatch! commit slot 0 failed its checksum; its write was torn or altered\n"
        "commit_slot_mac_mismatch! commit slot 0 failed its authentication tag; its contents were altered\n"},
-      {[](Image& db) {
-         db.changes = {{kSlot + 222, "\0\0"s}, {FileHeader::kFormatFlagsPlace, "\1"}};
-       },
+      {[](Image& db) { db.changes = {{kSlot + 222, "\0\0"s}, {FileHeader::kFormatFlagsPlace, "\1"}}; },
        "commit_slot_downgrade! commit slot 0 uses the legacy format after V1 became mandatory\n"},
-      {[](Image& db) {
-         db.changes = {{kSlot + 222, "??"}};
-       },
+      {[](Image& db) { db.changes = {{kSlot + 222, "??"}}; },
        "commit_slot_unknown_format! commit slot 0 has an unrecognized format marker\n"},
-      {[](Image& db) {
-         db.changes = {{kSlot + 14, "\2"}};
-       },
+      {[](Image& db) { db.changes = {{kSlot + 14, "\2"}}; },
        "commit_slot_unknown_merkle_scheme! commit slot 0 has an unrecognized Merkle-scheme marker\n"},
       {[](Image& db) { db.slot.total_pages = 9; },
        "page_count_metadata_mismatch: commit slot records total_pages 9, but high_water_mark is 10\n"},
@@ -166,9 +158,7 @@ TEST(IntegrityCheck, NamesWhatIsDamaged) {
       // Pages of any type.
       {[](Image& db) { db.remove(7); },
        "page_read_failed: page:7 could not be read: I/O error: read past end of memory\n"},
-      {[](Image& db) {
-         db.changes = {{page_offset(0) + 100, "changed"}};
-       },
+      {[](Image& db) { db.changes = {{page_offset(0) + 100, "changed"}}; },
        "page_tampered! page:0 failed its authentication tag; contents were altered\n"},
       {[](Image& db) { db.wrong_checksum = 0; },
        "checksum_mismatch! page:0 failed its checksum; contents were altered or a write was torn\n"},
@@ -195,19 +185,13 @@ TEST(IntegrityCheck, NamesWhatIsDamaged) {
            count_is(2)},
       {[&](Image& db) { db.page(0).set_merkle_hash(wrong_hash); },
        "page_merkle_mismatch: page:0 stores Merkle hash #, but its contents recompute to #\n"},
-      {[](Image& db) {
-         db.put(4, {"y", {}, ""});
-       },
+      {[](Image& db) { db.put(4, {"y", {}, ""}); },
        "key_order_violation: page:4 has keys out of order at index 2\n" + count_is(5)},
-      {[](Image& db) {
-         db.put(3, {"m", {}, ""});
-       },
+      {[](Image& db) { db.put(3, {"m", {}, ""}); },
        "key_range_violation: page:3 has a key outside its parent range at index 2\n" + count_is(5)},
 
       // Long values.
-      {[](Image& db) {
-         db.put(4, {"~", ValueType::Overflow, "short"});
-       },
+      {[](Image& db) { db.put(4, {"~", ValueType::Overflow, "short"}); },
        "malformed_overflow_reference: page:4 cell 2 stores 5 overflow-reference bytes; exactly 8 are "
        "required\n" +
            count_is(5)},
@@ -232,18 +216,12 @@ TEST(IntegrityCheck, NamesWhatIsDamaged) {
        "#\n"},
 
       // The directory.
-      {[](Image& db) {
-         db.record_table({2, 4, 1});
-       },
+      {[](Image& db) { db.record_table({2, 4, 1}); },
        "tree_depth_mismatch: tree at page:2 records walk capacity 1, but page:4 requires depth 2\n"},
-      {[](Image& db) {
-         db.put(1, {"u`\\\n", {}, "?"});
-       },
+      {[](Image& db) { db.put(1, {"u`\\\n", {}, "?"}); },
        "malformed_table_descriptor: page:1 uses Inline with 1 bytes for table descriptor `u\\`\\\\\\x0a`; an "
        "Inline value of exactly 20 bytes is required\n"},
-      {[](Image& db) {
-         db.record_table({10, 4, 2});
-       },
+      {[](Image& db) { db.record_table({10, 4, 2}); },
        "invalid_table_descriptor: page:1 has an invalid descriptor for table `t`: root page lies beyond the "
        "commit high-water mark\n"},
       {[](Image& db) {
@@ -261,23 +239,15 @@ TEST(IntegrityCheck, NamesWhatIsDamaged) {
       {[](Image& db) { store_le<uint32_t>(db.page(7).body().data() + PageHeader::kSize, 675); },
        "pending_free_entry_count_out_of_bounds: page:7 records 675 pending-free entries, but at most 674 fit "
        "in one page\n"},
-      {[](Image& db) {
-         db.list_free({{5, 10}});
-       },
+      {[](Image& db) { db.list_free({{5, 10}}); },
        "pending_free_entry_out_of_bounds: page:7 pending-free entry 0 names page:10, beyond high-water mark "
        "10\n"},
-      {[](Image& db) {
-         db.list_free({{5, 8}, {6, 9}});
-       },
+      {[](Image& db) { db.list_free({{5, 8}, {6, 9}}); },
        "pending_free_transaction_out_of_bounds: page:7 pending-free entry 1 was freed at txn:6, outside "
        "committed range txn:1..=txn:5\n"},
-      {[](Image& db) {
-         db.list_free({{5, 8}, {5, 8}});
-       },
+      {[](Image& db) { db.list_free({{5, 8}, {5, 8}}); },
        "duplicate_pending_free_entry: pending-free page page:8 is listed by both page:7 and page:7\n"},
-      {[](Image& db) {
-         db.list_free({{5, 4}});
-       },
+      {[](Image& db) { db.list_free({{5, 4}}); },
        "pending_free_entry_still_reachable: pending-free page page:4 is still reachable in the same "
        "commit\n"},
   };

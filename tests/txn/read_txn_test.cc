@@ -258,8 +258,7 @@ TEST(OverflowChain, TellsWhatIsWrong) {
   };
   const auto read = [&](OverflowRef chain, MerkleScheme scheme, const IsEnough& is_enough = nullptr) {
     std::string result;
-    read_overflow_chain(
-        chain, scheme, [&](PageId id) { return pages.at(id); }, nullptr, result, is_enough);
+    read_overflow_chain(chain, scheme, [&](PageId id) { return pages.at(id); }, nullptr, result, is_enough);
     EXPECT_EQ(result, value);
   };
 

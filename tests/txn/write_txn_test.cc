@@ -306,18 +306,13 @@ TEST_F(WriteTxnTest, StaysUsableAfterARefusal) {
   const std::pair<std::function<void()>, const char*> cases[] = {
       {[&] { txn->insert(table, long_key, ""); }, "key too large: 2049 bytes (max 2048)"},
       {[&] { txn->insert_if_absent(table, long_key, ""); }, "key too large: 2049 bytes (max 2048)"},
-      {[&] {
-         txn->insert(table, "k", {"", 0x40000001});
-       },
+      {[&] { txn->insert(table, "k", {"", 0x40000001}); },
        "value too large: 1073741825 bytes (max 1073741824)"},
       {[&] { txn->create_table(long_key); }, "key too large: 2049 bytes (max 2048)"},
       {[&] { txn->rename_table("t", long_key); }, "key too large: 2049 bytes (max 2048)"},
       {[&] { txn->open_table("missing"); }, "table not found: missing"},
       {[&] { txn->drop_table("missing"); }, "table not found: missing"},
-      {[&] {
-         txn->force_rewrite({"t", "missing"});
-       },
-       "table not found: missing"},
+      {[&] { txn->force_rewrite({"t", "missing"}); }, "table not found: missing"},
       {[&] { txn->create_table("t"); }, "table already exists: t"},
       {[&] { txn->rename_table("t", "u"); }, "table already exists: u"},
       {[&] { txn->rename_table("t", "t"); }, "table already exists: t"},

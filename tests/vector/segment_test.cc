@@ -14,8 +14,7 @@ namespace {
 
 std::string encode(const AnnIndex& index) {
   std::string body;
-  encode_ann_segment(
-      index, [&](std::string_view piece) { body += piece; }, nullptr);
+  encode_ann_segment(index, [&](std::string_view piece) { body += piece; }, nullptr);
   EXPECT_EQ(body.size(), ann_segment_size(index));
   return body;
 }
@@ -222,9 +221,7 @@ TEST(Segment, RefusesGraphsThatWalksCannotTrust) {
       {[](IndexParts& parts) { parts.graph.neighbors[2] = 0; }, "point 1 must be strictly increasing"},
       {[](IndexParts& parts) { parts.graph.neighbors[parts.graph.offsets[1] - 1] = 20'000; },
        "local-only graph edge 0->20000 crosses partition cells"},
-      {[](IndexParts& parts) {
-         parts.graph = {std::vector<uint32_t>(20'002), {}};
-       },
+      {[](IndexParts& parts) { parts.graph = {std::vector<uint32_t>(20'002), {}}; },
        "local graph reaches 1 of"},
       {[](IndexParts& parts) { parts.sq8.codes.back() ^= 1; }, "SQ8 codes or metadata do not match"},
   };

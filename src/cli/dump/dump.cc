@@ -19,8 +19,7 @@ namespace {
 
 // A line break would end the comment, and what follows it would run.
 void write_comment(std::string text, Output& output) {
-  std::ranges::replace_if(
-      text, [](char c) { return c == '\n' || c == '\r'; }, ' ');
+  std::ranges::replace_if(text, [](char c) { return c == '\n' || c == '\r'; }, ' ');
   output.print("-- {}\n", text);
 }
 

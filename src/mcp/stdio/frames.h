@@ -37,8 +37,7 @@ class ReplyWriter {
 
   // False when the output has failed, now or earlier. `when_due` is called just before the bytes go out, when
   // no other reply can come before them any more.
-  [[nodiscard]] bool write(
-      const JsonValue& reply, const std::function<void()>& when_due = [] {});
+  [[nodiscard]] bool write(const JsonValue& reply, const std::function<void()>& when_due = [] {});
 
  private:
   SecretBytes encode_frame(const JsonValue& reply) const;

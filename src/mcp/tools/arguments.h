@@ -81,12 +81,12 @@ struct McpField {
 
 // One that is absent keeps the value that the record begins with.
 template <class Args, class T>
-McpField<Args> optional(std::string_view name, T Args::*member) {
+McpField<Args> optional(std::string_view name, T Args::* member) {
   return {name, false, [member](const JsonValue& value, Args& args) { read_argument(value, args.*member); }};
 }
 
 template <class Args, class T>
-McpField<Args> required(std::string_view name, T Args::*member) {
+McpField<Args> required(std::string_view name, T Args::* member) {
   return {name, true, optional(name, member).read};
 }
 

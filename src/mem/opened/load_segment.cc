@@ -28,9 +28,8 @@ std::optional<std::string> refusal_of(Step step) {
 
 WrappedKey read_segment_key(KeyRegistry& keys, const KeyRef& key) {
   constexpr std::string_view kStates[] = {"Empty", "Live", "Tombstone"};
-  const SlotRecord record = result_or_refusal<StorageError>("slot read", [&] {
-    return keys.read_atom_keys({&key.slot, 1}).front();
-  });
+  const SlotRecord record = result_or_refusal<StorageError>(
+      "slot read", [&] { return keys.read_atom_keys({&key.slot, 1}).front(); });
   if (is_live(record, key)) return record.wrapped_key;
   throw SegmentRefusal{fmt::format("slot mismatch: state={} owner={} (want {}) gen={} (want {})",
                                    kStates[static_cast<size_t>(record.state)], record.owner_id, key.owner_id,

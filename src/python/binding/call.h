@@ -149,7 +149,7 @@ struct SetterCall<function> {
 template <auto member>
 struct Field;
 
-template <class Class, class Type, Type Class::*member>
+template <class Class, class Type, Type Class::* member>
 struct Field<member> {
   using Declarer = Class;
 

@@ -9,7 +9,7 @@ namespace vorlane {
 
 // Tables that say what Python sees: each function with the text of its signature and what `help` says.
 
-using VectorCall = PyObject* (*)(PyObject* self, PyObject* const* given, Py_ssize_t positional,
+using VectorCall = PyObject* (*)(PyObject*, PyObject* const* given, Py_ssize_t positional,
                                  PyObject* keywords);
 
 struct FunctionDefinition {

@@ -178,8 +178,7 @@ struct FromPython<std::tuple<Elements...>> {
     check_tuple(object, sizeof...(Elements));
     return [&]<size_t... positions>(std::index_sequence<positions...>) {
       return std::tuple<Elements...>{from_python<Elements>(PyTuple_GET_ITEM(object, positions))...};
-    }
-    (std::index_sequence_for<Elements...>());
+    }(std::index_sequence_for<Elements...>());
   }
 };
 

@@ -25,7 +25,8 @@ PyRef to_python(T value) {
   return checked(PyLong_FromLongLong(value));
 }
 template <std::unsigned_integral T>
-requires(!std::same_as<T, bool>) PyRef to_python(T value) {
+  requires(!std::same_as<T, bool>)
+PyRef to_python(T value) {
   return checked(PyLong_FromUnsignedLongLong(value));
 }
 inline PyRef to_python(std::floating_point auto value) { return checked(PyFloat_FromDouble(value)); }

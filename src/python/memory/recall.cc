@@ -72,9 +72,8 @@ std::vector<AtomHit> recall_varied(const Memory& memory, std::string_view region
                                    float lambda_mult, Kinds kinds, std::optional<RecallOptions> options) {
   const RecallQuery query = build_recall_query(std::move(text), std::move(embedding), fetch_k,
                                                std::move(kinds), std::move(options));
-  return memory.run([&](MemoryEngine& engine) {
-    return recall_mmr(engine, region, query, {k, lambda_mult});
-  });
+  return memory.run(
+      [&](MemoryEngine& engine) { return recall_mmr(engine, region, query, {k, lambda_mult}); });
 }
 
 PyRef recall_with_edges(const Memory& memory, std::string_view region, std::optional<Text> text,

@@ -92,7 +92,7 @@ struct Amounts {
 
 // What one unit of an argument adds, and where.
 struct IntervalField {
-  int64_t Amounts::*target;
+  int64_t Amounts::* target;
   int64_t factor;
 };
 

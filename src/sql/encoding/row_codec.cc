@@ -239,8 +239,7 @@ void append_cell(const Value& value, std::string& row) {
 }
 
 void encode_row(std::span<const Value> values, std::string& row) {
-  encode_slots(
-      values.size(), [&](size_t slot) -> const Value& { return values[slot]; }, row);
+  encode_slots(values.size(), [&](size_t slot) -> const Value& { return values[slot]; }, row);
 }
 
 void encode_row(std::span<const Value> values, std::span<const uint32_t> columns, std::string& row) {

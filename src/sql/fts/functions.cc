@@ -144,8 +144,7 @@ Value eval_setweight(Arguments arguments, const CancelFlag* cancel) {
   const std::string_view document = arguments[0].as_bytes();
   const uint8_t weight = read_weight(arguments[1].as_text());
   if (arguments.size() == 2)
-    return set_weight(
-        document, weight, [](std::string_view) { return true; }, cancel);
+    return set_weight(document, weight, [](std::string_view) { return true; }, cancel);
 
   const auto lexemes = read_lexemes(arguments[2]);
   const auto listed = [&](std::string_view lexeme) { return std::ranges::binary_search(lexemes, lexeme); };

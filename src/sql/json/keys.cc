@@ -33,8 +33,7 @@ bool document_has_key(const JsonValue& document, const Text& key) {
 // How many of the keys name a member. With both sides in the order of the keys, one pass finds them all.
 size_t count_members(const JsonbNode& node, std::vector<Text> keys, const CancelFlag* cancel) {
   if (node.type != JsonbType::Object) return 0;
-  stable_sort(
-      keys, [](const Text& a, const Text& b) { return a.view() < b.view(); }, cancel);
+  stable_sort(keys, [](const Text& a, const Text& b) { return a.view() < b.view(); }, cancel);
   CancelTicker ticker(cancel);
   size_t found = 0;
   auto key = keys.begin();

@@ -75,8 +75,7 @@ std::vector<Row> make_tables(const Catalog& catalog, const CancelFlag* cancel) {
     if (!objects.matviews.contains(table.name)) relations.push_back({table.name, "BASE TABLE"});
   for (const auto& [name, view] : objects.views) relations.push_back({name, "VIEW"});
   for (const auto& [name, view] : objects.matviews) relations.push_back({name, "MATERIALIZED VIEW"});
-  stable_sort(
-      relations, [](const Relation& a, const Relation& b) { return a.name < b.name; }, cancel);
+  stable_sort(relations, [](const Relation& a, const Relation& b) { return a.name < b.name; }, cancel);
 
   std::vector<Row> rows;
   for (const Relation& relation : relations)

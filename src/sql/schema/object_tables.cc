@@ -111,8 +111,7 @@ constexpr std::string_view kMatviewColumns[] = {"schemaname", "matviewname", "ma
 std::vector<Row> make_matviews(const Catalog& catalog, const CancelFlag* cancel) {
   std::vector<const MatviewDef*> views;
   for (const auto& [name, view] : catalog.objects().matviews) views.push_back(view.get());
-  stable_sort(
-      views, [](const MatviewDef* a, const MatviewDef* b) { return a->name < b->name; }, cancel);
+  stable_sort(views, [](const MatviewDef* a, const MatviewDef* b) { return a->name < b->name; }, cancel);
 
   std::vector<Row> rows;
   for (const MatviewDef* view : views) {

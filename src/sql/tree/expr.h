@@ -274,8 +274,8 @@ struct Expr {
 
   Expr() noexcept;  // the literal NULL
   template <class T>
-  requires std::is_constructible_v<Node, T&&> Expr(T&& node)
-      : node(std::forward<T>(node)) {}  // NOLINT: a node is an expression
+    requires std::is_constructible_v<Node, T&&>
+  Expr(T&& node) : node(std::forward<T>(node)) {}  // NOLINT: a node is an expression
 
   // Not inline: a source file that only hands trees on need not compile what 28 kinds of nodes do.
   Expr(const Expr& other);

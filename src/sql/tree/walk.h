@@ -82,11 +82,12 @@ bool any_child(Node& node, Test&& test) {
 
 template <class Node, class Visit>
 void for_each_child(Node& node, Visit&& visit) {
-  any_child(
-      node, [&]<class Child>(Child & child) requires std::is_invocable_v<Visit&, Child&> {
-        visit(child);
-        return false;
-      });
+  any_child(node, [&]<class Child>(Child& child)
+              requires std::is_invocable_v<Visit&, Child&>
+            {
+              visit(child);
+              return false;
+            });
 }
 
 namespace walk_detail {

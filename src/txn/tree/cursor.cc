@@ -35,9 +35,8 @@ void Cursor::enter(PagePtr leaf, size_t slot) {
 void Cursor::go_to_slot_of(std::string_view key) {
   leave();
   txn_.check();
-  const Page& leaf = find_leaf(txn_, root_, key, [this](const Page& branch, size_t child) {
-    path_.push_back({&branch, child});
-  });
+  const Page& leaf = find_leaf(
+      txn_, root_, key, [this](const Page& branch, size_t child) { path_.push_back({&branch, child}); });
   read_ahead_ = 1;
   enter(PagePtr(leaf), leaf_node::search(leaf, key).slot);
 }

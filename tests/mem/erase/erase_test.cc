@@ -36,12 +36,8 @@ uint64_t erased(const ErasureReceipt& receipt) {
   return receipt.cryptographic_erasure ? receipt.erased_count : receipt.rows_deleted;
 }
 uint64_t (*const kWays[])(MemoryEngine&) = {
-    [](MemoryEngine& engine) {
-      return erased(forget(engine, "notes", {{1, 2}}));
-    },
-    [](MemoryEngine& engine) {
-      return erased(forget_without_model(engine.database(), "notes", {{1, 2}}));
-    },
+    [](MemoryEngine& engine) { return erased(forget(engine, "notes", {{1, 2}})); },
+    [](MemoryEngine& engine) { return erased(forget_without_model(engine.database(), "notes", {{1, 2}})); },
     [](MemoryEngine& engine) { return erased(forget_with_dependents(engine, "notes", {{1}})); },
     [](MemoryEngine& engine) { return evict(engine, "notes", EvictPredicateMatch{"old"}); },
 };

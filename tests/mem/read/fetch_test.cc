@@ -98,9 +98,7 @@ TEST_P(ReadTest, AtomsComeInTheOrderOfTheirRequest) {
   EXPECT_EQ(hit.expires_at, kFarOff);
 
   EXPECT_TRUE(fetch_by_ids(engine(), "none", {}).empty());
-  EXPECT_EQ(failure_of([&] {
-              fetch_by_ids(engine(), "none", {{5, 9, 5}});
-            }),
+  EXPECT_EQ(failure_of([&] { fetch_by_ids(engine(), "none", {{5, 9, 5}}); }),
             "atom ids must be unique; duplicate id 5");
   update(1, "immutable = 2");
   EXPECT_EQ(failure_of([&] { fetch_one(engine(), "notes", 1); }),

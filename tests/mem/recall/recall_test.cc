@@ -114,9 +114,7 @@ TEST_F(RecallTest, BothKindsOfRegionGiveTheSameHits) {
       {"a b", nearest_to(turned(0), 2)},
       {"a b c d e zero", nearest_to(Embedding(8))},
       {"old a b", near([](RecallQuery& query) { query.include_superseded = true; }, 3)},
-      {"b d zero", near([](RecallQuery& query) {
-         query.kinds = {"note", "unknown"};
-       })},
+      {"b d zero", near([](RecallQuery& query) { query.kinds = {"note", "unknown"}; })},
       {"", near([](RecallQuery& query) { query.kinds = {"Note"}; })},
       {"a d", near([](RecallQuery& query) { query.payload_filter = *read_json(R"({"tags": ["x"]})"); })},
       {"c d a", {.text = "COFFEE", .k = 3, .weights = {0, 1, 0, 0}}},
@@ -125,11 +123,7 @@ TEST_F(RecallTest, BothKindsOfRegionGiveTheSameHits) {
       {"e", {.embedding = turned(0), .k = 1, .weights = {0.1F, 0, 0, 1}}},
       {"a d+1", near([](RecallQuery& query) { query.graph_expand.emplace(); }, 1)},
       {"a b d+1 e+2 old+3", near([](RecallQuery& query) { query.graph_expand = {.depth = UINT64_MAX}; }, 2)},
-      {"a d+1", near(
-                    [](RecallQuery& query) {
-                      query.graph_expand = {{EdgeKind::Causes}, 5};
-                    },
-                    1)},
+      {"a d+1", near([](RecallQuery& query) { query.graph_expand = {{EdgeKind::Causes}, 5}; }, 1)},
       {"a e+2", {.embedding = turned(0), .k = 1, .kinds = {"fact"}, .graph_expand = GraphExpand{.depth = 2}}},
       {"a",
        {.embedding = turned(0),

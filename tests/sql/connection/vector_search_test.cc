@@ -94,7 +94,8 @@ class RandomWork {
 
   std::string insertion(const char* table) {
     std::vector<std::string> rows(1 + pick(20));
-    for (int id = pick(400) - 50; std::string & row : rows)
+    int id = pick(400) - 50;
+    for (std::string& row : rows)
       row = fmt::format("({}, {}, {}, {})", id++, vector_or_null(), vector_or_null(), pick(3));
     return fmt::format("INSERT INTO {} (id, a, b, kind) VALUES {} ON CONFLICT (id) DO {}", table,
                        fmt::join(rows, ", "), any({"NOTHING", "UPDATE SET a = excluded.a"}));

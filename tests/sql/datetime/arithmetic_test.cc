@@ -33,9 +33,7 @@ TEST(Arithmetic, GivesIntervals) {
       {[] { return interval_add(span("1 mon -40 days"), span("40 days")); }, "1 mon"},
       {[] { return interval_add(span("2147483647 mons"), span("1 mon")); },
        "invalid value: interval out of range"},
-      {[] {
-         return interval_negate({std::numeric_limits<int32_t>::min(), 0, 0});
-       },
+      {[] { return interval_negate({std::numeric_limits<int32_t>::min(), 0, 0}); },
        "invalid value: interval out of range"},
       {[] { return interval_mul_int(span("1 mon 2 days 03:00"), -2); }, "-2 mons -4 days -06:00:00"},
       {[] { return interval_divide(span("1 mon"), 3); }, "10 days"},

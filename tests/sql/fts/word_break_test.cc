@@ -52,7 +52,7 @@ TEST(WordBreak, AgreesWithTheTestsOfTheUnicodeConsortium) {
 }
 
 TEST(WordBreak, PassesPlainTextWithoutMissingAWord) {
-  constexpr const char* kParts[] = {"a", "Z",  "9", "_", " ", " ",  "\n",     "\r\n",   ".",      ",", ":",
+  constexpr const char* kParts[] = {"a", "Z",  "9", "_", " ", " ",  "\n",     "\r\n",   ".",      ",",  ":",
                                     "'", "\"", "-", "(", "é", "中", "\u0301", "\u0903", "\u200d", "😀", "א"};
   std::mt19937 random(static_cast<unsigned>(GTEST_FLAG_GET(random_seed)));
   for (int round = 0; round < 100'000; ++round) {

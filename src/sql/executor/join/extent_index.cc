@@ -17,8 +17,7 @@ constexpr size_t kTestsPerSortedRow = unless_eager(8, 1);
 ExtentIndex::ExtentIndex(std::span<const uint32_t> rows, std::span<const Extent> extents,
                          const CancelFlag* cancel)
     : rows_(rows.begin(), rows.end()), first_leaf_(std::bit_ceil(rows.size() + 1)) {
-  stable_sort(
-      rows_, [&](uint32_t a, uint32_t b) { return extents[a].low < extents[b].low; }, cancel);
+  stable_sort(rows_, [&](uint32_t a, uint32_t b) { return extents[a].low < extents[b].low; }, cancel);
   lows_.reserve(rows.size());
   highs_.assign(2 * first_leaf_, -std::numeric_limits<double>::infinity());
   for (const uint32_t row : rows_) {

@@ -136,7 +136,7 @@ std::span<const uint32_t> JoinIndex::number_right_keys(const Batch& keys) {
   return found_;
 }
 
-void JoinIndex::take_keys(const Batch& batch, uint32_t JoinKey::*side, Batch& keys) const {
+void JoinIndex::take_keys(const Batch& batch, uint32_t JoinKey::* side, Batch& keys) const {
   keys.size = batch.size;
   keys.rows = batch.rows;
   keys.columns.clear();

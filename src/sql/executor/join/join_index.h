@@ -69,7 +69,7 @@ class JoinIndex {
     std::vector<uint32_t> row_of_entry = {};
   };
 
-  void take_keys(const Batch& batch, uint32_t JoinKey::*side, Batch& keys) const;
+  void take_keys(const Batch& batch, uint32_t JoinKey::* side, Batch& keys) const;
   std::span<const uint32_t> number_right_keys(const Batch& keys);
   void look_up_keys();
   std::span<const uint32_t> find_converted(size_t nth);

@@ -186,8 +186,7 @@ class RankSort {
   void sort_by_comparing(const Run& run) {
     std::vector<uint32_t> rows;
     for (size_t i = run.begin; i < run.end; ++i) rows.push_back(row_of(entries_[i]));
-    stable_sort(
-        rows, [&](uint32_t a, uint32_t b) { return less(run, a, b); }, cancel_);
+    stable_sort(rows, [&](uint32_t a, uint32_t b) { return less(run, a, b); }, cancel_);
     std::ranges::copy(rows, at(run.begin));
   }
 

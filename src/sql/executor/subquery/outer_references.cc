@@ -174,7 +174,7 @@ class OuterBinder {
   }
 
   // Whether one of the blocks around has the name.
-  bool is_local(NameSet Block::*names, const std::string& name) {
+  bool is_local(NameSet Block::* names, const std::string& name) {
     for (size_t i = blocks_.size(); i-- > 0;) {
       if (!(blocks_[i].*names).contains(name)) continue;
       outermost_read_ = std::min(outermost_read_, i);
