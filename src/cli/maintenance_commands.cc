@@ -1,6 +1,7 @@
 #include "cli/maintenance_commands.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 

@@ -1,6 +1,7 @@
 #include "cli/schema_commands.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include "cli/dump/definitions.h"
 #include "cli/dump/dump.h"

@@ -1,6 +1,7 @@
 // What an agent decides from values alone.
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
 #include <cmath>

@@ -1,6 +1,7 @@
 #include "sql/script_runner.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <openssl/evp.h>
 
 #include <algorithm>

@@ -1,6 +1,7 @@
 #include "cli/dump/definitions.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 

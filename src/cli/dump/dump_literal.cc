@@ -1,6 +1,7 @@
 #include "cli/dump/dump_literal.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <cmath>
 

@@ -1,6 +1,7 @@
 #include "mcp/tools/arguments.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <cmath>
 

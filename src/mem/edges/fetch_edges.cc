@@ -1,5 +1,7 @@
 #include "mem/edges/fetch_edges.h"
 
+#include <fmt/ranges.h>
+
 #include <algorithm>
 
 #include "base/clock.h"

@@ -1,5 +1,7 @@
 #include "mem/erase/forget.h"
 
+#include <fmt/ranges.h>
+
 #include <algorithm>
 #include <iterator>
 #include <set>

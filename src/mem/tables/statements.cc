@@ -1,6 +1,7 @@
 #include "mem/tables/statements.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include "mem/tables/stored_row.h"
 

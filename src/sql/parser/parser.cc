@@ -1,6 +1,7 @@
 #include "sql/parser/parser.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 

@@ -1,6 +1,7 @@
 #include "txn/whole_file/findings.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <array>
 

@@ -1,6 +1,7 @@
 #include "sql/executor/ddl/matview.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <set>
