@@ -18,7 +18,7 @@ class SqliteLibrary {
     return library;
   }
   static const SqliteLibrary& encrypted() {
-    static const SqliteLibrary library("libsqlcipher.so.0");
+    static const SqliteLibrary library("libsqlcipher.so");
     return library;
   }
 

@@ -58,14 +58,18 @@ Result<LikeRegexPattern, LikeRegexRefusal> build_like_regex_pattern(std::string_
                                             flags.substr(i, decode_scalar(flags.substr(i)).length))};
     }
   }
-  const std::string expression = literal ? RE2::QuoteMeta(pattern) : translate(pattern);
+  const std::string expression =
+      literal ? RE2::QuoteMeta({pattern.data(), pattern.size()}) : translate(pattern);
   auto compiled = std::make_shared<const RE2>((every_line ? "(?m)" : "") + expression, options);
   if (!compiled->ok()) return LikeRegexRefusal{};
+  // RE2 takes (?<name> since 2023. Before, it took only (?P<name>.
+  if (expression.find("(?<") != std::string::npos && !compiled->NamedCapturingGroups().empty())
+    return LikeRegexRefusal{};
   return LikeRegexPattern(std::move(compiled));
 }
 
 bool like_regex_matches(const LikeRegexPattern& pattern, std::string_view text) {
-  return RE2::PartialMatch(text, *pattern);
+  return RE2::PartialMatch({text.data(), text.size()}, *pattern);
 }
 
 }  // namespace vorlane

@@ -133,8 +133,12 @@ with vorlanedb.connect(key="pass", options=vorlanedb.DatabaseOptions(argon2_prof
 print(db)
 """
     program = f"""
-import _xxsubinterpreters as interpreters
-second = interpreters.create(isolated=False)
+try:
+    import _interpreters as interpreters
+    second = interpreters.create("legacy")
+except ImportError:  # before Python 3.13
+    import _xxsubinterpreters as interpreters
+    second = interpreters.create(isolated=False)
 exec({application!r}, dict())
 interpreters.run_string(second, {application!r})
 """

@@ -32,6 +32,7 @@ TEST(PathParser, TellsWhatItCannotRead) {
       {"(@ == last)", "at position 0, @ is not allowed in root expressions"},
       {"$ ? (last > 1)", "at position 0, LAST is allowed only in array subscripts"},
       {R"($.a like_regex "(")", R"(at position 0, syntax error at or near "$" of jsonpath input)"},
+      {R"($.a like_regex "(?<b>a)+")", R"(at position 0, syntax error at or near "$" of jsonpath input)"},
       {R"($.a like_regex "a" flag "x")",
        R"(at position 0, XQuery "x" flag (expanded regular expressions) is not implemented)"},
       {R"($ ? ( @ like_regex "a" flag "iä"))",

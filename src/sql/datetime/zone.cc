@@ -7,8 +7,11 @@
 #include <array>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
+#include <map>
 #include <memory>
 #include <mutex>
+#include <sstream>
 #include <vector>
 
 #include "base/ascii.h"
@@ -36,17 +39,25 @@ bool is_zone_file(const std::string& name) {
          std::find(kOthers.begin(), kOthers.end(), name) == kOthers.end();
 }
 
-std::vector<std::string> list_zone_files(const std::filesystem::path& folder) {
-  std::vector<std::string> names;
+// The name of each zone, with that of its file. Some systems have no files for former names, such as
+// US/Eastern, but the source of the database tells which zones they stand for.
+std::map<std::string, std::string> find_zones(const std::filesystem::path& folder) {
+  std::map<std::string, std::string> files;
   std::error_code ignored;  // what cannot be read holds no zones
   for (std::filesystem::recursive_directory_iterator entry(folder, ignored), end; entry != end;
        entry.increment(ignored)) {
     if (entry->is_directory(ignored)) continue;
     std::string name = entry->path().lexically_relative(folder).generic_string();
-    if (is_zone_file(name)) names.push_back(std::move(name));
+    if (is_zone_file(name)) files.emplace(name, name);
   }
-  std::sort(names.begin(), names.end());
-  return names;
+  std::ifstream source(folder / "tzdata.zi");
+  for (std::string line; std::getline(source, line);) {
+    if (!line.starts_with("L ")) continue;
+    std::istringstream words(line);
+    std::string link, file, name;
+    if (words >> link >> file >> name) files.emplace(name, file);
+  }
+  return files;
 }
 
 }  // namespace
@@ -83,10 +94,11 @@ class TimeZone::Database {
  private:
   static constexpr size_t kLongestName = 64;
 
-  explicit Database(const std::filesystem::path& folder) : names_(list_zone_files(folder)) {
-    for (const std::string& name : names_) {
+  explicit Database(const std::filesystem::path& folder) {
+    for (const auto& [name, file] : find_zones(folder)) {
+      names_.push_back(name);
       auto rules = std::make_unique<Rules>();
-      rules->path = (folder / name).string();
+      rules->path = (folder / file).string();
       zones_.emplace(ascii_lower(name), std::move(rules));
     }
   }

@@ -38,6 +38,13 @@ uint64_t depth_of(const Value& value) noexcept {
   return value.tag() == ValueTag::Array ? ArrayHeader::of(array_block(value))->depth : 0;
 }
 
+template <class Float>
+std::string debug_float(Float value) {
+  std::string text = fmt::format("{:#}", value);
+  if (text.ends_with('.')) text += '0';  // as fmt itself did up to version 9
+  return text;
+}
+
 template <class Elements, class Format>
 std::string debug_list(const char* name, const Elements& elements, Format format) {
   std::string text = fmt::format("{}([", name);
@@ -89,7 +96,7 @@ std::string Value::debug_text() const {
     case ValueTag::Null:
       return name;
     case ValueTag::Real:
-      return fmt::format("{}({:#})", name, as_real());
+      return fmt::format("{}({})", name, debug_float(as_real()));
     case ValueTag::Text:
     case ValueTag::Json:
       return fmt::format("{}({})", name, debug_quote(as_text()));
@@ -108,7 +115,7 @@ std::string Value::debug_text() const {
       check_stack();
       return debug_list(name, as_array(), [](const Value& value) { return value.debug_text(); });
     case ValueTag::Vector:
-      return debug_list(name, as_vector(), [](float value) { return fmt::format("{:#}", value); });
+      return debug_list(name, as_vector(), debug_float<float>);
     default:
       return fmt::format("{}({})", name, payload_.integer);
   }

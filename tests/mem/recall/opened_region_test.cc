@@ -168,8 +168,11 @@ TEST_F(OpenedRegionTest, TheAtomsOfAPlaintextRegionArePutIntoNoCache) {
   create("plain", false);
   EXPECT_EQ(recall(engine(), "plain", nearest_to(turned(0), 200)).size(), 200U);
   PagePool& pages = database_->txn_manager().pages();
-  for (PageId id = 1; id < 1000; ++id)
-    if (const PagePtr page = pages.find_page(id)) EXPECT_NE(page->page_type(), PageType::Overflow);
+  for (PageId id = 1; id < 1000; ++id) {
+    if (const PagePtr page = pages.find_page(id)) {
+      EXPECT_NE(page->page_type(), PageType::Overflow);
+    }
+  }
 }
 
 TEST_F(OpenedRegionTest, ADamagedRowFailsOnlyWhoWouldGetIt) {

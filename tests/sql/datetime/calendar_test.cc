@@ -88,6 +88,7 @@ TEST(TimeZone, ReadsNamesAndOffsets) {
       {"+05", "+05:00"},
       {"-03:00:15", "-03:00:15"},
       {"ASIA/kolkata", "+05:30"},
+      {"Asia/Calcutta", "+05:30"},  // a former name
       {"Etc/GMT+5", "-05:00"},
       {"+16:00",
        "invalid timezone: +16:00: UTC offset +16:00 is outside PostgreSQL's -15:59:59..+15:59:59 range"},

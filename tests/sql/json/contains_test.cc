@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "json/read.h"
 #include "json/write.h"
 #include "sql/json/gin.h"
