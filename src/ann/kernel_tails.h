@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -24,7 +23,7 @@ inline float add_squares(float sum, std::span<const float> a, const float* b, si
 inline float add_squares(float sum, std::span<const float> a, CodeScale scale, const uint8_t* code,
                          size_t i) noexcept {
   for (; i < a.size(); ++i) {
-    const float difference = a[i] - std::fma(static_cast<float>(code[i]), scale.scales[i], scale.mins[i]);
+    const float difference = a[i] - (static_cast<float>(code[i]) * scale.scales[i] + scale.mins[i]);
     sum += difference * difference;
   }
   return sum;

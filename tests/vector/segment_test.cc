@@ -173,14 +173,14 @@ TEST(Segment, RefusesWrongContentsUnderRightDigests) {
   const struct {
     SectionNumber section;
     size_t at;
-    char byte;
+    uint8_t byte;
     const char* ending;
   } cases[] = {
       {kGraph, 0, 9, "internal inconsistency: graph offsets length != n+1"},
-      {kGraph, 15, -1, "segment truncated in graph"},
+      {kGraph, 15, 0xFF, "segment truncated in graph"},
       {kGraph, 20, 1, "graph offsets at node 0 are not monotone and within neighbor storage"},
       {kSq8, 0, 3, "decoded segment: invalid format: SQ8 mins/scales lengths (2/2) must equal dimension 3"},
-      {kSq8, 43, -65, "SQ8 scale for dimension 0 must be finite and positive, got -1"},
+      {kSq8, 43, 0xBF, "SQ8 scale for dimension 0 must be finite and positive, got -1"},
       {kSq8, 27, 1, "SQ8 codes or metadata do not match the persisted point store"},
       {kBinary, 8, 3, "binary block size 3 must be a nonzero power of two dividing dimension 2"},
       {kBinary, 8, 1, "binary codes or transform metadata do not match the persisted point store"},

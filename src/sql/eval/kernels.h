@@ -12,16 +12,22 @@ namespace vorlane {
 // What the operators do with bare numbers and truth values, for one row as for the loops over columns. No
 // divisor is 0.
 
-// Of two NaNs the processor keeps the first, whose sign tells where it sorts, and a compiler may exchange the
-// operands of + and *.
-inline double unless_nan_before(double a, double b) { return std::isnan(a) ? a : b; }
+// The result of an operation on `a` and `b`. The sign of a NaN tells where it sorts. So the first one among
+// the operands stays, though a compiler may exchange those of + and *, and a new one, as of inf - inf, is
+// negative, though not every processor makes it so.
+inline double settle_nan(double result, double a, double b) {
+  if (!std::isnan(result)) [[likely]]
+    return result;
+  return std::isnan(a) ? a : std::isnan(b) ? b : -std::numeric_limits<double>::quiet_NaN();
+}
 
 struct Addition {
   static constexpr bool kDivides = false;
   static bool overflows(int64_t a, int64_t b, int64_t& result) {
     return __builtin_add_overflow(a, b, &result);
   }
-  static double apply(double a, double b) { return a + unless_nan_before(a, b); }
+  static double apply(double a, double b) { return settle_nan(a + b, a, b); }
+  static __int128 apply(__int128 a, __int128 b) { return a + b; }
 };
 
 struct Subtraction {
@@ -29,7 +35,7 @@ struct Subtraction {
   static bool overflows(int64_t a, int64_t b, int64_t& result) {
     return __builtin_sub_overflow(a, b, &result);
   }
-  static double apply(double a, double b) { return a - b; }
+  static double apply(double a, double b) { return settle_nan(a - b, a, b); }
 };
 
 struct Multiplication {
@@ -37,7 +43,7 @@ struct Multiplication {
   static bool overflows(int64_t a, int64_t b, int64_t& result) {
     return __builtin_mul_overflow(a, b, &result);
   }
-  static double apply(double a, double b) { return a * unless_nan_before(a, b); }
+  static double apply(double a, double b) { return settle_nan(a * b, a, b); }
 };
 
 struct Division {
@@ -47,7 +53,7 @@ struct Division {
     result = a / b;
     return false;
   }
-  static double apply(double a, double b) { return a / b; }
+  static double apply(double a, double b) { return settle_nan(a / b, a, b); }
 };
 
 struct Remainder {
@@ -56,7 +62,7 @@ struct Remainder {
     result = b == -1 ? 0 : a % b;
     return b == -1 && a == std::numeric_limits<int64_t>::min();
   }
-  static double apply(double a, double b) { return std::fmod(a, b); }
+  static double apply(double a, double b) { return settle_nan(std::fmod(a, b), a, b); }
 };
 
 // `=` finds a NaN equal to nothing, but for the order it is level with every number. `>` and `>=` are these

@@ -204,10 +204,12 @@ Value eval_vector_distance(const Value& left, const Value& right, Metric metric)
     squares_a += x * x;
     squares_b += y * y;
   }
+  squares = settle_nan(squares, squares_a, squares_b);
+  dot = settle_nan(dot, squares_a, squares_b);
   if (metric == Metric::L2) return Value::real(std::sqrt(squares));
   if (metric == Metric::Inner) return Value::real(-dot);
   const double lengths = std::sqrt(squares_a) * std::sqrt(squares_b);
-  return lengths == 0 ? Value() : Value::real(1 - dot / lengths);
+  return lengths == 0 ? Value() : Value::real(1 - Division::apply(dot, lengths));
 }
 
 Value eval_binary_op(const Value& left, BinOp op, const Value& right, const StatementContext& context) {

@@ -12,6 +12,7 @@
 #include "json/value.h"
 #include "sql/datetime/arithmetic.h"
 #include "sql/eval/comparison.h"
+#include "sql/eval/kernels.h"
 #include "sql/executor/aggregate/state_array.h"
 #include "sql/json/convert.h"
 #include "sql/value/compare.h"
@@ -163,7 +164,7 @@ class Sums : public Accumulators {
     T value = {};
     bool has_any = false;
 
-    void add(T addend) noexcept { *this = {value + addend, true}; }
+    void add(T addend) noexcept { *this = {Addition::apply(value, addend), true}; }
   };
 
   template <class T>
@@ -228,7 +229,7 @@ class Averages : public Accumulators {
     double total = 0;
     int64_t count = 0;
 
-    void add(double number) noexcept { *this = {total + number, count + 1}; }
+    void add(double number) noexcept { *this = {Addition::apply(total, number), count + 1}; }
     std::optional<double> average() const noexcept {
       return count > 0 ? std::optional(total / static_cast<double>(count)) : std::nullopt;
     }

@@ -1,5 +1,6 @@
 #include "sql/executor/window/frame_functions.h"
 
+#include "sql/eval/kernels.h"
 #include "sql/executor/aggregate/accumulators.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/type_mismatch.h"
@@ -41,7 +42,7 @@ class FrameTotal {
     if (value.tag() == ValueTag::Integer) {
       integers_ += value.as_integer();
     } else if (value.tag() == ValueTag::Real) {
-      reals_ += value.as_real();
+      reals_ = Addition::apply(reals_, value.as_real());
       ++real_count_;
     } else {
       throw type_mismatch("numeric", value);
