@@ -130,6 +130,7 @@ TEST_F(Binding, ConvertsArguments) {
       {convert<Vector>, "np.array([0.1, 1e39])", "[0.1, inf]"},
       {convert<Vector>, "np.arange(2, dtype='>f4')", "[0, 1]"},
       {convert<Vector>, "np.arange(2)", "[0, 1]"},
+      {convert<Vector>, "np.ones((2, 1))", "[1, 1]"},
       {convert<Vector>, "array.array('f')", "[]"},
       {convert<Vector>, "(ctypes.c_float * 2)(1, 2)", "[1, 2]"},
       {convert<Vector>, "Tensor(lambda: np.ones(2))", "[1, 1]"},

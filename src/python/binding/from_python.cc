@@ -4,6 +4,8 @@
 
 #include <limits>
 
+#include "python/binding/floats.h"
+
 namespace vorlane {
 
 void raise_not_an_instance(PyObject* object, const char* class_name) {
@@ -96,7 +98,10 @@ int64_t FromPython<int64_t>::convert(PyObject* object) {
 }
 
 double FromPython<double>::convert(PyObject* object) {
-  const double value = PyFloat_AsDouble(object);
+  // Since 2.4 NumPy takes an array with one number for that number only when it has no dimensions.
+  const bool is_array = PySequence_Check(object) && is_numpy_array(object);
+  const PyRef number = is_array ? checked(PyObject_CallMethod(object, "squeeze", nullptr)) : share(object);
+  const double value = PyFloat_AsDouble(number.get());
   if (value == -1.0 && PyErr_Occurred()) throw PythonError();
   return value;
 }
