@@ -70,7 +70,7 @@ std::string convert(PyObject* object) {
     PyErr_NormalizeException(&type, &value, &traceback);
     const PyRef held[] = {adopt(type), adopt(value), adopt(traceback)};
     const PyRef text = checked(PyObject_Str(value));
-    return fmt::format("{}: {}", _PyType_Name(Py_TYPE(value)), PyUnicode_AsUTF8(text.get()));
+    return fmt::format("{}: {}", name_of(Py_TYPE(value)), PyUnicode_AsUTF8(text.get()));
   }
 }
 

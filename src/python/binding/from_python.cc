@@ -11,7 +11,7 @@ namespace vorlane {
 void raise_not_an_instance(PyObject* object, const char* class_name) {
   if (object == Py_None) raise(PyExc_TypeError, fmt::format("'None' is not an instance of '{}'", class_name));
   raise(PyExc_TypeError,
-        fmt::format("'{}' object is not an instance of '{}'", _PyType_Name(Py_TYPE(object)), class_name));
+        fmt::format("'{}' object is not an instance of '{}'", name_of(Py_TYPE(object)), class_name));
 }
 
 void add_note(const char* note) noexcept {
