@@ -20,7 +20,7 @@ class Vorlane:
     def __init__(self, folder):
         options = vorlanedb.DatabaseOptions(argon2_profile="iot", cache_size=8192)
         self.db = vorlanedb.connect(f"{folder}/vorlane.db", key="pass", options=options)
-        self.execute = self.db.execute
+        self.execute, self.insert = self.db.execute, INSERT
 
     def read_all(self, number):
         return self.db.query(SCAN.format(number)).rows
@@ -30,7 +30,8 @@ class Sqlite:
     def __init__(self, folder):
         self.db = sqlite3.connect(f"{folder}/sqlite.db", isolation_level=None)
         self.db.execute("PRAGMA journal_mode = WAL")
-        self.execute = self.db.execute
+        # Since Python 3.14, sqlite3 takes $1 for a name and wants a dict.
+        self.execute, self.insert = self.db.execute, INSERT.replace("$", "?")
 
     def read_all(self, number):
         return self.db.execute(SCAN.format(number)).fetchall()
@@ -51,7 +52,7 @@ def run(system):
     """Each measurement by its name."""
     system.execute("CREATE TABLE t (id INTEGER PRIMARY KEY, amount INTEGER, name TEXT)")
     system.execute("BEGIN")
-    yield "insert in transaction", measure(lambda key: system.execute(INSERT, [key, 17]))
+    yield "insert in transaction", measure(lambda key: system.execute(system.insert, [key, 17]))
     system.execute("COMMIT")
     yield "each row of a scan", measure(system.read_all, 10) / ROWS
 

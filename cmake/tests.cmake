@@ -45,7 +45,7 @@ if(NOT VORLANE_SANITIZE)
     get_filename_component(target ${source} NAME_WE)
     add_executable(${target} ${source})
     add_dependencies(benchmarks ${target})
-    target_link_libraries(${target} PRIVATE vorlane benchmark::benchmark_main SQLite::SQLite3 ${CMAKE_DL_LIBS})
+    target_link_libraries(${target} PRIVATE vorlane benchmark::benchmark_main ${SQLite3_LIBRARIES} ${CMAKE_DL_LIBS})
   endforeach()
   # What the index for vectors is compared with gets all that this processor has.
   target_sources(ann_bench PRIVATE bench/hnsw/hnsw.cc)

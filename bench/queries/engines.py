@@ -83,7 +83,8 @@ class Sqlite:
         (self.db.execute if self.db.in_transaction else self.db.executescript)(sql)
 
     def call(self, sql, parameters):
-        return self.db.execute(sql, parameters).fetchall()
+        # Since Python 3.14, sqlite3 takes $1 for a name and wants a dict.
+        return self.db.execute(sql.replace("$", "?"), parameters).fetchall()
 
     def rows(self, sql):
         return self.db.execute(sql).fetchall()

@@ -13,7 +13,9 @@ namespace {
 // Counts how deep lists nest in lists, which may even hold themselves.
 class Nesting {
  public:
-  Nesting() { check_status(-Py_EnterRecursiveCall(" while converting a list parameter")); }
+  Nesting() {
+    if (Py_EnterRecursiveCall(" while converting a list parameter") != 0) throw PythonError();
+  }
   ~Nesting() { Py_LeaveRecursiveCall(); }
   Nesting(const Nesting&) = delete;
   Nesting& operator=(const Nesting&) = delete;
@@ -54,10 +56,12 @@ std::optional<Value> find_number(PyObject* object) {
   }
   const PyNumberMethods* const methods = Py_TYPE(object)->tp_as_number;
   if (methods == nullptr || methods->nb_float == nullptr) return std::nullopt;
-  const double value = PyFloat_AsDouble(object);
-  if (value != -1.0 || !PyErr_Occurred()) return Value::real(value);
-  PyErr_Clear();
-  return std::nullopt;
+  try {
+    return Value::real(from_python<double>(object));
+  } catch (const PythonError&) {
+    PyErr_Clear();
+    return std::nullopt;
+  }
 }
 
 // Everything but the plain types. The order counts, since an object may be several of these at once.

@@ -70,7 +70,7 @@ std::string convert(PyObject* object) {
     PyErr_NormalizeException(&type, &value, &traceback);
     const PyRef held[] = {adopt(type), adopt(value), adopt(traceback)};
     const PyRef text = checked(PyObject_Str(value));
-    return fmt::format("{}: {}", _PyType_Name(Py_TYPE(value)), PyUnicode_AsUTF8(text.get()));
+    return fmt::format("{}: {}", name_of(Py_TYPE(value)), PyUnicode_AsUTF8(text.get()));
   }
 }
 
@@ -130,6 +130,7 @@ TEST_F(Binding, ConvertsArguments) {
       {convert<Vector>, "np.array([0.1, 1e39])", "[0.1, inf]"},
       {convert<Vector>, "np.arange(2, dtype='>f4')", "[0, 1]"},
       {convert<Vector>, "np.arange(2)", "[0, 1]"},
+      {convert<Vector>, "np.ones((2, 1))", "[1, 1]"},
       {convert<Vector>, "array.array('f')", "[]"},
       {convert<Vector>, "(ctypes.c_float * 2)(1, 2)", "[1, 2]"},
       {convert<Vector>, "Tensor(lambda: np.ones(2))", "[1, 1]"},

@@ -501,15 +501,17 @@ def test_many_openings_at_once(tmp_path):
 
 
 READS_TITLES = """
-import re, sys, vorlanedb
+import contextlib, re, sys, vorlanedb
 with vorlanedb.connect(sys.argv[1], key="pass") as db:
     for day in (1, 2):
         assert db.execute(f"SELECT COUNT(*) FROM mail WHERE title <> '' AND day <> {day}").rows == [(3000,)]
 word, left = bytes(byte ^ 1 for byte in b"EDBSDU!UHUMD"), 0
 with open("/proc/self/maps") as maps, open("/proc/self/mem", "rb", 0) as memory:
     for begin, end in re.findall("^(\\w+)-(\\w+) rw", maps.read(), re.MULTILINE):
-        memory.seek(int(begin, 16))
-        left += memory.read(int(end, 16) - int(begin, 16)).count(word)
+        for page in range(int(begin, 16), int(end, 16), 4096):
+            memory.seek(page)
+            with contextlib.suppress(OSError):  # the page that guards the end of a stack
+                left += memory.read(4096).count(word)
 print(left)
 """
 

@@ -141,6 +141,7 @@ except ImportError:  # before Python 3.13
     second = interpreters.create(isolated=False)
 exec({application!r}, dict())
 interpreters.run_string(second, {application!r})
+interpreters.destroy(second)
 """
     ended = subprocess.run([sys.executable, "-c", program], capture_output=True, text=True, timeout=60)
     assert (ended.stdout, ended.stderr, ended.returncode) == ("Database(closed)\n" * 2, "", 0)

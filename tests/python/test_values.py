@@ -134,14 +134,14 @@ nested.append(nested)
         (numpy.array([math.inf], "f"), ValueError, "vector parameter contains non-finite values (NaN or inf)"),
         ({"x": {1}}, TypeError, "Object of type set is not JSON serializable"),
         ({"x": math.nan}, vorlanedb.DataError, "expected value at line 1 column 7"),
-        (nested, RecursionError, "maximum recursion depth exceeded while converting a list parameter"),
+        (nested, RecursionError, " while converting a list parameter"),
     ],
     ids=lambda value: type(value).__name__,
 )
 def test_refused_parameters(db, parameter, exception, text):
     with pytest.raises(exception) as refusal:
         db.query("SELECT $1", [parameter])
-    assert str(refusal.value) == text
+    assert str(refusal.value).endswith(text)
 
 
 def test_a_list_is_no_document(db):

@@ -4,12 +4,14 @@
 
 #include <limits>
 
+#include "python/binding/floats.h"
+
 namespace vorlane {
 
 void raise_not_an_instance(PyObject* object, const char* class_name) {
   if (object == Py_None) raise(PyExc_TypeError, fmt::format("'None' is not an instance of '{}'", class_name));
   raise(PyExc_TypeError,
-        fmt::format("'{}' object is not an instance of '{}'", _PyType_Name(Py_TYPE(object)), class_name));
+        fmt::format("'{}' object is not an instance of '{}'", name_of(Py_TYPE(object)), class_name));
 }
 
 void add_note(const char* note) noexcept {
@@ -96,7 +98,10 @@ int64_t FromPython<int64_t>::convert(PyObject* object) {
 }
 
 double FromPython<double>::convert(PyObject* object) {
-  const double value = PyFloat_AsDouble(object);
+  // Since 2.4 NumPy takes an array with one number for that number only when it has no dimensions.
+  const bool is_array = PySequence_Check(object) && is_numpy_array(object);
+  const PyRef number = is_array ? checked(PyObject_CallMethod(object, "squeeze", nullptr)) : share(object);
+  const double value = PyFloat_AsDouble(number.get());
   if (value == -1.0 && PyErr_Occurred()) throw PythonError();
   return value;
 }

@@ -77,7 +77,7 @@ template <PythonClass T>
 class Reference {
  public:
   explicit Reference(PyObject* object) : object_(share(object)) {
-    if (!Instance<T>::is(object)) raise_not_an_instance(object, _PyType_Name(Instance<T>::type));
+    if (!Instance<T>::is(object)) raise_not_an_instance(object, name_of(Instance<T>::type));
   }
 
   Hold<const T> hold() const { return Hold<const T>(object_.get()); }

@@ -3,6 +3,7 @@
 #define PY_SSIZE_T_CLEAN
 #include <Python.h>
 
+#include <cstring>
 #include <exception>
 #include <string>
 #include <utility>
@@ -50,6 +51,12 @@ inline PyRef checked(PyObject* new_reference) {
 }
 inline void check_status(int status) {
   if (status < 0) throw PythonError();
+}
+
+// Of a class, without its module.
+inline const char* name_of(const PyTypeObject* type) noexcept {
+  const char* const dot = std::strrchr(type->tp_name, '.');
+  return dot == nullptr ? type->tp_name : dot + 1;
 }
 
 [[noreturn]] inline void raise(PyObject* exception_class, const std::string& message) {

@@ -46,7 +46,7 @@ struct RegionClass {
 
   static std::string show(const Record& region) {
     return fmt::format("{}(name={}, dim={}, metric={}, encrypted={}, model_id={})",
-                       _PyType_Name(Instance<Record>::type), debug_quote(region.name), dim(region),
+                       name_of(Instance<Record>::type), debug_quote(region.name), dim(region),
                        debug_quote(metric(region)), region.encrypted, debug_quote(model_id(region)));
   }
 
