@@ -1,4 +1,6 @@
-# Everything the library stands on, as one interface target.
+# Everything the library stands on, as one interface target. It comes from the system or from CMAKE_PREFIX_PATH. CMake
+# would first take what lies beside the programs in PATH, such as the libraries of another Python.
+set(CMAKE_FIND_USE_SYSTEM_ENVIRONMENT_PATH OFF)
 find_package(OpenSSL 3 REQUIRED)
 find_package(fmt REQUIRED)
 find_package(tsl-robin-map REQUIRED)

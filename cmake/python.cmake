@@ -12,6 +12,7 @@ target_compile_definitions(vorlane_python PRIVATE VORLANE_VERSION="${PROJECT_VER
 if(TARGET test_python)
   find_package(Python3 3.10 REQUIRED COMPONENTS Interpreter Development.Module Development.Embed)
   target_link_libraries(test_python PRIVATE vorlane_python Python3::Python)
+  target_compile_definitions(test_python PRIVATE VORLANE_PYTHON="${Python3_EXECUTABLE}")
 endif()
 
 # An interpreter without the sanitizers cannot load a module with them.

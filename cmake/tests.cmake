@@ -1,7 +1,9 @@
-# One test program for each folder below tests/ that holds *_test.cc files, one benchmark for each bench/*.cc.
+# One test program for each folder below tests/ that holds *_test.cc files. Who only wants the package may lack GTest.
 enable_testing()
-find_package(GTest REQUIRED)
-find_package(benchmark REQUIRED)
+find_package(GTest QUIET)
+if(NOT GTest_FOUND)
+  return()
+endif()
 
 # What several of the programs need. Each takes only what it uses.
 file(GLOB support_sources CONFIGURE_DEPENDS tests/support/*.cc)
@@ -36,37 +38,3 @@ foreach(folder ${test_folders})
   list(LENGTH sources cost) # the largest begin first: they take longest, and the end waits for them
   set_tests_properties(${room} PROPERTIES COST ${cost})
 endforeach()
-
-if(NOT VORLANE_SANITIZE)
-  find_package(SQLite3 REQUIRED)
-  add_custom_target(benchmarks)
-  file(GLOB bench_sources CONFIGURE_DEPENDS bench/*_bench.cc)
-  foreach(source ${bench_sources})
-    get_filename_component(target ${source} NAME_WE)
-    add_executable(${target} ${source})
-    add_dependencies(benchmarks ${target})
-    target_link_libraries(${target} PRIVATE vorlane benchmark::benchmark_main ${SQLite3_LIBRARIES} ${CMAKE_DL_LIBS})
-  endforeach()
-  # What the index for vectors is compared with gets all that this processor has.
-  target_sources(ann_bench PRIVATE bench/hnsw/hnsw.cc)
-  set_source_files_properties(bench/hnsw/hnsw.cc PROPERTIES COMPILE_OPTIONS "-O3;-march=native;-ffp-contract=fast")
-
-  # Recall is compared with faiss where libfaiss-dev is installed.
-  find_package(OpenMP QUIET COMPONENTS CXX)
-  find_package(faiss QUIET)
-  if(faiss_FOUND AND OpenMP_CXX_FOUND)
-    target_link_libraries(recall_bench PRIVATE faiss)
-    target_compile_definitions(recall_bench PRIVATE VORLANE_BENCH_FAISS)
-  endif()
-endif()
-
-# They are programs of their own: see `make fuzz`.
-if(VORLANE_FUZZ)
-  file(GLOB fuzz_sources CONFIGURE_DEPENDS tests/fuzz/*_fuzz.cc)
-  foreach(source ${fuzz_sources})
-    get_filename_component(target ${source} NAME_WE)
-    add_executable(${target} ${source})
-    target_link_libraries(${target} PRIVATE vorlane)
-    target_link_options(${target} PRIVATE -fsanitize=fuzzer)
-  endforeach()
-endif()

@@ -5,6 +5,7 @@
 
 #include "python/agent/completion.h"
 #include "python/binding/lock.h"
+#include "python/interpreter.h"
 #include "support/failure.h"
 
 namespace vorlane {
@@ -14,7 +15,7 @@ namespace {
 class Adapters : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    Py_InitializeEx(0);
+    start_interpreter();
     PyRun_SimpleString(
         "from types import SimpleNamespace as Object\n"
         "def throw(exception): raise exception\n");

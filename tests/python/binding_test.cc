@@ -12,6 +12,7 @@
 #include "python/binding/dict.h"
 #include "python/binding/floats.h"
 #include "python/errors.h"
+#include "python/interpreter.h"
 #include "python/json.h"
 
 // Python keeps some of its memory to the end of the process.
@@ -34,7 +35,7 @@ namespace {
 
 class Binding : public testing::Test {
  protected:
-  static void SetUpTestSuite() { Py_InitializeEx(0); }
+  static void SetUpTestSuite() { start_interpreter(); }
 
   static PyObject* names() { return PyModule_GetDict(PyImport_AddModule("__main__")); }
   static PyRef evaluate(const char* expression) {

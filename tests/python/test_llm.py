@@ -182,6 +182,7 @@ MALFORMED = "llm backend error: malformed response body: json: "
 TRANSPORT = "llm transport error: "
 GZIP = ["Content-Encoding: gzip"]
 CHUNKED = b"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n"
+LONG_HEADER = b"A: " + b"b" * 1000 + b"\r\n"  # of short ones, newer versions of libcurl take 5,000 only
 
 ESCAPES = ("\\-", "\\u002D", "\\\\\\-", "\\\\u002d", "%2d", "&#x2D;", "&#45;")
 ESCAPED_KEYS = " ".join(KEY.replace("-", escape) for escape in ESCAPES)
@@ -194,7 +195,7 @@ MISBEHAVIOUR = {
     "10 MiB": ([answer(GOOD.ljust(10 * MIB))], "hello$"),
     "one byte more": ([answer(GOOD.ljust(10 * MIB + 1))], MALFORMED),
     "more when decoded": ([answer(gzip.compress(GOOD.ljust(11 * MIB)), headers=GZIP)], MALFORMED),
-    "endless trailers": ([CHUNKED + b"0\r\n" + b"A: b\r\n" * 200_000, 30], MALFORMED + "the headers are larger"),
+    "endless trailers": ([CHUNKED + b"0\r\n" + LONG_HEADER * 2000, 30], MALFORMED + "the headers are larger"),
     "invalid gzip": ([answer(GOOD, headers=GZIP)], MALFORMED),
     "text after the document": ([answer(GOOD + b"x")], MALFORMED + "trailing characters"),
     "empty body": ([answer(b"")], MALFORMED),
