@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <re2/re2.h>
 
+#include <algorithm>
+
 #include "base/utf8.h"
 
 namespace vorlane {
@@ -26,6 +28,14 @@ std::string translate(std::string_view pattern) {
       translated.append({'\\', pattern[i]});
   }
   return translated;
+}
+
+// Every version of RE2 takes a group written (?P<name>...), and only newer ones (?<name>...). A path that is
+// stored must mean the same to all.
+bool has_newer_group(const RE2& compiled) {
+  return std::ranges::any_of(compiled.NamedCapturingGroups(), [&](const auto& group) {
+    return compiled.pattern().find("(?P<" + group.first + '>') == std::string::npos;
+  });
 }
 
 }  // namespace
@@ -58,13 +68,11 @@ Result<LikeRegexPattern, LikeRegexRefusal> build_like_regex_pattern(std::string_
                                             flags.substr(i, decode_scalar(flags.substr(i)).length))};
     }
   }
+  // Not every version of RE2 takes a std::string_view as a whole.
   const std::string expression =
       literal ? RE2::QuoteMeta({pattern.data(), pattern.size()}) : translate(pattern);
   auto compiled = std::make_shared<const RE2>((every_line ? "(?m)" : "") + expression, options);
-  if (!compiled->ok()) return LikeRegexRefusal{};
-  // RE2 takes (?<name> since 2023. Before, it took only (?P<name>.
-  if (expression.find("(?<") != std::string::npos && !compiled->NamedCapturingGroups().empty())
-    return LikeRegexRefusal{};
+  if (!compiled->ok() || has_newer_group(*compiled)) return LikeRegexRefusal{};
   return LikeRegexPattern(std::move(compiled));
 }
 

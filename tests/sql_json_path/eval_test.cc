@@ -86,6 +86,7 @@ TEST(PathEvaluation, KnowsThreeTruths) {
       {R"("abc")", R"($ like_regex "a.c" flag "q")", "false"},
       {R"("a\bc")", R"($ like_regex "a\\bc")", "true"},
       {R"("a\\bc")", R"($ like_regex "a\\\\bc")", "true"},
+      {R"("a<b")", R"($ like_regex "(?P<x>a)[(?<]b")", "true"},
       {"{}", "(1 / 0 == 1) is unknown", "true"},
       {"{}", "strict exists($.a)", "null"},
       {"{}", "exists($.a)", "false"},

@@ -54,8 +54,9 @@ std::map<std::string, std::string> find_zones(const std::filesystem::path& folde
   for (std::string line; std::getline(source, line);) {
     if (!line.starts_with("L ")) continue;
     std::istringstream words(line);
-    std::string link, file, name;
-    if (words >> link >> file >> name) files.emplace(name, file);
+    std::string link, zone, name;
+    words >> link >> zone >> name;
+    if (const auto found = files.find(zone); found != files.end()) files.emplace(name, found->second);
   }
   return files;
 }

@@ -41,7 +41,7 @@ uint64_t depth_of(const Value& value) noexcept {
 template <class Float>
 std::string debug_float(Float value) {
   std::string text = fmt::format("{:#}", value);
-  if (text.ends_with('.')) text += '0';  // as fmt itself did up to version 9
+  if (text.ends_with('.')) text += '0';  // not every version of fmt adds it
   return text;
 }
 
