@@ -8,7 +8,7 @@ find_package(Threads REQUIRED)
 
 add_library(vorlane_libraries INTERFACE)
 target_link_libraries(vorlane_libraries INTERFACE OpenSSL::Crypto fmt::fmt tsl::robin_map Threads::Threads)
-foreach(name argon2 cctz re2 gmp stemmer icuuc)
+foreach(name argon2 cctz re2 gmp icuuc)
   find_library(LIBRARY_${name} ${name} REQUIRED)
   target_link_libraries(vorlane_libraries INTERFACE ${LIBRARY_${name}})
 endforeach()

@@ -1,18 +1,9 @@
 #include "sql/fts/english.h"
 
-#include <libstemmer.h>
-
 #include <algorithm>
 #include <array>
 #include <bit>
 #include <cstddef>
-#include <memory>
-#include <new>
-#include <string>
-#include <vector>
-
-#include "base/error.h"
-#include "base/hash.h"
 
 namespace vorlane {
 namespace {
@@ -55,47 +46,6 @@ constexpr auto kPackedStopWords = [] {
 
 constexpr size_t kLongest = std::ranges::max(kEnglishStopWords, {}, &std::string_view::size).size();
 
-// Snowball's stemmer behind the stems of recent words: a few words make most of any text.
-class Stemmer {
- public:
-  Stemmer() : snowball_(sb_stemmer_new("english", "UTF_8")), recent_(1024) {
-    VORLANE_CHECK(snowball_ != nullptr, "no English stemmer");
-  }
-
-  std::string_view stem(std::string_view word) {
-    if (word.size() > kLongestKept) return compute(word);
-    Recent& recent = recent_[hash_bytes(word) % recent_.size()];
-    if (recent.word != word) {
-      recent.stem = compute(word);
-      recent.word = word;
-    }
-    return recent.stem;
-  }
-
- private:
-  static constexpr size_t kLongestKept = 15;
-  static constexpr size_t kLongestWord = 1 << 20;  // beyond it there is no language
-
-  struct Recent {
-    std::string word;
-    std::string stem;
-  };
-  struct Deleter {
-    void operator()(sb_stemmer* stemmer) const { sb_stemmer_delete(stemmer); }
-  };
-
-  std::string_view compute(std::string_view word) {
-    if (word.size() > kLongestWord) return word;
-    const auto* letters = reinterpret_cast<const sb_symbol*>(word.data());
-    const sb_symbol* stem = sb_stemmer_stem(snowball_.get(), letters, static_cast<int>(word.size()));
-    if (stem == nullptr) throw std::bad_alloc();
-    return {reinterpret_cast<const char*>(stem), static_cast<size_t>(sb_stemmer_length(snowball_.get()))};
-  }
-
-  std::unique_ptr<sb_stemmer, Deleter> snowball_;
-  std::vector<Recent> recent_;
-};
-
 }  // namespace
 
 bool is_stop_word(std::string_view word) noexcept {
@@ -105,11 +55,6 @@ bool is_stop_word(std::string_view word) noexcept {
   for (size_t half = kPackedStopWords.size() / 2; half > 0; half /= 2)
     place += static_cast<size_t>(place[half] <= wanted) * half;
   return *place == wanted;
-}
-
-std::string_view stem_english(std::string_view word) {
-  thread_local Stemmer stemmer;
-  return stemmer.stem(word);
 }
 
 }  // namespace vorlane
