@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <cstring>
-
 #include "base/ascii.h"
 #include "sql/fts/english.h"
 #include "sql/fts/fold.h"
@@ -36,11 +34,8 @@ std::optional<FtsToken> FtsTokenizer::next() {
       continue;
     }
     if (config_ == TsConfig::English) {
-      const std::string_view stem = stem_english(word);
-      if (stem.empty()) continue;
-      char* place = text_.data() + (word.data() - text_.data());
-      std::memmove(place, stem.data(), stem.size());
-      word = {place, stem.size()};
+      word = stem_english({text_.data() + (word.data() - text_.data()), word.size()});
+      if (word.empty()) continue;
     }
     check_lexeme_length(word.size());
     return FtsToken{word, take_position()};

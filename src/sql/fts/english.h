@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <string_view>
 
 namespace vorlane {
@@ -9,8 +10,7 @@ namespace vorlane {
 // Whether it is too common to search for.
 bool is_stop_word(std::string_view word) noexcept;
 
-// The part that a word shares with its other forms, never longer than the word itself. The view is valid
-// until the next call on this thread.
-std::string_view stem_english(std::string_view word);
+// The part that a word shares with its other forms. It is written over the word, and never longer.
+std::string_view stem_english(std::span<char> word);
 
 }  // namespace vorlane

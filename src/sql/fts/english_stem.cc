@@ -2,7 +2,6 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <string>
 
 #include "sql/fts/english.h"
 
@@ -135,8 +134,6 @@ constexpr SuffixTable kExceptions({
 constexpr std::string_view kNoParticiples[] = {"canning", "earring", "exceed",  "herring",
                                                "inning",  "outing",  "proceed", "succeed"};
 
-constexpr size_t kLongestWord = 1 << 20;  // beyond it there is no language
-
 constexpr bool is_one_of(char c, std::string_view letters) { return letters.find(c) != letters.npos; }
 
 // Whether this byte belongs to the character before it.
@@ -152,7 +149,7 @@ bool has_three_letters(std::string_view word) {
 // A word that loses its suffixes where it stands.
 class Word {
  public:
-  Word(char* letters, size_t size) : letters_(letters), size_(size) {
+  explicit Word(std::span<char> letters) : letters_(letters.data()), size_(letters.size()) {
     if (letters_[0] == '\'') ++letters_, --size_;
     r1_ = begin_of_r1();
     r2_ = end_of_syllable(r1_);
@@ -294,13 +291,14 @@ class Word {
 
 }  // namespace
 
-std::string_view stem_english(std::string_view word) {
+std::string_view stem_english(std::span<char> letters) {
+  const std::string_view word(letters.data(), letters.size());
   const Suffix* exception = kExceptions.find(word);
-  if (exception != nullptr && exception->letters.size() == word.size()) return exception->replacement;
-  if (!has_three_letters(word) || word.size() > kLongestWord) return word;
-  thread_local std::string letters;
-  letters = word;
-  return Word(letters.data(), letters.size()).stem();
+  if (exception != nullptr && exception->letters.size() == word.size()) {
+    std::ranges::copy(exception->replacement, letters.begin());
+    return word.substr(0, exception->replacement.size());
+  }
+  return has_three_letters(word) ? Word(letters).stem() : word;
 }
 
 }  // namespace vorlane

@@ -9,7 +9,7 @@ namespace {
 
 TEST(StemEnglish, FindsWhatWordsShare) {
   const struct {
-    const char* word;
+    std::string word;
     const char* stem;
   } cases[] = {
       {"", ""},
@@ -44,7 +44,7 @@ TEST(StemEnglish, FindsWhatWordsShare) {
       {"naïvely", "naïv"},
       {"日本s", "日本s"},
   };
-  for (const auto& [word, stem] : cases) EXPECT_EQ(stem_english(word), stem) << word;
+  for (auto [word, stem] : cases) EXPECT_EQ(stem_english(word), stem);
 }
 
 // What indexes hold for a hundred thousand words. Never change the sum: they would miss rows.
@@ -74,8 +74,8 @@ TEST(StemEnglish, StaysTheSameForGood) {
   for (const std::string beginning : beginnings)
     for (const std::string middle : middles)
       for (const char* end : ends) {
-        for (const char c : stem_english(beginning + middle + end))
-          sum = (sum ^ static_cast<uint8_t>(c)) * 0x100000001B3;
+        std::string word = beginning + middle + end;
+        for (const char c : stem_english(word)) sum = (sum ^ static_cast<uint8_t>(c)) * 0x100000001B3;
         sum = (sum ^ ' ') * 0x100000001B3;
       }
   EXPECT_EQ(sum, 0x999C33B28EE28AAE);
