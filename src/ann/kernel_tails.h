@@ -15,17 +15,19 @@ inline double add_products(double sum, std::span<const float> a, const float* b,
   return sum;
 }
 
-inline float add_squares(float sum, std::span<const float> a, const float* b, size_t i) noexcept {
-  for (; i < a.size(); ++i) sum += (a[i] - b[i]) * (a[i] - b[i]);
-  return sum;
+// The square of how far `a` is in dimension i from a vector, or from what a code stands for.
+inline float square_at(size_t i, std::span<const float> a, const float* b) noexcept {
+  const float difference = a[i] - b[i];
+  return difference * difference;
+}
+inline float square_at(size_t i, std::span<const float> a, CodeScale scale, const uint8_t* code) noexcept {
+  const float difference = (a[i] - scale.mins[i]) - static_cast<float>(code[i]) * scale.scales[i];
+  return difference * difference;
 }
 
-inline float add_squares(float sum, std::span<const float> a, CodeScale scale, const uint8_t* code,
-                         size_t i) noexcept {
-  for (; i < a.size(); ++i) {
-    const float difference = a[i] - (static_cast<float>(code[i]) * scale.scales[i] + scale.mins[i]);
-    sum += difference * difference;
-  }
+template <class... Other>
+float add_squares(float sum, size_t i, std::span<const float> a, Other... other) noexcept {
+  for (; i < a.size(); ++i) sum += square_at(i, a, other...);
   return sum;
 }
 

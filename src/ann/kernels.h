@@ -16,7 +16,7 @@ struct Kernels {
 
 const Kernels& portable_kernels() noexcept;
 
-// Null on a processor without AVX2 and FMA.
+// Null on a processor without AVX2.
 const Kernels* avx2_kernels() noexcept;
 
 }  // namespace vorlane

@@ -12,13 +12,15 @@ namespace vorlane {
 // What the operators do with bare numbers and truth values, for one row as for the loops over columns. No
 // divisor is 0.
 
-// The result of an operation on `a` and `b`. The sign of a NaN tells where it sorts. So the first one among
-// the operands stays, though a compiler may exchange those of + and *, and a new one, as of inf - inf, is
-// negative, though not every processor makes it so.
-inline double settle_nan(double result, double a, double b) {
-  if (!std::isnan(result)) [[likely]]
-    return result;
+// The NaN that an operation on `a` and `b` gives. Its sign tells where it sorts, so neither the processor nor
+// the compiler, which may exchange the operands of + and *, has a say in it: the first NaN among the operands
+// stays, and a new one, as of inf - inf, is negative. It stands apart so that loops stay short.
+[[gnu::cold, gnu::noinline]] inline double find_nan(double a, double b) {
   return std::isnan(a) ? a : std::isnan(b) ? b : -std::numeric_limits<double>::quiet_NaN();
+}
+
+inline double settle_nan(double result, double a, double b) {
+  return std::isnan(result) ? find_nan(a, b) : result;
 }
 
 struct Addition {

@@ -179,6 +179,36 @@ Value arithmetic(const Value& left, BinOp op, const Value& right, const Statemen
   }
 }
 
+// A double with the operators of SQL, which leave the same NaN on every processor, but take twice the time.
+struct SettledReal {
+  double value = 0;
+
+  explicit operator double() const { return value; }
+  SettledReal operator+(SettledReal other) const { return {Addition::apply(value, other.value)}; }
+  SettledReal operator-(SettledReal other) const { return {Subtraction::apply(value, other.value)}; }
+  SettledReal operator*(SettledReal other) const { return {Multiplication::apply(value, other.value)}; }
+  SettledReal operator/(SettledReal other) const { return {Division::apply(value, other.value)}; }
+};
+
+// Nothing where a vector has no direction to compare.
+template <class Real>
+std::optional<double> measure_distance(std::span<const float> a, std::span<const float> b, Metric metric) {
+  Real squares{}, dot{}, squares_a{}, squares_b{};
+  for (size_t i = 0; i < a.size(); ++i) {
+    const Real x{a[i]}, y{b[i]};
+    squares = squares + (x - y) * (x - y);
+    dot = dot + x * y;
+    squares_a = squares_a + x * x;
+    squares_b = squares_b + y * y;
+  }
+  const auto root = [](Real square) { return Real{std::sqrt(static_cast<double>(square))}; };
+  if (metric == Metric::L2) return static_cast<double>(root(squares));
+  if (metric == Metric::Inner) return -static_cast<double>(dot);
+  const Real lengths = root(squares_a) * root(squares_b);
+  if (static_cast<double>(lengths) == 0) return std::nullopt;
+  return static_cast<double>(Real{1} - dot / lengths);
+}
+
 }  // namespace
 
 bool comparison_holds(const Value& left, BinOp op, const Value& right) noexcept {
@@ -196,20 +226,9 @@ Value eval_vector_distance(const Value& left, const Value& right, Metric metric)
   if (a.size() != b.size())
     throw invalid_value(fmt::format("vector dimension mismatch: {} vs {}", a.size(), b.size()));
 
-  double squares = 0, dot = 0, squares_a = 0, squares_b = 0;
-  for (size_t i = 0; i < a.size(); ++i) {
-    const double x = a[i], y = b[i];
-    squares += (x - y) * (x - y);
-    dot += x * y;
-    squares_a += x * x;
-    squares_b += y * y;
-  }
-  squares = settle_nan(squares, squares_a, squares_b);
-  dot = settle_nan(dot, squares_a, squares_b);
-  if (metric == Metric::L2) return Value::real(std::sqrt(squares));
-  if (metric == Metric::Inner) return Value::real(-dot);
-  const double lengths = std::sqrt(squares_a) * std::sqrt(squares_b);
-  return lengths == 0 ? Value() : Value::real(1 - Division::apply(dot, lengths));
+  std::optional<double> distance = measure_distance<double>(a, b, metric);
+  if (distance && std::isnan(*distance)) distance = measure_distance<SettledReal>(a, b, metric);
+  return distance ? Value::real(*distance) : Value();
 }
 
 Value eval_binary_op(const Value& left, BinOp op, const Value& right, const StatementContext& context) {

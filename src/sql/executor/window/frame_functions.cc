@@ -36,7 +36,8 @@ class FrameTotal {
  public:
   explicit FrameTotal(const WindowPartition& partition) : partition_(partition) {}
 
-  void add(size_t position) {
+  // Frames of a few rows spend most of their time here.
+  [[gnu::always_inline]] void add(size_t position) {
     const Value value = partition_.argument(position);
     if (value.is_null()) return;
     if (value.tag() == ValueTag::Integer) {
