@@ -1,10 +1,11 @@
-# The few commands of this project. Each installs what it needs and this machine lacks. CMake and Ninja do the work; see
-# CMakePresets.json.
+# The few commands of this project. Each first installs what it needs and this machine lacks. CMake and Ninja do the
+# work, on all cores; see CMakePresets.json.
 PYTHON := /usr/bin/python3
 JOBS ?= $(shell nproc)
 
 .PHONY: run test build benchmarks bench check eager asan fuzz format packages clean
 .DEFAULT_GOAL := build
+.NOTPARALLEL:
 
 # $(call compile,PRESET,TARGETS,GROUPS of scripts/packages.txt)
 define compile

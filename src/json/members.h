@@ -32,7 +32,8 @@ inline std::optional<Text> find_string(const JsonValue& object, std::string_view
 }
 
 inline Text string_or_empty(const JsonValue& object, std::string_view key) {
-  return find_string(object, key).value_or(Text());
+  const JsonValue* member = find_member(object, key, JsonValue::String);
+  return member != nullptr ? member->string() : Text();
 }
 
 inline const JsonArray* find_array(const JsonValue& object, std::string_view key) {
