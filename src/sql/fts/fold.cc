@@ -1,7 +1,6 @@
 #include "sql/fts/fold.h"
 
 #include <unicode/bytestream.h>
-#include <unicode/casemap.h>
 #include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
 
@@ -11,6 +10,7 @@
 #include "base/eager.h"
 #include "base/error.h"
 #include "base/utf8.h"
+#include "sql/fts/characters.h"
 
 namespace vorlane {
 namespace {
@@ -23,25 +23,52 @@ void check_icu(UErrorCode status) { VORLANE_CHECK(U_SUCCESS(status), u_errorName
 
 icu::StringPiece icu_view(std::string_view text) { return {text.data(), static_cast<int32_t>(text.size())}; }
 
-void write_lower_case(std::string_view text, icu::ByteSink& sink) {
-  UErrorCode status = U_ZERO_ERROR;
-  icu::CaseMap::utf8ToLower("", 0, icu_view(text), sink, nullptr, status);
-  check_icu(status);
+// Takes the characters from the text before the first one that is not `wanted`.
+template <class Wanted>
+std::string_view take_while(std::string_view& text, Wanted wanted) {
+  size_t end = 0;
+  while (end < text.size()) {
+    const Character next = character_at(text, end);
+    if (!wanted(next)) break;
+    end += next.length;
+  }
+  const std::string_view taken = text.substr(0, end);
+  text.remove_prefix(end);
+  return taken;
 }
 
-void append_lower_case(std::string_view text, std::string& out) {
-  icu::StringByteSink<std::string> sink(&out);
-  write_lower_case(text, sink);
+bool begins_with_cased_letter(std::string_view text) {
+  take_while(text, [](const Character& next) { return next.is(kCaseIgnorable); });
+  return !text.empty() && character_at(text, 0).is(kCased);
 }
 
-class SecretByteSink final : public icu::ByteSink {
- public:
-  explicit SecretByteSink(SecretBytes& bytes) : bytes_(bytes) {}
-  void Append(const char* more, int32_t count) override { bytes_.insert(bytes_.end(), more, more + count); }
+// Every version of ICU says the same, for a capital letter keeps its small one.
+std::string lower_case_of(char32_t capital) {
+  std::string lower;
+  append_scalar(lower, static_cast<char32_t>(u_tolower(static_cast<UChar32>(capital))));
+  if (capital == U'İ') lower += "\u0307";
+  return lower;
+}
 
- private:
-  SecretBytes& bytes_;
-};
+template <class Bytes>
+void append_lower_case(std::string_view text, Bytes& out) {
+  const auto append = [&](std::string_view more) { out.insert(out.end(), more.begin(), more.end()); };
+  size_t begin = 0;      // of what is still to be appended
+  bool in_word = false;  // whether a cased letter stands before, perhaps with marks behind it
+  for (size_t at = 0; at < text.size();) {
+    const Character next = character_at(text, at);
+    const size_t end = at + next.length;
+    if (next.is(kCapital)) {
+      append(text.substr(begin, at - begin));
+      const bool is_final = next.scalar == U'Σ' && in_word && !begins_with_cased_letter(text.substr(end));
+      append(is_final ? "ς" : lower_case_of(next.scalar));
+      begin = end;
+    }
+    if (!next.is(kCaseIgnorable)) in_word = next.is(kCased);
+    at = end;
+  }
+  append(text.substr(begin));
+}
 
 const icu::Normalizer2& nfkc() {
   UErrorCode status = U_ZERO_ERROR;
@@ -50,48 +77,40 @@ const icu::Normalizer2& nfkc() {
   return *normalizer;
 }
 
-// The length of the text, or of its beginning up to where a run of combining marks becomes too long.
-size_t length_to_overlong_run(std::string_view text, const icu::Normalizer2& normalizer) {
-  size_t end = 0;
-  for (size_t marks = 0; end < text.size();) {
-    const Scalar next = decode_scalar(text.substr(end));
-    const bool is_mark =
-        next.value >= 0x300 && !normalizer.hasBoundaryBefore(static_cast<UChar32>(next.value));
-    marks = is_mark ? marks + 1 : 0;
-    if (marks > kLongestRunOfMarks) break;
-    end += next.length;
-  }
-  return end;
-}
-
-// ICU orders a run of marks in quadratic time, so one that no language has is cut.
+// ICU orders a run of marks in quadratic time, so one that no language has is cut. And it does not see newer
+// characters, for which not all of its versions have the same.
 void append_normalized(std::string_view text, std::string& out, const CancelFlag* cancel) {
   const icu::Normalizer2& normalizer = nfkc();
   icu::StringByteSink<std::string> sink(&out);
   while (!text.empty()) {
     poll_cancel(cancel);
-    const std::string_view part = text.substr(0, length_to_overlong_run(text, normalizer));
-    text.remove_prefix(part.size());
+    size_t marks = 0;
+    const std::string_view known = take_while(text, [&](const Character& next) {
+      marks = next.word_break == WordBreak::Extend ? marks + 1 : 0;
+      return marks <= kLongestRunOfMarks && !next.is(kNewer);
+    });
     UErrorCode status = U_ZERO_ERROR;
-    normalizer.normalizeUTF8(0, icu_view(part), sink, nullptr, status);
+    normalizer.normalizeUTF8(0, icu_view(known), sink, nullptr, status);
     check_icu(status);
+    out += take_while(text, [](const Character& next) { return next.is(kNewer); });
   }
 }
 
 // Whether the text before this character and the text from it on fold as they would together. Spaces and
-// ideographs are such places; letters are not, for accents join them and a sigma looks at its neighbours.
-bool stands_apart(char32_t scalar) {
-  const auto code = static_cast<UChar32>(scalar);
-  if (u_hasBinaryProperty(code, UCHAR_CASED) || u_hasBinaryProperty(code, UCHAR_CASE_IGNORABLE)) return false;
-  return nfkc().hasBoundaryBefore(code);
+// ideographs are such places. Letters are not, for accents join them and a sigma looks at its neighbours, nor
+// are signs: normalized, some are letters.
+bool stands_apart(const Character& character) {
+  const bool is_ideograph = character.word_break == WordBreak::Other && character.is(kAlphanumeric);
+  return character.word_break == WordBreak::WSegSpace || character.word_break == WordBreak::Newline ||
+         (is_ideograph && !character.is(kCaseIgnorable));
 }
 
 // The length of the first part that can be folded by itself.
 size_t first_piece(std::string_view text) {
   size_t end = std::min(text.size(), kPiece);
   while (end < text.size() && end < kLongestPiece) {
-    const Scalar next = decode_scalar(text.substr(end));  // no character at first, if `end` lies inside one
-    if (next.value != kReplacementCharacter && stands_apart(next.value)) break;
+    const Character next = character_at(text, end);  // U+FFFD at first, if `end` lies inside a character
+    if (stands_apart(next)) break;
     end += next.length;
   }
   return end;
@@ -118,7 +137,9 @@ std::string fold_pieces(std::string_view text, const CancelFlag* cancel, AppendF
 
 }  // namespace
 
-std::string lower_case(std::string_view text) { return fold_pieces(text, nullptr, append_lower_case); }
+std::string lower_case(std::string_view text) {
+  return fold_pieces(text, nullptr, append_lower_case<std::string>);
+}
 
 void lower_case_secret(std::string_view word, SecretBytes& lower) {
   if (is_ascii(word)) {
@@ -126,8 +147,7 @@ void lower_case_secret(std::string_view word, SecretBytes& lower) {
     std::ranges::transform(word, lower.begin(), to_ascii_lower);
   } else {
     lower.clear();
-    SecretByteSink sink(lower);
-    write_lower_case(word, sink);
+    append_lower_case(word, lower);
   }
 }
 

@@ -1,94 +1,46 @@
 #include "sql/fts/word_break.h"
 
-#include <unicode/uchar.h>
-
 #include <algorithm>
 #include <array>
 #include <cstdint>
 
 #include "base/ascii.h"
 #include "base/utf8.h"
+#include "sql/fts/characters.h"
 
 namespace vorlane {
 namespace {
 
-// Sets of word-break classes, one bit for each value of ICU's UWordBreakValues.
+using enum WordBreak;
+
+// Sets of word-break classes, one bit for each.
 template <class... Kinds>
 constexpr uint32_t set_of(Kinds... kinds) {
-  return ((1U << kinds) | ...);
+  return ((1U << static_cast<uint32_t>(kinds)) | ...);
 }
-constexpr bool contains(uint32_t set, uint8_t kind) { return (set >> kind & 1) != 0; }
-
-constexpr uint32_t kLineEnds = set_of(U_WB_CR, U_WB_LF, U_WB_NEWLINE);
-constexpr uint32_t kLetters = set_of(U_WB_ALETTER, U_WB_HEBREW_LETTER);
-constexpr uint32_t kMarks = set_of(U_WB_EXTEND, U_WB_FORMAT, U_WB_ZWJ);  // they belong to what they follow
-
-constexpr uint8_t ascii_word_break(char c) {
-  if (is_ascii_letter(c)) return U_WB_ALETTER;
-  if (is_ascii_digit(c)) return U_WB_NUMERIC;
-  switch (c) {
-    case '\r':
-      return U_WB_CR;
-    case '\n':
-      return U_WB_LF;
-    case '\v':
-    case '\f':
-      return U_WB_NEWLINE;
-    case ' ':
-      return U_WB_WSEGSPACE;
-    case '_':
-      return U_WB_EXTENDNUMLET;
-    case '"':
-      return U_WB_DOUBLE_QUOTE;
-    case '\'':
-      return U_WB_SINGLE_QUOTE;
-    case '.':
-      return U_WB_MIDNUMLET;
-    case ':':
-      return U_WB_MIDLETTER;
-    case ',':
-    case ';':
-      return U_WB_MIDNUM;
-    default:
-      return U_WB_OTHER;
-  }
+constexpr bool contains(uint32_t set, WordBreak kind) {
+  return (set >> static_cast<uint32_t>(kind) & 1) != 0;
 }
 
-constexpr auto kAsciiWordBreak = [] {
-  std::array<uint8_t, 128> table{};
-  for (size_t i = 0; i < table.size(); ++i) table[i] = ascii_word_break(static_cast<char>(i));
-  return table;
-}();
-
-struct Character {
-  uint8_t kind;
-  uint32_t length;
-};
-
-Character character_at(std::string_view text, size_t at) {
-  const auto byte = static_cast<unsigned char>(text[at]);
-  if (byte < kAsciiWordBreak.size()) return {kAsciiWordBreak[byte], 1};
-  const Scalar scalar = decode_scalar(text.substr(at));
-  const int kind = u_getIntPropertyValue(static_cast<UChar32>(scalar.value), UCHAR_WORD_BREAK);
-  return {static_cast<uint8_t>(kind), scalar.length};
-}
+constexpr uint32_t kLetters = set_of(ALetter, HebrewLetter);
+constexpr uint32_t kMarks = set_of(Extend, Zwj);  // they belong to what they follow
 
 // The classes that continue a segment right after a character of this one.
-constexpr uint32_t joined_by(uint8_t last) {
+constexpr uint32_t joined_by(WordBreak last) {
   switch (last) {
-    case U_WB_ALETTER:
-    case U_WB_NUMERIC:
-      return kLetters | set_of(U_WB_NUMERIC, U_WB_EXTENDNUMLET);
-    case U_WB_HEBREW_LETTER:
-      return kLetters | set_of(U_WB_NUMERIC, U_WB_EXTENDNUMLET, U_WB_SINGLE_QUOTE);
-    case U_WB_KATAKANA:
-      return set_of(U_WB_KATAKANA, U_WB_EXTENDNUMLET);
-    case U_WB_EXTENDNUMLET:
-      return kLetters | set_of(U_WB_NUMERIC, U_WB_KATAKANA, U_WB_EXTENDNUMLET);
-    case U_WB_REGIONAL_INDICATOR:
-      return set_of(U_WB_REGIONAL_INDICATOR);
-    case U_WB_WSEGSPACE:
-      return set_of(U_WB_WSEGSPACE);
+    case ALetter:
+    case Numeric:
+      return kLetters | set_of(Numeric, ExtendNumLet);
+    case HebrewLetter:
+      return kLetters | set_of(Numeric, ExtendNumLet, SingleQuote);
+    case Katakana:
+      return set_of(Katakana, ExtendNumLet);
+    case ExtendNumLet:
+      return kLetters | set_of(Numeric, Katakana, ExtendNumLet);
+    case RegionalIndicator:
+      return set_of(RegionalIndicator);
+    case WSegSpace:
+      return set_of(WSegSpace);
     default:
       return 0;
   }
@@ -96,11 +48,11 @@ constexpr uint32_t joined_by(uint8_t last) {
 
 // The classes of which one must follow for `middle`, such as the apostrophe of "don't", to continue a
 // segment.
-constexpr uint32_t joined_across(uint8_t last, uint8_t middle) {
-  constexpr uint32_t kBoth = set_of(U_WB_MIDNUMLET, U_WB_SINGLE_QUOTE);
-  if (contains(kLetters, last) && contains(kBoth | set_of(U_WB_MIDLETTER), middle)) return kLetters;
-  if (last == U_WB_NUMERIC && contains(kBoth | set_of(U_WB_MIDNUM), middle)) return set_of(U_WB_NUMERIC);
-  if (last == U_WB_HEBREW_LETTER && middle == U_WB_DOUBLE_QUOTE) return set_of(U_WB_HEBREW_LETTER);
+constexpr uint32_t joined_across(WordBreak last, WordBreak middle) {
+  constexpr uint32_t kBoth = set_of(MidNumLet, SingleQuote);
+  if (contains(kLetters, last) && contains(kBoth | set_of(MidLetter), middle)) return kLetters;
+  if (last == Numeric && contains(kBoth | set_of(MidNum), middle)) return set_of(Numeric);
+  if (last == HebrewLetter && middle == DoubleQuote) return set_of(HebrewLetter);
   return 0;
 }
 
@@ -113,13 +65,13 @@ enum class Plain : uint8_t {
 };
 
 constexpr auto kPlain = [] {
-  constexpr uint32_t kJoined = set_of(U_WB_ALETTER, U_WB_NUMERIC, U_WB_EXTENDNUMLET);
-  constexpr uint32_t kMiddles = set_of(U_WB_MIDNUMLET, U_WB_SINGLE_QUOTE, U_WB_MIDLETTER, U_WB_MIDNUM);
   std::array<Plain, 256> table{};
-  for (size_t i = 0; i < kAsciiWordBreak.size(); ++i)
-    table[i] = contains(kJoined, kAsciiWordBreak[i])    ? Plain::Joined
-               : contains(kMiddles, kAsciiWordBreak[i]) ? Plain::Middle
-                                                        : Plain::Apart;
+  std::fill_n(table.begin(), 128, Plain::Apart);
+  for (const char middle : {'.', ',', ':', ';', '\''}) table[middle] = Plain::Middle;
+  for (char letter = 'a'; letter <= 'z'; ++letter)
+    table[letter] = table[to_ascii_upper(letter)] = Plain::Joined;
+  for (char digit = '0'; digit <= '9'; ++digit) table[digit] = Plain::Joined;
+  table['_'] = Plain::Joined;
   return table;
 }();
 
@@ -152,11 +104,6 @@ size_t plain_word_length(std::string_view text) {
   return has_ended ? length : 0;
 }
 
-bool is_pictograph(std::string_view text) {
-  const auto code = static_cast<UChar32>(decode_scalar(text).value);
-  return u_hasBinaryProperty(code, UCHAR_EXTENDED_PICTOGRAPHIC);
-}
-
 // The first segment of a text, which grows until it meets a boundary. What lies before a boundary never
 // decides about the next one.
 class Segment {
@@ -165,12 +112,12 @@ class Segment {
     const size_t run = ascii_word_length(text);
     const Character first = character_at(text, run > 0 ? run - 1 : 0);
     end_ = std::max<size_t>(run, first.length);
-    last_ = first.kind;
-    after_joiner_ = last_ == U_WB_ZWJ;
+    last_ = first.word_break;
+    after_joiner_ = last_ == Zwj;
   }
 
   size_t length() {
-    if (contains(kLineEnds, last_)) return text_.starts_with("\r\n") ? 2 : end_;
+    if (last_ == Newline) return text_.starts_with("\r\n") ? 2 : end_;
     while (end_ < text_.size()) {
       const Character next = character_at(text_, end_);
       if (!take_mark(next) && !take_across(next) && !take_joined(next)) break;
@@ -180,23 +127,23 @@ class Segment {
 
  private:
   bool take_mark(const Character& next) {
-    if (!contains(kMarks, next.kind)) return false;
+    if (!contains(kMarks, next.word_break)) return false;
     end_ += next.length;
-    after_joiner_ = next.kind == U_WB_ZWJ;
-    if (last_ == U_WB_WSEGSPACE) last_ = U_WB_OTHER;  // spaces join only side by side
+    after_joiner_ = next.word_break == Zwj;
+    if (last_ == WSegSpace) last_ = Other;  // spaces join only side by side
     return true;
   }
 
   // Takes a character from the middle of a word together with the letter or digit behind it.
   bool take_across(const Character& middle) {
-    const uint32_t wanted = joined_across(last_, middle.kind);
+    const uint32_t wanted = joined_across(last_, middle.word_break);
     if (wanted == 0) return false;
     for (size_t at = end_ + middle.length; at < text_.size();) {
       const Character next = character_at(text_, at);
       at += next.length;
-      if (contains(kMarks, next.kind)) continue;
-      if (!contains(wanted, next.kind)) return false;
-      take_until(at, next.kind);
+      if (contains(kMarks, next.word_break)) continue;
+      if (!contains(wanted, next.word_break)) return false;
+      take_until(at, next.word_break);
       return true;
     }
     return false;
@@ -204,15 +151,15 @@ class Segment {
 
   bool take_joined(const Character& next) {
     const bool joined =
-        contains(joined_by(last_), next.kind) || (after_joiner_ && is_pictograph(text_.substr(end_)));
+        contains(joined_by(last_), next.word_break) || (after_joiner_ && next.is(kPictograph));
     if (!joined) return false;
     // Two regional indicators make a flag; a third one begins the next.
-    const bool flag_is_full = last_ == U_WB_REGIONAL_INDICATOR && next.kind == last_;
-    take_until(end_ + next.length, flag_is_full ? static_cast<uint8_t>(U_WB_OTHER) : next.kind);
+    const bool flag_is_full = last_ == RegionalIndicator && next.word_break == last_;
+    take_until(end_ + next.length, flag_is_full ? Other : next.word_break);
     return true;
   }
 
-  void take_until(size_t end, uint8_t last) {
+  void take_until(size_t end, WordBreak last) {
     end_ = end;
     last_ = last;
     after_joiner_ = false;
@@ -220,18 +167,13 @@ class Segment {
 
   std::string_view text_;
   size_t end_;
-  uint8_t last_;  // the class of the last character that is no mark
+  WordBreak last_;  // the class of the last character that is no mark
   bool after_joiner_;
 };
 
 }  // namespace
 
-bool is_alphanumeric(char32_t scalar) noexcept {
-  if (scalar < 0x80)
-    return is_ascii_letter(static_cast<char>(scalar)) || is_ascii_digit(static_cast<char>(scalar));
-  const auto code = static_cast<UChar32>(scalar);
-  return u_hasBinaryProperty(code, UCHAR_ALPHABETIC) || (U_GET_GC_MASK(code) & U_GC_N_MASK) != 0;
-}
+bool is_alphanumeric(char32_t scalar) noexcept { return kCharacters[scalar].is(kAlphanumeric); }
 
 std::string_view WordSegments::next() noexcept {
   if (rest_.empty()) return {};

@@ -2,6 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <iterator>
+#include <random>
+
+#include "base/bytes.h"
+#include "base/hex.h"
+#include "base/utf8.h"
+#include "crypto/sha256.h"
 #include "fts_testing.h"
 #include "sql/fts/fold.h"
 
@@ -38,6 +45,33 @@ TEST(FtsTokenizer, FindsWordsAndTheirPlaces) {
     EXPECT_EQ(words_of(TsConfig::Simple, text), simple);
     EXPECT_EQ(words_of(TsConfig::English, text), english);
   }
+}
+
+// An index holds the words that some system found in years past, and they are looked up on any other. So this
+// sum must be the same with every version of ICU: when it differs, the code is wrong and not the sum.
+TEST(FtsTokenizer, FindsTheSameWordsOnEverySystem) {
+  std::vector<std::string> characters;
+  for (char32_t scalar = 0x80; scalar < 0x34000; ++scalar) {
+    if (scalar == 0xD800) scalar = 0xE000;
+    append_scalar(characters.emplace_back(), scalar);
+  }
+  Sha256 sum;
+  for (const std::string& c : characters)
+    sum.add(
+        words_of(TsConfig::Simple, "a" + c + "b 1" + c + "2 " + c + " ΑΣ" + c + " ΑΣ" + c + "Α a\u200d" + c));
+
+  constexpr const char* kParts[] = {"a", "1", " ",  "_",      ".",      "'", "\"",
+                                    "Σ", "א", "カ", "\u0301", "\u200d", "🇩"};
+  std::mt19937 random(15);
+  for (int round = 0; round < 100'000; ++round) {
+    std::string text;
+    for (int i = 0; i < 10; ++i)
+      text += i % 2 == 0 ? kParts[random() % std::size(kParts)] : characters[random() % characters.size()];
+    sum.add(words_of(TsConfig::Simple, text));
+  }
+  Digest32 digest;
+  sum.finish(digest);
+  EXPECT_EQ(to_hex(view(digest)), "4181894df816f2c5a57e932a0319f36a92eac285b365a7b300105edc167e4f4b");
 }
 
 TEST(FtsTokenizer, CountsToItsLastPosition) {
