@@ -26,7 +26,7 @@ void analyze_english(benchmark::State& state) {
   const std::string text = read_prose();
   for (auto _ : state) {
     FtsTokenizer words(TsConfig::English, text, nullptr);
-    while (const auto word = words.next()) benchmark::DoNotOptimize(word->position);
+    while (auto word = words.next()) benchmark::DoNotOptimize(word->position);
   }
   state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * text.size()));
 }
