@@ -14,9 +14,10 @@ namespace vorlane {
 
 // The NaN that an operation on `a` and `b` gives. Its sign tells where it sorts, so neither the processor nor
 // the compiler, which may exchange the operands of + and *, has a say in it: the first NaN among the operands
-// stays, and a new one, as of inf - inf, is negative. It stands apart so that loops stay short.
+// stays, and a new one, as of inf - inf, is negative. A signalling NaN becomes a quiet one, as processors do
+// it, by the sum with itself. The function stands apart so that loops stay short.
 [[gnu::cold, gnu::noinline]] inline double find_nan(double a, double b) {
-  return std::isnan(a) ? a : std::isnan(b) ? b : -std::numeric_limits<double>::quiet_NaN();
+  return std::isnan(a) ? a + a : std::isnan(b) ? b + b : -std::numeric_limits<double>::quiet_NaN();
 }
 
 inline double settle_nan(double result, double a, double b) {

@@ -96,10 +96,11 @@ void append_normalized(std::string_view text, std::string& out, const CancelFlag
   }
 }
 
-// Whether the text before this character and the text from it on fold as they would together. Spaces and
-// ideographs are such places. Letters are not, for accents join them and a sigma looks at its neighbours, nor
-// are signs: normalized, some are letters.
+// Whether the text before this character and the text from it on fold as they would together. Spaces, plain
+// digits and ideographs are such places. Letters are not, for accents join them and a sigma looks at its
+// neighbours, nor are signs beyond ASCII: normalized, some are letters.
 bool stands_apart(const Character& character) {
+  if (character.scalar < 0x80) return !character.is(kCased) && !character.is(kCaseIgnorable);
   const bool is_ideograph = character.word_break == WordBreak::Other && character.is(kAlphanumeric);
   return character.word_break == WordBreak::WSegSpace || character.word_break == WordBreak::Newline ||
          (is_ideograph && !character.is(kCaseIgnorable));

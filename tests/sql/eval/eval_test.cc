@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
+
 #include "sql/eval/bind_names.h"
+#include "sql/eval/kernels.h"
 #include "sql/parser/parse.h"
 #include "sql/value/sql_error.h"
 
@@ -78,6 +81,23 @@ TEST(Eval, FollowsTheOperators) {
       {"CAST('[0,0]' AS VECTOR(2)) <=> CAST('[1,1]' AS VECTOR(2))", "Null"},
       {"CAST('[1]' AS VECTOR(1)) <-> 'x'", "type mismatch: expected VECTOR, got VECTOR(1) vs TEXT"},
   });
+}
+
+// The bits of a NaN tell where it sorts, and so where an index keeps it.
+TEST(Eval, LeavesTheSameNaNOnEveryProcessor) {
+  constexpr uint64_t kOne = 0x3FF0000000000000, kInfinity = 0x7FF0000000000000;
+  constexpr uint64_t kSignalling = 0x7FF0000000000001, kNegative = 0xFFF8000000000002;
+  const struct {
+    uint64_t a, b, difference;
+  } cases[] = {
+      {kInfinity, kInfinity, 0xFFF8000000000000},   {kSignalling, kOne, 0x7FF8000000000001},
+      {kOne, kSignalling, 0x7FF8000000000001},      {kNegative, kSignalling, kNegative},
+      {kSignalling, kNegative, 0x7FF8000000000001},
+  };
+  for (const auto& [a, b, difference] : cases) {
+    const double result = Subtraction::apply(std::bit_cast<double>(a), std::bit_cast<double>(b));
+    EXPECT_EQ(std::bit_cast<uint64_t>(result), difference) << std::hex << a << ' ' << b;
+  }
 }
 
 TEST(Eval, CalculatesWithDates) {
