@@ -10,7 +10,7 @@
 namespace vorlane {
 
 // The distances between vectors of one length, with the same bits on every processor: the order of their sums
-// is fixed, and nothing is fused.
+// is fixed, and where they round.
 
 double dot_product(std::span<const float> a, std::span<const float> b);
 float l2_squared(std::span<const float> a, std::span<const float> b);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -15,13 +16,18 @@ inline double add_products(double sum, std::span<const float> a, const float* b,
   return sum;
 }
 
+// The last bits of a scale are left out. So its product with a code is exact, and it makes no difference
+// whether a processor rounds that before it goes on.
+inline constexpr uint32_t kExactScale = 0xFFFFFF00;
+
 // The square of how far `a` is in dimension i from a vector, or from what a code stands for.
 inline float square_at(size_t i, std::span<const float> a, const float* b) noexcept {
   const float difference = a[i] - b[i];
   return difference * difference;
 }
 inline float square_at(size_t i, std::span<const float> a, CodeScale scale, const uint8_t* code) noexcept {
-  const float difference = (a[i] - scale.mins[i]) - static_cast<float>(code[i]) * scale.scales[i];
+  const auto step = std::bit_cast<float>(std::bit_cast<uint32_t>(scale.scales[i]) & kExactScale);
+  const float difference = (a[i] - scale.mins[i]) - static_cast<float>(code[i]) * step;
   return difference * difference;
 }
 

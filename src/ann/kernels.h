@@ -16,7 +16,7 @@ struct Kernels {
 
 const Kernels& portable_kernels() noexcept;
 
-// Null on a processor without AVX2.
+// Null on a processor without AVX2 and FMA.
 const Kernels* avx2_kernels() noexcept;
 
 }  // namespace vorlane

@@ -9,7 +9,7 @@
 
 #include "ann/kernel_tails.h"
 
-#define VORLANE_AVX2 __attribute__((target("avx2")))
+#define VORLANE_AVX2 __attribute__((target("avx2,fma")))
 
 namespace vorlane {
 namespace {
@@ -117,6 +117,7 @@ VORLANE_AVX2 void inner_products(std::span<const float> a, RowList<float> list, 
 
 VORLANE_AVX2 void code_squares(std::span<const float> a, CodeScale scale, RowList<uint8_t> list,
                                float* results) noexcept {
+  const __m256 exact = _mm256_castsi256_ps(_mm256_set1_epi32(static_cast<int>(kExactScale)));
   for (size_t first = 0; first < list.numbers.size(); first += 4) {
     const RowGroup<uint8_t, 4> group(list, first, a.size());
     __m256 sums[4] = {};
@@ -124,11 +125,11 @@ VORLANE_AVX2 void code_squares(std::span<const float> a, CodeScale scale, RowLis
     for (; i + 8 <= a.size(); i += 8) {
       group.prefetch(i);
       const __m256 x = _mm256_loadu_ps(&a[i]) - _mm256_loadu_ps(scale.mins + i);
-      const __m256 scales = _mm256_loadu_ps(scale.scales + i);
+      const __m256 steps = _mm256_and_ps(_mm256_loadu_ps(scale.scales + i), exact);
 #pragma GCC unroll 4
       for (size_t r = 0; r < 4; ++r) {
         const __m256 codes = _mm256_cvtepi32_ps(_mm256_cvtepu8_epi32(_mm_loadu_si64(group.rows[r] + i)));
-        const __m256 difference = x - codes * scales;
+        const __m256 difference = _mm256_fnmadd_ps(codes, steps, x);
         sums[r] += difference * difference;
       }
     }
@@ -143,7 +144,7 @@ VORLANE_AVX2 void code_squares(std::span<const float> a, CodeScale scale, RowLis
 
 const Kernels* avx2_kernels() noexcept {
   static constexpr Kernels kKernels = {dots, squares, inner_products, code_squares};
-  return __builtin_cpu_supports("avx2") ? &kKernels : nullptr;
+  return __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") ? &kKernels : nullptr;
 }
 
 }  // namespace vorlane
