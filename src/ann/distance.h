@@ -9,8 +9,8 @@
 
 namespace vorlane {
 
-// The distances between vectors of one length, with the same bits on every processor: the order of their sums
-// is fixed, and where they round.
+// The distances between vectors of one length. The order of their sums is fixed, since stored indexes hold
+// what was computed with them. Only `l2_squared` differs in its last bits between processors.
 
 double dot_product(std::span<const float> a, std::span<const float> b);
 float l2_squared(std::span<const float> a, std::span<const float> b);

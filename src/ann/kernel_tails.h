@@ -1,6 +1,5 @@
 #pragma once
 
-#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -16,24 +15,19 @@ inline double add_products(double sum, std::span<const float> a, const float* b,
   return sum;
 }
 
-// The last bits of a scale are left out. So its product with a code is exact, and it makes no difference
-// whether a processor rounds that before it goes on.
-inline constexpr uint32_t kExactScale = 0xFFFFFF00;
-
-// The square of how far `a` is in dimension i from a vector, or from what a code stands for.
-inline float square_at(size_t i, std::span<const float> a, const float* b) noexcept {
-  const float difference = a[i] - b[i];
-  return difference * difference;
-}
-inline float square_at(size_t i, std::span<const float> a, CodeScale scale, const uint8_t* code) noexcept {
-  const auto step = std::bit_cast<float>(std::bit_cast<uint32_t>(scale.scales[i]) & kExactScale);
-  const float difference = (a[i] - scale.mins[i]) - static_cast<float>(code[i]) * step;
-  return difference * difference;
+inline float add_squares(float sum, std::span<const float> a, const float* b, size_t i) noexcept {
+  for (; i < a.size(); ++i) sum += (a[i] - b[i]) * (a[i] - b[i]);
+  return sum;
 }
 
-template <class... Other>
-float add_squares(float sum, size_t i, std::span<const float> a, Other... other) noexcept {
-  for (; i < a.size(); ++i) sum += square_at(i, a, other...);
+// Nothing is fused, which takes 28 times as long on a processor that cannot do it. These distances only
+// choose what is then compared exactly.
+inline float add_squares(float sum, std::span<const float> a, CodeScale scale, const uint8_t* code,
+                         size_t i) noexcept {
+  for (; i < a.size(); ++i) {
+    const float difference = a[i] - (static_cast<float>(code[i]) * scale.scales[i] + scale.mins[i]);
+    sum += difference * difference;
+  }
   return sum;
 }
 

@@ -59,11 +59,6 @@ VORLANE_AVX2 void dots(std::span<const float> a, RowList<float> list, double* re
   }
 }
 
-VORLANE_AVX2 inline float add_up(__m256 sums) noexcept {
-  const __m128 s = _mm256_castps256_ps128(sums) + _mm256_extractf128_ps(sums, 1);
-  return (s[0] + s[1]) + (s[2] + s[3]);
-}
-
 VORLANE_AVX2 void squares(std::span<const float> a, RowList<float> list, float* results) noexcept {
   for (size_t first = 0; first < list.numbers.size(); first += 4) {
     const RowGroup<float, 4> group(list, first, a.size());
@@ -75,12 +70,13 @@ VORLANE_AVX2 void squares(std::span<const float> a, RowList<float> list, float* 
 #pragma GCC unroll 4
       for (size_t r = 0; r < 4; ++r) {
         const __m256 difference = x - _mm256_loadu_ps(group.rows[r] + i);
-        sums[r] += difference * difference;
+        sums[r] = _mm256_fmadd_ps(difference, difference, sums[r]);
       }
     }
 #pragma GCC unroll 4
     for (size_t r = 0; r < 4; ++r) {
-      if (r < group.count) *results++ = add_squares(add_up(sums[r]), i, a, group.rows[r]);
+      const __m128 c = _mm256_castps256_ps128(sums[r]) + _mm256_extractf128_ps(sums[r], 1);
+      if (r < group.count) *results++ = add_squares((c[0] + c[1]) + (c[2] + c[3]), a, group.rows[r], i);
     }
   }
 }
@@ -117,25 +113,26 @@ VORLANE_AVX2 void inner_products(std::span<const float> a, RowList<float> list, 
 
 VORLANE_AVX2 void code_squares(std::span<const float> a, CodeScale scale, RowList<uint8_t> list,
                                float* results) noexcept {
-  const __m256 exact = _mm256_castsi256_ps(_mm256_set1_epi32(static_cast<int>(kExactScale)));
   for (size_t first = 0; first < list.numbers.size(); first += 4) {
     const RowGroup<uint8_t, 4> group(list, first, a.size());
     __m256 sums[4] = {};
     size_t i = 0;
     for (; i + 8 <= a.size(); i += 8) {
       group.prefetch(i);
-      const __m256 x = _mm256_loadu_ps(&a[i]) - _mm256_loadu_ps(scale.mins + i);
-      const __m256 steps = _mm256_and_ps(_mm256_loadu_ps(scale.scales + i), exact);
+      const __m256 x = _mm256_loadu_ps(&a[i]);
+      const __m256 mins = _mm256_loadu_ps(scale.mins + i), scales = _mm256_loadu_ps(scale.scales + i);
 #pragma GCC unroll 4
       for (size_t r = 0; r < 4; ++r) {
         const __m256 codes = _mm256_cvtepi32_ps(_mm256_cvtepu8_epi32(_mm_loadu_si64(group.rows[r] + i)));
-        const __m256 difference = _mm256_fnmadd_ps(codes, steps, x);
-        sums[r] += difference * difference;
+        const __m256 difference = x - _mm256_fmadd_ps(codes, scales, mins);
+        sums[r] = _mm256_fmadd_ps(difference, difference, sums[r]);
       }
     }
 #pragma GCC unroll 4
     for (size_t r = 0; r < 4; ++r) {
-      if (r < group.count) *results++ = add_squares(add_up(sums[r]), i, a, scale, group.rows[r]);
+      const __m256 s = sums[r];
+      const float sum = s[0] + s[1] + s[2] + s[3] + s[4] + s[5] + s[6] + s[7];
+      if (r < group.count) *results++ = add_squares(sum, a, scale, group.rows[r], i);
     }
   }
 }

@@ -15,19 +15,19 @@ void dots(std::span<const float> a, RowList<float> rows, double* results) noexce
   }
 }
 
-// In eight sums, since AVX2 has so many in a register.
-template <class... Other>
-float sum_squares(std::span<const float> a, Other... other) noexcept {
-  float sums[8] = {};
-  size_t i = 0;
-  for (; i + 8 <= a.size(); i += 8)
-    for (size_t lane = 0; lane < 8; ++lane) sums[lane] += square_at(i + lane, a, other...);
-  const float all = ((sums[0] + sums[4]) + (sums[1] + sums[5])) + ((sums[2] + sums[6]) + (sums[3] + sums[7]));
-  return add_squares(all, i, a, other...);
-}
-
 void squares(std::span<const float> a, RowList<float> rows, float* results) noexcept {
-  for (const uint32_t number : rows.numbers) *results++ = sum_squares(a, rows.matrix + number * a.size());
+  for (const uint32_t number : rows.numbers) {
+    const float* b = rows.matrix + number * a.size();
+    float sums[4] = {};
+    size_t i = 0;
+    for (; i + 4 <= a.size(); i += 4) {
+      for (size_t lane = 0; lane < 4; ++lane) {
+        const float difference = a[i + lane] - b[i + lane];
+        sums[lane] += difference * difference;
+      }
+    }
+    *results++ = add_squares((sums[0] + sums[1]) + (sums[2] + sums[3]), a, b, i);
+  }
 }
 
 void inner_products(std::span<const float> a, RowList<float> rows, float* results) noexcept {
@@ -37,7 +37,7 @@ void inner_products(std::span<const float> a, RowList<float> rows, float* result
 
 void code_squares(std::span<const float> a, CodeScale scale, RowList<uint8_t> rows, float* results) noexcept {
   for (const uint32_t number : rows.numbers)
-    *results++ = sum_squares(a, scale, rows.matrix + number * a.size());
+    *results++ = add_squares(-0.0F, a, scale, rows.matrix + number * a.size(), 0);
 }
 
 }  // namespace
