@@ -16,6 +16,8 @@
 
 #include "base/ascii.h"
 #include "base/hash.h"
+#include "base/hex.h"
+#include "crypto/sha256.h"
 #include "sql/datetime/text.h"
 
 namespace vorlane {
@@ -39,9 +41,16 @@ bool is_zone_file(const std::string& name) {
          std::find(kOthers.begin(), kOthers.end(), name) == kOthers.end();
 }
 
+// Empty where there is none.
+std::string read_file(const std::filesystem::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
 // The name of each zone, with that of its file. Some systems have no files for former names, such as
 // US/Eastern, but the source of the database tells which zones they stand for.
-std::map<std::string, std::string> find_zones(const std::filesystem::path& folder) {
+std::map<std::string, std::string> find_zones(const std::filesystem::path& folder,
+                                              const std::string& source) {
   std::map<std::string, std::string> files;
   std::error_code ignored;  // what cannot be read holds no zones
   for (std::filesystem::recursive_directory_iterator entry(folder, ignored), end; entry != end;
@@ -50,8 +59,8 @@ std::map<std::string, std::string> find_zones(const std::filesystem::path& folde
     std::string name = entry->path().lexically_relative(folder).generic_string();
     if (is_zone_file(name)) files.emplace(name, name);
   }
-  std::ifstream source(folder / "tzdata.zi");
-  for (std::string line; std::getline(source, line);) {
+  std::istringstream lines(source);
+  for (std::string line; std::getline(lines, line);) {
     if (!line.starts_with("L ")) continue;
     std::istringstream words(line);
     std::string link, zone, name;
@@ -81,6 +90,14 @@ class TimeZone::Database {
 
   const std::vector<std::string>& names() const { return names_; }
 
+  std::string describe_rules() const {
+    Sha256 content = source_;
+    for (const std::string& name : names_) content.add(read_file(zones_.at(ascii_lower(name))->path));
+    Digest32 digest;
+    content.finish(digest);
+    return to_hex({reinterpret_cast<const char*>(digest.data()), 8});
+  }
+
   const Rules* find(std::string_view name) {
     if (name.size() > kLongestName) return nullptr;
     std::array<char, kLongestName> folded;
@@ -96,7 +113,9 @@ class TimeZone::Database {
   static constexpr size_t kLongestName = 64;
 
   explicit Database(const std::filesystem::path& folder) {
-    for (const auto& [name, file] : find_zones(folder)) {
+    const std::string source = read_file(folder / "tzdata.zi");
+    source_.add(source);
+    for (const auto& [name, file] : find_zones(folder, source)) {
       names_.push_back(name);
       auto rules = std::make_unique<Rules>();
       rules->path = (folder / file).string();
@@ -105,6 +124,9 @@ class TimeZone::Database {
   }
 
   std::vector<std::string> names_;
+  // From before any zone was read. An update of the system changes it, so that nobody takes the zones that
+  // this process goes on using for those of the new files.
+  Sha256 source_;
   tsl::robin_map<std::string, std::unique_ptr<Rules>, BytesHash, std::equal_to<>> zones_;  // by folded name
 };
 
@@ -116,6 +138,7 @@ std::optional<TimeZone> TimeZone::named(std::string_view name) {
 }
 
 std::span<const std::string> TimeZone::names() { return Database::instance().names(); }
+std::string TimeZone::describe_rules() { return Database::instance().describe_rules(); }
 
 int32_t TimeZone::offset_at(int64_t instant) const {
   return rules_ == nullptr ? offset_ : rules_->zone.lookup(to_instant(instant)).offset;

@@ -40,6 +40,10 @@ class TimeZone {
   // Every name that the database offers, sorted. Empty on a system without one: there only UTC has a name.
   static std::span<const std::string> names();
 
+  // A short text that differs where the rules of any zone do. It reads all their files, which takes some
+  // milliseconds.
+  static std::string describe_rules();
+
   int32_t offset_at(int64_t instant) const;
   ZonePeriod period_at(int64_t instant) const;
   LocalOffsets offsets_of_local(int64_t local) const;

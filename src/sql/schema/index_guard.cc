@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
@@ -65,7 +66,7 @@ class ComparisonFinder {
   bool compares_truths(const Expr& expr) {
     check_stack();
     return any_expr(expr, [this](const Expr& node) {
-      const TableColumn* column = find_column(node);
+      const TableColumn* column = named_column(node, table_);
       return column != nullptr ? compares_truths(*column) : kinds_compared_by(node) == kBoth;
     });
   }
@@ -79,7 +80,7 @@ class ComparisonFinder {
  private:
   bool reads_behind(const TableColumn& column) const {
     return any_expr(column.generated->expr, [&](const Expr& node) {
-      const TableColumn* read = find_column(node);
+      const TableColumn* read = named_column(node, table_);
       return read != nullptr && read->generated_kind && read->position > column.position;
     });
   }
@@ -108,7 +109,7 @@ class ComparisonFinder {
   Kinds kinds_of(const Expr& expr) const {
     check_stack();
     if (gives_boolean(expr)) return kTruths;
-    if (const TableColumn* column = find_column(expr)) return kinds_of_type(column->data_type.tag);
+    if (const TableColumn* column = named_column(expr, table_)) return kinds_of_type(column->data_type.tag);
     if (const auto* binary = expr.as<BinaryExpr>()) return kinds_of_operator(binary->op);
     if (const auto* choice = expr.as<CaseExpr>()) {
       Kinds kinds = choice->else_result ? kinds_of(*choice->else_result) : kOthers;
@@ -129,14 +130,6 @@ class ComparisonFinder {
     Kinds kinds = kOthers;
     for_each_child(expr, [&](const Expr& child) { kinds = kinds | kinds_of(child); });
     return kinds;
-  }
-
-  const TableColumn* find_column(const Expr& expr) const {
-    const auto* column = expr.as<ColumnExpr>();
-    const auto* qualified = expr.as<QualifiedColumnExpr>();
-    if (column == nullptr && qualified == nullptr) return nullptr;
-    const auto position = table_.find_column(column != nullptr ? column->name : qualified->column);
-    return position ? &table_.columns[*position] : nullptr;
   }
 
   const TableSchema& table_;

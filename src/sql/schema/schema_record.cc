@@ -8,6 +8,7 @@
 #include "sql/schema/index_check.h"
 #include "sql/schema/index_guard.h"
 #include "sql/schema/record_bytes.h"
+#include "sql/schema/system_rules.h"
 #include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/stored_tag.h"
@@ -260,6 +261,21 @@ void take_filter_columns(RecordReader& in, IndexDef& index) {
       in.take_list([](RecordReader& in) { return in.take<uint16_t>("truncated ANN filter columns"); });
 }
 
+// Stands at the end of the record, where older versions read no further. They leave it out when they write
+// one.
+void put_rules(RecordWriter& out, const TableSchema& table) {
+  const bool has_outdated = std::ranges::count(table.indexes, IndexState::Outdated, &IndexDef::state) > 0;
+  const auto follows = [&](const IndexDef& index) { return follows_system_rules(table, index); };
+  if (!has_outdated && std::ranges::any_of(table.indexes, follows)) out.put_short_text(system_rules());
+}
+// What was current under other rules is not.
+void take_rules(RecordReader& in, TableSchema& table) {
+  const std::string rules = in.at_end() ? "" : in.take_short_text();
+  for (IndexDef& index : table.indexes)
+    if (index.is_current() && follows_system_rules(table, index) && rules != system_rules())
+      index.state = IndexState::Outdated;
+}
+
 // --- The whole record.
 
 bool depends_on_a_row(const Expr& expr) {
@@ -362,6 +378,7 @@ std::string encode_table_schema(const TableSchema& table) {
   out.put_each(table.indexes,
                [&table](RecordWriter& out, const IndexDef& index) { put_computed_keys(out, table, index); });
   out.put_each(table.indexes, put_filter_columns);
+  put_rules(out, table);
   return out.finish();
 }
 
@@ -373,6 +390,7 @@ TableSchema decode_table_schema(std::string_view record) {
   check_references(table);
   for (IndexDef& index : table.indexes)
     if (index.state == IndexState::Outdated && !needs_guard(table, index)) index.state = IndexState::Current;
+  take_rules(in, table);
   table.compute_layout();
   table.check_physical_layout();
   return table;

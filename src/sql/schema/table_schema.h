@@ -49,8 +49,8 @@ using IndexKey = std::variant<KeyColumn, StoredExpr>;
 // What the entries of an index are worth. Unless they are current, nobody reads it or writes to it.
 enum class IndexState : uint8_t {
   Current,
-  // They follow what an older version understood by its expressions: see index_guard.h. Who writes
-  // makes it anew before.
+  // They follow what an older version understood by its expressions (index_guard.h), or other rules of the
+  // system (system_rules.h). Who writes makes it anew before.
   Outdated,
   // It could not be made anew, since rows collide in it or its expressions fail for one. It has no entries
   // until REINDEX succeeds.

@@ -33,6 +33,14 @@ const ColumnScope& table_scope(const TableSchema& table) {
   return table.attachments.get<TableScope>(table).names;
 }
 
+const TableColumn* named_column(const Expr& node, const TableSchema& table) noexcept {
+  const auto* column = node.as<ColumnExpr>();
+  const auto* qualified = node.as<QualifiedColumnExpr>();
+  if (column == nullptr && qualified == nullptr) return nullptr;
+  const auto position = table.find_column(column != nullptr ? column->name : qualified->column);
+  return position ? &table.columns[*position] : nullptr;
+}
+
 std::vector<ColumnPosition> expr_column_positions(const Expr& expr, const TableSchema& table) {
   std::vector<ColumnPosition> positions;
   collect_positions(expr, table_scope(table), positions);
