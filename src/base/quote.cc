@@ -5,13 +5,17 @@
 
 #include <iterator>
 
+#include "base/characters.h"
 #include "base/utf8.h"
 
 namespace vorlane {
 namespace {
 
+// Newer characters do not, also where ICU knows them: a recorded request that quotes one must be found again
+// on every system.
 bool prints(char32_t scalar) {
   if (scalar == ' ') return true;
+  if (kCharacters[scalar].is(kNewer)) return false;
   switch (u_charType(static_cast<UChar32>(scalar))) {
     case U_CONTROL_CHAR:
     case U_FORMAT_CHAR:

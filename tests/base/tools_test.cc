@@ -65,6 +65,7 @@ TEST(Utf8, RefusesWhatIsNoCharacter) {
   EXPECT_EQ(to_utf8_lossy("a\xF0\x9F\x98z\xFF"), "a\uFFFDz\uFFFD");
   EXPECT_EQ(trim_white_space(" \u00A0\u3000 a b\u2003\n"), "a b");
   EXPECT_EQ(debug_quote("a\"\\\t\u00A0é\x01"), "\"a\\\"\\\\\\t\\u{a0}é\\u{1}\"");
+  EXPECT_EQ(debug_quote("\U0001FAE8\U0001FAE9"), "\"\U0001FAE8\\u{1fae9}\"");  // the second is of Unicode 16
 }
 
 TEST(FloatDigits, AreShortest) {

@@ -7,10 +7,10 @@
 #include <algorithm>
 
 #include "base/ascii.h"
+#include "base/characters.h"
 #include "base/eager.h"
 #include "base/error.h"
 #include "base/utf8.h"
-#include "sql/fts/characters.h"
 
 namespace vorlane {
 namespace {
@@ -86,7 +86,9 @@ void append_normalized(std::string_view text, std::string& out, const CancelFlag
     poll_cancel(cancel);
     size_t marks = 0;
     const std::string_view known = take_while(text, [&](const Character& next) {
-      marks = next.word_break == WordBreak::Extend ? marks + 1 : 0;
+      const bool may_join = next.scalar >= 0x300 && next.word_break != WordBreak::Other;
+      const bool is_mark = may_join && !normalizer.hasBoundaryBefore(static_cast<UChar32>(next.scalar));
+      marks = is_mark ? marks + 1 : 0;
       return marks <= kLongestRunOfMarks && !next.is(kNewer);
     });
     UErrorCode status = U_ZERO_ERROR;

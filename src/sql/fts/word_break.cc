@@ -5,8 +5,8 @@
 #include <cstdint>
 
 #include "base/ascii.h"
+#include "base/characters.h"
 #include "base/utf8.h"
-#include "sql/fts/characters.h"
 
 namespace vorlane {
 namespace {

@@ -104,6 +104,19 @@ TEST(FoldText, FoldsPiecesAsAWhole) {
     EXPECT_EQ(fold_text(std::string(shift, 'X') + text, nullptr), std::string(shift, 'x') + expected);
 }
 
+// After 256 marks in a row a new run begins. Signs such as the variation selector do not count.
+TEST(FoldText, OrdersTheMarksOfALetter) {
+  const auto repeat = [](size_t count, std::string_view text) {
+    std::string repeated;
+    while (count-- > 0) repeated += text;
+    return repeated;
+  };
+  const std::string above = "\u0301", below = "\u0323", selectors = repeat(250, "\ufe0f");
+  EXPECT_EQ(fold_text("a" + selectors + repeat(4, above + below), nullptr),
+            "a" + selectors + repeat(4, below) + repeat(4, above));
+  EXPECT_EQ(fold_text("x" + repeat(256, above) + below, nullptr), "x" + repeat(256, above) + below);
+}
+
 TEST(TsConfig, Names) {
   EXPECT_EQ(parse_ts_config("Simple"), TsConfig::Simple);
   EXPECT_EQ(parse_ts_config("Pg_Catalog.English"), TsConfig::English);

@@ -1,4 +1,4 @@
-#include "sql/fts/characters.h"
+#include "base/characters.h"
 
 #include <algorithm>
 #include <string_view>
