@@ -127,6 +127,8 @@ def test_index_by_days_of_a_zone_that_changes_its_rules(tmp_path):
     assert elsewhere(ids % 7) == (["id", "1", "2"], "")
     # Both have the same day there, which keeps nobody from writing.
     assert elsewhere("INSERT INTO visit VALUES (3, '2026-01-05')", ids % 7) == (["id", "1", "2"], "")
+    with connect(tmp_path / "visits.db") as db, pytest.raises(vorlanedb.VorlaneError, match="by_day"):
+        db.execute("INSERT INTO visit VALUES (4, '2026-01-02 08:00')")
     assert "unique constraint violated on index 'by_day'" in elsewhere("REINDEX by_day")[1]
     assert elsewhere("DELETE FROM visit WHERE id = 1", "REINDEX by_day", ids % 7) == (["id", "2"], "")
 

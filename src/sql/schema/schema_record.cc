@@ -268,12 +268,11 @@ void put_rules(RecordWriter& out, const TableSchema& table) {
   const auto follows = [&](const IndexDef& index) { return follows_system_rules(table, index); };
   if (!has_outdated && std::ranges::any_of(table.indexes, follows)) out.put_short_text(system_rules());
 }
-// What was current under other rules is not.
+// What was current under other rules is not, and what could not be made anew under them may be possible now.
 void take_rules(RecordReader& in, TableSchema& table) {
   const std::string rules = in.at_end() ? "" : in.take_short_text();
   for (IndexDef& index : table.indexes)
-    if (index.is_current() && follows_system_rules(table, index) && rules != system_rules())
-      index.state = IndexState::Outdated;
+    if (follows_system_rules(table, index) && rules != system_rules()) index.state = IndexState::Outdated;
 }
 
 // --- The whole record.

@@ -61,7 +61,8 @@ bool compares_operands(const Expr& node) {
   if (const auto* binary = node.as<BinaryExpr>()) return is_comparison(binary->op);
   const auto* choice = node.as<CaseExpr>();
   return (choice != nullptr && choice->operand) || node.as<BetweenExpr>() || node.as<InListExpr>() ||
-         node.as<IsDistinctFromExpr>() || node.as<QuantifiedExpr>();
+         node.as<IsDistinctFromExpr>() || node.as<QuantifiedExpr>() ||
+         node.as<FunctionExpr>();  // such as GREATEST
 }
 
 class RuleFinder {
@@ -92,8 +93,8 @@ class RuleFinder {
       return cast->data_type.tag == ValueTag::Timestamp && may_be_text(*cast->operand);
     if (const auto* function = node.as<FunctionExpr>()) {
       const FunctionCall& call = *function->call;
-      if (call.name == "DATE_TRUNC") return call.args.size() > 2;
-      return call.name == "DATETIME" && !call.args.empty() && may_be_text(call.args.front());
+      if (call.name == "DATE_TRUNC" && call.args.size() > 2) return true;
+      if (call.name == "DATETIME" && !call.args.empty() && may_be_text(call.args.front())) return true;
     }
     return compares_operands(node) && compares_text_with_timestamp(node);
   }

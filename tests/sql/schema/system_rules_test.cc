@@ -52,6 +52,7 @@ TEST_F(SystemRules, MatterWhereATextMayNameAZoneOrAPathAsksForLetters) {
       {true, "(id) WHERE at BETWEEN '20261220T1200[Japan]' AND '2027-01-01'"},
       {true, "(id) WHERE at IN (said)"},
       {true, "((CASE at WHEN said THEN id END))"},
+      {true, "((GREATEST(at, said)::TEXT))"},
       {true, "((JSON_VALUE(meta, '$.at.timestamp()')))"},
       {true, R"((id) WHERE meta @? '$ ? (@.name like_regex "^\\p{Lu}")')"},
 

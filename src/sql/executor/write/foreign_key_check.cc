@@ -1,5 +1,7 @@
 #include "sql/executor/write/foreign_key_check.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -70,6 +72,9 @@ ForeignKeyCheck::Parent ForeignKeyCheck::resolve_parent() const {
   parent.entries = parent.rows;
   parent.collations = parent.referred.collations;
   if (const IndexDef* const index = parent.referred.backing_index) {
+    if (!index->is_current())
+      throw SqlError(SqlError::ForeignKeyViolation,
+                     fmt::format("index '{}' of '{}' needs REINDEX", index->name, table->name));
     parent.entries = &txn_.open_table(index_tree_name(table->name, index->name));
     parent.collations = index->key_collations();
   }
