@@ -20,8 +20,8 @@ inline float add_squares(float sum, std::span<const float> a, const float* b, si
   return sum;
 }
 
-// Nothing is fused, which takes 28 times as long on a processor that cannot do it. These distances only
-// choose what is then compared exactly.
+// No std::fma here: a processor that cannot fuse takes 28 times as long for it. These distances only choose
+// what is then compared exactly.
 inline float add_squares(float sum, std::span<const float> a, CodeScale scale, const uint8_t* code,
                          size_t i) noexcept {
   for (; i < a.size(); ++i) {

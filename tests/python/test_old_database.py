@@ -5,12 +5,11 @@
 
 import pathlib
 import shutil
-import subprocess
 
 import pytest
 from conftest import OPTIONS
 from scripted import Model
-from shell_command import COMMAND, PASSPHRASE, environment, run
+from shell_command import PASSPHRASE, run
 
 import vorlanedb
 
@@ -101,39 +100,3 @@ def test_backup_opens_in_the_shell(old, tmp_path):
     old.backup(str(tmp_path / "copy.db"))
     arguments = ["copy.db", "--passphrase", PASSPHRASE, "--mode", "csv", "SELECT author FROM note"]
     assert run(tmp_path, arguments) == ("author\nAda\nBob\n", "", 0)
-
-
-def test_index_by_days_of_a_zone_that_changes_its_rules(tmp_path):
-    """Elsewhere, or after an update of the system: there Vancouver's clocks go as Denver's do here."""
-    zones = tmp_path / "zones" / "America"
-    zones.mkdir(parents=True)
-    shutil.copy("/usr/share/zoneinfo/America/Denver", zones / "Vancouver")
-
-    def elsewhere(*statements):
-        command = [*COMMAND, "visits.db", "--passphrase", PASSPHRASE, "--mode", "csv"]
-        env = environment(tmp_path) | {"TZDIR": str(zones.parent)}
-        script = ";\n".join(statements) + ";\n"
-        ended = subprocess.run(command, cwd=tmp_path, env=env, input=script, capture_output=True, text=True)
-        return ended.stdout.split(), ended.stderr
-
-    day = "DATE_TRUNC('day', at, 'America/Vancouver')::TEXT"
-    ids = f"SELECT id FROM visit WHERE {day} = '2026-01-02 0%d:00:00'"
-    with connect(tmp_path / "visits.db") as db:
-        db.execute("CREATE TABLE visit (id INTEGER PRIMARY KEY, at TIMESTAMP)")
-        db.execute(f"CREATE UNIQUE INDEX by_day ON visit (({day}))")
-        db.execute("INSERT INTO visit VALUES (1, '2026-01-02 07:30'), (2, '2026-01-02 08:30')")
-        assert db.query(ids % 8).rows == [(2,)]
-
-    assert elsewhere(ids % 7) == (["id", "1", "2"], "")
-    # Both have the same day there, which keeps nobody from writing.
-    assert elsewhere("INSERT INTO visit VALUES (3, '2026-01-05')", ids % 7) == (["id", "1", "2"], "")
-    with connect(tmp_path / "visits.db") as db, pytest.raises(vorlanedb.VorlaneError, match="by_day"):
-        db.execute("INSERT INTO visit VALUES (4, '2026-01-02 08:00')")
-    assert "unique constraint violated on index 'by_day'" in elsewhere("REINDEX by_day")[1]
-    assert elsewhere("DELETE FROM visit WHERE id = 1", "REINDEX by_day", ids % 7) == (["id", "2"], "")
-
-    with connect(tmp_path / "visits.db") as db:
-        assert db.query(ids % 8).rows == [(2,)]
-        db.execute("INSERT INTO visit VALUES (1, '2026-01-02 07:30')")
-        with pytest.raises(vorlanedb.VorlaneError, match="by_day"):
-            db.execute("INSERT INTO visit VALUES (4, '2026-01-02 08:00')")

@@ -8,6 +8,16 @@
 
 namespace vorlane {
 
+namespace {
+
+// A repair changes definitions. Were it left to the last step, that would not find those that were read.
+void repair_first(Session& session) {
+  session.begin_read();
+  if (needs_repair(session.catalog.objects())) finish_concurrently(session, [](const DdlContext&) {});
+}
+
+}  // namespace
+
 bool runs_concurrently(const Statement& statement) {
   if (const auto* create = statement.as<CreateIndexStmt>()) return create->concurrently;
   const auto* refresh = statement.as<RefreshMatviewStmt>();
@@ -15,6 +25,7 @@ bool runs_concurrently(const Statement& statement) {
 }
 
 LastStep prepare_concurrently(Session& session, const Statement& statement) {
+  repair_first(session);
   const std::unique_ptr<ReadTxn> txn = session.begin_read();
   check_recovery(session.catalog);
   txn->check();

@@ -41,10 +41,11 @@ bool is_zone_file(const std::string& name) {
          std::find(kOthers.begin(), kOthers.end(), name) == kOthers.end();
 }
 
-// Empty where there is none.
+// What can be read of it: nobody must miss his database for a bad sector under a zone.
 std::string read_file(const std::filesystem::path& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
+  std::ostringstream content;
+  content << std::ifstream(path, std::ios::binary).rdbuf();
+  return std::move(content).str();
 }
 
 // The name of each zone, with that of its file. Some systems have no files for former names, such as
@@ -55,7 +56,7 @@ std::map<std::string, std::string> find_zones(const std::filesystem::path& folde
   std::error_code ignored;  // what cannot be read holds no zones
   for (std::filesystem::recursive_directory_iterator entry(folder, ignored), end; entry != end;
        entry.increment(ignored)) {
-    if (entry->is_directory(ignored)) continue;
+    if (!entry->is_regular_file(ignored)) continue;
     std::string name = entry->path().lexically_relative(folder).generic_string();
     if (is_zone_file(name)) files.emplace(name, name);
   }

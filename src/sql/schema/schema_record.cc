@@ -262,7 +262,7 @@ void take_filter_columns(RecordReader& in, IndexDef& index) {
 }
 
 // Stands at the end of the record, where older versions read no further. They leave it out when they write
-// one.
+// one. So does who writes a table with an outdated index, which stays so to all that read the record.
 void put_rules(RecordWriter& out, const TableSchema& table) {
   const bool has_outdated = std::ranges::count(table.indexes, IndexState::Outdated, &IndexDef::state) > 0;
   const auto follows = [&](const IndexDef& index) { return follows_system_rules(table, index); };

@@ -35,7 +35,7 @@ Kinds kinds_of_type(ValueTag type) noexcept {
 // Whether the expression holds a time with the name of a zone, such as '2026-12-20 12:00 Japan' or
 // '20261220T1200[Japan]'. Behind the word TIMESTAMP, only the text still tells.
 bool names_zone(std::string_view sql) {
-  static const RE2 kDateAndName(R"((?s)\d-.*[^0-9A-Za-z][A-Za-z]|\d.*\[!?[A-Za-z])");
+  static const RE2 kDateAndName(R"((?s)^'\W*(\d+-\d+-\d|\d{8}).*[^0-9A-Za-z][A-Za-z])");
   return std::ranges::any_of(tokenize(sql), [&](const Token& token) {
     return token.kind == Token::Text &&
            RE2::PartialMatch({sql.data() + token.offset, token.length}, kDateAndName);
@@ -59,10 +59,13 @@ bool is_path_with_rules(std::string_view text) {
 
 bool compares_operands(const Expr& node) {
   if (const auto* binary = node.as<BinaryExpr>()) return is_comparison(binary->op);
+  if (const auto* function = node.as<FunctionExpr>()) {
+    static constexpr std::string_view kChoices[] = {"GREATEST", "LEAST", "MAX", "MIN"};
+    return std::ranges::count(kChoices, function->call->name.view()) > 0;
+  }
   const auto* choice = node.as<CaseExpr>();
   return (choice != nullptr && choice->operand) || node.as<BetweenExpr>() || node.as<InListExpr>() ||
-         node.as<IsDistinctFromExpr>() || node.as<QuantifiedExpr>() ||
-         node.as<FunctionExpr>();  // such as GREATEST
+         node.as<IsDistinctFromExpr>() || node.as<QuantifiedExpr>();
 }
 
 class RuleFinder {
@@ -72,11 +75,13 @@ class RuleFinder {
   bool follows_rules(const TableColumn& column) {
     if (has_seen_[column.position]) return false;
     has_seen_[column.position] = true;  // it may read itself
+    const auto follows = [&](const StoredExpr& computed) {
+      const bool converts = column.data_type.tag == ValueTag::Timestamp;
+      return (converts && may_be_text(computed.expr)) || follows_rules(computed);
+    };
     // Rows from before ADD COLUMN have the DEFAULT as it comes out today.
-    if (column.default_value && follows_rules(*column.default_value)) return true;
-    if (!column.is_virtual()) return false;
-    const bool converts = column.data_type.tag == ValueTag::Timestamp;
-    return (converts && may_be_text(column.generated->expr)) || follows_rules(*column.generated);
+    return (column.default_value && follows(*column.default_value)) ||
+           (column.is_virtual() && follows(*column.generated));
   }
 
   bool follows_rules(const StoredExpr& stored) {

@@ -63,6 +63,11 @@ std::vector<Collation> IndexDef::key_collations() const {
 
 void TableSchema::compute_layout() {
   check_columns(columns.size());
+  // A row keeps the key that it has. Computed anew, under other rules of the system, it would name another
+  // row, or none.
+  for (const ColumnPosition position : primary_key)
+    if (columns[position].is_virtual()) columns[position].generated_kind = GeneratedKind::Stored;
+
   value_columns.clear();
   for (size_t position = 0; position < columns.size(); ++position)
     if (!is_key_column(static_cast<ColumnPosition>(position)))

@@ -19,7 +19,8 @@ class SystemRules : public testing::Test {
           timed INTEGER AS (CASE WHEN moment IS NOT NULL THEN id END) VIRTUAL,
           tomorrow TIMESTAMP AS (at + INTERVAL '1 day') VIRTUAL,
           kept TIMESTAMP AS (said::TIMESTAMP) STORED,
-          since TIMESTAMP DEFAULT '2026-12-20 12:00 Asia/Tokyo'))");
+          since TIMESTAMP DEFAULT '2026-12-20 12:00 Asia/Tokyo',
+          model TEXT DEFAULT 'gpt-4-turbo [new]-preview'))");
   }
 
   // With a single index, over these keys and rows.
@@ -56,9 +57,11 @@ TEST_F(SystemRules, MatterWhereATextMayNameAZoneOrAPathAsksForLetters) {
       {true, "((JSON_VALUE(meta, '$.at.timestamp()')))"},
       {true, R"((id) WHERE meta @? '$ ? (@.name like_regex "^\\p{Lu}")')"},
 
-      {false, "(at, said, day, kept)"},
+      {false, "(at, said, day, kept, model)"},
       {false, "((tomorrow::TEXT))"},
       {false, "((LOWER(said)))"},
+      {false, "((SUBSTR(said, INSTR(said, '@') + 1)))"},
+      {false, "((SUBSTR(said, -4)))"},
       {false, "((DATE_TRUNC('day', at)))"},
       {false, "((CAST(day AS TIMESTAMP)))"},
       {false, "((JSON_VALUE(meta, '$.date[0].time')))"},

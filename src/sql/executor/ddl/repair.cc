@@ -5,11 +5,13 @@
 #include <algorithm>
 #include <vector>
 
+#include "sql/datetime/zone.h"
 #include "sql/executor/ddl/atomically.h"
 #include "sql/executor/ddl/constraint_indexes.h"
 #include "sql/executor/write/index_build.h"
 #include "sql/schema/catalog_save.h"
 #include "sql/schema/foreign_key.h"
+#include "sql/schema/index_guard.h"
 #include "sql/schema/referencing_keys.h"
 #include "sql/value/sql_error.h"
 #include "vector/stored_segment.h"
@@ -38,7 +40,12 @@ IndexState renew_index(WriteTxn& txn, const TableSchema& table, const IndexDef& 
   const WriteTxn::Savepoint before = txn.set_savepoint();
   if (try_rebuild_index(txn, table, index, context)) return IndexState::Current;
   txn.roll_back_to(before);
-  txn.clear_table(txn.open_table(index_tree_name(table.name, index.name)));
+  OpenTable& entries = txn.open_table(index_tree_name(table.name, index.name));
+  // Where there are no time zones, whatever names one fails. The entries from elsewhere go on keeping days
+  // from being taken twice, until the index is made anew under the next rules.
+  if (TimeZone::names().empty() && !needs_guard(table, index) && entries.tree.entry_count > 0)
+    return IndexState::Current;
+  txn.clear_table(entries);
   return IndexState::Failed;
 }
 
@@ -86,9 +93,12 @@ void rebuild_index(WriteTxn& txn, const TableSchema& table, const IndexDef& inde
   build_declared_index(txn, table, index, context);
 }
 
+bool needs_repair(const SchemaObjects& objects) noexcept {
+  return objects.pk_index_gap || objects.fk_index_gap || objects.outdated_index;
+}
+
 void repair_indexes(WriteTxn& txn, Catalog& catalog, const StatementContext& context) {
-  const SchemaObjects& objects = catalog.objects();
-  if (!objects.pk_index_gap && !objects.fk_index_gap && !objects.outdated_index) return;
+  if (!needs_repair(catalog.objects())) return;
   atomically(txn, catalog, [&] {
     for (const TablePtr& table : tables_by_name(catalog.objects()))
       repair_table(txn, catalog, *table, context);

@@ -10,6 +10,8 @@ namespace vorlane {
 // are outdated, as far as that is possible. Fails when rows violate a constraint that nothing has kept so
 // far, or when a foreign key refers to nothing; transaction and catalog are then as before.
 void repair_indexes(WriteTxn& txn, Catalog& catalog, const StatementContext& context);
+// Whether that has anything to do.
+bool needs_repair(const SchemaObjects& objects) noexcept;
 
 // In the order in which repairs take them.
 std::vector<TablePtr> tables_by_name(const SchemaObjects& objects);

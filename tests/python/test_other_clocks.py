@@ -1,0 +1,88 @@
+"""A database with indexes that follow the rules of time zones goes on where these rules are others."""
+
+import shutil
+import subprocess
+
+import pytest
+from shell_command import COMMAND, PASSPHRASE, connect, environment
+
+import vorlanedb
+
+DAY = "DATE_TRUNC('day', at, 'America/Vancouver')"
+
+
+@pytest.fixture
+def home(tmp_path):
+    return tmp_path / "home.db"
+
+
+@pytest.fixture
+def elsewhere(tmp_path):
+    """The shell on another system, or after an update: there Vancouver's clocks go as Denver's do here."""
+    changed = tmp_path / "zones"
+    (changed / "America").mkdir(parents=True)
+    shutil.copy("/usr/share/zoneinfo/America/Denver", changed / "America" / "Vancouver")
+    (changed / "Damaged").symlink_to("/proc/self/mem")  # can be opened, but not read
+
+    def run_statements(*statements, zones=changed):
+        command = [*COMMAND, "home.db", "--passphrase", PASSPHRASE, "--mode", "csv"]
+        env = environment(tmp_path) | {"TZDIR": str(zones)}
+        script = ";\n".join(statements) + ";\n"
+        ended = subprocess.run(command, cwd=tmp_path, env=env, input=script, capture_output=True, text=True)
+        return ended.stdout.split(), ended.stderr
+
+    return run_statements
+
+
+def test_unique_index_by_days(home, elsewhere):
+    ids = f"SELECT id FROM visit WHERE {DAY}::TEXT = '2026-01-02 0%d:00:00'"
+    with connect(home) as db:
+        db.execute("CREATE TABLE visit (id INTEGER PRIMARY KEY, at TIMESTAMP)")
+        db.execute(f"CREATE UNIQUE INDEX by_day ON visit (({DAY}::TEXT))")
+        db.execute("INSERT INTO visit VALUES (1, '2026-01-02 07:30'), (2, '2026-01-02 08:30')")
+        assert db.query(ids % 8).rows == [(2,)]
+
+    assert elsewhere(ids % 7) == (["id", "1", "2"], "")
+    # Both have the same day there, which keeps nobody from writing.
+    assert elsewhere("INSERT INTO visit VALUES (3, '2026-01-05')", ids % 7) == (["id", "1", "2"], "")
+    with connect(home) as db, pytest.raises(vorlanedb.VorlaneError, match="by_day"):
+        db.execute("INSERT INTO visit VALUES (4, '2026-01-02 08:00')")
+    assert "unique constraint violated on index 'by_day'" in elsewhere("REINDEX by_day")[1]
+    assert elsewhere("DELETE FROM visit WHERE id = 1", "REINDEX by_day", ids % 7) == (["id", "2"], "")
+
+    with connect(home) as db:
+        assert db.query(ids % 8).rows == [(2,)]
+        db.execute("INSERT INTO visit VALUES (1, '2026-01-02 07:30')")
+        with pytest.raises(vorlanedb.VorlaneError, match="by_day"):
+            db.execute("INSERT INTO visit VALUES (4, '2026-01-02 08:00')")
+
+
+def test_unique_index_by_days_on_a_system_without_zones(home, elsewhere):
+    """There it still keeps days from being taken twice. What names a zone fails, and only that."""
+    with connect(home) as db:
+        db.execute("CREATE TABLE visit (id INTEGER PRIMARY KEY, at TIMESTAMP)")
+        db.execute("CREATE TABLE note (id INTEGER PRIMARY KEY)")
+        db.execute(f"CREATE UNIQUE INDEX by_day ON visit (({DAY}))")
+        db.execute("INSERT INTO visit VALUES (1, '2026-01-02 07:30')")
+
+    assert elsewhere("INSERT INTO note VALUES (1)", zones="/none") == ([], "")
+    assert "time zone database" in elsewhere("INSERT INTO visit VALUES (2, '2026-01-02 07:40')", zones="/none")[1]
+    with connect(home) as db, pytest.raises(vorlanedb.VorlaneError, match="by_day"):
+        db.execute("INSERT INTO visit VALUES (2, '2026-01-02 07:40')")
+
+
+def test_key_that_holds_a_day(home, elsewhere):
+    with connect(home) as db:
+        db.execute(f"CREATE TABLE diary (who TEXT, at TIMESTAMP, day TIMESTAMP AS ({DAY}), PRIMARY KEY (day, who))")
+        db.execute("INSERT INTO diary (who, at) VALUES ('Ada', '2026-01-02 08:30'), ('Ada', '2026-01-05 08:30')")
+
+    assert elsewhere("UPDATE diary SET who = 'Bob'", "SELECT COUNT(*) FROM diary") == (["COUNT(*)", "2"], "")
+    assert elsewhere("DELETE FROM diary", "SELECT COUNT(*) FROM diary") == (["COUNT(*)", "0"], "")
+
+
+def test_concurrent_refresh(home, elsewhere):
+    with connect(home) as db:
+        db.execute("CREATE TABLE visit (id INTEGER PRIMARY KEY, at TIMESTAMP)")
+        db.execute("CREATE MATERIALIZED VIEW seen AS SELECT id, at FROM visit")
+        db.execute(f"CREATE UNIQUE INDEX by_day ON seen (({DAY}))")
+    assert elsewhere("REFRESH MATERIALIZED VIEW CONCURRENTLY seen") == ([], "")
