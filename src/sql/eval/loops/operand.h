@@ -60,7 +60,10 @@ class OperandBuffer {
   template <class Element>
   Operand fill(ValueTag type, const Places& places, Element element) {
     auto* const array = static_cast<decltype(element(0))*>(make_array(type, places.batch.size));
-    for (const size_t place : places) array[place] = element(place);
+    if (places.list.size() == places.batch.size)  // mostly all count, and need not be looked up
+      for (size_t place = 0; place < places.batch.size; ++place) array[place] = element(place);
+    else
+      for (const size_t place : places) array[place] = element(place);
     return {array_.view()};
   }
 
