@@ -75,13 +75,11 @@ class RuleFinder {
   bool follows_rules(const TableColumn& column) {
     if (has_seen_[column.position]) return false;
     has_seen_[column.position] = true;  // it may read itself
-    const auto follows = [&](const StoredExpr& computed) {
-      const bool converts = column.data_type.tag == ValueTag::Timestamp;
-      return (converts && may_be_text(computed.expr)) || follows_rules(computed);
-    };
     // Rows from before ADD COLUMN have the DEFAULT as it comes out today.
-    return (column.default_value && follows(*column.default_value)) ||
-           (column.is_virtual() && follows(*column.generated));
+    if (column.default_value && follows_rules(*column.default_value)) return true;
+    if (!column.is_virtual()) return false;
+    const bool converts = column.data_type.tag == ValueTag::Timestamp;
+    return (converts && may_be_text(column.generated->expr)) || follows_rules(*column.generated);
   }
 
   bool follows_rules(const StoredExpr& stored) {

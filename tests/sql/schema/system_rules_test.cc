@@ -20,7 +20,8 @@ class SystemRules : public testing::Test {
           tomorrow TIMESTAMP AS (at + INTERVAL '1 day') VIRTUAL,
           kept TIMESTAMP AS (said::TIMESTAMP) STORED,
           since TIMESTAMP DEFAULT '2026-12-20 12:00 Asia/Tokyo',
-          model TEXT DEFAULT 'gpt-4-turbo [new]-preview'))");
+          model TEXT DEFAULT 'gpt-4-turbo [new]-preview',
+          written TIMESTAMP DEFAULT NOW()))");
   }
 
   // With a single index, over these keys and rows.
@@ -57,7 +58,7 @@ TEST_F(SystemRules, MatterWhereATextMayNameAZoneOrAPathAsksForLetters) {
       {true, "((JSON_VALUE(meta, '$.at.timestamp()')))"},
       {true, R"((id) WHERE meta @? '$ ? (@.name like_regex "^\\p{Lu}")')"},
 
-      {false, "(at, said, day, kept, model)"},
+      {false, "(at, said, day, kept, model, written)"},
       {false, "((tomorrow::TEXT))"},
       {false, "((LOWER(said)))"},
       {false, "((SUBSTR(said, INSTR(said, '@') + 1)))"},
