@@ -12,6 +12,7 @@
 #include "sql/connection/connection.h"
 #include "sql/encoding/row_codec.h"
 #include "sql/parser/keywords.h"
+#include "sql/schema/catalog_save.h"
 #include "sql/schema/table_schema.h"
 #include "support/random_value.h"
 
@@ -104,6 +105,36 @@ TEST_F(Dump, FailsRatherThanWriteWhatCannotBeRestored) {
     EXPECT_EQ(dump.text(),
               fmt::format("BEGIN TRANSACTION;\n-- Error dumping {}: {}\nCOMMIT;\n", name, reason));
   }
+}
+
+// Rows have come to collide in one index, and in the other they may where the clocks go otherwise.
+TEST_F(Dump, GivesBackRowsThatCollideInAnIndex) {
+  const auto database = make_database();
+  Connection connection(database);
+  const ScriptOutcome made = connection.execute_script(R"(
+      CREATE TABLE visit (id INT PRIMARY KEY, at TIMESTAMP, place TEXT);
+      CREATE UNIQUE INDEX by_day ON visit ((DATE_TRUNC('day', at, 'America/Vancouver')));
+      CREATE INDEX by_place ON visit (place);
+      CREATE UNIQUE INDEX by_time ON visit (at);
+      INSERT INTO visit VALUES (1, '2026-01-02', 'Rome'), (2, '2026-01-03', 'Rome'))");
+  ASSERT_FALSE(made.error) << made.error->what();
+  TableSchema table = *connection.table_schema("visit");
+  table.indexes[1].unique = true;
+  table.indexes[1].state = IndexState::Failed;
+  auto txn = database->begin_write();
+  save_table_schema(*txn, table);
+  commit(std::move(txn));
+
+  Output dump;
+  ASSERT_TRUE(write_dump(connection, {&table.name, 1}, dump));
+  const ScriptOutcome outcome = restored.execute_script(dump.text());
+  ASSERT_TRUE(outcome.error);
+  EXPECT_STREQ(outcome.error->what(), "unique constraint violated on index 'by_place'");
+  EXPECT_EQ(stored_rows(restored, "visit"), stored_rows(connection, "visit"));
+  EXPECT_TRUE(dump.text().ends_with(R"(COMMIT;
+CREATE UNIQUE INDEX by_day ON visit ((DATE_TRUNC('day', at, 'America/Vancouver')));
+CREATE UNIQUE INDEX by_place ON visit (place);
+)")) << dump.text();
 }
 
 TEST_F(Dump, KeepsEveryKeywordAsAName) {

@@ -84,15 +84,11 @@ std::string create_table_sql(const TableSchema& table, std::string_view name) {
   return fmt::format("CREATE TABLE {} (\n  {}\n);\n", quote_name(name), fmt::join(lines, ",\n  "));
 }
 
-std::string create_indexes_sql(const TableSchema& table, std::string_view name) {
-  std::string sql;
-  for (const IndexDef& index : table.indexes) {
-    if (!comes_with_table(table, index))
-      sql += create_index_sql(table, name, index, index.name);
-    else if (names_collation(index))  // the one that comes has taken the name, but knows no collations
-      sql += create_index_sql(table, name, index, "__collated" + index.name);
-  }
-  return sql;
+std::string create_index_sql(const TableSchema& table, std::string_view name, const IndexDef& index) {
+  if (!comes_with_table(table, index)) return create_index_sql(table, name, index, index.name);
+  if (!names_collation(index)) return "";
+  // The one that comes has taken the name, but knows no collations.
+  return create_index_sql(table, name, index, "__collated" + index.name);
 }
 
 }  // namespace vorlane

@@ -5,6 +5,7 @@
 
 namespace vorlane {
 
+struct IndexDef;
 struct TableSchema;
 
 // Statements that define a table under this name, each with its semicolon and a line feed.
@@ -12,7 +13,7 @@ struct TableSchema;
 // Only columns, their types, NOT NULL and the primary key.
 std::string create_table_sql(const TableSchema& table, std::string_view name);
 
-// All indexes that the statement above does not make by itself.
-std::string create_indexes_sql(const TableSchema& table, std::string_view name);
+// One of its indexes. Nothing when the statement above makes it by itself.
+std::string create_index_sql(const TableSchema& table, std::string_view name, const IndexDef& index);
 
 }  // namespace vorlane

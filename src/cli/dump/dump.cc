@@ -13,6 +13,7 @@
 #include "cli/output.h"
 #include "sql/connection/connection.h"
 #include "sql/parser/quote_sql.h"
+#include "sql/schema/system_rules.h"
 #include "sql/schema/table_schema.h"
 
 namespace vorlane {
@@ -63,7 +64,14 @@ std::optional<std::string> find_obstacle(const TableSchema& table, const Names& 
   return std::nullopt;
 }
 
-bool write_table(Connection& connection, const std::string& name, const Names& views, Output& output) {
+// Whether rows that the table has may collide in the index where the dump is restored, or its expressions
+// fail for one.
+bool may_fail(const TableSchema& table, const IndexDef& index) {
+  return !index.is_current() || follows_system_rules(table, index);
+}
+
+bool write_table(Connection& connection, const std::string& name, const Names& views, Output& output,
+                 Output& after_commit) {
   const TablePtr table = connection.table_schema(name);
   if (table == nullptr) {
     write_comment(fmt::format("Error: table '{}' not found", name), output);
@@ -72,7 +80,8 @@ bool write_table(Connection& connection, const std::string& name, const Names& v
   std::optional<std::string> failure = find_obstacle(*table, views);
   if (!failure) {
     output.append(create_table_sql(*table, name));
-    output.append(create_indexes_sql(*table, name));
+    for (const IndexDef& index : table->indexes)
+      (may_fail(*table, index) ? after_commit : output).append(create_index_sql(*table, name, index));
     try {
       write_rows(connection, *table, name, output);
     } catch (const SqlError& error) {
@@ -88,13 +97,15 @@ bool write_table(Connection& connection, const std::string& name, const Names& v
 bool write_dump(Connection& connection, std::span<const std::string> table_names, Output& output) {
   const Names views = view_names(connection);
   bool whole = true;
+  Output after_commit;  // what fails within the transaction would take all tables with it
   output.append("BEGIN TRANSACTION;\n");
   for (const std::string& name : table_names) {
-    if (!write_table(connection, name, views, output)) whole = false;
+    if (!write_table(connection, name, views, output, after_commit)) whole = false;
     output.flush();
     poll_interrupt();
   }
   output.append("COMMIT;\n");
+  output.append(after_commit.text());
   output.flush();
   return whole;
 }
