@@ -57,18 +57,20 @@ def test_unique_index_by_days(home, elsewhere):
             db.execute("INSERT INTO visit VALUES (4, '2026-01-02 08:00')")
 
 
-def test_unique_index_by_days_on_a_system_without_zones(home, elsewhere):
-    """There it still keeps days from being taken twice. What names a zone fails, and only that."""
+@pytest.mark.parametrize("rows", ["", "WHERE gone = 0", f"WHERE {DAY} > TIMESTAMP '2026-01-02 Europe/Rome'"])
+def test_unique_index_by_days_where_zones_are_missing(home, elsewhere, rows):
+    """It still keeps days from being taken twice. What names a zone fails, and only that."""
     with connect(home) as db:
-        db.execute("CREATE TABLE visit (id INTEGER PRIMARY KEY, at TIMESTAMP)")
+        db.execute("CREATE TABLE visit (id INTEGER PRIMARY KEY, at TIMESTAMP, gone BOOLEAN)")
         db.execute("CREATE TABLE note (id INTEGER PRIMARY KEY)")
-        db.execute(f"CREATE UNIQUE INDEX by_day ON visit (({DAY}))")
-        db.execute("INSERT INTO visit VALUES (1, '2026-01-02 07:30')")
+        db.execute(f"CREATE UNIQUE INDEX by_day ON visit (({DAY})) {rows}")
+        db.execute("INSERT INTO visit VALUES (1, '2026-01-03 07:30', FALSE)")
 
+    again = "INSERT INTO visit VALUES (2, '2026-01-03 07:40', FALSE)"
     assert elsewhere("INSERT INTO note VALUES (1)", zones="/none") == ([], "")
-    assert "time zone database" in elsewhere("INSERT INTO visit VALUES (2, '2026-01-02 07:40')", zones="/none")[1]
+    assert "America/Vancouver: not a recognized" in elsewhere(again, zones="/none")[1]
     with connect(home) as db, pytest.raises(vorlanedb.VorlaneError, match="by_day"):
-        db.execute("INSERT INTO visit VALUES (2, '2026-01-02 07:40')")
+        db.execute(again)
 
 
 def test_key_that_holds_a_day(home, elsewhere):

@@ -57,7 +57,7 @@ std::vector<Statement> parse_sql_multi(std::string_view sql, TextOrigin origin) 
 }
 
 Expr parse_stored_expression(std::string_view sql) {
-  Parser parser(sql, Parser::OneStatement);
+  Parser parser(sql, Parser::StoredExpression);
   Expr expr = parse_expr(parser);
   if (parser.next().kind != Token::End) parser.fail("the end of the expression");
   parser.throw_refusal();

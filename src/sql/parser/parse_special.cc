@@ -267,8 +267,10 @@ Expr parse_typed_text(Parser& parser) {
     case ValueTag::Time:
       return LiteralExpr{parser.value_or_refusal([&] { return Value::time(parse_time_literal(text)); })};
     case ValueTag::Timestamp:
-      return LiteralExpr{
-          parser.value_or_refusal([&] { return Value::timestamp(parse_timestamp_literal(text)); })};
+      if (parser.extent() != Parser::StoredExpression || try_parse_timestamp_literal(text))
+        return LiteralExpr{
+            parser.value_or_refusal([&] { return Value::timestamp(parse_timestamp_literal(text)); })};
+      [[fallthrough]];  // then it fails where it is computed, and the database opens
     default:
       return CastExpr{boxed(LiteralExpr{Value::text(text)}), type};
   }

@@ -22,8 +22,9 @@ namespace vorlane {
 // reads its part of the text and returns the tree of it. No rule goes back.
 class Parser {
  public:
-  // In a script the body of a trigger ends at its first semicolon, unless it stands between BEGIN and END.
-  enum Extent : uint8_t { OneStatement, Script };
+  // In a script the body of a trigger ends at its first semicolon, unless it stands between BEGIN and END. A
+  // stored expression may name a time zone that this system lacks.
+  enum Extent : uint8_t { OneStatement, Script, StoredExpression };
 
   Parser(std::string_view sql, Extent extent) : sql_(sql), extent_(extent), tokens_(tokenize(sql)) {}
 

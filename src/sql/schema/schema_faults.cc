@@ -33,8 +33,7 @@ void note_faults(SchemaObjects& objects, const TableSchema& table) {
   if (!objects.recovery_reason) objects.recovery_reason = find_volatile_definition(table);
   if (!objects.pk_index_gap && lacks_primary_key_index(table)) objects.pk_index_gap = table.name;
   if (!objects.fk_index_gap && has_unbacked_foreign_key(objects, table)) objects.fk_index_gap = table.name;
-  if (!objects.outdated_index &&
-      std::ranges::count(table.indexes, IndexState::Outdated, &IndexDef::state) > 0)
+  if (!objects.outdated_index && std::ranges::any_of(table.indexes, &IndexDef::is_outdated))
     objects.outdated_index = table.name;
 }
 

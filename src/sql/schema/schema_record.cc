@@ -264,15 +264,17 @@ void take_filter_columns(RecordReader& in, IndexDef& index) {
 // Stands at the end of the record, where older versions read no further. They leave it out when they write
 // one. So does who writes a table with an outdated index, which stays so to all that read the record.
 void put_rules(RecordWriter& out, const TableSchema& table) {
-  const bool has_outdated = std::ranges::count(table.indexes, IndexState::Outdated, &IndexDef::state) > 0;
   const auto follows = [&](const IndexDef& index) { return follows_system_rules(table, index); };
-  if (!has_outdated && std::ranges::any_of(table.indexes, follows)) out.put_short_text(system_rules());
+  if (std::ranges::none_of(table.indexes, &IndexDef::is_outdated) &&
+      std::ranges::any_of(table.indexes, follows))
+    out.put_short_text(system_rules());
 }
 // What was current under other rules is not, and what could not be made anew under them may be possible now.
 void take_rules(RecordReader& in, TableSchema& table) {
   const std::string rules = in.at_end() ? "" : in.take_short_text();
   for (IndexDef& index : table.indexes)
-    if (follows_system_rules(table, index) && rules != system_rules()) index.state = IndexState::Outdated;
+    if (follows_system_rules(table, index) && rules != system_rules())
+      index.state = index.is_current() ? IndexState::OtherRules : IndexState::Outdated;
 }
 
 // --- The whole record.

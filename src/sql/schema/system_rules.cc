@@ -35,7 +35,7 @@ Kinds kinds_of_type(ValueTag type) noexcept {
 // Whether the expression holds a time with the name of a zone, such as '2026-12-20 12:00 Japan' or
 // '20261220T1200[Japan]'. Behind the word TIMESTAMP, only the text still tells.
 bool names_zone(std::string_view sql) {
-  static const RE2 kDateAndName(R"((?s)^'\W*(\d+-\d+-\d|\d{8}).*[^0-9A-Za-z][A-Za-z])");
+  static const RE2 kDateAndName(R"((?s)^'\W*(\d+-\s*\d+-\s*\d|\d{8}).*[^0-9A-Za-z][A-Za-z])");
   return std::ranges::any_of(tokenize(sql), [&](const Token& token) {
     return token.kind == Token::Text &&
            RE2::PartialMatch({sql.data() + token.offset, token.length}, kDateAndName);

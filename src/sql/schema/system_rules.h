@@ -13,8 +13,8 @@ namespace vorlane {
 //
 // When Vancouver gives up changing its clocks, a day in winter begins an hour earlier there. Who looks for it
 // then misses the entries from before, and a UNIQUE index takes the day twice. So the record of a table with
-// such an index tells by which rules its entries were made. Under others, or without this, the index is
-// `Outdated`.
+// such an index tells by which rules its entries were made. Under others, or without this, the index is made
+// anew (`IndexState`).
 
 // Whether rows may have other entries in an index when the rules change. Where that is hard to tell, they
 // may.

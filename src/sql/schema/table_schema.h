@@ -49,8 +49,10 @@ using IndexKey = std::variant<KeyColumn, StoredExpr>;
 // What the entries of an index are worth. Unless they are current, nobody reads it or writes to it.
 enum class IndexState : uint8_t {
   Current,
-  // They follow what an older version understood by its expressions (index_guard.h), or other rules of the
-  // system (system_rules.h). Who writes makes it anew before.
+  // They were current under other rules of the system (system_rules.h). Who writes makes it anew before.
+  OtherRules,
+  // They follow what an older version understood by its expressions (index_guard.h), or there are none. Who
+  // writes makes it anew before.
   Outdated,
   // It could not be made anew, since rows collide in it or its expressions fail for one. It has no entries
   // until REINDEX succeeds.
@@ -71,6 +73,9 @@ struct IndexDef {
                               std::span<const Collation> collations, bool unique);
 
   bool is_current() const noexcept { return state == IndexState::Current; }
+  bool is_outdated() const noexcept {
+    return state == IndexState::Outdated || state == IndexState::OtherRules;
+  }
   // Whether it is a B-tree over every row with nothing computed: the kind that can back a constraint.
   bool is_plain() const noexcept;
   // Whether it is of that kind and has exactly these columns as its keys, in order.

@@ -50,7 +50,7 @@ TEST_F(SystemRules, MatterWhereATextMayNameAZoneOrAPathAsksForLetters) {
       {true, "((moment::TEXT))"},
       {true, "((timed + 1))"},
       {true, "(since)"},
-      {true, "(id) WHERE at > TIMESTAMP '2026-12-20 12:00 Asia/Tokyo'"},
+      {true, "(id) WHERE at > TIMESTAMP '2026-12- 5 12:00 Asia/Tokyo'"},
       {true, "(id) WHERE at BETWEEN '20261220T1200[Japan]' AND '2027-01-01'"},
       {true, "(id) WHERE at IN (said)"},
       {true, "((CASE at WHEN said THEN id END))"},
@@ -87,7 +87,7 @@ TEST_F(SystemRules, TellWhichEntriesAreWorthSomething) {
     const std::string& record;
     IndexState state;
   } cases[] = {
-      {record, IndexState::Current}, {of_others, IndexState::Outdated}, {without, IndexState::Outdated}};
+      {record, IndexState::Current}, {of_others, IndexState::OtherRules}, {without, IndexState::OtherRules}};
   for (const auto& [bytes, state] : cases) {
     const TableSchema read = decode_table_schema(bytes);
     EXPECT_EQ(read.indexes[0].state, state);

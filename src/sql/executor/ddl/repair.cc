@@ -5,13 +5,11 @@
 #include <algorithm>
 #include <vector>
 
-#include "sql/datetime/zone.h"
 #include "sql/executor/ddl/atomically.h"
 #include "sql/executor/ddl/constraint_indexes.h"
 #include "sql/executor/write/index_build.h"
 #include "sql/schema/catalog_save.h"
 #include "sql/schema/foreign_key.h"
-#include "sql/schema/index_guard.h"
 #include "sql/schema/referencing_keys.h"
 #include "sql/value/sql_error.h"
 #include "vector/stored_segment.h"
@@ -19,33 +17,25 @@
 namespace vorlane {
 namespace {
 
-// False: the rows do not allow it.
-bool try_rebuild_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
-                       const StatementContext& context) {
-  try {
-    rebuild_index(txn, table, index, context);
-    return true;
-  } catch (const SqlError&) {
-    return false;
-  } catch (const StorageError& error) {
-    if (error.kind() != StorageError::KeyTooLarge) throw;
-    return false;
-  }
-}
-
 // Nothing has kept an outdated index from rows that it cannot have today: they collide in it, or its
 // expressions fail for them. If that were an error, nobody could write any more, to whatever table.
 IndexState renew_index(WriteTxn& txn, const TableSchema& table, const IndexDef& index,
                        const StatementContext& context) {
   const WriteTxn::Savepoint before = txn.set_savepoint();
-  if (try_rebuild_index(txn, table, index, context)) return IndexState::Current;
-  txn.roll_back_to(before);
-  OpenTable& entries = txn.open_table(index_tree_name(table.name, index.name));
-  // Where there are no time zones, whatever names one fails. The entries from elsewhere go on keeping days
-  // from being taken twice, until the index is made anew under the next rules.
-  if (TimeZone::names().empty() && !needs_guard(table, index) && entries.tree.entry_count > 0)
+  bool collides = false;
+  try {
+    rebuild_index(txn, table, index, context);
     return IndexState::Current;
-  txn.clear_table(entries);
+  } catch (const SqlError& error) {
+    collides = error.kind() == SqlError::UniqueViolation;
+  } catch (const StorageError& error) {
+    if (error.kind() != StorageError::KeyTooLarge) throw;
+  }
+  txn.roll_back_to(before);
+  // This system lacks a zone that the other one had. The entries go on keeping days from being taken twice,
+  // and whoever writes a row with that zone fails.
+  if (index.state == IndexState::OtherRules && !collides) return IndexState::Current;
+  txn.clear_table(txn.open_table(index_tree_name(table.name, index.name)));
   return IndexState::Failed;
 }
 
@@ -54,7 +44,7 @@ void repair_table(WriteTxn& txn, Catalog& catalog, const TableSchema& table,
   TableSchema repaired = table;
   bool has_changed = false;
   for (IndexDef& index : repaired.indexes) {
-    if (index.state != IndexState::Outdated) continue;
+    if (!index.is_outdated()) continue;
     index.state = renew_index(txn, table, index, context);
     has_changed = true;
   }
