@@ -36,7 +36,7 @@ void refuse_now(std::span<const GeneratedColumn* const> readers, std::span<const
 struct IndexEncoders {
   explicit IndexEncoders(const TableSchema& table) {
     for (const IndexDef& index : table.indexes)
-      if (has_entries(index.kind) && index.is_current()) list.emplace_back(table, index);
+      if (has_entries(index.kind) && index.takes_entries()) list.emplace_back(table, index);
   }
 
   std::vector<IndexEncoder> list;

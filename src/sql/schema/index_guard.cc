@@ -20,6 +20,7 @@ constexpr struct {
 } kGuards[] = {
     {IndexState::Current, " ELSE CAST('this index needs a newer version' AS INTEGER) END"},
     {IndexState::Failed, " ELSE CAST('this index needs a newer version, and REINDEX' AS INTEGER) END"},
+    {IndexState::Kept, " ELSE CAST('this index needs a newer version, and a time zone' AS INTEGER) END"},
 };
 
 // What the values of an expression may be.

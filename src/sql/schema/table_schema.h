@@ -46,7 +46,8 @@ struct KeyColumn {
 };
 using IndexKey = std::variant<KeyColumn, StoredExpr>;
 
-// What the entries of an index are worth. Unless they are current, nobody reads it or writes to it.
+// What the entries of an index are worth. Nobody searches it unless they are current, and what is neither
+// current nor kept gets no more of them.
 enum class IndexState : uint8_t {
   Current,
   // They were current under other rules of the system (system_rules.h). Who writes makes it anew before.
@@ -57,6 +58,9 @@ enum class IndexState : uint8_t {
   // It could not be made anew, since rows collide in it or its expressions fail for one. It has no entries
   // until REINDEX succeeds.
   Failed,
+  // It could not be made anew under these rules, since the system lacks a zone that it needs. With the
+  // entries from elsewhere it goes on keeping out rows that collide.
+  Kept,
 };
 
 struct IndexDef {
@@ -73,6 +77,7 @@ struct IndexDef {
                               std::span<const Collation> collations, bool unique);
 
   bool is_current() const noexcept { return state == IndexState::Current; }
+  bool takes_entries() const noexcept { return is_current() || state == IndexState::Kept; }
   bool is_outdated() const noexcept {
     return state == IndexState::Outdated || state == IndexState::OtherRules;
   }

@@ -32,9 +32,7 @@ IndexState renew_index(WriteTxn& txn, const TableSchema& table, const IndexDef& 
     if (error.kind() != StorageError::KeyTooLarge) throw;
   }
   txn.roll_back_to(before);
-  // This system lacks a zone that the other one had. The entries go on keeping days from being taken twice,
-  // and whoever writes a row with that zone fails.
-  if (index.state == IndexState::OtherRules && !collides) return IndexState::Current;
+  if (index.state == IndexState::OtherRules && !collides) return IndexState::Kept;
   txn.clear_table(txn.open_table(index_tree_name(table.name, index.name)));
   return IndexState::Failed;
 }
