@@ -5,6 +5,7 @@ JOBS ?= $(shell nproc)
 
 .PHONY: run test build benchmarks bench check eager asan fuzz format packages clean
 .DEFAULT_GOAL := build
+# Each command takes all cores as it is, and two of them would install packages or build in one folder at once.
 .NOTPARALLEL:
 
 # $(call compile,PRESET,TARGETS,GROUPS of scripts/packages.txt)
