@@ -1,10 +1,12 @@
 # The few commands of this project. Each first installs what it needs and this machine lacks. CMake and Ninja do the
 # work, on all cores; see CMakePresets.json.
 PYTHON := /usr/bin/python3
+unexport PYTHONHOME # names the files of another Python, with which this one does not start
 JOBS ?= $(shell nproc)
 
 .PHONY: run test build benchmarks bench check eager asan fuzz format packages clean
 .DEFAULT_GOAL := build
+# Each command takes all cores as it is, and two of them would install packages or build in one folder at once.
 .NOTPARALLEL:
 
 # $(call compile,PRESET,TARGETS,GROUPS of scripts/packages.txt)

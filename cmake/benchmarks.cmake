@@ -2,6 +2,8 @@
 find_package(benchmark QUIET)
 find_package(SQLite3 QUIET)
 if(NOT benchmark_FOUND OR NOT SQLite3_FOUND)
+  add_custom_target(benchmarks COMMAND ${CMAKE_COMMAND} -E echo "Install libbenchmark-dev and libsqlite3-dev first"
+                               COMMAND ${CMAKE_COMMAND} -E false VERBATIM)
   return()
 endif()
 

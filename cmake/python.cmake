@@ -33,7 +33,8 @@ foreach(file ${package_files})
   add_custom_command(
     OUTPUT ${package_folder}/${name}
     COMMAND ${CMAKE_COMMAND} -E copy ${file} ${package_folder}/${name}
-    DEPENDS ${file})
+    DEPENDS ${file}
+    VERBATIM)
   list(APPEND laid_files ${package_folder}/${name})
 endforeach()
 add_custom_target(python_package ALL DEPENDS ${laid_files})

@@ -2,6 +2,8 @@
 enable_testing()
 find_package(GTest QUIET)
 if(NOT GTest_FOUND)
+  add_custom_target(tests COMMAND ${CMAKE_COMMAND} -E echo "GoogleTest is missing: install libgtest-dev"
+                          COMMAND ${CMAKE_COMMAND} -E false VERBATIM)
   return()
 endif()
 

@@ -82,7 +82,9 @@ bool any_child(Node& node, Test&& test) {
 
 template <class Node, class Visit>
 void for_each_child(Node& node, Visit&& visit) {
-  any_child(node, [&]<class Child>(Child& child)
+  // Clang leaves out functions that it first needs while it deduces what a lambda returns. So it is told.
+  any_child(node,
+            [&]<class Child>(Child& child) -> bool
               requires std::is_invocable_v<Visit&, Child&>
             {
               visit(child);
