@@ -49,12 +49,14 @@ TEST(DurableFile, IsReplacedWholeOrNotAtAll) {
 
 // Memory runs short behind the replacement, when the folder is to be flushed.
 TEST(DurableFile, IsKnownToBeReplacedWithoutMemoryToFlushIt) {
-  const TemporaryFolder folder;
-  const std::string path = folder / "keys";
+  const TemporaryFolder outer;
+  const std::string folder = outer / std::string(200, 'f');  // no other allocation is as long as its name
+  fs::create_directory(folder);
+  const std::string path = folder + "/keys";
   write_file(path, "old");
   std::optional<IoError> doubt;
   {
-    const RefusedAllocation name_of_folder(fs::path(path).parent_path().native().size() + 1);
+    const RefusedAllocation name_of_folder(folder.size() + 1);
     doubt = atomic_write_file(path, "new contents");
   }
   ASSERT_TRUE(doubt);

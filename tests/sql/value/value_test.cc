@@ -136,7 +136,7 @@ TEST(Interval, HasOneCanonicalFormForEachLength) {
 }
 
 TEST(SqlError, CarriesTheStorageError) {
-  const SqlError error(StorageError(StorageError::Interrupted));
+  const SqlError error{StorageError(StorageError::Interrupted)};
   EXPECT_STREQ(error.what(), "storage error: the operation was cancelled");
   EXPECT_EQ(error.storage()->kind(), StorageError::Interrupted);
   EXPECT_STREQ(SqlError(SqlError::TypeMismatch, "INTEGER", "TEXT").what(),
