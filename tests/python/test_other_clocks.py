@@ -24,9 +24,9 @@ def elsewhere(tmp_path):
     shutil.copy("/usr/share/zoneinfo/America/Denver", changed / "America" / "Vancouver")
     (changed / "Damaged").symlink_to("/proc/self/mem")  # can be opened, but not read
 
-    def run_statements(*statements, zones=changed):
+    def run_statements(*statements, zones="zones"):
         command = [*COMMAND, "home.db", "--passphrase", PASSPHRASE, "--mode", "csv"]
-        env = environment(tmp_path) | {"TZDIR": str(zones)}
+        env = environment(tmp_path) | {"TZDIR": zones}
         script = ";\n".join(statements) + ";\n"
         ended = subprocess.run(command, cwd=tmp_path, env=env, input=script, capture_output=True, text=True)
         return ended.stdout.split(), ended.stderr

@@ -31,7 +31,7 @@ int64_t to_seconds(Instant instant) { return instant.time_since_epoch().count();
 
 std::filesystem::path database_folder() {
   const char* folder = std::getenv("TZDIR");
-  return folder != nullptr && *folder != '\0' ? folder : "/usr/share/zoneinfo";
+  return std::filesystem::absolute(folder != nullptr && *folder != '\0' ? folder : "/usr/share/zoneinfo");
 }
 
 // The database repeats itself in "posix", and in "right" with leap seconds, which this system does not count.
