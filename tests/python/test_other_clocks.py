@@ -57,18 +57,28 @@ def test_unique_index_by_days(home, elsewhere):
             db.execute("INSERT INTO visit VALUES (4, '2026-01-02 08:00')")
 
 
-@pytest.mark.parametrize("rows", ["", "WHERE gone = 0", f"WHERE {DAY} > TIMESTAMP '2026-01-02 Europe/Rome'"])
-def test_unique_index_by_days_where_zones_are_missing(home, elsewhere, rows):
-    """It still keeps days from being taken twice. What names a zone fails, and only that."""
+@pytest.mark.parametrize(
+    ("zones", "index"),
+    [
+        ("/none", f"(({DAY}))"),
+        ("/none", f"(({DAY})) WHERE gone = 0"),
+        ("/none", f"(({DAY})) WHERE at > TIMESTAMP '2026-01-01 Europe/Rome'"),
+        ("zones", "((DATE_TRUNC('day', at, zone)))"),  # Vancouver's clocks go otherwise, and Rome is missing
+    ],
+)
+def test_unique_index_by_days_where_a_zone_is_missing(home, elsewhere, zones, index):
+    """It keeps days from being taken twice, and nobody from writing elsewhere."""
     with connect(home) as db:
-        db.execute("CREATE TABLE visit (id INTEGER PRIMARY KEY, at TIMESTAMP, gone BOOLEAN)")
+        db.execute("CREATE TABLE visit (id INTEGER PRIMARY KEY, at TIMESTAMP, zone TEXT, gone BOOLEAN)")
         db.execute("CREATE TABLE note (id INTEGER PRIMARY KEY)")
-        db.execute(f"CREATE UNIQUE INDEX by_day ON visit (({DAY})) {rows}")
-        db.execute("INSERT INTO visit VALUES (1, '2026-01-03 07:30', FALSE)")
+        db.execute(f"CREATE UNIQUE INDEX by_day ON visit {index}")
+        db.execute("INSERT INTO visit VALUES (1, '2026-01-03 08:30', 'America/Vancouver', FALSE)")
+        db.execute("INSERT INTO visit VALUES (2, '2026-01-09 08:30', 'Europe/Rome', FALSE)")
 
-    again = "INSERT INTO visit VALUES (2, '2026-01-03 07:40', FALSE)"
-    assert elsewhere("INSERT INTO note VALUES (1)", zones="/none") == ([], "")
-    assert "America/Vancouver: not a recognized" in elsewhere(again, zones="/none")[1]
+    again = "INSERT INTO visit VALUES (3, '2026-01-03 08:40', 'America/Vancouver', FALSE)"
+    assert elsewhere("INSERT INTO note VALUES (1)", zones=zones) == ([], "")
+    for change in (again, "DELETE FROM visit WHERE id = 1"):
+        assert "index 'by_day' needs a time zone that this system lacks" in elsewhere(change, zones=zones)[1]
     with connect(home) as db, pytest.raises(vorlanedb.VorlaneError, match="by_day"):
         db.execute(again)
 

@@ -54,7 +54,8 @@ std::map<std::string, std::string> find_zones(const std::filesystem::path& folde
                                               const std::string& source) {
   std::map<std::string, std::string> files;
   std::error_code ignored;  // what cannot be read holds no zones
-  for (std::filesystem::recursive_directory_iterator entry(folder, ignored), end; entry != end;
+  constexpr auto kOptions = std::filesystem::directory_options::skip_permission_denied;
+  for (std::filesystem::recursive_directory_iterator entry(folder, kOptions, ignored), end; entry != end;
        entry.increment(ignored)) {
     if (!entry->is_regular_file(ignored)) continue;
     std::string name = entry->path().lexically_relative(folder).generic_string();

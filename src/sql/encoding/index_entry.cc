@@ -1,5 +1,7 @@
 #include "sql/encoding/index_entry.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/ordered_set.h"
@@ -8,6 +10,7 @@
 #include "sql/eval/eval.h"
 #include "sql/schema/tree_names.h"
 #include "sql/value/compare.h"
+#include "sql/value/refuse.h"
 
 namespace vorlane {
 namespace {
@@ -36,7 +39,7 @@ void refuse_now(std::span<const GeneratedColumn* const> readers, std::span<const
 struct IndexEncoders {
   explicit IndexEncoders(const TableSchema& table) {
     for (const IndexDef& index : table.indexes)
-      if (has_entries(index.kind) && index.takes_entries()) list.emplace_back(table, index);
+      if (has_entries(index.kind) && index.is_in_force()) list.emplace_back(table, index);
   }
 
   std::vector<IndexEncoder> list;
@@ -85,6 +88,8 @@ void IndexEncoder::add_columns_to(std::vector<ColumnPosition>& columns) const {
 }
 
 bool IndexEncoder::predicate_matches(std::span<const Value> row, const StatementContext& context) const {
+  if (index_.state == IndexState::Kept)
+    refuse(fmt::format("index '{}' needs a time zone that this system lacks", index_.name));
   refuse_now(predicate_clock_readers_, row, context);
   if (predicate_ && !is_true(evaluate(*predicate_, row, context))) return false;
   refuse_now(key_clock_readers_, row, context);

@@ -67,7 +67,7 @@ class IndexEncoder {
   std::vector<const GeneratedColumn*> predicate_clock_readers_;
 };
 
-// Those of a table's indexes that have entries, and current ones, in their order. Made once and kept with the
+// Those of a table's indexes that are in force and have entries, in their order. Made once and kept with the
 // schema.
 const std::vector<IndexEncoder>& index_encoders(const TableSchema& table);
 

@@ -158,8 +158,9 @@ std::string with_guard(const GuardedText& text) {
 GuardedText without_guard(std::string_view stored) {
   if (stored.starts_with(kGuardBegin)) {
     const std::string_view rest = stored.substr(kGuardBegin.size());
+    // A version that does not know a guard takes it for a part of the expression, and puts its own around it.
     for (const auto& [state, end] : kGuards)
-      if (rest.ends_with(end)) return {std::string(rest.substr(0, rest.size() - end.size())), state};
+      if (rest.ends_with(end)) return {without_guard(rest.substr(0, rest.size() - end.size())).sql, state};
   }
   return {std::string(stored), IndexState::Outdated};
 }

@@ -18,7 +18,7 @@ namespace vorlane {
 //   CASE WHEN TRUE = 1 THEN done <> 1 ELSE CAST('this index needs a newer version' AS INTEGER) END
 //
 // which is what they say, and tells that the entries are ours: an older version goes on reading, but fails
-// before it writes to such a table. Where the index could not be made anew, the text says that, too.
+// before it writes to such a table. Whatever index could not be made anew has a guard, which says that, too.
 //
 // The same is done where an index has a VIRTUAL column that reads a generated one behind it, which was NULL
 // to older versions.

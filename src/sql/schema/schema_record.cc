@@ -170,7 +170,9 @@ IndexDef take_index(RecordReader& in) {
 // The text of an expression by which an index is filled, guarded against versions that would fill it
 // otherwise.
 std::string guarded_text(const std::string& sql, const TableSchema& table, const IndexDef& index) {
-  return index.is_current() && !needs_guard(table, index) ? sql : with_guard({sql, index.state});
+  // For one that follows other rules of the system, it is `put_rules` that tells.
+  const auto state = index.state == IndexState::OtherRules ? IndexState::Current : index.state;
+  return state == IndexState::Current && !needs_guard(table, index) ? sql : with_guard({sql, state});
 }
 StoredExpr parse_guarded_text(const std::string& stored, const char* role, IndexDef& index) {
   const auto [sql, state] = without_guard(stored);
@@ -273,7 +275,7 @@ void take_rules(RecordReader& in, TableSchema& table) {
   const std::string rules = in.at_end() ? "" : in.take_short_text();
   for (IndexDef& index : table.indexes)
     if (follows_system_rules(table, index) && rules != system_rules())
-      index.state = index.takes_entries() ? IndexState::OtherRules : IndexState::Outdated;
+      index.state = index.is_in_force() ? IndexState::OtherRules : IndexState::Outdated;
 }
 
 // --- The whole record.

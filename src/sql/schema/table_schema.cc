@@ -63,8 +63,8 @@ std::vector<Collation> IndexDef::key_collations() const {
 
 void TableSchema::compute_layout() {
   check_columns(columns.size());
-  // A row keeps the key that it has. Computed anew, under other rules of the system, it would name another
-  // row, or none.
+  // Computed anew whenever it is read, the key of a row would name another one, or none, once the system has
+  // other rules.
   for (const ColumnPosition position : primary_key)
     if (columns[position].is_virtual()) columns[position].generated_kind = GeneratedKind::Stored;
 

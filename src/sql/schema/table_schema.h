@@ -46,8 +46,7 @@ struct KeyColumn {
 };
 using IndexKey = std::variant<KeyColumn, StoredExpr>;
 
-// What the entries of an index are worth. Nobody searches it unless they are current, and what is neither
-// current nor kept gets no more of them.
+// What the entries of an index are worth. Unless they are current, nobody reads it or writes to it.
 enum class IndexState : uint8_t {
   Current,
   // They were current under other rules of the system (system_rules.h). Who writes makes it anew before.
@@ -58,8 +57,8 @@ enum class IndexState : uint8_t {
   // It could not be made anew, since rows collide in it or its expressions fail for one. It has no entries
   // until REINDEX succeeds.
   Failed,
-  // It could not be made anew under these rules, since the system lacks a zone that it needs. With the
-  // entries from elsewhere it goes on keeping out rows that collide.
+  // UNIQUE, and it could not be made anew under other rules, since this system lacks a zone that it needs.
+  // Its entries stay as they are: no row comes or goes that could change them.
   Kept,
 };
 
@@ -77,7 +76,8 @@ struct IndexDef {
                               std::span<const Collation> collations, bool unique);
 
   bool is_current() const noexcept { return state == IndexState::Current; }
-  bool takes_entries() const noexcept { return is_current() || state == IndexState::Kept; }
+  // Whether it has a say in which rows the table may have.
+  bool is_in_force() const noexcept { return is_current() || state == IndexState::Kept; }
   bool is_outdated() const noexcept {
     return state == IndexState::Outdated || state == IndexState::OtherRules;
   }
@@ -125,7 +125,8 @@ struct TableSchema {
   // Whatever other rooms derive from a schema and want to keep with it.
   mutable Attachments attachments;
 
-  // Fills in the derived members. Fails with `InvalidValue` when the parts do not fit together.
+  // Fills in the derived members, and makes VIRTUAL columns of the key STORED. Fails with `InvalidValue` when
+  // the parts do not fit together.
   void compute_layout();
   // Whether rows of this table can be stored; fails with `InvalidValue`.
   void check_physical_layout() const;

@@ -32,7 +32,7 @@ IndexState renew_index(WriteTxn& txn, const TableSchema& table, const IndexDef& 
     if (error.kind() != StorageError::KeyTooLarge) throw;
   }
   txn.roll_back_to(before);
-  if (index.state == IndexState::OtherRules && !collides) return IndexState::Kept;
+  if (index.state == IndexState::OtherRules && index.unique && !collides) return IndexState::Kept;
   txn.clear_table(txn.open_table(index_tree_name(table.name, index.name)));
   return IndexState::Failed;
 }

@@ -32,7 +32,7 @@ std::vector<ColumnPosition> plain_columns(const IndexDef& index) {
   return columns;
 }
 
-bool keeps_rows_out(const IndexDef& index) { return index.unique && index.takes_entries(); }
+bool keeps_rows_out(const IndexDef& index) { return index.unique && index.is_in_force(); }
 
 void set_target(const TableSchema& table, const ConflictColumns& target, OnConflictPlan& plan) {
   std::vector<ColumnPosition> columns;
