@@ -7,7 +7,6 @@
 #include "sql/schema/catalog_load.h"
 
 namespace vorlane {
-
 namespace {
 
 // A repair changes definitions. Were it left to the last step, that would not find those that were read.
