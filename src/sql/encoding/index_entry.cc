@@ -1,7 +1,5 @@
 #include "sql/encoding/index_entry.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
 #include "base/ordered_set.h"
@@ -10,7 +8,6 @@
 #include "sql/eval/eval.h"
 #include "sql/schema/tree_names.h"
 #include "sql/value/compare.h"
-#include "sql/value/refuse.h"
 
 namespace vorlane {
 namespace {
@@ -88,8 +85,6 @@ void IndexEncoder::add_columns_to(std::vector<ColumnPosition>& columns) const {
 }
 
 bool IndexEncoder::predicate_matches(std::span<const Value> row, const StatementContext& context) const {
-  if (index_.state == IndexState::Kept)
-    refuse(fmt::format("index '{}' needs a time zone that this system lacks", index_.name));
   refuse_now(predicate_clock_readers_, row, context);
   if (predicate_ && !is_true(evaluate(*predicate_, row, context))) return false;
   refuse_now(key_clock_readers_, row, context);

@@ -267,13 +267,14 @@ Expr parse_typed_text(Parser& parser) {
     case ValueTag::Time:
       return LiteralExpr{parser.value_or_refusal([&] { return Value::time(parse_time_literal(text)); })};
     case ValueTag::Timestamp:
-      if (parser.extent() != Parser::StoredExpression || try_parse_timestamp_literal(text))
-        return LiteralExpr{
-            parser.value_or_refusal([&] { return Value::timestamp(parse_timestamp_literal(text)); })};
-      [[fallthrough]];  // then it fails where it is computed, and the database opens
+      // Where its zone is missing, a definition fails when it is computed, and the database opens.
+      if (parser.extent() == Parser::StoredExpression && !try_parse_timestamp_literal(text)) break;
+      return LiteralExpr{
+          parser.value_or_refusal([&] { return Value::timestamp(parse_timestamp_literal(text)); })};
     default:
-      return CastExpr{boxed(LiteralExpr{Value::text(text)}), type};
+      break;
   }
+  return CastExpr{boxed(LiteralExpr{Value::text(text)}), type};
 }
 
 Value parse_interval(Parser& parser) {

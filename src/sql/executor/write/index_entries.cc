@@ -1,10 +1,20 @@
 #include "sql/executor/write/index_entries.h"
 
+#include <fmt/format.h>
+
 #include "sql/encoding/decode_plan.h"
 #include "sql/executor/write/waiting_entries.h"
 #include "sql/schema/foreign_key.h"
+#include "sql/value/refuse.h"
 
 namespace vorlane {
+
+bool OpenIndex::covers(std::span<const Value> row) const {
+  const IndexDef& index = encoder_->index();
+  if (index.state == IndexState::Kept)
+    refuse(fmt::format("index '{}' needs a time zone that this system lacks", index.name));
+  return encoder_->predicate_matches(row, *context_);
+}
 
 void OpenIndex::insert_entries(std::span<const Value> row, std::string_view row_key) {
   for_each_index_entry(*encoder_, row, row_key, *context_, [this](const IndexEntry& entry) {

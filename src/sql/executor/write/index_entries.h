@@ -48,7 +48,8 @@ class OpenIndex {
   const IndexEncoder& encoder() const noexcept { return *encoder_; }
 
   // Whether the index has the row; only a partial one leaves rows out. What follows is for rows that it has.
-  bool covers(std::span<const Value> row) const { return encoder_->predicate_matches(row, *context_); }
+  // Fails where the index is `Kept`: its entries must not change.
+  bool covers(std::span<const Value> row) const;
 
   // Fails with `unique_conflict` and changes nothing when another row has the same unique key.
   void insert_entries(std::span<const Value> row, std::string_view row_key);

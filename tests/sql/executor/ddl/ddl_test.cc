@@ -242,9 +242,8 @@ class OutdatedIndexes : public Ddl {
 
 TEST_F(OutdatedIndexes, AreMadeAnewOrLeftAlone) {
   connection_.execute("BEGIN");
-  expect_right_reads(3);
-  EXPECT_TRUE(
-      connection_.table_schema("task")->find_index("open")->is_outdated());  // who reads need not wait
+  expect_right_reads(3);  // without waiting for a repair
+  EXPECT_TRUE(connection_.table_schema("task")->find_index("open")->is_outdated());
   connection_.execute("COMMIT");
   EXPECT_EQ(failure_of("CREATE TABLE other (k INTEGER PRIMARY KEY)"), "");
   expect_states(IndexState::Failed);
