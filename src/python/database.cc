@@ -16,9 +16,9 @@ namespace {
 
 void check_thread(const DatabaseHandle& handle) {
   if (handle.thread != current_thread_number())
-    throw ModuleError(ErrorKind::Programming,
-                      "Database operations must run on the thread that opened the handle; pass its Memory or "
-                      "MemoryMaintenance capability across threads instead");
+    throw WrongThread(
+        "Database operations must run on the thread that opened the handle; pass its Memory or "
+        "MemoryMaintenance capability across threads instead");
 }
 
 // Python shows a text only once for each line of a program. With its number, each transaction is told.

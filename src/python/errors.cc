@@ -187,7 +187,9 @@ void note_remedy(const StorageError* error) noexcept {
     add_note("encrypted regions need connect(..., region_keys=True)");
   if (error->kind() == StorageError::KeyFileIntegrity) add_note("a wrong passphrase can look like this, too");
   if (error->kind() == StorageError::DatabaseLocked)
-    add_note("one process has a file open at a time: close the database there, or end that process");
+    add_note(
+        "one process has a file open at a time: close the database there, or end that process. If both "
+        "belong to one program, let only one of them open it: see \"In a web server\" in docs/python.md");
 }
 
 // The placeholders of other drivers: ? and :name, and %s.
@@ -230,6 +232,11 @@ void set_python_error() noexcept {
   try {
     throw;
   } catch (const PythonError&) {  // it is pending already
+  } catch (const WrongThread& error) {
+    set_error(error.kind(), error);
+    add_note(
+        "the work can be handed to the thread that opened the database: see \"Threads, asyncio and Ctrl-C\" "
+        "in docs/python.md");
   } catch (const ModuleError& error) {
     set_error(error.kind(), error);
   } catch (const StorageError& error) {

@@ -32,6 +32,12 @@ class ModuleError : public Error {
   ErrorKind kind_;
 };
 
+// What is open belongs to another thread.
+class WrongThread : public ModuleError {
+ public:
+  explicit WrongThread(const std::string& message) : ModuleError(ErrorKind::Programming, message) {}
+};
+
 // Text that should have been JSON.
 ModuleError json_failure(const JsonError& error);
 

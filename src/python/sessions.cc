@@ -116,7 +116,7 @@ std::shared_ptr<SqlSession> OpenFiles::reuse(OpenFile& file, const std::shared_p
 
   std::shared_ptr<SqlSession> session = file.session.lock();
   if (session != nullptr && session->thread != current_thread_number())
-    refuse(
+    throw WrongThread(
         path +
         " is open on another thread of this process. A connection belongs to the thread that opened it, so "
         "open it once and dispatch work to that thread, or pass a Memory or MemoryMaintenance capability, "

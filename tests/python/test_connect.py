@@ -3,6 +3,7 @@
 import multiprocessing
 import os
 import pathlib
+import re
 import shutil
 import subprocess
 import sys
@@ -16,20 +17,30 @@ from conftest import OPTIONS
 from vorlanedb import EncryptionError, OperationalError, ProgrammingError, connect
 
 
+def outcome_of(work):
+    """The result of work, or the exception that ended it."""
+    try:
+        return work()
+    except Exception as error:
+        return error
+
+
 def in_thread(work):
-    """Runs work in another thread and gives back its result, or the exception that ended it."""
     outcome = []
-
-    def run():
-        try:
-            outcome.append(work())
-        except Exception as error:
-            outcome.append(error)
-
-    thread = threading.Thread(target=run)
+    thread = threading.Thread(target=lambda: outcome.append(outcome_of(work)))
     thread.start()
     thread.join()
     return outcome.pop()
+
+
+def in_forked_child(work):
+    fork = multiprocessing.get_context("fork")
+    outcome = fork.Queue()
+    child = fork.Process(target=lambda: outcome.put(outcome_of(work)))
+    child.start()
+    result = outcome.get(timeout=60)
+    child.join()
+    return result
 
 
 def test_create_and_open(path, tmp_path):
@@ -402,19 +413,25 @@ def test_a_new_handle_is_free_of_the_token_of_a_closed_one(path, trips_early):
         assert memory.regions() == []
 
 
+def test_who_may_not_use_an_open_database_is_told_who_may(path):
+    documents = (pathlib.Path(__file__).parents[2] / "docs/python.md").read_text(encoding="utf-8")
+    with connect(path, key="pass") as db:
+        for elsewhere, remedy in [
+            (in_thread, "can be handed to the thread that opened the database"),
+            (in_forked_child, "let only one of them open it"),
+        ]:
+            for work in (lambda: db.query("SELECT 1"), lambda: connect(path, key="pass")):
+                [note] = elsewhere(work).__notes__
+                assert remedy in note
+                [section] = re.findall('see "(.*)" in docs/python.md$', note)
+                assert f"\n## {section}\n" in documents
+
+
 def test_another_process_is_refused(path):
     program = f"import vorlanedb; vorlanedb.connect({path!r}, key='pass')"
     with connect(path, key="pass"):
         ended = subprocess.run([sys.executable, "-c", program], capture_output=True, text=True)
     assert "vorlanedb.OperationalError" in ended.stderr
-
-
-def use_inherited(db, path, results):
-    for work in (lambda: db.query("SELECT * FROM t"), lambda: connect(path, key="pass"), db.close):
-        try:
-            results.put(work())
-        except OperationalError as error:
-            results.put(str(error))
 
 
 def test_a_forked_child_is_refused(path):
@@ -424,13 +441,12 @@ def test_a_forked_child_is_refused(path):
     log = pathlib.Path(db.audit_log_path())
     before = pathlib.Path(path).read_bytes(), log.read_bytes()
 
-    fork = multiprocessing.get_context("fork")
-    results = fork.Queue()
-    child = fork.Process(target=use_inherited, args=(db, path, results))
-    child.start()
+    def use_inherited():
+        refusals = [outcome_of(lambda: db.query("SELECT * FROM t")), outcome_of(lambda: connect(path, key="pass"))]
+        return [str(refusal) for refusal in refusals], db.close()
+
     locked = "database file is locked by another process"
-    assert [results.get(timeout=60) for _ in range(3)] == ["storage error: " + locked, locked, None]
-    child.join()
+    assert in_forked_child(use_inherited) == (["storage error: " + locked, locked], None)
 
     assert (pathlib.Path(path).read_bytes(), log.read_bytes()) == before
     db.execute("COMMIT")

@@ -1,5 +1,6 @@
 """The examples of docs/python.md and docs/sql.md run, and give what these say."""
 
+import multiprocessing
 import re
 from pathlib import Path
 
@@ -14,6 +15,16 @@ def test_python(tmp_path, monkeypatch):
     program, values = re.subn(r"^( *)(\S.*)  # (True$|[\d\['].*)", r"\1assert \2 == \3", program, flags=re.MULTILINE)
     assert values
     exec(program, {})
+
+
+def test_the_module_of_a_web_server_may_be_imported_before_a_fork(tmp_path, monkeypatch):
+    monkeypatch.chdir(tmp_path)
+    [module] = re.findall(r"```python\n([^`]*ThreadPoolExecutor[^`]*)```", PYTHON)
+    exec(module, program := {"KEY": "pass"})
+    child = multiprocessing.get_context("fork").Process(target=program["query"], args=["SELECT 1"], daemon=True)
+    child.start()
+    child.join(timeout=60)
+    assert child.exitcode == 0
 
 
 def table_examples():
