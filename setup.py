@@ -22,10 +22,11 @@ class CMakeBuild(build_ext):
         configure.append("-DCMAKE_MODULE_LINKER_FLAGS=-s")  # the symbols are ten times the size of the code
         configure += ["-U*Python3*", f"-DPython3_EXECUTABLE={sys.executable}"]  # the last one may have been another
         subprocess.run(configure, check=True)
-        subprocess.run(["cmake", "--build", build, "--target", "_core"], check=True)
+        subprocess.run(["cmake", "--build", build, "--target", "python_package"], check=True)
         place = pathlib.Path(self.get_ext_fullpath(extension.name))
         place.parent.mkdir(parents=True, exist_ok=True)
-        self.copy_file(str(build / "python" / "vorlanedb" / place.name), str(place))
+        for name in place.name, "_core.pyi":  # the stub with its texts, over the one without
+            self.copy_file(str(build / "python" / "vorlanedb" / name), str(place.with_name(name)))
 
 
 setup(

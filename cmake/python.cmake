@@ -26,7 +26,7 @@ target_link_options(_core PRIVATE -Wl,--exclude-libs,ALL)
 set(package_folder ${CMAKE_BINARY_DIR}/python/vorlanedb)
 set_target_properties(_core PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${package_folder})
 
-file(GLOB package_files CONFIGURE_DEPENDS python/vorlanedb/*.py python/vorlanedb/*.pyi python/vorlanedb/py.typed)
+file(GLOB package_files CONFIGURE_DEPENDS python/vorlanedb/*.py python/vorlanedb/typing.pyi python/vorlanedb/py.typed)
 set(laid_files)
 foreach(file ${package_files})
   get_filename_component(name ${file} NAME)
@@ -37,5 +37,12 @@ foreach(file ${package_files})
     VERBATIM)
   list(APPEND laid_files ${package_folder}/${name})
 endforeach()
-add_custom_target(python_package ALL DEPENDS ${laid_files})
-add_dependencies(python_package _core)
+# The stub of the module gets the texts that the module has.
+set(stub python/vorlanedb/_core.pyi)
+add_custom_command(
+  OUTPUT ${package_folder}/_core.pyi
+  COMMAND ${Python3_EXECUTABLE} cmake/document_stub.py ${stub} ${package_folder}/_core.pyi
+  DEPENDS _core cmake/document_stub.py ${stub} ${laid_files}
+  WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+  VERBATIM)
+add_custom_target(python_package ALL DEPENDS ${package_folder}/_core.pyi)

@@ -60,7 +60,8 @@ ClassDefinition describe_database_options() {
   return {.name = "DatabaseOptions",
           .doc =
               "What `connect` may be told of security and durability. The file remembers how\n"
-              "its passphrase is stretched: give the rest at each opening.",
+              "its passphrase is stretched: give the rest at each opening. `cache_size` counts\n"
+              "pages of 8 KB.",
           .constructor = define_constructor<make_options>(
               "DatabaseOptions(*, secure_delete=False, cache_size=None, sync_mode=None, kdf=None, "
               "pbkdf2_iterations=None, argon2_profile=None)")};

@@ -140,7 +140,9 @@ ClassDefinition describe_vector_index() {
 ClassDefinition describe_filter() {
   return {
       .name = "Filter",
-      .doc = "A conjunctive attribute filter for `VectorIndex.search`.",
+      .doc =
+          "A conjunctive attribute filter for `VectorIndex.search`: `Filter([(0, [1, 2])])` lets\n"
+          "those pass whose attribute 0 is 1 or 2.",
       .methods = {define_function<filter_eq>(
                       "eq(attr, val)", "A filter requiring attribute `attr` to equal `val`.", METH_STATIC),
                   define_method<strength>("strength($self)",

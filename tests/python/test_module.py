@@ -1,7 +1,9 @@
 """What a program finds in the module: everything that the stub for type checkers promises, and no more."""
 
 import ast
+import inspect
 import pathlib
+import runpy
 import subprocess
 import sys
 
@@ -40,11 +42,13 @@ def test_names():
 def test_class(node):
     cls = getattr(vorlanedb, node.name)
     members = functions(node)
-    assert cls.__doc__
+    assert cls.__doc__ and inspect.getdoc(cls) == ast.get_docstring(node)
     assert [name for name in vars(cls) if name not in SLOTS] == [name for name in members if name not in SLOTS]
     for name, member in members.items():
         if callable(getattr(cls, name)) and name not in SLOTS:
-            assert getattr(cls, name).__text_signature__ == signature(member)
+            method = getattr(cls, name)
+            assert method.__text_signature__ == signature(member)
+            assert name.startswith("_") or method.__doc__ and inspect.getdoc(method) == ast.get_docstring(member)
 
     if issubclass(cls, Exception):
         assert [base.__name__ for base in cls.__bases__] == [ast.unparse(base) for base in node.bases]
@@ -58,6 +62,15 @@ def test_class(node):
         for make in (cls, lambda: object.__new__(cls)):
             with pytest.raises(TypeError):
                 make()
+
+
+def test_types(tmp_path):
+    """A program with annotations runs, and mypy finds the mistakes that are marked in it, and no others."""
+    program = pathlib.Path(__file__).with_name("typed_program.py")
+    runpy.run_path(str(program))
+    command = [sys.executable, "-m", "mypy", "--strict", "--cache-dir", tmp_path, program]
+    checked = subprocess.run(command, capture_output=True, text=True)
+    assert checked.returncode == 0, checked.stdout + checked.stderr
 
 
 # How calls are refused, and the parameter that the exception names.

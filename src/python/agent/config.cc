@@ -99,20 +99,28 @@ ClassDefinition describe_agent_config() {
            define_method<set_verifier>(
                "set_verifier($self, verifier)",
                "Set the deterministic verifier (a Python object implementing the verifier\n"
-               "protocol). A verifier with `checker_id`/`checker_version` may mint."),
+               "protocol): `verify(subject)` returns a bool, and discovery asks `score(subject)`.\n"
+               "A verifier with `checker_id`/`checker_version` may mint."),
            define_method<set_proposer>(
                "set_proposal_operator($self, proposer)",
                "Set the discovery proposal operator: a built-in `LlmProposer`, or a Python\n"
                "object with `propose(ctx, llm) -> list` (required by `run_discovery`)."),
            define_method<set_prompts>("set_prompt_library($self, library)", "Override the loop's prompts.")},
-      .properties = {define_writable_field<&AgentConfig::drift_bound>("drift_bound"),
-                     define_writable_field<&AgentConfig::max_replans>("max_replans"),
-                     define_writable_field<&AgentConfig::max_tool_attempts>("max_tool_attempts"),
-                     define_writable_field<&AgentConfig::max_react_steps>("max_react_steps"),
-                     define_writable_field<&AgentConfig::max_repairs>("max_repairs"),
-                     define_writable_field<&AgentConfig::recall_context_k>("recall_context_k"),
-                     define_writable_field<&AgentConfig::temperature>("temperature"),
-                     define_writable_field<&AgentConfig::seed>("seed")},
+      .properties =
+          {define_writable_field<&AgentConfig::drift_bound>(
+               "drift_bound", "How many violations a run may have behind it and still go on."),
+           define_writable_field<&AgentConfig::max_replans>("max_replans",
+                                                            "How often a run may return to planning."),
+           define_writable_field<&AgentConfig::max_tool_attempts>(
+               "max_tool_attempts",
+               "How often a failing call is tried. One that writes or runs programs is tried once."),
+           define_writable_field<&AgentConfig::max_react_steps>(
+               "max_react_steps", "How many turns one attempt at a task may take."),
+           define_writable_field<&AgentConfig::max_repairs>(
+               "max_repairs", "How often discovery has a rejected candidate repaired."),
+           define_writable_field<&AgentConfig::recall_context_k>("recall_context_k"),
+           define_writable_field<&AgentConfig::temperature>("temperature"),
+           define_writable_field<&AgentConfig::seed>("seed")},
       .constructor = define_constructor<make_config>("AgentConfig()")};
 }
 

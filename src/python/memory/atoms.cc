@@ -123,10 +123,10 @@ std::vector<FunctionDefinition> describe_atom_methods() {
           "`payload_filter`.\n"
           "\n"
           "Always id-ascending; `newest` takes the last `limit` rows, `after_id` pages."),
-      define_method<fetch_id>("fetch_one($self, region, atom_id)", ""),
+      define_method<fetch_id>("fetch_one($self, region, atom_id)", "The live atom with this id, if any."),
       define_method<fetch_ids>("fetch_by_ids($self, region, ids)",
                                "Fetch requested atoms in input order; missing atoms are returned as `None`."),
-      define_method<count_kind>("count($self, region, kind)", ""),
+      define_method<count_kind>("count($self, region, kind)", "How many live atoms of `kind` there are."),
       define_method<add_edge>(
           "link($self, region, src, dst, kind, weight=1.0)",
           "Link two atoms with a typed edge\n"
@@ -157,8 +157,10 @@ std::vector<FunctionDefinition> describe_atom_methods() {
           "evolve($self, region, atom_id, neighbors, max_distance)",
           "Recompute an atom's `similar_to` links by ANN search; returns\n"
           "`{links_added, importance}`. That importance replaces the one that you gave."),
-      define_method<summarize_kinds>("summarize($self, region, since_micros, *, after_kind=None, limit=256)",
-                                     "One bounded kind-summary page since `since_micros`."),
+      define_method<summarize_kinds>(
+          "summarize($self, region, since_micros, *, after_kind=None, limit=256)",
+          "One bounded kind-summary page since `since_micros`: `{total, kinds, next_after_kind}`.\n"
+          "`after_kind=next_after_kind` gives the next page, until that is `None`."),
   };
 }
 

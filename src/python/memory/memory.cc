@@ -41,12 +41,13 @@ void reclassify(const Memory& memory, std::string_view name, std::string_view mo
 
 std::vector<FunctionDefinition> describe_region_methods() {
   return {
-      define_method<with_embedder<create_region>>("create_region($self, name, embedder)",
-                                                  "Create a plaintext region bound to `embedder`."),
+      define_method<with_embedder<create_region>>(
+          "create_region($self, name, embedder)",
+          "Create a plaintext region bound to `embedder`, or attach the one that is there."),
       define_method<with_embedder<create_encrypted_region>>(
           "create_encrypted_region($self, name, embedder)",
-          "Create an encrypted region (per-atom sealing + crypto-erasure). Requires the\n"
-          "database to have been opened with `region_keys=True`."),
+          "Create an encrypted region (per-atom sealing + crypto-erasure), or attach the one\n"
+          "that is there. Requires the database to have been opened with `region_keys=True`."),
       define_method<list_regions>(
           "regions($self)",
           "Identities for operational regions whose persisted key state is live. No\n"
@@ -57,7 +58,9 @@ std::vector<FunctionDefinition> describe_region_methods() {
                                  "One operational region identity, including its live key-state check."),
       define_method<with_embedder<attach>>("attach_existing_region($self, name, embedder)",
                                            "Attach an existing region bound to `embedder`."),
-      define_method<drop>("drop_region($self, name)", ""),
+      define_method<drop>("drop_region($self, name)",
+                          "Delete a region with its atoms, and destroy the keys of an encrypted one.\n"
+                          "A name that no region has is no error."),
       define_method<reclassify>("reclassify_region($self, name, model_id)",
                                 "Correct persisted model provenance without changing vectors. Use only when\n"
                                 "the vectors are already correct and `model_id` is wrong."),

@@ -206,12 +206,14 @@ ClassDefinition describe_mock_embedder() {
           "the embedder protocol for tests and quickstarts.",
       .methods =
           {
-              define_method<embed>("embed($self, texts)", ""),
+              define_method<embed>("embed($self, texts)", "One vector for each text."),
               define_method<embed_queries>("embed_queries($self, texts)",
                                            "Query-side embedding (symmetric for the mock: equals `embed`)."),
-              define_method<embed_with_cancel>("embed_with_cancel($self, texts, cancel_token=None)", ""),
+              define_method<embed_with_cancel>("embed_with_cancel($self, texts, cancel_token=None)",
+                                               "As `embed`, unless the token is cancelled."),
               define_method<embed_queries_with_cancel>(
-                  "embed_queries_with_cancel($self, texts, cancel_token=None)", ""),
+                  "embed_queries_with_cancel($self, texts, cancel_token=None)",
+                  "As `embed_queries`, unless the token is cancelled."),
           },
       .properties = {define_property<dim_of>("dim"), define_property<metric_of>("metric"),
                      define_property<embedder_id>("model_id")},
@@ -223,9 +225,10 @@ ClassDefinition describe_mock_reranker() {
           .doc =
               "Deterministic hashed cross-encoder (no models, no network); for tests and\n"
               "quickstarts. Plugs into `Memory.set_reranker`.",
-          .methods = {define_method<rerank>("rerank($self, query, passages)", ""),
+          .methods = {define_method<rerank>("rerank($self, query, passages)", "One score for each passage."),
                       define_method<rerank_with_cancel>(
-                          "rerank_with_cancel($self, query, passages, cancel_token=None)", "")},
+                          "rerank_with_cancel($self, query, passages, cancel_token=None)",
+                          "As `rerank`, unless the token is cancelled.")},
           .properties = {define_property<reranker_id>("model_id")},
           .constructor = define_constructor<make_mock_reranker>("MockReranker()")};
 }

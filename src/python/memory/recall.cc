@@ -122,7 +122,10 @@ ClassDefinition describe_recall_options() {
   return {.name = "RecallOptions",
           .doc =
               "Advanced `recall` modifiers (all optional): `payload_filter`, fusion\n"
-              "`weights`, `as_of_micros` recency anchor, and `graph_expand`.",
+              "`weights`, `as_of_micros` recency anchor, and `graph_expand`.\n"
+              "\n"
+              "The weights are those of meaning, shared words, age and importance. `graph_expand`\n"
+              "is `(depth, edge kinds)`.",
           .constructor = define_constructor<make_options>(
               "RecallOptions(*, payload_filter=None, weights=None, as_of_micros=None, graph_expand=None, "
               "include_superseded=False)")};

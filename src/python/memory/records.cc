@@ -96,31 +96,37 @@ std::string show_attestation(const AtomAttestation& attestation) {
 }  // namespace
 
 ClassDefinition describe_atom_hit() {
-  return {.name = "AtomHit",
-          .doc = "A fetched or recalled atom with explicit stored and query-time metadata.",
-          .properties =
-              {
-                  define_field<&AtomHit::id, AtomHit>("id"),
-                  define_field<&AtomHit::kind, AtomHit>("kind"),
-                  define_field<&AtomHit::text>("text"),
-                  define_field<&AtomHit::importance, AtomHit>("importance"),
-                  define_field<&AtomHit::confidence, AtomHit>("confidence"),
-                  define_field<&AtomHit::relevance>("relevance"),
-                  define_field<&AtomHit::distance>("distance"),
-                  define_field<&AtomHit::graph_depth>("graph_depth"),
-                  define_field<&AtomHit::created_at, AtomHit>("created_at"),
-                  define_field<&AtomHit::expires_at, AtomHit>("expires_at"),
-                  define_field<&AtomHit::immutable, AtomHit>("immutable"),
-                  define_field<&AtomHit::payload>("payload"),
-              },
-          .repr = BoundMethod<show_hit>::repr};
+  return {
+      .name = "AtomHit",
+      .doc = "A fetched or recalled atom with explicit stored and query-time metadata.",
+      .properties =
+          {
+              define_field<&AtomHit::id, AtomHit>("id"),
+              define_field<&AtomHit::kind, AtomHit>("kind"),
+              define_field<&AtomHit::text>("text"),
+              define_field<&AtomHit::importance, AtomHit>("importance"),
+              define_field<&AtomHit::confidence, AtomHit>("confidence"),
+              define_field<&AtomHit::relevance>(
+                  "relevance", "Only compares the hits of one call: a threshold belongs on `distance`."),
+              define_field<&AtomHit::distance>(
+                  "distance", "Between its vector and that of the question, by the metric of the region."),
+              define_field<&AtomHit::graph_depth>(
+                  "graph_depth",
+                  "How many edges it is away from a ranked hit, if `graph_expand` has found it."),
+              define_field<&AtomHit::created_at, AtomHit>("created_at", "Microseconds since 1970."),
+              define_field<&AtomHit::expires_at, AtomHit>("expires_at", "Microseconds since 1970."),
+              define_field<&AtomHit::immutable, AtomHit>("immutable"),
+              define_field<&AtomHit::payload>("payload"),
+          },
+      .repr = BoundMethod<show_hit>::repr};
 }
 
 ClassDefinition describe_remember_outcome() {
   return {.name = "RememberOutcome",
           .doc = "The stable result of an idempotent remember operation.",
           .properties = {define_field<&RememberOutcome::id>("id"),
-                         define_field<&RememberOutcome::inserted>("inserted")},
+                         define_field<&RememberOutcome::inserted>("inserted",
+                                                                  "False: an earlier call has stored it.")},
           .repr = BoundMethod<show_outcome>::repr};
 }
 
@@ -139,7 +145,8 @@ ClassDefinition describe_region_inventory() {
           .doc = "One region and its live-atom count from an inventory pass under one\nkey-lifecycle guard.",
           .properties = {define_property<region_of>("region"),
                          define_field<&RegionInventory::live_atoms>("live_atoms"),
-                         define_field<&RegionInventory::unavailable>("unavailable")},
+                         define_field<&RegionInventory::unavailable>("unavailable",
+                                                                     "Why its atoms could not be counted.")},
           .repr = BoundMethod<show_inventory>::repr};
 }
 
@@ -163,9 +170,11 @@ ClassDefinition describe_erasure_receipt() {
       .doc = "Receipt from `Memory.forget`: what was (cryptographically) erased.",
       .properties =
           {
-              define_field<&ErasureReceipt::cryptographic_erasure>("cryptographic_erasure"),
+              define_field<&ErasureReceipt::cryptographic_erasure>("cryptographic_erasure",
+                                                                   "Whether the region is encrypted."),
               define_field<&ErasureReceipt::rows_deleted>("rows_deleted"),
-              define_field<&ErasureReceipt::erased_count>("erased_count"),
+              define_field<&ErasureReceipt::erased_count>(
+                  "erased_count", "How many keys were destroyed. Atoms of a plaintext region have none."),
               define_field<&ErasureReceipt::immutable_skipped>("immutable_skipped"),
               define_field<&ErasureReceipt::algorithm>("algorithm"),
               define_field<&ErasureReceipt::readback_confirmed>("readback_confirmed"),
