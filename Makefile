@@ -9,11 +9,17 @@ JOBS ?= $(shell nproc)
 # Each command takes all cores as it is, and two of them would install packages or build in one folder at once.
 .NOTPARALLEL:
 
-# $(call compile,PRESET,TARGETS,GROUPS of scripts/packages.txt)
+# $(call with,GROUPS of scripts/packages.txt,COMMAND): installs what this machine lacks of them, then runs the command.
+# Once that has worked, it lacks nothing: what could not be had is asked for again only when the list has changed.
+define with
+	@[ build/with-$(lastword $(1)) -nt scripts/packages.txt ] || scripts/install-packages $(1) || true
+	@$(2)
+	@mkdir -p build && touch build/with-$(lastword $(1))
+endef
+
+# $(call compile,PRESET,TARGETS,GROUPS)
 define compile
-	@scripts/install-packages $(3)
-	@cmake --preset $(1) >/dev/null
-	@cmake --build --preset $(1) -j $(JOBS) --target $(2)
+	$(call with,$(3),cmake --preset $(1) >/dev/null && cmake --build --preset $(1) -j $(JOBS) --target $(2))
 endef
 
 build:
@@ -26,20 +32,19 @@ run: build
 	@echo
 	@PYTHONPATH=build/python $(PYTHON) examples/agent.py
 
-test: build
-	$(call compile,release,tests,test)
+test:
+	$(call compile,release,python_package tests,build test)
 	@ctest --preset release -j $(JOBS)
 	@PYTHONPATH=build/python $(PYTHON) -m pytest -q tests/python
 
-benchmarks: build
-	$(call compile,release,benchmarks,bench)
+benchmarks:
+	$(call compile,release,python_package benchmarks,build bench)
 
 bench: benchmarks
 	@scripts/bench
 
 check:
-	@scripts/install-packages check
-	@scripts/check
+	$(call with,check,scripts/check)
 
 # Small tables take the ways of large ones in this build: src/base/eager.h tells how. The scripts must give the same
 # answers, and so must what one attacks with PYTHONPATH=build-eager/python.
@@ -59,8 +64,7 @@ fuzz:
 	@build-fuzz/$(FUZZ)_fuzz -artifact_prefix=build-fuzz/ -max_total_time=$(SECONDS)
 
 format:
-	@scripts/install-packages check
-	@scripts/format
+	$(call with,check,scripts/format)
 
 # What `pip install` needs.
 packages:

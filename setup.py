@@ -18,7 +18,7 @@ BUILD = "build-pip"
 class CMakeBuild(build_ext):
     def build_extension(self, extension):
         build = ROOT / BUILD
-        configure = ["cmake", "-S", ROOT, "-B", build, "-G", "Ninja", "-DVORLANE_TESTS=OFF"]
+        configure = ["cmake", "--preset", "release", "-S", ROOT, "-B", build, "-DVORLANE_TESTS=OFF"]
         configure.append("-DCMAKE_MODULE_LINKER_FLAGS=-s")  # the symbols are ten times the size of the code
         configure += ["-U*Python3*", f"-DPython3_EXECUTABLE={sys.executable}"]  # the last one may have been another
         subprocess.run(configure, check=True)
