@@ -55,12 +55,10 @@ void DatabaseCore::copy_keys(const std::string& new_key_path, NewDatabaseFiles& 
   const KeyRegistry::StoresLock no_growth = keys_.hold_stores();
   const std::lock_guard lock(key_file_mutex_);
   read_key_file();  // throws unless it is the right one
-  const FileRights rights = rights_of(path_);
-  copy_file_durable(key_path_, files.create_beside(new_key_path, rights.within(rights_of(key_path_))));
+  copy_file_durable(key_path_, files.create_beside(new_key_path, rights_of(key_path_)));
   for (const auto path_beside : {RegionKeyStore::path_beside, AtomKeyStore::path_beside})
     if (const std::string store = path_beside(key_path_); path_exists(store))
-      copy_file_durable(store,
-                        files.create_beside(path_beside(new_key_path), rights.within(rights_of(store))));
+      copy_file_durable(store, files.create_beside(path_beside(new_key_path), rights_of(store)));
 }
 
 }  // namespace vorlane

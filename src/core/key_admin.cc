@@ -61,7 +61,7 @@ const KeyFile& DatabaseCore::read_key_file() const {
 }
 
 std::optional<IoError> DatabaseCore::write_key_file(const KeyFile& file) {
-  std::optional<IoError> unflushed = atomic_write_file(key_path_, file.encode(), rights_of(path_));
+  std::optional<IoError> unflushed = atomic_write_file(key_path_, file.encode());
   key_file_ = file;
   return unflushed;
 }
@@ -107,8 +107,8 @@ void DatabaseCore::export_key_backup(std::string_view passphrase, std::string_vi
                          .flags = file.flags,
                          .key_binding = file.key_binding,
                          .root_key = file.unlock(derive_kek(file, passphrase))};
-  const std::optional<IoError> unflushed = atomic_write_file(destination, backup.seal(backup_passphrase),
-                                                             rights_of(path_).within(rights_of(key_path_)));
+  const std::optional<IoError> unflushed =
+      atomic_write_file(destination, backup.seal(backup_passphrase), rights_of(key_path_));
   record("key backup export", AuditEventKind::KeyBackupExported, encode_path_detail(destination), unflushed);
 }
 

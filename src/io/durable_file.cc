@@ -103,12 +103,6 @@ void replace_new_file(const std::string& file, const std::string& path) {
   place.keep();
 }
 
-// Those of a file that is known decide to whom the new one belongs.
-FileRights rights_to_replace(const FileRights& old, const FileRights& rights) {
-  const bool is_like_another = rights.owner != FileRights::kCreator;
-  return is_like_another ? rights.within(old) : old.within(rights);
-}
-
 // The error of a replacement that failed, after its temporary file was removed.
 StorageError clean_up_after(const StorageError& failure, const std::string& temporary) {
   if (unlink(temporary.c_str()) == 0 || errno == ENOENT) return failure;
@@ -151,7 +145,7 @@ std::optional<IoError> atomic_write_file(const std::string& path, std::string_vi
   if (replaced && !S_ISREG(replaced->st_mode)) throw not_regular(path);
 
   TemporaryFile temporary =
-      create_temporary_file(path, replaced ? rights_to_replace(FileRights::in(*replaced), rights) : rights);
+      create_temporary_file(path, replaced ? FileRights::in(*replaced).within(rights) : rights);
   try {
     temporary.file.write(bytes);
     temporary.file.sync();

@@ -21,8 +21,7 @@ using namespace std::chrono_literals;
 
 // Compared with a database that names no key.
 struct ComparedRegistry : KeyRegistry {
-  explicit ComparedRegistry(const std::string& key_path)
-      : KeyRegistry(key_path, key_path, 7, RegionStoreKeys()) {
+  explicit ComparedRegistry(const std::string& key_path) : KeyRegistry(key_path, 7, RegionStoreKeys()) {
     repair_region_store({});
     repair_atom_store({});
   }
@@ -59,7 +58,7 @@ TEST_F(KeyRegistryTest, KeepsKeysBesideTheKeyFile) {
 }
 
 TEST_F(KeyRegistryTest, NeedsKeysAndAStore) {
-  KeyRegistry without_keys("", folder_ / "keys", 7, std::nullopt);
+  KeyRegistry without_keys(folder_ / "keys", 7, std::nullopt);
   const std::string disabled = "per-region cryptographic erasure is not enabled for this database";
   ComparedRegistry registry = make();
   const std::string atoms =
