@@ -19,7 +19,9 @@
 #include "cli/script.h"
 #include "cli/sync_commands.h"
 #include "core/audit/format.h"
+#include "core/database.h"
 #include "core/key_admin.h"
+#include "io/durable_file.h"
 
 namespace vorlane {
 namespace {
@@ -94,10 +96,10 @@ DotOutcome set_widths(Shell& shell, CommandWords words) {
 }
 
 // A named pipe opens only when it has a reader. The system would wait for one beyond Ctrl-C.
-File open_output_file(const std::string& path) {
+File open_output_file(const std::string& path, mode_t permissions) {
   for (;; pause_briefly()) {
     try {
-      return File::open(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOCTTY | O_NONBLOCK);
+      return File::open(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOCTTY | O_NONBLOCK, permissions);
     } catch (const StorageError& error) {
       std::error_code absent;
       if (error.io_error().code != ENXIO || !std::filesystem::is_fifo(path, absent)) throw;
@@ -115,7 +117,9 @@ DotOutcome set_output(Shell& shell, CommandWords words) {
     std::error_code absent;
     const bool is_pipe_or_device = std::filesystem::is_other(path, absent);
     if (!is_pipe_or_device) check_may_overwrite(*shell.database, path);
-    shell.output_file = Output(open_output_file(path));
+    // Whoever may not read the database may not read what comes out of it either.
+    const mode_t permissions = rights_of(shell.database->path()).in_other_group() & File::kForAll.permissions;
+    shell.output_file = Output(open_output_file(path, permissions));
   } catch (const StorageError& error) {
     return fail(shell, "Error opening output file: {}\n", error_cause(error));
   }

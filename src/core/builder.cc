@@ -65,9 +65,13 @@ Kdf choose_kdf(const DatabaseBuilder& builder) {
   }
 }
 
-UnlockedKeyFile new_key_file(const DatabaseBuilder& builder) {
-  const auto file_id = load_le<uint64_t>(random_bytes<sizeof(uint64_t)>().data());
-  return KeyFile::create(view(*builder.passphrase), file_id, choose_kdf(builder));
+uint64_t new_file_id() { return load_le<uint64_t>(random_bytes<sizeof(uint64_t)>().data()); }
+
+// A database in memory has no key file that a passphrase could unlock, so its keys depend on none.
+UnlockedKeyFile keys_without_file() {
+  Key32 root_key;
+  fill_random(root_key);
+  return {.file = {.file_id = new_file_id()}, .keys = derive_root_subkeys(root_key)};
 }
 
 // Whoever restores a database may forget its key file, or leave that of another one in its place.
@@ -188,7 +192,7 @@ std::shared_ptr<DatabaseCore> DatabaseBuilder::create() const {
   check_file_options(*this);
   const Paths paths(*this);
   NewDatabaseFiles files(paths.database, paths.keys);
-  const UnlockedKeyFile unlocked = new_key_file(*this);
+  const UnlockedKeyFile unlocked = KeyFile::create(view(*passphrase), new_file_id(), choose_kdf(*this));
   File& key_file = files.create_beside(paths.keys);
   key_file.write(unlocked.file.encode());
   key_file.sync();
@@ -220,7 +224,8 @@ std::shared_ptr<DatabaseCore> DatabaseBuilder::create_in_memory() const {
   check_cache_size(*this);
   if (region_keys) throw StorageError(StorageError::RegionKeysRequireFile);
   check_passphrase(*this);
-  const UnlockedKeyFile unlocked = new_key_file(*this);
+  check_kdf(choose_kdf(*this));  // what a file refuses is refused here as well
+  const UnlockedKeyFile unlocked = keys_without_file();
   return std::make_shared<DatabaseCore>(
       DatabaseParts{.key_file = unlocked.file,
                     .txn_manager = create_txn_manager(*this, std::make_unique<MemoryIo>(), unlocked)},

@@ -107,7 +107,8 @@ void DatabaseCore::export_key_backup(std::string_view passphrase, std::string_vi
                          .flags = file.flags,
                          .key_binding = file.key_binding,
                          .root_key = file.unlock(derive_kek(file, passphrase))};
-  const std::optional<IoError> unflushed = atomic_write_file(destination, backup.seal(backup_passphrase));
+  const std::optional<IoError> unflushed =
+      atomic_write_file(destination, backup.seal(backup_passphrase), rights_of(key_path_));
   record("key backup export", AuditEventKind::KeyBackupExported, encode_path_detail(destination), unflushed);
 }
 

@@ -28,11 +28,14 @@ constexpr uint64_t kMiB = 1024 * 1024;
   throw StorageError(StorageError::Io, IoError{code, std::move(text)});
 }
 
-Key32 kdf_pbkdf2(std::string_view passphrase, const Salt16& salt, uint32_t iterations) {
+void check_pbkdf2(uint32_t iterations) {
   if (iterations < kMinIterations)
     fail(fmt::format("PBKDF2 iterations too low: {} (minimum {})", iterations, kMinIterations));
   if (iterations > kMaxIterations)
     fail(fmt::format("PBKDF2 iterations too high: {} (maximum {})", iterations, kMaxIterations));
+}
+
+Key32 kdf_pbkdf2(std::string_view passphrase, const Salt16& salt, uint32_t iterations) {
   if (passphrase.size() > INT_MAX) fail("password is too long");
 
   Key32 key;
@@ -43,8 +46,12 @@ Key32 kdf_pbkdf2(std::string_view passphrase, const Salt16& salt, uint32_t itera
   return key;
 }
 
-// The bytes that Argon2 will fill, after everything that can be refused without them was refused.
-uint64_t checked_argon2_memory(uint32_t memory_kib, uint32_t passes, uint32_t lanes) {
+// The bytes that Argon2 fills.
+uint64_t argon2_memory(uint32_t memory_kib, uint32_t lanes) {
+  return uint64_t{memory_kib / (4 * lanes)} * (4 * lanes) * 1024;
+}
+
+void check_argon2id(uint32_t memory_kib, uint32_t passes, uint32_t lanes) {
   if (passes > kMaxPasses)
     fail(fmt::format("Argon2 time cost too high: {} (maximum {})", passes, kMaxPasses));
   if (lanes > kMaxLanes) fail(fmt::format("Argon2 parallelism too high: {} (maximum {})", lanes, kMaxLanes));
@@ -52,12 +59,11 @@ uint64_t checked_argon2_memory(uint32_t memory_kib, uint32_t passes, uint32_t la
   if (passes == 0) fail("time cost is too small");
   if (lanes == 0) fail("not enough threads");
 
-  const uint64_t needed = uint64_t{memory_kib / (4 * lanes)} * (4 * lanes) * 1024;
+  const uint64_t needed = argon2_memory(memory_kib, lanes);
   if (const uint64_t usable = usable_memory(); usable < needed)
     fail(fmt::format("Argon2 memory cost of {} MiB exceeds this machine's {} MiB of physical memory",
                      needed / kMiB, usable / kMiB),
          ENOMEM);
-  return needed;
 }
 
 // Whether the system lets so many threads run at once.
@@ -83,7 +89,6 @@ uint32_t choose_threads(uint32_t lanes) {
 
 Key32 kdf_argon2id(std::string_view passphrase, const Salt16& salt, uint32_t memory_kib, uint32_t passes,
                    uint32_t lanes) {
-  const uint64_t needed = checked_argon2_memory(memory_kib, passes, lanes);
   if (passphrase.size() > UINT32_MAX) fail("password is too long");
 
   Key32 key;
@@ -103,14 +108,22 @@ Key32 kdf_argon2id(std::string_view passphrase, const Salt16& salt, uint32_t mem
 
   const int outcome = argon2_ctx(&context, Argon2_id);
   if (outcome == ARGON2_MEMORY_ALLOCATION_ERROR)
-    fail(fmt::format("Argon2 memory cost of {} MiB cannot be allocated", needed / kMiB), ENOMEM);
+    fail(fmt::format("Argon2 memory cost of {} MiB cannot be allocated",
+                     argon2_memory(memory_kib, lanes) / kMiB),
+         ENOMEM);
   if (outcome != ARGON2_OK) fail(argon2_error_message(outcome));
   return key;
 }
 
 }  // namespace
 
+void check_kdf(const Kdf& kdf) {
+  const auto& [first, second, third] = kdf.parameters;
+  kdf.id == Kdf::Pbkdf2 ? check_pbkdf2(first) : check_argon2id(first, second, third);
+}
+
 Key32 derive_kek(const Kdf& kdf, std::string_view passphrase, const Salt16& salt) {
+  check_kdf(kdf);
   const auto& [first, second, third] = kdf.parameters;
   if (kdf.id == Kdf::Pbkdf2) return kdf_pbkdf2(passphrase, salt, first);
   return kdf_argon2id(passphrase, salt, first, second, third);

@@ -25,8 +25,10 @@ struct Kdf {
   std::array<uint32_t, 3> parameters;
 };
 
-// The key-encryption key of a passphrase; slow on purpose. Parameters that are too weak, or that this machine
-// cannot serve, throw `Io` before any work is done.
+// Parameters that are too weak, or that this machine cannot serve, throw `Io`.
+void check_kdf(const Kdf& kdf);
+
+// The key-encryption key of a passphrase; slow on purpose. The parameters are checked first.
 Key32 derive_kek(const Kdf& kdf, std::string_view passphrase, const Salt16& salt);
 
 }  // namespace vorlane

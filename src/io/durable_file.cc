@@ -144,7 +144,8 @@ std::optional<IoError> atomic_write_file(const std::string& path, std::string_vi
   const auto replaced = status_of(path);
   if (replaced && !S_ISREG(replaced->st_mode)) throw not_regular(path);
 
-  TemporaryFile temporary = create_temporary_file(path, replaced ? FileRights::in(*replaced) : rights);
+  TemporaryFile temporary =
+      create_temporary_file(path, replaced ? FileRights::in(*replaced).within(rights) : rights);
   try {
     temporary.file.write(bytes);
     temporary.file.sync();

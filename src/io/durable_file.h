@@ -15,8 +15,8 @@ namespace vorlane {
 // StorageError of kind Io.
 
 // Replaces the whole file, or creates it: whoever reads it, now or after a crash, finds the old or the new
-// contents. It keeps its rights, and a new one gets these. A symbolic link or anything else that is no
-// regular file is refused.
+// contents. A new one gets these rights. One that was there stays as closed as it was, and closes to those
+// whom these keep out. A symbolic link or anything else that is no regular file is refused.
 //
 // After an exception the file is unchanged. A returned error means that the file is replaced, but a crash may
 // still bring the old one back, since its directory could not be flushed.

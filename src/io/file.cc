@@ -129,9 +129,8 @@ void File::adopt(const FileRights& rights) {
   const auto belongs_to = [this](uid_t owner, gid_t group) { return fchown(descriptor_, owner, group) == 0; };
   const bool has_group =
       belongs_to(rights.owner, rights.group) || belongs_to(FileRights::kCreator, rights.group);
-  const mode_t for_other_group = (rights.permissions & ~0070) | (rights.permissions & 0007) << 3;
   try {
-    set_permissions(has_group ? rights.permissions : for_other_group);
+    set_permissions(has_group ? rights.permissions : rights.in_other_group());
   } catch (const StorageError& error) {
     const int code = error.io_error().code;
     if (code != EPERM && code != EOPNOTSUPP && code != ENOSYS) throw;

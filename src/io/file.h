@@ -32,6 +32,15 @@ struct FileRights {
   static FileRights in(const struct stat& status) {
     return {status.st_mode & 0777, status.st_uid, status.st_gid};
   }
+
+  // The permissions of such a file with another group, which may do no more than everybody.
+  mode_t in_other_group() const noexcept { return (permissions & ~0070) | (permissions & 0007) << 3; }
+
+  // These, as far as the others allow the same.
+  FileRights within(const FileRights& others) const noexcept {
+    return {permissions & (group == others.group ? others.permissions : others.in_other_group()), owner,
+            group};
+  }
 };
 
 // An open file, which ends with its owner. Every failure is a StorageError of kind Io. Reads and writes at an

@@ -37,7 +37,7 @@ Entries read_entries(DatabaseCore& database) {
   return entries;
 }
 
-// Whoever works with a database as root for once must not lock its owner out.
+// Whoever works with a database as root for once must not lock its owner out, nor let anybody else in.
 TEST_F(DatabaseTest, StaysWithItsOwnerThroughEverything) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   constexpr uid_t kOwner = 4711;
@@ -47,7 +47,7 @@ TEST_F(DatabaseTest, StaysWithItsOwnerThroughEverything) {
     ASSERT_EQ(chown(path.c_str(), kOwner, kOwner), 0);
     fs::permissions(path, fs::perms(0640));
   }
-  const std::string escrow = folder_ / "escrow";
+  const std::string escrow = folder_ / "live/escrow";
   builder_.region_keys = true;
   builder_.audit.max_segment_bytes = 1;
   {
@@ -73,7 +73,7 @@ TEST_F(DatabaseTest, StaysWithItsOwnerThroughEverything) {
     EXPECT_EQ(status.st_mode & 0777, 0640) << file;
     ++count;
   }
-  EXPECT_GT(count, 12);
+  EXPECT_GT(count, 13);
 }
 
 TEST_F(DatabaseTest, KeepsItsContentsThroughEverything) {

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <climits>
+#include <ctime>
 #include <functional>
 #include <map>
 
@@ -71,7 +72,14 @@ TEST_F(DatabaseTest, WorksWhereverTheProcessGoes) {
 
 TEST_F(DatabaseTest, LivesInMemory) {
   builder_.path.clear();
+  builder_.kdf = Kdf::Pbkdf2;
+  builder_.pbkdf2_iterations = 1;
+  EXPECT_EQ(failure_of([&] { builder_.create_in_memory(); }),
+            "I/O error: PBKDF2 iterations too low: 1 (minimum 600000)");
+  builder_.pbkdf2_iterations = 10'000'000;  // seconds of work
+  const std::clock_t begin = std::clock();
   const auto database = builder_.create_in_memory();
+  EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC / 2);
   EXPECT_EQ(database->path(), "");
   EXPECT_EQ(database->named_table_names(), std::vector<std::string>());
   const std::string no_log = "I/O error: audit logging is not enabled";

@@ -115,6 +115,30 @@ TEST(DurableFile, BeginsAsPrivateAsWhatItReplaces) {
     EXPECT_EQ(file.status().permissions(), fs::perms(0600));
 }
 
+// The new contents may be more secret than the old ones, or the old ones than the new.
+TEST(DurableFile, IsOpenOnlyToThoseWhoMightReadBoth) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "keys";
+  const gid_t own = getegid(), other = own + 1;
+  const struct {
+    mode_t old;
+    FileRights rights;
+    mode_t expected;
+  } cases[] = {
+      {0644, {0600, geteuid(), own}, 0600},   {0600, {0644, geteuid(), own}, 0600},
+      {0664, {0640, geteuid(), own}, 0640},   {0640, {0660, geteuid(), own}, 0640},
+      {0660, {0640, geteuid(), other}, 0600}, {0640, {0644, geteuid(), other}, 0640},
+      {0644, File::kForOwner, 0600},          {0640, File::kForAll, 0640},
+  };
+  for (const auto& [old, rights, expected] : cases) {
+    write_file(path, "old");
+    fs::permissions(path, fs::perms(old));
+    EXPECT_FALSE(atomic_write_file(path, "new", rights));
+    EXPECT_EQ(fs::status(path).permissions(), fs::perms(expected)) << "from " << old;
+    fs::remove(path);
+  }
+}
+
 // Somebody else who may write there replaces it. He gives it to the same group if he belongs to that. If not,
 // what that group may do is nothing for his own.
 TEST(DurableFile, StaysWithItsGroup) {

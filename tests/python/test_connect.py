@@ -397,6 +397,33 @@ def test_no_close_while_a_call_runs(path):
         assert db.query("SELECT count(*) FROM t").rows == [(999,)]
 
 
+def another_gets_a_turn_beside_connect(path):
+    gate = threading.Lock()
+    turns = []
+
+    def take_turn():
+        with gate:
+            turns.append("taken")
+
+    thread = threading.Thread(target=take_turn)
+    with gate:
+        thread.start()
+    db = connect(path, key="pass")
+    got_a_turn = bool(turns)  # before anything else lets the thread go on
+    db.close()
+    thread.join()
+    return got_a_turn
+
+
+def test_others_go_on_while_a_passphrase_is_stretched(tmp_path):
+    interval = sys.getswitchinterval()
+    sys.setswitchinterval(10)  # others get their turn only where this thread lets them
+    # A busy machine may wake the other thread too late, but not each time.
+    go_on = any(another_gets_a_turn_beside_connect(str(tmp_path / str(i))) for i in range(10))
+    sys.setswitchinterval(interval)
+    assert go_on
+
+
 @pytest.mark.parametrize("trips_early", [True, False])
 def test_a_new_handle_is_free_of_the_token_of_a_closed_one(path, trips_early):
     token = vorlanedb.CancelToken()

@@ -320,6 +320,13 @@ Header-count consistency: no mismatch observed (not an anti-rollback guarantee)
 }
 
 
+def test_what_comes_out_of_a_closed_database_is_closed(folder):
+    for database, output in ((0o600, 0o600), (0o640, 0o600), (0o644, 0o644)):
+        (folder / "n.db").chmod(database)
+        run(folder, OPEN, f".output {database}\n.dump")
+        assert (folder / str(database)).stat().st_mode & 0o777 == output
+
+
 def like(expected, text):
     """The expected text if the other one matches it, so that a comparison shows where they differ."""
     return expected if re.fullmatch(re.escape(expected).replace("…", ".*"), text) else text

@@ -61,9 +61,6 @@ void History::save(const std::string& path) const {
   try {
     std::error_code ignored;
     std::filesystem::create_directories(directory_of(path), ignored);
-    // What replaces a file gets its rights.
-    if (auto replaced = find_regular_file(path, Access::Read))
-      replaced->set_permissions(File::kForOwner.permissions);
     (void)atomic_write_file(path, text, File::kForOwner);
   } catch (const StorageError&) {
     // The lines of this session are forgotten.

@@ -2,6 +2,8 @@
 
 #include "mem/recall/recall.h"
 
+#include <fmt/format.h>
+
 #include <cmath>
 #include <unordered_map>
 
@@ -65,8 +67,9 @@ const McpRecord<RecallArgs> kRecallArgs(
 
 JsonObject recall_input() {
   const JsonObject kinds = with_members(list_schema(non_empty_string_schema()), {{"maxItems", kMaxKinds}});
-  const JsonObject edge_kinds =
-      with_members(list_schema(edge_kind_schema()), {{"maxItems", 8}, {"uniqueItems", true}});
+  const JsonObject edge_kind = edge_kind_schema();
+  const JsonObject edge_kinds = with_members(
+      list_schema(edge_kind), {{"maxItems", edge_kind.find("enum")->array().size()}, {"uniqueItems", true}});
   const JsonObject weights = record_schema({{"semantic", f32_number_schema()},
                                             {"keyword", f32_number_schema()},
                                             {"recency", f32_number_schema()},
@@ -95,7 +98,8 @@ JsonObject recall_output() {
 }
 
 std::vector<std::string> checked_kinds(std::span<const Text> kinds) {
-  require_argument(kinds.size() <= kMaxKinds, "kinds must contain at most 100 entries");
+  if (kinds.size() > kMaxKinds)
+    refuse_arguments(fmt::format("kinds must contain at most {} entries", kMaxKinds));
   for (const Text& kind : kinds)
     require_argument(!trim_white_space(kind).empty(), "kinds must not contain empty strings");
   return std::vector<std::string>(kinds.begin(), kinds.end());

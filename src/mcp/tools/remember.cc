@@ -2,6 +2,8 @@
 
 #include "mem/write/remember.h"
 
+#include <fmt/format.h>
+
 #include <cmath>
 #include <unordered_set>
 
@@ -86,7 +88,8 @@ JsonObject key_schema(std::string_view description) {
 
 void validate_idempotency_key(std::string_view key) {
   require_not_blank("idempotency_key", key);
-  require_argument(count_scalars(key) <= kMaxKeyCharacters, "idempotency_key must be at most 256 characters");
+  if (count_scalars(key) > kMaxKeyCharacters)
+    refuse_arguments(fmt::format("idempotency_key must be at most {} characters", kMaxKeyCharacters));
 }
 
 struct RememberArgs : AtomArgs {
@@ -171,8 +174,8 @@ JsonObject batch_output() {
 }
 
 std::vector<KeyedAtom> checked_entries(std::span<const KeyedAtomArgs> atoms) {
-  require_argument(!atoms.empty() && atoms.size() <= kMaxBatchAtoms,
-                   "atoms must contain between 1 and 1000 entries");
+  if (atoms.empty() || atoms.size() > kMaxBatchAtoms)
+    refuse_arguments(fmt::format("atoms must contain between 1 and {} entries", kMaxBatchAtoms));
   std::vector<KeyedAtom> entries;
   std::unordered_set<std::string_view> keys;
   for (const KeyedAtomArgs& atom : atoms) {

@@ -323,6 +323,24 @@ TEST_F(OpenedRegionTest, OneWholeSegmentIsLeftWheneverThePowerGoes) {
   for_each_power_cut(prepare, run, inspect, {{.contents = true}});
 }
 
+// Whether it goes before the segment is stored or after, its vector must not stay in the file.
+TEST_F(OpenedRegionTest, NoSegmentKeepsWhatIsForgottenWhileItIsBuilt) {
+  add_random(5000);
+  const uint64_t generation = database_->txn_manager().generation();
+  std::atomic<bool> is_done = false;
+  std::jthread thread([&] {
+    EXPECT_EQ(failure_of([&] { persist_ann_index(engine(), "notes"); }), "");
+    is_done = true;
+  });
+  // The segment gets its id when its atoms have been read.
+  while (!is_done && database_->txn_manager().generation() == generation) std::this_thread::yield();
+  forget(engine(), "notes", {{2}});
+  thread.join();
+  notes()->ann_slot.take();
+  recalled();
+  EXPECT_FALSE(status().starts_with("stale")) << status();
+}
+
 TEST_F(OpenedRegionTest, ALargeRegionGetsAGraph) {
   add_random(21'000);
   const AnnManifest manifest = persist_ann_index(engine(), "notes");
