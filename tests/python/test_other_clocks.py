@@ -39,12 +39,15 @@ def test_unique_index_by_days(home, elsewhere):
     with connect(home) as db:
         db.execute("CREATE TABLE visit (id INTEGER PRIMARY KEY, at TIMESTAMP)")
         db.execute(f"CREATE UNIQUE INDEX by_day ON visit (({DAY}::TEXT))")
+        db.execute("CREATE INDEX by_time ON visit (at)")
         db.execute("INSERT INTO visit VALUES (1, '2026-01-02 07:30'), (2, '2026-01-02 08:30')")
         assert db.query(ids % 8).rows == [(2,)]
 
     assert elsewhere(ids % 7) == (["id", "1", "2"], "")
     # Both have the same day there, which keeps nobody from writing.
     assert elsewhere("INSERT INTO visit VALUES (3, '2026-01-05')", ids % 7) == (["id", "1", "2"], "")
+    # Nor does it where the zone is missing, also when another index goes first.
+    assert elsewhere("DROP INDEX by_time", "INSERT INTO visit VALUES (5, '2026-01-06')", zones="/none") == ([], "")
     with connect(home) as db, pytest.raises(vorlanedb.VorlaneError, match="by_day"):
         db.execute("INSERT INTO visit VALUES (4, '2026-01-02 08:00')")
     assert "unique constraint violated on index 'by_day'" in elsewhere("REINDEX by_day")[1]
@@ -69,14 +72,15 @@ def test_unique_index_by_days(home, elsewhere):
 def test_unique_index_by_days_where_a_zone_is_missing(home, elsewhere, zones, index):
     """It keeps days from being taken twice, and nobody from writing elsewhere."""
     with connect(home) as db:
-        db.execute("CREATE TABLE visit (id INTEGER PRIMARY KEY, at TIMESTAMP, zone TEXT, gone BOOLEAN)")
+        columns = "id INTEGER PRIMARY KEY, at TIMESTAMP, zone TEXT, gone BOOLEAN, title TEXT CHECK (title <> '')"
+        db.execute(f"CREATE TABLE visit ({columns})")
         db.execute("CREATE TABLE note (id INTEGER PRIMARY KEY)")
         db.execute(f"CREATE UNIQUE INDEX by_day ON visit {index}")
-        db.execute("INSERT INTO visit VALUES (1, '2026-01-03 08:30', 'America/Vancouver', FALSE)")
-        db.execute("INSERT INTO visit VALUES (2, '2026-01-09 08:30', 'Europe/Rome', FALSE)")
+        db.execute("INSERT INTO visit VALUES (1, '2026-01-03 08:30', 'America/Vancouver', FALSE, 'a')")
+        db.execute("INSERT INTO visit VALUES (2, '2026-01-09 08:30', 'Europe/Rome', FALSE, 'b')")
 
-    again = "INSERT INTO visit VALUES (3, '2026-01-03 08:40', 'America/Vancouver', FALSE)"
-    assert elsewhere("INSERT INTO note VALUES (1)", zones=zones) == ([], "")
+    again = "INSERT INTO visit VALUES (3, '2026-01-03 08:40', 'America/Vancouver', FALSE, 'c')"
+    assert elsewhere("INSERT INTO note VALUES (1)", "UPDATE visit SET title = 'd'", zones=zones) == ([], "")
     for change in (again, "DELETE FROM visit WHERE id = 1"):
         assert "index 'by_day' needs a time zone that this system lacks" in elsewhere(change, zones=zones)[1]
     with connect(home) as db, pytest.raises(vorlanedb.VorlaneError, match="by_day"):

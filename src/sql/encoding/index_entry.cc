@@ -91,6 +91,19 @@ bool IndexEncoder::predicate_matches(std::span<const Value> row, const Statement
   return true;
 }
 
+bool IndexEncoder::sees_change(std::span<const Value> old_row, std::span<const Value> new_row) const {
+  const auto differs = [&](ColumnPosition column) {
+    return !values_identical(old_row[column], new_row[column]);
+  };
+  // Where a text becomes 'now', what is computed from it may come out the same for a moment.
+  const auto reads_change = [&](const GeneratedColumn* reader) {
+    return std::ranges::any_of(reader->reads(), differs);
+  };
+  return std::ranges::any_of(key_columns_, differs) || std::ranges::any_of(predicate_columns_, differs) ||
+         std::ranges::any_of(key_clock_readers_, reads_change) ||
+         std::ranges::any_of(predicate_clock_readers_, reads_change);
+}
+
 void IndexEncoder::encode_entry(std::span<const Value> row, std::string_view row_key,
                                 const StatementContext& context, IndexEntry& entry) const {
   bool has_null = false, has_null_column = false;

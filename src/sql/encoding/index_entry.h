@@ -40,6 +40,9 @@ class IndexEncoder {
   // Appends both. Some may occur twice.
   void add_columns_to(std::vector<ColumnPosition>& columns) const;
 
+  // Whether a change of a row, which keeps its key, could matter to the index.
+  bool sees_change(std::span<const Value> old_row, std::span<const Value> new_row) const;
+
   // Whether the index has an entry for the row; only a partial one leaves rows out. This and the next fail
   // with what the index's expressions fail with; this one also when the index would depend on a 'now' that a
   // VIRTUAL column has read as the clock.

@@ -170,9 +170,8 @@ IndexDef take_index(RecordReader& in) {
 // The text of an expression by which an index is filled, guarded against versions that would fill it
 // otherwise.
 std::string guarded_text(const std::string& sql, const TableSchema& table, const IndexDef& index) {
-  // For one that follows other rules of the system, it is `put_rules` that tells.
-  const auto state = index.state == IndexState::OtherRules ? IndexState::Current : index.state;
-  return state == IndexState::Current && !needs_guard(table, index) ? sql : with_guard({sql, state});
+  const bool is_plain = index.state == IndexState::Current && !needs_guard(table, index);
+  return is_plain ? sql : with_guard({sql, index.state});
 }
 StoredExpr parse_guarded_text(const std::string& stored, const char* role, IndexDef& index) {
   const auto [sql, state] = without_guard(stored);
@@ -270,12 +269,10 @@ void put_rules(RecordWriter& out, const TableSchema& table) {
       std::ranges::any_of(table.indexes, follows))
     out.put_short_text(system_rules());
 }
-// What was current under other rules is not, and what could not be made anew under them may be possible now.
 void take_rules(RecordReader& in, TableSchema& table) {
   const std::string rules = in.at_end() ? "" : in.take_short_text();
   for (IndexDef& index : table.indexes)
-    if (follows_system_rules(table, index) && rules != system_rules())
-      index.state = index.is_in_force() ? IndexState::OtherRules : IndexState::Outdated;
+    index.has_other_rules = follows_system_rules(table, index) && rules != system_rules();
 }
 
 // --- The whole record.

@@ -46,16 +46,14 @@ struct KeyColumn {
 };
 using IndexKey = std::variant<KeyColumn, StoredExpr>;
 
-// What the entries of an index are worth. Unless they are current, nobody reads it or writes to it.
+// What the entries of an index are worth. The record of its table keeps that as it is until somebody makes
+// them anew. Unless they are current, nobody reads the index or writes to it.
 enum class IndexState : uint8_t {
   Current,
-  // They were current under other rules of the system (system_rules.h). Who writes makes it anew before.
-  OtherRules,
-  // They follow what an older version understood by its expressions (index_guard.h), or there are none. Who
-  // writes makes it anew before.
+  // They follow what an older version understood by its expressions (index_guard.h).
   Outdated,
   // It could not be made anew, since rows collide in it or its expressions fail for one. It has no entries
-  // until REINDEX succeeds.
+  // until REINDEX succeeds, or a write under other rules makes it anew.
   Failed,
   // UNIQUE, and it could not be made anew under other rules, since this system lacks a zone that it needs.
   // Its entries stay as they are: no row comes or goes that could change them.
@@ -70,17 +68,17 @@ struct IndexDef {
   std::optional<StoredExpr> predicate;          // of a partial index
   std::vector<ColumnPosition> ann_filter_cols;  // stored beside a vector index
   IndexState state = IndexState::Current;
+  bool has_other_rules = false;  // it came to that under other rules of the system (system_rules.h)
 
   // A B-tree with one plain column for each position; no collations means Binary for all.
   static IndexDef for_columns(std::string name, std::span<const ColumnPosition> positions,
                               std::span<const Collation> collations, bool unique);
 
-  bool is_current() const noexcept { return state == IndexState::Current; }
+  bool is_current() const noexcept { return state == IndexState::Current && !has_other_rules; }
   // Whether it has a say in which rows the table may have.
-  bool is_in_force() const noexcept { return is_current() || state == IndexState::Kept; }
-  bool is_outdated() const noexcept {
-    return state == IndexState::Outdated || state == IndexState::OtherRules;
-  }
+  bool is_in_force() const noexcept { return state == IndexState::Current || state == IndexState::Kept; }
+  // Who writes makes it anew before, or tries to.
+  bool is_outdated() const noexcept { return state == IndexState::Outdated || has_other_rules; }
   // Whether it is a B-tree over every row with nothing computed: the kind that can back a constraint.
   bool is_plain() const noexcept;
   // Whether it is of that kind and has exactly these columns as its keys, in order.

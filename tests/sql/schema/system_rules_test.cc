@@ -78,21 +78,21 @@ TEST_F(SystemRules, MatterWhereATextMayNameAZoneOrAPathAsksForLetters) {
 }
 
 TEST_F(SystemRules, TellWhichEntriesAreWorthSomething) {
-  const TableSchema table = table_with("((moment::TEXT))");
-  const std::string record = encode_table_schema(table);
-  std::string of_others = record;
-  of_others.back() ^= 1;
-  const std::string without = record.substr(0, record.size() - system_rules().size() - 2);
-  const struct {
-    const std::string& record;
-    IndexState state;
-  } cases[] = {
-      {record, IndexState::Current}, {of_others, IndexState::OtherRules}, {without, IndexState::OtherRules}};
-  for (const auto& [bytes, state] : cases) {
-    const TableSchema read = decode_table_schema(bytes);
-    EXPECT_EQ(read.indexes[0].state, state);
-    // It stays so until somebody makes it anew.
-    EXPECT_EQ(decode_table_schema(encode_table_schema(read)).indexes[0].state, state);
+  TableSchema table = table_with("((moment::TEXT))");
+  for (const IndexState state : {IndexState::Current, IndexState::Failed, IndexState::Kept}) {
+    table.indexes[0].state = state;
+    const std::string record = encode_table_schema(table);
+    std::string of_others = record;
+    of_others.back() ^= 1;
+    const std::string without = record.substr(0, record.size() - system_rules().size() - 2);
+    for (const std::string& bytes : {record, of_others, without}) {
+      const TableSchema read = decode_table_schema(bytes);
+      // It stays so until somebody makes it anew.
+      for (const TableSchema& seen : {read, decode_table_schema(encode_table_schema(read))}) {
+        EXPECT_EQ(seen.indexes[0].state, state);
+        EXPECT_EQ(seen.indexes[0].is_outdated(), bytes != record);
+      }
+    }
   }
 }
 

@@ -32,7 +32,7 @@ IndexState renew_index(WriteTxn& txn, const TableSchema& table, const IndexDef& 
     if (error.kind() != StorageError::KeyTooLarge) throw;
   }
   txn.roll_back_to(before);
-  if (index.state == IndexState::OtherRules && index.unique && !collides) return IndexState::Kept;
+  if (index.is_in_force() && index.unique && !collides) return IndexState::Kept;
   txn.clear_table(txn.open_table(index_tree_name(table.name, index.name)));
   return IndexState::Failed;
 }
@@ -44,6 +44,7 @@ void repair_table(WriteTxn& txn, Catalog& catalog, const TableSchema& table,
   for (IndexDef& index : repaired.indexes) {
     if (!index.is_outdated()) continue;
     index.state = renew_index(txn, table, index, context);
+    index.has_other_rules = false;
     has_changed = true;
   }
   add_primary_key_index(repaired, catalog);

@@ -164,6 +164,8 @@ void TableRows::check_row_size() const {
 
 TableRows::IndexChange TableRows::index_change(const OpenIndex& index, std::span<const Value> old_row,
                                                std::span<const Value> new_row, bool key_changes) const {
+  // So one that is `Kept` refuses only what could change its entries.
+  if (!key_changes && !index.encoder().sees_change(old_row, new_row)) return {};
   const bool had_entry = index.covers(old_row);
   const bool has_entry = index.covers(new_row);
   const bool stays_equal = had_entry && has_entry && !key_changes &&
