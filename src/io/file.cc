@@ -57,7 +57,7 @@ const char* system_path(const std::string& path) {
 
 StorageError path_error(const std::string& path, int code) {
   IoError error = IoError::from_errno(code);
-  if (code == ENOENT || code == EACCES || code == EEXIST)
+  if (code == ENOENT || code == EACCES || code == EROFS || code == EEXIST)
     error.text = error.message() + ": " + to_utf8_lossy(path);
   return StorageError(StorageError::Io, error);
 }

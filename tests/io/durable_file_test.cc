@@ -210,6 +210,11 @@ TEST(DurableFile, RefusesWhatIsNoRegularFile) {
       {[&] { open_regular_file(missing, Access::Read); },
        "No such file or directory (os error 2): " + missing},
       {[&] { append_file_durable(missing, "x"); }, "No such file or directory (os error 2): " + missing},
+      {[&] {
+         const FailingCall on_read_only_disk(0, EROFS);
+         create_file_durable(missing, "x");
+       },
+       "Read-only file system (os error 30): " + missing},
       {[&] { path_exists(std::string("a\0b", 3)); }, "file name contained an unexpected NUL byte"},
   };
   for (const auto& [run, message] : cases) {
