@@ -100,6 +100,7 @@ StorageKeys storage_keys(const UnlockedKeyFile& unlocked) {
 
 StorageOptions storage_options(const DatabaseBuilder& builder) {
   return {.cache_size = builder.cache_size,
+          .kept_pages = builder.kept_pages,
           .sync_mode = builder.sync_mode,
           .secure_delete = builder.secure_delete};
 }
@@ -170,6 +171,10 @@ uint64_t default_cache_size() {
   constexpr uint64_t kLeastBytes = unless_eager(16 << 20, 2 << 20);
   constexpr uint64_t kMostBytes = unless_eager(512 << 20, 2 << 20);
   return std::clamp(usable_memory() / 8, kLeastBytes, kMostBytes) / kPageSize;
+}
+
+uint64_t default_kept_pages() {
+  return std::min<uint64_t>(default_cache_size(), StorageOptions().kept_pages);
 }
 
 std::shared_ptr<DatabaseCore> DatabaseBuilder::open() const {

@@ -18,6 +18,8 @@ enum class Argon2Profile : uint8_t { Iot, Desktop, Server };
 
 // The pages that fit into an eighth of the memory that the process may use, from 16 to 512 MB.
 uint64_t default_cache_size();
+// As many, but at most 256 MB.
+uint64_t default_kept_pages();
 
 // Which database to open or to create, and how.
 struct DatabaseBuilder {
@@ -28,6 +30,7 @@ struct DatabaseBuilder {
   AuditSettings audit;
 
   uint64_t cache_size = default_cache_size();  // pages
+  uint64_t kept_pages = default_kept_pages();  // tests let it be few
   SyncMode sync_mode = SyncMode::Full;
   bool secure_delete = false;  // leave nothing in the file of what is deleted
 

@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "base/cancel.h"
+#include "base/eager.h"
 #include "base/fork_guard.h"
 #include "base/secret.h"
 #include "buffer/allocator.h"
@@ -41,7 +42,8 @@ struct StorageKeys {
 };
 
 struct StorageOptions {
-  size_t cache_size = 256;  // pages
+  size_t cache_size = 256;                       // pages
+  size_t kept_pages = unless_eager(32'768, 64);  // by a write transaction; beyond that they go to the file
   SyncMode sync_mode = SyncMode::Full;
   bool secure_delete = false;  // leave nothing in the file of what is deleted
   bool v1_required = false;    // refuse commit slots without a tag, whatever the file says of itself

@@ -60,7 +60,7 @@ void WriteTxn::spill_beyond(size_t most_pages) {
 // A large transaction reads most pages to replace them, and leaves the cache to others.
 PagePtr WriteTxn::load(PageId id) {
   if (PagePtr spilled = spilled_.load(id)) return spilled;
-  const bool is_large = pages_.table().size() > kept_pages / 8;
+  const bool is_large = pages_.table().size() > kept_pages() / 8;
   return is_large ? committed_.fetch_once(id) : committed_.fetch_page(id);
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <exception>
 #include <memory>
@@ -9,7 +8,6 @@
 #include <string_view>
 #include <vector>
 
-#include "base/eager.h"
 #include "base/storage_error.h"
 #include "txn/companions.h"
 #include "txn/manager.h"
@@ -87,10 +85,9 @@ class WriteTxn final : public Txn {
   // lets go of all, and those that it wrote go to the file ahead of the commit. Like a change, it ends
   // cursors. So every change of an entry begins with it; who reads many before he changes one, or has less
   // memory, calls it himself.
-  void spill_beyond(size_t most_pages = kept_pages);
-
-  // Tests let it be few.
-  static inline std::atomic<size_t> kept_pages{unless_eager(32'768, 64)};  // 256 MiB
+  void spill_beyond(size_t most_pages);
+  void spill_beyond() { spill_beyond(kept_pages()); }
+  size_t kept_pages() const noexcept { return manager_.options().kept_pages; }
 
   // Lets the commit write the directory's records of these tables anew, in a file that older versions wrote.
   void force_rewrite(const std::vector<std::string>& names);

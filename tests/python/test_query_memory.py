@@ -63,3 +63,23 @@ def test_in_looks_its_values_up(wanted, member, found):
     sql = f"""WITH q AS (SELECT a.id * 40 + b.id AS n FROM p a, p b WHERE b.id < 40)
               SELECT COUNT(*) FROM q WHERE {wanted} IN (SELECT {member} FROM q)"""
     assert answer_in_little_memory(sql) == [1, found]
+
+
+# One core, since each thread of a query reserves a stack.
+def test_a_small_process_makes_a_large_change_and_outlives_a_query_that_is_too_large(tmp_path):
+    program = """
+import os, resource, sys, vorlanedb
+
+os.sched_setaffinity(0, [min(os.sched_getaffinity(0))])
+resource.setrlimit(resource.RLIMIT_DATA, (200 << 20, 200 << 20))
+db = vorlanedb.connect(sys.argv[1], key="pass", options=vorlanedb.DatabaseOptions(argon2_profile="iot"))
+db.execute("CREATE TABLE t (id INTEGER PRIMARY KEY, s TEXT)")
+db.execute("INSERT INTO t VALUES " + ", ".join(f"({i}, '{i:01000}')" for i in range(500)))
+print(db.execute("INSERT INTO t SELECT a.id + b.id * 500 + 500, a.s FROM t a, t b"))
+try:
+    db.query("SELECT * FROM t")
+except MemoryError:
+    print(db.query("SELECT count(*) FROM t").rows[0][0])
+"""
+    run = subprocess.run([sys.executable, "-c", program, tmp_path / "db"], capture_output=True, check=True, timeout=60)
+    assert run.stdout.split() == [b"250000", b"250500"]

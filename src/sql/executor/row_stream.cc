@@ -1,6 +1,9 @@
 #include "sql/executor/row_stream.h"
 
+#include <algorithm>
+
 #include "base/eager.h"
+#include "base/usable_memory.h"
 #include "sql/eval/shortcuts.h"
 #include "sql/value/check_stack.h"
 
@@ -51,7 +54,10 @@ Relation read_all(StreamPtr stream) {
   return {std::move(stream->columns), std::move(rows)};
 }
 
-size_t most_kept_bytes() noexcept { return Shortcuts::kept_sources ? unless_eager(256 << 20, 8 << 10) : 0; }
+size_t most_kept_bytes() {
+  static const size_t most = std::min<uint64_t>(usable_memory() / 8, unless_eager(256 << 20, 8 << 10));
+  return Shortcuts::kept_sources ? most : 0;
+}
 
 bool read_up_to(RowStream& stream, uint64_t most_rows, ColumnRows& rows) {
   const auto has_room = [&] { return rows.size() <= most_rows && rows.bytes() <= most_kept_bytes(); };

@@ -63,8 +63,9 @@ class RowStream {
 
 using StreamPtr = std::unique_ptr<RowStream>;
 
-// Rows that can be made anew are not kept where they take more memory than this.
-size_t most_kept_bytes() noexcept;
+// Rows that can be made anew are not kept where they take more memory than this: 256 MB, or an eighth of what
+// the process could use when it first asked.
+size_t most_kept_bytes();
 
 // Of the rows that the relation has when a run begins,
 StreamPtr open_shared_rows(std::shared_ptr<const Relation> relation);

@@ -43,6 +43,8 @@ class ColumnRows {
   void add_column(ColumnBuffer column);
   // Lets go of all columns but the first.
   void narrow(size_t width);
+  // Lets go of the values in this one, which nobody reads any more.
+  void empty_column(size_t position) { columns_[position] = {}; }
 
   // Keeps the width and the memory.
   void clear() noexcept;

@@ -60,6 +60,14 @@ void check_not_null(const TableSchema& table, const SetClause& set, const Column
   }
 }
 
+// The rows wait until they are written, with no more than that takes.
+void forget_what_set_has_read(ColumnRows& found, const TargetSearch& search, const TableSchema& table,
+                              const SetClause& set) {
+  for (const ColumnPosition column : search.narrow_columns())
+    if (std::ranges::count(table.primary_key, column) + std::ranges::count(set.entry_columns(), column) == 0)
+      found.empty_column(column);
+}
+
 // The numbers of the rows in the order of the table, unless they are so few that nobody minds going to and
 // fro, or lie in it already.
 std::optional<LargeVector<uint32_t>> find_table_order(const ColumnRows& rows, const TableSchema& table,
@@ -152,6 +160,7 @@ uint64_t update_narrow_rows(const QueryContext& queries, ChangedTable& table, co
 
   ColumnRows values = set.new_values(found, queries.context);
   check_not_null(schema, set, values, queries.cancel());
+  forget_what_set_has_read(found, search, schema, set);
   if (const auto order = find_table_order(found, schema, queries.cancel())) {
     found = found.take(*order);
     values = values.take(*order);

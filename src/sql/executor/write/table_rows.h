@@ -94,7 +94,7 @@ class TableRows {
   void collect_entries();
   void finish_row() {
     if (waiting_)
-      waiting_->write_if_many();
+      waiting_->write_beyond(txn_.kept_pages() * kPageSize / 2);
     else
       expect_rows(++finished_rows_);
   }

@@ -14,8 +14,7 @@ WaitingEntries::~WaitingEntries() {
   for (const OfIndex& waiting : indexes_) waiting.index->collect_in(nullptr);
 }
 
-void WaitingEntries::write_if_many() {
-  const size_t most_bytes = WriteTxn::kept_pages * kPageSize / 2;
+void WaitingEntries::write_beyond(size_t most_bytes) {
   size_t bytes = 0;
   for (const auto& [index, changes] : indexes_) bytes += changes.removed.bytes() + changes.inserted.bytes();
   if (bytes > most_bytes) write();

@@ -38,7 +38,7 @@ class WaitingEntries {
   ~WaitingEntries();
 
   // Both between two rows; the second one at the end, too.
-  void write_if_many();
+  void write_beyond(size_t most_bytes);
   void write();
 
  private:

@@ -12,7 +12,6 @@
 #include "sql/eval/shortcuts.h"
 #include "support/failure.h"
 #include "support/faults.h"
-#include "support/few_pages.h"
 #include "support/temporary_folder.h"
 #include "support/without.h"
 #include "txn/tree/cursor.h"
@@ -160,9 +159,11 @@ struct Recorded {
   std::map<std::string, Entries> trees;
 };
 
-Recorded run(unsigned seed) {
-  const auto database = DatabaseBuilder{.passphrase = to_secret("pass"), .argon2_profile = Argon2Profile::Iot}
-                            .create_in_memory();
+Recorded run(unsigned seed, uint64_t kept_pages) {
+  const auto database =
+      DatabaseBuilder{
+          .passphrase = to_secret("pass"), .kept_pages = kept_pages, .argon2_profile = Argon2Profile::Iot}
+          .create_in_memory();
   Connection connection(database);
   for (const char* sql : kTables) connection.execute(sql);
   Recorded recorded;
@@ -187,12 +188,11 @@ TEST(ManyRows, ChangeInTheSameWayWhateverIsKeptInMemory) {
     SCOPED_TRACE(seed);
     const Recorded expected = [&] {
       const Without order(Shortcuts::ordered_entries);
-      return run(seed);
+      return run(seed, 32'768);
     }();
-    for (const size_t pages : {32768, 30}) {
+    for (const uint64_t pages : {32'768, 30}) {
       SCOPED_TRACE(pages);
-      const FewPages few(pages);
-      const Recorded found = run(seed);
+      const Recorded found = run(seed, pages);
       for (size_t i = 0; i < expected.outcomes.size(); ++i)
         ASSERT_EQ(found.outcomes[i], expected.outcomes[i]) << "statement " << i;
       for (const auto& [name, entries] : expected.trees) ASSERT_TRUE(found.trees.at(name) == entries) << name;
@@ -233,13 +233,14 @@ class SpillingStatements : public testing::Test {
   }
 
   const TemporaryFolder folder_;
-  const DatabaseBuilder builder_{
-      .path = folder_ / "db", .passphrase = to_secret("pass"), .argon2_profile = Argon2Profile::Iot};
+  const DatabaseBuilder builder_{.path = folder_ / "db",
+                                 .passphrase = to_secret("pass"),
+                                 .kept_pages = 20,
+                                 .argon2_profile = Argon2Profile::Iot};
 };
 
 TEST_F(SpillingStatements, AreDoneWhollyOrNotAtAllWhereverThePowerGoes) {
   const std::string before = read_file(builder_.path);
-  const FewPages few(20);
   std::shared_ptr<DatabaseCore> database;
   for_each_power_cut(
       [&] {
@@ -262,7 +263,6 @@ TEST_F(SpillingStatements, AreDoneWhollyOrNotAtAllWhereverThePowerGoes) {
 }
 
 TEST_F(SpillingStatements, LeaveNothingOnAFullDisk) {
-  const FewPages few(20);
   bool failed = true;
   for (int n = 0; failed; n += 3) {
     const auto database = builder_.open();
