@@ -10,12 +10,14 @@ JOBS ?= $(shell nproc)
 .NOTPARALLEL:
 
 # $(call with,GROUPS of scripts/packages.txt,COMMAND): installs what this machine lacks of them, then runs the command.
-# Once that has worked, it lacks nothing: what could not be had is asked for again only when the list has changed.
+# Once that has worked, it lacks nothing: what could not be had is asked for again only when the list has changed. The
+# folder may be seen by a container, or outlive the system: that is another machine.
 define with
-	@[ build/with-$(lastword $(1)) -nt scripts/packages.txt ] || scripts/install-packages $(1) || true
+	@[ $(call stamp,$(1)) -nt scripts/packages.txt ] || scripts/install-packages $(1) || true
 	@$(2)
-	@mkdir -p build && touch build/with-$(lastword $(1))
+	@mkdir -p build && touch $(call stamp,$(1))
 endef
+stamp = build/with-$(lastword $(1))-$(file </etc/machine-id)
 
 # $(call compile,PRESET,TARGETS,GROUPS)
 define compile

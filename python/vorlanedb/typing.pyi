@@ -1,5 +1,6 @@
 """Types for annotations. Your own classes need not inherit from them: what has their members will do."""
 
+from abc import abstractmethod
 from typing import Any, Protocol, TypedDict
 
 from typing_extensions import NotRequired
@@ -25,29 +26,39 @@ class Atom(TypedDict):
     immutable: NotRequired[bool | None]
     embedding: NotRequired[_Array | None]
 
+# What follows is abstract, so that type checkers miss a member also in a class that inherits.
 class Embedder(Protocol):
     """Gives a vector for each text. If it has `embed_queries_with_cancel`, too, questions go there."""
 
+    @abstractmethod
     def embed_with_cancel(self, texts: list[str], cancel_token: CancelToken | None, /) -> _Array: ...
     @property
+    @abstractmethod
     def dim(self) -> int: ...
     @property
+    @abstractmethod
     def metric(self) -> str: ...
     @property
+    @abstractmethod
     def model_id(self) -> str: ...
 
 class LanguageModel(Protocol):
     """Takes and returns what `LLMClient.complete` does."""
 
+    @abstractmethod
     def complete(self, request: Any, /) -> Any: ...
     @property
+    @abstractmethod
     def model_id(self) -> str: ...
 
 class Tool(Protocol):
     """It may also have `input_schema`, a JSON Schema for the dict that `call` gets."""
 
+    @abstractmethod
     def call(self, args: Any, /) -> Any: ...
     @property
+    @abstractmethod
     def name(self) -> str: ...
     @property
+    @abstractmethod
     def description(self) -> str: ...

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
-#include <cstdio>
 #include <deque>
 #include <exception>
 #include <memory>
@@ -15,6 +14,8 @@
 #include <thread>
 #include <utility>
 #include <vector>
+
+#include "base/control_groups.h"
 
 namespace vorlane {
 namespace {
@@ -177,18 +178,10 @@ size_t count_usable_cores() noexcept {
 
 }  // namespace
 
-// More threads would only use up the time of a container sooner, and then all of them wait.
-size_t worker_count() noexcept {
-  static const size_t count = std::min(count_usable_cores(), cores_in_quota("/sys/fs/cgroup/cpu.max"));
+// More threads would only use up the time of a container or a service sooner, and then all of them wait.
+size_t worker_count() {
+  static const size_t count = std::min(count_usable_cores(), ControlGroups::of_this_process().cores());
   return count;
-}
-
-// It says "150000 100000" where the group has 150 ms in each 100, and "max 100000" without a limit.
-size_t cores_in_quota(const char* path) noexcept {
-  const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path, "re"), std::fclose);
-  size_t time = 0, period = 0;
-  if (!file || std::fscanf(file.get(), "%zu %zu", &time, &period) != 2 || period == 0) return SIZE_MAX;
-  return std::max<size_t>(1, (time + period - 1) / period);
 }
 
 void parallel_for(size_t n, const std::function<void(size_t)>& f) {

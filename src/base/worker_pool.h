@@ -7,11 +7,7 @@
 namespace vorlane {
 
 // How many threads `parallel_for` can use, the caller's own among them.
-size_t worker_count() noexcept;
-
-// How many cores a control group has time for, rounded up, by its file `cpu.max`. SIZE_MAX where there is no
-// such file or no limit.
-size_t cores_in_quota(const char* path) noexcept;
+size_t worker_count();
 
 // Calls f(0) to f(n - 1), in any order and on any thread of the process's worker pool, and returns when all
 // have ended. The first exception of the lowest index is thrown here; calls that had not begun by then are

@@ -17,7 +17,6 @@
 #include "base/utf8.h"
 #include "base/worker_pool.h"
 #include "support/few_threads.h"
-#include "support/temporary_folder.h"
 
 namespace vorlane {
 namespace {
@@ -169,19 +168,6 @@ TEST(WorkerPool, RunsAllAndReportsTheFirstFailure) {
     parallel_for(100, add_inner);
     return sum == 100;
   }));
-}
-
-TEST(WorkerPool, HasNoMoreThreadsThanAContainerHasTimeFor) {
-  const TemporaryFolder folder;
-  const std::string path = folder / "cpu.max";
-  EXPECT_EQ(cores_in_quota(path.c_str()), SIZE_MAX);
-  for (const auto& [quota, cores] : {std::pair("max 100000\n", SIZE_MAX),
-                                     {"25000 100000\n", 1},
-                                     {"100000 100000\n", 1},
-                                     {"150000 100000\n", 2}}) {
-    write_file(path, quota);
-    EXPECT_EQ(cores_in_quota(path.c_str()), cores) << quota;
-  }
 }
 
 }  // namespace

@@ -321,10 +321,11 @@ Header-count consistency: no mismatch observed (not an anti-rollback guarantee)
 
 
 def test_what_comes_out_of_a_closed_database_is_closed(folder):
+    new = (folder / "n.db").stat().st_mode & 0o777  # what the mask of this user leaves
     for database, output in ((0o600, 0o600), (0o640, 0o600), (0o644, 0o644)):
         (folder / "n.db").chmod(database)
         run(folder, OPEN, f".output {database}\n.dump")
-        assert (folder / str(database)).stat().st_mode & 0o777 == output
+        assert (folder / str(database)).stat().st_mode & 0o777 == output & new
 
 
 def like(expected, text):

@@ -86,12 +86,17 @@ def make_agent(memory: Memory, region: str, llm: LanguageModel, tools: Sequence[
     return Agent(memory, region, llm, tools=registry)
 
 
+class Unfinished(Tool):
+    name = description = "has no call"
+
+
 def make_mistakes(db: Database, memory: Memory) -> None:
     db.execute("SELECT 1").rows  # type: ignore[union-attr]
     memory.remember("ada", {"kind": "fact", "text": "Ada swims", "source": "chat"})  # type: ignore
     memory.link("ada", 1, 2, "replaces")  # type: ignore[arg-type]
     memory.create_region("ada", len)  # type: ignore[arg-type]
     ToolRegistry().register(Lengths())  # type: ignore[arg-type]
+    ToolRegistry().register(Unfinished())  # type: ignore[abstract]
     AgentConfig().set_verifier(Lengths())  # type: ignore[arg-type]
 
 
