@@ -10,14 +10,11 @@ JOBS ?= $(shell nproc)
 .NOTPARALLEL:
 
 # $(call with,GROUPS of scripts/packages.txt,COMMAND): installs what this machine lacks of them, then runs the command.
-# Once that has worked, it lacks nothing: what could not be had is asked for again only when the list has changed. The
-# folder may be seen by a container, or outlive the system: that is another machine.
 define with
-	@[ $(call stamp,$(1)) -nt scripts/packages.txt ] || scripts/install-packages $(1) || true
+	@scripts/install-packages $(1) || true
 	@$(2)
-	@mkdir -p build && touch $(call stamp,$(1))
+	@scripts/install-packages --do-without $(1)
 endef
-stamp = build/with-$(lastword $(1))-$(file </etc/machine-id)
 
 # $(call compile,PRESET,TARGETS,GROUPS)
 define compile
@@ -70,6 +67,7 @@ format:
 
 # What `pip install` needs.
 packages:
+	@rm -f build/done-without
 	@scripts/install-packages build
 
 clean:
