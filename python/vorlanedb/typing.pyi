@@ -1,4 +1,7 @@
-"""Types for annotations. Your own classes need not inherit from them: what has their members will do."""
+"""Types for annotations. Your own classes need not inherit from them: what has their members will do.
+
+One that inherits and sets an attribute in `__init__` declares it in the class, too, as in `dim: int`.
+"""
 
 from abc import abstractmethod
 from typing import Any, Protocol, TypedDict

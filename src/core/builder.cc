@@ -173,8 +173,14 @@ uint64_t default_cache_size() {
   return std::clamp(usable_memory() / 8, kLeastBytes, kMostBytes) / kPageSize;
 }
 
+// Not a fixed part: rows in random order of their keys change pages everywhere, and where few are kept, each
+// row writes and reads several again.
 uint64_t default_kept_pages() {
-  return std::min<uint64_t>(default_cache_size(), StorageOptions().kept_pages);
+  constexpr uint64_t kLeastBytes = 16 << 20;
+  constexpr uint64_t kForAllElse = 192 << 20;
+  const uint64_t memory = std::max(usable_memory(), kForAllElse);
+  const uint64_t bytes = std::max((memory - kForAllElse) / 2, kLeastBytes);
+  return std::min<uint64_t>(bytes / kPageSize, StorageOptions().kept_pages);
 }
 
 std::shared_ptr<DatabaseCore> DatabaseBuilder::open() const {

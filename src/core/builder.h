@@ -18,7 +18,7 @@ enum class Argon2Profile : uint8_t { Iot, Desktop, Server };
 
 // The pages that fit into an eighth of the memory that the process may use, from 16 to 512 MB.
 uint64_t default_cache_size();
-// As many, but at most 256 MB.
+// Half of what the process may use beyond 192 MB, from 16 to 256 MB.
 uint64_t default_kept_pages();
 
 // Which database to open or to create, and how.

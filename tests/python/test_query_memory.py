@@ -83,3 +83,22 @@ except MemoryError:
 """
     run = subprocess.run([sys.executable, "-c", program, tmp_path / "db"], capture_output=True, check=True, timeout=60)
     assert run.stdout.split() == [b"250000", b"250500"]
+
+
+def test_a_change_that_fits_into_a_gigabyte_is_written_once(tmp_path):
+    program = """
+import os, resource, sys, vorlanedb
+
+resource.setrlimit(resource.RLIMIT_DATA, (1 << 30, 1 << 30))
+db = vorlanedb.connect(sys.argv[1], key="pass", options=vorlanedb.DatabaseOptions(argon2_profile="iot"))
+db.execute("CREATE TABLE t (id INTEGER PRIMARY KEY, s TEXT)")
+db.execute("BEGIN")
+for first in range(0, 160_000, 1000):
+    db.execute("INSERT INTO t VALUES " + ", ".join(f"({first + i}, '{i:01000}')" for i in range(1000)))
+print(os.path.getsize(sys.argv[1]) >> 20)
+db.execute("COMMIT")
+print(os.path.getsize(sys.argv[1]) >> 20)
+"""
+    run = subprocess.run([sys.executable, "-c", program, tmp_path / "db"], capture_output=True, check=True, timeout=60)
+    before, after = map(int, run.stdout.split())
+    assert before <= 1 and after > 150
