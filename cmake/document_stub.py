@@ -25,6 +25,7 @@ def document(lines, nodes, owner):
 
 stub, laid = map(pathlib.Path, sys.argv[1:])
 sys.path.insert(0, str(laid.parents[1]))
-lines = stub.read_text().splitlines()
-document(lines, ast.parse(stub.read_text()).body, importlib.import_module("vorlanedb._core"))
-laid.write_text("\n".join(lines) + "\n")
+text = stub.read_text(encoding="utf-8")
+lines = text.splitlines()
+document(lines, ast.parse(text).body, importlib.import_module("vorlanedb._core"))
+laid.write_text("\n".join(lines) + "\n", encoding="utf-8")
