@@ -118,8 +118,8 @@ DotOutcome set_output(Shell& shell, CommandWords words) {
     const bool is_pipe_or_device = std::filesystem::is_other(path, absent);
     if (!is_pipe_or_device) check_may_overwrite(*shell.database, path);
     // Whoever may not read the database may not read what comes out of it either.
-    const mode_t permissions = rights_of(shell.database->path()).in_other_group() & File::kForAll.permissions;
-    shell.output_file = Output(open_output_file(path, permissions));
+    const FileRights rights = File::kForAll.within(rights_of(shell.database->path()));
+    shell.output_file = Output(open_output_file(path, rights.permissions));
   } catch (const StorageError& error) {
     return fail(shell, "Error opening output file: {}\n", error_cause(error));
   }

@@ -23,6 +23,7 @@ namespace {
 constexpr uint32_t kMaxSeeds = 100;
 constexpr uint32_t kMaxKinds = 100;
 constexpr uint32_t kMaxDepth = 8;
+constexpr uint32_t kEdgeKinds = static_cast<uint32_t>(EdgeKind::SimilarTo) + 1;
 constexpr uint64_t kMaxExpandedAtoms = 100;
 constexpr uint64_t kMaxProfileEdges = 500;
 
@@ -67,9 +68,8 @@ const McpRecord<RecallArgs> kRecallArgs(
 
 JsonObject recall_input() {
   const JsonObject kinds = with_members(list_schema(non_empty_string_schema()), {{"maxItems", kMaxKinds}});
-  const JsonObject edge_kind = edge_kind_schema();
-  const JsonObject edge_kinds = with_members(
-      list_schema(edge_kind), {{"maxItems", edge_kind.find("enum")->array().size()}, {"uniqueItems", true}});
+  const JsonObject edge_kinds =
+      with_members(list_schema(edge_kind_schema()), {{"maxItems", kEdgeKinds}, {"uniqueItems", true}});
   const JsonObject weights = record_schema({{"semantic", f32_number_schema()},
                                             {"keyword", f32_number_schema()},
                                             {"recency", f32_number_schema()},
