@@ -66,7 +66,9 @@ ClassDefinition describe_llm_client() {
                       "each falling back to the given default.",
                       METH_STATIC),
                   define_function<mock>(
-                      "mock()", "A canned-response client (no key, no network); for quickstarts and tests.",
+                      "mock()",
+                      "A canned-response client (no key, no network); for quickstarts and tests. It\n"
+                      "answers once and reports no usage, so the run of an `Agent` ends there.",
                       METH_STATIC),
                   define_function<replay>(
                       "replay(graph)",

@@ -108,12 +108,12 @@ ClassDefinition describe_agent_config() {
            define_method<set_prompts>("set_prompt_library($self, library)", "Override the loop's prompts.")},
       .properties =
           {define_writable_field<&AgentConfig::drift_bound>(
-               "drift_bound", "How many violations a run may have behind it and still go on."),
-           define_writable_field<&AgentConfig::max_replans>("max_replans",
-                                                            "How often a run may return to planning."),
+               "drift_bound", "A run with more violations than this ends at its next turn without one."),
+           define_writable_field<&AgentConfig::max_replans>(
+               "max_replans", "How often a run may try its unfinished tasks again. It keeps its plan."),
            define_writable_field<&AgentConfig::max_tool_attempts>(
                "max_tool_attempts",
-               "How often a failing call is tried. One that writes or runs programs is tried once."),
+               "How often a failing call is tried. Built-in tools that write or run programs get one try."),
            define_writable_field<&AgentConfig::max_react_steps>(
                "max_react_steps", "How many turns one attempt at a task may take."),
            define_writable_field<&AgentConfig::max_repairs>(

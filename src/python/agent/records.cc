@@ -197,7 +197,7 @@ ClassDefinition describe_trace_eviction_policy() {
       .methods = {define_function<keep_last_n>("keep_last_n(n)",
                                                "Keep the `n` newest traces; delete the rest.", METH_STATIC),
                   define_function<by_age>("by_age(older_than_micros)",
-                                          "Delete traces older than `older_than_micros`.", METH_STATIC),
+                                          "Delete traces older than so many microseconds.", METH_STATIC),
                   define_function<by_total_cost>(
                       "by_total_cost(max_cost_usd)",
                       "Keep newest traces within cumulative `max_cost_usd`; delete the rest.", METH_STATIC)}};
