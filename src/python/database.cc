@@ -138,11 +138,12 @@ std::vector<FunctionDefinition> describe_sql_methods() {
       define_method<execute_script>("execute_script($self, sql)",
                                     "Execute `;`-separated statements; returns one result per completed\n"
                                     "statement. Stops and raises at the first error (completed statements\n"
-                                    "persist)."),
+                                    "persist, and a transaction that they began stays open)."),
       define_method<set_cancel>("set_cancel($self, token=None)",
                                 "Install a token for subsequent SQL, memory, and integrity work on every\n"
                                 "handle sharing this database, or clear it. A tripped token stays tripped."),
-      define_method<tables>("tables($self)", "Names of the user tables."),
+      define_method<tables>("tables($self)",
+                            "Names of the user tables. Those of memories, `memory_...`, are among them."),
       define_method<in_transaction>("in_transaction($self)", "Whether an explicit transaction is open."),
       define_method<open_memory>(
           "memory($self)", "Open the memory engine over this database (shares the underlying storage)."),

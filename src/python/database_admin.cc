@@ -109,7 +109,7 @@ std::vector<FunctionDefinition> describe_database_admin() {
       define_method<persist_ann_index>(
           "persist_ann_index($self, table, column)",
           "Freeze the ANN index for a VECTOR `column` of `table` into a persisted\n"
-          "segment so a later cold open LOADs it instead of rebuilding by full scan.\n"
+          "segment so a later cold open LOADs its graph instead of rebuilding it.\n"
           "Returns the segment manifest dict."),
       define_method<ann_cache_status>(
           "ann_cache_status($self, table, column)",
@@ -119,11 +119,11 @@ std::vector<FunctionDefinition> describe_database_admin() {
           "export_key_backup($self, db_pass, backup_pass, dest)",
           "Export an encrypted key escrow (under its own `backup_pass`) for disaster\n"
           "recovery; restore later with `restore_key_from_backup` if the DB passphrase\n"
-          "is lost. Requires the current DB passphrase."),
+          "is lost. Requires the current DB passphrase. A file at `dest` is replaced."),
       define_function<restore_key>(
           "restore_key_from_backup(backup, backup_pass, new_db_pass, db_path)",
           "Recreate a key file from an escrow `backup` under `new_db_pass`, for the\n"
-          "database at `db_path`. Static: no open handle needed.",
+          "database at `db_path`. Static: no open handle needed, and none may be open.",
           METH_STATIC),
       define_method<verify_audit_log>(
           "verify_audit_log($self)",

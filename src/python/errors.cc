@@ -2,6 +2,8 @@
 
 #include <iterator>
 #include <new>
+#include <string_view>
+#include <utility>
 
 #include "ai/error.h"
 #include "ai/graph/error.h"
@@ -186,6 +188,14 @@ void note_remedy(const StorageError* error) noexcept {
   if (error->kind() == StorageError::RegionKeysDisabled)
     add_note("encrypted regions need connect(..., region_keys=True)");
   if (error->kind() == StorageError::KeyFileIntegrity) add_note("a wrong passphrase can look like this, too");
+  if (error->kind() == StorageError::BadPassphrase)
+    add_note("the key file beside a backup of this database opens it, too, with the passphrase of that time");
+  if (error->kind() == StorageError::PageTampered || error->kind() == StorageError::DatabaseCorrupted)
+    add_note(
+        "the file is damaged, or was copied while it was open. Much of it may still be readable: see \"When "
+        "something is lost\" in docs/python.md");
+  if (error->kind() == StorageError::WriteTransactionActive)
+    add_note("another thread is at work, or a transaction is open: do it again when that has ended");
   if (error->kind() == StorageError::DatabaseLocked)
     add_note(
         "one process has a file open at a time: close the database there, or end that process. If both "
@@ -197,19 +207,52 @@ bool has_foreign_placeholder(const std::string& text) {
   return text.starts_with("invalid placeholder") || text.find(", found % at") != text.npos;
 }
 
+constexpr const char* kTimeOfText = "DATETIME(x) makes a time of a text, also of 'now'";
+constexpr const char* kPartOfTime =
+    "EXTRACT(YEAR FROM d) is the year of a date; MONTH, DAY and HOUR go likewise";
+constexpr const char* kMoney = "REAL has fractions, but only an INTEGER of cents keeps money exactly";
+
+// Where habits from other databases end, by how the message begins, and what to write instead.
+constexpr std::pair<std::string_view, const char*> kReplacements[] = {
+    {"plan error: ON CONFLICT without target", "DO UPDATE names the key: ON CONFLICT (id) DO UPDATE"},
+    {"scalar subquery returned more than one row",
+     "IN compares with several rows; for a single value, the WHERE of the subquery must find one row"},
+    {"type mismatch: expected JSON or JSONB, got TEXT", "x::JSONB makes a document of a text"},
+    {"type mismatch: expected TEXT, got", "CAST(x AS TEXT) makes a text of other values"},
+    {"type mismatch: expected TIMESTAMP or DATE", kTimeOfText},
+    {"type mismatch: expected numeric, got BOOLEAN", "COUNT(*) FILTER (WHERE x) counts what is true"},
+    {"type mismatch: expected temporal", kTimeOfText},
+    {"unsupported: UNION/INTERSECT/EXCEPT in subqueries",
+     "it may stand in FROM: IN (SELECT id FROM (SELECT ... UNION SELECT ...) u)"},
+    {"unsupported: data type: DECIMAL", kMoney},
+    {"unsupported: data type: NUMERIC", kMoney},
+    {"unsupported: identity columns", "an INTEGER PRIMARY KEY makes no keys, either: each row needs a value"},
+    {"unsupported: scalar function: DAY", kPartOfTime},
+    {"unsupported: scalar function: MONTH", kPartOfTime},
+    {"unsupported: scalar function: YEAR", kPartOfTime},
+};
+
 void note_remedy(const SqlError& error) noexcept {
   note_remedy(error.storage());
+  for (const auto& [refusal, note] : kReplacements)
+    if (std::string_view(error.what()).starts_with(refusal)) add_note(note);
   if (error.kind() == SqlError::Parse && has_foreign_placeholder(error.text()))
     add_note("parameters are written $1, $2, ... and given as a list");
-  if (error.kind() == SqlError::ColumnNotFound) add_note("if a text is meant, it stands in single quotes");
+  if (error.kind() == SqlError::ColumnNotFound) {
+    add_note("if a text is meant, it stands in single quotes; a column never does");
+    if (error.text().find('.') != std::string::npos)
+      add_note("if a subquery has two columns of this name, it must rename them with AS");
+  }
   if (error.kind() == SqlError::NotNullViolation)
     add_note("each row needs a value here, and no key is made for you");
 }
 
 void note_remedy(const MemError& error) noexcept {
-  note_remedy(error.storage());
+  note_remedy(error.sql() == nullptr ? error.storage() : error.sql()->storage());
   if (error.kind() == MemError::RegionForgotten)
     add_note("a missing or older .vorlane-regions file can look like this, too");
+  if (error.kind() == MemError::RegionNotFound)
+    add_note("create_region makes a plaintext region; create_encrypted_region one whose atoms can be erased");
 }
 
 }  // namespace
@@ -232,13 +275,9 @@ void set_python_error() noexcept {
   try {
     throw;
   } catch (const PythonError&) {  // it is pending already
-  } catch (const WrongThread& error) {
-    set_error(error.kind(), error);
-    add_note(
-        "the work can be handed to the thread that opened the database: see \"Threads, asyncio and Ctrl-C\" "
-        "in docs/python.md");
   } catch (const ModuleError& error) {
     set_error(error.kind(), error);
+    if (error.remedy() != nullptr) add_note(error.remedy());
   } catch (const StorageError& error) {
     set_error(kind_of(error), error);
     note_remedy(&error);

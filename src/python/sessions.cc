@@ -101,6 +101,9 @@ std::shared_ptr<SqlSession> OpenFiles::connect(const ConnectRequest& request) {
   return open(request);
 }
 
+constexpr const char* kWhatKeepsOpen =
+    "the file stays open until every handle on it is closed and no variable holds a Memory of it";
+
 // What a second handle asks for must be what the first one got.
 std::shared_ptr<SqlSession> OpenFiles::reuse(OpenFile& file, const std::shared_ptr<DatabaseCore>& database,
                                              const ConnectRequest& request) {
@@ -110,9 +113,12 @@ std::shared_ptr<SqlSession> OpenFiles::reuse(OpenFile& file, const std::shared_p
         ErrorKind::Operational,
         path +
             " was replaced by another file while this process holds it open. Close every handle "
-            "on the old one, then connect again.");
+            "on the old one, then connect again.",
+        kWhatKeepsOpen);
   check_passphrase(file, *database, request);
-  const auto refuse = [](const std::string& why) { throw ModuleError(ErrorKind::Programming, why); };
+  const auto refuse = [](const std::string& why) {
+    throw ModuleError(ErrorKind::Programming, why, kWhatKeepsOpen);
+  };
 
   std::shared_ptr<SqlSession> session = file.session.lock();
   if (session != nullptr && session->thread != current_thread_number())

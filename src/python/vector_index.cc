@@ -129,7 +129,8 @@ ClassDefinition describe_vector_index() {
       .methods = {define_method<search>(
           "search($self, query, k=10, *, ef=None, filter=None)",
           "Top-k search. Returns `(ids, distances)` as numpy arrays (uint64, float32),\n"
-          "ascending by distance. `filter` restricts by the build-time attributes.")},
+          "ascending by distance. `filter` restricts by the build-time attributes. With\n"
+          "`l2`, distances are not squared.")},
       .properties = {define_property<dim>("dim"), define_property<metric>("metric")},
       .repr = BoundMethod<repr>::repr,
       .length = BoundMethod<length>::length,

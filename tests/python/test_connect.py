@@ -284,6 +284,30 @@ def test_a_wrong_key_file_is_named_with_the_right_one(path, tmp_path):
     connect(path, key="pass").close()
 
 
+def test_who_has_lost_a_passphrase_or_a_page_is_told_what_helps(path):
+    with connect(path, key="pass") as db:
+        db.backup(path + ".copy")
+        db.change_passphrase("pass", "new")
+    with pytest.raises(EncryptionError) as error:
+        connect(path, key="forgotten")
+    assert error.value.__notes__ == [
+        "the key file beside a backup of this database opens it, too, with the passphrase of that time"
+    ]
+    shutil.copyfile(path + ".copy.vorlane-keys", path + ".vorlane-keys")
+    with connect(path, key="pass") as db:
+        assert db.query("SELECT * FROM t").rows == [(1, "one")]
+
+    header_size = 512
+    pages = os.path.getsize(path) - header_size
+    with open(path, "r+b") as file:
+        file.seek(header_size)
+        file.write(b"x" * pages)
+    with pytest.raises(vorlanedb.IntegrityError) as error:
+        connect(path, key="pass")
+    [note] = error.value.__notes__
+    assert names_a_section(note)
+
+
 def test_a_right_key_file_is_left_alone_where_memory_is_short(tmp_path):
     program = f"""
 import resource, vorlanedb
@@ -329,6 +353,7 @@ def test_second_handle_must_fit_the_first(path):
             with pytest.raises(exception) as refusal:
                 connect(path, **{"key": "pass", **request})
             assert str(refusal.value).startswith(text)
+        assert "no variable holds a Memory" in refusal.value.__notes__[0]
 
 
 def test_new_passphrase_holds_for_the_next_handle(path):
@@ -440,8 +465,13 @@ def test_a_new_handle_is_free_of_the_token_of_a_closed_one(path, trips_early):
         assert memory.regions() == []
 
 
-def test_who_may_not_use_an_open_database_is_told_who_may(path):
+def names_a_section(note):
     documents = (pathlib.Path(__file__).parents[2] / "docs/python.md").read_text(encoding="utf-8")
+    [section] = re.findall('see "(.*)" in docs/python.md$', note)
+    return f"\n## {section}\n" in documents
+
+
+def test_who_may_not_use_an_open_database_is_told_who_may(path):
     with connect(path, key="pass") as db:
         for elsewhere, remedy in [
             (in_thread, "can be handed to the thread that opened the database"),
@@ -449,9 +479,7 @@ def test_who_may_not_use_an_open_database_is_told_who_may(path):
         ]:
             for work in (lambda: db.query("SELECT 1"), lambda: connect(path, key="pass")):
                 [note] = elsewhere(work).__notes__
-                assert remedy in note
-                [section] = re.findall('see "(.*)" in docs/python.md$', note)
-                assert f"\n## {section}\n" in documents
+                assert remedy in note and names_a_section(note)
 
 
 def test_another_process_is_refused(path):

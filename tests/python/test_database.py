@@ -56,6 +56,18 @@ def test_errors(db, sql, exception, text):
         ("SELECT 1 WHERE 1 IN %s", "parameters are written $1, $2"),
         ('SELECT "milk" FROM t', "it stands in single quotes"),
         ("INSERT INTO t (name) VALUES ('milk')", "no key is made for you"),
+        ("SELECT '[1, 2]'::JSONB @> '[1]'", "x::JSONB"),
+        ("INSERT INTO t VALUES (1, 'milk') ON CONFLICT DO UPDATE SET name = 'milk'", "ON CONFLICT (id) DO UPDATE"),
+        ("CREATE TABLE u (id INTEGER GENERATED ALWAYS AS IDENTITY PRIMARY KEY)", "makes no keys, either"),
+        ("SELECT (SELECT id FROM t UNION ALL SELECT 2)", "may stand in FROM"),
+        ("SELECT (SELECT 1 FROM pg_timezone_names)", "IN compares"),
+        ("SELECT 1 WHERE CURRENT_DATE LIKE '2024%'", "CAST(x AS TEXT)"),
+        ("SELECT STRFTIME('%Y', 'now')", "DATETIME(x)"),
+        ("SELECT JULIANDAY('now')", "DATETIME(x)"),
+        ("SELECT SUM(name = 'bread') FROM t", "FILTER (WHERE"),
+        ("SELECT 1::DECIMAL(9, 2)", "REAL"),
+        ("SELECT YEAR(CURRENT_DATE)", "EXTRACT(YEAR FROM d)"),
+        ("SELECT j.id FROM (SELECT * FROM t a JOIN t b ON a.id = b.id) j", "rename them with AS"),
     ],
 )
 def test_habits_from_other_databases_are_told_what_to_write(db, sql, note):
@@ -63,7 +75,7 @@ def test_habits_from_other_databases_are_told_what_to_write(db, sql, note):
     db.execute("INSERT INTO t VALUES (1, 'bread')")
     with pytest.raises(vorlanedb.VorlaneError) as error:
         db.execute(sql)
-    assert note in error.value.__notes__[0]
+    assert note in error.value.__notes__[-1]
 
 
 def test_a_block_closes_and_lets_exceptions_through(path):

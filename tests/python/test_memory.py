@@ -318,8 +318,9 @@ def test_memory_beside_sql(db):
 
     db.execute("BEGIN")
     assert memory.recall("notes", text="a") == []
-    with pytest.raises(ProgrammingError, match="a write transaction is already active"):
+    with pytest.raises(ProgrammingError, match="a write transaction is already active") as refusal:
         memory.remember("notes", fact("a"))
+    assert "do it again when that has ended" in refusal.value.__notes__[0]
     db.execute("COMMIT")
 
     token = CancelToken()

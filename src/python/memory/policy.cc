@@ -35,7 +35,9 @@ ClassDefinition describe_eviction_policy() {
           define_policy<EvictPurgeRegion>("purge_region()",
                                           "Wipe the whole region (including immutable atoms)."),
           define_policy<EvictPredicateMatch, JsonValue>(
-              "predicate_match(predicate)", "Atoms whose payload contains `predicate` (JSONB containment)."),
+              "predicate_match(predicate)",
+              "Atoms whose payload contains `predicate` (JSONB containment): `{}` matches every\n"
+              "dict, and `None` every atom without a payload."),
       }};
 }
 

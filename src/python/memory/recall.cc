@@ -125,7 +125,8 @@ ClassDefinition describe_recall_options() {
               "`weights`, `as_of_micros` recency anchor, and `graph_expand`.\n"
               "\n"
               "The weights are those of meaning, shared words, age and importance. `graph_expand`\n"
-              "is `(depth, edge kinds)`.",
+              "is `(depth, edge kinds)`. A `payload_filter` of `{}` lets every dict\n"
+              "pass and nothing else: `None` is no filter.",
           .constructor = define_constructor<make_options>(
               "RecallOptions(*, payload_filter=None, weights=None, as_of_micros=None, graph_expand=None, "
               "include_superseded=False)")};

@@ -77,7 +77,8 @@ bool take_back_switch(PageIo& io, WriterState& writer) noexcept {
 void throw_disturbed() {
   throw StorageError::io(
       "the database file was changed, moved or replaced while it was open; close every handle on it, "
-      "then open it again");
+      "then open it again")
+      .with_remedy("a Memory object keeps it open, too, until no variable holds it");
 }
 
 // A flush may have failed beside the transaction. The system tells of a page that it could not write once,
