@@ -16,9 +16,9 @@ define with
 	@scripts/install-packages --do-without $(1)
 endef
 
-# $(call compile,PRESET,TARGETS,GROUPS)
+# $(call compile,PRESET,TARGETS,GROUPS[,&& COMMAND that needs them too])
 define compile
-	$(call with,$(3),cmake --preset $(1) >/dev/null && cmake --build --preset $(1) -j $(JOBS) --target $(2))
+	$(call with,$(3),cmake --preset $(1) >/dev/null && cmake --build --preset $(1) -j $(JOBS) --target $(2) $(4))
 endef
 
 build:
@@ -32,9 +32,8 @@ run: build
 	@PYTHONPATH=build/python $(PYTHON) examples/agent.py
 
 test:
-	$(call compile,release,python_package tests,build test)
-	@ctest --preset release -j $(JOBS)
-	@PYTHONPATH=build/python $(PYTHON) -m pytest -q tests/python
+	$(call compile,release,python_package tests,build test,&& ctest --preset release -j $(JOBS) && \
+	  PYTHONPATH=build/python $(PYTHON) -m pytest -q tests/python)
 
 benchmarks:
 	$(call compile,release,python_package benchmarks,build bench)

@@ -96,15 +96,22 @@ DotOutcome set_widths(Shell& shell, CommandWords words) {
 }
 
 // A named pipe opens only when it has a reader. The system would wait for one beyond Ctrl-C.
-File open_output_file(const std::string& path, mode_t permissions) {
+std::optional<File> find_output_file(const std::string& path) {
   for (;; pause_briefly()) {
     try {
-      return File::open(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOCTTY | O_NONBLOCK, permissions);
+      return File::find(path, O_WRONLY | O_TRUNC | O_NOCTTY | O_NONBLOCK);
     } catch (const StorageError& error) {
       std::error_code absent;
       if (error.io_error().code != ENXIO || !std::filesystem::is_fifo(path, absent)) throw;
     }
   }
+}
+
+// Whoever may not read the database may not read what comes out of it either.
+File create_output_file(const Shell& shell, const std::string& path) {
+  const bool is_link = path_exists(path);  // to where nothing is yet
+  if (is_link) return File::open(path, O_WRONLY | O_CREAT, File::kForOwner.permissions);
+  return File::create(path, O_WRONLY, rights_taken_from(shell.database->path(), path));
 }
 
 DotOutcome set_output(Shell& shell, CommandWords words) {
@@ -117,9 +124,8 @@ DotOutcome set_output(Shell& shell, CommandWords words) {
     std::error_code absent;
     const bool is_pipe_or_device = std::filesystem::is_other(path, absent);
     if (!is_pipe_or_device) check_may_overwrite(*shell.database, path);
-    // Whoever may not read the database may not read what comes out of it either.
-    const FileRights rights = File::kForAll.within(rights_of(shell.database->path()));
-    shell.output_file = Output(open_output_file(path, rights.permissions));
+    std::optional<File> file = find_output_file(path);
+    shell.output_file = Output(file ? *std::move(file) : create_output_file(shell, path));
   } catch (const StorageError& error) {
     return fail(shell, "Error opening output file: {}\n", error_cause(error));
   }

@@ -33,7 +33,7 @@ DatabaseCore::DatabaseCore(DatabaseParts parts, AuditEventKind event, std::strin
       txn_manager_(std::move(parts.txn_manager)),
       key_file_(parts.key_file),
       audit_log_(std::move(parts.audit_log)),
-      keys_(key_path_, file_id_, parts.region_keys) {
+      keys_(path_, key_path_, file_id_, parts.region_keys) {
   keep_end_of_heap();
   if (txn_manager_->v1_required()) require_current_formats("authenticated format policy repair");
   if (!audit_log_) return;

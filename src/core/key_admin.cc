@@ -107,8 +107,8 @@ void DatabaseCore::export_key_backup(std::string_view passphrase, std::string_vi
                          .flags = file.flags,
                          .key_binding = file.key_binding,
                          .root_key = file.unlock(derive_kek(file, passphrase))};
-  const std::optional<IoError> unflushed =
-      atomic_write_file(destination, backup.seal(backup_passphrase), rights_of(key_path_));
+  const std::optional<IoError> unflushed = atomic_write_file(destination, backup.seal(backup_passphrase),
+                                                             rights_taken_from(key_path_, destination));
   record("key backup export", AuditEventKind::KeyBackupExported, encode_path_detail(destination), unflushed);
 }
 
@@ -134,7 +134,10 @@ void restore_key_from_backup(const std::string& backup_path, std::string_view ba
   const auto salt = random_bytes<sizeof(Salt16)>();
   const Key32 kek = derive_kek(backup.kdf, new_passphrase, salt);
   const KeyFile file = KeyFile::restore_from_backup(backup, flags, salt, kek);
-  if (const auto unflushed = atomic_write_file(key_file_path(path), file.encode(), rights_of(path)))
+  // Who could read the old one goes on. A lost one is for whoever may use the database.
+  const std::string key_path = key_file_path(path);
+  const FileRights rights = rights_of(path_exists(key_path) ? key_path : path);
+  if (const auto unflushed = atomic_write_file(key_path, file.encode(), rights))
     throw StorageError(StorageError::DurabilityFailureAfterOperation, "key-file restore", *unflushed);
 }
 

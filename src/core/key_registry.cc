@@ -97,8 +97,12 @@ std::vector<std::shared_ptr<Observer>> KeyRegistry::Observers<Observer>::living(
   return living;
 }
 
-KeyRegistry::KeyRegistry(std::string key_path, uint64_t file_id, std::optional<RegionStoreKeys> keys)
-    : key_path_(std::move(key_path)), file_id_(file_id), keys_(keys) {}
+KeyRegistry::KeyRegistry(std::string database_path, std::string key_path, uint64_t file_id,
+                         std::optional<RegionStoreKeys> keys)
+    : database_path_(std::move(database_path)),
+      key_path_(std::move(key_path)),
+      file_id_(file_id),
+      keys_(keys) {}
 
 SharedKeyLifecycle KeyRegistry::share_lifecycle() {
   const std::lock_guard gate(lifecycle_gate_);
@@ -134,7 +138,9 @@ Store& KeyRegistry::opened_or_created(Lazy<Store>& lazy) {
     throw StorageError::io(
         "encrypted regions get no new keys, since the memories could not be checked when they were opened")
         .with_remedy("open the database again; if that warns as well, a page of the memories is damaged");
-  if (!lazy.store) lazy.store.emplace(Store::open_or_create(identity(lazy), rights_of(key_path_)));
+  if (!lazy.store)  // the key file may be read-only, but not this one
+    lazy.store.emplace(
+        Store::open_or_create(identity(lazy), rights_of(database_path_).within(rights_of(key_path_))));
   return *lazy.store;
 }
 

@@ -93,7 +93,8 @@ bool was_erased(const SlotOutcome& slot, const KeyRef& key);
 // keys of its own, every call that needs a store throws `RegionKeysDisabled`.
 class KeyRegistry {
  public:
-  KeyRegistry(std::string key_path, uint64_t file_id, std::optional<RegionStoreKeys> keys);
+  KeyRegistry(std::string database_path, std::string key_path, uint64_t file_id,
+              std::optional<RegionStoreKeys> keys);
 
   bool region_keys_enabled() const noexcept { return keys_.has_value(); }
   void check_enabled() const { own_keys(); }  // throws `RegionKeysDisabled`
@@ -196,7 +197,7 @@ class KeyRegistry {
   template <class Store>
   std::vector<SlotOutcome> read_each(Lazy<Store>& lazy, std::span<const uint32_t> slots);
 
-  const std::string key_path_;
+  const std::string database_path_, key_path_;
   const uint64_t file_id_;
   const std::optional<RegionStoreKeys> keys_;
 

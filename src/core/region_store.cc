@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <filesystem>
 
 #include "base/storage_error.h"
@@ -9,8 +10,8 @@
 namespace vorlane {
 namespace {
 
-uint32_t find_free_slot(SlotFile& file) {
-  for (uint32_t slot = 0;; ++slot) {
+uint32_t find_free_slot(SlotFile& file, uint32_t first) {
+  for (uint32_t slot = std::min(first, file.slot_count());; ++slot) {
     if (slot == file.slot_count()) file.grow(1);
     if (file.read(slot).is_usable()) return slot;
   }
@@ -55,8 +56,8 @@ std::string RegionKeyStore::path_beside(const std::string& key_path) {
 
 KeyRef RegionKeyStore::reserve(const NewKey& key) {
   SlotFile file = SlotFile::open(kKind, identity_);
-  const uint32_t slot = find_free_slot(file);
-  return file.reserve({&slot, 1}, {&key, 1}).front();
+  first_free_ = find_free_slot(file, first_free_);
+  return file.reserve({&first_free_, 1}, {&key, 1}).front();
 }
 
 void RegionKeyStore::erase(const KeyRef& key) {
@@ -69,6 +70,7 @@ void RegionKeyStore::erase(const KeyRef& key) {
         fmt::format("slot {} holds region {} not {}", key.slot, slot.record.owner_id, key.owner_id));
   }
   file.bury({file.plan_erasure(slot, key)});
+  first_free_ = std::min(first_free_, key.slot);
 }
 
 }  // namespace vorlane

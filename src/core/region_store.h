@@ -7,8 +7,8 @@
 
 namespace vorlane {
 
-// The keys of encrypted memory regions, one slot each. There are few, so a free slot is searched in the file.
-// Its owner lets one thread at a time call it.
+// The keys of encrypted memory regions, one slot each. A free slot is searched in the file. Its owner lets
+// one thread at a time call it.
 class RegionKeyStore {
  public:
   static const SlotFileKind kKind;
@@ -30,6 +30,8 @@ class RegionKeyStore {
   RegionKeyStore(const SlotFileIdentity& identity, SlotFile file);
 
   SlotFileIdentity identity_;
+  // No slot before it is free, but in a file that was put there since: then they wait for the next opening.
+  uint32_t first_free_ = 0;
 };
 
 }  // namespace vorlane

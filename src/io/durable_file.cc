@@ -260,6 +260,15 @@ FileRights rights_of(const std::string& path) {
   return status && S_ISREG(status->st_mode) ? FileRights::in(*status) : File::kForOwner;
 }
 
+// Only the system knows the mask, and what a folder has in its place. It tells by an empty file.
+FileRights rights_taken_from(const std::string& path, const std::string& destination) {
+  FileRights rights = rights_of(path);
+  if (path_exists(destination)) return rights;
+  rights.permissions &= File::create(destination, O_WRONLY, File::kForAll).rights().permissions;
+  remove_file(destination);
+  return rights;
+}
+
 bool path_exists(const std::string& path) { return status_of(path).has_value(); }
 
 }  // namespace vorlane

@@ -79,6 +79,10 @@ std::optional<File> find_regular_file(const std::string& path, Access access);
 // too. If this one is gone, it is for its creator alone.
 FileRights rights_of(const std::string& path);
 
+// For what somebody takes out of this file to another place. A new file there is for whoever may use this
+// one, as far as the mask of the process lets them.
+FileRights rights_taken_from(const std::string& path, const std::string& destination);
+
 // A symbolic link exists even when it leads nowhere.
 bool path_exists(const std::string& path);
 

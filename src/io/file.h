@@ -36,10 +36,10 @@ struct FileRights {
   // The permissions of such a file with another group, which may do no more than everybody.
   mode_t in_other_group() const noexcept { return (permissions & ~0070) | (permissions & 0007) << 3; }
 
-  // These, as far as the others allow the same.
+  // These, but nothing for those who may not read what has the others.
   FileRights within(const FileRights& others) const noexcept {
-    return {permissions & (group == others.group ? others.permissions : others.in_other_group()), owner,
-            group};
+    const mode_t readers = (group == others.group ? others.permissions : others.in_other_group()) & 0444;
+    return {permissions & (readers | readers >> 1), owner, group};
   }
 };
 

@@ -29,27 +29,6 @@ void MemoryEngine::set_reranking(Reranking reranking) {
   std::swap(reranking_, reranking);  // the old reranker ends when the lock is free
 }
 
-void MemoryEngine::note_accesses(int64_t region_id, std::span<const int64_t> atom_ids, int64_t micros) {
-  const auto locked = lock();
-  AtomAccesses& accesses = accesses_[region_id];
-  for (const int64_t id : atom_ids) {
-    AtomAccess& access = accesses[id];
-    access.last_micros = micros;
-    if (access.count < UINT32_MAX) ++access.count;
-  }
-}
-
-AtomAccesses MemoryEngine::accesses(int64_t region_id) const {
-  const auto locked = lock();
-  const auto found = accesses_.find(region_id);
-  return found == accesses_.end() ? AtomAccesses() : found->second;
-}
-
-void MemoryEngine::forget_accesses(int64_t region_id) {
-  const auto locked = lock();
-  accesses_.erase(region_id);
-}
-
 RegionHandle resolve_region(MemoryEngine& engine, std::string_view name) {
   check_cancelled(engine.database());
   const std::string folded = ascii_lower(name);

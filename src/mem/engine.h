@@ -3,9 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <span>
 #include <string_view>
-#include <unordered_map>
 
 #include "core/database.h"
 #include "mem/embedder.h"
@@ -25,13 +23,6 @@ struct Reranking {
   float rrf_k = 20;
 };
 
-// When recall last returned an atom, and how often it did, since the engine was opened.
-struct AtomAccess {
-  int64_t last_micros = 0;
-  uint32_t count = 0;
-};
-using AtomAccesses = std::unordered_map<int64_t, AtomAccess>;  // by atom
-
 // What the operations on memories share for one database, which it keeps open; they are functions over it.
 // `open_memory_engine` makes it. Any thread may call it.
 class MemoryEngine {
@@ -44,19 +35,14 @@ class MemoryEngine {
   Reranking reranking() const;
   void set_reranking(Reranking reranking);
 
-  void note_accesses(int64_t region_id, std::span<const int64_t> atom_ids, int64_t micros);
-  AtomAccesses accesses(int64_t region_id) const;
-  void forget_accesses(int64_t region_id);
-
  private:
   std::unique_lock<std::mutex> lock() const;  // refuses a forked child
 
   const std::shared_ptr<DatabaseCore> database_;
   const std::shared_ptr<RegionCache> regions_;  // the database knows it as an observer
 
-  mutable std::mutex mutex_;  // for a look-up in those below
+  mutable std::mutex mutex_;
   Reranking reranking_;
-  std::unordered_map<int64_t, AtomAccesses> accesses_;  // by region
 };
 
 // The attached region of that name, in any letter case, as the engine knows it: the frames find out whether

@@ -83,7 +83,10 @@ TEST_F(DatabaseTest, KeepsItsContentsThroughEverything) {
     const auto database = builder_.create();
     fill(*database, entries);
     database->change_passphrase("old", "new");
+    const mode_t usual = umask(0077);
     database->export_key_backup("new", "escrow", escrow);
+    umask(usual);
+    EXPECT_EQ(fs::status(escrow).permissions(), fs::perms(0600));
     database->backup(folder_ / "backup.db");
   }
   set_passphrase("new");
@@ -91,7 +94,10 @@ TEST_F(DatabaseTest, KeepsItsContentsThroughEverything) {
   builder_.path = folder_ / "backup.db";
   builder_.open()->compact(folder_ / "compact.db");
   builder_.path = folder_ / "compact.db";
+  const fs::perms readers = fs::status(key_path()).permissions();
+  fs::permissions(builder_.path, fs::perms(0600));
   restore_key_from_backup(escrow, "escrow", "newest", builder_.path);
+  EXPECT_EQ(fs::status(key_path()).permissions(), readers);  // one of them may be its owner
   set_passphrase("newest");
   const auto database = builder_.open();
   EXPECT_EQ(read_entries(*database), entries);

@@ -21,7 +21,8 @@ using namespace std::chrono_literals;
 
 // Compared with a database that names no key.
 struct ComparedRegistry : KeyRegistry {
-  explicit ComparedRegistry(const std::string& key_path) : KeyRegistry(key_path, 7, RegionStoreKeys()) {
+  explicit ComparedRegistry(const std::string& path)
+      : KeyRegistry(path, path + ".vorlane-keys", 7, RegionStoreKeys()) {
     repair_region_store({});
     repair_atom_store({});
   }
@@ -29,20 +30,24 @@ struct ComparedRegistry : KeyRegistry {
 
 class KeyRegistryTest : public testing::Test {
  protected:
-  ComparedRegistry make() { return ComparedRegistry(folder_ / "data.db.vorlane-keys"); }
+  ComparedRegistry make() { return ComparedRegistry(folder_ / "data.db"); }
 
   const TemporaryFolder folder_;
   const WrappedKey wrapped_ = aes_kw_wrap(Key32(), Key32());
 };
 
 TEST_F(KeyRegistryTest, KeepsKeysBesideTheKeyFile) {
+  for (const auto& [name, permissions] : {std::pair("data.db", 0664), {"data.db.vorlane-keys", 0440}}) {
+    write_file(folder_ / name, "");
+    fs::permissions(folder_ / name, fs::perms(permissions));
+  }
   {
     ComparedRegistry registry = make();
     EXPECT_EQ(registry.reserve_atom_key(10, wrapped_), (KeyRef{10, 0, 1}));
     EXPECT_EQ(registry.reserve_region_key(20, Key32()), (KeyRef{20, 0, 1}));
   }
-  EXPECT_TRUE(fs::exists(folder_ / "data.db.vorlane-atomkeys"));
-  EXPECT_TRUE(fs::exists(folder_ / "data.db.vorlane-regions"));
+  for (const char* store : {"data.db.vorlane-atomkeys", "data.db.vorlane-regions"})  // for who can use both
+    EXPECT_EQ(fs::status(folder_ / store).permissions(), fs::perms(0660));
 
   ComparedRegistry registry = make();
   EXPECT_EQ(registry.unwrap_region_key(*registry.find_region_key({20, 0, 1})), Key32());
@@ -58,7 +63,7 @@ TEST_F(KeyRegistryTest, KeepsKeysBesideTheKeyFile) {
 }
 
 TEST_F(KeyRegistryTest, NeedsKeysAndAStore) {
-  KeyRegistry without_keys(folder_ / "keys", 7, std::nullopt);
+  KeyRegistry without_keys("", folder_ / "keys", 7, std::nullopt);
   const std::string disabled = "per-region cryptographic erasure is not enabled for this database";
   ComparedRegistry registry = make();
   const std::string atoms =

@@ -126,7 +126,7 @@ TEST(DurableFile, IsOpenOnlyToThoseWhoMightReadBoth) {
     mode_t expected;
   } cases[] = {
       {0644, {0600, geteuid(), own}, 0600},   {0600, {0644, geteuid(), own}, 0600},
-      {0664, {0640, geteuid(), own}, 0640},   {0640, {0660, geteuid(), own}, 0640},
+      {0664, {0640, geteuid(), own}, 0660},   {0640, {0660, geteuid(), own}, 0640},
       {0660, {0640, geteuid(), other}, 0600}, {0640, {0644, geteuid(), other}, 0640},
       {0644, File::kForOwner, 0600},          {0640, File::kForAll, 0640},
   };

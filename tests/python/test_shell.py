@@ -321,11 +321,12 @@ Header-count consistency: no mismatch observed (not an anti-rollback guarantee)
 
 
 def test_what_comes_out_of_a_closed_database_is_closed(folder):
-    new = (folder / "n.db").stat().st_mode & 0o777  # what the mask of this user leaves
-    for database, output in ((0o600, 0o600), (0o640, 0o600), (0o644, 0o644)):
+    for database, mask, output in ((0o600, 0, 0o600), (0o640, 0o22, 0o640), (0o644, 0, 0o644), (0o664, 0o27, 0o640)):
         (folder / "n.db").chmod(database)
+        usual = os.umask(mask)
         run(folder, OPEN, f".output {database}\n.dump")
-        assert (folder / str(database)).stat().st_mode & 0o777 == output & new
+        os.umask(usual)
+        assert (folder / str(database)).stat().st_mode & 0o777 == output
 
 
 def like(expected, text):

@@ -4,6 +4,7 @@
 #include <tuple>
 #include <utility>
 
+#include "mem/access_log.h"
 #include "mem/region/region_read.h"
 #include "mem/region/region_write.h"
 #include "mem/tables/statements.h"
@@ -42,6 +43,7 @@ Erased erase_selected(DatabaseCore& database, const Region& region,
       erased.spared = selection.spared;
       return erased;
     });
+  AccessLog::of(database).forget(region.id, selection.ids);
   erase_left_keys(database);
   return erased;
 }

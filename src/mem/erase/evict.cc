@@ -5,6 +5,7 @@
 
 #include "base/clock.h"
 #include "base/sort.h"
+#include "mem/access_log.h"
 #include "mem/atoms/atom_pages.h"
 #include "mem/engine.h"
 #include "mem/erase/erase_atoms.h"
@@ -40,7 +41,7 @@ struct Use {
 // Gives the ids that each policy selects.
 class PolicyQuery {
  public:
-  PolicyQuery(const MemoryEngine& engine, const RegionView& view) : engine_(engine), view_(view) {}
+  explicit PolicyQuery(const RegionView& view) : view_(view) {}
 
   std::vector<int64_t> operator()(const EvictStale& policy) const {
     return mutable_ids_where("access_count = 0 AND created_at < $1",
@@ -87,7 +88,7 @@ class PolicyQuery {
   }
 
   std::vector<Use> read_uses() const {
-    const AtomAccesses recalls = engine_.accesses(view_.region().id);
+    const AtomAccesses recalls = AccessLog::of(view_.database()).in(view_.region().id);
     std::vector<Use> uses;
     for_each_atom(view_, {.only_mutable = true, .without_key_too = true}, AtomDetail::Facts,
                   [&](const StoredAtom& atom) {
@@ -101,7 +102,6 @@ class PolicyQuery {
     return uses;
   }
 
-  const MemoryEngine& engine_;
   const RegionView& view_;
 };
 
@@ -112,7 +112,7 @@ uint64_t evict(MemoryEngine& engine, std::string_view region, const EvictionPoli
     check_cancelled(engine.database());
     check_policy(policy);
     const auto choose = [&](const RegionView& view) {
-      return Selection{std::visit(PolicyQuery(engine, view), policy)};
+      return Selection{std::visit(PolicyQuery(view), policy)};
     };
     return erase_selected(engine.database(), *resolve_region(engine, region), choose).rows;
   });

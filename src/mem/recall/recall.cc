@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/clock.h"
+#include "mem/access_log.h"
 #include "mem/atoms/stored_atom.h"
 #include "mem/atoms/stored_json.h"
 #include "mem/engine.h"
@@ -123,7 +124,7 @@ std::vector<AtomHit> recall_for_caller(MemoryEngine& engine, const Region& regio
                                        const std::optional<MmrOptions>& mmr) {
   if (query.k == 0) return {};
   std::vector<AtomHit> hits = Recall(engine.database(), region, query, engine.reranking()).run(mmr);
-  engine.note_accesses(region.id, ids_of(hits), wall_clock_micros());
+  AccessLog::of(engine.database()).note(region.id, ids_of(hits), wall_clock_micros());
   for (const AtomHit& hit : hits) charge_read_budget(ReadLimit::Output, hit);
   return hits;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "mem/access_log.h"
 #include "mem/error.h"
 #include "mem/region/atom_history.h"
 #include "mem/region/attach.h"
@@ -80,7 +81,7 @@ void drop_found(MemoryEngine& engine, LockedWrite& write, Connection& connection
   AtomHistory::of(engine.database(), table).add({before, after, row.id});
   write.commit_and_erase(std::move(doomed), [&] {
     write.lifecycle().defer(keys.notify_region_changed(row.id));
-    engine.forget_accesses(row.id);
+    AccessLog::of(engine.database()).forget(row.id);
   });
 }
 

@@ -6,6 +6,7 @@
 
 #include "base/clock.h"
 #include "base/quote.h"
+#include "mem/access_log.h"
 #include "mem/atoms/live_atoms.h"
 #include "mem/engine.h"
 #include "mem/erase/erase_atoms.h"
@@ -181,13 +182,16 @@ Outcomes remember_replacing_keyed_batch(MemoryEngine& engine, std::string_view r
   return run_keyed_batch(engine, region_name, entries, [&](DatabaseCore& database, const Region& region) {
     std::vector<PreparedAtom> atoms = prepare_entries(database, region, entries);
     const std::vector<KeyedRequest> requests = make_requests(region, entries);
-    bool replaces = false;
+    std::vector<int64_t> replaced;
     Outcomes outcomes = write_region(database, region, [&](RegionWrite& write) {
       const IdempotencyBindings bindings = lookup_idempotency_bindings(write, requests);
-      replaces = erase_atoms(write, replaced_atoms(write, requests, bindings)).rows > 0;
+      replaced = replaced_atoms(write, requests, bindings);
+      erase_atoms(write, replaced);
       return insert_and_bind(write, requests, bindings, std::move(atoms));
     });
-    if (replaces || !std::ranges::all_of(outcomes, &RememberOutcome::inserted)) erase_left_keys(database);
+    AccessLog::of(database).forget(region.id, replaced);
+    if (!replaced.empty() || !std::ranges::all_of(outcomes, &RememberOutcome::inserted))
+      erase_left_keys(database);
     return outcomes;
   });
 }

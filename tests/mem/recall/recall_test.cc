@@ -2,6 +2,7 @@
 
 #include "core/work_scope.h"
 #include "json/read.h"
+#include "mem/access_log.h"
 #include "mem/edges/link.h"
 #include "mem/erase/forget.h"
 #include "mem/notes_test.h"
@@ -271,14 +272,17 @@ TEST_F(RecallTest, RefusalsComeInTheirOrder) {
             "region 'none' not found (call create_region first)");
 }
 
-TEST_F(RecallTest, OnlyHitsThatCallersGetCountAsAccessed) {
+TEST_F(RecallTest, HitsThatCallersGetCountAsAccessedUntilTheyAreErased) {
   const int64_t a = tell_story("sealed");
   const RegionHandle region = resolve_region(engine(), "sealed");
   recall_core(*database_, *region, nearest_to(turned(0)));
   for (const uint64_t k : {1, 2}) recall(engine(), "sealed", nearest_to(turned(0), k));
-  const AtomAccesses accesses = engine().accesses(region->id);
-  EXPECT_EQ(accesses.size(), 2U);
-  EXPECT_EQ(accesses.at(a).count, 2U);
+  const AccessLog& log = AccessLog::of(*database_);
+  EXPECT_EQ(log.in(region->id).size(), 2U);
+  EXPECT_EQ(log.in(region->id).at(a).count, 2U);
+
+  forget(engine(), "sealed", {{a}});
+  EXPECT_EQ(log.in(region->id).size(), 1U);
 }
 
 TEST_F(RecallTest, ARerankerRunsWithoutLocksAndKeepsItsSealedAtoms) {
