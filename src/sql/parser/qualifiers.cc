@@ -132,10 +132,11 @@ void QualifierResolver::operator()(SelectStmt& select) {
       resolve_parts(join.source);
     }
     relations.push_back(join.source.qualifier());
+    const Visible joined(*this, relations);  // what comes later has no row yet
+    resolve_parts(join.on_clause);
   }
 
   const Visible all(*this, std::move(relations));
-  for (JoinClause& join : select.joins) resolve_parts(join.on_clause);
   resolve_select_list(select.columns);
   resolve_parts(select.where_clause);
   resolve_parts(select.group_by);
