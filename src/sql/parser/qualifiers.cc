@@ -34,6 +34,7 @@ class QualifierResolver {
   void operator()(UpdateStmt& update);
   void operator()(DeleteStmt& deletion);
   void operator()(CreateTriggerStmt& trigger);
+  void operator()(Statement& statement);
 
  private:
   // One more level of relations, for as long as it lives.
@@ -59,6 +60,7 @@ class QualifierResolver {
   void resolve_column(QualifiedColumnExpr& column);
   void rename(QualifiedColumnExpr& column, std::string_view relation);
   void report(SqlError::Kind kind, const QualifiedColumnExpr& column) const;
+  static bool is_old_or_new(std::string_view name) noexcept { return name == "old" || name == "new"; }
 
   // A select item without an alias, and the name that its text gave it, once that text has changed.
   struct NamedItem {
@@ -69,6 +71,7 @@ class QualifierResolver {
   TextOrigin origin_;
   std::vector<Relations> levels_;  // of the queries around the reference, the innermost last
   bool sees_old_and_new_ = false;
+  bool is_in_row_trigger_ = false;  // where a source cannot take the names of these rows
   NamedItem item_;
 };
 
@@ -90,10 +93,11 @@ void QualifierResolver::resolve_column(QualifiedColumnExpr& column) {
       if (found != nullptr) return report(SqlError::AmbiguousColumn, column);
       found = &relation;
     }
-    if (found != nullptr) return rename(column, *found);
+    if (found == nullptr) continue;
+    if (is_in_row_trigger_ && is_old_or_new(qualifier)) return report(SqlError::AmbiguousColumn, column);
+    return rename(column, *found);
   }
-  if (!sees_old_and_new_ || (qualifier != "old" && qualifier != "new"))
-    report(SqlError::ColumnNotFound, column);
+  if (!sees_old_and_new_ || !is_old_or_new(qualifier)) report(SqlError::ColumnNotFound, column);
 }
 
 void QualifierResolver::rename(QualifiedColumnExpr& column, std::string_view relation) {
@@ -132,10 +136,11 @@ void QualifierResolver::operator()(SelectStmt& select) {
       resolve_parts(join.source);
     }
     relations.push_back(join.source.qualifier());
+    const Visible joined(*this, relations);  // what comes later has no row yet
+    resolve_parts(join.on_clause);
   }
 
   const Visible all(*this, std::move(relations));
-  for (JoinClause& join : select.joins) resolve_parts(join.on_clause);
   resolve_select_list(select.columns);
   resolve_parts(select.where_clause);
   resolve_parts(select.group_by);
@@ -185,6 +190,25 @@ void QualifierResolver::operator()(DeleteStmt& deletion) {
 void QualifierResolver::operator()(CreateTriggerStmt& trigger) {
   sees_old_and_new_ = true;
   resolve_parts(trigger.when);
+  is_in_row_trigger_ = trigger.granularity == TriggerGranularity::ForEachRow;
+  for (Statement& statement : trigger.body) (*this)(statement);
+}
+
+void QualifierResolver::operator()(Statement& statement) {
+  if (auto* explain = statement.as<ExplainStmt>())
+    (*this)(*explain->inner);
+  else if (auto* query = statement.as<SelectQuery>())
+    (*this)(*query);
+  else if (auto* insert = statement.as<InsertStmt>())
+    (*this)(*insert);
+  else if (auto* update = statement.as<UpdateStmt>())
+    (*this)(*update);
+  else if (auto* removal = statement.as<DeleteStmt>())
+    (*this)(*removal);
+  else if (auto* view = statement.as<CreateMatviewStmt>())
+    (*this)(view->select_parsed);
+  else if (auto* trigger = statement.as<CreateTriggerStmt>())
+    (*this)(*trigger);
 }
 
 }  // namespace
@@ -195,22 +219,6 @@ bool names_relation(std::string_view relation, std::string_view qualifier) noexc
           equals_ignore_case(relation.substr(relation.size() - qualifier.size()), qualifier));
 }
 
-void resolve_qualifiers(Statement& statement, TextOrigin origin) {
-  QualifierResolver resolver(origin);
-  if (auto* explain = statement.as<ExplainStmt>())
-    resolve_qualifiers(*explain->inner, origin);
-  else if (auto* query = statement.as<SelectQuery>())
-    resolver(*query);
-  else if (auto* insert = statement.as<InsertStmt>())
-    resolver(*insert);
-  else if (auto* update = statement.as<UpdateStmt>())
-    resolver(*update);
-  else if (auto* removal = statement.as<DeleteStmt>())
-    resolver(*removal);
-  else if (auto* view = statement.as<CreateMatviewStmt>())
-    resolver(view->select_parsed);
-  else if (auto* trigger = statement.as<CreateTriggerStmt>())
-    resolver(*trigger);
-}
+void resolve_qualifiers(Statement& statement, TextOrigin origin) { QualifierResolver{origin}(statement); }
 
 }  // namespace vorlane

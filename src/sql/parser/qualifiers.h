@@ -17,8 +17,8 @@ enum class TextOrigin : uint8_t {
 bool names_relation(std::string_view relation, std::string_view qualifier) noexcept;
 
 // Finds the relation that each qualified column belongs to, among those visible where it stands, and writes
-// the relation's name in lower case as the qualifier. A qualifier that nothing declares, or two relations of
-// one SELECT, fail with `ColumnNotFound` and `AmbiguousColumn`; in texts of the engine they stay as they are.
+// the relation's name in lower case as the qualifier. One that nothing declares fails with `ColumnNotFound`,
+// and one that could mean two things with `AmbiguousColumn`; in texts of the engine both stay as they are.
 void resolve_qualifiers(Statement& statement, TextOrigin origin);
 
 }  // namespace vorlane
