@@ -102,3 +102,11 @@ def test_concurrent_refresh(home, elsewhere):
         db.execute("CREATE MATERIALIZED VIEW seen AS SELECT id, at FROM visit")
         db.execute(f"CREATE UNIQUE INDEX by_day ON seen (({DAY}))")
     assert elsewhere("REFRESH MATERIALIZED VIEW CONCURRENTLY seen") == ([], "")
+
+
+def test_column_whose_default_names_a_missing_zone(home, elsewhere):
+    with connect(home) as db:
+        db.execute("CREATE TABLE visit (id INTEGER PRIMARY KEY)")
+        db.execute("INSERT INTO visit VALUES (1)")
+        db.execute("ALTER TABLE visit ADD COLUMN at TIMESTAMP DEFAULT '2026-03-24 09:00 Europe/Berlin'")
+    assert elsewhere("SELECT at::TEXT AS at FROM visit", zones="/none") == (["at", "2026-03-24", "08:00:00"], "")

@@ -24,6 +24,7 @@
 #include "sql/planner/wanted_rows.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -56,6 +57,31 @@ bool is_bytewise(const Expr& operand) {
 const BinaryExpr* as_equality(const JoinCondition& condition) {
   const auto* binary = condition.expr.as<BinaryExpr>();
   return binary != nullptr && binary->op == BinOp::Eq ? binary : nullptr;
+}
+
+// Whether two equalities say the same. Which operand comes first may decide how texts compare.
+bool are_same(const BinaryExpr& one, const BinaryExpr& other) {
+  return one == other || (*one.left == *other.right && *one.right == *other.left &&
+                          resolve_comparison_collation(*one.left, *one.right, {}) ==
+                              resolve_comparison_collation(*other.left, *other.right, {}));
+}
+
+// The equalities that are true wherever a condition is.
+std::vector<const BinaryExpr*> find_equalities(const Expr& condition) {
+  const auto* binary = condition.as<BinaryExpr>();
+  if (binary == nullptr) return {};
+  if (binary->op == BinOp::Eq) return {binary};
+  if (binary->op != BinOp::And && binary->op != BinOp::Or) return {};
+  check_stack();
+  auto found = find_equalities(*binary->left);
+  const auto others = find_equalities(*binary->right);
+  if (binary->op == BinOp::And)
+    found.insert(found.end(), others.begin(), others.end());
+  else
+    std::erase_if(found, [&](const BinaryExpr* one) {
+      return std::ranges::none_of(others, [&](const BinaryExpr* other) { return are_same(*one, *other); });
+    });
+  return found;
 }
 
 JoinType without_unmatched_left_rows(JoinType type) noexcept {
@@ -230,13 +256,27 @@ class JoinPlanner {
   std::vector<JoinCondition> find_safe_parts(const std::vector<JoinCondition>& where) const {
     std::vector<JoinCondition> parts;
     for (const JoinCondition& condition : where) {
+      if (condition.is_safe) add_common_equalities(condition.expr, parts);
       if (condition.is_safe || expr_has_subquery(condition.expr) || has_unknown_name(condition.expr))
         continue;
       auto part = find_safe_part(condition.expr, known_);
-      if (part)
-        find_sources(parts.emplace_back(JoinCondition{.expr = *std::move(part), .is_safe = true}), scope_);
+      if (!part) continue;
+      add_common_equalities(*part, parts);
+      find_sources(parts.emplace_back(JoinCondition{.expr = *std::move(part), .is_safe = true}), scope_);
     }
     return parts;
+  }
+
+  // An OR can only be tested where all its tables are together. What is equal in each of its sides joins them
+  // by their keys before:
+  //
+  //   a.x = b.x AND a.y = c.y AND b.n = 1 OR a.x = b.x AND a.y = c.y AND c.n = 2
+  //
+  // An ON that may fail would meet other pairs then.
+  void add_common_equalities(const Expr& condition, std::vector<JoinCondition>& parts) const {
+    if (!is_disjunction(condition) || !are_safe(1, count())) return;
+    for (const BinaryExpr* equality : find_equalities(condition))
+      find_sources(parts.emplace_back(JoinCondition{.expr = *equality, .is_safe = true}), scope_);
   }
 
   bool has_unknown_name(const Expr& condition) const {

@@ -142,6 +142,7 @@ TEST_F(Join, GivesTheRowsOfTheWrittenJoinsInTheirOrder) {
       "b.x = 2 AND c.n / a.id < 4 AND c.n > a.id",
       "b.id IS NULL OR a.id IS NULL OR k = 1",
       "b.y + a.x > 3 AND (a.x = 1 OR b.x = 2) AND 1 + 1 = 2",
+      "b.name = a.name AND c.b_id = b.id OR a.name = b.name AND b.id = c.b_id AND c.n > 4",  // letter case
   };
   const char* const lists[] = {
       "a.id, b.id, c.n",         "*", "count(*), sum(b.y), min(c.n)", "count(b.x), sum(c.n), max(b.name)",
@@ -221,6 +222,29 @@ TEST_F(Join, TriesFewPairsOutsideOfARange) {
     EXPECT_EQ(result(select), result_of_written_joins(select)) << on;
     EXPECT_LT(scope.count_pairs(), 20 * 300) << on;
   }
+}
+
+TEST_F(Join, FindsTheKeysThatAllSidesOfAnOrName) {
+  run("CREATE TABLE step (id INTEGER PRIMARY KEY, next INTEGER, n INTEGER)");
+  for (int i = 1; i <= 300; ++i) run(fmt::format("INSERT INTO step VALUES ({0}, {0} * 7 % 300, {0} % 9)", i));
+  const auto count = [&](const char* where) {
+    return result(parse(std::string("SELECT count(*) FROM step a, step b, step c WHERE ") + where));
+  };
+  const std::string expected = count("a.next = b.id AND b.next = c.id AND (a.n = 1 OR c.n = 2)");
+  for (const char* where :
+       {"a.next = b.id AND b.next = c.id AND a.n = 1 OR c.id = b.next AND c.n = 2 AND b.id = a.next",
+        "a.next = b.id AND b.next = c.id AND a.n * 2 = 2 OR a.next = b.id AND b.next = c.id AND c.n = 2",
+        "a.next = b.id AND (c.id = b.next AND a.n = 1 OR b.next = c.id AND c.n = 2) OR a.next = b.id AND "
+        "b.next = c.id AND a.n = 1"}) {
+    const VisitScope scope(*txn_);
+    EXPECT_EQ(count(where), expected) << where;
+    EXPECT_LT(scope.count_pairs(), 20 * 300) << where;
+  }
+  // The last row has 0 as its `next`. No row leads to it, though some have the same `n`.
+  EXPECT_EQ(
+      result(parse("SELECT count(*) FROM step a JOIN step b ON a.n = b.n AND b.id = coalesce(a.next, 0) AND "
+                   "1 / b.next > 1 OR a.n = b.n AND b.id = coalesce(a.next, 0) AND b.id < 0")),
+      "COUNT(*) / Integer(0) ");
 }
 
 TEST_F(Join, FindsKeysOfAnyTypes) {

@@ -1,5 +1,7 @@
 #include "sql/executor/ddl/add_column.h"
 
+#include <array>
+
 #include "sql/encoding/missing_column.h"
 #include "sql/executor/ddl/constraint_indexes.h"
 #include "sql/executor/ddl/definition.h"
@@ -10,6 +12,7 @@
 #include "sql/executor/write/row_walk.h"
 #include "sql/executor/write/table_rows.h"
 #include "sql/schema/catalog_save.h"
+#include "sql/schema/system_rules.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
@@ -56,11 +59,18 @@ TableSchema with_new_constraints_only(TableSchema table, const AddColumn& add) {
   return table;
 }
 
+// Whether the DEFAULT may come out otherwise at another time, or where time zones are others or missing.
+bool default_may_vary(const TableSchema& table, const TableColumn& column) {
+  return column.default_value &&
+         (!expr_is_constant(column.default_value->expr) ||
+          follows_system_rules(table, IndexDef::for_columns({}, std::array{column.position}, {}, false)));
+}
+
 // Afterwards each row can be read with the last column of `widened`, always reads the same, and keeps the
 // constraints of that column.
 void adopt_old_rows(const DdlContext& ddl, const TableSchema& widened, const AddColumn& add) {
   const TableColumn& column = widened.columns.back();
-  const bool default_varies = column.default_value && !expr_is_constant(column.default_value->expr);
+  const bool default_varies = default_may_vary(widened, column);
   if (!default_varies && !column.check && !column.generated && add.foreign_keys.empty()) {
     missing_column_value(column, widened.strict, ddl.context);
     return;
