@@ -141,6 +141,10 @@ bool follows_system_rules(const TableSchema& table, const IndexDef& index) {
          std::ranges::any_of(index.keys, follows);
 }
 
+bool follows_system_rules(const TableSchema& table, const TableColumn& column) {
+  return RuleFinder(table).follows_rules(column);
+}
+
 const std::string& system_rules() {
   // With more letters, their class needs more steps.
   static const std::string rules =

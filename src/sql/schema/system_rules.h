@@ -19,6 +19,8 @@ namespace vorlane {
 // Whether rows may have other entries in an index when the rules change. Where that is hard to tell, they
 // may.
 bool follows_system_rules(const TableSchema& table, const IndexDef& index);
+// Whether the same row may have other values in a column then.
+bool follows_system_rules(const TableSchema& table, const TableColumn& column);
 
 // The rules in force, as a short text that differs where they do.
 const std::string& system_rules();

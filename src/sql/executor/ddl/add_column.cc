@@ -1,7 +1,5 @@
 #include "sql/executor/ddl/add_column.h"
 
-#include <array>
-
 #include "sql/encoding/missing_column.h"
 #include "sql/executor/ddl/constraint_indexes.h"
 #include "sql/executor/ddl/definition.h"
@@ -62,8 +60,7 @@ TableSchema with_new_constraints_only(TableSchema table, const AddColumn& add) {
 // Whether the DEFAULT may come out otherwise at another time, or where time zones are others or missing.
 bool default_may_vary(const TableSchema& table, const TableColumn& column) {
   return column.default_value &&
-         (!expr_is_constant(column.default_value->expr) ||
-          follows_system_rules(table, IndexDef::for_columns({}, std::array{column.position}, {}, false)));
+         (!expr_is_constant(column.default_value->expr) || follows_system_rules(table, column));
 }
 
 // Afterwards each row can be read with the last column of `widened`, always reads the same, and keeps the
