@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cmath>
@@ -168,6 +170,23 @@ TEST(WorkerPool, RunsAllAndReportsTheFirstFailure) {
     parallel_for(100, add_inner);
     return sum == 100;
   }));
+}
+
+// The workers of the parent may be anywhere when it forks, and the child has none of them.
+TEST(WorkerPool, ServesForkedChildren) {
+  const auto work = [] { parallel_for(100, [](size_t) {}); };
+  for (int round = 0; round < 100; ++round) {
+    work();
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(10);
+      work();
+      _exit(0);
+    }
+    int status;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    ASSERT_EQ(status, 0);
+  }
 }
 
 }  // namespace

@@ -91,7 +91,7 @@ def test_history_is_searched_and_keeps_no_secret(folder):
         shell.enter(PASSPHRASE + "x\x7f")
         for line in ("SELECT 'first' AS a;", " SELECT 'private' AS a;", "SELECT 2 AS a;"):
             shell.enter(line)
-        for line in ("SELECT", ".SYNC host:1 THEKEY", "listen THEKEY,", f".snyc host:1 {'A' * 43}=,"):
+        for line in ("SELECT", ".SYNC host:1 THEKEY", "listen THEKEY,", f".snyc to=host:1 {'A' * 43}=,"):
             shell.enter(line, prompt="   ...>")
         shell.type("\x03")
         shell.wait_for("vorlane>")

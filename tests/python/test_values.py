@@ -102,6 +102,7 @@ AWARE = datetime.datetime(2024, 5, 1, 12, tzinfo=timezone(timedelta(hours=2)))
         (numpy.array([], "f"), []),
         (numpy.arange(4, dtype="f")[::4], [0.0]),
         (AWARE, datetime.datetime(2024, 5, 1, 10)),
+        (AWARE.astimezone(timezone(timedelta(hours=-5))), datetime.datetime(2024, 5, 1, 10)),
         (time(12, tzinfo=timezone.utc), time(12)),
     ],
     ids=repr,

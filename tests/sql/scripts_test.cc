@@ -94,6 +94,11 @@ TEST_P(Scripts, PassRowByRowOnOneThread) {
   expect_to_pass();
 }
 
+TEST_P(Scripts, PassOverAllRows) {
+  const Without first_rows(Shortcuts::first_rows);
+  expect_to_pass();
+}
+
 std::filesystem::path scripts_folder() {
   const char* const elsewhere = std::getenv("SQL_SCRIPTS");
   return elsewhere != nullptr ? elsewhere : "tests/sql/scripts";

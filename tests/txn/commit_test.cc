@@ -442,5 +442,19 @@ TEST(Commit, NeverLosesANamedTable) {
   EXPECT_TRUE(file.events.empty());
 }
 
+// Of a large commit, no more goes into another file than the part that is on its way when that comes.
+TEST(Commit, EndsWhenTheFileIsAnother) {
+  RecordedFile file;
+  const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
+  auto txn = manager->begin_write();
+  txn->insert(txn->default_table(), "key", std::string(4'000'000, 'x'));
+  const size_t before = file.events.size();
+  file.before_call = [&] {
+    if (file.events.size() == before + 2) file.bytes[24] = 2;  // the id of another database
+  };
+  EXPECT_NE(failure_of([&] { commit(std::move(txn)); }), "");
+  EXPECT_EQ(file.events.size(), before + 3);
+}
+
 }  // namespace
 }  // namespace vorlane

@@ -10,6 +10,7 @@
 #include "ai/tools/command.h"
 #include "ai/tools/files.h"
 #include "ai/tools/registry.h"
+#include "ai/tools/roots.h"
 #include "base/cancel.h"
 #include "io/locked_file.h"
 #include "json/read.h"
@@ -159,6 +160,11 @@ TEST_F(LocalTools, FollowNoLinkThatTakesThePlaceOfAFolder) {
   });
   for (int round = 0; round < 2000; ++round) call("file_write", path("sub/file"));
   EXPECT_TRUE(fs::is_empty(at("first-beside")));
+}
+
+TEST_F(LocalTools, FollowNoLinkThatTakesThePlaceOfAFile) {
+  fs::create_symlink("/etc/passwd", at("first/file"));
+  EXPECT_THROW(Roots("file_read", {at("first")}).open_inside(at("first/file"), O_RDONLY), StorageError);
 }
 
 TEST_F(LocalTools, RunAllowedPrograms) {

@@ -1,14 +1,17 @@
 #include <cmath>
 #include <map>
+#include <thread>
 
 #include "base/clock.h"
 #include "mem/access_log.h"
 #include "mem/edges/link.h"
+#include "mem/erase/erase_atoms.h"
 #include "mem/erase/evict.h"
 #include "mem/erase/forget.h"
 #include "mem/notes_test.h"
 #include "mem/recall/recall.h"
 #include "mem/region/drop.h"
+#include "mem/region/stored_region.h"
 #include "mem/write/remember_keyed.h"
 #include "support/faults.h"
 #include "support/refused_allocation.h"
@@ -323,6 +326,18 @@ TEST_P(SealedEraseTest, SuccessTakesTheKeysOfFailedWritesAlong) {
     open_prepared();
   }
   EXPECT_GT(left, 0);
+}
+
+// Another thread writes between the choice and the erasure.
+TEST_P(EraseTest, ChoosesAnewWhenAtomsHaveChanged) {
+  if (GetParam()) return;  // there the writer would wait for the end of the choice
+  int choices = 0;
+  const auto choose = [&](const RegionView&) {
+    if (++choices == 1) std::jthread([&] { remember(engine(), "notes", note("f"), {{1}}); });
+    return Selection{{1}};
+  };
+  erase_selected(engine().database(), *stored_region(engine().database(), "notes"), choose);
+  EXPECT_EQ(choices, 2);
 }
 
 }  // namespace

@@ -58,6 +58,7 @@ TEST(Arithmetic, GivesTimestamps) {
   const Case<int64_t> cases[] = {
       {[] { return date_add_interval(date("2024-01-31"), span("1 mon")); }, "2024-02-29 00:00:00"},
       {[] { return timestamp_add_interval(at("2023-01-31 10:00"), span("1 mon")); }, "2023-02-28 10:00:00"},
+      {[] { return date_add_interval(date("0001-02-01"), span("-14 mons")); }, "0002-12-01 00:00:00 BC"},
       {[] { return timestamp_add_interval(at("2024-03-31"), span("-1 mon")); }, "2024-02-29 00:00:00"},
       {[] { return timestamp_add_interval(at("2024-01-01"), span("1 mon 1 day 1 hour")); },
        "2024-02-02 01:00:00"},

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/eager.h"
+#include "sql/eval/shortcuts.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/row_stream.h"
 #include "sql/executor/select/from.h"
@@ -32,6 +33,7 @@ bool takes_all_rows(const SelectStmt& block) { return !block.limit && !block.off
 bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingColumn>& leading,
                             const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
                             const BatchSink& sink) {
+  if (!Shortcuts::first_rows) return false;
   constexpr uint64_t kMostSpareRows = unless_eager(300, 1);
   constexpr uint64_t kGrowthWithoutResult = unless_eager(8, 2);
   const bool wants_extreme = leading && leading->is_extreme;

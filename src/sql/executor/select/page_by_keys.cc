@@ -5,6 +5,7 @@
 
 #include "base/error.h"
 #include "sql/encoding/key_codec.h"
+#include "sql/eval/shortcuts.h"
 #include "sql/executor/keep_columns.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/output_columns.h"
@@ -70,6 +71,7 @@ std::vector<ColumnPosition> find_output(const JoinPlan& plan, const JoinPlan::So
 
 std::optional<PageByKeys> PageByKeys::find(const QueryContext& queries, const SelectStmt& select,
                                            const JoinPlan& plan) {
+  if (!Shortcuts::first_rows) return std::nullopt;
   const auto is_table = [](const JoinPlan::Source& source) { return source.table != nullptr; };
   if (!select.limit || !keeps_rows_apart(select) || plan.result_may_fail ||
       any_child(select.columns, expr_has_subquery) || !std::ranges::all_of(plan.sources, is_table))
