@@ -210,6 +210,8 @@ bool has_foreign_placeholder(const std::string& text) {
 constexpr const char* kTimeOfText = "DATETIME(x) makes a time of a text, also of 'now'";
 constexpr const char* kPartOfTime =
     "EXTRACT(YEAR FROM d) is the year of a date; MONTH, DAY and HOUR go likewise";
+constexpr const char* kUpsert =
+    "ON CONFLICT DO NOTHING, or ON CONFLICT (id) DO UPDATE SET a = excluded.a, stands behind the values";
 constexpr const char* kMoney = "REAL has fractions, but only an INTEGER of cents keeps money exactly";
 
 // Where habits from other databases end, by how the message begins, and what to write instead.
@@ -217,6 +219,7 @@ constexpr std::pair<std::string_view, const char*> kReplacements[] = {
     {"plan error: ON CONFLICT without target", "DO UPDATE names the key: ON CONFLICT (id) DO UPDATE"},
     {"scalar subquery returned more than one row",
      "IN compares with several rows; for a single value, the WHERE of the subquery must find one row"},
+    {"storage error: key too large", "longer texts fit in no column with an index"},
     {"type mismatch: expected JSON or JSONB, got TEXT", "x::JSONB makes a document of a text"},
     {"type mismatch: expected TEXT, got", "CAST(x AS TEXT) makes a text of other values"},
     {"type mismatch: expected TIMESTAMP or DATE", kTimeOfText},
@@ -224,6 +227,9 @@ constexpr std::pair<std::string_view, const char*> kReplacements[] = {
     {"type mismatch: expected temporal", kTimeOfText},
     {"unsupported: UNION/INTERSECT/EXCEPT in subqueries",
      "it may stand in FROM: IN (SELECT id FROM (SELECT ... UNION SELECT ...) u)"},
+    {"unsupported: INSERT OR", kUpsert},
+    {"unsupported: REPLACE INTO", kUpsert},
+    {"unsupported: data type: DATETIME", "TIMESTAMP holds a date with its time"},
     {"unsupported: data type: DECIMAL", kMoney},
     {"unsupported: data type: NUMERIC", kMoney},
     {"unsupported: identity columns", "an INTEGER PRIMARY KEY makes no keys, either: each row needs a value"},
