@@ -1,5 +1,6 @@
 #include "python/errors.h"
 
+#include <algorithm>
 #include <iterator>
 #include <new>
 #include <string_view>
@@ -207,23 +208,25 @@ bool has_foreign_placeholder(const std::string& text) {
   return text.starts_with("invalid placeholder") || text.find(", found % at") != text.npos;
 }
 
-constexpr const char* kTimeOfText = "DATETIME(x) makes a time of a text, also of 'now'";
+constexpr const char* kTimeOfText = "DATETIME(x) makes a time of a text, in UTC, and also of 'now'";
 constexpr const char* kPartOfTime =
     "EXTRACT(YEAR FROM d) is the year of a date; MONTH, DAY and HOUR go likewise";
 constexpr const char* kUpsert =
     "ON CONFLICT DO NOTHING, or ON CONFLICT (id) DO UPDATE SET a = excluded.a, stands behind the values";
 constexpr const char* kMoney = "REAL has fractions, but only an INTEGER of cents keeps money exactly";
 
-// Where habits from other databases end, by how the message begins, and what to write instead.
+// Where habits from other databases end, by how the message begins, and what to write instead. The first that
+// fits counts.
 constexpr std::pair<std::string_view, const char*> kReplacements[] = {
     {"plan error: ON CONFLICT without target", "DO UPDATE names the key: ON CONFLICT (id) DO UPDATE"},
     {"scalar subquery returned more than one row",
      "IN compares with several rows; for a single value, the WHERE of the subquery must find one row"},
     {"storage error: key too large", "longer texts fit in no column with an index"},
     {"type mismatch: expected JSON or JSONB, got TEXT", "x::JSONB makes a document of a text"},
+    {"type mismatch: expected TEXT, got JSON", "doc ->> 'name' gives a text of a document"},
     {"type mismatch: expected TEXT, got", "CAST(x AS TEXT) makes a text of other values"},
     {"type mismatch: expected TIMESTAMP or DATE", kTimeOfText},
-    {"type mismatch: expected numeric, got BOOLEAN", "COUNT(*) FILTER (WHERE x) counts what is true"},
+    {"type mismatch: expected numeric, got BOOLEAN", "CAST(x AS INTEGER) makes 1 of TRUE and 0 of FALSE"},
     {"type mismatch: expected temporal", kTimeOfText},
     {"unsupported: UNION/INTERSECT/EXCEPT in subqueries",
      "it may stand in FROM: IN (SELECT id FROM (SELECT ... UNION SELECT ...) u)"},
@@ -240,8 +243,10 @@ constexpr std::pair<std::string_view, const char*> kReplacements[] = {
 
 void note_remedy(const SqlError& error) noexcept {
   note_remedy(error.storage());
-  for (const auto& [refusal, note] : kReplacements)
-    if (std::string_view(error.what()).starts_with(refusal)) add_note(note);
+  const std::string_view message = error.what();
+  const auto* const replacement = std::ranges::find_if(
+      kReplacements, [&](const auto& known) { return message.starts_with(known.first); });
+  if (replacement != std::end(kReplacements)) add_note(replacement->second);
   if (error.kind() == SqlError::Parse && has_foreign_placeholder(error.text()))
     add_note("parameters are written $1, $2, ... and given as a list");
   if (error.kind() == SqlError::ColumnNotFound) {
