@@ -11,7 +11,7 @@ ColumnScope::ColumnScope(std::span<const ScopeColumn> columns) {
   collations_.reserve(columns.size());
   for (uint32_t position = 0; position < columns.size(); ++position) {
     const std::string name = ascii_lower(columns[position].name);
-    const size_t dot = name.rfind('.');
+    const size_t dot = columns[position].end_of_source();
     insert(full_names_, name, position);
     insert(bare_names_, dot == std::string::npos ? name : std::string_view(name).substr(dot + 1), position);
     if (dot != std::string::npos) {
@@ -31,8 +31,8 @@ void ColumnScope::add_short_names(std::span<const ScopeColumn> columns) {
   Names short_names;
   for (uint32_t position = 0; position < columns.size(); ++position) {
     const std::string_view name = columns[position].name;
-    const size_t first_dot = name.find('.'), last_dot = name.rfind('.');
-    if (first_dot == last_dot) continue;
+    const size_t first_dot = name.find('.'), last_dot = columns[position].end_of_source();
+    if (last_dot == std::string_view::npos || first_dot == last_dot) continue;
     insert(short_names, ascii_lower(std::string(name.substr(0, first_dot)).append(name.substr(last_dot))),
            position);
   }

@@ -18,6 +18,12 @@ namespace vorlane {
 struct ScopeColumn {
   std::string_view name;  // may hold dots: "t.a" is column a of source t
   Collation collation = Collation::Binary;
+  // An expression without an alias is called like its text, which ends the name and is so long. Its dots
+  // belong to no source: "1 - t.a" is no column a.
+  size_t text_length = 0;
+
+  // The dot before the column's own name, or npos.
+  size_t end_of_source() const noexcept { return name.substr(0, name.size() - text_length).rfind('.'); }
 };
 
 // The names of the columns of a row, and their collations. Immutable; any thread may read it.
@@ -68,7 +74,7 @@ class ColumnScope {
 
   std::vector<Collation> collations_;
   Names full_names_;
-  Names bare_names_;                     // what follows the last dot
+  Names bare_names_;                     // without the source in front
   std::vector<std::string> qualifiers_;  // what may stand before it, each once
   bool has_non_binary_collation_ = false;
 };

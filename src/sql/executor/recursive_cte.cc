@@ -110,7 +110,7 @@ void rename_columns(Relation& relation, const CteDefinition& cte) {
   if (cte.column_aliases.size() != relation.columns.size())
     throw SqlError(SqlError::CteColumnAliasMismatch, cte.name, cte.column_aliases.size(),
                    relation.columns.size());
-  for (size_t i = 0; i < relation.columns.size(); ++i) relation.columns[i].name = cte.column_aliases[i];
+  rename_first(relation.columns, cte.column_aliases);
 }
 
 Relation execute_recursive_cte(const QueryContext& queries, const CteDefinition& cte) {

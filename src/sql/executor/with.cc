@@ -83,8 +83,10 @@ void derive(SelectQuery& query, size_t entry) {
   const bool is_only = reads_only_entry(query);
   auto& place = const_cast<FromItem&>(*find_place_for(query, entry));
   CteDefinition& cte = query.ctes[entry];
-  for (size_t i = 0; i < cte.column_aliases.size(); ++i)
-    cte.body.as<SelectStmt>()->columns[i].alias = cte.column_aliases[i];
+  for (size_t i = 0; i < cte.column_aliases.size(); ++i) {
+    SelectColumn& column = cte.body.as<SelectStmt>()->columns[i];
+    column = {SelectColumn::Expression, std::move(column.expr), cte.column_aliases[i]};
+  }
   place.name = std::string(place.qualifier());
   place.subquery = make_box<DerivedTable>(SelectQuery{.body = std::move(cte.body)}, false, is_only);
   query.ctes.erase(query.ctes.begin() + static_cast<ptrdiff_t>(entry));

@@ -499,8 +499,9 @@ SelectColumn parse_select_item(Parser& parser) {
     parse_wildcard_options(parser);
     return {};
   }
-  Expr expr = parse_expr(parser);
-  return {SelectColumn::Expression, std::move(expr), parse_alias(parser, is_no_column_alias)};
+  SelectColumn item{SelectColumn::Expression, parse_expr(parser), parse_alias(parser, is_no_column_alias)};
+  item.is_named_by_text = !item.alias && !is_name(item.expr);
+  return item;
 }
 
 void parse_wildcard_options(Parser& parser) {

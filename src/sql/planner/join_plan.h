@@ -136,7 +136,7 @@ template <class Items>
 ColumnScope scope_of_items(const Items& items) {
   std::vector<ScopeColumn> columns;
   for (const JoinItem& item : items)
-    for (const SourceColumn& column : item.columns) columns.push_back({column.name, column.collation});
+    for (const SourceColumn& column : item.columns) columns.push_back(name_of(column));
   return ColumnScope(columns);
 }
 

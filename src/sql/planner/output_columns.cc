@@ -24,6 +24,12 @@ std::string output_name(const SelectColumn& item) {
   return item.alias ? *item.alias : expr_to_sql(item.expr);
 }
 
+SourceColumn named_output(const SelectColumn& item) {
+  SourceColumn column{output_name(item)};
+  if (item.is_named_by_text) column.text_length = column.name.size();
+  return column;
+}
+
 const Expr* find_by_alias(std::span<const SelectColumn> items, std::string_view alias) noexcept {
   for (const SelectColumn& item : items)
     if (item.alias && equals_ignore_case(*item.alias, alias)) return &item.expr;
@@ -61,8 +67,9 @@ std::vector<SourceColumn> output_columns(std::span<const SelectColumn> items,
       output.insert(output.end(), source.begin(), source.end());
       continue;
     }
-    output.push_back({output_name(item), output_type(item.expr, source, scope),
-                      effective_collation(item.expr, scope).value_or(Collation::Binary)});
+    SourceColumn& column = output.emplace_back(named_output(item));
+    column.data_type = output_type(item.expr, source, scope);
+    column.collation = effective_collation(item.expr, scope).value_or(Collation::Binary);
   }
   return output;
 }

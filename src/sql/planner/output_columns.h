@@ -27,6 +27,8 @@ std::vector<uint32_t> output_positions(std::span<const SelectColumn> items, cons
 
 // The alias of an item, else the text of its expression.
 std::string output_name(const SelectColumn& item);
+// The column that an item gives, of which only the name is known.
+SourceColumn named_output(const SelectColumn& item);
 
 // The expression with this alias, if any.
 const Expr* find_by_alias(std::span<const SelectColumn> items, std::string_view alias) noexcept;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -13,12 +15,25 @@ struct SourceColumn {
   std::string name;  // with the source in front where there are several: "t.a"
   DataType data_type;
   Collation collation = Collation::Binary;
+  size_t text_length = 0;  // as in ScopeColumn
 };
+
+// Gives the first columns these names.
+inline void rename_first(std::vector<SourceColumn>& columns, std::span<const std::string> names) {
+  for (size_t i = 0; i < std::min(columns.size(), names.size()); ++i) {
+    columns[i].name = names[i];
+    columns[i].text_length = 0;
+  }
+}
+
+inline ScopeColumn name_of(const SourceColumn& column) {
+  return {column.name, column.collation, column.text_length};
+}
 
 inline ColumnScope scope_of(const std::vector<SourceColumn>& columns) {
   std::vector<ScopeColumn> described;
   described.reserve(columns.size());
-  for (const SourceColumn& column : columns) described.push_back({column.name, column.collation});
+  for (const SourceColumn& column : columns) described.push_back(name_of(column));
   return ColumnScope(described);
 }
 

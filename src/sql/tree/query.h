@@ -63,6 +63,9 @@ struct SelectColumn {
   Kind kind = AllColumns;
   Expr expr;                         // of Expression
   std::optional<std::string> alias;  // of Expression
+  // Of an Expression that is no column and was written without an alias. It is called like its text, which
+  // becomes its alias where something in it changes.
+  bool is_named_by_text = false;
   bool operator==(const SelectColumn&) const = default;
 };
 

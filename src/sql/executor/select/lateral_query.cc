@@ -136,11 +136,9 @@ std::vector<SourceColumn> LateralQuery::find_columns() const {
   try {
     return SubqueryPlan(queries_, query, references).find_columns();
   } catch (const SqlError&) {
-    const auto names = find_column_names(queries_, query_);
-    if (!names) throw;
-    std::vector<SourceColumn> columns;
-    for (const std::string& name : *names) columns.push_back({name, {}});
-    return columns;
+    auto columns = find_column_names(queries_, query_);
+    if (!columns) throw;
+    return *std::move(columns);
   }
 }
 

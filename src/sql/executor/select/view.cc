@@ -1,6 +1,5 @@
 #include "sql/executor/select/view.h"
 
-#include <algorithm>
 #include <mutex>
 
 #include "sql/executor/query.h"
@@ -52,8 +51,7 @@ StreamPtr open_view(const QueryContext& queries, const ViewDef& view) {
   if (inside->is_too_deep()) throw SqlError(SqlError::CircularViewReference, view.name);
   StreamPtr stream = open_query(inside->queries(), parsed_query(view));
   stream->keep_alive(inside, Lasts::Always);
-  const size_t named = std::min(view.columns.size(), stream->columns.size());
-  for (size_t i = 0; i < named; ++i) stream->columns[i].name = view.columns[i];
+  rename_first(stream->columns, view.columns);
   return stream;
 }
 

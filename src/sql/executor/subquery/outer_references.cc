@@ -25,8 +25,8 @@
 namespace vorlane {
 namespace {
 
-// The names of a source's columns; nothing when only running it would tell.
-using Names = std::optional<std::vector<std::string>>;
+// The columns of a source, by name; nothing when only running it would tell.
+using Names = std::optional<std::vector<SourceColumn>>;
 
 void append(Names& names, const Names& more) {
   if (!names || !more)
@@ -35,9 +35,10 @@ void append(Names& names, const Names& more) {
     names->insert(names->end(), more->begin(), more->end());
 }
 
-std::vector<std::string> names_of(const std::vector<SourceColumn>& columns) {
-  std::vector<std::string> names;
-  for (const SourceColumn& column : columns) names.push_back(column.name);
+template <class Texts>
+Names named(const Texts& texts) {
+  Names names = std::vector<SourceColumn>();
+  for (const auto& text : texts) names->push_back({std::string(text)});
   return names;
 }
 
@@ -106,10 +107,10 @@ class OuterBinder {
     NameSet qualifiers;
     bool has_unknown_columns = false;
 
-    void add_columns(const std::vector<std::string>& names) {
-      for (const std::string& name : names) {
-        std::string lower_name = ascii_lower(name);
-        if (const size_t dot = lower_name.rfind('.'); dot != std::string::npos)
+    void add_columns(const std::vector<SourceColumn>& names) {
+      for (const SourceColumn& column : names) {
+        std::string lower_name = ascii_lower(column.name);
+        if (const size_t dot = name_of(column).end_of_source(); dot != std::string::npos)
           columns.insert(lower_name.substr(dot + 1));
         columns.insert(std::move(lower_name));
       }
@@ -212,7 +213,7 @@ class OuterBinder {
     blocks_.back().add_source(block.from.qualifier(), from);
     if (block.joins.empty()) return from;
 
-    Names all = std::vector<std::string>();
+    Names all = std::vector<SourceColumn>();
     append(all, qualified(block.from.qualifier(), std::move(from)));
     for (JoinClause& join : block.joins) {
       const std::string& qualifier = join.source.qualifier();
@@ -226,17 +227,16 @@ class OuterBinder {
 
   static Names qualified(const std::string& qualifier, Names names) {
     if (names)
-      for (std::string& name : *names) name = qualifier + "." + name;
+      for (SourceColumn& column : *names) column.name = qualifier + "." + column.name;
     return names;
   }
 
   Names bind_source(FromItem& item) {
     if (item.subquery) return bind_derived(*item.subquery);
     bind_exprs(item);
-    if (item.json_table) return names_of(json_table_columns(item.json_table->columns));
+    if (item.json_table) return json_table_columns(item.json_table->columns);
     if (!is_table_function(item.name, item.args)) return named_columns(item.name);
-    const auto columns = table_function_columns(queries_.catalog, item.name, *item.args);
-    return columns ? names_of(*columns) : Names();
+    return table_function_columns(queries_.catalog, item.name, *item.args);
   }
 
   // It sees what stands before it in FROM, and runs only where that has a row.
@@ -258,17 +258,17 @@ class OuterBinder {
 
   // A column keeps the name that it has when its expression names the outer row.
   Names bind_select_list(std::vector<SelectColumn>& columns, const Names& sources) {
-    Names names = std::vector<std::string>();
+    Names names = std::vector<SourceColumn>();
     for (SelectColumn& column : columns) {
       if (column.kind != SelectColumn::Expression) {
         append(names, sources);
         continue;
       }
-      const std::string name = output_name(column);
+      const SourceColumn output = named_output(column);
       const size_t known_changes = outer_reads_ + constants_.size();
       bind_expr(column.expr);
-      if (outer_reads_ + constants_.size() > known_changes) column.alias = name;
-      if (names) names->push_back(name);
+      if (outer_reads_ + constants_.size() > known_changes) column.alias = output.name;
+      if (names) names->push_back(output);
     }
     return names;
   }
@@ -292,15 +292,13 @@ class OuterBinder {
   // --- Sources.
 
   void add_cte(const CteDefinition& cte, Names names) {
-    if (names)
-      for (size_t i = 0; i < std::min(names->size(), cte.column_aliases.size()); ++i)
-        (*names)[i] = cte.column_aliases[i];
+    if (names) rename_first(*names, cte.column_aliases);
     ctes_.back().push_back({ascii_lower(cte.name), std::move(names)});
   }
 
   // What a recursive entry sees of itself: its columns are those of its first block.
   Names provisional_names(const CteDefinition& cte) const {
-    if (!cte.column_aliases.empty()) return cte.column_aliases;
+    if (!cte.column_aliases.empty()) return named(cte.column_aliases);
     OuterBinder names_only(queries_, nullptr);
     names_only.ctes_ = ctes_;
     SelectBody block = first_block(cte.body);
@@ -308,7 +306,7 @@ class OuterBinder {
   }
 
   Names named_columns(const std::string& name) {
-    if (name.empty()) return std::vector<std::string>();
+    if (name.empty()) return std::vector<SourceColumn>();
     const std::string lower_name = ascii_lower(name);
     for (auto scope = ctes_.rbegin(); scope != ctes_.rend(); ++scope)
       for (auto cte = scope->rbegin(); cte != scope->rend(); ++cte)
@@ -320,18 +318,15 @@ class OuterBinder {
     return std::visit([this](const auto& source) { return columns_of(source); }, find_source(queries_, name));
   }
 
-  static Names columns_of(const RelationPtr& entry) { return names_of(entry->columns); }
-  static Names columns_of(const TablePtr& table) { return names_of(source_columns(*table)); }
-  static Names columns_of(const SystemTable* table) {
-    return std::vector<std::string>(table->columns.begin(), table->columns.end());
-  }
+  static Names columns_of(const RelationPtr& entry) { return entry->columns; }
+  static Names columns_of(const TablePtr& table) { return source_columns(*table); }
+  static Names columns_of(const SystemTable* table) { return named(table->columns); }
 
   Names columns_of(const ViewPtr& view) const {
     const ViewContext inside(queries_);
     if (inside.is_too_deep()) throw SqlError(SqlError::Unsupported, "recursive view in correlation scope");
     Names names = find_column_names(inside.queries(), parsed_query(*view));
-    if (names)
-      std::copy_n(view->columns.begin(), std::min(view->columns.size(), names->size()), names->begin());
+    if (names) rename_first(*names, view->columns);
     return names;
   }
 
@@ -395,7 +390,11 @@ OuterReferences bind_outer_references(const QueryContext& queries, const OuterRo
 }
 
 Names find_column_names(const QueryContext& queries, SelectQuery query) {
-  return OuterBinder(queries, nullptr).bind(query);
+  Names names = OuterBinder(queries, nullptr).bind(query);
+  if (names)
+    for (SourceColumn& column : *names)
+      column = {std::move(column.name), {}, Collation::Binary, column.text_length};
+  return names;
 }
 
 Lasts run_constant_subqueries(const QueryContext& queries, SelectStmt& block) {

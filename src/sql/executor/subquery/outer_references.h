@@ -60,8 +60,9 @@ OuterReferences bind_outer_references(const QueryContext& queries, const OuterRo
 // The same for a LATERAL query.
 OuterReferences bind_outer_references(const QueryContext& queries, const OuterRow& row, SelectQuery& query);
 
-// The names of a query's columns, without running it. Nothing: it calls a table function that does not tell.
-std::optional<std::vector<std::string>> find_column_names(const QueryContext& queries, SelectQuery query);
+// A query's columns, of which only the names are known, without running it. Nothing: it calls a table
+// function that does not tell.
+std::optional<std::vector<SourceColumn>> find_column_names(const QueryContext& queries, SelectQuery query);
 
 // Runs those subqueries of a block that read nothing around themselves, and leaves their results in their
 // place, so that the plan for the block can use them. Those that CASE or COALESCE may not ask for stay. Says

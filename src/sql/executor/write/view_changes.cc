@@ -117,12 +117,10 @@ std::vector<Row> make_new_rows(const QueryContext& queries, const Relation& old_
 }  // namespace
 
 std::vector<SourceColumn> find_view_columns(const QueryContext& queries, const ViewDef& view) {
-  const auto names = find_column_names(ViewContext(queries).queries(), parsed_query(view));
-  if (!names) return open_view(queries, view)->columns;
-  std::vector<SourceColumn> columns;
-  for (size_t i = 0; i < names->size(); ++i)
-    columns.push_back({i < view.columns.size() ? view.columns[i] : (*names)[i], {}});
-  return columns;
+  auto columns = find_column_names(ViewContext(queries).queries(), parsed_query(view));
+  if (!columns) return open_view(queries, view)->columns;
+  rename_first(*columns, view.columns);
+  return *std::move(columns);
 }
 
 Outcome insert_through_view(const QueryContext& queries, const ViewDef& view, const InsertStmt& insert) {
