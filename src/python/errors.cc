@@ -252,7 +252,9 @@ void note_remedy(const SqlError& error) noexcept {
   if (error.kind() == SqlError::ColumnNotFound) {
     add_note("if a text is meant, it stands in single quotes; a column never does");
     if (error.text().find('.') != std::string::npos)
-      add_note("if a subquery has two columns of this name, it must rename them with AS");
+      add_note(
+          "an ON sees no table that comes later; and if a subquery has two columns of this name, it must "
+          "rename them with AS");
   }
   if (error.kind() == SqlError::NotNullViolation)
     add_note("each row needs a value here, and no key is made for you");

@@ -73,6 +73,7 @@ def test_errors(db, sql, exception, text):
         ("SELECT 1::DECIMAL(9, 2)", "REAL"),
         ("SELECT YEAR(CURRENT_DATE)", "EXTRACT(YEAR FROM d)"),
         ("SELECT j.id FROM (SELECT * FROM t a JOIN t b ON a.id = b.id) j", "rename them with AS"),
+        ("SELECT 1 FROM t a JOIN t b ON a.id = c.id JOIN t c ON c.id = b.id", "no table that comes later"),
     ],
 )
 def test_habits_from_other_databases_are_told_what_to_write(db, sql, note):
