@@ -259,8 +259,11 @@ TEST(WriteTxn, WipesWhatItSpilledAndTookBack) {
   auto txn = manager->begin_write();
   txn->insert(txn->default_table(), "short", "in page 1");
   const auto savepoint = txn->set_savepoint();
+  OpenTable& passing = txn->create_table("t");
   txn->insert(txn->default_table(), "long", std::string(2'000'000, 'x'));
   txn->spill_beyond(0);
+  txn->insert(passing, "a", "");
+  txn->drop_table("t");  // its page has no other use before the rollback
   EXPECT_FALSE(is_blank_from(2));
   EXPECT_GT(file.bytes.size(), size);
   txn->roll_back_to(savepoint);
