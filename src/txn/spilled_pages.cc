@@ -34,7 +34,7 @@ void SpilledPages::spill() {
   PageIdSet changed;
   for (const PageId id : written) {
     const PagePtr& page = *pages_.find(id);
-    if (std::ranges::none_of(views, [&](const auto& view) { return view->ids_->contains(id); })) {
+    if (!is_seen(views, id)) {
       going.push_back(id);
       ids_->insert(id);
       changed_.insert(id);  // as long as it is not written
@@ -79,6 +79,13 @@ std::shared_ptr<const SpilledView> SpilledPages::view() {
   return view;
 }
 
+bool SpilledPages::give_up(PageId id) {
+  if (!contains(id)) return true;
+  if (is_seen(living_views(), id)) return false;
+  ids_->erase(id);
+  return true;
+}
+
 template <class IsOver>
 void SpilledPages::end_views(const IsOver& is_over) noexcept {
   for (const auto& known : views_)
@@ -92,14 +99,19 @@ SpilledPages::Views SpilledPages::living_views() const {
   return living;
 }
 
+bool SpilledPages::is_seen(const Views& views, PageId id) {
+  return std::ranges::any_of(views, [id](const auto& view) { return view->contains(id); });
+}
+
 void SpilledPages::abandon(std::span<const PageId> ids, PageId end) noexcept {
   if (!ids_) return;
+  // None of them was in a view when the savepoint was set: whoever has one began later.
   end_views([&](const SpilledView& view) {
     return std::ranges::any_of(ids, [&](PageId id) { return view.ids_->contains(id); });
   });
   for (const PageId id : ids) {
-    start_.written.forget(id);
-    if (!ids_->erase(id) || !manager_.options().secure_delete) continue;
+    ids_->erase(id);
+    if (!start_.written.forget(id) || !manager_.options().secure_delete) continue;
     try {
       check_undisturbed(manager_, *start_.lock, start_.base);
       wipe_pages(manager_.io(), start_.lock->file_size, {&id, 1});

@@ -67,6 +67,10 @@ class SpilledPages {
   // For a reader that asks the WritePages of this moment first. Null before the first spill.
   std::shared_ptr<const SpilledView> view();
 
+  // For a page that no tree and no savepoint has any more. False while a reader may look for it in the file:
+  // then its number must not serve another page.
+  bool give_up(PageId id);
+
   // For numbers that a rollback has made free again; from `end` on there is no page any more. The file gives
   // back what it has grown for them. With `secure_delete` their places are wiped, unless the file refuses.
   void abandon(std::span<const PageId> ids, PageId end) noexcept;
@@ -80,6 +84,7 @@ class SpilledPages {
 
   PagePtr read(PageId id) const;
   Views living_views() const;
+  static bool is_seen(const Views& views, PageId id);
   template <class IsOver>
   void end_views(const IsOver& is_over) noexcept;
   void shorten_file(uint64_t length) noexcept;
@@ -87,7 +92,8 @@ class SpilledPages {
   TxnManager& manager_;
   WriteStart& start_;
   WritePages& pages_;
-  // Of all that may lie in the file; null before the first spill. Views share it.
+  // Of all that may be wanted from the file; null before the first spill. Views share it. A number that waits
+  // for its next page is neither here nor in a view that somebody has.
   std::shared_ptr<PageIdSet> ids_;
   uint64_t file_size_before_ = 0;
   std::optional<PageMemoryReserve> memory_;  // from the first spill on, for the pages behind it

@@ -53,10 +53,10 @@ void WritePages::free(PageId id) {
   const PagePtr* const found = find(id);
   const TxnId txn_id = found != nullptr ? (*found)->txn_id() : 0;
   if (txn_id < fixed_until_) return allocator_.free(id);
-  if (txn_id < spilled_until_)
-    allocator_.free(id);
-  else
+  if (give_up_(id))
     allocator_.take_back(id);
+  else
+    allocator_.free(id);
   table_.take(id);
 }
 

@@ -14,8 +14,9 @@ namespace vorlane {
 //
 // A page that a reader or a savepoint may want never changes: the transaction copies it to a new number and
 // changes the copy, and whatever pointed to the page must then point there. Any other page changes where it
-// is, and when it is freed its number serves the next one. The transaction id in its header tells which of
-// the two a page is, since every savepoint makes another id current, and new pages bear that:
+// is, and when it is freed its number serves the next one, unless a reader may look for it in the file. The
+// transaction id in its header tells which of the two a page is, since every savepoint makes another id
+// current, and new pages bear that:
 //
 //   first_txn_id_      fixed_until_
 //         v                  v
@@ -30,13 +31,17 @@ class WritePages {
     TxnId fixed_until;
   };
 
-  // `load` gives the pages that lie in the file.
-  WritePages(TxnId txn, PageAllocator allocator, std::function<PagePtr(PageId)> load)
+  // `load` gives the pages that lie in the file. `give_up` hears of one that no tree and no savepoint has any
+  // more, and says whether its number may serve another page.
+  WritePages(
+      TxnId txn, PageAllocator allocator, std::function<PagePtr(PageId)> load,
+      std::function<bool(PageId)> give_up = [](PageId) { return true; })
       : first_txn_id_(txn),
         current_txn_id_(txn),
         fixed_until_(txn),
         allocator_(std::move(allocator)),
-        load_(std::move(load)) {}
+        load_(std::move(load)),
+        give_up_(std::move(give_up)) {}
   ~WritePages();
 
   // Good until the page is changed or freed.
@@ -70,11 +75,10 @@ class WritePages {
   // Goes back to the savepoint, which stays. Gives the ids that are free again.
   std::vector<PageId> roll_back(const Mark& mark, TxnId next);
 
-  // The pages are about to go into the file, where readers may look for them until the commit. So their
-  // numbers serve no other page, though they themselves may come back and change.
-  void note_spill(TxnId next) noexcept { current_txn_id_ = spilled_until_ = next; }
+  // The pages are about to go into the file. They may come back and change; new ones bear another id.
+  void note_spill(TxnId next) noexcept { current_txn_id_ = next; }
   // A reader needs them in the file as they are: none of them changes any more, whatever is released.
-  void keep_spilled() noexcept { fixed_until_ = always_fixed_until_ = spilled_until_; }
+  void keep_spilled() noexcept { fixed_until_ = always_fixed_until_ = current_txn_id_; }
 
   // The pages here that bear this transaction id or a later one, in order.
   std::vector<PageId> written_since(TxnId txn) const;
@@ -90,7 +94,6 @@ class WritePages {
   TxnId current_txn_id_;          // new pages bear it
   TxnId fixed_until_;             // pages with earlier ids never change, until a release sets this back,
   TxnId always_fixed_until_ = 0;  // though never to before this
-  TxnId spilled_until_ = 0;       // pages with earlier ids may lie in the file
 
   // Every page here that the transaction wrote is reached from a tree, as it is now or was at a savepoint
   // that is not released, or when keep_spilled() was called. So is all that the page refers to, and who
@@ -103,6 +106,7 @@ class WritePages {
 
   PageAllocator allocator_;
   std::function<PagePtr(PageId)> load_;
+  std::function<bool(PageId)> give_up_;
   PageTable table_;
 };
 

@@ -14,7 +14,9 @@ WriteTxn::WriteTxn(TxnManager& manager, WriteStart start)
     : manager_(manager),
       start_(std::move(start)),
       committed_(manager.pages(), start_.base),
-      pages_(start_.txn_id, std::move(start_.allocator), [this](PageId id) { return load(id); }),
+      pages_(
+          start_.txn_id, std::move(start_.allocator), [this](PageId id) { return load(id); },
+          [this](PageId id) { return spilled_.give_up(id); }),
       spilled_(manager, start_, pages_),
       tables_(manager, start_.base) {}
 

@@ -139,9 +139,10 @@ TEST(WriteTxn, KeepsAPageThatAFullDiskMayHaveDamaged) {
 }
 
 TEST(WriteTxn, UsesThePagesAgainThatNobodyElseHasSeen) {
-  const auto pages_after = [](const std::function<void(WriteTxn&, OpenTable&)>& work) {
+  const auto pages_after = [](const std::function<void(WriteTxn&, OpenTable&)>& work,
+                              const StorageOptions& options = {}) {
     RecordedFile file;
-    const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
+    const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, options, 1, {});
     for (const bool is_filled : {false, true}) {
       auto txn = manager->begin_write();
       OpenTable& table = txn->default_table();
@@ -155,16 +156,19 @@ TEST(WriteTxn, UsesThePagesAgainThatNobodyElseHasSeen) {
     return manager->current_slot().high_water_mark;
   };
   const auto change_rows = [](WriteTxn& txn, OpenTable& table) {
-    for (int i = 10000; i < 20000; ++i) {
+    for (int n = 0; n < 10000; ++n) {
+      const int i = 10000 + n * 7919 % 10000;  // in no order, so most come to a page that was spilled
       const auto savepoint = txn.set_savepoint();
       txn.insert(table, std::to_string(i), std::string(i % 1000 == 0 ? 30'000 : 100, 'y'));
       if (i % 3 == 0) txn.roll_back_to(savepoint);
       txn.release(savepoint);
+      txn.reader();  // which is gone at once
     }
   };
   const PageId filled = pages_after([](WriteTxn&, OpenTable&) {});
   const PageId changed_once = 2 * filled + 60;
-  EXPECT_LT(pages_after(change_rows), changed_once);
+  for (const size_t kept_pages : {SIZE_MAX, size_t{100}})
+    EXPECT_LT(pages_after(change_rows, {.kept_pages = kept_pages}), changed_once);
   EXPECT_LT(pages_after([&](WriteTxn& txn, OpenTable& table) {
               change_rows(txn, table);
               const auto outer = txn.set_savepoint();
@@ -179,17 +183,23 @@ TEST(WriteTxn, UsesThePagesAgainThatNobodyElseHasSeen) {
             filled + 10);
 }
 
-// A rollback gives up the places in the file of all that came behind the savepoint.
+// A rollback gives up the places in the file of all that came behind the savepoint. Some of them were used
+// and free before the reader began.
 TEST(WriteTxn, LeavesToReadersWhatItHasSpilled) {
   RecordedFile file;
   const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
   const auto txn = manager->begin_write();
   OpenTable& table = txn->default_table();
-  Entries entries;
+  Entries entries, passing;
   for (int i = 100; i < 400; ++i) entries[std::to_string(i)] = std::string(100, 'x');
+  for (int i = 400; i < 700; ++i) passing[std::to_string(i)] = std::string(100, 'x');
   for (const auto& [key, value] : entries) txn->insert(table, key, value);
+  for (const auto& [key, value] : passing) txn->insert(table, key, value);
   txn->spill_beyond(0);
+  for (const auto& [key, value] : passing) txn->remove(table, key);
+  txn->create_table("r");
   const auto reader = txn->reader();
+  txn->drop_table("r");
   for (const auto& [key, value] : entries) txn->remove(table, key);
   const auto savepoint = txn->set_savepoint();
   for (const char* name : {"t", "u", "v"}) txn->create_table(name);
@@ -249,8 +259,11 @@ TEST(WriteTxn, WipesWhatItSpilledAndTookBack) {
   auto txn = manager->begin_write();
   txn->insert(txn->default_table(), "short", "in page 1");
   const auto savepoint = txn->set_savepoint();
+  OpenTable& passing = txn->create_table("t");
   txn->insert(txn->default_table(), "long", std::string(2'000'000, 'x'));
   txn->spill_beyond(0);
+  txn->insert(passing, "a", "");
+  txn->drop_table("t");  // its page has no other use before the rollback
   EXPECT_FALSE(is_blank_from(2));
   EXPECT_GT(file.bytes.size(), size);
   txn->roll_back_to(savepoint);

@@ -15,7 +15,8 @@ namespace vorlane {
 class WrittenPages {
  public:
   void add(PageId id, std::string_view sealed);
-  void forget(PageId id) noexcept { nonces_.erase(id); }
+  // False when it was not there.
+  bool forget(PageId id) noexcept { return nonces_.erase(id) > 0; }
 
   // Whether all of them still lie there.
   bool are_in(PageIo& io) const;
