@@ -23,15 +23,11 @@ bool is_aggregate_call(const Expr& expr) {
           is_aggregate_function(ascii_upper(function->call->name), function->call->args.size()));
 }
 
-bool is_unknown_column(const Expr& expr, const ColumnScope& scope) {
-  if (const auto* column = expr.as<ColumnExpr>()) return scope.find(column->name) == ColumnScope::kMissing;
-  const auto* column = expr.as<QualifiedColumnExpr>();
-  return column != nullptr && scope.find_qualified(column->table, column->column) == ColumnScope::kMissing;
-}
-
-bool has_unknown_column(const Expr& expr, const ColumnScope& scope) {
-  return is_unknown_column(expr, scope) ||
-         any_child(expr, [&](const Expr& child) { return has_unknown_column(child, scope); });
+bool has_unknown_column(const Expr& expr, const GroupSource& source) {
+  if (!is_name(expr))
+    return any_child(expr, [&](const Expr& child) { return has_unknown_column(child, source); });
+  return !source.supplied.have(expr) &&
+         named_position(expr, source.scope, source.supplied) == ColumnScope::kMissing;
 }
 
 const Expr& select_item(std::span<const SelectColumn> columns, int64_t position) {
@@ -143,7 +139,7 @@ GroupedBlock plan_grouped_block(const SelectStmt& select, const std::vector<Sour
   GroupPlanner planner(source);
   GroupedBlock block;
   if (!has_wildcard(select)) {
-    const bool having_reads_output = select.having && has_unknown_column(*select.having, source.scope);
+    const bool having_reads_output = select.having && has_unknown_column(*select.having, source);
     if (select.having && !having_reads_output) planner.set_having(*select.having);
     for (const SelectColumn& item : select.columns) block.items.push_back(planner.over_groups(item.expr));
     if (having_reads_output) planner.set_having_over_output(*select.having, output);
