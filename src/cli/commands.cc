@@ -95,23 +95,21 @@ DotOutcome set_widths(Shell& shell, CommandWords words) {
   return words.empty() ? succeed(shell, "Column widths reset.\n") : DotOutcome::Done;
 }
 
-// A named pipe opens only when it has a reader. The system would wait for one beyond Ctrl-C.
-std::optional<File> find_output_file(const std::string& path) {
+// Whoever may not read the database may not read what comes out of it either.
+File open_output_file(const Shell& shell, const std::string& path) {
+  if (!path_exists(path))
+    return File::create(path, O_WRONLY, rights_taken_from(shell.database->path(), path));
+  // A link may lead to where nothing is yet. A named pipe opens only when it has a reader, and the system
+  // would wait for one beyond Ctrl-C.
   for (;; pause_briefly()) {
     try {
-      return File::find(path, O_WRONLY | O_TRUNC | O_NOCTTY | O_NONBLOCK);
+      return File::open(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOCTTY | O_NONBLOCK,
+                        File::kForOwner.permissions);
     } catch (const StorageError& error) {
       std::error_code absent;
       if (error.io_error().code != ENXIO || !std::filesystem::is_fifo(path, absent)) throw;
     }
   }
-}
-
-// Whoever may not read the database may not read what comes out of it either.
-File create_output_file(const Shell& shell, const std::string& path) {
-  const bool is_link = path_exists(path);  // to where nothing is yet
-  if (is_link) return File::open(path, O_WRONLY | O_CREAT, File::kForOwner.permissions);
-  return File::create(path, O_WRONLY, rights_taken_from(shell.database->path(), path));
 }
 
 DotOutcome set_output(Shell& shell, CommandWords words) {
@@ -124,8 +122,7 @@ DotOutcome set_output(Shell& shell, CommandWords words) {
     std::error_code absent;
     const bool is_pipe_or_device = std::filesystem::is_other(path, absent);
     if (!is_pipe_or_device) check_may_overwrite(*shell.database, path);
-    std::optional<File> file = find_output_file(path);
-    shell.output_file = Output(file ? *std::move(file) : create_output_file(shell, path));
+    shell.output_file = Output(open_output_file(shell, path));
   } catch (const StorageError& error) {
     return fail(shell, "Error opening output file: {}\n", error_cause(error));
   }

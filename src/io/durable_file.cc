@@ -260,12 +260,18 @@ FileRights rights_of(const std::string& path) {
   return status && S_ISREG(status->st_mode) ? FileRights::in(*status) : File::kForOwner;
 }
 
-// Only the system knows the mask, and what a folder has in its place. It tells by an empty file.
+// Only the system knows the mask, and what a folder has in its place. It tells by an empty file, whose name
+// nobody else takes for the destination.
 FileRights rights_taken_from(const std::string& path, const std::string& destination) {
   FileRights rights = rights_of(path);
   if (path_exists(destination)) return rights;
-  rights.permissions &= File::create(destination, O_WRONLY, File::kForAll).rights().permissions;
-  remove_file(destination);
+  try {
+    const TemporaryFile probe = create_temporary_file(destination);
+    rights.permissions &= probe.file.rights().permissions;
+    remove_file(probe.path);
+  } catch (const StorageError&) {  // whoever creates the file there says why, if that fails, too
+    rights.permissions &= File::kForOwner.permissions;
+  }
   return rights;
 }
 

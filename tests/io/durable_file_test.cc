@@ -139,6 +139,23 @@ TEST(DurableFile, IsOpenOnlyToThoseWhoMightReadBoth) {
   }
 }
 
+// What a killed process leaves of the question is not there for others to write to.
+TEST(DurableFile, LearnsTheMaskWithoutTouchingTheDestination) {
+  const TemporaryFolder folder;
+  write_file(folder / "keys", "");
+  fs::permissions(folder / "keys", fs::perms(0664));
+  const auto ask = [&] { return rights_taken_from(folder / "keys", folder / "copy").permissions; };
+  const mode_t usual = umask(0027);
+  EXPECT_EQ(ask(), 0640);
+  umask(usual);
+  EXPECT_EQ(folder.count_files(), 1);
+  {
+    const PowerCut cut(1, {});
+    EXPECT_EQ(ask(), 0600);
+  }
+  EXPECT_FALSE(path_exists(folder / "copy"));
+}
+
 // Somebody else who may write there replaces it. He gives it to the same group if he belongs to that. If not,
 // what that group may do is nothing for his own.
 TEST(DurableFile, StaysWithItsGroup) {

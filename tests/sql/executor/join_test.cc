@@ -240,6 +240,12 @@ TEST_F(Join, FindsTheKeysThatAllSidesOfAnOrName) {
     EXPECT_EQ(count(where), expected) << where;
     EXPECT_LT(scope.count_pairs(), 20 * 300) << where;
   }
+  // What each side names beside them is a key, too.
+  const std::string sides = "a.n = b.n AND a.next = b.id OR a.n = b.n AND a.id = b.next";
+  const VisitScope scope(*txn_);
+  result(parse("SELECT count(*) FROM step a JOIN step b ON " + sides));
+  EXPECT_LT(scope.count_pairs(), 3 * 300);
+
   // The last row has 0 as its `next`. No row leads to it, though some have the same `n`.
   EXPECT_EQ(
       result(parse("SELECT count(*) FROM step a JOIN step b ON a.n = b.n AND b.id = coalesce(a.next, 0) AND "

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <ranges>
 #include <utility>
 
 #include "sql/eval/eval_batch.h"
@@ -65,6 +66,20 @@ std::optional<JoinKeys> find_alternatives(const Expr& condition, const JoinStep&
   return keys;
 }
 
+// Whether each look-up of an OR asks for all that these keys ask for, and for more.
+bool ask_more(const JoinKeys& alternatives, const JoinKeys& keys) {
+  return std::ranges::all_of(alternatives.look_ups, [&](const std::vector<JoinKey>& look_up) {
+    const auto asks_for = [&](uint32_t number) {
+      return std::ranges::any_of(look_up, [&](const JoinKey& key) {
+        return alternatives.left[key.left] == keys.left[number] &&
+               alternatives.right[key.right] == keys.right[number];
+      });
+    };
+    return look_up.size() > keys.left.size() &&
+           std::ranges::all_of(std::views::iota(0U, static_cast<uint32_t>(keys.left.size())), asks_for);
+  });
+}
+
 }  // namespace
 
 Side side_of(const Expr& expr, const JoinStep& step) {
@@ -90,9 +105,10 @@ JoinKeys JoinKeys::find(const JoinStep& step) {
     return true;
   });
   if (has_columns && !std::ranges::all_of(keys.rest, &JoinCondition::is_safe)) return find_columns(step);
-  if (!keys.look_ups.empty()) return keys;
   for (const JoinCondition* condition : step.conditions)
-    if (auto alternatives = find_alternatives(condition->expr, step)) return *std::move(alternatives);
+    if (auto alternatives = find_alternatives(condition->expr, step);
+        alternatives && ask_more(*alternatives, keys))
+      return *std::move(alternatives);
   return keys;
 }
 

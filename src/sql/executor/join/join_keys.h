@@ -20,6 +20,8 @@ Side side_of(const Expr& expr, const JoinStep& step);
 //
 //   ON b.id = a.id + 1 AND b.n > a.n     one look-up, by the sum; the second part is tested
 //   ON a.id = b.x OR a.id = b.y          what either of two look-ups finds; the whole is tested
+//
+// The second serves an OR also beside equalities that stand in each of its sides.
 struct JoinKeys {
   // By any expressions over one side.
   static JoinKeys find(const JoinStep& step);
