@@ -7,13 +7,22 @@
 
 namespace vorlane {
 
+bool ScopeColumn::has_name() const noexcept {
+  const auto is_in_name = [](char c) {
+    return is_ascii_letter(c) || is_ascii_digit(c) || c == '_' || static_cast<unsigned char>(c) > 127;
+  };
+  return text_length == 0 || !std::ranges::all_of(name.substr(name.size() - text_length), is_in_name);
+}
+
 ColumnScope::ColumnScope(std::span<const ScopeColumn> columns) {
   collations_.reserve(columns.size());
   for (uint32_t position = 0; position < columns.size(); ++position) {
     const std::string name = ascii_lower(columns[position].name);
     const size_t dot = columns[position].end_of_source();
-    insert(full_names_, name, position);
-    insert(bare_names_, dot == std::string::npos ? name : std::string_view(name).substr(dot + 1), position);
+    if (columns[position].has_name()) {
+      insert(full_names_, name, position);
+      insert(bare_names_, dot == std::string::npos ? name : std::string_view(name).substr(dot + 1), position);
+    }
     if (dot != std::string::npos) {
       add_qualifier(std::string_view(name).substr(0, dot));
       add_qualifier(std::string_view(name).substr(0, name.find('.')));
@@ -32,7 +41,8 @@ void ColumnScope::add_short_names(std::span<const ScopeColumn> columns) {
   for (uint32_t position = 0; position < columns.size(); ++position) {
     const std::string_view name = columns[position].name;
     const size_t first_dot = name.find('.'), last_dot = columns[position].end_of_source();
-    if (last_dot == std::string_view::npos || first_dot == last_dot) continue;
+    if (last_dot == std::string_view::npos || first_dot == last_dot || !columns[position].has_name())
+      continue;
     insert(short_names, ascii_lower(std::string(name.substr(0, first_dot)).append(name.substr(last_dot))),
            position);
   }

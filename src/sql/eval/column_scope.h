@@ -24,6 +24,9 @@ struct ScopeColumn {
 
   // The dot before the column's own name, or npos.
   size_t end_of_source() const noexcept { return name.substr(0, name.size() - text_length).rfind('.'); }
+
+  // Whether a name can mean it. SELECT 'price' gives no column price.
+  bool has_name() const noexcept;
 };
 
 // The names of the columns of a row, and their collations. Immutable; any thread may read it.

@@ -109,6 +109,7 @@ class OuterBinder {
 
     void add_columns(const std::vector<SourceColumn>& names) {
       for (const SourceColumn& column : names) {
+        if (!name_of(column).has_name()) continue;
         std::string lower_name = ascii_lower(column.name);
         if (const size_t dot = name_of(column).end_of_source(); dot != std::string::npos)
           columns.insert(lower_name.substr(dot + 1));
