@@ -218,6 +218,9 @@ TEST_F(RepairTest, AnOlderOrCutKeyStoreIsNoErasure) {
   fs::copy_file(store, older, fs::copy_options::overwrite_existing);
   fs::copy_file(right, store, fs::copy_options::overwrite_existing);
   fs::resize_file(store, 1024 + 1024);  // one slot
+  open();
+  write_region(*database_, *create("notes", true), add_atom);  // makes the file grow
+  forget(engine(), "notes", {{8}}, Force::No);
   EXPECT_EQ(repaired(), "regions 1; region keys 1; atoms 1, 2, 4, 7; keys 1" + rest);
   close();
   fs::copy_file(right, store, fs::copy_options::overwrite_existing);

@@ -99,6 +99,24 @@ TEST(Copy, IsAWholeOneOrNone) {
               "page page:" + std::to_string(page) + " failed MAC verification: data has been tampered with");
 }
 
+// Somebody copies an earlier version of the file over it, whose pages have good seals, too.
+TEST(Copy, IsNoneOfAnotherFile) {
+  RecordedFile file;
+  const auto manager = TxnManager::create(std::make_unique<RecordingIo>(file), {}, {}, 1, {});
+  std::vector<std::string> versions;
+  for (int i = 0; i < 8; ++i) {
+    versions.push_back(file.bytes);
+    auto txn = manager->begin_write();
+    txn->insert(txn->default_table(), "key", std::to_string(i));
+    commit(std::move(txn));
+  }
+  for (const std::string& version : versions) {
+    file.bytes = version;
+    for (const Copy copy : {backup_to, compact_to})
+      EXPECT_NE(failure_of([&] { copy_bytes(*manager, copy); }), "");
+  }
+}
+
 // The directory of this database is gone, but the commit slot still lists its table.
 TEST(Copy, KeepsATableWithoutAName) {
   std::string file;
@@ -111,6 +129,7 @@ TEST(Copy, KeepsATableWithoutAName) {
   }
   FileHeader header = FileHeader::decode(file);
   header.slots[0].catalog_root = kNoPage;
+  header.slots[0].named_tables.at(0).stale = true;
   header.slots[0].seal({});
   file.replace(0, FileHeader::kSize, header.encode());
   const auto manager = open_bytes(file);
@@ -120,6 +139,7 @@ TEST(Copy, KeepsATableWithoutAName) {
     const NamedTableEntry table = txn->slot().named_tables.at(0);
     EXPECT_EQ(read_entries(*txn, {table.root, table.depth, table.entry_count, 0}),
               (Entries{{"key", "value"}}));
+    EXPECT_TRUE(table.stale);  // or later commits could leave it out
     EXPECT_TRUE(integrity_check(*again).findings.empty());
   }
 }

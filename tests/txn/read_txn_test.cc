@@ -200,6 +200,15 @@ TEST_F(ReadTxnTest, ReadsWhatAWriterHasNotCommitted) {
   for (const char* table : {"changed", "dropped", "same"}) EXPECT_EQ(get(*committed, table, "a"), "old");
   EXPECT_EQ(get(*committed, "created", "a"), "no table");
 
+  // An older value that began on the same page has left its excerpt.
+  const LeafCell created = *find_cell(*uncommitted, uncommitted->open_tree("created").root, "a");
+  PageId first_pages[] = {OverflowRef::decode(created.value).first_page};
+  committed->keep_excerpt(first_pages[0], "old");
+  std::string excerpts;
+  std::vector<size_t> ends;
+  uncommitted->copy_excerpts(first_pages, excerpts, ends);
+  EXPECT_EQ(excerpts, "");
+
   EXPECT_FALSE(uncommitted->is_committed());
   for (const auto& txn : {uncommitted->reader(), uncommitted->reader()}) {
     EXPECT_EQ(get(*txn, "changed", "a"), "new");

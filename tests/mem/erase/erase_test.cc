@@ -183,7 +183,7 @@ TEST_P(EraseTest, EachPolicyEvictsItsAtoms) {
       sql(fmt::format("UPDATE {} SET {}", notes()->atom_table, change));
     expire(2);
     expire(4);
-    AccessLog::of(*database_).note(notes()->id, {{1}}, wall_clock_micros());
+    AccessLog::of(*database_).note(notes()->id, {{1, 1, 1, 1, 2}}, wall_clock_micros());
     uint64_t evicted = 0;
     const std::string failure = failure_of([&] { evicted = evict(engine(), "notes", policy); });
     EXPECT_EQ(failure.empty() ? fmt::format("{}: {}", evicted, ids()) : failure, expected);

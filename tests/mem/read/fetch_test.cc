@@ -5,6 +5,7 @@
 #include "mem/read/summarize.h"
 #include "mem/read/verify.h"
 #include "mem/recall/recall.h"
+#include "support/faults.h"
 
 namespace vorlane {
 namespace {
@@ -184,6 +185,11 @@ TEST_P(ReadTest, VerifyTellsWhatBecameOfEachAtom) {
   EXPECT_EQ(verdicts(verify(engine(), "notes", {{3, 1, 4, 5, 6, 9, 10}})),
             "3 authentic bound slot gen, 1 tampered bound slot gen, 4 tampered, 5 tampered slot, "
             "6 key_erased slot gen, 9 tampered slot gen, 10 missing, ");
+  // It fails, but calls no atom tampered with.
+  for (int after = 0; after == 0 || FailingReads::happened(); ++after) {
+    const FailingReads disk_is_away({.path = AtomKeyStore::path_beside(key_path()), .after = after});
+    failure_of([&] { EXPECT_EQ(verify(engine(), "notes", {{3}})[0].verdict, AtomVerdict::Authentic); });
+  }
 
   close();
   for (const auto& file : std::filesystem::directory_iterator(folder_ / "live"))

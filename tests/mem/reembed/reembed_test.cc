@@ -274,6 +274,7 @@ TEST_P(SimilarityTest, KeysThatAreLostBetweenTwoRunsHoldUpNoOtherAtom) {
 
       open();
       EXPECT_EQ(reembed(target).substr(0, 7), "length:");
+      EXPECT_EQ(sql("SELECT src_id FROM memory_similarity_policies"), "9, 600");
       for (const size_t readable : {600, 604}) {
         reopen();
         attach_existing_region(engine(), "notes", target);
@@ -298,6 +299,10 @@ TEST_P(SimilarityTest, StoppedRunGoesOnWithTheSameModelOnly) {
   sql("INSERT INTO memory_similarity_policies VALUES (1, 1, 1, 9, '{}')");
   EXPECT_EQ(reembed(length_), "stored similarity kind filter is invalid: expected an array of strings");
   EXPECT_EQ(length_->calls, 4);
+  // The edges still wait for this run when one for another model has failed.
+  const auto other = std::make_shared<LengthEmbedder>(3, EmbeddingMetric::L2);
+  other->at_call[1] = [](auto&) { throw EmbedError::backend("down"); };
+  EXPECT_EQ(reembed(other), "embedding backend error: down");
   sql(R"(UPDATE memory_similarity_policies SET kinds = '["note"]')");
   EXPECT_EQ(reembed(length_), "length: 0 atoms, 1 edges, 0 cleared");
   expect_vectors_of(*length_);

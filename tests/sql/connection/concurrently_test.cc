@@ -101,7 +101,7 @@ TEST_F(LongStatement, NeverPutsOlderRowsOverNewerOnes) {
   EXPECT_EQ(run_around(refresh, "UPDATE t SET a = 5000 WHERE id = 1"), "");
   EXPECT_EQ(value_of("SELECT MAX(a) FROM v"), "1000");
   EXPECT_EQ(run_around(refresh, "UPDATE t SET a = 6000 WHERE id = 1; REFRESH MATERIALIZED VIEW v"), "");
-  EXPECT_EQ(value_of("SELECT MAX(a) FROM v"), "6000");
+  EXPECT_EQ(value_of("SELECT a FROM v WHERE id = 1"), "6000");
   EXPECT_EQ(run_around(refresh, "CREATE INDEX other ON v (a, id)"),
             "invalid value: materialized view definition changed during concurrent refresh");
 }

@@ -91,6 +91,9 @@ TEST_F(ConnectionTest, TakesAsManyParametersAsTheHighestNumber) {
       {"SELECT 1", 1, "parameter count mismatch: expected 0, got 1"},
       {"CREATE TABLE t (a INTEGER PRIMARY KEY)", 1, "parameter count mismatch: expected 0, got 1"},
       {"SET TIME ZONE 1", 0, ""},
+      {"CREATE TABLE t (a INTEGER PRIMARY KEY)", 0, ""},
+      {"CREATE TRIGGER sees_none BEFORE INSERT ON t FOR EACH ROW BEGIN SELECT $1; END", 0, ""},
+      {"INSERT INTO t VALUES ($1)", 1, "parameter count mismatch: expected 1, got 0"},
   };
   for (const auto& [sql, count, outcome] : cases) {
     std::string found;

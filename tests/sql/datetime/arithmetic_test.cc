@@ -40,6 +40,7 @@ TEST(Arithmetic, GivesIntervals) {
       {[] { return interval_divide(span("1 day"), 3); }, "08:00:00"},
       {[] { return interval_scale(span("1 mon"), 1.5); }, "1 mon 15 days"},
       {[] { return interval_scale(span("1 day"), 1.5); }, "1 day 12:00:00"},
+      {[] { return interval_scale(span("1 mon 10 days"), 0.05); }, "2 days"},
       {[] { return interval_divide(span("1 day"), -0.0); }, "division by zero"},
       {[] { return interval_divide(span("1 day"), kInfinity); }, "00:00:00"},
       {[] { return interval_scale(span("0 days"), kInfinity); }, "00:00:00"},
@@ -123,7 +124,7 @@ TEST(Fields, OfDates) {
         {Julian, 2'460'311}}},
       {"1969-12-31", {{Isoyear, 1970}, {Week, 1}, {Dow, 3}, {Doy, 365}}},
       {"2021-01-03", {{Isoyear, 2020}, {Week, 53}, {Dow, 0}, {Isodow, 7}}},
-      {"0001-01-01 BC", {{Year, -1}, {Century, -1}, {Decade, 0}, {Millennium, -1}}},
+      {"0001-01-01 BC", {{Year, -1}, {Century, -1}, {Decade, 0}, {Millennium, -1}, {Isoyear, -2}}},
       {"0101-01-01 BC", {{Year, -101}, {Century, -2}, {Decade, -10}}},
   };
   for (const auto& [text, fields] : cases)

@@ -212,6 +212,7 @@ TEST_F(KeptResultTest, PlansAndPartsServeOtherParametersUntilTheNextCommit) {
       {"SELECT u.id FROM u JOIN t ON u.name = 'N' || t.id WHERE t.id = $1", false},
       {"SELECT u.id FROM u JOIN t ON u.ref = t.id WHERE t.id <= $1", true},
       {"SELECT u.id FROM t JOIN u ON u.ref = t.id AND u.id > $1 * 300 WHERE t.id = 2", false},
+      {"SELECT u.id FROM t JOIN u ON u.ref = t.id AND u.id % 4 = $1 WHERE t.id <= 9", false},
       {"SELECT id FROM t WHERE id = $1 AND id IN (SELECT id + $1 - 2 FROM t)", false},
       {"SELECT id, (SELECT sum(ref) + $1 FROM u WHERE u.id < t.id) FROM t WHERE id > 1800 + $1", false},
       {"SELECT id FROM t WHERE id > 1800 AND EXISTS (SELECT 1 FROM u WHERE u.id = t.id - $1 AND u.id > "
