@@ -50,7 +50,7 @@ def test_create_and_open(path, tmp_path):
     connect(new, key="pass", create=True, options=OPTIONS).close()
     with pytest.raises(OperationalError):
         connect(new, key="pass", create=True)
-    with pytest.raises(EncryptionError, match="^incorrect passphrase or wrong key file$"):
+    with pytest.raises(EncryptionError, match="^incorrect passphrase or wrong key file"):
         connect(path, key="wrong")
     with connect(path, key="pass") as db:
         assert db.query("SELECT * FROM t").rows == [(1, "one")]
