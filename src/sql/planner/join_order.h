@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "sql/planner/join_plan.h"
+#include "sql/value/column_rows.h"
 
 namespace vorlane {
 
@@ -23,9 +24,15 @@ struct JoinStep {
   bool adds(uint32_t column) const noexcept { return column >= first_column && column < end_column; }
 };
 
-// The steps of one run, which refer to the plan. The first one only names the source to begin with: `first`,
-// which is 0 where the plan's order is the written one. `rows` tells how many each other source has.
-std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const uint64_t> rows);
+// What a run knows of a source before it joins that.
+struct SourceRows {
+  uint64_t count = 0;
+  const ColumnRows* kept = nullptr;  // null: they are not there yet
+};
+
+// The steps of one run, which refer to the plan. The first one only names the source to begin with: mostly
+// `first`, which is 0 where the plan's order is the written one.
+std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows);
 
 // Whether the written order joins a source to others that nothing links it with, and another order would not.
 bool multiplies_needlessly(const JoinPlan& plan);

@@ -743,8 +743,9 @@ class JoinPlanner {
 
 std::vector<KnownColumn> JoinItem::known_columns(uint32_t number) const {
   if (table != nullptr) return vorlane::known_columns(*table, number);
-  std::vector<KnownColumn> known(columns.size());
-  for (size_t i = 0; i < types.size(); ++i) known[i].made_type = types[i];
+  std::vector<KnownColumn> known;
+  for (const ValueTag type : types) known.push_back({.made_type = type});
+  known.resize(columns.size());  // `*` beside groups, which is refused when a row comes, counts as one
   return known;
 }
 

@@ -224,6 +224,34 @@ TEST_F(Join, TriesFewPairsOutsideOfARange) {
   }
 }
 
+// By its team alone, each member would meet a fifth of all tasks.
+TEST_F(Join, LetsNoColumnOfFewValuesMultiplyRows) {
+  run("CREATE TABLE member (id INTEGER PRIMARY KEY, team INTEGER)");
+  run("CREATE TABLE task (team INTEGER, no INTEGER, PRIMARY KEY (team, no))");
+  run("CREATE TABLE vote (id INTEGER PRIMARY KEY, team INTEGER, member INTEGER, task INTEGER)");
+  for (int i = 0; i < 60; ++i) run(fmt::format("INSERT INTO member VALUES ({0}, {0} % 5)", i));
+  for (int i = 0; i < 80; ++i) run(fmt::format("INSERT INTO task VALUES ({0} % 5, {0} / 5)", i));
+  for (int i = 0; i < 40; ++i)
+    run(fmt::format("INSERT INTO vote VALUES ({0}, {0} % 5, {0}, {0} * {0} % 16)", i));
+  for (const char* query :
+       {"count(*) FROM member m JOIN vote v ON v.member = m.id JOIN task t ON t.no = v.task WHERE t.team = "
+        "m.team "
+        "AND t.no < 6",
+        "count(*) FROM member m JOIN task t ON t.team = m.team JOIN vote v ON v.member = m.id AND v.task = "
+        "t.no "
+        "AND v.team = m.team",
+        "m.id, t.no FROM member m JOIN task t ON t.team = m.team JOIN vote v ON v.member = m.id AND v.task = "
+        "t.no",
+        "m.id FROM member m, task t, vote v WHERE v.member = m.id AND t.no = v.task AND t.team = m.team AND "
+        "m.id < 30 OR v.member = m.id AND t.no = v.task AND t.team = m.team AND t.no = 3"}) {
+    const SelectStmt select = parse(std::string("SELECT ") + query);
+    const std::string expected = result_of_written_joins(select);
+    const VisitScope scope(*txn_);
+    EXPECT_EQ(result(select), expected) << query;
+    EXPECT_LT(scope.count_pairs(), 3 * 60) << query;
+  }
+}
+
 TEST_F(Join, FindsTheKeysThatAllSidesOfAnOrName) {
   run("CREATE TABLE step (id INTEGER PRIMARY KEY, next INTEGER, n INTEGER)");
   for (int i = 1; i <= 300; ++i) run(fmt::format("INSERT INTO step VALUES ({0}, {0} * 7 % 300, {0} % 9)", i));

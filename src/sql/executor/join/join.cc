@@ -19,7 +19,7 @@ bool Join::pass(Batch& left) {
   size_t done = 0;
   bool is_pairing = false;
   try {
-    if (!keys_) index_by(JoinKeys::find(step_));
+    if (!keys_) index_by(JoinKeys::find_for(right_, step_));
     if (left_keys_)
       return left_keys_->pass(left, [&](Batch& keys) {
         is_pairing = true;

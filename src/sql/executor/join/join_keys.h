@@ -25,6 +25,8 @@ Side side_of(const Expr& expr, const JoinStep& step);
 struct JoinKeys {
   // By any expressions over one side.
   static JoinKeys find(const JoinStep& step);
+  // Or by one column alone, where that leads to as few of these rows as all keys together.
+  static JoinKeys find_for(const ColumnRows& right_rows, const JoinStep& step);
   // By columns alone, which never fail.
   static JoinKeys find_columns(const JoinStep& step);
 

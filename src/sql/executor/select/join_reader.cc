@@ -241,10 +241,11 @@ bool JoinReader::ends_join(uint32_t source) const {
   return sources_[source].passing_rows == 0 && plan_.sources[source].ends_join_if_empty;
 }
 
-std::vector<uint64_t> JoinReader::row_counts() const {
-  std::vector<uint64_t> counts;
-  for (const JoinSource& source : sources_) counts.push_back(source.passing_rows);
-  return counts;
+std::vector<SourceRows> JoinReader::source_rows() const {
+  std::vector<SourceRows> rows;
+  for (const JoinSource& source : sources_)
+    rows.push_back({source.passing_rows, source.is_kept ? &source.kept_rows() : nullptr});
+  return rows;
 }
 
 // A source that is still to be made has its turn behind those whose keys are worth telling it.
@@ -412,12 +413,12 @@ const ColumnRows& JoinReader::rows(uint32_t source) {
   return sources_[source].kept_rows();
 }
 
-void JoinReader::hand_first_to(const BatchSink& sink) {
+void JoinReader::hand_to(uint32_t source, const BatchSink& sink) {
   VORLANE_CHECK(has_kept_sources_, "the sources of a join are read first");
-  if (sources_[first_].is_kept)
-    rows(first_).hand_to(sink);
+  if (sources_[source].is_kept)
+    rows(source).hand_to(sink);
   else
-    read(first_, sink);
+    read(source, sink);
 }
 
 void JoinReader::read(uint32_t number, const BatchSink& sink) {

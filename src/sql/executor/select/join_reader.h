@@ -9,6 +9,7 @@
 #include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/made_source.h"
 #include "sql/executor/select/source_filter.h"
+#include "sql/planner/join_order.h"
 #include "sql/planner/join_plan.h"
 
 namespace vorlane {
@@ -64,13 +65,14 @@ class JoinReader {
   // Else what stands below may be called.
   bool keep_sources();
 
-  // The source to begin with, which is the largest where the plan leaves a choice, and its rows.
+  // The source to begin with, since it need not be kept: the largest where the plan leaves a choice.
   uint32_t first() const noexcept { return first_; }
-  void hand_first_to(const BatchSink& sink);
+  // For the one with which the join does begin.
+  void hand_to(uint32_t source, const BatchSink& sink);
 
-  // The rows of any source, and how many there are of each.
+  // The rows of any source, and what is there of each.
   const ColumnRows& rows(uint32_t source);
-  std::vector<uint64_t> row_counts() const;
+  std::vector<SourceRows> source_rows() const;
 
   // Whether the source is no table, and has more rows than are worth keeping.
   bool is_too_large(uint32_t source) const noexcept { return sources_[source].is_too_large; }

@@ -35,7 +35,7 @@ class PlannedJoin::Run {
       : join_(join),
         plan_(*join.plan_),
         reader_(reader),
-        steps_(arrange_steps(plan_, reader.first(), reader.row_counts())) {}
+        steps_(arrange_steps(plan_, reader.first(), reader.source_rows())) {}
 
   void hand_to(const BatchSink& sink) {
     if (plan_.order == JoinPlan::Order::Restored) return restore_order(sink);
@@ -61,7 +61,7 @@ class PlannedJoin::Run {
     Batch wide{.columns = std::vector<Column>(step.width)};
     ColumnBuffer numbers;
     int64_t next_number = 0;
-    reader_.hand_first_to([&](Batch& batch) {
+    reader_.hand_to(step.source, [&](Batch& batch) {
       wide.size = batch.size;
       wide.rows = batch.rows;
       std::copy_n(batch.columns.begin(), step.end_column - step.first_column,
