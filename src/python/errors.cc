@@ -190,7 +190,7 @@ void note_remedy(const StorageError* error) noexcept {
     add_note("encrypted regions need connect(..., region_keys=True)");
   if (error->kind() == StorageError::KeyFileIntegrity) add_note("a wrong passphrase can look like this, too");
   if (error->kind() == StorageError::BadPassphrase)
-    add_note("the key file beside a backup of this database opens it, too, with the passphrase of that time");
+    add_note("if it is forgotten, see \"When something is lost\" in docs/python.md");
   if (error->kind() == StorageError::PageTampered || error->kind() == StorageError::DatabaseCorrupted)
     add_note(
         "the file is damaged, or was copied while it was open. Much of it may still be readable: see \"When "
