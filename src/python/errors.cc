@@ -190,7 +190,7 @@ void note_remedy(const StorageError* error) noexcept {
     add_note("encrypted regions need connect(..., region_keys=True)");
   if (error->kind() == StorageError::KeyFileIntegrity) add_note("a wrong passphrase can look like this, too");
   if (error->kind() == StorageError::BadPassphrase)
-    add_note("the key file beside a backup of this database opens it, too, with the passphrase of that time");
+    add_note("if it is forgotten, see \"When something is lost\" in docs/python.md");
   if (error->kind() == StorageError::PageTampered || error->kind() == StorageError::DatabaseCorrupted)
     add_note(
         "the file is damaged, or was copied while it was open. Much of it may still be readable: see \"When "
@@ -222,6 +222,9 @@ constexpr std::pair<std::string_view, const char*> kReplacements[] = {
     {"scalar subquery returned more than one row",
      "IN compares with several rows; for a single value, the WHERE of the subquery must find one row"},
     {"storage error: key too large", "longer texts fit in no column with an index"},
+    {"type mismatch: expected BOOLEAN, got JSON", "doc ->> 'done' = 'true' holds where a document says so"},
+    {"type mismatch: expected BOOLEAN, got TEXT",
+     "x = 'true' makes a truth value of a text, and each side of OR needs one"},
     {"type mismatch: expected JSON or JSONB, got TEXT", "x::JSONB makes a document of a text"},
     {"type mismatch: expected TEXT, got JSON", "doc ->> 'name' gives a text of a document"},
     {"type mismatch: expected TEXT, got", "CAST(x AS TEXT) makes a text of other values"},

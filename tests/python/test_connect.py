@@ -205,7 +205,7 @@ def test_a_restored_backup_is_not_written_to_by_those_who_knew_the_old_file(path
 
 @pytest.mark.parametrize("moves_old_files_aside", [True, False])
 def test_a_backup_is_restored_where_the_program_has_run_once(path, tmp_path, moves_old_files_aside):
-    """As docs/python.md says. Whoever leaves out the first step is told what lies in the way."""
+    """By copying its files. Whoever leaves the old ones there is told what lies in the way."""
     place, aside = str(tmp_path / "notes.db"), tmp_path / "aside"
     aside.mkdir()
     with connect(path, key="pass") as db:
@@ -290,9 +290,8 @@ def test_who_has_lost_a_passphrase_or_a_page_is_told_what_helps(path):
         db.change_passphrase("pass", "new")
     with pytest.raises(EncryptionError) as error:
         connect(path, key="forgotten")
-    assert error.value.__notes__ == [
-        "the key file beside a backup of this database opens it, too, with the passphrase of that time"
-    ]
+    [note] = error.value.__notes__
+    assert names_a_section(note)
     shutil.copyfile(path + ".copy.vorlane-keys", path + ".vorlane-keys")
     with connect(path, key="pass") as db:
         assert db.query("SELECT * FROM t").rows == [(1, "one")]

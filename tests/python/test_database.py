@@ -66,6 +66,8 @@ def test_errors(db, sql, exception, text):
         ("SELECT JULIANDAY('now')", "DATETIME(x)"),
         ("SELECT SUM(name = 'bread') FROM t", "CAST(x AS INTEGER)"),
         ("SELECT '[\"a\"]'::JSONB -> 0 LIKE 'a%'", "->>"),
+        ("DELETE FROM t WHERE name::JSONB -> 'done'", "->> 'done' = 'true'"),
+        ("DELETE FROM t WHERE name = 'milk' OR 'bread'", "each side of OR"),
         ("INSERT OR REPLACE INTO t VALUES (1, 'milk')", "ON CONFLICT (id)"),
         ("REPLACE INTO t VALUES (1, 'milk')", "ON CONFLICT (id)"),
         (f"CREATE INDEX long ON t (name || '{'x' * 2048}')", "with an index"),

@@ -14,13 +14,21 @@ def test_python(tmp_path, monkeypatch):
     # A value behind an expression is what it gives; other comments begin with a word.
     program, values = re.subn(r"^( *)(\S.*)  # (True$|[\d\['].*)", r"\1assert \2 == \3", program, flags=re.MULTILINE)
     assert values
-    exec(program, {})
+    program = re.sub("^(?=.*create=False)", "move_to_lost()\n", program, flags=re.MULTILINE)
+    exec(program, {"move_to_lost": move_to_lost})
+
+
+def move_to_lost():
+    """What docs/python.md asks for before a restore."""
+    Path("lost").mkdir()
+    for file in Path().glob("notes.db*"):
+        file.rename("lost" / file)
 
 
 def test_the_module_of_a_web_server_may_be_imported_before_a_fork(tmp_path, monkeypatch):
     monkeypatch.chdir(tmp_path)
     [module] = re.findall(r"```python\n([^`]*ThreadPoolExecutor[^`]*)```", PYTHON)
-    exec(module, program := {"KEY": "pass"})
+    exec(module, program := {})
     child = multiprocessing.get_context("fork").Process(target=program["query"], args=["SELECT 1"], daemon=True)
     child.start()
     child.join(timeout=60)

@@ -3,6 +3,7 @@
 import json
 import pathlib
 import random
+import re
 import signal
 import sys
 import threading
@@ -148,6 +149,35 @@ def test_erasure(notes, tool, arguments, left):
         gone = sorted({1, 2, 3, 4} - set(left))
         assert (result["rowsDeleted"], result["cryptographicErasure"]) == (len(gone), notes.encrypted)
         assert sorted(slot["atomId"] for slot in result["slotsErased"]) == (gone if notes.encrypted else [])
+
+
+def test_an_assistant_finds_and_erases_as_it_is_told(file):
+    """Most memories are about Martina, so the other words of a question weigh more than her name."""
+    document = (TESTS.parent / "docs" / "mcp.md").read_text(encoding="utf-8")
+    question = re.search('"(Martina .* address)"', document)[1]
+    arguments = json.loads("{%s, %s}" % re.search(r'("k": 20) and\s+("weights": .*})', document).groups())
+    hers = [f"Martina {verb} tea since {year}" for verb in ("likes", "buys", "sells") for year in range(1980, 2026)]
+    hers += ["Martina lives in Lyon", "Martina’s sister is a nurse", "She gave up her job"]
+    others = [f"Ben {verb} since {year}" for verb in ("lived here", "has an address") for year in range(1960, 2020)]
+    with connect(file, *UNLIMITED) as client:
+        for text in hers + others:
+            client.call("mem_remember", text=text)
+
+        def erase(atoms):
+            found = [atom["id"] for atom in atoms if atom["text"] in hers]
+            return found and client.call("mem_forget", ids=found)
+
+        answers = client.call("mem_recall", query=question, **arguments)["hits"]
+        assert "Martina lives in Lyon" in [hit["text"] for hit in answers]
+        while erase(client.call("mem_recall", query="Martina", **{**arguments, "k": 100})["hits"]):
+            pass
+        last, pages_follow = None, True
+        while pages_follow:
+            page = client.call("mem_fetch", after_id=last)
+            erase(page["atoms"])
+            last = page["next_after_id"]
+            pages_follow = last is not None
+        assert [atom["text"] for atom in client.call("mem_fetch", limit=500)["atoms"]] == others
 
 
 def test_large_memories(file):

@@ -376,4 +376,12 @@ def test_the_example_and_the_documents(tmp_path):
     assert example in readme
     assert f"```\n{run_program(example, tmp_path)}```" in readme
     blocks = re.findall(r"```python\n(.*?)```", (ROOT / "docs" / "memory.md").read_text(), re.DOTALL)
-    run_program("".join(blocks), tmp_path)
+    lose = """
+os.mkdir("lost")
+db.backup("lost/ada.db")
+memory.forget("ada", [atom.id for atom in memory.fetch("ada", "fact")])
+"""
+    [restore] = [number for number, block in enumerate(blocks) if "lost/ada.db" in block]
+    blocks.insert(restore, lose)
+    printed = run_program("".join(blocks) + "print([atom.text for atom in memory.fetch('ada', 'fact')])", tmp_path)
+    assert printed.endswith("['Ada lives in Lyon']\n")

@@ -104,9 +104,17 @@ def test_concurrent_refresh(home, elsewhere):
     assert elsewhere("REFRESH MATERIALIZED VIEW CONCURRENTLY seen") == ([], "")
 
 
-def test_column_whose_default_names_a_missing_zone(home, elsewhere):
+@pytest.mark.parametrize(
+    "default",
+    [
+        "'2026-03-24 09:00 Europe/Berlin'",
+        "('2026-03-24 09:00 ' || 'Europe/Berlin')",
+        "(CASE WHEN 1 < 2 THEN CONCAT('2026-03-24 09:00', ' Europe/Berlin') END)",
+    ],
+)
+def test_column_whose_default_names_a_missing_zone(home, elsewhere, default):
     with connect(home) as db:
         db.execute("CREATE TABLE visit (id INTEGER PRIMARY KEY)")
         db.execute("INSERT INTO visit VALUES (1)")
-        db.execute("ALTER TABLE visit ADD COLUMN at TIMESTAMP DEFAULT '2026-03-24 09:00 Europe/Berlin'")
+        db.execute(f"ALTER TABLE visit ADD COLUMN at TIMESTAMP DEFAULT {default}")
     assert elsewhere("SELECT at::TEXT AS at FROM visit", zones="/none") == (["at", "2026-03-24", "08:00:00"], "")

@@ -20,7 +20,8 @@ ColumnScope::ColumnScope(std::span<const ScopeColumn> columns) {
     const std::string name = ascii_lower(columns[position].name);
     const size_t dot = columns[position].end_of_source();
     if (columns[position].has_name()) {
-      insert(full_names_, name, position);
+      const bool is_bare_text = columns[position].text_length > 0 && dot == std::string::npos;
+      if (!is_bare_text) insert(full_names_, name, position);  // 'q.id' is not column id of q
       insert(bare_names_, dot == std::string::npos ? name : std::string_view(name).substr(dot + 1), position);
     }
     if (dot != std::string::npos) {

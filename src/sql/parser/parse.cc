@@ -31,7 +31,7 @@ void check_names(Statement& statement, TextOrigin origin) {
 }  // namespace
 
 Statement parse_sql(std::string_view sql, TextOrigin origin) {
-  Parser parser(sql, Parser::OneStatement);
+  Parser parser(sql, Parser::OneStatement, origin);
   if (!skip_to_statement(parser)) throw SqlError(SqlError::Parse, "empty SQL");
   Statement statement = parse_whole_statement(parser);
   if (skip_to_statement(parser)) {
@@ -45,7 +45,7 @@ Statement parse_sql(std::string_view sql, TextOrigin origin) {
 }
 
 std::vector<Statement> parse_sql_multi(std::string_view sql, TextOrigin origin) {
-  Parser parser(sql, Parser::Script);
+  Parser parser(sql, Parser::Script, origin);
   std::vector<Statement> statements;
   while (skip_to_statement(parser)) {
     statements.push_back(parse_whole_statement(parser));

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "sql/parser/parse_condition.h"
 #include "sql/parser/parse_expr.h"
 #include "sql/parser/parse_query.h"
 #include "sql/tree/expr_traits.h"
@@ -193,7 +194,7 @@ class CallParser {
     }
     if (parser_.accept(K::Filter, '(')) {
       parser_.expect(K::Where);
-      call_.filter = boxed(parse_expr(parser_));
+      call_.filter = boxed(parse_condition(parser_));
       parser_.expect(')');
     }
     if (parser_.accept(K::Ignore, K::Nulls))
@@ -253,6 +254,7 @@ class CallParser {
   Expr iif() {
     std::vector<Expr>& args = call_.args;
     if (args.size() != 3) return refuse_count("IIF requires exactly three arguments");
+    check_condition(parser_, args[0]);
     return choice(std::move(args[0]), std::move(args[1]), std::move(args[2]));
   }
   Expr nullif() {

@@ -4,6 +4,7 @@
 
 #include "base/ascii.h"
 #include "sql/parser/dml_aliases.h"
+#include "sql/parser/parse_condition.h"
 #include "sql/parser/parse_expr.h"
 #include "sql/parser/parse_from.h"
 #include "sql/parser/parse_query.h"
@@ -247,7 +248,7 @@ class InsertParser {
     DoUpdate& update = clause.update.emplace();
     update.assignments = parse_assignments(parser_, "tuple assignment in ON CONFLICT");
     for (Assignment& assignment : update.assignments) assignment.column = ascii_lower(assignment.column);
-    if (parser_.accept(K::Where)) update.where_clause = parse_expr(parser_);
+    if (parser_.accept(K::Where)) update.where_clause = parse_condition(parser_);
     if (!alias_) refuse_subqueries(update);
   }
 
@@ -301,7 +302,7 @@ UpdateStmt parse_update(Parser& parser) {
     parse_from(parser, sources);
     refusals.note(0, "UPDATE FROM");
   }
-  if (parser.accept(K::Where)) update.where_clause = parse_expr(parser);
+  if (parser.accept(K::Where)) update.where_clause = parse_condition(parser);
   update.returning = parse_returning(parser, target.alias);
   finish_scopes(parser, update, target.alias);
   return update;
@@ -330,7 +331,7 @@ DeleteStmt parse_delete(Parser& parser) {
     parse_from(parser, sources);
     refusals.note(1, "DELETE USING");
   }
-  if (parser.accept(K::Where)) statement.where_clause = parse_expr(parser);
+  if (parser.accept(K::Where)) statement.where_clause = parse_condition(parser);
   statement.returning = parse_returning(parser, target.alias);
   finish_scopes(parser, statement, target.alias);
   return statement;

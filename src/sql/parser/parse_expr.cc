@@ -10,6 +10,7 @@
 #include "base/parse_float.h"
 #include "sql/parser/dialect.h"
 #include "sql/parser/parse_call.h"
+#include "sql/parser/parse_condition.h"
 #include "sql/parser/parse_query.h"
 #include "sql/parser/parse_special.h"
 #include "sql/parser/parse_type.h"
@@ -297,7 +298,7 @@ Expr ExprParser::parse_case() {
   if (!parser_.at(K::When)) result.operand = boxed(parse_expr(parser_));
   do {
     parser_.expect(K::When);
-    Expr condition = parse_expr(parser_);
+    Expr condition = result.operand ? parse_expr(parser_) : parse_condition(parser_);
     parser_.expect(K::Then);
     result.branches.push_back({std::move(condition), parse_expr(parser_)});
   } while (parser_.at(K::When));

@@ -6,6 +6,7 @@
 
 #include "base/ascii.h"
 #include "sql/parser/dialect.h"
+#include "sql/parser/parse_condition.h"
 #include "sql/parser/parse_expr.h"
 #include "sql/parser/parse_query.h"
 #include "sql/parser/parse_type.h"
@@ -275,7 +276,7 @@ JoinType parse_join_type(Parser& parser) {
 void parse_join_constraint(Parser& parser, JoinClause& join) {
   const size_t begin = parser.position();
   if (parser.accept(K::On)) {
-    join.on_clause = parse_expr(parser);
+    join.on_clause = parse_condition(parser);
   } else if (parser.accept(K::Using)) {
     parser.skip_group();
     parser.refuse("join constraint: ", begin);

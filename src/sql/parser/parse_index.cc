@@ -233,6 +233,7 @@ CreateIndexStmt parse_create_index(Parser& parser, bool unique) {
 
   if (parser.accept(K::Where)) {
     const size_t begin = parser.position();
+    // Any condition will do: none here decides what a query finds, and dumps hold those of older indexes.
     index.predicate = StoredExpr{parse_expr(parser), parser.rendering(begin)};
     if (const auto problem = check_partial_predicate(index.predicate->expr)) parser.refuse(*problem);
   }

@@ -7,6 +7,7 @@
 
 #include "base/ascii.h"
 #include "sql/parser/dialect.h"
+#include "sql/parser/parse_condition.h"
 #include "sql/parser/parse_dml.h"
 #include "sql/parser/parse_expr.h"
 #include "sql/parser/parse_from.h"
@@ -81,11 +82,11 @@ class SelectParser {
     skip_refused_clauses();
     if (!from_first && parser_.accept(K::From)) parse_from(parser_, select_);
     skip_refused_clauses();
-    if (parser_.accept(K::Where)) select_.where_clause = parse_expr(parser_);
+    if (parser_.accept(K::Where)) select_.where_clause = parse_condition(parser_);
     skip_refused_clauses();
     if (parser_.accept(K::Group, K::By)) parse_group_by();
     skip_refused_clauses();
-    if (parser_.accept(K::Having)) select_.having = parse_expr(parser_);
+    if (parser_.accept(K::Having)) select_.having = parse_condition(parser_);
     skip_refused_clauses();
     return std::move(select_);
   }

@@ -7,6 +7,7 @@
 #include <iterator>
 
 #include "base/ascii.h"
+#include "sql/parser/parse_condition.h"
 #include "sql/parser/parse_expr.h"
 #include "sql/parser/parse_query.h"
 #include "sql/parser/parse_type.h"
@@ -32,6 +33,7 @@ std::vector<std::string> parse_lower_names(Parser& parser) {
 StoredExpr parse_check(Parser& parser) {
   parser.expect('(');
   StoredExpr condition = parse_stored_expr(parser);
+  check_condition(parser, condition.expr);
   parser.expect(')');
   if (expr_has_subquery(condition.expr)) parser.refuse("subquery in CHECK constraint");
   return condition;

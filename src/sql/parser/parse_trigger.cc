@@ -1,6 +1,7 @@
 #include "sql/parser/parse_trigger.h"
 
 #include "base/ascii.h"
+#include "sql/parser/parse_condition.h"
 #include "sql/parser/parse_expr.h"
 #include "sql/parser/parse_statement.h"
 
@@ -109,7 +110,10 @@ CreateTriggerStmt parse_create_trigger(Parser& parser) {
   if (trigger.timing == TriggerTiming::InsteadOf &&
       trigger.granularity == TriggerGranularity::ForEachStatement)
     parser.refuse("INSTEAD OF triggers must be FOR EACH ROW");
-  if (parser.accept(K::When)) trigger.when = parse_stored_expr(parser);
+  if (parser.accept(K::When)) {
+    trigger.when = parse_stored_expr(parser);
+    check_condition(parser, trigger.when->expr);
+  }
   parse_body(parser, trigger);
   return trigger;
 }

@@ -12,6 +12,7 @@
 #include "base/stack.h"
 #include "base/text.h"
 #include "sql/parser/lexer.h"
+#include "sql/parser/qualifiers.h"
 #include "sql/tree/expr.h"
 #include "sql/value/sql_error.h"
 
@@ -26,9 +27,11 @@ class Parser {
   // stored expression may name a time zone that this system lacks.
   enum Extent : uint8_t { OneStatement, Script, StoredExpression };
 
-  Parser(std::string_view sql, Extent extent) : sql_(sql), extent_(extent), tokens_(tokenize(sql)) {}
+  Parser(std::string_view sql, Extent extent, TextOrigin origin = TextOrigin::Engine)
+      : sql_(sql), extent_(extent), origin_(origin), tokens_(tokenize(sql)) {}
 
   Extent extent() const noexcept { return extent_; }
+  TextOrigin origin() const noexcept { return origin_; }
 
   // --- The tokens that come next.
 
@@ -192,6 +195,7 @@ class Parser {
 
   std::string_view sql_;
   Extent extent_;
+  TextOrigin origin_;
   std::vector<Token> tokens_;
   size_t position_ = 0;
   std::optional<SqlError> refusal_;

@@ -75,11 +75,11 @@ class RuleFinder {
   bool follows_rules(const TableColumn& column) {
     if (has_seen_[column.position]) return false;
     has_seen_[column.position] = true;  // it may read itself
-    // Rows from before ADD COLUMN have the DEFAULT as it comes out today.
-    if (column.default_value && follows_rules(*column.default_value)) return true;
-    if (!column.is_virtual()) return false;
-    const bool converts = column.data_type.tag == ValueTag::Timestamp;
-    return (converts && may_be_text(column.generated->expr)) || follows_rules(*column.generated);
+    // Rows from before ADD COLUMN have a constant DEFAULT as it comes out today. Others were written to them.
+    const auto& default_value = column.default_value;
+    return (default_value && expr_is_constant(default_value->expr) &&
+            follows_rules(column, *default_value)) ||
+           (column.is_virtual() && follows_rules(column, *column.generated));
   }
 
   bool follows_rules(const StoredExpr& stored) {
@@ -88,6 +88,12 @@ class RuleFinder {
   }
 
  private:
+  // Whether the column may get another value from the expression.
+  bool follows_rules(const TableColumn& column, const StoredExpr& stored) {
+    const bool converts = column.data_type.tag == ValueTag::Timestamp;
+    return (converts && may_be_text(stored.expr)) || follows_rules(stored);
+  }
+
   bool reads_rules(const Expr& node) {
     if (const TableColumn* column = named_column(node, table_)) return follows_rules(*column);
     if (const auto* literal = node.as<LiteralExpr>())

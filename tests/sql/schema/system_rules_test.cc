@@ -20,6 +20,7 @@ class SystemRules : public testing::Test {
           tomorrow TIMESTAMP AS (at + INTERVAL '1 day') VIRTUAL,
           kept TIMESTAMP AS (said::TIMESTAMP) STORED,
           since TIMESTAMP DEFAULT '2026-12-20 12:00 Asia/Tokyo',
+          until TIMESTAMP DEFAULT ('2026-12-20 12:00 ' || 'Asia/Tokyo'),
           model TEXT DEFAULT 'gpt-4-turbo [new]-preview',
           written TIMESTAMP DEFAULT NOW()))");
   }
@@ -50,6 +51,7 @@ TEST_F(SystemRules, MatterWhereATextMayNameAZoneOrAPathAsksForLetters) {
       {true, "((moment::TEXT))"},
       {true, "((timed + 1))"},
       {true, "(since)"},
+      {true, "(until)"},
       {true, "(id) WHERE at > TIMESTAMP '2026-12- 5 12:00 Asia/Tokyo'"},
       {true, "(id) WHERE at BETWEEN '20261220T1200[Japan]' AND '2027-01-01'"},
       {true, "(id) WHERE at IN (said)"},
