@@ -113,22 +113,22 @@ JoinKeys JoinKeys::find(const JoinStep& step) {
   return keys;
 }
 
-// An order has the same lines with its tenant and without. It takes less time to test that on the pairs.
-JoinKeys JoinKeys::find_for(const ColumnRows& right_rows, const JoinStep& step) {
-  JoinKeys keys = find(step);
+// An order has the same lines with its tenant and without.
+std::optional<JoinKeys> JoinKeys::find_telling_column(const ColumnRows& right_rows,
+                                                      const JoinStep& step) const {
   const auto column_of = [](const Expr& key) { return key.as<InputRefExpr>(); };
-  if (keys.look_ups.size() != 1 || keys.right.size() == 1 || !std::ranges::all_of(keys.right, column_of) ||
+  if (look_ups.size() != 1 || right.size() == 1 || !std::ranges::all_of(right, column_of) ||
       !std::ranges::all_of(step.conditions, &JoinCondition::is_safe))
-    return keys;
+    return std::nullopt;
   std::vector<uint32_t> columns;
-  for (const Expr& key : keys.right) columns.push_back(column_of(key)->index);
+  for (const Expr& key : right) columns.push_back(column_of(key)->index);
   const uint64_t partners = count_alike(right_rows, columns);
   for (const uint32_t& column : columns)
     if (count_alike(right_rows, {&column, 1}) <= partners)
       return find_equalities(step, [&](const Equality& equality) {
         return column_of(equality.right)->index == step.first_column + column;
       });
-  return keys;
+  return std::nullopt;
 }
 
 BatchProducer JoinKeys::values_of(const ColumnRows& right_rows, const RowEvaluator& evaluate) const {

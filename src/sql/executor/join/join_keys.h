@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "sql/eval/row_evaluator.h"
@@ -25,8 +26,6 @@ Side side_of(const Expr& expr, const JoinStep& step);
 struct JoinKeys {
   // By any expressions over one side.
   static JoinKeys find(const JoinStep& step);
-  // Or by one column alone, where that leads to as few of these rows as all keys together.
-  static JoinKeys find_for(const ColumnRows& right_rows, const JoinStep& step);
   // By columns alone, which never fail.
   static JoinKeys find_columns(const JoinStep& step);
 
@@ -34,6 +33,9 @@ struct JoinKeys {
   std::vector<Expr> left = {}, right = {};
   std::vector<std::vector<JoinKey>> look_ups = {};  // none: every right row may be a partner
   std::vector<const JoinCondition*> rest = {};
+
+  // One column that seems to lead to as few of these rows as all keys together. The others are tested then.
+  std::optional<JoinKeys> find_telling_column(const ColumnRows& right_rows, const JoinStep& step) const;
 
   // The values of the right keys, row for row. It refers to all three, and fails when a key does.
   BatchProducer values_of(const ColumnRows& right_rows, const RowEvaluator& evaluate) const;
