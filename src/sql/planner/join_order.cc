@@ -111,6 +111,7 @@ LinkedOrder link_from(const JoinPlan& plan, uint32_t first, std::span<const Sour
 Order linked_order(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows) {
   constexpr double kPairsForKeeping = 4;
   if (rows.size() == 2) return {first, 1 - first};
+  if (!rows[first].has_room) return link_from(plan, first, rows).sources;
   double most = 0;
   for (const SourceRows& source : rows) most += kPairsForKeeping * static_cast<double>(source.count);
   LinkedOrder best = link_from(plan, first, rows);

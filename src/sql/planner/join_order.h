@@ -27,7 +27,8 @@ struct JoinStep {
 // What a run knows of a source before it joins that.
 struct SourceRows {
   uint64_t count = 0;
-  const ColumnRows* kept = nullptr;  // null: they are not there yet
+  const ColumnRows* kept = nullptr;  // null: they are not there yet,
+  bool has_room = true;              // though there is memory for them
 };
 
 // The steps of one run, which refer to the plan. The first one only names the source to begin with: mostly

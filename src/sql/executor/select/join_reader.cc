@@ -243,8 +243,13 @@ bool JoinReader::ends_join(uint32_t source) const {
 
 std::vector<SourceRows> JoinReader::source_rows() const {
   std::vector<SourceRows> rows;
-  for (const JoinSource& source : sources_)
-    rows.push_back({source.passing_rows, source.is_kept ? &source.kept_rows() : nullptr});
+  for (uint32_t number = 0; number < sources_.size(); ++number) {
+    const JoinSource& source = sources_[number];
+    const size_t row_size = plan_.sources[number].read_columns.size() * sizeof(Value);
+    rows.push_back({.count = source.passing_rows,
+                    .kept = source.is_kept ? &source.kept_rows() : nullptr,
+                    .has_room = source.passing_rows * row_size <= most_kept_bytes()});
+  }
   return rows;
 }
 
