@@ -81,8 +81,9 @@ StorageError with_key_remedy(const StorageError& error, const std::string& path)
   const int code = error.kind() == StorageError::Io ? error.io_error().code : EIO;
   if (!is_of_another && code != ENOENT && code != 0) return error;  // 0: it has a wrong size or content
   return error.with_remedy(fmt::format(
-      "the key file of this database belongs at {}; a copy of it lies beside every backup, with the "
-      "passphrase of that time, and Database.restore_key_from_backup makes it anew from a key backup",
+      "the key file of this database belongs at {}; first move aside any other that lies there, since its "
+      "own database may need it. A copy lies beside every backup, with the passphrase of that time, and "
+      "Database.restore_key_from_backup makes it anew from a key backup",
       to_utf8_lossy(path)));
 }
 

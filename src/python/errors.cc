@@ -218,6 +218,8 @@ constexpr const char* kMoney = "REAL has fractions, but only an INTEGER of cents
 // Where habits from other databases end, by how the message begins, and what to write instead. The first that
 // fits counts.
 constexpr std::pair<std::string_view, const char*> kReplacements[] = {
+    {"column 'default' not found",
+     "an INSERT without the column gives it its DEFAULT; an UPDATE needs the value itself"},
     {"plan error: ON CONFLICT without target", "DO UPDATE names the key: ON CONFLICT (id) DO UPDATE"},
     {"scalar subquery returned more than one row",
      "IN compares with several rows; for a single value, the WHERE of the subquery must find one row"},

@@ -112,8 +112,8 @@ std::shared_ptr<SqlSession> OpenFiles::reuse(OpenFile& file, const std::shared_p
     throw ModuleError(
         ErrorKind::Operational,
         path +
-            " was replaced by another file while this process holds it open. Close every handle "
-            "on the old one, then connect again.",
+            " was replaced by another file while this process holds it open. Save what a "
+            "backup or a query still gives, close every handle on the old one, then connect again.",
         kWhatKeepsOpen);
   check_passphrase(file, *database, request);
   const auto refuse = [](const std::string& why) {

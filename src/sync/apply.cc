@@ -102,9 +102,8 @@ void admit_table(WriteTxn& txn, const TableSchema& table, const SchemaObjects& b
   try {
     if (!can_read_rows_of(txn, *old->second, table))
       refuse(
-          "table '{}' is defined differently on the two sides: what ALTER TABLE did to its columns on one "
-          "must be done on the other, too; where both have added columns, rename the target's table, push, "
-          "and copy its rows into the new one",
+          "table '{}' is defined differently on the two sides: rename the target's table, push, and copy its "
+          "rows into the new one",
           table.name);
   } catch (const SqlError& error) {
     refuse("the rows of table '{}' cannot be read: {}", table.name, error.what());

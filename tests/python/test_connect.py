@@ -203,6 +203,20 @@ def test_a_restored_backup_is_not_written_to_by_those_who_knew_the_old_file(path
         assert db.integrity_check()["ok"]
 
 
+def test_what_a_replaced_file_had_is_saved_as_the_errors_say(path):
+    with connect(path, key="pass") as db:
+        db.backup(path + ".copy")
+        db.execute("INSERT INTO t VALUES (2, 'two')")
+        os.replace(path + ".copy", path)
+        for _ in range(2):  # each in its own words
+            with pytest.raises(OperationalError) as error:
+                db.execute("INSERT INTO t VALUES (3, 'three')")
+            assert "save what a backup" in "\n".join([str(error.value), *error.value.__notes__])
+        db.backup(path + ".saved")
+    with connect(path + ".saved", key="pass") as db:
+        assert db.query("SELECT * FROM t").rows == [(1, "one"), (2, "two")]
+
+
 @pytest.mark.parametrize("moves_old_files_aside", [True, False])
 def test_a_backup_is_restored_where_the_program_has_run_once(path, tmp_path, moves_old_files_aside):
     """By copying its files. Whoever leaves the old ones there is told what lies in the way."""
@@ -277,7 +291,7 @@ def test_a_wrong_key_file_is_named_with_the_right_one(path, tmp_path):
         with pytest.raises(vorlanedb.VorlaneError, match=text) as error:
             connect(path, key="pass")
         [note] = error.value.__notes__
-        assert str(key_file) in note and "backup" in note
+        assert str(key_file) in note and "aside" in note and "backup" in note
     vorlanedb.Database.restore_key_from_backup(str(tmp_path / "escrow"), "escrow", "new", path)
     connect(path, key="new").close()
     shutil.copyfile(path + ".copy.vorlane-keys", key_file)

@@ -56,6 +56,8 @@ def test_errors(db, sql, exception, text):
         ("SELECT 1 WHERE 1 IN %s", "parameters are written $1, $2"),
         ('SELECT "milk" FROM t', "it stands in single quotes"),
         ("INSERT INTO t (name) VALUES ('milk')", "no key is made for you"),
+        ("INSERT INTO t VALUES (2, DEFAULT)", "an INSERT without the column"),
+        ("UPDATE t SET name = DEFAULT", "an UPDATE needs the value"),
         ("SELECT '[1, 2]'::JSONB @> '[1]'", "x::JSONB"),
         ("INSERT INTO t VALUES (1, 'milk') ON CONFLICT DO UPDATE SET name = 'milk'", "ON CONFLICT (id) DO UPDATE"),
         ("CREATE TABLE u (id INTEGER GENERATED ALWAYS AS IDENTITY PRIMARY KEY)", "makes no keys, either"),
@@ -83,7 +85,7 @@ def test_habits_from_other_databases_are_told_what_to_write(db, sql, note):
     db.execute("INSERT INTO t VALUES (1, 'bread')")
     with pytest.raises(vorlanedb.VorlaneError) as error:
         db.execute(sql)
-    assert note in error.value.__notes__[-1]
+    assert note in "\n".join(error.value.__notes__)
 
 
 def test_a_block_closes_and_lets_exceptions_through(path):

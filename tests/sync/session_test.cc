@@ -207,9 +207,8 @@ TEST(Session, TakesAnotherDefinitionOnlyWhereNoRowLosesByIt) {
     const std::string passed = "synced _schema:1 _a:1", before = target.ask("SELECT * FROM _a");
     if (rows.empty()) {
       EXPECT_EQ(sync(source, target).target,
-                "sync error: table '_a' is defined differently on the two sides: what ALTER TABLE did to its "
-                "columns on one must be done on the other, too; where both have added columns, rename the "
-                "target's table, push, and copy its rows into the new one");
+                "sync error: table '_a' is defined differently on the two sides: rename the target's table, "
+                "push, and copy its rows into the new one");
       target.run("ALTER TABLE _a RENAME TO own");
       EXPECT_EQ(target.ask("SELECT * FROM own"), before);
     }

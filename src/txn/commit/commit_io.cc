@@ -76,8 +76,8 @@ bool take_back_switch(PageIo& io, WriterState& writer) noexcept {
 
 void throw_disturbed() {
   throw StorageError::io(
-      "the database file was changed, moved or replaced while it was open; close every handle on it, "
-      "then open it again")
+      "the database file was changed, moved or replaced while it was open; save what a backup or a query "
+      "still gives, then close every handle on it and open it again")
       .with_remedy("a Memory object keeps it open, too, until no variable holds it");
 }
 
@@ -86,7 +86,9 @@ void throw_disturbed() {
 void check_undisturbed(TxnManager& manager, WriterState& writer, const CommitSlot& last_commit) {
   if (writer.reopen_required)
     throw StorageError(StorageError::ReopenRequired)
-        .with_remedy("close every handle on it and let go of every Memory, then open it again");
+        .with_remedy(
+            "save what a backup or a query still gives, close every handle on it and let go of every Memory, "
+            "then open it again");
   check_file(manager, writer, [&] {
     check_unchanged(manager.io(), writer, last_commit);
     if (!manager.io().is_in_place()) throw_disturbed();
