@@ -33,6 +33,15 @@ bool may_hold(const SlotFile& file, const KeyRef& key) {
   return is_live(slot.record, key) || may_hide(slot, key);
 }
 
+// Whoever works with a database may write to it and read its key file, so the more closed of the two tells
+// who that is. Where each is for a group of its own, that of the key file gets the stores, since nobody else
+// may read the keys. The key file may be read-only, but not these.
+FileRights rights_of_stores(const FileRights& database, const FileRights& key_file) {
+  const mode_t readers = key_file.permissions & 0444, users = readers | readers >> 1;
+  const bool may_all_write = (users & ~database.permissions) == 0;
+  return may_all_write ? FileRights{users, key_file.owner, key_file.group} : database.within(key_file);
+}
+
 }  // namespace
 
 bool is_live(const SlotRecord& record, const KeyRef& key) {
@@ -138,9 +147,9 @@ Store& KeyRegistry::opened_or_created(Lazy<Store>& lazy) {
     throw StorageError::io(
         "encrypted regions get no new keys, since the memories could not be checked when they were opened")
         .with_remedy("open the database again; if that warns as well, a page of the memories is damaged");
-  if (!lazy.store)  // the key file may be read-only, but not this one
-    lazy.store.emplace(
-        Store::open_or_create(identity(lazy), rights_of(database_path_).within(rights_of(key_path_))));
+  if (!lazy.store)
+    lazy.store.emplace(Store::open_or_create(
+        identity(lazy), rights_of_stores(rights_of(database_path_), rights_of(key_path_))));
   return *lazy.store;
 }
 
