@@ -54,9 +54,15 @@ void check_may_overwrite(const DatabaseCore& database, const std::string& path) 
 // Whoever replaces the key file behind the back of the open database gets no further than this.
 const KeyFile& DatabaseCore::read_key_file() const {
   if (key_path_.empty()) throw StorageError::io("an in-memory database has no key file");
-  const std::string bytes = read_whole_file(key_path_, KeyFile::kSize);
-  KeyFile::decode(bytes);  // says what is wrong with it, if it is no key file
-  if (bytes != key_file_.encode()) throw StorageError(StorageError::KeyFileIntegrity);
+  try {
+    const std::string bytes = read_whole_file(key_path_, KeyFile::kSize);
+    KeyFile::decode(bytes);  // says what is wrong with it, if it is no key file
+    if (bytes != key_file_.encode()) throw StorageError(StorageError::KeyFileIntegrity);
+  } catch (const StorageError& error) {
+    throw error.with_remedy(
+        "put the key file back that lay there when the database was opened. Without it or a copy of it, write "
+        "the rows to a new database before this program ends");
+  }
   return key_file_;
 }
 

@@ -43,8 +43,8 @@ auto step(const std::string& name, Work work) {
   } catch (const StorageError& error) {
     throw Error(name + ": " + error.full_text());
   } catch (const MemError& error) {
-    const StorageError* const cause = error.storage();
-    throw Error(name + ": " + (cause != nullptr ? cause->full_text() : error.what()));
+    const std::string_view remedy = error.remedy();
+    throw Error(fmt::format("{}: {}{}{}", name, error.what(), remedy.empty() ? "" : "\n", remedy));
   } catch (const std::exception& error) {
     throw Error(name + ": " + error.what());
   }

@@ -50,6 +50,12 @@ EmbedError EmbedError::backend(std::string_view message, std::shared_ptr<const v
   return {Backend, fmt::format("embedding backend error: {}", message), std::move(cause)};
 }
 
+std::string_view MemError::remedy() const noexcept {
+  if (kind_ == RegionForgotten)
+    return "a missing or older .vorlane-regions file can look like this, too; every backup has one";
+  return storage() != nullptr ? std::string_view(storage()->remedy()) : "";
+}
+
 std::string MemError::message(Kind kind, fmt::format_args fields) {
   return fill_error_text(pattern_of(kind), fields);
 }

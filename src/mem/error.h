@@ -74,6 +74,9 @@ class MemError : public Error {
   const StorageError* storage() const noexcept { return dynamic_cast<const StorageError*>(source_.get()); }
   const EmbedError* embedding() const noexcept { return dynamic_cast<const EmbedError*>(source_.get()); }
 
+  // What the user can do about it, where the message does not say so; mostly empty.
+  std::string_view remedy() const noexcept;
+
  private:
   static std::string message(Kind kind, fmt::format_args fields);
   template <class Source>

@@ -267,8 +267,7 @@ void note_remedy(const SqlError& error) noexcept {
 
 void note_remedy(const MemError& error) noexcept {
   note_remedy(error.sql() == nullptr ? error.storage() : error.sql()->storage());
-  if (error.kind() == MemError::RegionForgotten)
-    add_note("a missing or older .vorlane-regions file can look like this, too; every backup has one");
+  if (error.kind() == MemError::RegionForgotten) add_note(std::string(error.remedy()).c_str());
   if (error.kind() == MemError::RegionNotFound)
     add_note("create_region makes a plaintext region; create_encrypted_region one whose atoms can be erased");
 }

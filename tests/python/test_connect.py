@@ -217,6 +217,17 @@ def test_what_a_replaced_file_had_is_saved_as_the_errors_say(path):
         assert db.query("SELECT * FROM t").rows == [(1, "one"), (2, "two")]
 
 
+def test_who_has_moved_the_key_file_of_an_open_database_is_told_to_put_it_back(path):
+    keys = path + ".vorlane-keys"
+    with connect(path, key="pass") as db:
+        os.rename(keys, path + ".moved")
+        with pytest.raises(OperationalError) as error:
+            db.backup(path + ".copy")
+        assert "put the key file back" in error.value.__notes__[0]
+        os.rename(path + ".moved", keys)
+        db.backup(path + ".copy")
+
+
 @pytest.mark.parametrize("moves_old_files_aside", [True, False])
 def test_a_backup_is_restored_where_the_program_has_run_once(path, tmp_path, moves_old_files_aside):
     """By copying its files. Whoever leaves the old ones there is told what lies in the way."""

@@ -310,7 +310,7 @@ def test_a_lost_commit_is_told(path):
 
 
 def test_failures_of_the_launch(path, monkeypatch, capfd):
-    def failure():
+    def failure(path=path):
         assert vorlanedb.mcp_main(["--db", path, "--embedder", "mock"]) == 1
         out, errors = capfd.readouterr()
         assert out == ""
@@ -332,5 +332,8 @@ def test_failures_of_the_launch(path, monkeypatch, capfd):
     region_keys = pathlib.Path(path + ".vorlane-regions")
     region_keys.write_bytes(b"of another database")
     assert f"{region_keys} is damaged, or that of another database: move it aside" in failure()
+    connect(path + ".sealed").close()
+    pathlib.Path(path + ".sealed.vorlane-regions").unlink()
+    assert failure(path + ".sealed").endswith("file can look like this, too; every backup has one\n")
     with pytest.raises(TypeError):
         vorlanedb.mcp_main("--db")
