@@ -60,7 +60,8 @@ const KeyFile& DatabaseCore::read_key_file() const {
     if (bytes != key_file_.encode()) throw StorageError(StorageError::KeyFileIntegrity);
   } catch (const StorageError& error) {
     throw error.with_remedy(
-        "put the key file back that lay there when the database was opened. Without it or a copy of it, write "
+        "put the key file back that lay there when the database was opened. Without it or a copy of it, "
+        "write "
         "the rows to a new database before this program ends");
   }
   return key_file_;

@@ -2,12 +2,13 @@
 
 #include <algorithm>
 #include <compare>
+#include <functional>
 #include <numeric>
 #include <optional>
 #include <utility>
 
 #include "base/ordered_set.h"
-#include "sql/value/alike_rows.h"
+#include "sql/value/rows_per_value.h"
 
 namespace vorlane {
 namespace {
@@ -16,41 +17,52 @@ using Order = std::vector<uint32_t>;
 
 // What holds a source together with those that are there, the best first. By its key a row of them has one
 // partner at most; by a foreign key each of its rows has, as a line of an order.
-enum class Bond : uint8_t { PrimaryKey, ForeignKey, Equality, Condition, None };
+enum class Bond : uint8_t { Key, ForeignKey, Equality, Condition, None };
 
-// Whether the whole key of a table must equal something of the sources that are there.
-template <class IsThere>
-bool has_given_key(const JoinPlan& plan, uint32_t source, const IsThere& is_there) {
-  const TablePtr& table = plan.sources[source].table;
+// Whether a whole key of a table must equal something of these sources.
+template <class IsGiver>
+bool has_given_key(const JoinPlan& plan, uint32_t source, const IsGiver& is_giver) {
   const auto is_given = [&](ColumnPosition column) {
     return std::ranges::any_of(plan.links, [&](const JoinPlan::Link& link) {
-      return link.to == source && link.column == column && is_there(link.from);
+      return link.to == source && link.column == column && is_giver(link.from);
     });
   };
-  return table != nullptr && std::ranges::all_of(table->primary_key, is_given);
+  const auto is_given_key = [&](const IndexDef& index) {
+    return index.unique && index.is_plain() && std::ranges::all_of(index.keys, [&](const IndexKey& key) {
+             return is_given(std::get<KeyColumn>(key).position);
+           });
+  };
+  const TablePtr& table = plan.sources[source].table;
+  return table != nullptr && (std::ranges::all_of(table->primary_key, is_given) ||
+                              std::ranges::any_of(table->indexes, is_given_key));
+}
+
+// Those that can be tested as soon as the source joins the others.
+std::vector<const JoinCondition*> find_conditions(const JoinPlan& plan, uint32_t next,
+                                                  const std::vector<bool>& is_there) {
+  std::vector<const JoinCondition*> conditions;
+  const auto is_missing = [&](uint32_t source) { return source != next && !is_there[source]; };
+  for (const JoinPlan::Source& source : plan.sources)
+    for (const JoinCondition& condition : source.on)
+      if (std::ranges::binary_search(condition.sources, next) &&
+          std::ranges::none_of(condition.sources, is_missing))
+        conditions.push_back(&condition);
+  return conditions;
+}
+
+bool is_equality(const JoinCondition* condition) {
+  const auto* binary = condition->expr.as<BinaryExpr>();
+  return binary != nullptr && binary->op == BinOp::Eq;
 }
 
 Bond find_bond(const JoinPlan& plan, uint32_t next, const std::vector<bool>& is_there) {
-  const auto was_there = [&](uint32_t source) { return is_there[source]; };
-  if (has_given_key(plan, next, was_there)) return Bond::PrimaryKey;
-  const auto will_be_there = [&](uint32_t source) { return source == next || is_there[source]; };
-  const auto leads_to_key = [&](const JoinPlan::Link& link) {
-    return link.from == next && is_there[link.to] && has_given_key(plan, link.to, will_be_there) &&
-           std::ranges::count(plan.sources[link.to].table->primary_key, link.column) > 0;
-  };
-  if (std::ranges::any_of(plan.links, leads_to_key)) return Bond::ForeignKey;
-
-  Bond bond = Bond::None;
-  const auto is_missing = [&](uint32_t source) { return source != next && !is_there[source]; };
-  for (const JoinPlan::Source& source : plan.sources)
-    for (const JoinCondition& condition : source.on) {
-      if (!std::ranges::binary_search(condition.sources, next) ||
-          std::ranges::any_of(condition.sources, is_missing))
-        continue;
-      const auto* binary = condition.expr.as<BinaryExpr>();
-      bond = std::min(bond, binary != nullptr && binary->op == BinOp::Eq ? Bond::Equality : Bond::Condition);
-    }
-  return bond;
+  if (has_given_key(plan, next, [&](uint32_t source) { return is_there[source]; })) return Bond::Key;
+  for (uint32_t source = 0; source < is_there.size(); ++source)
+    if (is_there[source] && has_given_key(plan, source, [&](uint32_t giver) { return giver == next; }))
+      return Bond::ForeignKey;
+  const std::vector<const JoinCondition*> conditions = find_conditions(plan, next, is_there);
+  if (conditions.empty()) return Bond::None;
+  return std::ranges::any_of(conditions, is_equality) ? Bond::Equality : Bond::Condition;
 }
 
 Order written_order(const JoinPlan& plan) {
@@ -68,17 +80,20 @@ struct Candidate {
   auto operator<=>(const Candidate&) const = default;
 };
 
-// Where its rows are there, they tell how many have an equality in common: a customer may have ten orders or
-// a million.
+// Where its rows are there, they tell how many an equality leads to: a client may have ten orders or a
+// million.
 Candidate weigh(const JoinPlan& plan, uint32_t next, const std::vector<bool>& is_there,
                 const SourceRows& rows) {
   const Bond bond = find_bond(plan, next, is_there);
-  if (bond == Bond::PrimaryKey) return {bond, 1, rows.count};
+  if (bond == Bond::Key) return {bond, 1, rows.count};
   if (bond > Bond::Equality || rows.kept == nullptr) return {bond, rows.count, rows.count};
+  const JoinPlan::Source& source = plan.sources[next];
   std::vector<uint32_t> columns;
-  for (const JoinPlan::Link& link : plan.links)
-    if (link.to == next && is_there[link.from]) columns.push_back(link.column);
-  return {Bond::Equality, 1 + count_alike(*rows.kept, columns), rows.count};
+  for (const JoinCondition* condition : find_conditions(plan, next, is_there))
+    for (const uint32_t column : condition->columns)
+      if (is_equality(condition) && column - source.first_column < source.columns.size())
+        columns.push_back(column - source.first_column);
+  return {Bond::Equality, count_rows_per_value(*rows.kept, columns), rows.count};
 }
 
 struct LinkedOrder {
@@ -111,11 +126,10 @@ LinkedOrder link_from(const JoinPlan& plan, uint32_t first, std::span<const Sour
 Order linked_order(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows) {
   constexpr double kPairsForKeeping = 4;
   if (rows.size() == 2) return {first, 1 - first};
-  if (!rows[first].has_room) return link_from(plan, first, rows).sources;
   double most = 0;
   for (const SourceRows& source : rows) most += kPairsForKeeping * static_cast<double>(source.count);
   LinkedOrder best = link_from(plan, first, rows);
-  for (uint32_t other = 0; other < rows.size() && best.pairs > most; ++other)
+  for (uint32_t other = 0; other < rows.size() && best.pairs > most && !rows[first].is_too_large; ++other)
     if (LinkedOrder order = link_from(plan, other, rows); order.pairs < best.pairs / kPairsForKeeping)
       best = std::move(order);
   return best.sources;
@@ -151,6 +165,11 @@ void place_conditions(const JoinPlan& plan, const Order& order, std::vector<Join
       steps[step].conditions.push_back(&condition);
     }
   }
+  // Beside another key, one that is tested anyway only takes time.
+  const auto is_key = [](const JoinCondition* part) { return !part->is_repeated && is_equality(part); };
+  for (JoinStep& step : steps)
+    if (std::ranges::any_of(step.conditions, is_key))
+      std::erase_if(step.conditions, std::mem_fn(&JoinCondition::is_repeated));
 }
 
 // From the last step to the first: a step hands on what the next one reads or hands on, but does not add.
@@ -184,6 +203,8 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
                      .end_column = source.first_column + static_cast<uint32_t>(source.columns.size()),
                      .number_column = plan.width + number,
                      .width = plan.width + numbers});
+    if (source.table != nullptr && source.table->primary_key.size() == 1)
+      steps.back().key_column = source.first_column + source.table->primary_key.front();
   }
   place_conditions(plan, order, steps);
   choose_columns(plan, steps);

@@ -20,6 +20,7 @@ struct JoinStep {
   uint32_t first_column = 0, end_column = 0;  // where the source's columns stand
   uint32_t number_column = 0;                 // and the number of its row, if the rows are so wide
   uint32_t width = 0;
+  uint32_t key_column = UINT32_MAX;  // that is the whole primary key of its table
 
   bool adds(uint32_t column) const noexcept { return column >= first_column && column < end_column; }
 };
@@ -27,8 +28,8 @@ struct JoinStep {
 // What a run knows of a source before it joins that.
 struct SourceRows {
   uint64_t count = 0;
-  const ColumnRows* kept = nullptr;  // null: they are not there yet,
-  bool has_room = true;              // though there is memory for them
+  const ColumnRows* kept = nullptr;  // null: they are not there yet
+  bool is_too_large = false;         // to be kept
 };
 
 // The steps of one run, which refer to the plan. The first one only names the source to begin with: mostly

@@ -42,6 +42,7 @@ struct JoinCondition {
   std::vector<uint32_t> sources = {};  // those that it reads, ascending
   std::vector<uint32_t> columns = {};  // the same
   bool is_safe = false;                // it never fails
+  bool is_repeated = false;            // an equality of which another condition is a test as well
 };
 
 // How the items of FROM are read and joined, so that no more is read and joined than the block needs. A

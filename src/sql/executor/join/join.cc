@@ -3,7 +3,6 @@
 #include <numeric>
 #include <utility>
 
-#include "base/eager.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -20,7 +19,7 @@ bool Join::pass(Batch& left) {
   size_t done = 0;
   bool is_pairing = false;
   try {
-    if (!keys_) index();
+    if (!keys_) index_by(JoinKeys::find(step_));
     if (left_keys_)
       return left_keys_->pass(left, [&](Batch& keys) {
         is_pairing = true;
@@ -36,18 +35,6 @@ bool Join::pass(Batch& left) {
     return pass(left);
   }
   return pair_with_all(left);
-}
-
-// One column is hashed faster than several, or needs no hash. But a value that few right rows have may be
-// that of most left ones, as an empty text is.
-void Join::index() {
-  constexpr size_t kFewPartners = unless_eager(32, 2);
-  JoinKeys keys = JoinKeys::find(step_);
-  if (auto telling = keys.find_telling_column(right_, step_)) {
-    index_by(*std::move(telling));
-    if (index_->most_partners() <= kFewPartners) return;
-  }
-  index_by(std::move(keys));
 }
 
 void Join::index_by(JoinKeys keys) {

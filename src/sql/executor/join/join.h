@@ -24,7 +24,6 @@ class Join {
 
  private:
   bool pass(Batch& left);
-  void index();
   void index_by(JoinKeys keys);
   bool pair_with_all(const Batch& left);
   bool pair_by_keys(const Batch& left, const Batch& keys);

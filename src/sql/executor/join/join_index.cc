@@ -104,13 +104,6 @@ EntriesByKey::EntriesByKey(std::span<const uint32_t> key_of_entry, size_t keys, 
   }
 }
 
-size_t EntriesByKey::most_of_a_key() const noexcept {
-  size_t most = 1;
-  for (size_t key = 1; key < begins_.size(); ++key)
-    most = std::max<size_t>(most, begins_[key] - begins_[key - 1]);
-  return most;
-}
-
 JoinIndex::JoinIndex(BatchProducer right, std::vector<JoinKey> keys, const CancelFlag* cancel)
     : right_(std::move(right)),
       keys_(std::move(keys)),
@@ -267,12 +260,6 @@ std::span<const uint32_t> JoinIndexes::unite_partners(size_t nth) {
     united_.swap(scratch_);
   }
   return united_;
-}
-
-size_t JoinIndexes::most_partners() const noexcept {
-  size_t most = 0;
-  for (const JoinIndex& index : indexes_) most += index.most_partners();
-  return most;
 }
 
 size_t JoinIndexes::bytes() const noexcept {

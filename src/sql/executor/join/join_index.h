@@ -31,7 +31,6 @@ class EntriesByKey {
     return {entries_.data() + begins_[key], begins_[key + 1] - begins_[key]};
   }
 
-  size_t most_of_a_key() const noexcept;
   size_t bytes() const noexcept { return (begins_.size() + entries_.size()) * sizeof(uint32_t); }
 
  private:
@@ -59,8 +58,6 @@ class JoinIndex {
   // Both for a single row.
   std::span<const uint32_t> find(std::span<const Value> left);
 
-  // That a left row can have, unless values are converted.
-  size_t most_partners() const noexcept { return rows_.most_of_a_key(); }
   size_t bytes() const noexcept { return table_.bytes() + rows_.bytes(); }
 
  private:
@@ -110,7 +107,6 @@ class JoinIndexes {
   }
   std::span<const uint32_t> find(std::span<const Value> left);
 
-  size_t most_partners() const noexcept;
   size_t bytes() const noexcept;
 
  private:

@@ -9,7 +9,6 @@
 #include "sql/planner/column_condition.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/tree/expr_traits.h"
-#include "sql/value/alike_rows.h"
 
 namespace vorlane {
 namespace {
@@ -99,7 +98,14 @@ JoinKeys JoinKeys::find_columns(const JoinStep& step) {
   return find_equalities(step, [](const Equality& equality) { return equality.has_columns(); });
 }
 
+// An order has one id, whatever else is said of its tenant: to look that up as well only takes time.
 JoinKeys JoinKeys::find(const JoinStep& step) {
+  JoinKeys by_id = find_equalities(step, [&](const Equality& equality) {
+    const auto* column = equality.right.as<InputRefExpr>();
+    return column != nullptr && column->index == step.key_column;
+  });
+  if (!by_id.look_ups.empty() && std::ranges::all_of(step.conditions, &JoinCondition::is_safe)) return by_id;
+
   bool has_columns = false;
   JoinKeys keys = find_equalities(step, [&](const Equality& equality) {
     has_columns |= equality.has_columns();
@@ -111,24 +117,6 @@ JoinKeys JoinKeys::find(const JoinStep& step) {
         alternatives && ask_more(*alternatives, keys))
       return *std::move(alternatives);
   return keys;
-}
-
-// An order has the same lines with its tenant and without.
-std::optional<JoinKeys> JoinKeys::find_telling_column(const ColumnRows& right_rows,
-                                                      const JoinStep& step) const {
-  const auto column_of = [](const Expr& key) { return key.as<InputRefExpr>(); };
-  if (look_ups.size() != 1 || right.size() == 1 || !std::ranges::all_of(right, column_of) ||
-      !std::ranges::all_of(step.conditions, &JoinCondition::is_safe))
-    return std::nullopt;
-  std::vector<uint32_t> columns;
-  for (const Expr& key : right) columns.push_back(column_of(key)->index);
-  const uint64_t partners = count_alike(right_rows, columns);
-  for (const uint32_t& column : columns)
-    if (count_alike(right_rows, {&column, 1}) <= partners)
-      return find_equalities(step, [&](const Equality& equality) {
-        return column_of(equality.right)->index == step.first_column + column;
-      });
-  return std::nullopt;
 }
 
 BatchProducer JoinKeys::values_of(const ColumnRows& right_rows, const RowEvaluator& evaluate) const {

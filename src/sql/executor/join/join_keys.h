@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "sql/eval/row_evaluator.h"
@@ -33,9 +32,6 @@ struct JoinKeys {
   std::vector<Expr> left = {}, right = {};
   std::vector<std::vector<JoinKey>> look_ups = {};  // none: every right row may be a partner
   std::vector<const JoinCondition*> rest = {};
-
-  // One column that seems to lead to as few of these rows as all keys together. The others are tested then.
-  std::optional<JoinKeys> find_telling_column(const ColumnRows& right_rows, const JoinStep& step) const;
 
   // The values of the right keys, row for row. It refers to all three, and fails when a key does.
   BatchProducer values_of(const ColumnRows& right_rows, const RowEvaluator& evaluate) const;

@@ -243,14 +243,15 @@ bool JoinReader::ends_join(uint32_t source) const {
 
 std::vector<SourceRows> JoinReader::source_rows() const {
   std::vector<SourceRows> rows;
-  for (uint32_t number = 0; number < sources_.size(); ++number) {
-    const JoinSource& source = sources_[number];
-    const size_t row_size = plan_.sources[number].read_columns.size() * sizeof(Value);
-    rows.push_back({.count = source.passing_rows,
-                    .kept = source.is_kept ? &source.kept_rows() : nullptr,
-                    .has_room = source.passing_rows * row_size <= most_kept_bytes()});
-  }
+  for (const JoinSource& source : sources_)
+    rows.push_back(
+        {source.passing_rows, source.is_kept ? &source.kept_rows() : nullptr, source.is_too_large});
   return rows;
+}
+
+bool JoinReader::can_keep(uint32_t source) {
+  if (!sources_[source].is_kept) keep(source, most_kept_bytes());
+  return sources_[source].is_kept;
 }
 
 // A source that is still to be made has its turn behind those whose keys are worth telling it.

@@ -32,10 +32,7 @@ bool is_same_column(const SourceColumn& a, const SourceColumn& b) {
 class PlannedJoin::Run {
  public:
   Run(const PlannedJoin& join, JoinReader& reader)
-      : join_(join),
-        plan_(*join.plan_),
-        reader_(reader),
-        steps_(arrange_steps(plan_, reader.first(), reader.source_rows())) {}
+      : join_(join), plan_(*join.plan_), reader_(reader), steps_(arrange(plan_, reader)) {}
 
   void hand_to(const BatchSink& sink) {
     if (plan_.order == JoinPlan::Order::Restored) return restore_order(sink);
@@ -43,6 +40,13 @@ class PlannedJoin::Run {
   }
 
  private:
+  static std::vector<JoinStep> arrange(const JoinPlan& plan, JoinReader& reader) {
+    const uint32_t first = reader.first();
+    auto steps = arrange_steps(plan, first, reader.source_rows());
+    const bool is_possible = steps.front().source == first || reader.can_keep(first);
+    return is_possible ? steps : arrange_steps(plan, first, reader.source_rows());
+  }
+
   // Hands on the rows that a step makes.
   void run_steps(size_t last, const BatchSink& sink) const {
     check_stack();
