@@ -4,7 +4,6 @@
 #include <compare>
 #include <functional>
 #include <numeric>
-#include <optional>
 #include <utility>
 
 #include "base/ordered_set.h"
@@ -71,34 +70,31 @@ Order written_order(const JoinPlan& plan) {
   return order;
 }
 
-// The least is the best.
-struct Candidate {
-  Bond bond;
-  uint64_t partners;  // that a row of those before it may have
-  uint64_t rows;
-
-  auto operator<=>(const Candidate&) const = default;
-};
-
-// Where its rows are there, they tell how many an equality leads to: a client may have ten orders or a
-// million.
-Candidate weigh(const JoinPlan& plan, uint32_t next, const std::vector<bool>& is_there,
-                const SourceRows& rows) {
-  const Bond bond = find_bond(plan, next, is_there);
-  if (bond == Bond::Key) return {bond, 1, rows.count};
-  if (bond > Bond::Equality || rows.kept == nullptr) return {bond, rows.count, rows.count};
+// How many partners a row has by equalities alone: a client may have ten orders or a million.
+uint64_t count_partners(const JoinPlan& plan, uint32_t next, const std::vector<bool>& is_there,
+                        const ColumnRows& rows) {
   const JoinPlan::Source& source = plan.sources[next];
   std::vector<uint32_t> columns;
   for (const JoinCondition* condition : find_conditions(plan, next, is_there))
     for (const uint32_t column : condition->columns)
       if (is_equality(condition) && column - source.first_column < source.columns.size())
         columns.push_back(column - source.first_column);
-  return {Bond::Equality, count_rows_per_value(*rows.kept, columns), rows.count};
+  return count_rows_per_value(rows, columns);
 }
+
+// A source that may come next. The least is the best.
+struct Candidate {
+  Bond bond;
+  uint64_t partners;  // of a row of those before it
+  uint64_t rows;
+  Order::iterator place;
+
+  auto operator<=>(const Candidate&) const = default;
+};
 
 struct LinkedOrder {
   Order sources;
-  double pairs = 0;  // about so many rows come out of its steps, all together
+  double pairs = 0;  // at least about so many rows come out of its steps, all together
 };
 
 // Each time the best source for those before it.
@@ -107,17 +103,26 @@ LinkedOrder link_from(const JoinPlan& plan, uint32_t first, std::span<const Sour
   std::swap(order.sources.front(), order.sources[first]);
   std::vector<bool> is_there(order.sources.size());
   auto made = static_cast<double>(rows[first].count);
+  std::vector<Candidate> candidates;
   for (auto next = order.sources.begin() + 1; next != order.sources.end(); ++next) {
     is_there[next[-1]] = true;
-    std::optional<Candidate> best;
-    for (auto source = next; source != order.sources.end(); ++source)
-      if (const Candidate candidate = weigh(plan, *source, is_there, rows[*source]);
-          !best || candidate < *best) {
-        best = candidate;
-        std::iter_swap(next, source);
-      }
-    made *= static_cast<double>(best->partners);
+    candidates.clear();
+    for (auto source = next; source != order.sources.end(); ++source) {
+      const auto [count, kept, is_too_large] = rows[*source];
+      Bond bond = find_bond(plan, *source, is_there);
+      if (bond == Bond::ForeignKey && kept != nullptr) bond = Bond::Equality;  // the rows tell more
+      candidates.push_back({bond, bond > Bond::Equality ? count : 1, count, source});
+    }
+    const Bond best = std::ranges::min(candidates, {}, &Candidate::bond).bond;
+    std::erase_if(candidates, [&](const Candidate& candidate) { return candidate.bond != best; });
+    if (best == Bond::Equality && candidates.size() > 1)
+      for (Candidate& candidate : candidates)
+        if (const ColumnRows* kept = rows[*candidate.place].kept)
+          candidate.partners = count_partners(plan, *candidate.place, is_there, *kept);
+    const Candidate chosen = std::ranges::min(candidates);
+    made *= static_cast<double>(chosen.partners);
     order.pairs += made;
+    std::iter_swap(next, chosen.place);
   }
   return order;
 }
@@ -165,8 +170,12 @@ void place_conditions(const JoinPlan& plan, const Order& order, std::vector<Join
       steps[step].conditions.push_back(&condition);
     }
   }
-  // Beside another key, one that is tested anyway only takes time.
-  const auto is_key = [](const JoinCondition* part) { return !part->is_repeated && is_equality(part); };
+  // Beside other columns that must be equal, those that are tested anyway only take time.
+  const auto is_key = [](const JoinCondition* part) {
+    const auto* binary = is_equality(part) && !part->is_repeated ? part->expr.as<BinaryExpr>() : nullptr;
+    return binary != nullptr && part->sources.size() == 2 && binary->left->as<InputRefExpr>() &&
+           binary->right->as<InputRefExpr>();
+  };
   for (JoinStep& step : steps)
     if (std::ranges::any_of(step.conditions, is_key))
       std::erase_if(step.conditions, std::mem_fn(&JoinCondition::is_repeated));
