@@ -30,7 +30,7 @@ struct ColumnOrder {
 inline bool sorts_as_stored(const TableColumn& column, Collation collation) {
   const ValueTag type = column.data_type.tag;
   return column.comparison_collation() == collation && type != ValueTag::Interval &&
-         type != ValueTag::Array && type != ValueTag::Vector;
+         type != ValueTag::Jsonb && type != ValueTag::Array && type != ValueTag::Vector;
 }
 
 }  // namespace vorlane

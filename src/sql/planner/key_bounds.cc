@@ -116,6 +116,7 @@ std::optional<KeyBound> find_key_bound(const TableColumn& column, BinOp op, cons
       return time_bound(column.data_type, op, constant);
     case ValueTag::Array:  // equal arrays can have different keys, those of 1 and 1.0 for example
       return std::nullopt;
+    case ValueTag::Jsonb:
     case ValueTag::Vector:
       if (op != BinOp::Eq) return std::nullopt;
       break;

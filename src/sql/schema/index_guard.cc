@@ -12,22 +12,30 @@
 namespace vorlane {
 namespace {
 
-constexpr std::string_view kGuardBegin = "CASE WHEN TRUE = 1 THEN ";
+// Each begins with something that older versions take for false.
+constexpr std::string_view kTruthGuard = "CASE WHEN TRUE = 1 THEN ";
+constexpr std::string_view kDocumentGuard = "CASE WHEN '-1'::JSONB < '1'::JSONB THEN ";
 
 constexpr struct {
   IndexState state;
-  std::string_view end;
+  std::string_view begin, end;
 } kGuards[] = {
-    {IndexState::Current, " ELSE CAST('this index needs a newer version' AS INTEGER) END"},
-    {IndexState::Failed, " ELSE CAST('this index needs a newer version, and REINDEX' AS INTEGER) END"},
-    {IndexState::Kept, " ELSE CAST('this index needs a newer version, and a time zone' AS INTEGER) END"},
+    {IndexState::Bytewise, kTruthGuard, " ELSE CAST('this index needs a newer version' AS INTEGER) END"},
+    {IndexState::Current, kDocumentGuard, " ELSE CAST('this index needs a newer version' AS INTEGER) END"},
+    {IndexState::Failed, kTruthGuard,
+     " ELSE CAST('this index needs a newer version, and REINDEX' AS INTEGER) END"},
+    {IndexState::Kept, kTruthGuard,
+     " ELSE CAST('this index needs a newer version, and a time zone' AS INTEGER) END"},
 };
 
 // What the values of an expression may be.
-enum Kinds : uint8_t { kOthers = 0, kTruths = 1, kNumbers = 2, kBoth = 3 };
+enum Kinds : uint8_t { kOthers = 0, kTruths = 1, kNumbers = 2, kBoth = 3, kDocuments = 4, kAny = 7 };
 
 constexpr Kinds operator|(Kinds a, Kinds b) noexcept {
   return static_cast<Kinds>(static_cast<uint8_t>(a) | static_cast<uint8_t>(b));
+}
+constexpr Kinds operator&(Kinds a, Kinds b) noexcept {
+  return static_cast<Kinds>(static_cast<uint8_t>(a) & static_cast<uint8_t>(b));
 }
 
 // The functions that give a BOOLEAN.
@@ -45,9 +53,11 @@ Kinds kinds_of_type(ValueTag type) noexcept {
     case ValueTag::Integer:
     case ValueTag::Real:
       return kNumbers;
+    case ValueTag::Jsonb:
+      return kDocuments;
     case ValueTag::Null:   // a column of a materialised view may hold any
     case ValueTag::Array:  // = ANY compares its elements
-      return kBoth;
+      return kAny;
     default:
       return kOthers;
   }
@@ -60,25 +70,45 @@ Kinds kinds_of_operator(BinOp op) noexcept {
   return is_test ? kTruths : kOthers;
 }
 
+bool asks_for_order(const Expr& node) {
+  if (const auto* binary = node.as<BinaryExpr>()) return asks_for_order(binary->op);
+  if (const auto* quantified = node.as<QuantifiedExpr>()) return asks_for_order(quantified->op);
+  if (const auto* function = node.as<FunctionExpr>()) {
+    constexpr std::string_view kChoices[] = {"GREATEST", "LEAST", "MAX", "MIN"};
+    return std::ranges::count(kChoices, function->call->name.view()) > 0;
+  }
+  return node.as<BetweenExpr>() != nullptr;
+}
+
 class ComparisonFinder {
  public:
   explicit ComparisonFinder(const TableSchema& table) : table_(table), has_seen_(table.columns.size()) {}
 
-  bool compares_truths(const Expr& expr) {
+  // What `least_state` says, as far as this expression or column tells.
+  IndexState least_state(const Expr& expr) {
     check_stack();
-    return any_expr(expr, [this](const Expr& node) {
+    auto least = IndexState::Outdated;
+    any_expr(expr, [&](const Expr& node) {
       const TableColumn* column = named_column(node, table_);
-      return column != nullptr ? compares_truths(*column) : kinds_compared_by(node) == kBoth;
+      least = std::max(least, column != nullptr ? least_state(*column) : state_for(node));
+      return least == IndexState::Current;
     });
+    return least;
   }
 
-  bool compares_truths(const TableColumn& column) {
-    if (!column.is_virtual() || has_seen_[column.position]) return false;
+  IndexState least_state(const TableColumn& column) {
+    if (!column.is_virtual() || has_seen_[column.position]) return IndexState::Outdated;
     has_seen_[column.position] = true;  // it may read itself
-    return reads_behind(column) || compares_truths(column.generated->expr);
+    return std::max(reads_behind(column) ? IndexState::Bytewise : IndexState::Outdated,
+                    least_state(column.generated->expr));
   }
 
  private:
+  IndexState state_for(const Expr& node) const {
+    if (orders_documents(node)) return IndexState::Current;
+    return (kinds_compared_by(node) & kBoth) == kBoth ? IndexState::Bytewise : IndexState::Outdated;
+  }
+
   bool reads_behind(const TableColumn& column) const {
     return any_expr(column.generated->expr, [&](const Expr& node) {
       const TableColumn* read = named_column(node, table_);
@@ -107,11 +137,22 @@ class ComparisonFinder {
     }
   }
 
+  // Whether it asks which of two documents comes first.
+  bool orders_documents(const Expr& node) const {
+    if (!asks_for_order(node)) return false;
+    int documents = 0;
+    for_each_child(node, [&](const Expr& operand) { documents += (kinds_of(operand) & kDocuments) != 0; });
+    return documents > 1;
+  }
+
   Kinds kinds_of(const Expr& expr) const {
     check_stack();
     if (gives_boolean(expr)) return kTruths;
     if (const TableColumn* column = named_column(expr, table_)) return kinds_of_type(column->data_type.tag);
-    if (const auto* binary = expr.as<BinaryExpr>()) return kinds_of_operator(binary->op);
+    if (const auto* binary = expr.as<BinaryExpr>()) {
+      const bool gives_text = binary->op == BinOp::JsonGetText || binary->op == BinOp::JsonPathText;
+      return kinds_of_operator(binary->op) | (gives_text ? kOthers : kinds_below(expr) & kDocuments);
+    }
     if (const auto* choice = expr.as<CaseExpr>()) {
       Kinds kinds = choice->else_result ? kinds_of(*choice->else_result) : kOthers;
       for (const CaseBranch& branch : choice->branches) kinds = kinds | kinds_of(branch.result);
@@ -122,7 +163,9 @@ class ComparisonFinder {
     if (const auto type = static_type(expr)) return kinds_of_type(type->tag);
     if (const auto* function = expr.as<FunctionExpr>()) {
       if (std::ranges::count(kTests, function->call->name.view()) != 0) return kTruths;
-      return kNumbers | kinds_below(expr);  // GREATEST and its kin give one of their arguments
+      const bool gives_document = function->call->name.view().find("JSONB") != std::string_view::npos;
+      // GREATEST and its kin give one of their arguments.
+      return kNumbers | (gives_document ? kDocuments : kOthers) | kinds_below(expr);
     }
     return kinds_below(expr);
   }
@@ -139,28 +182,30 @@ class ComparisonFinder {
 
 }  // namespace
 
-bool needs_guard(const TableSchema& table, const IndexDef& index) {
+IndexState least_state(const TableSchema& table, const IndexDef& index) {
   ComparisonFinder finder(table);
-  const auto compares = [&](const IndexKey& key) {
-    if (const auto* computed = std::get_if<StoredExpr>(&key)) return finder.compares_truths(computed->expr);
-    return finder.compares_truths(table.columns[std::get<KeyColumn>(key).position]);
-  };
-  return (index.predicate && finder.compares_truths(index.predicate->expr)) ||
-         std::ranges::any_of(index.keys, compares);
+  auto least = index.predicate ? finder.least_state(index.predicate->expr) : IndexState::Outdated;
+  for (const IndexKey& key : index.keys) {
+    const auto* computed = std::get_if<StoredExpr>(&key);
+    least = std::max(least, computed != nullptr
+                                ? finder.least_state(computed->expr)
+                                : finder.least_state(table.columns[std::get<KeyColumn>(key).position]));
+  }
+  return least;
 }
 
 std::string with_guard(const GuardedText& text) {
-  for (const auto& [state, end] : kGuards)
-    if (state == text.state) return fmt::format("{}{}{}", kGuardBegin, text.sql, end);
+  for (const auto& [state, begin, end] : kGuards)
+    if (state == text.state) return fmt::format("{}{}{}", begin, text.sql, end);
   return text.sql;
 }
 
 GuardedText without_guard(std::string_view stored) {
-  if (stored.starts_with(kGuardBegin)) {
-    const std::string_view rest = stored.substr(kGuardBegin.size());
+  for (const auto& [state, begin, end] : kGuards) {
+    if (!stored.starts_with(begin) || !stored.ends_with(end)) continue;
     // A version that does not know a guard takes it for a part of the expression, and puts its own around it.
-    for (const auto& [state, end] : kGuards)
-      if (rest.ends_with(end)) return {without_guard(rest.substr(0, rest.size() - end.size())).sql, state};
+    const std::string_view guarded = stored.substr(begin.size(), stored.size() - begin.size() - end.size());
+    return {without_guard(guarded).sql, state};
   }
   return {std::string(stored), IndexState::Outdated};
 }

@@ -21,10 +21,12 @@ namespace vorlane {
 // before it writes to such a table. Whatever index could not be made anew has a guard, which says that, too.
 //
 // The same is done where an index has a VIRTUAL column that reads a generated one behind it, which was NULL
-// to older versions.
+// to older versions. And where it asks which of two JSONB documents comes first, since that was the order of
+// their bytes: `meta -> 'stars' > '9'::JSONB`. The guard of these begins with '-1'::JSONB < '1'::JSONB.
 
-// Whether an index is one of these, as far as types tell.
-bool needs_guard(const TableSchema& table, const IndexDef& index);
+// What an index must be in its record at least, or its entries are not what we would make. Outdated: nothing
+// in it has changed its meaning, as far as types tell.
+IndexState least_state(const TableSchema& table, const IndexDef& index);
 
 // An expression as it is stored, and what that tells of the index.
 struct GuardedText {

@@ -170,8 +170,7 @@ IndexDef take_index(RecordReader& in) {
 // The text of an expression by which an index is filled, guarded against versions that would fill it
 // otherwise.
 std::string guarded_text(const std::string& sql, const TableSchema& table, const IndexDef& index) {
-  const bool is_plain = index.state == IndexState::Current && !needs_guard(table, index);
-  return is_plain ? sql : with_guard({sql, index.state});
+  return with_guard({sql, index.state == IndexState::Current ? least_state(table, index) : index.state});
 }
 StoredExpr parse_guarded_text(const std::string& stored, const char* role, IndexDef& index) {
   const auto [sql, state] = without_guard(stored);
@@ -388,7 +387,8 @@ TableSchema decode_table_schema(std::string_view record) {
   TableSchema table = take_schema(in, version);
   check_references(table);
   for (IndexDef& index : table.indexes)
-    if (index.state == IndexState::Outdated && !needs_guard(table, index)) index.state = IndexState::Current;
+    if (index.state <= IndexState::Current)
+      index.state = index.state < least_state(table, index) ? IndexState::Outdated : IndexState::Current;
   take_rules(in, table);
   table.compute_layout();
   table.check_physical_layout();

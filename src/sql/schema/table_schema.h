@@ -49,9 +49,12 @@ using IndexKey = std::variant<KeyColumn, StoredExpr>;
 // What the entries of an index are worth. The record of its table keeps that as it is until somebody makes
 // them anew. Unless they are current, nobody reads the index or writes to it.
 enum class IndexState : uint8_t {
-  Current,
   // They follow what an older version understood by its expressions (index_guard.h).
   Outdated,
+  // Current to a version that orders JSONB by its bytes. Whether that matters is known when the whole record
+  // is read: then the index is one of the two around this.
+  Bytewise,
+  Current,
   // It could not be made anew, since rows collide in it or its expressions fail for one. It has no entries
   // until REINDEX succeeds, or a write under other rules makes it anew.
   Failed,

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "base/hash.h"
+#include "sql/json/compare.h"
 
 namespace vorlane {
 namespace {
@@ -130,6 +131,7 @@ std::partial_ordering compare_numbers(const Value& a, const Value& b) noexcept {
 
 std::weak_ordering compare_operands(const Value& a, const Value& b) noexcept {
   if (rank_of(a) != rank_of(b)) return rank_of(a) <=> rank_of(b);
+  if (a.tag() == ValueTag::Jsonb) return compare_jsonb(a.as_bytes(), b.as_bytes());
   if (!is_number(a.tag())) return compare_within_rank(a, b, compare_operands);
   const std::partial_ordering order = compare_numbers(a, b);
   if (order < 0) return std::weak_ordering::less;
@@ -147,6 +149,9 @@ std::weak_ordering compare_values(const Value& a, const Value& b) noexcept {
     if (length_a == length_b) return std::weak_ordering::equivalent;
     return length_a < length_b ? std::weak_ordering::less : std::weak_ordering::greater;
   }
+  // 1 and 1.0 in JSONB are two groups, which their bytes put in order.
+  if (a.tag() == ValueTag::Jsonb)
+    if (const auto order = compare_operands(a, b); order != 0) return order;
   return compare_within_rank(a, b, compare_values);
 }
 

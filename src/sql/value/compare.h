@@ -8,10 +8,11 @@
 
 namespace vorlane {
 
-// Two orders live side by side. `compare_operands` is what `<` and its kin mean: a NaN equals every number.
-// `compare_values` sorts, groups and finds extremes: there a NaN has a place of its own, and intervals and
-// arrays compare by length of time. In both, an INTEGER and a REAL compare as floats, so neither is safe for
-// the standard library's sort, maps or heaps; `base/sort.h` is.
+// Two orders live side by side. `compare_operands` is what `<` and its kin mean: a NaN equals every number,
+// and in JSONB 1 equals 1.0. `compare_values` sorts, groups and finds extremes: there a NaN has a place of
+// its own, JSONB is equal where `values_equal` says so, and intervals and arrays compare by length of time.
+// In both, an INTEGER and a REAL compare as floats, so neither is safe for the standard library's sort, maps
+// or heaps; `base/sort.h` is.
 
 std::weak_ordering compare_operands(const Value& a, const Value& b) noexcept;
 std::weak_ordering compare_values(const Value& a, const Value& b) noexcept;

@@ -46,6 +46,8 @@ const char* operator_sql(BinOp op) noexcept;         // "<="
 const char* operator_debug_name(BinOp op) noexcept;  // "LtEq"
 
 constexpr bool is_comparison(BinOp op) noexcept { return op >= BinOp::Eq && op <= BinOp::GtEq; }
+// Whether it asks which value comes first.
+constexpr bool asks_for_order(BinOp op) noexcept { return op >= BinOp::Lt && op <= BinOp::GtEq; }
 
 // The comparison that says the same with its operands exchanged.
 constexpr BinOp mirrored(BinOp comparison) noexcept {

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "sql/json/jsonb.h"
 #include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
 
@@ -87,6 +88,8 @@ TEST(Compare, FollowsBothOrders) {
       {vector({9}), vector({1, 2}), -1, -1, false},
       {vector({-0.0F}), vector({0.0F}), -1, -1, false},
       {Value::text("a"), Value::text("\xC3\xA9"), -1, -1, false},
+      {Value::jsonb(*jsonb_from_text("10")), Value::jsonb(*jsonb_from_text("9")), 1, 1, false},
+      {Value::jsonb(*jsonb_from_text("1")), Value::jsonb(*jsonb_from_text("1.0")), 0, -1, false},
   };
   for (const auto& [a, b, as_operands, as_sorted, equal] : cases) {
     const std::string pair = a.debug_text() + " and " + b.debug_text();

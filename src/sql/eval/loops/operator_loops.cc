@@ -12,6 +12,7 @@
 #include "sql/eval/like.h"
 #include "sql/eval/membership.h"
 #include "sql/eval/operators.h"
+#include "sql/json/compare.h"
 #include "sql/json/contains.h"
 #include "sql/value/compare.h"
 #include "sql/value/number_text.h"
@@ -37,12 +38,14 @@ Attempt test_bytes(const Operand& stored, BinOp op, const Operand& constant, con
                    OperandBuffer& result, const CancelFlag* cancel) {
   const bool tests_containment = op == BinOp::JsonContains && stored.has(ValueTag::Jsonb);
   const bool compares = is_comparison(op) && (stored.has(ValueTag::Blob) || stored.has(ValueTag::Jsonb));
+  const bool orders_documents = stored.has(ValueTag::Jsonb) && asks_for_order(op);
   if ((!tests_containment && !compares) || !constant.is_scalar()) return std::nullopt;
   const Value value = constant.at(0);
   if (value.tag() != stored.column.type) return std::nullopt;
   result.fill(ValueTag::Boolean, places, [&, other = value.as_bytes()](size_t place) -> int64_t {
     const std::string_view bytes = stored.column.texts()[place];
-    if (compares) return ordering_satisfies(op, bytes <=> other);
+    if (compares)
+      return ordering_satisfies(op, orders_documents ? compare_jsonb(bytes, other) : bytes <=> other);
     return !stored.is_null(place) && jsonb_contains(bytes, other, cancel);
   });
   return result.add_nulls_of(stored);

@@ -172,7 +172,8 @@ TEST_F(Repair, UndoesItselfWhenRowsCollide) {
   EXPECT_EQ(failure_of(create), "");
 }
 
-// For an older version `done = N` held for no BOOLEAN and `done <> N` for every one.
+// For an older version `done = N` held for no BOOLEAN and `done <> N` for every one. The last one ordered
+// JSONB by its bytes.
 class OutdatedIndexes : public Ddl {
  protected:
   struct Case {
@@ -201,7 +202,8 @@ class OutdatedIndexes : public Ddl {
         if (made.predicate != nullptr) table.indexes.back().predicate = stored(made.predicate);
         txn.create_table(std::string("__idx_task_") + made.name);
       }
-      for (IndexDef& index : table.indexes) index.state = IndexState::Outdated;
+      for (IndexDef& index : table.indexes)
+        index.state = index.name == "early_ids" ? IndexState::Bytewise : IndexState::Outdated;
       save_table_schema(txn, table);
       for (const char* column_index : {"todos", "earlies"})
         txn.clear_table(txn.open_table(std::string("__idx_task_") + column_index));
@@ -211,9 +213,11 @@ class OutdatedIndexes : public Ddl {
   static StoredExpr stored(const char* sql) { return {parse_stored_expression(sql), sql}; }
 
   void expect_right_reads(size_t open) {
-    for (const char* sql : {"SELECT id FROM task WHERE done = 0 AND UPPER(name) > ''",
-                            "SELECT id FROM task WHERE todo > 0", "SELECT id FROM task WHERE early > 0",
-                            "SELECT id FROM task WHERE todo <= (SELECT MAX(todo) FROM task)"})
+    for (const char* sql :
+         {"SELECT id FROM task WHERE done = 0 AND UPPER(name) > ''",
+          "SELECT id FROM task WHERE TO_JSONB(id - 4) < '0'::JSONB AND CAST(id > 0 AS TEXT) = 'TRUE'",
+          "SELECT id FROM task WHERE todo > 0", "SELECT id FROM task WHERE early > 0",
+          "SELECT id FROM task WHERE todo <= (SELECT MAX(todo) FROM task)"})
       EXPECT_EQ(connection_.query(sql).rows.size(), open) << sql;
   }
 
@@ -237,6 +241,7 @@ class OutdatedIndexes : public Ddl {
       {"share", false, "CASE WHEN done = 0 THEN 12 / (id - 3) END", nullptr, "division by zero"},
       {"bodies", false, "CASE done WHEN 0 THEN body END", nullptr,
        "storage error: key too large: 3005 bytes (max 2048)"},
+      {"early_ids", false, "CAST(id > 0 AS TEXT)", "TO_JSONB(id - 4) < '0'::JSONB", ""},
   };
 };
 
