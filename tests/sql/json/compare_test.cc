@@ -74,9 +74,10 @@ TEST(CompareJsonb, OrdersAllBytes) {
   for (size_t a = 0; a < size; ++a)
     for (size_t b = 0; b < size; ++b) {
       ASSERT_EQ(order(b, a), 0 <=> order(a, b));
-      for (size_t c = 0; c < size; ++c)
-        if (order(a, b) <= 0 && order(b, c) <= 0)
-          ASSERT_EQ(order(a, c) < 0, order(a, b) < 0 || order(b, c) < 0);
+      for (size_t c = 0; c < size; ++c) {
+        const bool ascends = order(a, b) <= 0 && order(b, c) <= 0;
+        ASSERT_TRUE(!ascends || (order(a, c) < 0) == (order(a, b) < 0 || order(b, c) < 0));
+      }
     }
 }
 
