@@ -4,6 +4,7 @@
 #include <compare>
 #include <functional>
 #include <numeric>
+#include <optional>
 #include <utility>
 
 #include "base/ordered_set.h"
@@ -54,11 +55,17 @@ bool is_equality(const JoinCondition* condition) {
   return binary != nullptr && binary->op == BinOp::Eq;
 }
 
-Bond find_bond(const JoinPlan& plan, uint32_t next, const std::vector<bool>& is_there) {
-  if (has_given_key(plan, next, [&](uint32_t source) { return is_there[source]; })) return Bond::Key;
+// The source of which each row names one by its key.
+std::optional<uint32_t> find_parent(const JoinPlan& plan, uint32_t next, const std::vector<bool>& is_there) {
   for (uint32_t source = 0; source < is_there.size(); ++source)
     if (is_there[source] && has_given_key(plan, source, [&](uint32_t giver) { return giver == next; }))
-      return Bond::ForeignKey;
+      return source;
+  return std::nullopt;
+}
+
+Bond find_bond(const JoinPlan& plan, uint32_t next, const std::vector<bool>& is_there) {
+  if (has_given_key(plan, next, [&](uint32_t source) { return is_there[source]; })) return Bond::Key;
+  if (find_parent(plan, next, is_there)) return Bond::ForeignKey;
   const std::vector<const JoinCondition*> conditions = find_conditions(plan, next, is_there);
   if (conditions.empty()) return Bond::None;
   return std::ranges::any_of(conditions, is_equality) ? Bond::Equality : Bond::Condition;
@@ -72,72 +79,103 @@ Order written_order(const JoinPlan& plan) {
 
 // How many partners a row has by equalities alone: a client may have ten orders or a million.
 uint64_t count_partners(const JoinPlan& plan, uint32_t next, const std::vector<bool>& is_there,
-                        const ColumnRows& rows) {
+                        const SourceRows& rows) {
+  if (rows.kept == nullptr) return rows.count;
   const JoinPlan::Source& source = plan.sources[next];
   std::vector<uint32_t> columns;
   for (const JoinCondition* condition : find_conditions(plan, next, is_there))
     for (const uint32_t column : condition->columns)
       if (is_equality(condition) && column - source.first_column < source.columns.size())
         columns.push_back(column - source.first_column);
-  return count_rows_per_value(rows, columns);
+  return count_rows_per_value(*rows.kept, columns);
 }
 
-// A source that may come next. The least is the best.
-struct Candidate {
-  Bond bond;
-  uint64_t partners;  // of a row of those before it
-  uint64_t rows;
-  Order::iterator place;
-
-  auto operator<=>(const Candidate&) const = default;
-};
-
-struct LinkedOrder {
-  Order sources;
-  double pairs = 0;  // at least about so many rows come out of its steps, all together
-};
-
-// Each time the best source for those before it.
-LinkedOrder link_from(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows) {
-  LinkedOrder order{written_order(plan)};
-  std::swap(order.sources.front(), order.sources[first]);
-  std::vector<bool> is_there(order.sources.size());
-  auto made = static_cast<double>(rows[first].count);
+// Each time the source with the best bond. Of several equalities, that by which a row has the fewest
+// partners; of equals, the one with the fewest rows.
+Order link_from(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows) {
+  struct Candidate {
+    uint64_t partners, rows;
+    Order::iterator place;
+    auto operator<=>(const Candidate&) const = default;
+  };
+  Order order = written_order(plan);
+  std::swap(order.front(), order[first]);
+  std::vector<bool> is_there(order.size());
   std::vector<Candidate> candidates;
-  for (auto next = order.sources.begin() + 1; next != order.sources.end(); ++next) {
+  for (auto next = order.begin() + 1; next + 1 < order.end(); ++next) {
     is_there[next[-1]] = true;
+    Bond best = Bond::None;
     candidates.clear();
-    for (auto source = next; source != order.sources.end(); ++source) {
-      const auto [count, kept, is_too_large] = rows[*source];
+    for (auto source = next; source != order.end(); ++source) {
       Bond bond = find_bond(plan, *source, is_there);
-      if (bond == Bond::ForeignKey && kept != nullptr) bond = Bond::Equality;  // the rows tell more
-      candidates.push_back({bond, bond > Bond::Equality ? count : 1, count, source});
+      if (bond == Bond::ForeignKey && rows[*source].kept != nullptr) bond = Bond::Equality;
+      if (bond < best) candidates.clear();
+      best = std::min(best, bond);
+      if (bond == best) candidates.push_back({0, rows[*source].count, source});
     }
-    const Bond best = std::ranges::min(candidates, {}, &Candidate::bond).bond;
-    std::erase_if(candidates, [&](const Candidate& candidate) { return candidate.bond != best; });
     if (best == Bond::Equality && candidates.size() > 1)
       for (Candidate& candidate : candidates)
-        if (const ColumnRows* kept = rows[*candidate.place].kept)
-          candidate.partners = count_partners(plan, *candidate.place, is_there, *kept);
-    const Candidate chosen = std::ranges::min(candidates);
-    made *= static_cast<double>(chosen.partners);
-    order.pairs += made;
-    std::iter_swap(next, chosen.place);
+        candidate.partners = count_partners(plan, *candidate.place, is_there, rows[*candidate.place]);
+    std::iter_swap(next, std::ranges::min(candidates).place);
   }
   return order;
 }
 
-// From `first`, whose rows need not be kept then, unless they would meet far more others than there are.
+// About how many rows come out of all steps together.
+double count_pairs(const JoinPlan& plan, const Order& order, std::span<const SourceRows> rows) {
+  std::vector<bool> is_there(order.size());
+  is_there[order.front()] = true;
+  auto made = static_cast<double>(rows[order.front()].count);
+  double pairs = 0;
+  for (const uint32_t source : std::span(order).subspan(1)) {
+    const auto count = static_cast<double>(rows[source].count);
+    const Bond bond = find_bond(plan, source, is_there);
+    if (bond == Bond::ForeignKey)
+      made *= count / std::max<uint64_t>(rows[*find_parent(plan, source, is_there)].count, 1);
+    else if (bond == Bond::Equality)
+      made *= static_cast<double>(count_partners(plan, source, is_there, rows[source]));
+    else if (bond != Bond::Key)
+      made *= count;
+    pairs += made;
+    is_there[source] = true;
+  }
+  return pairs;
+}
+
+// It must spare many pairs to keep the largest source, or to sort the rows back.
+constexpr double kWorthwhile = 4;
+
+// Whether an order makes far more pairs than there are rows.
+bool is_long(double pairs, std::span<const SourceRows> rows) {
+  double count = 0;
+  for (const SourceRows& source : rows) count += static_cast<double>(source.count);
+  return pairs > kWorthwhile * count;
+}
+
+// From `first`, whose rows need not be kept then, unless another one is far better.
 Order linked_order(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows) {
-  constexpr double kPairsForKeeping = 4;
   if (rows.size() == 2) return {first, 1 - first};
-  double most = 0;
-  for (const SourceRows& source : rows) most += kPairsForKeeping * static_cast<double>(source.count);
-  LinkedOrder best = link_from(plan, first, rows);
-  for (uint32_t other = 0; other < rows.size() && best.pairs > most && !rows[first].is_too_large; ++other)
-    if (LinkedOrder order = link_from(plan, other, rows); order.pairs < best.pairs / kPairsForKeeping)
-      best = std::move(order);
-  return best.sources;
+  Order best = link_from(plan, first, rows);
+  double pairs = count_pairs(plan, best, rows);
+  if (rows[first].is_too_large || !is_long(pairs, rows)) return best;
+  for (uint32_t other = 0; other < rows.size(); ++other) {
+    Order order = link_from(plan, other, rows);
+    const double fewer = count_pairs(plan, order, rows);
+    if (fewer >= pairs / kWorthwhile) continue;
+    best = std::move(order);
+    pairs = fewer;
+  }
+  return best;
+}
+
+// Another order than the written one, whose rows are to be sorted back then, where that is far better.
+std::optional<Order> find_shorter_order(const JoinPlan& plan, std::span<const SourceRows> rows) {
+  if (!plan.may_multiply) return std::nullopt;
+  const double pairs = count_pairs(plan, written_order(plan), rows);
+  if (!is_long(pairs, rows)) return std::nullopt;
+  Order order = linked_order(plan, 0, rows);
+  if (count_pairs(plan, order, rows) >= pairs / kWorthwhile) return std::nullopt;
+  return order;
 }
 
 // How many sources nothing holds together with those before them, and how many no key does.
@@ -170,15 +208,40 @@ void place_conditions(const JoinPlan& plan, const Order& order, std::vector<Join
       steps[step].conditions.push_back(&condition);
     }
   }
-  // Beside other columns that must be equal, those that are tested anyway only take time.
-  const auto is_key = [](const JoinCondition* part) {
-    const auto* binary = is_equality(part) && !part->is_repeated ? part->expr.as<BinaryExpr>() : nullptr;
-    return binary != nullptr && part->sources.size() == 2 && binary->left->as<InputRefExpr>() &&
-           binary->right->as<InputRefExpr>();
+}
+
+// The columns that must be equal by this condition. Nothing: it says something else.
+std::optional<std::pair<uint32_t, uint32_t>> find_equal_columns(const JoinCondition& condition) {
+  if (!is_equality(&condition) || condition.sources.size() != 2) return std::nullopt;
+  const auto& equality = *condition.expr.as<BinaryExpr>();
+  const auto *left = equality.left->as<InputRefExpr>(), *right = equality.right->as<InputRefExpr>();
+  if (left == nullptr || right == nullptr) return std::nullopt;
+  return std::pair(left->index, right->index);
+}
+
+// To look up anything beside an id only takes time: an order has one, whatever is said of its tenant, and its
+// lines belong to no other order. Null: there is none, or the lines must have something of a third source,
+// too.
+const JoinCondition* find_id(const JoinPlan& plan, const JoinStep& step) {
+  const auto is_id = [&](uint32_t column, uint32_t number) {
+    const JoinPlan::Source& source = plan.sources[number];
+    return source.table != nullptr &&
+           source.table->primary_key == std::vector{ColumnPosition(column - source.first_column)};
   };
-  for (JoinStep& step : steps)
-    if (std::ranges::any_of(step.conditions, is_key))
-      std::erase_if(step.conditions, std::mem_fn(&JoinCondition::is_repeated));
+  for (const JoinCondition* condition : step.conditions) {
+    const auto columns = find_equal_columns(*condition);
+    if (!columns) continue;
+    const auto names_id_of = [&](uint32_t source) {
+      return is_id(columns->first, source) || is_id(columns->second, source);
+    };
+    const auto joins_no_third = [&](const JoinCondition* other) {
+      return !is_equality(other) || other->sources == condition->sources;
+    };
+    if (names_id_of(step.source) || (std::ranges::any_of(condition->sources, names_id_of) &&
+                                     std::ranges::all_of(step.conditions, joins_no_third)))
+      return condition;
+  }
+  return nullptr;
 }
 
 // From the last step to the first: a step hands on what the next one reads or hands on, but does not add.
@@ -200,28 +263,34 @@ void choose_columns(const JoinPlan& plan, std::vector<JoinStep>& steps) {
 }  // namespace
 
 std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows) {
-  const Order order =
-      plan.order == JoinPlan::Order::Written ? written_order(plan) : linked_order(plan, first, rows);
-  const auto numbers = static_cast<uint32_t>(plan.order == JoinPlan::Order::Restored ? order.size() : 0);
+  std::optional<Order> order = find_shorter_order(plan, rows);
+  const bool restores = order || plan.order == JoinPlan::Order::Restored;
+  if (!order)
+    order = plan.order == JoinPlan::Order::Written ? written_order(plan) : linked_order(plan, first, rows);
+  const auto numbers = static_cast<uint32_t>(restores ? order->size() : 0);
   std::vector<JoinStep> steps;
-  steps.reserve(order.size());
-  for (const uint32_t number : order) {
+  steps.reserve(order->size());
+  for (const uint32_t number : *order) {
     const JoinPlan::Source& source = plan.sources[number];
     steps.push_back({.source = number,
                      .first_column = source.first_column,
                      .end_column = source.first_column + static_cast<uint32_t>(source.columns.size()),
                      .number_column = plan.width + number,
                      .width = plan.width + numbers});
-    if (source.table != nullptr && source.table->primary_key.size() == 1)
-      steps.back().key_column = source.first_column + source.table->primary_key.front();
   }
-  place_conditions(plan, order, steps);
+  place_conditions(plan, *order, steps);
+  for (JoinStep& step : steps) step.id = find_id(plan, step);
   choose_columns(plan, steps);
   return steps;
 }
 
 bool multiplies_needlessly(const JoinPlan& plan) {
-  if (plan.sources.size() == 2) return false;
+  const std::vector<SourceRows> unknown(plan.sources.size());
+  return count_loose(plan, linked_order(plan, 0, unknown)).first <
+         count_loose(plan, written_order(plan)).first;
+}
+
+bool may_multiply(const JoinPlan& plan) {
   const std::vector<SourceRows> unknown(plan.sources.size());
   return count_loose(plan, linked_order(plan, 0, unknown)) < count_loose(plan, written_order(plan));
 }

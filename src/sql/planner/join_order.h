@@ -20,7 +20,7 @@ struct JoinStep {
   uint32_t first_column = 0, end_column = 0;  // where the source's columns stand
   uint32_t number_column = 0;                 // and the number of its row, if the rows are so wide
   uint32_t width = 0;
-  uint32_t key_column = UINT32_MAX;  // that is the whole primary key of its table
+  const JoinCondition* id = nullptr;  // the equality with an id, where no other one leaves out more pairs
 
   bool adds(uint32_t column) const noexcept { return column >= first_column && column < end_column; }
 };
@@ -38,5 +38,7 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
 
 // Whether the written order joins a source to others that nothing links it with, and another order would not.
 bool multiplies_needlessly(const JoinPlan& plan);
+// Whether only columns that are no key link it.
+bool may_multiply(const JoinPlan& plan);
 
 }  // namespace vorlane

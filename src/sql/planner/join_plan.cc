@@ -276,8 +276,7 @@ class JoinPlanner {
   void add_common_equalities(const Expr& condition, std::vector<JoinCondition>& parts) const {
     if (!is_disjunction(condition) || !are_safe(1, count())) return;
     for (const BinaryExpr* equality : find_equalities(condition))
-      find_sources(parts.emplace_back(JoinCondition{.expr = *equality, .is_safe = true, .is_repeated = true}),
-                   scope_);
+      find_sources(parts.emplace_back(JoinCondition{.expr = *equality, .is_safe = true}), scope_);
   }
 
   bool has_unknown_name(const Expr& condition) const {
@@ -547,6 +546,8 @@ class JoinPlanner {
       plan_.order = JoinPlan::Order::Any;
     else if (multiplies_needlessly(plan_))
       plan_.order = JoinPlan::Order::Restored;
+    else
+      plan_.may_multiply = may_multiply(plan_);
   }
 
   std::optional<JoinPlan::FirstRows> find_first_rows() const {

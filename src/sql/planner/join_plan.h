@@ -42,7 +42,6 @@ struct JoinCondition {
   std::vector<uint32_t> sources = {};  // those that it reads, ascending
   std::vector<uint32_t> columns = {};  // the same
   bool is_safe = false;                // it never fails
-  bool is_repeated = false;            // an equality of which another condition is a test as well
 };
 
 // How the items of FROM are read and joined, so that no more is read and joined than the block needs. A
@@ -92,6 +91,8 @@ struct JoinPlan {
   std::vector<Link> links;
   std::vector<Bound> bounds;
   Order order = Order::Written;
+  bool may_multiply =
+      false;  // Written joins by columns of no key. Where the rows tell that, a run restores it
   // Where the first rows of the block are what the joins make of the first rows of one source. Without ORDER
   // BY these are the first as they come, and the orders are empty.
   struct FirstRows {

@@ -98,14 +98,14 @@ JoinKeys JoinKeys::find_columns(const JoinStep& step) {
   return find_equalities(step, [](const Equality& equality) { return equality.has_columns(); });
 }
 
-// An order has one id, whatever else is said of its tenant: to look that up as well only takes time.
 JoinKeys JoinKeys::find(const JoinStep& step) {
-  JoinKeys by_id = find_equalities(step, [&](const Equality& equality) {
-    const auto* column = equality.right.as<InputRefExpr>();
-    return column != nullptr && column->index == step.key_column;
-  });
-  if (!by_id.look_ups.empty() && std::ranges::all_of(step.conditions, &JoinCondition::is_safe)) return by_id;
-
+  if (step.id != nullptr && std::ranges::all_of(step.conditions, &JoinCondition::is_safe)) {
+    JoinKeys keys{.rest = step.conditions};
+    std::erase(keys.rest, step.id);
+    keys.look_ups.resize(1);
+    add_key(*find_equality(step.id->expr, step), step, keys);
+    return keys;
+  }
   bool has_columns = false;
   JoinKeys keys = find_equalities(step, [&](const Equality& equality) {
     has_columns |= equality.has_columns();

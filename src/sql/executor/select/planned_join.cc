@@ -35,7 +35,7 @@ class PlannedJoin::Run {
       : join_(join), plan_(*join.plan_), reader_(reader), steps_(arrange(plan_, reader)) {}
 
   void hand_to(const BatchSink& sink) {
-    if (plan_.order == JoinPlan::Order::Restored) return restore_order(sink);
+    if (restores_order()) return restore_order(sink);
     run_steps(steps_.size() - 1, [&](Batch& batch) { return sink(output_of(batch)); });
   }
 
@@ -46,6 +46,8 @@ class PlannedJoin::Run {
     const bool is_possible = steps.front().source == first || reader.can_keep(first);
     return is_possible ? steps : arrange_steps(plan, first, reader.source_rows());
   }
+
+  bool restores_order() const { return steps_.front().width > plan_.width; }
 
   // Hands on the rows that a step makes.
   void run_steps(size_t last, const BatchSink& sink) const {
@@ -101,7 +103,7 @@ class PlannedJoin::Run {
   // made anew for some left rows at a time.
   std::vector<const JoinPlan::Link*> links_to(const JoinStep& step) const {
     std::vector<const JoinPlan::Link*> links;
-    if (plan_.order == JoinPlan::Order::Restored || keeps_unmatched_right_rows(step.type) ||
+    if (restores_order() || keeps_unmatched_right_rows(step.type) ||
         !is_repeatable(*join_.select_, join_.queries_.catalog))
       return links;
     for (const JoinStep& before : steps_) {
