@@ -44,5 +44,25 @@ TEST(IndexGuard, StandsWhereAnExpressionHasChangedItsMeaning) {
   }
 }
 
+// An older version may know one guard and not the other, and rewrites the record when a column is added.
+TEST(IndexGuard, TellsWhatOlderVersionsMadeOfAnIndex) {
+  using enum IndexState;
+  const std::string sql = "a > '9'::JSONB", ours = with_guard({sql, Current});
+  const auto inner = ours.substr(ours.find("CASE", 1), ours.rfind(" ELSE") - ours.find("CASE", 1));
+  const std::pair<std::string, IndexState> cases[] = {
+      {sql, Outdated},
+      {with_guard({sql, Bytewise}), Bytewise},
+      {ours, Current},
+      {inner, Current},
+      {with_guard({inner, Failed}), Failed},
+      {with_guard({inner, Kept}), Kept},
+  };
+  for (const auto& [stored, state] : cases) {
+    EXPECT_EQ(without_guard(stored).sql, sql) << stored;
+    EXPECT_EQ(without_guard(stored).state, state) << stored;
+  }
+  EXPECT_TRUE(ours.starts_with("CASE WHEN TRUE = 1 THEN ")) << ours;
+}
+
 }  // namespace
 }  // namespace vorlane
