@@ -198,8 +198,8 @@ std::string with_guard(const GuardedText& text) {
   for (const auto& [state, begin, end] : kGuards) {
     if (state != text.state) continue;
     std::string guarded = fmt::format("{}{}{}", begin, text.sql, end);
-    // A version that knows only the other guard needs that, too. Else it may hold the index for one to be made
-    // anew, fail to do so, and go on without it, also where it is UNIQUE.
+    // A version that knows only the other guard needs that, too. Else it may hold the index for one to be
+    // made anew, fail to do so, and go on without it, also where it is UNIQUE.
     return state == IndexState::Current ? with_guard({guarded, IndexState::Bytewise}) : guarded;
   }
   return text.sql;

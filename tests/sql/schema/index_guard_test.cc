@@ -50,12 +50,8 @@ TEST(IndexGuard, TellsWhatOlderVersionsMadeOfAnIndex) {
   const std::string sql = "a > '9'::JSONB", ours = with_guard({sql, Current});
   const auto inner = ours.substr(ours.find("CASE", 1), ours.rfind(" ELSE") - ours.find("CASE", 1));
   const std::pair<std::string, IndexState> cases[] = {
-      {sql, Outdated},
-      {with_guard({sql, Bytewise}), Bytewise},
-      {ours, Current},
-      {inner, Current},
-      {with_guard({inner, Failed}), Failed},
-      {with_guard({inner, Kept}), Kept},
+      {sql, Outdated},  {with_guard({sql, Bytewise}), Bytewise}, {ours, Current},
+      {inner, Current}, {with_guard({inner, Failed}), Failed},   {with_guard({inner, Kept}), Kept},
   };
   for (const auto& [stored, state] : cases) {
     EXPECT_EQ(without_guard(stored).sql, sql) << stored;
