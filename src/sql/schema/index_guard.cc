@@ -162,8 +162,9 @@ class ComparisonFinder {
       return literal->value.is_null() ? kOthers : kinds_of_type(literal->value.tag());
     if (const auto type = static_type(expr)) return kinds_of_type(type->tag);
     if (const auto* function = expr.as<FunctionExpr>()) {
-      if (std::ranges::count(kTests, function->call->name.view()) != 0) return kTruths;
-      const bool gives_document = function->call->name.view().find("JSONB") != std::string_view::npos;
+      const std::string_view name = function->call->name.view();
+      if (std::ranges::count(kTests, name) != 0) return kTruths;
+      const bool gives_document = name.find("JSONB") != std::string_view::npos || name == "JSON_QUERY";
       // GREATEST and its kin give one of their arguments.
       return kNumbers | (gives_document ? kDocuments : kOthers) | kinds_below(expr);
     }

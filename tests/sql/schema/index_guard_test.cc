@@ -24,6 +24,7 @@ TEST(IndexGuard, StandsWhereAnExpressionHasChangedItsMeaning) {
       {Current, "(id) WHERE meta -> 'stars' > '3'::JSONB"},
       {Current, "(id) WHERE seen = 1 AND meta #> '{a,b}' <= meta"},
       {Current, "(id) WHERE TO_JSONB(id) BETWEEN '1'::JSONB AND '5'::JSONB"},
+      {Current, "(id) WHERE JSON_QUERY(title::JSON, '$.stars') > '3'::JSONB"},
       {Current, "(id) WHERE meta - 'a' < ANY (ARRAY['{}'::JSONB])"},
       {Current, "((GREATEST(COALESCE(meta, '1'::JSONB), '2'::JSONB)::TEXT))"},
       {Current, "((good::TEXT))"},
