@@ -61,8 +61,7 @@ const KeyFile& DatabaseCore::read_key_file() const {
   } catch (const StorageError& error) {
     throw error.with_remedy(
         "put the key file back that lay there when the database was opened. Without it or a copy of it, "
-        "write "
-        "the rows to a new database before this program ends");
+        "write the rows to a new database before this program ends");
   }
   return key_file_;
 }

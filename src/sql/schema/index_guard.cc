@@ -162,8 +162,9 @@ class ComparisonFinder {
       return literal->value.is_null() ? kOthers : kinds_of_type(literal->value.tag());
     if (const auto type = static_type(expr)) return kinds_of_type(type->tag);
     if (const auto* function = expr.as<FunctionExpr>()) {
-      if (std::ranges::count(kTests, function->call->name.view()) != 0) return kTruths;
-      const bool gives_document = function->call->name.view().find("JSONB") != std::string_view::npos;
+      const std::string_view name = function->call->name.view();
+      if (std::ranges::count(kTests, name) != 0) return kTruths;
+      const bool gives_document = name.find("JSONB") != std::string_view::npos || name == "JSON_QUERY";
       // GREATEST and its kin give one of their arguments.
       return kNumbers | (gives_document ? kDocuments : kOthers) | kinds_below(expr);
     }
@@ -195,17 +196,24 @@ IndexState least_state(const TableSchema& table, const IndexDef& index) {
 }
 
 std::string with_guard(const GuardedText& text) {
-  for (const auto& [state, begin, end] : kGuards)
-    if (state == text.state) return fmt::format("{}{}{}", begin, text.sql, end);
+  for (const auto& [state, begin, end] : kGuards) {
+    if (state != text.state) continue;
+    std::string guarded = fmt::format("{}{}{}", begin, text.sql, end);
+    // A version that knows only the other guard needs that, too. Else it may hold the index for one to be
+    // made anew, fail to do so, and go on without it, also where it is UNIQUE.
+    return state == IndexState::Current ? with_guard({guarded, IndexState::Bytewise}) : guarded;
+  }
   return text.sql;
 }
 
 GuardedText without_guard(std::string_view stored) {
   for (const auto& [state, begin, end] : kGuards) {
     if (!stored.starts_with(begin) || !stored.ends_with(end)) continue;
+    const GuardedText inner =
+        without_guard(stored.substr(begin.size(), stored.size() - begin.size() - end.size()));
+    const bool has_both = state == IndexState::Bytewise && inner.state == IndexState::Current;
     // A version that does not know a guard takes it for a part of the expression, and puts its own around it.
-    const std::string_view guarded = stored.substr(begin.size(), stored.size() - begin.size() - end.size());
-    return {without_guard(guarded).sql, state};
+    return {inner.sql, has_both ? IndexState::Current : state};
   }
   return {std::string(stored), IndexState::Outdated};
 }

@@ -22,7 +22,8 @@ namespace vorlane {
 //
 // The same is done where an index has a VIRTUAL column that reads a generated one behind it, which was NULL
 // to older versions. And where it asks which of two JSONB documents comes first, since that was the order of
-// their bytes: `meta -> 'stars' > '9'::JSONB`. The guard of these begins with '-1'::JSONB < '1'::JSONB.
+// their bytes: `meta -> 'stars' > '9'::JSONB`. These have a second guard in the first one, which begins with
+// '-1'::JSONB < '1'::JSONB.
 
 // What an index must be in its record at least, or its entries are not what we would make. Outdated: nothing
 // in it has changed its meaning, as far as types tell.

@@ -234,16 +234,14 @@ TEST_F(Join, LetsNoColumnOfFewValuesMultiplyRows) {
   for (int i = 0; i < 40; ++i)
     run(fmt::format("INSERT INTO vote VALUES ({0}, {0} % 5, {0}, {0} * {0} % 16)", i));
   for (const char* query :
-       {"count(*) FROM member m JOIN vote v ON v.member = m.id JOIN task t ON t.no = v.task WHERE t.team = "
-        "m.team "
-        "AND t.no < 6",
-        "count(*) FROM member m JOIN task t ON t.team = m.team JOIN vote v ON v.member = m.id AND v.task = "
-        "t.no "
-        "AND v.team = m.team",
-        "m.id, t.no FROM member m JOIN task t ON t.team = m.team JOIN vote v ON v.member = m.id AND v.task = "
-        "t.no",
-        "m.id FROM member m, task t, vote v WHERE v.member = m.id AND t.no = v.task AND t.team = m.team AND "
-        "m.id < 30 OR v.member = m.id AND t.no = v.task AND t.team = m.team AND t.no = 3"}) {
+       {"count(*) FROM member m JOIN vote v ON v.member = m.id JOIN task t ON t.no = v.task "
+        "WHERE t.team = m.team AND t.no < 6",
+        "count(*) FROM member m JOIN task t ON t.team = m.team "
+        "JOIN vote v ON v.member = m.id AND v.task = t.no AND v.team = m.team",
+        "m.id, t.no FROM member m JOIN task t ON t.team = m.team "
+        "JOIN vote v ON v.member = m.id AND v.task = t.no",
+        "m.id FROM member m, task t, vote v WHERE v.member = m.id AND t.no = v.task AND t.team = m.team "
+        "AND m.id < 30 OR v.member = m.id AND t.no = v.task AND t.team = m.team AND t.no = 3"}) {
     const SelectStmt select = parse(std::string("SELECT ") + query);
     const std::string expected = result_of_written_joins(select);
     const VisitScope scope(*txn_);

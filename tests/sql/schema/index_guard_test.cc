@@ -24,6 +24,7 @@ TEST(IndexGuard, StandsWhereAnExpressionHasChangedItsMeaning) {
       {Current, "(id) WHERE meta -> 'stars' > '3'::JSONB"},
       {Current, "(id) WHERE seen = 1 AND meta #> '{a,b}' <= meta"},
       {Current, "(id) WHERE TO_JSONB(id) BETWEEN '1'::JSONB AND '5'::JSONB"},
+      {Current, "(id) WHERE JSON_QUERY(title::JSON, '$.stars') > '3'::JSONB"},
       {Current, "(id) WHERE meta - 'a' < ANY (ARRAY['{}'::JSONB])"},
       {Current, "((GREATEST(COALESCE(meta, '1'::JSONB), '2'::JSONB)::TEXT))"},
       {Current, "((good::TEXT))"},
@@ -42,6 +43,22 @@ TEST(IndexGuard, StandsWhereAnExpressionHasChangedItsMeaning) {
     EXPECT_EQ(least_state(*table, table->indexes[0]), least) << definition;
     connection.execute("DROP INDEX i");
   }
+}
+
+// An older version may know one guard and not the other, and rewrites the record when a column is added.
+TEST(IndexGuard, TellsWhatOlderVersionsMadeOfAnIndex) {
+  using enum IndexState;
+  const std::string sql = "a > '9'::JSONB", ours = with_guard({sql, Current});
+  const auto inner = ours.substr(ours.find("CASE", 1), ours.rfind(" ELSE") - ours.find("CASE", 1));
+  const std::pair<std::string, IndexState> cases[] = {
+      {sql, Outdated},  {with_guard({sql, Bytewise}), Bytewise}, {ours, Current},
+      {inner, Current}, {with_guard({inner, Failed}), Failed},   {with_guard({inner, Kept}), Kept},
+  };
+  for (const auto& [stored, state] : cases) {
+    EXPECT_EQ(without_guard(stored).sql, sql) << stored;
+    EXPECT_EQ(without_guard(stored).state, state) << stored;
+  }
+  EXPECT_TRUE(ours.starts_with("CASE WHEN TRUE = 1 THEN ")) << ours;
 }
 
 }  // namespace

@@ -249,7 +249,7 @@ std::vector<SourceRows> JoinReader::source_rows() const {
   return rows;
 }
 
-bool JoinReader::can_keep(uint32_t source) {
+bool JoinReader::try_to_keep(uint32_t source) {
   if (!sources_[source].is_kept) keep(source, most_kept_bytes());
   return sources_[source].is_kept;
 }

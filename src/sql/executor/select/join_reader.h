@@ -65,10 +65,10 @@ class JoinReader {
   // Else what stands below may be called.
   bool keep_sources();
 
-  // The source to begin with, since it need not be kept: the largest where the plan leaves a choice. Keeps it
-  // all the same, unless it takes too much memory.
+  // The source to begin with, since it need not be kept: the largest where the plan leaves a choice.
   uint32_t first() const noexcept { return first_; }
-  bool can_keep(uint32_t source);
+  // Keeps it all the same. False if that takes too much memory.
+  bool try_to_keep(uint32_t source);
   // For the one with which the join does begin.
   void hand_to(uint32_t source, const BatchSink& sink);
 

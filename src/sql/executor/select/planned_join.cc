@@ -43,7 +43,7 @@ class PlannedJoin::Run {
   static std::vector<JoinStep> arrange(const JoinPlan& plan, JoinReader& reader) {
     const uint32_t first = reader.first();
     auto steps = arrange_steps(plan, first, reader.source_rows());
-    const bool is_possible = steps.front().source == first || reader.can_keep(first);
+    const bool is_possible = steps.front().source == first || reader.try_to_keep(first);
     return is_possible ? steps : arrange_steps(plan, first, reader.source_rows());
   }
 
