@@ -34,9 +34,10 @@ bool may_hold(const SlotFile& file, const KeyRef& key) {
 }
 
 // Whoever works with a database may write to it and read its key file, so the more closed of the two tells
-// who that is. Where each is for a group of its own, that of the key file gets the stores, since nobody else
-// may read the keys. The key file may be read-only, but not these.
+// who that is. Where they have different owners, and each is for a group of its own, that of the key file
+// gets the stores: nobody else may read the keys. The key file may be read-only, but not these.
 FileRights rights_of_stores(const FileRights& database, const FileRights& key_file) {
+  if (database.owner == key_file.owner) return database.within(key_file);
   const mode_t readers = key_file.permissions & 0444, users = readers | readers >> 1;
   const bool may_all_write = (users & ~database.permissions) == 0;
   return may_all_write ? FileRights{users, key_file.owner, key_file.group} : database.within(key_file);
