@@ -5,7 +5,7 @@
 
 namespace vorlane {
 
-// The order of whole JSONB values, as PostgreSQL has it: null, texts, numbers, false, true, arrays, objects.
+// The order of whole JSONB values: null, texts, numbers, false, true, arrays, objects.
 // Of two arrays or objects the shorter one comes first, else the first children that differ decide; those of
 // an object are its keys and values. 1 and 1.0 are equivalent, though `=` tells them apart.
 //

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <compare>
-#include <functional>
 #include <numeric>
 #include <optional>
 #include <utility>
@@ -211,9 +210,9 @@ void place_conditions(const JoinPlan& plan, const Order& order, std::vector<Join
 }
 
 // The columns that must be equal by this condition. Nothing: it says something else.
-std::optional<std::pair<uint32_t, uint32_t>> find_equal_columns(const JoinCondition& condition) {
-  if (!is_equality(&condition) || condition.sources.size() != 2) return std::nullopt;
-  const auto& equality = *condition.expr.as<BinaryExpr>();
+std::optional<std::pair<uint32_t, uint32_t>> find_equal_columns(const JoinCondition* condition) {
+  if (!is_equality(condition) || condition->sources.size() != 2) return std::nullopt;
+  const auto& equality = *condition->expr.as<BinaryExpr>();
   const auto *left = equality.left->as<InputRefExpr>(), *right = equality.right->as<InputRefExpr>();
   if (left == nullptr || right == nullptr) return std::nullopt;
   return std::pair(left->index, right->index);
@@ -229,7 +228,7 @@ const JoinCondition* find_id(const JoinPlan& plan, const JoinStep& step) {
            source.table->primary_key == std::vector{ColumnPosition(column - source.first_column)};
   };
   for (const JoinCondition* condition : step.conditions) {
-    const auto columns = find_equal_columns(*condition);
+    const auto columns = find_equal_columns(condition);
     if (!columns) continue;
     const auto names_id_of = [&](uint32_t source) {
       return is_id(columns->first, source) || is_id(columns->second, source);

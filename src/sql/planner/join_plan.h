@@ -91,8 +91,9 @@ struct JoinPlan {
   std::vector<Link> links;
   std::vector<Bound> bounds;
   Order order = Order::Written;
-  bool may_multiply =
-      false;  // Written joins by columns of no key. Where the rows tell that, a run restores it
+  // Written joins sources by columns that are no key of either. Each run asks the rows whether another order,
+  // restored, is far better.
+  bool may_multiply = false;
   // Where the first rows of the block are what the joins make of the first rows of one source. Without ORDER
   // BY these are the first as they come, and the orders are empty.
   struct FirstRows {
