@@ -218,27 +218,22 @@ std::optional<std::pair<uint32_t, uint32_t>> find_equal_columns(const JoinCondit
   return std::pair(left->index, right->index);
 }
 
-// To look up anything beside an id only takes time: an order has one, whatever is said of its tenant, and its
-// lines belong to no other order. Null: there is none, or the lines must have something of a third source,
-// too.
-const JoinCondition* find_id(const JoinPlan& plan, const JoinStep& step) {
-  const auto is_id = [&](uint32_t column, uint32_t number) {
+// An equality with an id that no two rows of its side have: that of the step's own source, or of the only one
+// before it. To look up more only takes time, since an order has one id, whatever is said of its tenant, and
+// its lines belong to no other order. May be null.
+const JoinCondition* find_id(const JoinPlan& plan, std::span<const JoinStep> before, const JoinStep& step) {
+  const auto names_id_of = [&](uint32_t column, uint32_t number) {
     const JoinPlan::Source& source = plan.sources[number];
     return source.table != nullptr &&
            source.table->primary_key == std::vector{ColumnPosition(column - source.first_column)};
   };
   for (const JoinCondition* condition : step.conditions) {
     const auto columns = find_equal_columns(condition);
-    if (!columns) continue;
-    const auto names_id_of = [&](uint32_t source) {
-      return is_id(columns->first, source) || is_id(columns->second, source);
-    };
-    const auto joins_no_third = [&](const JoinCondition* other) {
-      return !is_equality(other) || other->sources == condition->sources;
-    };
-    if (names_id_of(step.source) || (std::ranges::any_of(condition->sources, names_id_of) &&
-                                     std::ranges::all_of(step.conditions, joins_no_third)))
-      return condition;
+    if (!columns || !std::ranges::binary_search(condition->sources, step.source)) continue;
+    for (const uint32_t source : condition->sources)
+      if ((source == step.source || before.size() == 1) &&
+          (names_id_of(columns->first, source) || names_id_of(columns->second, source)))
+        return condition;
   }
   return nullptr;
 }
@@ -278,7 +273,7 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
                      .width = plan.width + numbers});
   }
   place_conditions(plan, *order, steps);
-  for (JoinStep& step : steps) step.id = find_id(plan, step);
+  for (size_t i = 1; i < steps.size(); ++i) steps[i].id = find_id(plan, std::span(steps).first(i), steps[i]);
   choose_columns(plan, steps);
   return steps;
 }

@@ -20,7 +20,7 @@ struct JoinStep {
   uint32_t first_column = 0, end_column = 0;  // where the source's columns stand
   uint32_t number_column = 0;                 // and the number of its row, if the rows are so wide
   uint32_t width = 0;
-  const JoinCondition* id = nullptr;  // the equality with an id, where no other one leaves out more pairs
+  const JoinCondition* id = nullptr;  // an equality with an id, which is looked up alone; may be null
 
   bool adds(uint32_t column) const noexcept { return column >= first_column && column < end_column; }
 };
