@@ -167,13 +167,15 @@ Order linked_order(const JoinPlan& plan, uint32_t first, std::span<const SourceR
   return best;
 }
 
-// Another order than the written one, whose rows are to be sorted back then, where that is far better.
+// Another order than the written one, where that is far better. Its rows are kept then, and sorted back, so
+// they must not be many.
 std::optional<Order> find_shorter_order(const JoinPlan& plan, std::span<const SourceRows> rows) {
   if (!plan.may_multiply) return std::nullopt;
   const double pairs = count_pairs(plan, written_order(plan), rows);
   if (!is_long(pairs, rows)) return std::nullopt;
   Order order = linked_order(plan, 0, rows);
-  if (count_pairs(plan, order, rows) >= pairs / kWorthwhile) return std::nullopt;
+  const double fewer = count_pairs(plan, order, rows);
+  if (is_long(fewer, rows) || fewer >= pairs / kWorthwhile) return std::nullopt;
   return order;
 }
 
