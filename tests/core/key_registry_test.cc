@@ -1,5 +1,6 @@
 #include "core/key_registry.h"
 
+#include <fmt/format.h>
 #include <grp.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
