@@ -280,15 +280,12 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
   return steps;
 }
 
-bool multiplies_needlessly(const JoinPlan& plan) {
+NeedlessJoins find_needless_joins(const JoinPlan& plan) {
+  if (plan.sources.size() == 2) return {};
   const std::vector<SourceRows> unknown(plan.sources.size());
-  return count_loose(plan, linked_order(plan, 0, unknown)).first <
-         count_loose(plan, written_order(plan)).first;
-}
-
-bool may_multiply(const JoinPlan& plan) {
-  const std::vector<SourceRows> unknown(plan.sources.size());
-  return count_loose(plan, linked_order(plan, 0, unknown)) < count_loose(plan, written_order(plan));
+  const auto linked = count_loose(plan, linked_order(plan, 0, unknown));
+  const auto written = count_loose(plan, written_order(plan));
+  return {.of_unlinked = linked.first < written.first, .without_key = linked < written};
 }
 
 }  // namespace vorlane

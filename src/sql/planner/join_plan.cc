@@ -542,12 +542,15 @@ class JoinPlanner {
   // Two sides of any join may change places.
   void choose_order() {
     if (!are_safe(1, count()) || (count() > 2 && !has_only_inner_joins())) return;
-    if (!plan_.where_may_fail && !sees_row_order(select_, scope_, known_, supplied_))
+    if (!plan_.where_may_fail && !sees_row_order(select_, scope_, known_, supplied_)) {
       plan_.order = JoinPlan::Order::Any;
-    else if (multiplies_needlessly(plan_))
+      return;
+    }
+    const NeedlessJoins needless = find_needless_joins(plan_);
+    if (needless.of_unlinked)
       plan_.order = JoinPlan::Order::Restored;
     else
-      plan_.may_multiply = may_multiply(plan_);
+      plan_.may_multiply = needless.without_key;
   }
 
   std::optional<JoinPlan::FirstRows> find_first_rows() const {
