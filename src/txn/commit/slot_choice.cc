@@ -14,8 +14,7 @@ SlotChoice::SlotChoice(const FileHeader& header, const Key32& mac_key, bool v1_r
       throw StorageError(StorageError::SlotDowngradeDetected)
           .with_remedy(
               "a copy from before the upgrade needs the key file that was copied with it; first move aside "
-              "the "
-              "one that lies there");
+              "any other that lies there");
   if (!is_valid(slot())) place_ = 1 - place_;
   if (!is_valid(slot())) throw StorageError(StorageError::DatabaseCorrupted);
   check();
