@@ -4,10 +4,11 @@
 #include <compare>
 #include <numeric>
 #include <optional>
+#include <tuple>
 #include <utility>
 
 #include "base/ordered_set.h"
-#include "sql/value/rows_per_value.h"
+#include "sql/value/equal_rows.h"
 
 namespace vorlane {
 namespace {
@@ -76,26 +77,95 @@ Order written_order(const JoinPlan& plan) {
   return order;
 }
 
-// How many partners a row has by equalities alone: a client may have ten orders or a million.
-uint64_t count_partners(const JoinPlan& plan, uint32_t next, const std::vector<bool>& is_there,
-                        const SourceRows& rows) {
-  if (rows.kept == nullptr) return rows.count;
-  const JoinPlan::Source& source = plan.sources[next];
-  std::vector<uint32_t> columns;
-  for (const JoinCondition* condition : find_conditions(plan, next, is_there))
-    for (const uint32_t column : condition->columns)
-      if (is_equality(condition) && column - source.first_column < source.columns.size())
-        columns.push_back(column - source.first_column);
-  return count_rows_per_value(*rows.kept, columns);
+// The columns that must be equal by this condition. Nothing: it says something else.
+std::optional<std::pair<uint32_t, uint32_t>> find_equal_columns(const JoinCondition* condition) {
+  if (!is_equality(condition) || condition->sources.size() != 2) return std::nullopt;
+  const auto& equality = *condition->expr.as<BinaryExpr>();
+  const auto *left = equality.left->as<InputRefExpr>(), *right = equality.right->as<InputRefExpr>();
+  if (left == nullptr || right == nullptr) return std::nullopt;
+  return std::pair(left->index, right->index);
 }
+
+// The columns of two sources that must be equal, in the same order.
+struct EqualColumns {
+  std::vector<uint32_t> of_next, of_other;
+};
+
+EqualColumns find_equal_columns(const JoinPlan& plan, uint32_t next, uint32_t other) {
+  std::vector<bool> is_there(plan.sources.size());
+  is_there[other] = true;
+  const uint32_t begin = plan.sources[next].first_column, begin_of_other = plan.sources[other].first_column;
+  EqualColumns found;
+  for (const JoinCondition* condition : find_conditions(plan, next, is_there)) {
+    auto columns = find_equal_columns(condition);
+    if (!columns) continue;
+    if ((columns->first < columns->second) != (begin < begin_of_other))
+      std::swap(columns->first, columns->second);
+    found.of_next.push_back(columns->first - begin);
+    found.of_other.push_back(columns->second - begin_of_other);
+  }
+  return found;
+}
+
+// What a run knows of its sources. How many partners the rows of two have is worked out once.
+class SourceCounts {
+ public:
+  SourceCounts(const JoinPlan& plan, std::span<const SourceRows> rows)
+      : plan_(plan), rows_(rows), partners_(rows.size() * rows.size(), -1) {}
+
+  const SourceRows& operator[](uint32_t source) const { return rows_[source]; }
+  size_t size() const noexcept { return rows_.size(); }
+
+  double all_rows() const {
+    double count = 0;
+    for (const SourceRows& source : rows_) count += static_cast<double>(source.count);
+    return count;
+  }
+
+  // How many partners a row of those that are there has by equalities alone: a client may have ten orders or a
+  // million.
+  double count_partners(uint32_t next, const std::vector<bool>& is_there) {
+    auto fewest = static_cast<double>(rows_[next].count);
+    for (uint32_t other = 0; other < size(); ++other)
+      if (is_there[other]) fewest = std::min(fewest, count_partners(next, other));
+    return fewest;
+  }
+
+ private:
+  double count_partners(uint32_t next, uint32_t other) {
+    double& partners = partners_[next * size() + other];
+    if (partners < 0) partners = estimate_partners(next, other);
+    return partners;
+  }
+
+  // What is there has each client as often as it says itself, or, before it is read, as the next source does.
+  double estimate_partners(uint32_t next, uint32_t other) const {
+    const auto count = static_cast<double>(rows_[next].count);
+    const EqualColumns columns = find_equal_columns(plan_, next, other);
+    if (rows_[next].kept == nullptr || columns.of_next.empty()) return count;
+    const ColumnRows& rows = *rows_[next].kept;
+    if (rows_[other].kept != nullptr)
+      return count_equal_rows(rows, columns.of_next, *rows_[other].kept, columns.of_other);
+    if (has_given_key(plan_, other, [&](uint32_t giver) { return giver == next; }))
+      return count / static_cast<double>(std::max<uint64_t>(rows_[other].count, 1));
+    return count_equal_rows(rows, columns.of_next, rows, columns.of_next);
+  }
+
+  const JoinPlan& plan_;
+  const std::span<const SourceRows> rows_;
+  std::vector<double> partners_;  // of a row of the second source in the first; below 0: not known yet
+};
 
 // Each time the source with the best bond. Of several equalities, that by which a row has the fewest
 // partners; of equals, the one with the fewest rows.
-Order link_from(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows) {
+Order link_from(const JoinPlan& plan, uint32_t first, SourceCounts& rows) {
   struct Candidate {
-    uint64_t partners, rows;
+    double partners;
+    uint64_t rows;
     Order::iterator place;
-    auto operator<=>(const Candidate&) const = default;
+    bool operator<(const Candidate& other) const {
+      return std::tie(partners, rows, place) < std::tie(other.partners, other.rows, other.place);
+    }
   };
   Order order = written_order(plan);
   std::swap(order.front(), order[first]);
@@ -114,14 +184,14 @@ Order link_from(const JoinPlan& plan, uint32_t first, std::span<const SourceRows
     }
     if (best == Bond::Equality && candidates.size() > 1)
       for (Candidate& candidate : candidates)
-        candidate.partners = count_partners(plan, *candidate.place, is_there, rows[*candidate.place]);
-    std::iter_swap(next, std::ranges::min(candidates).place);
+        candidate.partners = rows.count_partners(*candidate.place, is_there);
+    std::iter_swap(next, std::min_element(candidates.begin(), candidates.end())->place);
   }
   return order;
 }
 
 // About how many rows come out of all steps together.
-double count_pairs(const JoinPlan& plan, const Order& order, std::span<const SourceRows> rows) {
+double count_pairs(const JoinPlan& plan, const Order& order, SourceCounts& rows) {
   std::vector<bool> is_there(order.size());
   is_there[order.front()] = true;
   auto made = static_cast<double>(rows[order.front()].count);
@@ -132,7 +202,7 @@ double count_pairs(const JoinPlan& plan, const Order& order, std::span<const Sou
     if (bond == Bond::ForeignKey)
       made *= count / std::max<uint64_t>(rows[*find_parent(plan, source, is_there)].count, 1);
     else if (bond == Bond::Equality)
-      made *= static_cast<double>(count_partners(plan, source, is_there, rows[source]));
+      made *= rows.count_partners(source, is_there);
     else if (bond != Bond::Key)
       made *= count;
     pairs += made;
@@ -145,14 +215,10 @@ double count_pairs(const JoinPlan& plan, const Order& order, std::span<const Sou
 constexpr double kWorthwhile = 4;
 
 // Whether an order makes far more pairs than there are rows.
-bool is_long(double pairs, std::span<const SourceRows> rows) {
-  double count = 0;
-  for (const SourceRows& source : rows) count += static_cast<double>(source.count);
-  return pairs > kWorthwhile * count;
-}
+bool is_long(double pairs, const SourceCounts& rows) { return pairs > kWorthwhile * rows.all_rows(); }
 
 // From `first`, whose rows need not be kept then, unless another one is far better.
-Order linked_order(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows) {
+Order linked_order(const JoinPlan& plan, uint32_t first, SourceCounts& rows) {
   if (rows.size() == 2) return {first, 1 - first};
   Order best = link_from(plan, first, rows);
   double pairs = count_pairs(plan, best, rows);
@@ -169,7 +235,7 @@ Order linked_order(const JoinPlan& plan, uint32_t first, std::span<const SourceR
 
 // Another order than the written one, where that is far better. Its rows are kept then, and sorted back, so
 // they must not be many.
-std::optional<Order> find_shorter_order(const JoinPlan& plan, std::span<const SourceRows> rows) {
+std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows) {
   if (!plan.may_multiply) return std::nullopt;
   const double pairs = count_pairs(plan, written_order(plan), rows);
   if (!is_long(pairs, rows)) return std::nullopt;
@@ -179,17 +245,15 @@ std::optional<Order> find_shorter_order(const JoinPlan& plan, std::span<const So
   return order;
 }
 
-// How many sources nothing holds together with those before them, and how many no key does.
-std::pair<size_t, size_t> count_loose(const JoinPlan& plan, const Order& order) {
+// How many sources nothing holds together with those before them.
+size_t count_unlinked(const JoinPlan& plan, const Order& order) {
   std::vector<bool> is_there(order.size());
-  size_t unlinked = 0, without_key = 0;
+  size_t count = 0;
   for (const uint32_t source : order) {
-    const Bond bond = find_bond(plan, source, is_there);
-    unlinked += bond == Bond::None;
-    without_key += bond > Bond::ForeignKey;
+    count += find_bond(plan, source, is_there) == Bond::None;
     is_there[source] = true;
   }
-  return {unlinked, without_key};
+  return count;
 }
 
 JoinType mirrored(JoinType type) noexcept {
@@ -209,15 +273,6 @@ void place_conditions(const JoinPlan& plan, const Order& order, std::vector<Join
       steps[step].conditions.push_back(&condition);
     }
   }
-}
-
-// The columns that must be equal by this condition. Nothing: it says something else.
-std::optional<std::pair<uint32_t, uint32_t>> find_equal_columns(const JoinCondition* condition) {
-  if (!is_equality(condition) || condition->sources.size() != 2) return std::nullopt;
-  const auto& equality = *condition->expr.as<BinaryExpr>();
-  const auto *left = equality.left->as<InputRefExpr>(), *right = equality.right->as<InputRefExpr>();
-  if (left == nullptr || right == nullptr) return std::nullopt;
-  return std::pair(left->index, right->index);
 }
 
 // An equality with an id that no two rows of its side have: that of the step's own source, or of the only one
@@ -259,10 +314,11 @@ void choose_columns(const JoinPlan& plan, std::vector<JoinStep>& steps) {
 }  // namespace
 
 std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows) {
-  std::optional<Order> order = find_shorter_order(plan, rows);
+  SourceCounts counts(plan, rows);
+  std::optional<Order> order = find_shorter_order(plan, counts);
   const bool restores = order || plan.order == JoinPlan::Order::Restored;
   if (!order)
-    order = plan.order == JoinPlan::Order::Written ? written_order(plan) : linked_order(plan, first, rows);
+    order = plan.order == JoinPlan::Order::Written ? written_order(plan) : linked_order(plan, first, counts);
   const auto numbers = static_cast<uint32_t>(restores ? order->size() : 0);
   std::vector<JoinStep> steps;
   steps.reserve(order->size());
@@ -280,12 +336,11 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
   return steps;
 }
 
-NeedlessJoins find_needless_joins(const JoinPlan& plan) {
-  if (plan.sources.size() == 2) return {};
-  const std::vector<SourceRows> unknown(plan.sources.size());
-  const auto linked = count_loose(plan, linked_order(plan, 0, unknown));
-  const auto written = count_loose(plan, written_order(plan));
-  return {.of_unlinked = linked.first < written.first, .without_key = linked < written};
+bool multiplies_unlinked(const JoinPlan& plan) {
+  const std::vector<SourceRows> rows(plan.sources.size());
+  SourceCounts unknown(plan, rows);
+  const size_t unlinked = count_unlinked(plan, written_order(plan));
+  return unlinked > 1 && count_unlinked(plan, linked_order(plan, 0, unknown)) < unlinked;
 }
 
 }  // namespace vorlane

@@ -36,11 +36,7 @@ struct SourceRows {
 // `first`, which is 0 where the plan's order is the written one.
 std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows);
 
-// How the written order multiplies sources where another one would not.
-struct NeedlessJoins {
-  bool of_unlinked = false;  // nothing links a source with those before it,
-  bool without_key = false;  // or only columns that are no key do
-};
-NeedlessJoins find_needless_joins(const JoinPlan& plan);
+// Whether the written order joins a source to others that nothing links it with, and another order would not.
+bool multiplies_unlinked(const JoinPlan& plan);
 
 }  // namespace vorlane

@@ -544,13 +544,10 @@ class JoinPlanner {
     if (!are_safe(1, count()) || (count() > 2 && !has_only_inner_joins())) return;
     if (!plan_.where_may_fail && !sees_row_order(select_, scope_, known_, supplied_)) {
       plan_.order = JoinPlan::Order::Any;
-      return;
+    } else if (count() > 2) {
+      plan_.may_multiply = !multiplies_unlinked(plan_);
+      if (!plan_.may_multiply) plan_.order = JoinPlan::Order::Restored;
     }
-    const NeedlessJoins needless = find_needless_joins(plan_);
-    if (needless.of_unlinked)
-      plan_.order = JoinPlan::Order::Restored;
-    else
-      plan_.may_multiply = needless.without_key;
   }
 
   std::optional<JoinPlan::FirstRows> find_first_rows() const {

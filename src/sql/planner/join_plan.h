@@ -91,8 +91,8 @@ struct JoinPlan {
   std::vector<Link> links;
   std::vector<Bound> bounds;
   Order order = Order::Written;
-  // Written joins sources by columns that are no key of either. Each run asks the rows whether another order,
-  // restored, is far better.
+  // Written, though other orders would do. Each run asks the rows whether one of these, restored, is far
+  // better: all students and all courses of a school are many pairs.
   bool may_multiply = false;
   // Where the first rows of the block are what the joins make of the first rows of one source. Without ORDER
   // BY these are the first as they come, and the orders are empty.

@@ -226,6 +226,8 @@ TEST_F(Join, TriesFewPairsOutsideOfARange) {
 
 // By its team alone, each member would meet a fifth of all tasks.
 TEST_F(Join, LetsNoColumnOfFewValuesMultiplyRows) {
+  run("CREATE TABLE team (id INTEGER PRIMARY KEY)");
+  run("INSERT INTO team VALUES (0), (1), (2), (3), (4)");
   run("CREATE TABLE member (id INTEGER PRIMARY KEY, team INTEGER)");
   run("CREATE TABLE task (team INTEGER, no INTEGER, PRIMARY KEY (team, no))");
   run("CREATE TABLE vote (id INTEGER PRIMARY KEY, team INTEGER, member INTEGER, task INTEGER)");
@@ -239,6 +241,8 @@ TEST_F(Join, LetsNoColumnOfFewValuesMultiplyRows) {
         "count(*) FROM member m JOIN task t ON t.team = m.team "
         "JOIN vote v ON v.member = m.id AND v.task = t.no AND v.team = m.team",
         "m.id, t.no FROM member m JOIN task t ON t.team = m.team "
+        "JOIN vote v ON v.member = m.id AND v.task = t.no",
+        "m.id, t.no FROM team JOIN member m ON m.team = team.id JOIN task t ON t.team = team.id "
         "JOIN vote v ON v.member = m.id AND v.task = t.no",
         "m.id FROM member m, task t, vote v WHERE v.member = m.id AND t.no = v.task AND t.team = m.team "
         "AND m.id < 30 OR v.member = m.id AND t.no = v.task AND t.team = m.team AND t.no = 3"}) {
