@@ -8,7 +8,8 @@
 
 namespace vorlane {
 
-// An order of rows by some of their columns, all the same way round, with NULL as the smallest value.
+// An order of rows by some of their columns, as `TreeKeys` has them, all the same way round, with NULL as the
+// smallest value.
 struct ColumnOrder {
   enum Use : uint8_t {
     Whole,  // equal rows stay in the order in which they are read
@@ -25,12 +26,12 @@ struct ColumnOrder {
   bool is_rest_computed = false;  // what decides behind a Beginning: so it may fail
 };
 
-// Whether the keys of a column's values, made under this collation, lie in the order in which ORDER BY puts
-// the values. The two zeros of a REAL are equal, but have two keys.
-inline bool sorts_as_stored(const TableColumn& column, Collation collation) {
+// Whether the keys of a column's values lie in the order in which ORDER BY puts the values, if they are made
+// under its collation. The two zeros of a REAL are equal, but have two keys.
+inline bool sorts_as_stored(const TableColumn& column) {
   const ValueTag type = column.data_type.tag;
-  return column.comparison_collation() == collation && type != ValueTag::Interval &&
-         type != ValueTag::Jsonb && type != ValueTag::Array && type != ValueTag::Vector;
+  return type != ValueTag::Interval && type != ValueTag::Jsonb && type != ValueTag::Array &&
+         type != ValueTag::Vector;
 }
 
 }  // namespace vorlane

@@ -16,9 +16,6 @@ namespace {
 
 using Columns = std::span<const KnownColumn>;
 
-// Far below what LIKE refuses.
-constexpr size_t kShortPattern = 1000;
-
 bool is_column_of(ValueTag type, const Expr& expr, Columns columns) {
   const auto* column = expr.as<InputRefExpr>();
   return column != nullptr && column->index < columns.size() && columns[column->index].type() == type;
@@ -40,10 +37,24 @@ bool is_safe_call(const FunctionCall& call, Columns columns) {
          !call.distinct && !call.filter && is_column_of(ValueTag::Text, call.args.front(), columns);
 }
 
+// What a document has under a name or a number: `doc -> 'a' ->> 0`.
+bool is_safe_look_up(const BinaryExpr& look_up, Columns columns) {
+  check_stack();
+  if ((look_up.op != BinOp::JsonGet && look_up.op != BinOp::JsonGetText) ||
+      (!literal_of(ValueTag::Text, *look_up.right) && !literal_of(ValueTag::Integer, *look_up.right)))
+    return false;
+  const auto* outer = look_up.left->as<BinaryExpr>();
+  if (outer != nullptr) return outer->op == BinOp::JsonGet && is_safe_look_up(*outer, columns);
+  return is_column_of(ValueTag::Jsonb, *look_up.left, columns) ||
+         is_column_of(ValueTag::Json, *look_up.left, columns);
+}
+
 bool is_safe_like(const LikeExpr& like, Columns columns) {
   const Value* pattern = literal_of(ValueTag::Text, *like.pattern);
+  const auto* function = like.operand->as<FunctionExpr>();
   return !like.escape && pattern != nullptr && pattern->as_text().size() <= kShortPattern &&
-         is_column_of(ValueTag::Text, *like.operand, columns);
+         (function != nullptr ? is_safe_call(*function->call, columns)
+                              : is_column_of(ValueTag::Text, *like.operand, columns));
 }
 
 bool is_operand(const Expr& expr, Columns columns) {
@@ -61,7 +72,8 @@ bool is_operand(const Expr& expr, Columns columns) {
     case ExprKind::InputRef:
       return expr.as<InputRefExpr>()->index < columns.size();
     case ExprKind::Binary:
-      return is_safe_division(*expr.as<BinaryExpr>(), columns);
+      return is_safe_division(*expr.as<BinaryExpr>(), columns) ||
+             is_safe_look_up(*expr.as<BinaryExpr>(), columns);
     case ExprKind::Function:
       return is_safe_call(*expr.as<FunctionExpr>()->call, columns);
     default:
