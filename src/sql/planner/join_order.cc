@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/ordered_set.h"
+#include "sql/planner/column_condition.h"
 #include "sql/value/equal_rows.h"
 
 namespace vorlane {
@@ -78,10 +79,10 @@ Order written_order(const JoinPlan& plan) {
 }
 
 // The columns that must be equal by this condition. Nothing: it says something else.
-std::optional<std::pair<uint32_t, uint32_t>> find_equal_columns(const JoinCondition* condition) {
-  if (!is_equality(condition) || condition->sources.size() != 2) return std::nullopt;
-  const auto& equality = *condition->expr.as<BinaryExpr>();
-  const auto *left = equality.left->as<InputRefExpr>(), *right = equality.right->as<InputRefExpr>();
+std::optional<std::pair<uint32_t, uint32_t>> find_equal_columns(const Expr& condition) {
+  const auto* equality = condition.as<BinaryExpr>();
+  if (equality == nullptr || equality->op != BinOp::Eq) return std::nullopt;
+  const auto *left = equality->left->as<InputRefExpr>(), *right = equality->right->as<InputRefExpr>();
   if (left == nullptr || right == nullptr) return std::nullopt;
   return std::pair(left->index, right->index);
 }
@@ -97,7 +98,7 @@ EqualColumns find_equal_columns(const JoinPlan& plan, uint32_t next, uint32_t ot
   const uint32_t begin = plan.sources[next].first_column, begin_of_other = plan.sources[other].first_column;
   EqualColumns found;
   for (const JoinCondition* condition : find_conditions(plan, next, is_there)) {
-    auto columns = find_equal_columns(condition);
+    auto columns = condition->sources.size() == 2 ? find_equal_columns(condition->expr) : std::nullopt;
     if (!columns) continue;
     if ((columns->first < columns->second) != (begin < begin_of_other))
       std::swap(columns->first, columns->second);
@@ -275,22 +276,27 @@ void place_conditions(const JoinPlan& plan, const Order& order, std::vector<Join
   }
 }
 
-// An equality with an id that no two rows of its side have: that of the step's own source, or of the only one
-// before it. To look up more only takes time, since an order has one id, whatever is said of its tenant, and
-// its lines belong to no other order. May be null.
+// An equality with an id that no two rows of its side have, or an OR of such: that of the step's own source,
+// or of the only one before it. To look up more only takes time, since an order has one id, whatever is said
+// of its tenant, and its lines belong to no other order. May be null.
 const JoinCondition* find_id(const JoinPlan& plan, std::span<const JoinStep> before, const JoinStep& step) {
-  const auto names_id_of = [&](uint32_t column, uint32_t number) {
+  const auto is_id_of = [&](uint32_t column, uint32_t number) {
     const JoinPlan::Source& source = plan.sources[number];
     return source.table != nullptr &&
            source.table->primary_key == std::vector{ColumnPosition(column - source.first_column)};
   };
   for (const JoinCondition* condition : step.conditions) {
-    const auto columns = find_equal_columns(condition);
-    if (!columns || !std::ranges::binary_search(condition->sources, step.source)) continue;
-    for (const uint32_t source : condition->sources)
-      if ((source == step.source || before.size() == 1) &&
-          (names_id_of(columns->first, source) || names_id_of(columns->second, source)))
+    if (condition->sources.size() != 2 || !std::ranges::binary_search(condition->sources, step.source))
+      continue;
+    const std::vector<const Expr*> parts = split_disjuncts(condition->expr);
+    for (const uint32_t source : condition->sources) {
+      const auto names_id = [&](const Expr* part) {
+        const auto columns = find_equal_columns(*part);
+        return columns && (is_id_of(columns->first, source) || is_id_of(columns->second, source));
+      };
+      if ((source == step.source || before.size() == 1) && std::ranges::all_of(parts, names_id))
         return condition;
+    }
   }
   return nullptr;
 }

@@ -8,6 +8,8 @@
 
 namespace vorlane {
 
+struct LaterEquality;
+
 // One more source joins the rows of those before it. On their way through the steps, rows are as wide as all
 // sources, with NULL for what has not come yet or is read no more. Where their order is to be restored, the
 // number of the row of each source follows.
@@ -20,7 +22,8 @@ struct JoinStep {
   uint32_t first_column = 0, end_column = 0;  // where the source's columns stand
   uint32_t number_column = 0;                 // and the number of its row, if the rows are so wide
   uint32_t width = 0;
-  const JoinCondition* id = nullptr;  // an equality with an id, which is looked up alone; may be null
+  const JoinCondition* id = nullptr;     // an equality with an id, which is looked up alone; may be null
+  const LaterEquality* later = nullptr;  // serves where no condition leads to partners; may be null
 
   bool adds(uint32_t column) const noexcept { return column >= first_column && column < end_column; }
 };

@@ -12,6 +12,7 @@
 #include "sql/eval/comparison.h"
 #include "sql/eval/stands_still.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/equalities.h"
 #include "sql/planner/fold_constants.h"
 #include "sql/planner/join_order.h"
 #include "sql/planner/null_rejection.h"
@@ -113,7 +114,10 @@ class JoinPlanner {
   JoinPlan plan() && {
     read_conditions();
     for (uint32_t join = 1; join < count(); ++join) {
-      for (const JoinCondition& condition : plan_.sources[join].on) add_links(condition, join);
+      for (const JoinCondition& condition : plan_.sources[join].on) {
+        add_links(condition, join);
+        add_either_links(condition, join);
+      }
       add_bounds(join);
     }
     pass_constants_on();
@@ -241,6 +245,8 @@ class JoinPlanner {
                           (is_safe_condition(condition.expr, known_) || can_stand_in_and(condition.expr));
     }
     find_sources(condition, scope);
+    if (condition.is_safe && condition.sources.size() > 1)
+      condition.expr = with_equalities(std::move(condition.expr));
     return condition;
   }
 
@@ -386,6 +392,31 @@ class JoinPlanner {
     };
     add(*equality->left, *equality->right);
     add(*equality->right, *equality->left);
+  }
+
+  // ON m.id = f.sender OR m.id = f.receiver: each part leads to rows of the same table.
+  void add_either_links(const JoinCondition& condition, uint32_t join) {
+    if (!is_disjunction(condition.expr) || condition.sources.size() != 2 || is_lateral(join) ||
+        !has_safe_conditions(plan_.sources[join]))
+      return;
+    const std::vector<const Expr*> parts = split_disjuncts(condition.expr);
+    for (const uint32_t to : condition.sources) {
+      JoinPlan::EitherLink links;
+      for (const Expr* part : parts)
+        if (auto link = find_link_in(*part, to, condition, join)) links.push_back(*std::move(link));
+      if (plan_.sources[to].table != nullptr && links.size() == parts.size())
+        plan_.either_links.push_back(std::move(links));
+    }
+  }
+
+  // By an equality that is true wherever this part of a condition is.
+  std::optional<JoinPlan::Link> find_link_in(const Expr& part, uint32_t to, const JoinCondition& condition,
+                                             uint32_t join) const {
+    for (const BinaryExpr* equality : find_equalities(part))
+      for (const auto& [side, key] :
+           {std::pair(&equality->left, &equality->right), std::pair(&equality->right, &equality->left)})
+        if (auto link = find_link(**side, **key, condition, join); link && link->to == to) return link;
+    return std::nullopt;
   }
 
   // Whether nothing that may fail is evaluated for the pairs that an equality refuses: `JoinKeys` says so.

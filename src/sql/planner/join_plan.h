@@ -74,6 +74,9 @@ struct JoinPlan {
     Expr key;
   };
 
+  // The same, unless one of these leads to the row. They have both sources in common.
+  using EitherLink = std::vector<Link>;
+
   // The same, unless its `column` is at most (LtEq) or at least (GtEq) the key of some row.
   struct Bound {
     Link link;
@@ -89,6 +92,7 @@ struct JoinPlan {
   std::vector<Source> sources;
   uint32_t width = 0;  // of a row of all sources
   std::vector<Link> links;
+  std::vector<EitherLink> either_links;
   std::vector<Bound> bounds;
   Order order = Order::Written;
   // Written, though other orders would do. Each run asks the rows whether one of these, restored, is far

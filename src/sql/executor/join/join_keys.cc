@@ -6,8 +6,10 @@
 #include <utility>
 
 #include "sql/eval/eval_batch.h"
+#include "sql/executor/join/later_equality.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/replace_columns.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/tree/expr_traits.h"
 
 namespace vorlane {
@@ -54,15 +56,43 @@ JoinKeys find_equalities(const JoinStep& step, IsWanted is_wanted) {
   return keys;
 }
 
-// A look-up for each part of an OR. Nothing when one of them has no equality.
+// TRUE or NULL.
+Expr are_all_true(std::vector<Expr> conditions) {
+  const Expr yes = LiteralExpr{Value::boolean(true)};
+  if (conditions.empty()) return yes;
+  CaseExpr truth;
+  truth.branches.push_back({conjoin(std::move(conditions)), yes});
+  return truth;
+}
+
+// What conditions say of each side alone, as an equality: rows for which that is true are partners of all
+// such rows on the other side. Nothing: they say nothing of that kind.
+std::optional<std::pair<Expr, Expr>> find_sides(std::span<const Expr* const> conditions,
+                                                const JoinStep& step) {
+  std::vector<Expr> left, right;
+  for (const Expr* condition : conditions)
+    if (const Side side = side_of(*condition, step); side != Side::Neither)
+      (side == Side::Left ? left : right).push_back(*condition);
+  if (left.empty() && right.empty()) return std::nullopt;
+  return std::pair(are_all_true(std::move(left)), are_all_true(std::move(right)));
+}
+
+// A look-up for each part of an OR. Nothing when one of them would find all rows, or none has an equality.
 std::optional<JoinKeys> find_alternatives(const Expr& condition, const JoinStep& step) {
   JoinKeys keys{.rest = step.conditions};
+  bool has_equality = false;
   for (const Expr* part : split_disjuncts(condition)) {
     keys.look_ups.emplace_back();
-    for (const Expr* conjunct : split_conjuncts(*part))
+    const std::vector<const Expr*> conjuncts = split_conjuncts(*part);
+    for (const Expr* conjunct : conjuncts)
       if (const auto equality = find_equality(*conjunct, step)) add_key(*equality, step, keys);
-    if (keys.look_ups.back().empty()) return std::nullopt;
+    has_equality |= !keys.look_ups.back().empty();
+    if (!keys.look_ups.back().empty()) continue;
+    const auto sides = find_sides(conjuncts, step);
+    if (!sides) return std::nullopt;
+    add_key({sides->first, sides->second, Collation::Binary}, step, keys);
   }
+  if (!has_equality) return std::nullopt;
   return keys;
 }
 
@@ -87,8 +117,11 @@ Side side_of(const Expr& expr, const JoinStep& step) {
   const bool reads_more = any_expr(expr, [&](const Expr& node) {
     const auto* column = node.as<InputRefExpr>();
     if (column == nullptr) return node_reads(node, Reads::AnewEachCall);
-    (step.adds(column->index) ? reads_right : reads_left) = true;
-    return column->index >= kFirstInputSlot;
+    const bool is_slot = column->index >= kFirstInputSlot;
+    if (is_slot && step.later == nullptr) return true;
+    for (const uint32_t read : is_slot ? std::span(step.later->slot_columns) : std::span(&column->index, 1))
+      (step.adds(read) ? reads_right : reads_left) = true;
+    return false;
   });
   if (reads_more || reads_left == reads_right) return Side::Neither;
   return reads_left ? Side::Left : Side::Right;
@@ -100,10 +133,8 @@ JoinKeys JoinKeys::find_columns(const JoinStep& step) {
 
 JoinKeys JoinKeys::find(const JoinStep& step) {
   if (step.id != nullptr && std::ranges::all_of(step.conditions, &JoinCondition::is_safe)) {
-    JoinKeys keys{.rest = step.conditions};
-    std::erase(keys.rest, step.id);
-    keys.look_ups.resize(1);
-    add_key(*find_equality(step.id->expr, step), step, keys);
+    JoinKeys keys = *find_alternatives(step.id->expr, step);
+    if (keys.look_ups.size() == 1) std::erase(keys.rest, step.id);
     return keys;
   }
   bool has_columns = false;
@@ -116,6 +147,11 @@ JoinKeys JoinKeys::find(const JoinStep& step) {
     if (auto alternatives = find_alternatives(condition->expr, step);
         alternatives && ask_more(*alternatives, keys))
       return *std::move(alternatives);
+  if (const auto later = step.later != nullptr ? find_equality(step.later->expr, step) : std::nullopt;
+      later && keys.look_ups.empty()) {
+    keys.look_ups.resize(1);
+    add_key(*later, step, keys);
+  }
   return keys;
 }
 

@@ -178,6 +178,7 @@ class JoinBlock final : public RowStream {
     const auto run_over_first = [this](uint64_t count, const BatchSink& result) {
       auto ran_over = RanOver::None;
       if (count > count_cheap_rows(searched_)) return ran_over;
+      join_->set_later(later_ ? &*later_ : nullptr);
       block_->run(
           [&](const BatchSink& rows) { ran_over = join_->run_over_first_rows(count, rows, &*sides_); },
           result);
@@ -216,6 +217,7 @@ class JoinBlock final : public RowStream {
 
  private:
   void hand_all_to(const BatchSink& sink) {
+    join_->set_later(later_ ? &*later_ : nullptr);
     block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, filter_ ? &*filter_ : nullptr); },
                 sink);
   }
@@ -254,6 +256,7 @@ class JoinBlock final : public RowStream {
 
   const std::vector<SourceColumn>& open_block() {
     filter_.reset();
+    later_.reset();
     page_.reset();
     join_plan_ = join_->plan();
     limit_to(join_plan_->lasts);
@@ -278,7 +281,10 @@ class JoinBlock final : public RowStream {
     const auto source = find_filtered_source(*prepared, *join_plan_, SuppliedRows::of(queries_.context));
     if (source && queries_.txn.limits.budget == nullptr)
       filter_ = {*source, [this](Batch& batch) { leave_out_rows(batch); }};
-    return block_.emplace(queries_, prepared, join_plan_->columns, join_plan_->scope).output();
+    later_ = find_later_equality(*prepared, *join_plan_, SuppliedRows::of(queries_.context));
+    block_.emplace(queries_, prepared, join_plan_->columns, join_plan_->scope);
+    if (later_) later_->slots = block_->slots();
+    return block_->output();
   }
 
   // The batch has the columns of the source. The block knows these only by their places behind the joins.
@@ -305,6 +311,7 @@ class JoinBlock final : public RowStream {
   std::optional<KeptSides> sides_;
   std::optional<OpenBlock> block_;
   std::optional<SourceFilter> filter_;             // of rows that are to be joined
+  std::optional<LaterEquality> later_;             // by which they are, as WHERE says
   std::optional<std::optional<PageByKeys>> page_;  // nothing: nobody has asked
 };
 

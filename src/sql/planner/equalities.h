@@ -1,0 +1,18 @@
+#pragma once
+
+#include "sql/tree/expr.h"
+
+namespace vorlane {
+
+// What is true for the same rows, with `=` where the text says that in other words. Whoever looks for
+// partners of a row so finds one form of all:
+//
+//   a.id IN (b.x, b.y)              a.id = b.x OR a.id = b.y
+//   a.x IS NOT DISTINCT FROM b.x    a.x = b.x OR a.x IS NULL AND b.x IS NULL
+//   NOT a.x <> b.x                  a.x = b.x
+//
+// A list of constants stays: to that, keys and indexes lead. It evaluates more than the condition, so that
+// must never fail, or nobody may hear of it.
+Expr with_equalities(Expr condition);
+
+}  // namespace vorlane
