@@ -1,7 +1,11 @@
 #include "sql/planner/safe_condition.h"
 
+#include <algorithm>
+#include <initializer_list>
 #include <ranges>
+#include <string_view>
 #include <utility>
+#include <vector>
 
 #include "sql/eval/bind_names.h"
 #include "sql/planner/column_condition.h"
@@ -16,69 +20,125 @@ namespace {
 
 using Columns = std::span<const KnownColumn>;
 
-bool is_column_of(ValueTag type, const Expr& expr, Columns columns) {
-  const auto* column = expr.as<InputRefExpr>();
-  return column != nullptr && column->index < columns.size() && columns[column->index].type() == type;
-}
+struct SafeCall {
+  std::string_view name;
+  std::initializer_list<ValueTag> arguments;  // it never fails for these types
+  ValueTag result;
+};
+
+// ABS fails for the least INTEGER, STRFTIME for infinity, and whatever expects a date for most texts. REPLACE
+// may make a text for which there is no memory.
+constexpr SafeCall kSafeCalls[] = {
+    {"ABS", {ValueTag::Real}, ValueTag::Real},
+    {"DATE", {ValueTag::Date}, ValueTag::Date},
+    {"DATE", {ValueTag::Timestamp}, ValueTag::Date},
+    {"INSTR", {ValueTag::Text, ValueTag::Text}, ValueTag::Integer},
+    {"LENGTH", {ValueTag::Text}, ValueTag::Integer},
+    {"LOWER", {ValueTag::Text}, ValueTag::Text},
+    {"LTRIM", {ValueTag::Text}, ValueTag::Text},
+    {"RTRIM", {ValueTag::Text}, ValueTag::Text},
+    {"SUBSTR", {ValueTag::Text, ValueTag::Integer}, ValueTag::Text},
+    {"SUBSTR", {ValueTag::Text, ValueTag::Integer, ValueTag::Integer}, ValueTag::Text},
+    {"SUBSTRING", {ValueTag::Text, ValueTag::Integer}, ValueTag::Text},
+    {"SUBSTRING", {ValueTag::Text, ValueTag::Integer, ValueTag::Integer}, ValueTag::Text},
+    {"TRIM", {ValueTag::Text}, ValueTag::Text},
+    {"UPPER", {ValueTag::Text}, ValueTag::Text},
+};
 
 const Value* literal_of(ValueTag type, const Expr& expr) {
   const auto* literal = expr.as<LiteralExpr>();
   return literal != nullptr && literal->value.tag() == type ? &literal->value : nullptr;
 }
 
-bool is_safe_division(const BinaryExpr& division, Columns columns) {
-  const Value* divisor = literal_of(ValueTag::Integer, *division.right);
-  return (division.op == BinOp::Div || division.op == BinOp::Mod) && divisor != nullptr &&
-         divisor->as_integer() > 0 && is_column_of(ValueTag::Integer, *division.left, columns);
+// Whether each value of the type has a text.
+bool has_text(ValueTag type) noexcept {
+  return is_number(type) || is_temporal(type) || type == ValueTag::Text || type == ValueTag::Boolean;
 }
 
-bool is_safe_call(const FunctionCall& call, Columns columns) {
-  return (call.name.view() == "LOWER" || call.name.view() == "UPPER") && call.args.size() == 1 &&
-         !call.distinct && !call.filter && is_column_of(ValueTag::Text, call.args.front(), columns);
+// What an operator gives for operands of these types, unless it may fail: two INTEGERs may be too large.
+std::optional<ValueTag> type_of_operation(const BinaryExpr& operation, ValueTag left, ValueTag right) {
+  if (operation.op == BinOp::Concat)
+    return has_text(left) && has_text(right) ? std::optional(ValueTag::Text) : std::nullopt;
+  if (operation.op == BinOp::JsonGet || operation.op == BinOp::JsonGetText) {
+    const bool is_document = left == ValueTag::Jsonb || left == ValueTag::Json;
+    const bool is_look_up =
+        literal_of(ValueTag::Text, *operation.right) || literal_of(ValueTag::Integer, *operation.right);
+    if (!is_document || !is_look_up) return std::nullopt;
+    return operation.op == BinOp::JsonGet ? left : ValueTag::Text;
+  }
+  if (!is_number(left) || !is_number(right)) return std::nullopt;
+  const bool is_whole = left == ValueTag::Integer && right == ValueTag::Integer;
+  switch (operation.op) {
+    case BinOp::Add:
+    case BinOp::Sub:
+    case BinOp::Mul:
+      return is_whole ? std::nullopt : std::optional(ValueTag::Real);
+    case BinOp::Div:
+    case BinOp::Mod: {
+      const Value* divisor = literal_of(ValueTag::Integer, *operation.right);
+      if (divisor == nullptr || divisor->as_integer() <= 0) return std::nullopt;
+      return left;
+    }
+    default:
+      return std::nullopt;
+  }
 }
 
-// What a document has under a name or a number: `doc -> 'a' ->> 0`.
-bool is_safe_look_up(const BinaryExpr& look_up, Columns columns) {
+// The type of what an expression gives beside NULL, where it fails for no row; ValueTag::Null for any type.
+std::optional<ValueTag> find_safe_type(const Expr& expr, Columns columns) {
   check_stack();
-  if ((look_up.op != BinOp::JsonGet && look_up.op != BinOp::JsonGetText) ||
-      (!literal_of(ValueTag::Text, *look_up.right) && !literal_of(ValueTag::Integer, *look_up.right)))
-    return false;
-  const auto* outer = look_up.left->as<BinaryExpr>();
-  if (outer != nullptr) return outer->op == BinOp::JsonGet && is_safe_look_up(*outer, columns);
-  return is_column_of(ValueTag::Jsonb, *look_up.left, columns) ||
-         is_column_of(ValueTag::Json, *look_up.left, columns);
-}
-
-bool is_safe_like(const LikeExpr& like, Columns columns) {
-  const Value* pattern = literal_of(ValueTag::Text, *like.pattern);
-  const auto* function = like.operand->as<FunctionExpr>();
-  return !like.escape && pattern != nullptr && pattern->as_text().size() <= kShortPattern &&
-         (function != nullptr ? is_safe_call(*function->call, columns)
-                              : is_column_of(ValueTag::Text, *like.operand, columns));
-}
-
-bool is_operand(const Expr& expr, Columns columns) {
-  check_stack();
+  std::vector<ValueTag> operands;
+  const auto may_fail = [&](const Expr& operand) {
+    const auto type = find_safe_type(operand, columns);
+    operands.push_back(type.value_or(ValueTag::Null));
+    return !type;
+  };
   switch (expr.kind()) {
     case ExprKind::Column:
     case ExprKind::QualifiedColumn:
-    case ExprKind::Literal:
-    case ExprKind::BoundColumn:
     case ExprKind::Parameter:
-      return true;
+      return ValueTag::Null;
+    case ExprKind::Literal:
+      return expr.as<LiteralExpr>()->value.tag();
+    case ExprKind::BoundColumn:
+      return expr.as<BoundColumnExpr>()->value.tag();
+    case ExprKind::InputRef: {
+      const uint32_t index = expr.as<InputRefExpr>()->index;
+      return index < columns.size() ? std::optional(columns[index].type()) : std::nullopt;
+    }
     case ExprKind::Collate:
     case ExprKind::Coalesce:
-      return !any_child(expr, [&](const Expr& child) { return !is_operand(child, columns); });
-    case ExprKind::InputRef:
-      return expr.as<InputRefExpr>()->index < columns.size();
+      if (any_child(expr, may_fail)) return std::nullopt;
+      return std::ranges::count(operands, operands.front()) == std::ssize(operands) ? operands.front()
+                                                                                    : ValueTag::Null;
     case ExprKind::Binary:
-      return is_safe_division(*expr.as<BinaryExpr>(), columns) ||
-             is_safe_look_up(*expr.as<BinaryExpr>(), columns);
-    case ExprKind::Function:
-      return is_safe_call(*expr.as<FunctionExpr>()->call, columns);
+      if (any_child(expr, may_fail)) return std::nullopt;
+      return type_of_operation(*expr.as<BinaryExpr>(), operands[0], operands[1]);
+    case ExprKind::Cast:
+      if (expr.as<CastExpr>()->data_type != DataType(ValueTag::Text) || any_child(expr, may_fail) ||
+          !has_text(operands[0]))
+        return std::nullopt;
+      return ValueTag::Text;
+    case ExprKind::Function: {
+      const FunctionCall& call = *expr.as<FunctionExpr>()->call;
+      if (call.distinct || call.filter || any_child(expr, may_fail)) return std::nullopt;
+      for (const SafeCall& safe : kSafeCalls)
+        if (safe.name == call.name.view() && std::ranges::equal(safe.arguments, operands)) return safe.result;
+      return std::nullopt;
+    }
     default:
-      return false;
+      return std::nullopt;
   }
+}
+
+bool is_operand(const Expr& expr, Columns columns) { return find_safe_type(expr, columns).has_value(); }
+
+bool is_safe_like(const LikeExpr& like, Columns columns) {
+  const Value* pattern = literal_of(ValueTag::Text, *like.pattern);
+  const Value* escape = like.escape ? literal_of(ValueTag::Text, *like.escape) : nullptr;
+  return (!like.escape || (escape != nullptr && escape->as_text().size() == 1)) && pattern != nullptr &&
+         pattern->as_text().size() <= kShortPattern &&
+         find_safe_type(*like.operand, columns) == ValueTag::Text;
 }
 
 // ANY and ALL fail over what is no array.
@@ -93,6 +153,15 @@ Expr guard(Expr first, Expr second) {
   CaseExpr guarded;
   guarded.branches.push_back({std::move(first), std::move(second)});
   return guarded;
+}
+
+// Whether it takes longer to test than what compares columns and constants.
+bool takes_long(const Expr& condition) {
+  return any_expr(condition, [](const Expr& node) {
+    const auto* binary = node.as<BinaryExpr>();
+    return is_search(node) || node.as<LikeExpr>() || node.as<FunctionExpr>() || node.as<CastExpr>() ||
+           (binary != nullptr && binary->op == BinOp::Concat);
+  });
 }
 
 bool is_truth_type(ValueTag type) noexcept { return type == ValueTag::Boolean || type == ValueTag::Integer; }
@@ -205,19 +274,19 @@ Expr with_safe_parts_first(Expr condition, Columns columns, const Expr* answered
     joined->right = make_box<Expr>(with_safe_parts_first(std::move(*joined->right), columns));
     return condition;
   }
-  std::vector<Expr> compared, searches, rest;
+  std::vector<Expr> compared, longer, rest;
   for (const Expr* part : split_conjuncts(condition)) {
     std::optional<Expr> safe_part = find_safe_part(*part, columns);
     if (safe_part != *part) rest.push_back(with_safe_parts_first(*part, columns));
     if (!safe_part || (answered != nullptr && *safe_part == *answered)) continue;
-    (has_search(*safe_part) ? searches : compared).push_back(*std::move(safe_part));
+    (takes_long(*safe_part) ? longer : compared).push_back(*std::move(safe_part));
   }
   std::optional<Expr> guarded;
   const auto put_first = [&](Expr part) {
     guarded = guarded ? guard(std::move(part), *std::move(guarded)) : std::move(part);
   };
   if (!rest.empty()) put_first(conjoin(std::move(rest)));
-  for (Expr& search : searches | std::views::reverse) put_first(std::move(search));
+  for (Expr& part : longer | std::views::reverse) put_first(std::move(part));
   if (!compared.empty()) put_first(conjoin(std::move(compared)));
   return guarded ? *std::move(guarded) : LiteralExpr{Value::boolean(true)};
 }

@@ -19,8 +19,8 @@ namespace vorlane {
 inline constexpr size_t kShortPattern = 1000;
 
 // Whether a condition never fails, whatever the row: it compares columns and constants. Of columns that it
-// knows by position, `columns` may tell more; with that, LIKE over a TEXT is safe too, and so are most
-// searches that an index answers.
+// knows by position, `columns` may tell more; with that, LIKE over a TEXT is safe too, and so are LOWER and
+// others over the right types, and most searches that an index answers.
 bool is_safe_condition(const Expr& expr, std::span<const KnownColumn> columns = {});
 // Whether there is a search in it, to answer which takes long without an index.
 bool has_search(const Expr& condition);
@@ -52,8 +52,8 @@ void add_conditions(std::vector<Expr> conditions, std::optional<Expr>& where);
 //   (id = 5 AND 1 / a > 0 OR id = 7) AND f(b)  CASE WHEN id = 5 OR id = 7 THEN ... AND f(b) END, where
 //                                              1 / a > 0 has a guard of its own
 //
-// Searches take longer than comparisons, so they come between the two. A safe part that is known to be true
-// may be left out: `answered`.
+// Searches and calls take longer than comparisons, so they come between the two. A safe part that is known to
+// be true may be left out: `answered`.
 Expr with_safe_parts_first(Expr condition, std::span<const KnownColumn> columns,
                            const Expr* answered = nullptr);
 // The same where only the number of columns is known,

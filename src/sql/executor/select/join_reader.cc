@@ -156,12 +156,15 @@ uint64_t JoinReader::partners_of_first_row() const {
   return partners;
 }
 
-// The first rows are looked up in the other tables one by one. To join all, each table is read, or those of
-// its rows to which others lead.
-bool JoinReader::saves_work(uint64_t count, bool is_again) const {
+bool JoinReader::saves_work(uint64_t count, bool is_again) {
   if (is_again && reads_others_whole()) return false;
+  return !is_table(plan_.first_rows->source) || is_less_work(count, false) || is_less_work(count, true);
+}
+
+// The first rows are looked up in the other tables one by one. To join all, each table is read, or those of
+// its rows to which others lead. `by_sample`: as some keys tell, and not the mean.
+bool JoinReader::is_less_work(uint64_t count, bool by_sample) {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
-  if (!is_table(first.source)) return true;
   const uint64_t partners = partners_of_first_row();
   uint64_t needed = first.leading ? count : count / partners;
   uint64_t work = 0, work_for_first = std::max(first.leading ? partners : 1, kRowsPerLookupOfFew);
@@ -171,7 +174,8 @@ bool JoinReader::saves_work(uint64_t count, bool is_again) const {
     uint64_t rows = passing;
     for (const JoinPlan::Link& link : plan_.links)
       if (link.to == source && is_table(source) && leads_to_rows(plan_, link))
-        rows = std::min(rows, expect_partners(link));
+        rows = std::min(rows,
+                        by_sample && source == first.source ? sample_partners(link) : expect_partners(link));
     if (source == first.source) {
       if (needed > rows / 2) return false;
       // Where others lead to one row in a thousand, as many of the first ones find no partner.
@@ -350,6 +354,19 @@ uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
   if (rows <= kLittleWork || !from.is_kept || from.passing_rows > kSampledKeys) return rows;
   const auto keys = find_keys(link, batches_of(from.kept_rows()));
   return keys ? std::min(rows, count_partners(link, *keys).value_or(rows)) : rows;
+}
+
+// The same, but at least what some of the keys tell, if the rows that have them are few: whom many follow has
+// written more than others.
+uint64_t JoinReader::sample_partners(const JoinPlan::Link& link) {
+  constexpr uint64_t kFewRows = 1000;
+  const uint64_t rows = expect_partners(link);
+  const JoinSource& from = sources_[link.from];
+  if (rows <= kLittleWork || !is_table(link.from) || from.passing_rows > kFewRows) return rows;
+  if (!from.is_kept) keep(link.from);
+  const auto keys = work_out_keys(link, batches_of(from.kept_rows()));
+  if (!keys || keys->empty()) return rows;
+  return std::max(rows, count_by_sample(link, ValueSet(*keys, queries_.cancel())));
 }
 
 // Whether it pays to read, or to make, only the rows with the keys of the other source.
@@ -607,12 +624,15 @@ bool JoinReader::suit_table(const JoinPlan::Link& link, std::span<const Value> k
 bool JoinReader::leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const {
   // All orders of a customer have the same one.
   const ValueSet different(keys, queries_.cancel());
-  if (different.size() <= kLittleWork) return false;
+  return different.size() > kLittleWork && count_by_sample(link, different) > sources_[link.to].all_rows / 2;
+}
+
+// About how many rows of a table have one of these keys, as some of them tell.
+uint64_t JoinReader::count_by_sample(const JoinPlan::Link& link, const ValueSet& keys) const {
   std::vector<Value> sample;
   for (size_t i = 0; i < kSampledKeys; ++i)
-    sample.push_back(different.members().at(i * different.size() / kSampledKeys));
-  const uint64_t rows = count_partners(link, sample).value_or(0);
-  return rows * different.size() / kSampledKeys > sources_[link.to].all_rows / 2;
+    sample.push_back(keys.members().at(i * keys.size() / kSampledKeys));
+  return count_partners(link, sample).value_or(0) * keys.size() / kSampledKeys;
 }
 
 // About how many rows of a table have one of these keys. Nothing: no tree tells.

@@ -16,6 +16,7 @@
 namespace vorlane {
 
 class KeptSides;
+class ValueSet;
 
 // A source of a join during one run.
 struct JoinSource {
@@ -55,7 +56,7 @@ class JoinReader {
 
   // Whether it is less work to join so many of the plan's `first_rows` than all. `is_again`: fewer were not
   // enough.
-  bool saves_work(uint64_t count, bool is_again) const;
+  bool saves_work(uint64_t count, bool is_again);
   // Makes this a join over so many of the first rows, if keys or an index lead to them.
   RanOver keep_first_rows(uint64_t count);
 
@@ -96,11 +97,13 @@ class JoinReader {
   uint64_t expect_rows(uint32_t source) const;
   uint64_t rows_that_narrow(uint32_t source) const;
   uint64_t expect_partners(const JoinPlan::Link& link) const;
+  uint64_t sample_partners(const JoinPlan::Link& link);
   bool narrows(const JoinPlan::Link& link) const;
   Work work_for(uint32_t source) const;
   bool should_keep(uint32_t source) const;
   std::optional<uint32_t> choose_next() const;
   uint64_t partners_of_first_row() const;
+  bool is_less_work(uint64_t count, bool by_sample);
   bool reads_others_whole() const;
   bool ends_join(uint32_t source) const;
   RanOver make_first_rows(uint64_t count);
@@ -123,6 +126,7 @@ class JoinReader {
   std::optional<std::vector<Value>> find_keys_in_left(const JoinPlan::Link& link, const Batch& left) const;
   bool suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const;
   bool leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const;
+  uint64_t count_by_sample(const JoinPlan::Link& link, const ValueSet& keys) const;
   std::optional<uint64_t> count_partners(const JoinPlan::Link& link, std::span<const Value> keys) const;
 
   const QueryContext& queries_;
