@@ -76,10 +76,10 @@ UnlockedKeyFile keys_without_file() {
 
 // Whoever restores a database may forget its key file, or leave that of another one in its place.
 StorageError with_key_remedy(const StorageError& error, const std::string& path) {
-  const bool is_of_another =
-      error.kind() == StorageError::KeyFileMismatch || error.kind() == StorageError::InvalidKeyFileMagic;
-  const int code = error.kind() == StorageError::Io ? error.io_error().code : EIO;
-  if (!is_of_another && code != ENOENT && code != 0) return error;  // 0: it has a wrong size or content
+  const bool may_be_wrong = error.kind() == StorageError::KeyFileMismatch ||
+                            error.kind() == StorageError::InvalidKeyFileMagic ||
+                            error.kind() == StorageError::Io;
+  if (!may_be_wrong || is_left_unread(error)) return error;
   return error.with_remedy(fmt::format(
       "the key file of this database belongs at {}; first move aside any other that lies there, since its "
       "own database may need it. A copy lies beside every backup, with the passphrase of that time, and "

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <filesystem>
 
 #include "base/byte_order.h"
@@ -61,6 +62,12 @@ std::string read_whole_file(const std::string& path, size_t size) {
     throw StorageError::io(fmt::format("{} changed size while it was being read", to_utf8_lossy(path)));
   bytes.pop_back();
   return bytes;
+}
+
+bool is_left_unread(const StorageError& error) {
+  if (error.kind() != StorageError::Io) return false;
+  const int code = error.io_error().code;
+  return code != ENOENT && code != 0;  // 0: it has a wrong size or content
 }
 
 }  // namespace vorlane

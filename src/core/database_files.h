@@ -33,4 +33,7 @@ bool has_keys(const FileHeader& header, const RootSubkeys& keys);
 // Reads a regular file that must have exactly this size.
 std::string read_whole_file(const std::string& path, size_t size);
 
+// Whether the system failed to read a file that is there, and may be the right one.
+bool is_left_unread(const StorageError& error);
+
 }  // namespace vorlane

@@ -59,9 +59,11 @@ const KeyFile& DatabaseCore::read_key_file() const {
     KeyFile::decode(bytes);  // says what is wrong with it, if it is no key file
     if (bytes != key_file_.encode()) throw StorageError(StorageError::KeyFileIntegrity);
   } catch (const StorageError& error) {
+    if (is_left_unread(error)) throw;
     throw error.with_remedy(
-        "put the key file back that lay there when the database was opened. Without it or a copy of it, "
-        "write the rows to a new database before this program ends");
+        "put the key file back that lay there when the database was opened; first move aside any other that "
+        "lies there now. Without the right one or a copy of it, write the rows to a new database before this "
+        "program ends");
   }
   return key_file_;
 }

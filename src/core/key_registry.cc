@@ -35,8 +35,13 @@ bool may_hold(const SlotFile& file, const KeyRef& key) {
 
 // Whoever works with a database may write to it and read its key file, so the more closed of the two tells
 // who that is. Where they have different owners, and each is for a group of its own, that of the key file
-// gets the stores: nobody else may read the keys. The key file may be read-only, but not these.
+// gets the stores: nobody else may read the keys. The key file may be read-only, but not these. One that was
+// moved away tells nothing, so the stores are for those who may write to the database.
 FileRights rights_of_stores(const FileRights& database, const FileRights& key_file) {
+  if (key_file.owner == FileRights::kCreator) {
+    const mode_t writers = database.permissions & 0222;
+    return {File::kForOwner.permissions | writers | writers << 1, database.owner, database.group};
+  }
   if (database.owner == key_file.owner) return database.within(key_file);
   const mode_t readers = key_file.permissions & 0444, users = readers | readers >> 1;
   const bool may_all_write = (users & ~database.permissions) == 0;

@@ -52,7 +52,8 @@ EmbedError EmbedError::backend(std::string_view message, std::shared_ptr<const v
 
 std::string_view MemError::remedy() const noexcept {
   if (kind_ == RegionForgotten)
-    return "a missing or older .vorlane-regions file can look like this, too; every backup has one";
+    return "a missing or older .vorlane-regions file can look like this, too; every backup has one. "
+           "Before you put it back, close the database and move aside any that lies there";
   return storage() != nullptr ? std::string_view(storage()->remedy()) : "";
 }
 

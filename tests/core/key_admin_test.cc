@@ -68,6 +68,31 @@ TEST_F(KeyAdminTest, NoticesAnotherKeyFile) {
   EXPECT_EQ(read_file(key_path()), bytes);
 }
 
+// Whoever is told to replace it may lose a newer one.
+TEST_F(KeyAdminTest, AsksForNoOtherKeyFileWhenTheSystemCannotReadIt) {
+  const auto remedy_of = [](const std::function<void()>& call) -> std::string {
+    try {
+      call();
+      return "no error";
+    } catch (const StorageError& error) {
+      return error.remedy();
+    }
+  };
+  std::shared_ptr<DatabaseCore> database;
+  const std::function<void()> calls[] = {[&] { database = builder_.open(); },
+                                         [&] { database->change_passphrase("old", "old"); }};
+  for (const auto& call : calls) {
+    {
+      const FailingReads fault({.path = key_path()});
+      EXPECT_EQ(remedy_of(call), "");
+    }
+    fs::rename(key_path(), key_path() + ".moved");
+    EXPECT_NE(remedy_of(call).find("move aside"), std::string::npos);
+    fs::rename(key_path() + ".moved", key_path());
+    call();
+  }
+}
+
 TEST_F(KeyAdminTest, SurvivesPowerCutsDuringAChange) {
   const std::string before = keep_files("before");
   std::shared_ptr<DatabaseCore> database;

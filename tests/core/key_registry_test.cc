@@ -66,7 +66,8 @@ TEST_F(KeyRegistryTest, KeepsKeysBesideTheKeyFile) {
 }
 
 // Root makes the stores of a database whose key file is somebody else's. Whoever could use both files goes
-// on, and only the owner of the database may get a store whose keys he cannot read.
+// on, and only the owner of the database may get a store whose keys he cannot read. While the key file is
+// moved away, nobody knows who can: then all may who write to the database.
 TEST_F(KeyRegistryTest, ShutsNobodyOutWhenRootMakesAStore) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   constexpr uid_t kOwner = 4711, kOwnerOfKeys = 4712, kOther = 4713;
@@ -79,29 +80,33 @@ TEST_F(KeyRegistryTest, ShutsNobodyOutWhenRootMakesAStore) {
     ASSERT_EQ(chown(path.c_str(), owner, group), 0);
   };
   const auto may = [](const std::string& path, int access) { return eaccess(path.c_str(), access) == 0; };
-  const auto check = [&](uid_t user, const std::vector<gid_t>& groups) {
+  const auto check = [&](uid_t user, const std::vector<gid_t>& groups, bool were_keys_away) {
     SCOPED_TRACE(testing::Message() << "user " << user << " in " << testing::PrintToString(groups));
     ASSERT_EQ(setgroups(groups.size(), groups.data()) + setegid(user) + seteuid(user), 0);
-    const bool reads_keys = may(keys, R_OK), could_work = reads_keys && may(database, R_OK | W_OK);
+    const bool reads_keys = may(keys, R_OK), writes = may(database, R_OK | W_OK);
     const bool reads_store = may(store, R_OK), can_work = may(store, R_OK | W_OK);
     ASSERT_EQ(seteuid(0) + setegid(0) + setgroups(0, nullptr), 0);
-    EXPECT_TRUE(can_work || !could_work);
-    EXPECT_TRUE(reads_keys || !reads_store || user == kOwner);
+    EXPECT_TRUE(can_work || !reads_keys || !writes);
+    EXPECT_TRUE(reads_keys || !reads_store || user == kOwner || (were_keys_away && writes));
   };
   fs::permissions(folder_ / "", fs::perms(0755));
   for (const mode_t of_database : {0600, 0640, 0644, 0660, 0664, 0666})
     for (const mode_t of_keys : {0400, 0640, 0644})
-      for (const gid_t group_of_keys : {kGroup, kOtherGroup}) {
-        SCOPED_TRACE(fmt::format("{:o}, keys {:o} of group {}", of_database, of_keys, group_of_keys));
-        give(database, of_database, kOwner, kGroup);
-        give(keys, of_keys, kOwnerOfKeys, group_of_keys);
-        make().reserve_region_key(1, {});
-        for (const uid_t user : {kOwner, kOwnerOfKeys, kOther})
-          for (const std::vector<gid_t>& groups :
-               {{}, {kGroup}, {kOtherGroup}, std::vector{kGroup, kOtherGroup}})
-            check(user, groups);
-        fs::remove(store);
-      }
+      for (const gid_t group_of_keys : {kGroup, kOtherGroup})
+        for (const bool are_keys_away : {false, true}) {
+          SCOPED_TRACE(fmt::format("{:o}, keys {:o} of group {}{}", of_database, of_keys, group_of_keys,
+                                   are_keys_away ? ", moved away" : ""));
+          give(database, of_database, kOwner, kGroup);
+          give(keys, of_keys, kOwnerOfKeys, group_of_keys);
+          if (are_keys_away) fs::rename(keys, keys + ".moved");
+          make().reserve_region_key(1, {});
+          if (are_keys_away) fs::rename(keys + ".moved", keys);
+          for (const uid_t user : {kOwner, kOwnerOfKeys, kOther})
+            for (const std::vector<gid_t>& groups :
+                 {{}, {kGroup}, {kOtherGroup}, std::vector{kGroup, kOtherGroup}})
+              check(user, groups, are_keys_away);
+          fs::remove(store);
+        }
 }
 
 TEST_F(KeyRegistryTest, NeedsKeysAndAStore) {

@@ -25,14 +25,22 @@ def move_to_lost():
         file.rename("lost" / file)
 
 
-def test_the_module_of_a_web_server_may_be_imported_before_a_fork(tmp_path, monkeypatch):
+def test_the_module_for_threads_in_a_forked_process(tmp_path, monkeypatch):
+    """It works if it was only imported before, and else fails at once."""
     monkeypatch.chdir(tmp_path)
     [module] = re.findall(r"```python\n([^`]*ThreadPoolExecutor[^`]*)```", PYTHON)
     exec(module, program := {})
-    child = multiprocessing.get_context("fork").Process(target=program["query"], args=["SELECT 1"], daemon=True)
-    child.start()
-    child.join(timeout=60)
-    assert child.exitcode == 0
+
+    def query_in_child():
+        child = multiprocessing.get_context("fork").Process(target=program["query"], args=["SELECT 1"], daemon=True)
+        child.start()
+        child.join(timeout=60)
+        return child.exitcode
+
+    assert query_in_child() == 0
+    program["query"]("SELECT 1")
+    assert query_in_child() == 1
+    program["run"](lambda db: db.close())
 
 
 def table_examples():

@@ -334,6 +334,6 @@ def test_failures_of_the_launch(path, monkeypatch, capfd):
     assert f"{region_keys} is damaged, or that of another database: move it aside" in failure()
     connect(path + ".sealed").close()
     pathlib.Path(path + ".sealed.vorlane-regions").unlink()
-    assert failure(path + ".sealed").endswith("file can look like this, too; every backup has one\n")
+    assert "\na missing or older .vorlane-regions file can look like this, too" in failure(path + ".sealed")
     with pytest.raises(TypeError):
         vorlanedb.mcp_main("--db")

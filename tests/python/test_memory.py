@@ -304,8 +304,8 @@ def test_a_lost_file_of_region_keys_is_named(tmp_path):
     (tmp_path / "ada.db.vorlane-regions").unlink()
     with open_database(tmp_path) as db, pytest.raises(EncryptionError, match="has been forgotten") as refusal:
         db.memory().create_encrypted_region("notes", MODEL)
-    note = "a missing or older .vorlane-regions file can look like this, too; every backup has one"
-    assert refusal.value.__notes__ == [note]
+    [note] = refusal.value.__notes__
+    assert "a missing or older .vorlane-regions file" in note and "aside" in note
 
 
 def test_memory_beside_sql(db):

@@ -87,8 +87,10 @@ void VectorsPhase::check_all_can_move(const RegionView& view) const {
   uint64_t textless = 0;
   for_each_atom(view, {.without_key_too = !has_moved_some}, AtomDetail::Content, [&](StoredAtom& atom) {
     if (atom.is_erased())
-      throw invalid("the key of atom {} is missing: put the right file of atom keys back, or forget the atom",
-                    atom.id());
+      throw invalid(
+          "the key of atom {} is missing: move the file of atom keys aside and put the right one in its "
+          "place, or forget the atom",
+          atom.id());
     // The mark could not tell whether it is done.
     if (atom.id() <= 0) throw invalid("atom id {} cannot name an atom key", atom.id());
     textless += atom.text().empty();

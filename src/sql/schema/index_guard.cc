@@ -213,7 +213,8 @@ GuardedText without_guard(std::string_view stored) {
         without_guard(stored.substr(begin.size(), stored.size() - begin.size() - end.size()));
     const bool has_both = state == IndexState::Bytewise && inner.state == IndexState::Current;
     // A version that does not know a guard takes it for a part of the expression, and puts its own around it.
-    return {inner.sql, has_both ? IndexState::Current : state};
+    const bool failed_at_guard = state > IndexState::Current && inner.state != IndexState::Outdated;
+    return {inner.sql, has_both ? IndexState::Current : state, failed_at_guard};
   }
   return {std::string(stored), IndexState::Outdated};
 }

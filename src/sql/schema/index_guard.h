@@ -33,6 +33,9 @@ IndexState least_state(const TableSchema& table, const IndexDef& index);
 struct GuardedText {
   std::string sql;
   IndexState state;  // Outdated: there is no guard
+  // An older version wanted to make the index anew, under other rules of the system (system_rules.h), and
+  // failed at a guard that it does not know.
+  bool failed_at_guard = false;
 };
 std::string with_guard(const GuardedText& text);
 GuardedText without_guard(std::string_view stored);

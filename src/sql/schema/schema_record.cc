@@ -173,8 +173,9 @@ std::string guarded_text(const std::string& sql, const TableSchema& table, const
   return with_guard({sql, index.state == IndexState::Current ? least_state(table, index) : index.state});
 }
 StoredExpr parse_guarded_text(const std::string& stored, const char* role, IndexDef& index) {
-  const auto [sql, state] = without_guard(stored);
+  const auto [sql, state, failed_at_guard] = without_guard(stored);
   if (state != IndexState::Outdated) index.state = state;
+  index.has_other_rules |= failed_at_guard;
   return parse_text(sql, role);
 }
 
@@ -271,7 +272,7 @@ void put_rules(RecordWriter& out, const TableSchema& table) {
 void take_rules(RecordReader& in, TableSchema& table) {
   const std::string rules = in.at_end() ? "" : in.take_short_text();
   for (IndexDef& index : table.indexes)
-    index.has_other_rules = follows_system_rules(table, index) && rules != system_rules();
+    index.has_other_rules |= follows_system_rules(table, index) && rules != system_rules();
 }
 
 // --- The whole record.

@@ -12,7 +12,9 @@ SlotChoice::SlotChoice(const FileHeader& header, const Key32& mac_key, bool v1_r
   for (const CommitSlot& slot : header.slots)
     if (v1_required_ && slot.format == SlotFormat::Legacy && slot.checksum_ok())
       throw StorageError(StorageError::SlotDowngradeDetected)
-          .with_remedy("a copy from before the upgrade needs the key file that was copied with it");
+          .with_remedy(
+              "a copy from before the upgrade needs the key file that was copied with it; first move aside "
+              "any other that lies there");
   if (!is_valid(slot())) place_ = 1 - place_;
   if (!is_valid(slot())) throw StorageError(StorageError::DatabaseCorrupted);
   check();

@@ -238,7 +238,9 @@ TEST_P(SimilarityTest, AtomsThatWaitForTheirKeysAreNotLeftBehind) {
   open();
   const auto missing = [](int id) {
     return fmt::format(
-        "the key of atom {} is missing: put the right file of atom keys back, or forget the atom", id);
+        "the key of atom {} is missing: move the file of atom keys aside and put the right one in its place, "
+        "or forget the atom",
+        id);
   };
   EXPECT_EQ(reembed(length_), missing(2));
   forget_without_model(*database_, "notes", {{2}}, Force::No);

@@ -268,5 +268,32 @@ TEST_F(OutdatedIndexes, AreMadeAnewOrLeftAlone) {
   EXPECT_EQ(failure_of("INSERT INTO task (id, name, done) VALUES (6, 'C', FALSE)"), cases_[1].failure);
 }
 
+// Where the clocks were others, an older version wanted to make the index anew, and failed at the guard that
+// tells of documents in their order.
+TEST_F(Ddl, MakesAnIndexAnewThatAnOlderVersionCouldNot) {
+  connection_.execute("CREATE TABLE visit (id INTEGER PRIMARY KEY, at TIMESTAMP, meta JSONB)");
+  connection_.execute(
+      "CREATE UNIQUE INDEX by_day ON visit ((DATE_TRUNC('day', at, 'Asia/Tokyo')::TEXT)) "
+      "WHERE meta -> 'stars' > '9'::JSONB");
+  connection_.execute("INSERT INTO visit VALUES (1, '2026-01-02 12:00', '{\"stars\": 10}')");
+  const TableSchema table = *connection_.table_schema("visit");
+  for (const IndexState state : {IndexState::Kept, IndexState::Failed}) {
+    write([&](WriteTxn& txn) {
+      TableSchema changed = table;
+      IndexDef& index = changed.indexes[0];
+      index.state = state;
+      for (StoredExpr* part : {&std::get<StoredExpr>(index.keys[0]), &*index.predicate})
+        part->sql = "CASE WHEN '-1'::JSONB < '1'::JSONB THEN " + part->sql +
+                    " ELSE CAST('this index needs a newer version' AS INTEGER) END";
+      save_table_schema(txn, changed);
+      if (state == IndexState::Failed) txn.clear_table(txn.open_table("__idx_visit_by_day"));
+    });
+    EXPECT_EQ(failure_of("INSERT INTO visit VALUES (2, '2026-01-02 13:00', '{\"stars\": 11}')"),
+              "unique constraint violated on index 'by_day'");
+    EXPECT_EQ(failure_of("UPDATE visit SET at = at + INTERVAL '1 hour'"), "");
+    EXPECT_TRUE(connection_.table_schema("visit")->indexes[0].is_current());
+  }
+}
+
 }  // namespace
 }  // namespace vorlane
