@@ -121,8 +121,8 @@ class JoinPlanner {
       add_bounds(join);
     }
     pass_constants_on();
-    std::erase_if(plan_.links, [this](const JoinPlan::Link& link) { return tells_nothing(link); });
     choose_order();
+    std::erase_if(plan_.links, [this](const JoinPlan::Link& link) { return tells_nothing(link); });
     plan_.result_may_fail = result_may_fail();
     plan_.first_rows = find_first_rows();
     choose_columns();
@@ -576,8 +576,10 @@ class JoinPlanner {
     if (!plan_.where_may_fail && !sees_row_order(select_, scope_, known_, supplied_)) {
       plan_.order = JoinPlan::Order::Any;
     } else if (count() > 2) {
-      plan_.may_multiply = !multiplies_unlinked(plan_);
-      if (!plan_.may_multiply) plan_.order = JoinPlan::Order::Restored;
+      if (multiplies_unlinked(plan_))
+        plan_.order = JoinPlan::Order::Restored;
+      else
+        plan_.may_multiply = may_multiply(plan_);
     }
   }
 

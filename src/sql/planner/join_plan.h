@@ -95,8 +95,8 @@ struct JoinPlan {
   std::vector<EitherLink> either_links;
   std::vector<Bound> bounds;
   Order order = Order::Written;
-  // Written, though other orders would do. Each run asks the rows whether one of these, restored, is far
-  // better: all students and all courses of a school are many pairs.
+  // Written, though another order may make far fewer pairs: all pupils and all courses of a school are many.
+  // Each run asks the rows whether one does, and restores the written one.
   bool may_multiply = false;
   // Where the first rows of the block are what the joins make of the first rows of one source. Without ORDER
   // BY these are the first as they come, and the orders are empty.

@@ -2,54 +2,55 @@
 
 #include <algorithm>
 #include <cmath>
-#include <vector>
 
 #include "base/hash.h"
-#include "base/ordered_set.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
 namespace {
 
-// The numbers of some rows, others for each seed. Where a row equals one of as many others, two such samples
-// have some four pairs of these, however many rows there are.
-std::vector<uint64_t> choose_sample(uint64_t rows, uint32_t seed) {
-  std::vector<uint64_t> sample(static_cast<size_t>(2 * std::sqrt(rows)));
-  for (uint64_t i = 0; i < sample.size(); ++i) sample[i] = mix_hash((uint64_t{seed} << 32) + i) % rows;
-  make_ordered_set(sample);
-  return sample;
+// Where a row equals one of as many others, two samples have some four pairs of these, however many rows
+// there are. Few rows are all in it.
+size_t choose_size(size_t rows) {
+  return std::min(rows, std::max<size_t>(64, static_cast<size_t>(3 * std::sqrt(rows))));
 }
 
-// Of what these rows have in the columns, ascending. Those with a NULL are left out.
-std::vector<uint64_t> hash_values(const ColumnRows& rows, std::span<const uint32_t> columns,
-                                  std::span<const uint64_t> sample) {
-  std::vector<uint64_t> hashes;
-  hashes.reserve(sample.size());
-  for (const uint64_t row : sample) {
-    const auto is_null = [&](uint32_t column) { return rows.column(column).is_null(row); };
-    if (std::ranges::any_of(columns, is_null)) continue;
-    uint64_t hash = 0;
-    for (const uint32_t column : columns) hash = combine_hash(hash, hash_value(rows.at(row, column)));
-    hashes.push_back(hash);
-  }
-  std::ranges::sort(hashes);
-  return hashes;
+// A column may have a collation by which more texts are equal. It costs less to take all as such than to ask.
+uint64_t hash_loosely(const Value& value) {
+  if (value.tag() != ValueTag::Text) return hash_value(value);
+  const Value trimmed = normalize_for_collation(Collation::Rtrim, value);
+  return hash_value(normalize_for_collation(Collation::NoCase, trimmed));
 }
 
 }  // namespace
 
-double count_equal_rows(const ColumnRows& rows, std::span<const uint32_t> columns, const ColumnRows& others,
-                        std::span<const uint32_t> columns_of_others) {
-  if (rows.empty() || others.empty()) return 0;
-  const std::vector<uint64_t> sample = choose_sample(rows.size(), 0);
-  const std::vector<uint64_t> other_sample = choose_sample(others.size(), 1);
-  const std::vector<uint64_t> hashes = hash_values(rows, columns, sample);
+RowSample::RowSample(const ColumnRows& rows, std::span<const uint32_t> columns, uint32_t seed)
+    : size_(choose_size(rows.size())), has_all_(size_ == rows.size()) {
+  std::vector<Column> values;
+  for (const uint32_t column : columns) values.push_back(rows.column(column));
+  hashes_.reserve(size_);
+  for (size_t i = 0; i < size_; ++i) {
+    // One of each stretch.
+    const size_t row = (i * rows.size() + mix_hash((uint64_t{seed} << 32) + i) % rows.size()) / size_;
+    const auto is_null = [&](const Column& column) { return column.is_null(row); };
+    if (std::ranges::any_of(values, is_null)) continue;
+    uint64_t hash = 0;
+    for (const Column& column : values) hash = combine_hash(hash, hash_loosely(column.at(row)));
+    hashes_.push_back(hash);
+  }
+  std::ranges::sort(hashes_);
+}
+
+double RowSample::share_of_equals(const RowSample& other) const {
   size_t pairs = 0;
-  for (const uint64_t hash : hash_values(others, columns_of_others, other_sample))
-    pairs += std::ranges::equal_range(hashes, hash).size();
+  auto begin = hashes_.begin();
+  for (const uint64_t hash : other.hashes_) {
+    while (begin != hashes_.end() && *begin < hash) ++begin;
+    pairs += std::upper_bound(begin, hashes_.end(), hash) - begin;
+  }
   // Where there is none, one might have been next.
-  const auto tried = static_cast<double>(sample.size()) * static_cast<double>(other_sample.size());
-  return static_cast<double>(std::max<size_t>(pairs, 1)) / tried * static_cast<double>(rows.size());
+  if (pairs == 0 && !(has_all_ && other.has_all_)) pairs = 1;
+  return static_cast<double>(pairs) / static_cast<double>(std::max<size_t>(size_ * other.size_, 1));
 }
 
 }  // namespace vorlane
