@@ -241,6 +241,13 @@ bool TreeKeys::may_fail(Expr condition) const {
   return !is_safe_condition(condition, known_);
 }
 
+std::optional<ValueTag> TreeKeys::find_worked_out(const Expr& written) const {
+  if (worked_out_.empty()) return std::nullopt;
+  const auto found = std::ranges::find(worked_out_, bind_to_run(written, table_, index_context({})));
+  if (found == worked_out_.end()) return std::nullopt;
+  return known_[table_.columns.size() + (found - worked_out_.begin())].type();
+}
+
 void TreeKeys::name_worked_out(Expr& expr) const {
   const auto found = std::ranges::find(worked_out_, expr);
   if (found == worked_out_.end())

@@ -67,6 +67,9 @@ class TreeKeys {
   // Whether a condition, as `bind_to_run` leaves it, may fail for some row. What an index has worked out for
   // every row fails for none.
   bool may_fail(Expr condition) const;
+  // The type of something that could fail, if an index has worked it out for every row: ValueTag::Null where
+  // that may be any. It is as it was parsed.
+  std::optional<ValueTag> find_worked_out(const Expr& written) const;
 
  private:
   struct Computed {
