@@ -53,20 +53,29 @@ bool equal_bounds(const std::vector<KeyBound>& a, const std::vector<KeyBound>& b
   });
 }
 
-// Whether a part of a WHERE is true only where one of a predicate is. A comparison is so only where no
-// operand is NULL.
-bool implies(const Expr& part, const Expr& predicate) {
-  if (part == predicate) return true;
-  const auto* not_null = predicate.as<IsNotNullExpr>();
-  const auto* comparison = part.as<BinaryExpr>();
-  return not_null != nullptr && comparison != nullptr && is_comparison(comparison->op) &&
-         (*comparison->left == *not_null->operand || *comparison->right == *not_null->operand);
+// What a condition compares: it is true for no NULL there.
+std::vector<const Expr*> find_compared(const Expr& condition) {
+  if (const auto* comparison = condition.as<BinaryExpr>(); comparison && is_comparison(comparison->op))
+    return {&*comparison->left, &*comparison->right};
+  if (const auto* between = condition.as<BetweenExpr>()) return {&*between->operand};
+  if (const auto* like = condition.as<LikeExpr>()) return {&*like->operand};
+  if (const auto* list = condition.as<InListExpr>(); list && !list->negated) return {&*list->operand};
+  if (const auto* set = condition.as<InSetExpr>(); set && !set->negated) return {&*set->operand};
+  return {};
 }
 
-// EXPLAIN knows only of columns that they are not NULL.
-bool is_known(const Expr& predicate) {
+// Whether a part of a WHERE is true only where one of a predicate is.
+bool implies(const Expr& part, const Expr& predicate) {
   const auto* not_null = predicate.as<IsNotNullExpr>();
-  return not_null == nullptr || is_name(*not_null->operand);
+  const auto is_tested = [&](const Expr* compared) { return *compared == *not_null->operand; };
+  return part == predicate || (not_null != nullptr && std::ranges::any_of(find_compared(part), is_tested));
+}
+
+// The same as EXPLAIN knows it: that a column is not NULL follows from a comparison.
+bool implies_as_described(const Expr& part, const Expr& predicate) {
+  const auto* not_null = predicate.as<IsNotNullExpr>();
+  return part == predicate || (not_null != nullptr && is_name(*not_null->operand) && part.as<BinaryExpr>() &&
+                               implies(part, predicate));
 }
 
 }  // namespace
@@ -125,12 +134,9 @@ AccessPath AccessPlanner::plan_described() const {
 }
 
 bool AccessPlanner::may_fail() const {
-  if (!where_.may_fail) return false;
   if (!may_fail_)
-    may_fail_ = std::ranges::any_of(bound_parts(), [&](Expr part) {
-      keys_.leave_out_worked_out(part);
-      return !is_safe_condition(part, known_columns(table_));
-    });
+    may_fail_ = where_.may_fail &&
+                std::ranges::any_of(bound_parts(), [&](const Expr& part) { return keys_.may_fail(part); });
   return *may_fail_;
 }
 
@@ -327,7 +333,7 @@ std::optional<AccessPlanner::Choice> AccessPlanner::choose_index(
 std::optional<KeyMatch> AccessPlanner::match_as_described(const IndexDef& index) const {
   const auto is_implied = [&](const Expr& predicate) {
     return where_.where == predicate || std::ranges::any_of(where_.conjuncts, [&](const Expr* part) {
-             return *part == predicate || (is_known(predicate) && implies(*part, predicate));
+             return implies_as_described(*part, predicate);
            });
   };
   if (!index.is_current() || (index.predicate && !is_implied(index.predicate->expr))) return std::nullopt;
@@ -349,10 +355,12 @@ bool AccessPlanner::orders_by_key(const IndexDef& index, const KeyMatch& match,
          equal_bounds(match.bounds, bounds);
 }
 
-// Whether all rows that satisfy the WHERE are in the index, and it may be used for that.
+// Whether all rows that satisfy the WHERE are in the index, and all for which it fails.
 bool AccessPlanner::has_all_hits(const IndexDef& index) const {
   const auto is_implied = [&](const Expr& predicate) {
-    return std::ranges::any_of(bound_parts(), [&](const Expr& part) { return implies(part, predicate); });
+    return std::ranges::any_of(bound_parts(), [&](const Expr& part) {
+      return implies(part, predicate) && (!may_fail() || !keys_.may_fail(part));
+    });
   };
   return index.is_current() && std::ranges::all_of(keys_.of_index(index).predicate, is_implied) &&
          meets_failures(index);

@@ -23,6 +23,9 @@ struct ColumnOrder {
   std::vector<ColumnPosition> columns;  // none: any order will do
   ScanDirection direction = ScanDirection::Forward;
   Use use = Whole;
+  // Rows with NULL in the first column come last, though trees have them first. So a tree only tells where it
+  // has enough others.
+  bool nulls_last = false;
   bool is_rest_computed = false;  // what decides behind a Beginning: so it may fail
 };
 

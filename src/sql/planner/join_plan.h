@@ -77,6 +77,13 @@ struct JoinPlan {
   // The same, unless one of these leads to the row. They have both sources in common.
   using EitherLink = std::vector<Link>;
 
+  // The same for what an index of the table computes, or for a text under another collation than its
+  // column's: `computed` compares so with the key. `column` is the one that `TreeKeys` has for it.
+  struct ComputedLink {
+    Link link;
+    Expr computed;
+  };
+
   // The same, unless its `column` is at most (LtEq) or at least (GtEq) the key of some row.
   struct Bound {
     Link link;
@@ -93,6 +100,7 @@ struct JoinPlan {
   uint32_t width = 0;  // of a row of all sources
   std::vector<Link> links;
   std::vector<EitherLink> either_links;
+  std::vector<ComputedLink> computed_links;
   std::vector<Bound> bounds;
   Order order = Order::Written;
   // Written, though another order may make far fewer pairs: all pupils and all courses of a school are many.

@@ -85,13 +85,15 @@ OrderedPath::Ties find_ties(const TreeKeys& keys, const IndexDef& index, size_t 
 
 std::optional<OrderedPath> order_by_index(const TreeKeys& keys, AccessPath path, const AccessPath& first,
                                           const ColumnOrder& order) {
-  const OrderMatch match = match_order(keys, keys.of_index(*path.index).columns, path.equal.size(), order);
+  const std::span<const ColumnPosition> columns = keys.of_index(*path.index).columns;
+  const OrderMatch match = match_order(keys, columns, path.equal.size(), order);
   // Of a unique index only the entries with a NULL go on with the key of the row.
   if (match.parts == path.equal.size() ||
       (path.index->unique && path.equal.size() == path.index->keys.size()))
     return std::nullopt;
 
-  if (order.use == ColumnOrder::Extreme) leave_out_nulls(path);
+  const bool is_first_known = std::ranges::count(columns.first(path.equal.size()), order.columns.front()) > 0;
+  if (order.use == ColumnOrder::Extreme || (order.nulls_last && !is_first_known)) leave_out_nulls(path);
   const auto ties =
       match.is_whole ? find_ties(keys, *path.index, match.parts, first, order) : OrderedPath::Mixed;
   return OrderedPath{std::move(path), match.parts, ties};

@@ -1,7 +1,6 @@
 #include "sql/planner/tree_keys.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "base/ascii.h"
@@ -42,12 +41,12 @@ bool extracts_integer(const Expr& field) {
          std::ranges::count(kFields, ascii_lower(literal->value.as_text())) > 0;
 }
 
-// Finds the type of all values that an expression over a row has beside NULL. ValueTag::Null: they may be of
-// several.
+// Finds the type of the values that an expression over a row has beside NULL.
 class TypeFinder {
  public:
   explicit TypeFinder(const TableSchema& table) : table_(table) {}
 
+  // ValueTag::Null: they may be of several.
   DataType type_of(const Expr& expr) const {
     check_stack();
     if (const TableColumn* column = named_column(expr, table_))
@@ -60,6 +59,18 @@ class TypeFinder {
       return type_of_operation(binary->op, type_of(*binary->left), type_of(*binary->right));
     const auto* function = expr.as<FunctionExpr>();
     return function != nullptr ? type_of_call(*function->call) : DataType();
+  }
+
+  // Whether a few values may be of another type all the same: infinity is no INTEGER, and a part of a BLOB no
+  // TEXT.
+  bool has_strays(const Expr& expr) const {
+    return any_expr(expr, [this](const Expr& node) {
+      const auto* function = node.as<FunctionExpr>();
+      if (function == nullptr || function->call->args.empty()) return false;
+      const FunctionCall& call = *function->call;
+      const bool is_part = call.name == "SUBSTR" || call.name == "SUBSTRING";
+      return is_extraction(call) || (is_part && type_of(call.args.front()) != ValueTag::Text);
+    });
   }
 
  private:
@@ -109,7 +120,8 @@ bool is_computed(const IndexKey& key) { return std::holds_alternative<StoredExpr
 
 }  // namespace
 
-TreeKeys::TreeKeys(const TableSchema& table) : table_(table), scope_(table_scope(table)) {
+TreeKeys::TreeKeys(const TableSchema& table)
+    : table_(table), scope_(table_scope(table)), known_(known_columns(table)) {
   for (const ColumnPosition position : table.primary_key) {
     const TableColumn& column = table.columns[position];
     const bool is_bytewise = column.comparison_collation() == Collation::Binary;
@@ -122,7 +134,8 @@ const TreeKeys& TreeKeys::of(const TableSchema& table) { return table.attachment
 
 TreeKeys::OfIndex TreeKeys::read(const IndexDef& index) {
   OfIndex keys;
-  if (is_inverted(index.kind)) return keys;
+  const size_t most_columns = table_.columns.size() + computed_.size() + index.keys.size();
+  if (is_inverted(index.kind) || most_columns > kMaxColumns) return keys;
   for (const IndexKey& key : index.keys) {
     const auto* computed = std::get_if<StoredExpr>(&key);
     const auto column = computed != nullptr ? add(computed->expr) : add(std::get<KeyColumn>(key));
@@ -137,34 +150,42 @@ TreeKeys::OfIndex TreeKeys::read(const IndexDef& index) {
                        ? keys.own
                        : std::min<size_t>(keys.own, is_computed(index.keys.front()));
 
-  const StatementContext context = index_context({});
+  // Only a partial index has not worked out its keys for every row.
   for (const IndexKey& key : index.keys)
-    if (const auto* computed = std::get_if<StoredExpr>(&key)) {
-      Expr expr = bind_to_run(computed->expr, table_, context);
-      keys.may_fail |= !is_safe_condition(IsNullExpr{boxed(expr)}, known_columns(table_));
-      if (index.is_current() && !index.predicate) worked_out_.push_back(std::move(expr));
-    }
+    if (const auto* computed = std::get_if<StoredExpr>(&key))
+      keys.may_fail |= note_failing(computed->expr, IsNullExpr{boxed(computed->expr)},
+                                    index.is_current() && !index.predicate);
   if (!index.predicate) return keys;
   for (const Expr* part : split_conjuncts(index.predicate->expr)) {
-    keys.predicate.push_back(bind_to_run(*part, table_, context));
-    keys.may_fail |= !is_safe_condition(keys.predicate.back(), known_columns(table_));
-    if (index.is_current()) worked_out_.push_back(keys.predicate.back());
+    keys.predicate.push_back(bind_to_run(*part, table_, index_context({})));
+    keys.may_fail |= note_failing(*part, *part, index.is_current());
   }
   return keys;
+}
+
+// Whether a condition, which asks for this expression, could fail for some row.
+bool TreeKeys::note_failing(const Expr& expr, const Expr& condition, bool is_worked_out) {
+  if (is_safe_condition(bind_to_run(condition, table_, index_context({})), known_)) return false;
+  if (!is_worked_out) return true;
+  const TypeFinder finder(table_);
+  worked_out_.push_back(bind_to_run(expr, table_, index_context({})));
+  known_.push_back({.made_type = finder.has_strays(expr) ? ValueTag::Null : finder.type_of(expr).tag});
+  return true;
 }
 
 // The trees have the values as they are, whatever COLLATE stands around them.
 std::optional<ColumnPosition> TreeKeys::add(const Expr& expr) {
   const auto known = find(expr, {});
   if (known) return is_of_table(*known) ? add(KeyColumn{*known, Collation::Binary}) : *known;
-  const DataType type = TypeFinder(table_).type_of(expr);
-  if (type == ValueTag::Null || table_.columns.size() + computed_.size() == kMaxColumns) return std::nullopt;
+  const TypeFinder finder(table_);
+  const DataType type = finder.type_of(expr);
+  if (type == ValueTag::Null) return std::nullopt;
   Expr bound = without_collation(expr);
   bind_names(bound, scope_);
-  const auto* function = bound.as<FunctionExpr>();
-  const bool has_order = function == nullptr || !is_extraction(*function->call);
-  return add(
-      {.column = {.data_type = type}, .written = &expr, .bound = std::move(bound), .has_order = has_order});
+  return add({.column = {.data_type = type},
+              .written = &expr,
+              .bound = std::move(bound),
+              .has_order = !finder.has_strays(expr)});
 }
 
 ColumnPosition TreeKeys::add(KeyColumn key) {
@@ -215,13 +236,24 @@ bool TreeKeys::is_described(ColumnPosition column, const Expr& expr) const {
   return computed.as<CastExpr>() && is_number(type) && expr == *key;
 }
 
-void TreeKeys::leave_out_worked_out(Expr& condition) const {
-  if (std::ranges::count(worked_out_, condition) == 0)
-    for_each_child(condition, [&](Expr& child) { leave_out_worked_out(child); });
-  else if (gives_boolean(condition))
-    condition = IsNullExpr{boxed(Expr())};
+bool TreeKeys::may_fail(Expr condition) const {
+  if (!worked_out_.empty()) name_worked_out(condition);
+  return !is_safe_condition(condition, known_);
+}
+
+std::optional<ValueTag> TreeKeys::find_worked_out(const Expr& written) const {
+  if (worked_out_.empty()) return std::nullopt;
+  const auto found = std::ranges::find(worked_out_, bind_to_run(written, table_, index_context({})));
+  if (found == worked_out_.end()) return std::nullopt;
+  return known_[table_.columns.size() + (found - worked_out_.begin())].type();
+}
+
+void TreeKeys::name_worked_out(Expr& expr) const {
+  const auto found = std::ranges::find(worked_out_, expr);
+  if (found == worked_out_.end())
+    for_each_child(expr, [this](Expr& child) { name_worked_out(child); });
   else
-    condition = Expr();
+    expr = InputRefExpr{static_cast<uint32_t>(table_.columns.size() + (found - worked_out_.begin()))};
 }
 
 }  // namespace vorlane

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "sql/eval/bind_names.h"
+#include "sql/planner/known_column.h"
 #include "sql/schema/table_schema.h"
 #include "sql/tree/expr.h"
 
@@ -29,7 +30,7 @@ class TreeKeys {
     size_t described = 0;  // so many EXPLAIN knows
     // The parts of the predicate of a partial index, as `bind_to_run` leaves them.
     std::vector<Expr> predicate = {};
-    // Whether a key or the predicate would fail for some row if the index had not refused that.
+    // Whether a key or the predicate could fail for a row that the index has not seen.
     bool may_fail = false;
 
     std::span<const ColumnPosition> own_columns() const noexcept { return {columns.data(), own}; }
@@ -58,14 +59,17 @@ class TreeKeys {
   // The same column where its values compare under this collation.
   std::optional<ColumnPosition> with_collation(ColumnPosition column, Collation collation) const;
 
-  // Whether the keys of the column lie like its values. A few INTEGERs may be infinite.
+  // Whether the keys of the column lie like its values. A few of these may be of another type.
   bool has_order(ColumnPosition column) const noexcept;
   // Whether EXPLAIN tells that a comparison of this expression, which is the column, leads to an index.
   bool is_described(ColumnPosition column, const Expr& expr) const;
 
-  // Puts constants in the place of what some index has worked out for every row, so that it fails for none.
-  // The condition is as `bind_to_run` leaves it.
-  void leave_out_worked_out(Expr& condition) const;
+  // Whether a condition, as `bind_to_run` leaves it, may fail for some row. What an index has worked out for
+  // every row fails for none.
+  bool may_fail(Expr condition) const;
+  // The type of something that could fail, if an index has worked it out for every row: ValueTag::Null where
+  // that may be any. It is as it was parsed.
+  std::optional<ValueTag> find_worked_out(const Expr& written) const;
 
  private:
   struct Computed {
@@ -77,6 +81,8 @@ class TreeKeys {
   };
 
   OfIndex read(const IndexDef& index);
+  bool note_failing(const Expr& expr, const Expr& condition, bool is_worked_out);
+  void name_worked_out(Expr& expr) const;
   std::optional<ColumnPosition> add(const Expr& expr);
   ColumnPosition add(KeyColumn key);
   ColumnPosition add(Computed computed);
@@ -86,7 +92,11 @@ class TreeKeys {
   std::vector<Computed> computed_;
   std::vector<ColumnPosition> primary_;
   std::vector<OfIndex> indexes_;  // in the order of the table's
+
+  // What could fail, but has been worked out for every row, and behind the table's columns what is known of
+  // it.
   std::vector<Expr> worked_out_;
+  std::vector<KnownColumn> known_;
 };
 
 }  // namespace vorlane

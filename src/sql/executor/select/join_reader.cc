@@ -302,6 +302,7 @@ bool JoinReader::should_keep(uint32_t source) const {
   return source > 0 ||
          (!sources_[0].has_failed &&
           (std::ranges::any_of(plan_.links, helps) || std::ranges::any_of(either_links_, one_helps) ||
+           std::ranges::any_of(plan_.computed_links, helps, &JoinPlan::ComputedLink::link) ||
            std::ranges::any_of(plan_.bounds, helps, &JoinPlan::Bound::link)));
 }
 
@@ -505,6 +506,7 @@ void JoinReader::search(uint32_t number, const BatchSink& sink) {
         wanted.emplace_back(&link, *std::move(keys));
   std::vector<Expr> others = find_bounds(number);
   add_either_keys(number, others);
+  add_computed_keys(number, others);
   const auto find = [&](const BatchSink& found) {
     std::vector<Expr> conditions = others;
     for (const auto& [link, keys] : wanted)
@@ -553,6 +555,19 @@ void JoinReader::add_either_keys(uint32_t number, std::vector<Expr>& conditions)
     for (Expr& part : std::span(parts).subspan(1))
       either = binary(std::move(either), BinOp::Or, std::move(part));
     conditions.push_back(std::move(either));
+  }
+}
+
+// The same for what an index computes.
+void JoinReader::add_computed_keys(uint32_t number, std::vector<Expr>& conditions) const {
+  for (const auto& [link, computed] : plan_.computed_links) {
+    if (link.to != number || !sources_[link.from].is_kept || !narrows(link)) continue;
+    const ValueTag type = TreeKeys::of(*plan_.sources[number].table)
+                              .column(static_cast<ColumnPosition>(link.column))
+                              .data_type.tag;
+    const auto keys = work_out_keys(link, batches_of(sources_[link.from].kept_rows()));
+    if (keys && std::ranges::all_of(*keys, [&](const Value& key) { return key.tag() == type; }))
+      conditions.push_back(has_one_of(computed, *keys, queries_.cancel()));
   }
 }
 

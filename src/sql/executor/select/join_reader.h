@@ -120,6 +120,7 @@ class JoinReader {
   void add_keys(uint32_t source, std::vector<Expr>& conditions);
   std::vector<Expr> find_bounds(uint32_t source) const;
   void add_either_keys(uint32_t source, std::vector<Expr>& conditions) const;
+  void add_computed_keys(uint32_t source, std::vector<Expr>& conditions) const;
   std::optional<std::vector<Value>> work_out_keys(const JoinPlan::Link& link,
                                                   const BatchProducer& from) const;
   std::optional<std::vector<Value>> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;

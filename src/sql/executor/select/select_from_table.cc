@@ -96,11 +96,16 @@ class TableRun {
       ChosenRead chosen = choose_read(txn_, read, context_, 1);
       if (!chosen.reads_first_rows_only) return std::nullopt;
       for (TableScan scan(txn_, read, std::move(chosen), context_); scan.next();) {
+        const ColumnPosition column = read.first_by().columns.front();
+        Row& first = scan.decode();
+        if (column >= width_) {  // it is worked out of the row, and is the only one
+          rows.append_row(first);
+          continue;
+        }
         // Equal values can differ, and the first one counts: a row must not bring one along for another
         // column.
-        const ColumnPosition column = read.first_by().columns.front();
         Row row(width_);
-        row[column] = std::move(scan.decode()[column]);
+        row[column] = std::move(first[column]);
         rows.append_row(row);
       }
     }
