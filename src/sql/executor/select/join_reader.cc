@@ -129,7 +129,8 @@ RanOver JoinReader::keep_first_rows(uint64_t count) {
   if (!is_table(first.source)) return make_first_rows(count);
   if (!first.leading) count = std::max<uint64_t>(count / partners_of_first_row(), 1);
   const TableRead& read = first_read_ ? *first_read_ : *first.read;
-  ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, count);
+  ChosenRead chosen =
+      choose_read(queries_.txn, read, queries_.context, count, first_read_ ? kRowsPerLookup : 0);
   if (!chosen.reads_first_rows_only) return RanOver::None;
   TableScan scan(queries_.txn, read, std::move(chosen), queries_.context);
   ColumnRows rows;
