@@ -99,10 +99,8 @@ class ReadChooser {
     const AccessPath& path = parts.front();
     const bool is_answered = !read_.has_search() || is_search(path) || path.inverted_index != nullptr ||
                              !path.answered.is_nothing();
-    uint64_t work = parts.size() == 1 ? work_per_row(path) : kRowsPerLookup;
-    if (path.index != nullptr && leads_to_all_rows(bound_.path)) work = std::max(work, kRowsPerEntry);
-    return rows *
-           (work + (is_answered ? 0 : kRowsPerText) + (leads_to_hits_only(path) ? 0 : work_per_test()));
+    return rows * ((parts.size() == 1 ? work_per_row(path) : kRowsPerLookup) +
+                   (is_answered ? 0 : kRowsPerText) + (leads_to_hits_only(path) ? 0 : work_per_test()));
   }
 
   uint64_t work_per_test() {
