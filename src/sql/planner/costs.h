@@ -16,9 +16,6 @@ inline constexpr uint64_t kRowsPerSortedKey = 2;                      // keep a 
 inline constexpr uint64_t kRowsPerText = unless_eager(100, 2);        // cut a text into words to search
 inline constexpr uint64_t kRowsPerLongRow = unless_eager(16, 2);      // fetch a row from pages of its own
 
-// An entry of an index that has all that is read: one thread steps over these, where all cores read a table.
-inline constexpr uint64_t kRowsPerEntry = unless_eager(4, 1);
-
 inline constexpr uint64_t kLittleWork = unless_eager(100, 2);  // less is not worth a look at other ways
 
 // What is read or measured in the time of one look-up: rows with vectors, which are long, and vectors that

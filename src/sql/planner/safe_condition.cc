@@ -20,17 +20,26 @@ namespace {
 
 using Columns = std::span<const KnownColumn>;
 
+const Value* literal_of(ValueTag type, const Expr& expr) {
+  const auto* literal = expr.as<LiteralExpr>();
+  return literal != nullptr && literal->value.tag() == type ? &literal->value : nullptr;
+}
+
+// Of any INTEGER.
+bool is_safe_division(const BinaryExpr& division) {
+  const Value* divisor = literal_of(ValueTag::Integer, *division.right);
+  return (division.op == BinOp::Div || division.op == BinOp::Mod) && divisor != nullptr &&
+         divisor->as_integer() > 0;
+}
+
+// A function that fails for no arguments of these types.
 struct SafeCall {
   std::string_view name;
-  std::initializer_list<ValueTag> arguments;  // it never fails for these types
+  std::initializer_list<ValueTag> arguments;
   ValueTag result;
 };
 
-// ABS fails for the least INTEGER, STRFTIME for infinity, and whatever expects a date for most texts. REPLACE
-// may make a text for which there is no memory.
 constexpr SafeCall kSafeCalls[] = {
-    {"ABS", {ValueTag::Real}, ValueTag::Real},
-    {"DATE", {ValueTag::Date}, ValueTag::Date},
     {"DATE", {ValueTag::Timestamp}, ValueTag::Date},
     {"INSTR", {ValueTag::Text, ValueTag::Text}, ValueTag::Integer},
     {"LENGTH", {ValueTag::Text}, ValueTag::Integer},
@@ -39,91 +48,62 @@ constexpr SafeCall kSafeCalls[] = {
     {"RTRIM", {ValueTag::Text}, ValueTag::Text},
     {"SUBSTR", {ValueTag::Text, ValueTag::Integer}, ValueTag::Text},
     {"SUBSTR", {ValueTag::Text, ValueTag::Integer, ValueTag::Integer}, ValueTag::Text},
-    {"SUBSTRING", {ValueTag::Text, ValueTag::Integer}, ValueTag::Text},
-    {"SUBSTRING", {ValueTag::Text, ValueTag::Integer, ValueTag::Integer}, ValueTag::Text},
     {"TRIM", {ValueTag::Text}, ValueTag::Text},
     {"UPPER", {ValueTag::Text}, ValueTag::Text},
 };
-
-const Value* literal_of(ValueTag type, const Expr& expr) {
-  const auto* literal = expr.as<LiteralExpr>();
-  return literal != nullptr && literal->value.tag() == type ? &literal->value : nullptr;
-}
 
 // Whether each value of the type has a text.
 bool has_text(ValueTag type) noexcept {
   return is_number(type) || is_temporal(type) || type == ValueTag::Text || type == ValueTag::Boolean;
 }
 
-// What an operator gives for operands of these types, unless it may fail: two INTEGERs may be too large.
-std::optional<ValueTag> type_of_operation(const BinaryExpr& operation, ValueTag left, ValueTag right) {
-  if (operation.op == BinOp::Concat)
-    return has_text(left) && has_text(right) ? std::optional(ValueTag::Text) : std::nullopt;
-  if (operation.op == BinOp::JsonGet || operation.op == BinOp::JsonGetText) {
-    const bool is_document = left == ValueTag::Jsonb || left == ValueTag::Json;
-    const bool is_look_up =
-        literal_of(ValueTag::Text, *operation.right) || literal_of(ValueTag::Integer, *operation.right);
-    if (!is_document || !is_look_up) return std::nullopt;
-    return operation.op == BinOp::JsonGet ? left : ValueTag::Text;
-  }
-  if (!is_number(left) || !is_number(right)) return std::nullopt;
-  const bool is_whole = left == ValueTag::Integer && right == ValueTag::Integer;
-  switch (operation.op) {
-    case BinOp::Add:
-    case BinOp::Sub:
-    case BinOp::Mul:
-      return is_whole ? std::nullopt : std::optional(ValueTag::Real);
-    case BinOp::Div:
-    case BinOp::Mod: {
-      const Value* divisor = literal_of(ValueTag::Integer, *operation.right);
-      if (divisor == nullptr || divisor->as_integer() <= 0) return std::nullopt;
-      return left;
-    }
-    default:
-      return std::nullopt;
-  }
-}
-
-// The type of what an expression gives beside NULL, where it fails for no row; ValueTag::Null for any type.
+// The type of all that an operand gives beside NULL; ValueTag::Null where nobody knows it. Nothing if the
+// operand may fail.
 std::optional<ValueTag> find_safe_type(const Expr& expr, Columns columns) {
   check_stack();
-  std::vector<ValueTag> operands;
-  const auto may_fail = [&](const Expr& operand) {
-    const auto type = find_safe_type(operand, columns);
-    operands.push_back(type.value_or(ValueTag::Null));
-    return !type;
+  const auto type_of = [&](const Expr& operand) { return find_safe_type(operand, columns); };
+  const auto as_text = [&] {
+    const bool may_fail = any_child(
+        expr, [&](const Expr& operand) { return !has_text(type_of(operand).value_or(ValueTag::Null)); });
+    return may_fail ? std::nullopt : std::optional(ValueTag::Text);
   };
   switch (expr.kind()) {
     case ExprKind::Column:
     case ExprKind::QualifiedColumn:
+    case ExprKind::BoundColumn:
     case ExprKind::Parameter:
       return ValueTag::Null;
     case ExprKind::Literal:
       return expr.as<LiteralExpr>()->value.tag();
-    case ExprKind::BoundColumn:
-      return expr.as<BoundColumnExpr>()->value.tag();
     case ExprKind::InputRef: {
       const uint32_t index = expr.as<InputRefExpr>()->index;
       return index < columns.size() ? std::optional(columns[index].type()) : std::nullopt;
     }
     case ExprKind::Collate:
-    case ExprKind::Coalesce:
-      if (any_child(expr, may_fail)) return std::nullopt;
-      return std::ranges::count(operands, operands.front()) == std::ssize(operands) ? operands.front()
-                                                                                    : ValueTag::Null;
-    case ExprKind::Binary:
-      if (any_child(expr, may_fail)) return std::nullopt;
-      return type_of_operation(*expr.as<BinaryExpr>(), operands[0], operands[1]);
+    case ExprKind::Coalesce: {
+      ValueTag common = ValueTag::Text;
+      const bool may_fail = any_child(expr, [&](const Expr& operand) {
+        const auto type = type_of(operand);
+        if (type != ValueTag::Text) common = ValueTag::Null;
+        return !type;
+      });
+      return may_fail ? std::nullopt : std::optional(common);
+    }
+    case ExprKind::Binary: {
+      const auto& binary = *expr.as<BinaryExpr>();
+      if (binary.op == BinOp::Concat) return as_text();
+      return is_safe_division(binary) && type_of(*binary.left) == ValueTag::Integer
+                 ? std::optional(ValueTag::Integer)
+                 : std::nullopt;
+    }
     case ExprKind::Cast:
-      if (expr.as<CastExpr>()->data_type != DataType(ValueTag::Text) || any_child(expr, may_fail) ||
-          !has_text(operands[0]))
-        return std::nullopt;
-      return ValueTag::Text;
+      return expr.as<CastExpr>()->data_type == ValueTag::Text ? as_text() : std::nullopt;
     case ExprKind::Function: {
       const FunctionCall& call = *expr.as<FunctionExpr>()->call;
-      if (call.distinct || call.filter || any_child(expr, may_fail)) return std::nullopt;
       for (const SafeCall& safe : kSafeCalls)
-        if (safe.name == call.name.view() && std::ranges::equal(safe.arguments, operands)) return safe.result;
+        if (safe.name == call.name.view() && !call.distinct && !call.filter &&
+            std::ranges::equal(safe.arguments, call.args, {}, {}, type_of))
+          return safe.result;
       return std::nullopt;
     }
     default:
@@ -153,15 +133,6 @@ Expr guard(Expr first, Expr second) {
   CaseExpr guarded;
   guarded.branches.push_back({std::move(first), std::move(second)});
   return guarded;
-}
-
-// Whether it takes longer to test than what compares columns and constants.
-bool takes_long(const Expr& condition) {
-  return any_expr(condition, [](const Expr& node) {
-    const auto* binary = node.as<BinaryExpr>();
-    return is_search(node) || node.as<LikeExpr>() || node.as<FunctionExpr>() || node.as<CastExpr>() ||
-           (binary != nullptr && binary->op == BinOp::Concat);
-  });
 }
 
 bool is_truth_type(ValueTag type) noexcept { return type == ValueTag::Boolean || type == ValueTag::Integer; }
@@ -274,19 +245,19 @@ Expr with_safe_parts_first(Expr condition, Columns columns, const Expr* answered
     joined->right = make_box<Expr>(with_safe_parts_first(std::move(*joined->right), columns));
     return condition;
   }
-  std::vector<Expr> compared, longer, rest;
+  std::vector<Expr> compared, searches, rest;
   for (const Expr* part : split_conjuncts(condition)) {
     std::optional<Expr> safe_part = find_safe_part(*part, columns);
     if (safe_part != *part) rest.push_back(with_safe_parts_first(*part, columns));
     if (!safe_part || (answered != nullptr && *safe_part == *answered)) continue;
-    (takes_long(*safe_part) ? longer : compared).push_back(*std::move(safe_part));
+    (has_search(*safe_part) ? searches : compared).push_back(*std::move(safe_part));
   }
   std::optional<Expr> guarded;
   const auto put_first = [&](Expr part) {
     guarded = guarded ? guard(std::move(part), *std::move(guarded)) : std::move(part);
   };
   if (!rest.empty()) put_first(conjoin(std::move(rest)));
-  for (Expr& part : longer | std::views::reverse) put_first(std::move(part));
+  for (Expr& search : searches | std::views::reverse) put_first(std::move(search));
   if (!compared.empty()) put_first(conjoin(std::move(compared)));
   return guarded ? *std::move(guarded) : LiteralExpr{Value::boolean(true)};
 }

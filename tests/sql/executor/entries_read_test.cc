@@ -156,6 +156,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "2000 1999", 60},
       {"SELECT n.id FROM nodes n JOIN edges e ON e.dst = n.id WHERE NOT n.gone ORDER BY n.id DESC LIMIT 2",
        "2000 1999", 60},
+      // One of these three authors has written half of all notes.
+      {"SELECT n.id FROM edges e JOIN notes n ON n.author = e.dst WHERE e.src = 0 ORDER BY n.id DESC LIMIT 2",
+       "1999 1997", 30},
       // COALESCE never fails, and is true for rows without a partner.
       {"SELECT n.id FROM nodes n LEFT JOIN tags t ON t.id = n.id WHERE coalesce(t.tag, '') = '' "
        "ORDER BY n.id DESC LIMIT 2",

@@ -99,10 +99,8 @@ class ReadChooser {
     const AccessPath& path = parts.front();
     const bool is_answered = !read_.has_search() || is_search(path) || path.inverted_index != nullptr ||
                              !path.answered.is_nothing();
-    uint64_t work = parts.size() == 1 ? work_per_row(path) : kRowsPerLookup;
-    if (path.index != nullptr && leads_to_all_rows(bound_.path)) work = std::max(work, kRowsPerEntry);
-    return rows *
-           (work + (is_answered ? 0 : kRowsPerText) + (leads_to_hits_only(path) ? 0 : work_per_test()));
+    return rows * ((parts.size() == 1 ? work_per_row(path) : kRowsPerLookup) +
+                   (is_answered ? 0 : kRowsPerText) + (leads_to_hits_only(path) ? 0 : work_per_test()));
   }
 
   uint64_t work_per_test() {
@@ -224,20 +222,9 @@ class ReadChooser {
     const auto& [parts, work_of_read, most] = cheapest();
     const uint64_t work = work_of_read + most * work_behind_;
     if (limit_ >= work / (kRowsPerLookup + work_behind_)) return 0;
-    uint64_t entries = work / 2 / work_for(1, {&ordered, 1});
-    if (entries > kBatchSize && work_behind_ == 0)
-      entries = std::min(entries, count_entries_beside_table(most));
+    const uint64_t entries = work / 2 / work_for(1, {&ordered, 1});
     const uint64_t expected = estimate_rows(txn_, table_, ordered) / std::max<uint64_t>(most, 1) * limit_;
     return expected < entries ? entries : 0;
-  }
-
-  // Instead of a wide range of an index the whole table is read, and what passes is sorted. That is quick
-  // beside look-ups one by one.
-  uint64_t count_entries_beside_table(uint64_t most) {
-    const uint64_t rows = txn_.open_tree(table_.name).entries;
-    if (most <= rows / 4) return UINT64_MAX;
-    const AccessPath table;
-    return (work_for(rows, {&table, 1}) + most * kRowsPerSortedKey) / 2 / kRowsPerLookupOfFew;
   }
 
   // Reads the first rows where the path comes in order, but only because it is sorted, or with rows that fail

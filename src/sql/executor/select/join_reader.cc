@@ -128,9 +128,11 @@ RanOver JoinReader::keep_first_rows(uint64_t count) {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
   if (!is_table(first.source)) return make_first_rows(count);
   if (!first.leading) count = std::max<uint64_t>(count / partners_of_first_row(), 1);
-  ChosenRead chosen = choose_read(queries_.txn, *first.read, queries_.context, count);
+  const TableRead& read = first_read_ ? *first_read_ : *first.read;
+  ChosenRead chosen =
+      choose_read(queries_.txn, read, queries_.context, count, first_read_ ? kRowsPerLookup : 0);
   if (!chosen.reads_first_rows_only) return RanOver::None;
-  TableScan scan(queries_.txn, *first.read, std::move(chosen), queries_.context);
+  TableScan scan(queries_.txn, read, std::move(chosen), queries_.context);
   ColumnRows rows;
   try {
     rows = keep_rows(plan_.sources[first.source], [&](const BatchSink& sink) { scan.hand_forward_to(sink); });
@@ -158,12 +160,38 @@ uint64_t JoinReader::partners_of_first_row() const {
 
 bool JoinReader::saves_work(uint64_t count, bool is_again) {
   if (is_again && reads_others_whole()) return false;
-  return !is_table(plan_.first_rows->source) || is_less_work(count, false) || is_less_work(count, true);
+  return !is_table(plan_.first_rows->source) || narrow_first_rows(count) || is_less_work(count);
+}
+
+// A small table may tell which of the first rows have a partner. Whom many follow has written more than
+// others, so no mean says how far away these are; but with the keys as a condition, `choose_read` does.
+bool JoinReader::narrow_first_rows(uint64_t count) {
+  const JoinPlan::FirstRows& first = *plan_.first_rows;
+  if (first.order.columns.empty()) return false;  // a row that LIMIT does not reach may fail
+  std::vector<Expr> conditions;
+  for (const JoinPlan::Link& link : plan_.links) {
+    const JoinSource& from = sources_[link.from];
+    if (link.to != first.source || !is_table(link.from) || !plan_.sources[link.from].where ||
+        !leads_to_rows(plan_, link) || from.passing_rows > count * kRowsPerLookup)
+      continue;
+    if (!from.is_kept) keep(link.from);
+    const auto keys = work_out_keys(link, batches_of(from.kept_rows()));
+    if (keys && have_type_of(link, *keys))
+      conditions.push_back(has_one_of(column_of(link), *keys, queries_.cancel()));
+  }
+  if (conditions.empty()) return false;
+  const JoinPlan::Source& source = plan_.sources[first.source];
+  if (source.where) conditions.insert(conditions.begin(), *source.where);
+  first_where_ = conjoin(std::move(conditions));
+  WantedRows wanted = plan_.wanted_of(first.source, first_where_);
+  wanted.first_by = first.order;
+  first_read_.emplace(*source.table, std::move(wanted), SuppliedRows::of(queries_.context));
+  return true;
 }
 
 // The first rows are looked up in the other tables one by one. To join all, each table is read, or those of
-// its rows to which others lead. `by_sample`: as some keys tell, and not the mean.
-bool JoinReader::is_less_work(uint64_t count, bool by_sample) {
+// its rows to which others lead.
+bool JoinReader::is_less_work(uint64_t count) const {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
   const uint64_t partners = partners_of_first_row();
   uint64_t needed = first.leading ? count : count / partners;
@@ -174,8 +202,7 @@ bool JoinReader::is_less_work(uint64_t count, bool by_sample) {
     uint64_t rows = passing;
     for (const JoinPlan::Link& link : plan_.links)
       if (link.to == source && is_table(source) && leads_to_rows(plan_, link))
-        rows = std::min(rows,
-                        by_sample && source == first.source ? sample_partners(link) : expect_partners(link));
+        rows = std::min(rows, expect_partners(link));
     if (source == first.source) {
       if (needed > rows / 2) return false;
       // Where others lead to one row in a thousand, as many of the first ones find no partner.
@@ -355,19 +382,6 @@ uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
   if (rows <= kLittleWork || !from.is_kept || from.passing_rows > kSampledKeys) return rows;
   const auto keys = find_keys(link, batches_of(from.kept_rows()));
   return keys ? std::min(rows, count_partners(link, *keys).value_or(rows)) : rows;
-}
-
-// The same, but at least what some of the keys tell, if the rows that have them are few: whom many follow has
-// written more than others.
-uint64_t JoinReader::sample_partners(const JoinPlan::Link& link) {
-  constexpr uint64_t kFewRows = 1000;
-  const uint64_t rows = expect_partners(link);
-  const JoinSource& from = sources_[link.from];
-  if (rows <= kLittleWork || !is_table(link.from) || from.passing_rows > kFewRows) return rows;
-  if (!from.is_kept) keep(link.from);
-  const auto keys = work_out_keys(link, batches_of(from.kept_rows()));
-  if (!keys || keys->empty()) return rows;
-  return std::max(rows, count_by_sample(link, ValueSet(*keys, queries_.cancel())));
 }
 
 // Whether it pays to read, or to make, only the rows with the keys of the other source.
@@ -630,24 +644,25 @@ Expr JoinReader::has_partner(const JoinPlan::Link& link, std::span<const Value> 
 }
 
 bool JoinReader::suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const {
-  const ValueTag type = column_of(link).data_type.tag;
-  return std::ranges::all_of(keys, [&](const Value& key) { return key.tag() == type; }) &&
+  return have_type_of(link, keys) &&
          (keys.size() <= kLittleWork || !leads_to_rows(plan_, link) || !leave_most_rows(link, keys));
+}
+
+bool JoinReader::have_type_of(const JoinPlan::Link& link, std::span<const Value> keys) const {
+  const ValueTag type = column_of(link).data_type.tag;
+  return std::ranges::all_of(keys, [&](const Value& key) { return key.tag() == type; });
 }
 
 // As the keys of all customers do with their orders.
 bool JoinReader::leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const {
   // All orders of a customer have the same one.
   const ValueSet different(keys, queries_.cancel());
-  return different.size() > kLittleWork && count_by_sample(link, different) > sources_[link.to].all_rows / 2;
-}
-
-// About how many rows of a table have one of these keys, as some of them tell.
-uint64_t JoinReader::count_by_sample(const JoinPlan::Link& link, const ValueSet& keys) const {
+  if (different.size() <= kLittleWork) return false;
   std::vector<Value> sample;
   for (size_t i = 0; i < kSampledKeys; ++i)
-    sample.push_back(keys.members().at(i * keys.size() / kSampledKeys));
-  return count_partners(link, sample).value_or(0) * keys.size() / kSampledKeys;
+    sample.push_back(different.members().at(i * different.size() / kSampledKeys));
+  const uint64_t rows = count_partners(link, sample).value_or(0);
+  return rows * different.size() / kSampledKeys > sources_[link.to].all_rows / 2;
 }
 
 // About how many rows of a table have one of these keys. Nothing: no tree tells.

@@ -16,7 +16,6 @@
 namespace vorlane {
 
 class KeptSides;
-class ValueSet;
 
 // A source of a join during one run.
 struct JoinSource {
@@ -97,13 +96,13 @@ class JoinReader {
   uint64_t expect_rows(uint32_t source) const;
   uint64_t rows_that_narrow(uint32_t source) const;
   uint64_t expect_partners(const JoinPlan::Link& link) const;
-  uint64_t sample_partners(const JoinPlan::Link& link);
   bool narrows(const JoinPlan::Link& link) const;
   Work work_for(uint32_t source) const;
   bool should_keep(uint32_t source) const;
   std::optional<uint32_t> choose_next() const;
   uint64_t partners_of_first_row() const;
-  bool is_less_work(uint64_t count, bool by_sample);
+  bool narrow_first_rows(uint64_t count);
+  bool is_less_work(uint64_t count) const;
   bool reads_others_whole() const;
   bool ends_join(uint32_t source) const;
   RanOver make_first_rows(uint64_t count);
@@ -126,8 +125,8 @@ class JoinReader {
   std::optional<std::vector<Value>> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
   std::optional<std::vector<Value>> find_keys_in_left(const JoinPlan::Link& link, const Batch& left) const;
   bool suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const;
+  bool have_type_of(const JoinPlan::Link& link, std::span<const Value> keys) const;
   bool leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const;
-  uint64_t count_by_sample(const JoinPlan::Link& link, const ValueSet& keys) const;
   std::optional<uint64_t> count_partners(const JoinPlan::Link& link, std::span<const Value> keys) const;
 
   const QueryContext& queries_;
@@ -138,6 +137,8 @@ class JoinReader {
   const LaterEquality* later_ = nullptr;
   std::vector<const JoinPlan::EitherLink*> either_links_;  // of the plan, and of that
   std::vector<JoinSource> sources_;
+  std::optional<Expr> first_where_;      // of the plan's `first_rows`, with the keys that small tables have,
+  std::optional<TableRead> first_read_;  // and the way to these
   bool has_kept_sources_ = false;
   uint32_t first_ = 0;
 };

@@ -6,7 +6,6 @@
 #include <string>
 #include <utility>
 
-#include "base/eager.h"
 #include "sql/eval/operators.h"
 #include "sql/executor/join/join_ranges.h"
 #include "sql/executor/scan/choose_read.h"
@@ -29,9 +28,6 @@
 
 namespace vorlane {
 namespace {
-
-// What it takes to find the extremes of groups, in rows that are only read and counted.
-constexpr uint64_t kRowsPerExtreme = unless_eager(4, 1);
 
 bool reads_outer_values(const std::optional<Expr>& condition) {
   return condition && any_expr(*condition, is_outer_value);
@@ -133,14 +129,13 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, cons
   for (Expr& condition : compared) name_columns(condition, source);
   if (source.columns.empty()) return nullptr;
   if (bound) {
+    // What the select list computes might fail, or be an aggregate, which has a value for no rows, too.
     const auto is_computed = [](const Expr& expr) { return !expr.as<LiteralExpr>() && !is_name(expr); };
     if (std::ranges::any_of(answer.columns, is_computed, &SelectColumn::expr)) return nullptr;
     const auto& comparison = *compared.back().as<BinaryExpr>();
     const Expr& value = any_expr(*comparison.left, is_outer_value) ? *comparison.right : *comparison.left;
-    answer.columns.clear();
-    // A NaN satisfies <= and >=, and may stand at either end.
-    if (bound != BinOp::Gt) answer.columns.push_back({SelectColumn::Expression, function("MIN", {value})});
-    if (bound != BinOp::Lt) answer.columns.push_back({SelectColumn::Expression, function("MAX", {value})});
+    answer.columns = {{SelectColumn::Expression, function("MIN", {value})},
+                      {SelectColumn::Expression, function("MAX", {value})}};
   }
   return std::unique_ptr<KeptAnswers>(new KeptAnswers(queries, std::move(source), std::move(answer),
                                                       std::move(compared), bound, node == nullptr));
@@ -164,9 +159,8 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
     const Expr* const where = source_.where_clause ? &*source_.where_clause : nullptr;
     const uint64_t entries =
         table_ != nullptr ? estimate_read(queries_.txn, *table_, where, queries_.context) : 0;
-    const uint64_t work = bound_ ? entries * kRowsPerExtreme : entries;
-    if (work > cost_of_runs) {
-      next_try_ = work;
+    if (entries > cost_of_runs) {
+      next_try_ = entries;
       return true;
     }
     const StreamPtr source = open_select(queries_, source_);
@@ -193,7 +187,7 @@ bool KeptAnswers::suits(const RowStream& source, const ColumnScope& scope, const
   if ((aggregates_ || answer_.distinct) && !std::ranges::all_of(keys.right, is_exact)) return false;
   if (bound_) {
     const ValueTag type = source.columns[*plain_column(keys.right.back())].data_type.tag;
-    if (!have_ends(type, type) || keys.look_ups.front().back().collation != Collation::Binary) return false;
+    return have_ends(type, type) && keys.look_ups.front().back().collation == Collation::Binary;
   }
   // The rows of one table come to a run as the index lies that leads to them.
   if (!source_.joins.empty() || !find_stored_source(queries_, source_.from)) return true;
@@ -260,18 +254,19 @@ std::optional<std::span<const uint32_t>> KeptAnswers::find() {
   return bound_ ? find_within_bound(answer) : answer;
 }
 
-// If any value of a run's rows compares so with the one around it, the least or the greatest of them does.
+// If any value of a run's rows compares so with the one around it, the least or the greatest of them does. A
+// NaN, of which that is not so, stands at one of these ends.
 std::optional<std::span<const uint32_t>> KeptAnswers::find_within_bound(
-    std::span<const uint32_t> answer) const {
+    std::span<const uint32_t> ends) const {
   const Value& around = values_.back();
   for (uint32_t end = 0; end < rows_.width(); ++end) {
-    const Value value = rows_.column(end).at(answer.front());
+    const Value value = rows_.column(end).at(ends.front());
     if (value.is_null() || around.is_null()) break;
     const bool is_nan = value.tag() == ValueTag::Real && std::isnan(value.as_real());
     if (is_nan || !have_ends(value.tag(), around.tag())) return std::nullopt;
-    if (is_true(eval_binary_op(value, *bound_, around, queries_.context))) return answer;
+    if (is_true(eval_binary_op(value, *bound_, around, queries_.context))) return ends;
   }
-  return answer.first(0);
+  return ends.first(0);
 }
 
 }  // namespace vorlane
