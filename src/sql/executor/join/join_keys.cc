@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "sql/eval/eval_batch.h"
-#include "sql/executor/join/later_equality.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
@@ -77,7 +76,8 @@ std::optional<std::pair<Expr, Expr>> find_sides(std::span<const Expr* const> con
   return std::pair(are_all_true(std::move(left)), are_all_true(std::move(right)));
 }
 
-// A look-up for each part of an OR. Nothing when one of them would find all rows, or none has an equality.
+// A look-up for each part of an OR. Nothing when one of them would find all rows, or none has an equality;
+// nor where one has none and another condition may fail, which is to meet all pairs then.
 std::optional<JoinKeys> find_alternatives(const Expr& condition, const JoinStep& step) {
   JoinKeys keys{.rest = step.conditions};
   bool has_equality = false;
@@ -88,7 +88,8 @@ std::optional<JoinKeys> find_alternatives(const Expr& condition, const JoinStep&
       if (const auto equality = find_equality(*conjunct, step)) add_key(*equality, step, keys);
     has_equality |= !keys.look_ups.back().empty();
     if (!keys.look_ups.back().empty()) continue;
-    const auto sides = find_sides(conjuncts, step);
+    const bool never_fails = std::ranges::all_of(step.conditions, &JoinCondition::is_safe);
+    const auto sides = never_fails ? find_sides(conjuncts, step) : std::nullopt;
     if (!sides) return std::nullopt;
     add_key({sides->first, sides->second, Collation::Binary}, step, keys);
   }
@@ -117,11 +118,8 @@ Side side_of(const Expr& expr, const JoinStep& step) {
   const bool reads_more = any_expr(expr, [&](const Expr& node) {
     const auto* column = node.as<InputRefExpr>();
     if (column == nullptr) return node_reads(node, Reads::AnewEachCall);
-    const bool is_slot = column->index >= kFirstInputSlot;
-    if (is_slot && step.later == nullptr) return true;
-    for (const uint32_t read : is_slot ? std::span(step.later->slot_columns) : std::span(&column->index, 1))
-      (step.adds(read) ? reads_right : reads_left) = true;
-    return false;
+    (step.adds(column->index) ? reads_right : reads_left) = true;
+    return column->index >= kFirstInputSlot;
   });
   if (reads_more || reads_left == reads_right) return Side::Neither;
   return reads_left ? Side::Left : Side::Right;
@@ -147,11 +145,6 @@ JoinKeys JoinKeys::find(const JoinStep& step) {
     if (auto alternatives = find_alternatives(condition->expr, step);
         alternatives && ask_more(*alternatives, keys))
       return *std::move(alternatives);
-  if (const auto later = step.later != nullptr ? find_equality(step.later->expr, step) : std::nullopt;
-      later && keys.look_ups.empty()) {
-    keys.look_ups.resize(1);
-    add_key(*later, step, keys);
-  }
   return keys;
 }
 
