@@ -14,6 +14,9 @@
 namespace vorlane {
 namespace {
 
+// Among the rows that are equal in other columns, more look-ups may take longer than to test all of them.
+constexpr size_t kFewAlternatives = 4;
+
 struct Equality {
   const Expr &left, &right;
   Collation collation;
@@ -111,6 +114,17 @@ bool ask_more(const JoinKeys& alternatives, const JoinKeys& keys) {
   });
 }
 
+// Lets each look-up ask for these as well.
+void add_to_each(const JoinKeys& keys, JoinKeys& alternatives) {
+  for (const JoinKey& key : keys.look_ups.front()) {
+    const auto number = static_cast<uint32_t>(alternatives.left.size());
+    alternatives.left.push_back(keys.left[key.left]);
+    alternatives.right.push_back(keys.right[key.right]);
+    for (std::vector<JoinKey>& look_up : alternatives.look_ups)
+      look_up.push_back({number, number, key.collation});
+  }
+}
+
 }  // namespace
 
 Side side_of(const Expr& expr, const JoinStep& step) {
@@ -140,11 +154,18 @@ JoinKeys JoinKeys::find(const JoinStep& step) {
     has_columns |= equality.has_columns();
     return true;
   });
-  if (has_columns && !std::ranges::all_of(keys.rest, &JoinCondition::is_safe)) return find_columns(step);
-  for (const JoinCondition* condition : step.conditions)
-    if (auto alternatives = find_alternatives(condition->expr, step);
-        alternatives && ask_more(*alternatives, keys))
-      return *std::move(alternatives);
+  const bool never_fails = std::ranges::all_of(keys.rest, &JoinCondition::is_safe);
+  if (has_columns && !never_fails) return find_columns(step);
+  for (const JoinCondition* condition : step.conditions) {
+    auto alternatives = find_alternatives(condition->expr, step);
+    if (!alternatives) continue;
+    const bool asks_more = ask_more(*alternatives, keys);
+    if (!asks_more && never_fails && alternatives->look_ups.size() <= kFewAlternatives)
+      add_to_each(keys, *alternatives);
+    else if (!asks_more)
+      continue;
+    return *std::move(alternatives);
+  }
   return keys;
 }
 
