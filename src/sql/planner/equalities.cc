@@ -28,6 +28,17 @@ Expr equals_one_of(const InListExpr& list) {
 
 }  // namespace
 
+std::optional<EqualSides> find_equal_sides(const Expr& condition) {
+  if (const auto* binary = condition.as<BinaryExpr>(); binary && binary->op == BinOp::Eq)
+    return EqualSides{*binary->left, *binary->right};
+  if (const auto* distinct = condition.as<IsDistinctFromExpr>(); distinct && distinct->negated)
+    return EqualSides{*distinct->left, *distinct->right, true};
+  const auto* negation = condition.as<UnaryExpr>();
+  const auto* differ = negation && negation->op == UnOp::Not ? negation->operand->as<BinaryExpr>() : nullptr;
+  if (differ == nullptr || differ->op != BinOp::NotEq) return std::nullopt;
+  return EqualSides{*differ->left, *differ->right};
+}
+
 Expr with_equalities(Expr condition) {
   check_stack();
   if (auto* const joined = condition.as<BinaryExpr>()) {
@@ -37,14 +48,12 @@ Expr with_equalities(Expr condition) {
   } else if (const auto* list = condition.as<InListExpr>()) {
     if (!list->negated && list->list.size() <= kMostMembers && std::ranges::any_of(list->list, reads_row))
       return equals_one_of(*list);
-  } else if (const auto* distinct = condition.as<IsDistinctFromExpr>(); distinct && distinct->negated) {
-    const Expr &left = *distinct->left, &right = *distinct->right;
-    return binary(binary(left, BinOp::Eq, right), BinOp::Or,
+  } else if (const auto sides = find_equal_sides(condition)) {
+    const auto& [left, right, counts_null] = *sides;
+    Expr equal = binary(left, BinOp::Eq, right);
+    if (!counts_null) return equal;
+    return binary(std::move(equal), BinOp::Or,
                   binary(IsNullExpr{boxed(left)}, BinOp::And, IsNullExpr{boxed(right)}));
-  } else if (const auto* negation = condition.as<UnaryExpr>(); negation && negation->op == UnOp::Not) {
-    const auto* differ = negation->operand->as<BinaryExpr>();
-    if (differ != nullptr && differ->op == BinOp::NotEq)
-      return binary(*differ->left, BinOp::Eq, *differ->right);
   }
   return condition;
 }

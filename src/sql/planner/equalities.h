@@ -1,8 +1,17 @@
 #pragma once
 
+#include <optional>
+
 #include "sql/tree/expr.h"
 
 namespace vorlane {
+
+// What a condition says is equal, as `a = b`, `NOT a <> b` and `a IS NOT DISTINCT FROM b` do.
+struct EqualSides {
+  const Expr &left, &right;
+  bool counts_null = false;  // two NULLs are equal
+};
+std::optional<EqualSides> find_equal_sides(const Expr& condition);
 
 // What is true for the same rows, with `=` where the text says that in other words. Whoever looks for
 // partners of a row so finds one form of all:

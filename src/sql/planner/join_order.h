@@ -8,8 +8,6 @@
 
 namespace vorlane {
 
-struct LaterEquality;
-
 // One more source joins the rows of those before it. On their way through the steps, rows are as wide as all
 // sources, with NULL for what has not come yet or is read no more. Where their order is to be restored, the
 // number of the row of each source follows.
@@ -22,8 +20,7 @@ struct JoinStep {
   uint32_t first_column = 0, end_column = 0;  // where the source's columns stand
   uint32_t number_column = 0;                 // and the number of its row, if the rows are so wide
   uint32_t width = 0;
-  const JoinCondition* id = nullptr;     // an equality with an id, which is looked up alone; may be null
-  const LaterEquality* later = nullptr;  // serves where no condition leads to partners; may be null
+  const JoinCondition* id = nullptr;  // an equality with an id, which is looked up alone; may be null
 
   bool adds(uint32_t column) const noexcept { return column >= first_column && column < end_column; }
 };
@@ -38,6 +35,9 @@ struct SourceRows {
 // The steps of one run, which refer to the plan. The first one only names the source to begin with: mostly
 // `first`, which is 0 where the plan's order is the written one.
 std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows);
+
+// Whether a row of one source has at most one partner in another, by a key of that.
+bool leads_to_one_row(const JoinPlan& plan, uint32_t from, uint32_t to);
 
 // Whether the written order joins a source to others that nothing links it with, and another order would not.
 bool multiplies_unlinked(const JoinPlan& plan);

@@ -114,6 +114,7 @@ class JoinPlanner {
   JoinPlan plan() && {
     read_conditions();
     for (uint32_t join = 1; join < count(); ++join) {
+      write_equalities(join);
       for (const JoinCondition& condition : plan_.sources[join].on) {
         add_links(condition, join);
         add_either_links(condition, join);
@@ -269,7 +270,7 @@ class JoinPlanner {
     std::vector<Expr> rest;
     for (size_t i = 0; i < where.size(); ++i) {
       plan_.where_may_fail |= !where[i].is_safe;
-      rest_may_fail_ |= !where[i].is_safe && !expr_has_subquery(where[i].expr);
+      plan_.rest_may_fail |= !where[i].is_safe && !expr_has_subquery(where[i].expr);
       if (!where[i].is_safe) note_search(where[i]);
       if (!where[i].is_safe || !move_down(where[i], count() - 1)) rest.push_back(*conjuncts[i]);
     }
@@ -297,8 +298,6 @@ class JoinPlanner {
                           (is_safe_condition(condition.expr, known_) || can_stand_in_and(condition.expr));
     }
     find_sources(condition, scope);
-    if (condition.is_safe && condition.sources.size() > 1)
-      condition.expr = with_equalities(std::move(condition.expr));
     return condition;
   }
 
@@ -432,6 +431,13 @@ class JoinPlanner {
     for (uint32_t join = begin; join < end; ++join)
       if (is_lateral(join) || !has_safe_conditions(plan_.sources[join])) return false;
     return true;
+  }
+
+  // Where another condition may fail, it does so for all pairs that no plain `=` refuses.
+  void write_equalities(uint32_t join) {
+    if (!has_safe_conditions(plan_.sources[join])) return;
+    for (JoinCondition& condition : plan_.sources[join].on)
+      condition.expr = with_equalities(std::move(condition.expr));
   }
 
   void add_links(const JoinCondition& condition, uint32_t join) {
@@ -742,7 +748,7 @@ class JoinPlanner {
   // Whether WHERE or a join may fail, for a row that the first ones do not lead to. A subquery runs only for
   // rows that are wanted, and so does a LATERAL query.
   bool may_fail_before_block() const {
-    return rest_may_fail_ || !std::ranges::all_of(plan_.sources, has_safe_conditions);
+    return plan_.rest_may_fail || !std::ranges::all_of(plan_.sources, has_safe_conditions);
   }
 
   bool result_may_fail() const {
@@ -854,7 +860,6 @@ class JoinPlanner {
   std::vector<KnownColumn> known_;          // by position; of what is no table's column nothing is known
   std::vector<std::vector<Expr>> filters_;  // the conditions that have moved to each source
   bool has_unknown_name_ = false;           // in an ON
-  bool rest_may_fail_ = false;              // what WHERE says beside subqueries
   JoinPlan plan_;
 };
 

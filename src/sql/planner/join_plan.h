@@ -125,6 +125,7 @@ struct JoinPlan {
   ColumnScope scope;
   std::optional<Expr> where;
   bool where_may_fail = false;  // the WHERE as it was written, for some row
+  bool rest_may_fail = false;   // what it says beside subqueries
   // The same of the select list, where ORDER BY names what that makes: then it is worked out for all rows.
   bool result_may_fail = false;
 

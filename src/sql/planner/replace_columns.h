@@ -1,6 +1,5 @@
 #pragma once
 
-#include "sql/eval/eval.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
@@ -16,10 +15,8 @@ void replace_columns(Expr& expr, const Replace& replace) {
 
 // The expression for rows that begin with the column at this position. It reads none before that.
 inline Expr counted_from(uint32_t first, Expr expr) {
-  replace_columns(expr, [&](const InputRefExpr& column) {
-    if (column.index >= kFirstInputSlot) return column;
-    return InputRefExpr{column.index - first, column.collation};
-  });
+  replace_columns(
+      expr, [&](const InputRefExpr& column) { return InputRefExpr{column.index - first, column.collation}; });
   return expr;
 }
 

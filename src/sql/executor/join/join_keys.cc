@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "sql/eval/eval_batch.h"
-#include "sql/executor/join/later_equality.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
@@ -14,6 +13,9 @@
 
 namespace vorlane {
 namespace {
+
+// Among the rows that are equal in other columns, more look-ups may take longer than to test all of them.
+constexpr size_t kFewAlternatives = 4;
 
 struct Equality {
   const Expr &left, &right;
@@ -77,7 +79,8 @@ std::optional<std::pair<Expr, Expr>> find_sides(std::span<const Expr* const> con
   return std::pair(are_all_true(std::move(left)), are_all_true(std::move(right)));
 }
 
-// A look-up for each part of an OR. Nothing when one of them would find all rows, or none has an equality.
+// A look-up for each part of an OR. Nothing when one of them would find all rows, or none has an equality;
+// nor where one has none and another condition may fail, which is to meet all pairs then.
 std::optional<JoinKeys> find_alternatives(const Expr& condition, const JoinStep& step) {
   JoinKeys keys{.rest = step.conditions};
   bool has_equality = false;
@@ -88,7 +91,8 @@ std::optional<JoinKeys> find_alternatives(const Expr& condition, const JoinStep&
       if (const auto equality = find_equality(*conjunct, step)) add_key(*equality, step, keys);
     has_equality |= !keys.look_ups.back().empty();
     if (!keys.look_ups.back().empty()) continue;
-    const auto sides = find_sides(conjuncts, step);
+    const bool never_fails = std::ranges::all_of(step.conditions, &JoinCondition::is_safe);
+    const auto sides = never_fails ? find_sides(conjuncts, step) : std::nullopt;
     if (!sides) return std::nullopt;
     add_key({sides->first, sides->second, Collation::Binary}, step, keys);
   }
@@ -110,6 +114,17 @@ bool ask_more(const JoinKeys& alternatives, const JoinKeys& keys) {
   });
 }
 
+// Lets each look-up ask for these as well.
+void add_to_each(const JoinKeys& keys, JoinKeys& alternatives) {
+  for (const JoinKey& key : keys.look_ups.front()) {
+    const auto number = static_cast<uint32_t>(alternatives.left.size());
+    alternatives.left.push_back(keys.left[key.left]);
+    alternatives.right.push_back(keys.right[key.right]);
+    for (std::vector<JoinKey>& look_up : alternatives.look_ups)
+      look_up.push_back({number, number, key.collation});
+  }
+}
+
 }  // namespace
 
 Side side_of(const Expr& expr, const JoinStep& step) {
@@ -117,11 +132,8 @@ Side side_of(const Expr& expr, const JoinStep& step) {
   const bool reads_more = any_expr(expr, [&](const Expr& node) {
     const auto* column = node.as<InputRefExpr>();
     if (column == nullptr) return node_reads(node, Reads::AnewEachCall);
-    const bool is_slot = column->index >= kFirstInputSlot;
-    if (is_slot && step.later == nullptr) return true;
-    for (const uint32_t read : is_slot ? std::span(step.later->slot_columns) : std::span(&column->index, 1))
-      (step.adds(read) ? reads_right : reads_left) = true;
-    return false;
+    (step.adds(column->index) ? reads_right : reads_left) = true;
+    return column->index >= kFirstInputSlot;
   });
   if (reads_more || reads_left == reads_right) return Side::Neither;
   return reads_left ? Side::Left : Side::Right;
@@ -142,15 +154,17 @@ JoinKeys JoinKeys::find(const JoinStep& step) {
     has_columns |= equality.has_columns();
     return true;
   });
-  if (has_columns && !std::ranges::all_of(keys.rest, &JoinCondition::is_safe)) return find_columns(step);
-  for (const JoinCondition* condition : step.conditions)
-    if (auto alternatives = find_alternatives(condition->expr, step);
-        alternatives && ask_more(*alternatives, keys))
-      return *std::move(alternatives);
-  if (const auto later = step.later != nullptr ? find_equality(step.later->expr, step) : std::nullopt;
-      later && keys.look_ups.empty()) {
-    keys.look_ups.resize(1);
-    add_key(*later, step, keys);
+  const bool never_fails = std::ranges::all_of(keys.rest, &JoinCondition::is_safe);
+  if (has_columns && !never_fails) return find_columns(step);
+  for (const JoinCondition* condition : step.conditions) {
+    auto alternatives = find_alternatives(condition->expr, step);
+    if (!alternatives) continue;
+    const bool asks_more = ask_more(*alternatives, keys);
+    if (!asks_more && never_fails && alternatives->look_ups.size() <= kFewAlternatives)
+      add_to_each(keys, *alternatives);
+    else if (!asks_more)
+      continue;
+    return *std::move(alternatives);
   }
   return keys;
 }

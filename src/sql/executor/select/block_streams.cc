@@ -12,6 +12,7 @@
 #include "sql/executor/scan/choose_read.h"
 #include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/join_reader.h"
+#include "sql/executor/select/joined_subquery.h"
 #include "sql/executor/select/open_block.h"
 #include "sql/executor/select/page_by_keys.h"
 #include "sql/executor/select/plain_filter.h"
@@ -31,6 +32,7 @@
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
+#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
@@ -174,11 +176,12 @@ class JoinBlock final : public RowStream {
     columns = open_block();
   }
 
+  const JoinPlan& join_plan() const noexcept { return *join_plan_; }
+
   void hand_to(const BatchSink& sink) override {
     const auto run_over_first = [this](uint64_t count, const BatchSink& result) {
       auto ran_over = RanOver::None;
       if (count > count_cheap_rows(searched_)) return ran_over;
-      join_->set_later(later_ ? &*later_ : nullptr);
       block_->run(
           [&](const BatchSink& rows) { ran_over = join_->run_over_first_rows(count, rows, &*sides_); },
           result);
@@ -217,7 +220,6 @@ class JoinBlock final : public RowStream {
 
  private:
   void hand_all_to(const BatchSink& sink) {
-    join_->set_later(later_ ? &*later_ : nullptr);
     block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, filter_ ? &*filter_ : nullptr); },
                 sink);
   }
@@ -256,7 +258,6 @@ class JoinBlock final : public RowStream {
 
   const std::vector<SourceColumn>& open_block() {
     filter_.reset();
-    later_.reset();
     page_.reset();
     join_plan_ = join_->plan();
     limit_to(join_plan_->lasts);
@@ -281,10 +282,7 @@ class JoinBlock final : public RowStream {
     const auto source = find_filtered_source(*prepared, *join_plan_, SuppliedRows::of(queries_.context));
     if (source && queries_.txn.limits.budget == nullptr)
       filter_ = {*source, [this](Batch& batch) { leave_out_rows(batch); }};
-    later_ = find_later_equality(*prepared, *join_plan_, SuppliedRows::of(queries_.context));
-    block_.emplace(queries_, prepared, join_plan_->columns, join_plan_->scope);
-    if (later_) later_->slots = block_->slots();
-    return block_->output();
+    return block_.emplace(queries_, prepared, join_plan_->columns, join_plan_->scope).output();
   }
 
   // The batch has the columns of the source. The block knows these only by their places behind the joins.
@@ -311,8 +309,37 @@ class JoinBlock final : public RowStream {
   std::optional<KeptSides> sides_;
   std::optional<OpenBlock> block_;
   std::optional<SourceFilter> filter_;             // of rows that are to be joined
-  std::optional<LaterEquality> later_;             // by which they are, as WHERE says
   std::optional<std::optional<PageByKeys>> page_;  // nothing: nobody has asked
+};
+
+// A block that has made a subquery one of the sources that it joins. That may fail for a row to which the
+// block as it is written does not come. So where anything fails, this one tells.
+class JoinedSubqueryBlock final : public RowStream {
+ public:
+  JoinedSubqueryBlock(StreamPtr joined, StreamPtr written)
+      : RowStream(written->columns), joined_(std::move(joined)), written_(std::move(written)) {}
+
+  void hand_to(const BatchSink& sink) override {
+    bool has_begun = false;
+    try {
+      return joined_->hand_to([&](Batch& batch) {
+        has_begun = true;
+        return sink(batch);
+      });
+    } catch (const SqlError&) {
+      if (has_begun) throw;
+    }
+    written_->hand_to(sink);
+  }
+
+  bool narrow(const WantedOutput& wanted) override { return joined_->narrow(wanted); }
+  std::vector<KnownColumn> known_output() const override { return written_->known_output(); }
+  uint64_t count_entries() const override { return written_->count_entries(); }
+
+ private:
+  bool reopen_sources() override { return joined_->reopen() && written_->reopen(); }
+
+  const StreamPtr joined_, written_;
 };
 
 class StreamBlock final : public RowStream {
@@ -472,9 +499,16 @@ StreamPtr select_over_joins(const QueryContext& queries, const SelectStmt& selec
   const auto with_results = std::make_shared<SelectStmt>(select);
   std::vector<SearchedIn> searched = search_members(queries, *with_results);
   const Lasts lasts = run_constant_subqueries(queries, *with_results);
-  StreamPtr stream = std::make_unique<JoinBlock>(queries, *with_results, std::move(searched));
+  auto stream = std::make_unique<JoinBlock>(queries, *with_results, std::move(searched));
   stream->keep_alive(with_results, lasts);
-  return stream;
+  auto joined = queries.txn.limits.budget == nullptr
+                    ? join_subquery(queries, *with_results, stream->join_plan())
+                    : std::nullopt;
+  if (!joined) return stream;
+  const auto kept = std::make_shared<const SelectStmt>(*std::move(joined));
+  StreamPtr with_source = std::make_unique<JoinBlock>(queries, *kept);
+  with_source->keep_alive(kept, lasts);
+  return std::make_unique<JoinedSubqueryBlock>(std::move(with_source), std::move(stream));
 }
 
 StreamPtr select_over_stream(const QueryContext& queries, const SelectStmt& select, StreamPtr source) {

@@ -109,19 +109,6 @@ JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, co
                        std::vector<JoinSource> sources, KeptSides* sides)
     : queries_(queries), select_(select), plan_(plan), sides_(sides), sources_(std::move(sources)) {
   for (uint32_t source = 0; source < sources_.size(); ++source) estimate(source);
-  for (const JoinPlan::EitherLink& links : plan.either_links) either_links_.push_back(&links);
-}
-
-// A subquery takes longer than to look up a key. So it need not lead where something else does.
-void JoinReader::set_later(const LaterEquality& later) {
-  later_ = &later;
-  const auto is_same = [&](const JoinPlan::Link& link) {
-    return link.to == later.links.front().to && link.from == later.links.front().from;
-  };
-  const auto are_same = [&](const JoinPlan::EitherLink* links) { return is_same(links->front()); };
-  if (!later.links.empty() && std::ranges::none_of(plan_.links, is_same) &&
-      std::ranges::none_of(either_links_, are_same))
-    either_links_.push_back(&later.links);
 }
 
 RanOver JoinReader::keep_first_rows(uint64_t count) {
@@ -234,11 +221,12 @@ bool JoinReader::reads_others_whole() const {
     const auto leads_here = [&](const JoinPlan::Link& link) {
       return link.to == source && leads_to_rows(plan_, link);
     };
-    const auto all_lead_here = [&](const JoinPlan::EitherLink* links) {
-      return std::ranges::all_of(*links, leads_here);
+    const auto all_lead_here = [&](const JoinPlan::EitherLink& links) {
+      return std::ranges::all_of(links, leads_here);
     };
     if (source != plan_.first_rows->source && is_table(source) &&
-        std::ranges::none_of(plan_.links, leads_here) && std::ranges::none_of(either_links_, all_lead_here))
+        std::ranges::none_of(plan_.links, leads_here) &&
+        std::ranges::none_of(plan_.either_links, all_lead_here))
       rows += sources_[source].passing_rows;
   }
   return rows > sources_[plan_.first_rows->source].passing_rows / kRowsPerLookup;
@@ -325,10 +313,10 @@ bool JoinReader::should_keep(uint32_t source) const {
   if (plan_.order != JoinPlan::Order::Written)
     return std::ranges::count(sources_, false, &JoinSource::is_kept) > 1;
   const auto helps = [&](const JoinPlan::Link& link) { return link.from == 0 && narrows(link); };
-  const auto one_helps = [&](const JoinPlan::EitherLink* links) { return helps(links->front()); };
+  const auto one_helps = [&](const JoinPlan::EitherLink& links) { return helps(links.front()); };
   return source > 0 ||
          (!sources_[0].has_failed &&
-          (std::ranges::any_of(plan_.links, helps) || std::ranges::any_of(either_links_, one_helps) ||
+          (std::ranges::any_of(plan_.links, helps) || std::ranges::any_of(plan_.either_links, one_helps) ||
            std::ranges::any_of(plan_.computed_links, helps, &JoinPlan::ComputedLink::link) ||
            std::ranges::any_of(plan_.bounds, helps, &JoinPlan::Bound::link)));
 }
@@ -557,14 +545,14 @@ std::vector<Expr> JoinReader::find_bounds(uint32_t number) const {
 
 // A row has one of the keys in the column of one of the links.
 void JoinReader::add_either_keys(uint32_t number, std::vector<Expr>& conditions) const {
-  for (const JoinPlan::EitherLink* links : either_links_) {
-    const uint32_t from = links->front().from;
-    if (links->front().to != number || !sources_[from].is_kept || !narrows(links->front())) continue;
+  for (const JoinPlan::EitherLink& links : plan_.either_links) {
+    const uint32_t from = links.front().from;
+    if (links.front().to != number || !sources_[from].is_kept || !narrows(links.front())) continue;
     std::vector<Expr> parts;
-    for (const JoinPlan::Link& link : *links)
+    for (const JoinPlan::Link& link : links)
       if (const auto keys = find_keys(link, batches_of(sources_[from].kept_rows())))
         parts.push_back(has_one_of(column_of(link), *keys, queries_.cancel()));
-    if (parts.size() < links->size()) continue;
+    if (parts.size() < links.size()) continue;
     Expr either = std::move(parts.front());
     for (Expr& part : std::span(parts).subspan(1))
       either = binary(std::move(either), BinOp::Or, std::move(part));
@@ -602,9 +590,7 @@ void JoinReader::scan(uint32_t number, std::vector<Expr> conditions, const Batch
 // The keys of rows of the other source, without NULL. Nothing when one of them fails.
 std::optional<std::vector<Value>> JoinReader::work_out_keys(const JoinPlan::Link& link,
                                                             const BatchProducer& from) const {
-  RowEvaluator evaluate{queries_.context, plan_.sources[link.from].scope};
-  std::optional<EarlySlots> slots;
-  if (later_ != nullptr) evaluate.slots = &slots.emplace(*later_, plan_.sources[link.from].first_column);
+  const RowEvaluator evaluate{queries_.context, plan_.sources[link.from].scope};
   BatchProjection project({&link.key, 1}, evaluate);
   std::vector<Value> keys;
   const BatchSink collect = [&](Batch& batch) {

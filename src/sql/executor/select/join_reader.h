@@ -4,7 +4,6 @@
 #include <span>
 #include <vector>
 
-#include "sql/executor/join/later_equality.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/row_stream.h"
 #include "sql/executor/select/first_rows.h"
@@ -61,9 +60,6 @@ class JoinReader {
 
   // What leaves out rows of a table that is small beside the others, before these are read. May be null.
   void set_filter(const SourceFilter* filter) noexcept { filter_ = filter; }
-
-  // What the block refuses behind the join.
-  void set_later(const LaterEquality& later);
 
   // Reads the sources, once and after all that stands above. False when one that the join needs has no rows.
   // Else what stands below may be called.
@@ -134,8 +130,6 @@ class JoinReader {
   const JoinPlan& plan_;
   KeptSides* const sides_;
   const SourceFilter* filter_ = nullptr;
-  const LaterEquality* later_ = nullptr;
-  std::vector<const JoinPlan::EitherLink*> either_links_;  // of the plan, and of that
   std::vector<JoinSource> sources_;
   std::optional<Expr> first_where_;      // of the plan's `first_rows`, with the keys that small tables have,
   std::optional<TableRead> first_read_;  // and the way to these

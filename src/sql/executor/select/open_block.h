@@ -31,9 +31,6 @@ class OpenBlock {
   // Whether rows get numbers as they come, since a subquery may give one row another value each time.
   bool numbers_rows() const noexcept { return slots_ && slots_->vary(); }
 
-  // Of the subqueries, for rows of the source. Null: there are none.
-  InputSlotSource* slots() noexcept { return slots_ ? &*slots_ : nullptr; }
-
   // The condition on the one table that the block reads, for all runs.
   BoundCondition& plain_condition() noexcept { return plain_condition_; }
 

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <numeric>
-#include <ranges>
 #include <utility>
 
 #include "sql/executor/join/join.h"
@@ -33,9 +32,7 @@ bool is_same_column(const SourceColumn& a, const SourceColumn& b) {
 class PlannedJoin::Run {
  public:
   Run(const PlannedJoin& join, JoinReader& reader)
-      : join_(join), plan_(*join.plan_), reader_(reader), steps_(arrange(plan_, reader)) {
-    if (join.later_ != nullptr) place(*join.later_);
-  }
+      : join_(join), plan_(*join.plan_), reader_(reader), steps_(arrange(plan_, reader)) {}
 
   void hand_to(const BatchSink& sink) {
     if (restores_order()) return restore_order(sink);
@@ -50,15 +47,6 @@ class PlannedJoin::Run {
     return is_possible ? steps : arrange_steps(plan, first, reader.source_rows());
   }
 
-  // In the step that has all its columns first.
-  void place(const LaterEquality& later) {
-    const auto adds_one = [&](const JoinStep& step) {
-      return std::ranges::any_of(later.columns, [&](uint32_t column) { return step.adds(column); });
-    };
-    const auto last = std::ranges::find_if(steps_ | std::views::reverse, adds_one);
-    if (is_inner(last->type)) last->later = &later;
-  }
-
   bool restores_order() const { return steps_.front().width > plan_.width; }
 
   // Hands on the rows that a step makes.
@@ -68,14 +56,10 @@ class PlannedJoin::Run {
     const BatchProducer left = [&](const BatchSink& next) { run_steps(last - 1, next); };
     const JoinStep& step = steps_[last];
     const auto has_subquery = [](const JoinCondition* part) { return expr_has_subquery(part->expr); };
-    if (std::ranges::any_of(step.conditions, has_subquery)) return run_with_subqueries(left, step, sink);
-    RowEvaluator evaluate{join_.queries_.context, plan_.sources[step.source].scope};
-    std::optional<EarlySlots> slots;
-    if (step.later != nullptr) {
-      const bool is_of_source = step.adds(step.later->slot_columns.front());
-      evaluate.slots = &slots.emplace(*step.later, is_of_source ? step.first_column : 0);
-    }
-    run_step(left, step, evaluate, sink);
+    if (std::ranges::any_of(step.conditions, has_subquery))
+      run_with_subqueries(left, step, sink);
+    else
+      run_step(left, step, {join_.queries_.context, plan_.sources[step.source].scope}, sink);
   }
 
   void read_first(const BatchSink& sink) const {
@@ -199,7 +183,7 @@ class PlannedJoin::Run {
   const PlannedJoin& join_;
   const JoinPlan& plan_;
   JoinReader& reader_;
-  std::vector<JoinStep> steps_;
+  const std::vector<JoinStep> steps_;
   Batch output_;
 };
 
@@ -328,7 +312,6 @@ void PlannedJoin::open_reader(KeptSides* sides) {
   std::vector<JoinSource> sources;
   for (OpenItem& item : open_) sources.push_back({std::move(item.stream), {item.relation}});
   reader_ = std::make_unique<JoinReader>(queries_, *select_, *plan_, std::move(sources), sides);
-  if (later_ != nullptr) reader_->set_later(*later_);
 }
 
 void PlannedJoin::run_once(const BatchSink& sink) {

@@ -4,7 +4,6 @@
 #include <optional>
 #include <vector>
 
-#include "sql/executor/join/later_equality.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/made_source.h"
@@ -56,9 +55,6 @@ class PlannedJoin {
   // Of all tables in which the items have their rows. Until it has run.
   uint64_t count_entries() const;
 
-  // What WHERE refuses behind the joins, so that these may leave it out. It outlives the runs; null: nothing.
-  void set_later(const LaterEquality* later) noexcept { later_ = later; }
-
   // Hands on the joined rows, as a BatchProducer does. Those of items that are no tables are made first, as
   // far as the join wants them. `sides` is what runs of this plan share, or null, and so may be `filter`.
   void run(const BatchSink& sink, KeptSides* sides = nullptr, const SourceFilter* filter = nullptr);
@@ -87,7 +83,6 @@ class PlannedJoin {
   const SelectStmt* select_;
   std::vector<OpenItem> open_;  // by source
   std::shared_ptr<const JoinPlan> plan_;
-  const LaterEquality* later_ = nullptr;
   std::unique_ptr<JoinReader> reader_;  // of the next run; null until somebody asks for that
   bool has_run_ = false;
   bool wants_few_entries_ = false;  // the reader who has narrowed the join

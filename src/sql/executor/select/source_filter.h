@@ -5,7 +5,6 @@
 #include <optional>
 
 #include "sql/eval/bind_names.h"
-#include "sql/executor/join/later_equality.h"
 #include "sql/planner/join_plan.h"
 #include "sql/value/batch.h"
 
@@ -28,9 +27,5 @@ struct SourceFilter {
 // hide a failure, or make another result.
 std::optional<uint32_t> find_filtered_source(const PreparedSelect& prepared, const JoinPlan& plan,
                                              SuppliedRows supplied);
-
-// Nothing where leaving out what it refuses could hide another failure. It refers to the plan.
-std::optional<LaterEquality> find_later_equality(const PreparedSelect& prepared, const JoinPlan& plan,
-                                                 SuppliedRows supplied);
 
 }  // namespace vorlane
