@@ -56,7 +56,7 @@ bool is_equality(const JoinCondition& condition) {
   return binary != nullptr && binary->op == BinOp::Eq;
 }
 
-// The first sources of an order, and what holds the others together with them.
+// The sources that an order has so far, and what holds the others together with them.
 class JoinedSources {
  public:
   explicit JoinedSources(const JoinPlan& plan) : plan_(&plan), bonds_(plan.sources.size(), Bond::None) {}
@@ -209,8 +209,7 @@ class Route {
     order_.push_back(source);
   }
 
-  // Each time the source with the best bond. Gives up when that makes more pairs, and says whether it does
-  // not.
+  // Adds the others, each time the one with the best bond. False: it gives up, since that makes more pairs.
   bool link_others(double most_pairs) {
     while (!(pairs_ > most_pairs)) {
       if (order_.size() == rows_->size()) return true;
@@ -220,8 +219,8 @@ class Route {
   }
 
  private:
-  // Of several equalities, that by which a row has the fewest partners; of
-  // equals, the one with the fewest rows.
+  // Of several equalities, that by which a row has the fewest partners; of equals, the one with the fewest
+  // rows.
   uint32_t find_next() {
     std::optional<uint32_t> best;
     for (uint32_t source = 0; source < rows_->size(); ++source)
