@@ -6,11 +6,13 @@
 #include <iterator>
 
 #include "base/sort.h"
+#include "sql/encoding/index_entry.h"
 #include "sql/planner/indexed_search.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/simple_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -78,6 +80,14 @@ bool implies_as_described(const Expr& part, const Expr& predicate) {
                                implies(part, predicate));
 }
 
+// Puts a constant in the place of what has been worked out.
+void leave_out(const Expr& worked_out, Expr& condition) {
+  if (condition == worked_out)
+    condition = Expr();
+  else
+    for_each_child(condition, [&](Expr& child) { leave_out(worked_out, child); });
+}
+
 }  // namespace
 
 // How much an index narrows the search. Of equals, the first one stays.
@@ -141,7 +151,23 @@ bool AccessPlanner::may_fail() const {
 }
 
 bool AccessPlanner::meets_failures(const IndexDef& index) const {
-  return !keys_.of_index(index).may_fail || !may_fail();
+  const TreeKeys::OfIndex& keys = keys_.of_index(index);
+  if (!keys.may_fail || !may_fail()) return true;
+  // A partial index has worked out its keys for the rows that satisfy its predicate. So nothing fails if that
+  // is tested first.
+  const std::vector<KnownColumn> known = known_columns(table_);
+  const auto is_tested_first = [&](const Expr& predicate) {
+    return std::ranges::any_of(bound_parts(), [&](const Expr& part) {
+      return implies(part, predicate) && is_safe_condition(part, known);
+    });
+  };
+  return index.predicate && std::ranges::all_of(keys.predicate, is_tested_first) &&
+         std::ranges::none_of(bound_parts(), [&](Expr part) {
+           for (const IndexKey& key : index.keys)
+             if (const auto* computed = std::get_if<StoredExpr>(&key))
+               leave_out(bind_to_run(computed->expr, table_, index_context({})), part);
+           return keys_.may_fail(std::move(part));
+         });
 }
 
 const std::vector<Expr>& AccessPlanner::bound_parts() const {

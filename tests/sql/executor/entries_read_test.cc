@@ -76,6 +76,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   connection.execute("CREATE INDEX by_title ON orders (title COLLATE NOCASE)");
   connection.execute("CREATE INDEX by_due ON orders (due)");
   connection.execute("CREATE INDEX sevens ON orders (title) WHERE kind = 7 AND due IS NOT NULL");
+  connection.execute("CREATE INDEX threes ON orders (data ->> 'n') WHERE kind = 3");
   connection.execute("CREATE VIEW papers AS SELECT id, kind, title, due, data FROM orders");
 
   const struct {
@@ -368,6 +369,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT p.id FROM papers p JOIN tags t ON t.tag || '1' COLLATE NOCASE = p.title", "", 10},
       {"SELECT p.id FROM tags t LEFT JOIN papers p ON p.kind = t.id AND LOWER(p.title) = 't' || t.id", "1 2",
        10},
+      {"SELECT count(*) FROM papers WHERE data ->> 'n' = '5' AND kind = 3", "22", 25},
+      {"SELECT id FROM papers WHERE due IS NOT DISTINCT FROM DATE '2024-01-01' - 50", "50", 3},
       {"SELECT max(data ->> 'id') FROM papers", "p999", 4},
       {"SELECT id FROM papers WHERE due IS NOT NULL ORDER BY due LIMIT 2", "2000 1950", 6},
       {"SELECT id FROM papers ORDER BY due NULLS LAST LIMIT 2", "2000 1950", 6},
