@@ -96,8 +96,7 @@ class SubqueryJoiner {
 
     SelectStmt joined = block_;
     joined.where_clause = conjoin(std::move(conditions));
-    // Between the two it has one row for each of those that ask. Several members would change the order
-    // there.
+    // Between the two it leaves their order as it is. With several members for a row it would not.
     const size_t place = test->has_members() ? joined.joins.size() : std::max(*found, *asking) - 1;
     joined.joins.insert(joined.joins.begin() + static_cast<ptrdiff_t>(place),
                         {JoinType::Cross, derived(kSource, *std::move(source))});
@@ -195,6 +194,8 @@ class SubqueryJoiner {
       conditions.push_back(binary(key, BinOp::Eq, named(kSource, *rows.columns.back().alias)));
     }
     if (!test.has_members()) {
+      // In the order in which a join reads the table itself.
+      for (const SelectColumn& part : rows.columns) rows.order_by.push_back({.expr = part.expr});
       rows.columns.push_back({SelectColumn::Expression, test.subquery, kValue});
       return rows;
     }
