@@ -157,7 +157,8 @@ JoinKeys JoinKeys::find(const JoinStep& step) {
   const bool never_fails = std::ranges::all_of(keys.rest, &JoinCondition::is_safe);
   if (has_columns && !never_fails) return find_columns(step);
   for (const JoinCondition* condition : step.conditions) {
-    auto alternatives = find_alternatives(condition->expr, step);
+    auto alternatives =
+        is_disjunction(condition->expr) ? find_alternatives(condition->expr, step) : std::nullopt;
     if (!alternatives) continue;
     const bool asks_more = ask_more(*alternatives, keys);
     if (!asks_more && never_fails && alternatives->look_ups.size() <= kFewAlternatives)
