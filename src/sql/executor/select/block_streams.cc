@@ -501,14 +501,17 @@ StreamPtr select_over_joins(const QueryContext& queries, const SelectStmt& selec
   const Lasts lasts = run_constant_subqueries(queries, *with_results);
   auto stream = std::make_unique<JoinBlock>(queries, *with_results, std::move(searched));
   stream->keep_alive(with_results, lasts);
-  auto joined = queries.txn.limits.budget == nullptr
-                    ? join_subquery(queries, *with_results, stream->join_plan())
-                    : std::nullopt;
+  if (queries.txn.limits.budget != nullptr) return stream;
+  auto joined = join_subquery(queries, *with_results, stream->join_plan());
   if (!joined) return stream;
   const auto kept = std::make_shared<const SelectStmt>(*std::move(joined));
-  StreamPtr with_source = std::make_unique<JoinBlock>(queries, *kept);
-  with_source->keep_alive(kept, lasts);
-  return std::make_unique<JoinedSubqueryBlock>(std::move(with_source), std::move(stream));
+  try {
+    StreamPtr with_source = std::make_unique<JoinBlock>(queries, *kept);
+    with_source->keep_alive(kept, lasts);
+    return std::make_unique<JoinedSubqueryBlock>(std::move(with_source), std::move(stream));
+  } catch (const SqlError&) {
+    return stream;  // which fails as well, if it has rows
+  }
 }
 
 StreamPtr select_over_stream(const QueryContext& queries, const SelectStmt& select, StreamPtr source) {
