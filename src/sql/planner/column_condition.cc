@@ -71,7 +71,13 @@ class TestFinder {
 
  private:
   std::optional<ColumnTest> find_test(const Expr& conjunct) const {
-    if (const auto* comparison = conjunct.as<BinaryExpr>()) return find(*comparison);
+    if (const auto* comparison = conjunct.as<BinaryExpr>())
+      return find(*comparison->left, comparison->op, *comparison->right);
+    if (const auto* distinct = conjunct.as<IsDistinctFromExpr>(); distinct && distinct->negated) {
+      auto test = find(*distinct->left, BinOp::Eq, *distinct->right);
+      if (test) test->form = ColumnCondition::Other;
+      return test;
+    }
     if (const auto* between = conjunct.as<BetweenExpr>(); between && !between->negated) return find(*between);
     if (const auto* list = conjunct.as<InListExpr>(); list && !list->negated) return find(*list);
     if (const auto* quantified = conjunct.as<QuantifiedExpr>()) return find(*quantified);
@@ -111,21 +117,20 @@ class TestFinder {
     return both;
   }
 
-  std::optional<ColumnTest> find(const BinaryExpr& comparison) const {
-    if (!is_comparison(comparison.op) || comparison.op == BinOp::NotEq) return std::nullopt;
-    const Expr &left = *comparison.left, &right = *comparison.right;
+  std::optional<ColumnTest> find(const Expr& left, BinOp op, const Expr& right) const {
+    if (!is_comparison(op) || op == BinOp::NotEq) return std::nullopt;
     const bool is_on_left = stands_still(right, supplied_);
     if (!is_on_left && !stands_still(left, supplied_)) return std::nullopt;
     const Expr &operand = is_on_left ? left : right, &constant = is_on_left ? right : left;
     const auto column = find_column(operand, left, right);
-    if (!column || (comparison.op != BinOp::Eq && !keys_.has_order(*column))) return std::nullopt;
-    const bool is_described = keys_.is_of_table(*column)
-                                  ? !operand.as<CollateExpr>() && !is_computed(constant)
-                                  : comparison.op == BinOp::Eq && is_written_value(constant) &&
-                                        keys_.is_described(*column, operand);
+    if (!column || (op != BinOp::Eq && !keys_.has_order(*column))) return std::nullopt;
+    const bool is_described =
+        keys_.is_of_table(*column)
+            ? !operand.as<CollateExpr>() && !is_computed(constant)
+            : op == BinOp::Eq && is_written_value(constant) && keys_.is_described(*column, operand);
     return ColumnTest{.form = is_described ? ColumnCondition::Comparison : ColumnCondition::Other,
                       .column = *column,
-                      .op = is_on_left ? comparison.op : mirrored(comparison.op),
+                      .op = is_on_left ? op : mirrored(op),
                       .constant = &constant};
   }
 
@@ -277,10 +282,13 @@ void append_conditions(const ColumnTest& test, const TreeKeys& keys, const State
     const std::string beginning = ascii_lower(text.substr(0, text.find_first_of("%_")));
     if (!beginning.empty()) append(BinOp::GtEq, Value::text(beginning));
     if (const std::string end = find_end(beginning); !end.empty()) append(BinOp::Lt, Value::text(end));
-  } else if (test.conjunct->as<IsNullExpr>()) {
-    append_list(std::vector<Value>(keys.table().is_key_column(test.column) ? 0 : 1));
-  } else if (auto value = constant_value(*test.constant, context)) {
-    append(test.op, *std::move(value));
+  } else {
+    auto value = test.constant != nullptr ? constant_value(*test.constant, context) : Value();
+    if (!value) return;
+    if (value->is_null() && !test.conjunct->as<BinaryExpr>())
+      append_list(std::vector<Value>(keys.table().is_key_column(test.column) ? 0 : 1));
+    else
+      append(test.op, *std::move(value));
   }
 }
 

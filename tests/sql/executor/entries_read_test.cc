@@ -367,6 +367,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT p.id FROM tags t LEFT JOIN papers p ON p.kind = t.id AND LOWER(p.title) = 't' || t.id", "1 2",
        10},
       {"SELECT count(*) FROM papers WHERE data ->> 'n' = '5' AND kind = 3", "22", 25},
+      {"SELECT id FROM papers WHERE due IS NOT DISTINCT FROM DATE '2024-01-01' - 50", "50", 3},
       {"SELECT max(data ->> 'id') FROM papers", "p999", 4},
       {"SELECT id FROM papers WHERE due IS NOT NULL ORDER BY due LIMIT 2", "2000 1950", 6},
       {"SELECT id FROM papers ORDER BY due NULLS LAST LIMIT 2", "2000 1950", 6},
