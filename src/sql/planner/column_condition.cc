@@ -124,10 +124,10 @@ class TestFinder {
     const Expr &operand = is_on_left ? left : right, &constant = is_on_left ? right : left;
     const auto column = find_column(operand, left, right);
     if (!column || (op != BinOp::Eq && !keys_.has_order(*column))) return std::nullopt;
-    const bool is_described = keys_.is_of_table(*column)
-                                  ? !operand.as<CollateExpr>() && !is_computed(constant)
-                                  : op == BinOp::Eq && is_written_value(constant) &&
-                                        keys_.is_described(*column, operand);
+    const bool is_described =
+        keys_.is_of_table(*column)
+            ? !operand.as<CollateExpr>() && !is_computed(constant)
+            : op == BinOp::Eq && is_written_value(constant) && keys_.is_described(*column, operand);
     return ColumnTest{.form = is_described ? ColumnCondition::Comparison : ColumnCondition::Other,
                       .column = *column,
                       .op = is_on_left ? op : mirrored(op),

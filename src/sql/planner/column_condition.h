@@ -72,9 +72,10 @@ struct ColumnCondition {
 struct ColumnTest {
   ColumnCondition::Form form = ColumnCondition::Comparison;
   ColumnPosition column = 0;
-  BinOp op = BinOp::Eq;            // of a comparison, as if the column stood on its left
-  const Expr* conjunct = nullptr;  // a comparison, BETWEEN, IN, = ANY, LIKE or IS [NOT] NULL
-  const Expr* constant = nullptr;  // of a comparison
+  BinOp op = BinOp::Eq;  // of a comparison, as if the column stood on its left
+  // A comparison, IS NOT DISTINCT FROM, BETWEEN, IN, = ANY, LIKE or IS [NOT] NULL.
+  const Expr* conjunct = nullptr;
+  const Expr* constant = nullptr;  // of the first two
 };
 
 // One way in which a WHERE with ORs can be true: by a side of each.
