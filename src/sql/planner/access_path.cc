@@ -9,12 +9,12 @@ namespace vorlane {
 AccessPath plan_table_access(const TableSchema& table, const Expr* where, const StatementContext& context) {
   if (where == nullptr) return {};
   const WhereParts parts(*where, table, SuppliedRows::of(context));
-  return AccessPlanner(table, TreeKeys::of(table), parts, context).plan();
+  return AccessPlanner(parts, context).plan();
 }
 
 bool leads_to_all_rows(const AccessPath& path) {
   return path.kind != AccessPath::InvertedScan && path.ranges.size() == 1 &&
-         path.ranges.front() == KeyRange();
+         path.ranges.front() == KeyRange() && (path.index == nullptr || !path.index->predicate);
 }
 
 bool leads_to_hits_only(const AccessPath& path) {
@@ -50,7 +50,7 @@ AccessPath plan_described_access(const TableSchema& table, const Expr* where,
                                  const StatementContext& context) {
   if (where == nullptr) return {};
   const WhereParts parts(*where, table, SuppliedRows::of(context));
-  return AccessPlanner(table, TreeKeys::of(table), parts, context).plan_described();
+  return AccessPlanner(parts, context).plan_described();
 }
 
 }  // namespace vorlane

@@ -6,25 +6,30 @@
 #include <iterator>
 
 #include "base/sort.h"
-#include "sql/planner/expression_key.h"
+#include "sql/encoding/index_entry.h"
 #include "sql/planner/indexed_search.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/simple_condition.h"
 #include "sql/planner/table_columns.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
 namespace {
 
-// How many conditions the tests make, if all their constants can be worked out.
+// How many conditions the tests make, if all their constants can be worked out. The two of a LIKE do not say
+// all of it.
 size_t count_conditions(std::span<const ColumnTest> tests) {
-  const auto has_two = [](const ColumnTest& test) { return test.conjunct->as<BetweenExpr>() != nullptr; };
-  return tests.size() + std::ranges::count_if(tests, has_two);
+  size_t conditions = 0;
+  for (const ColumnTest& test : tests)
+    conditions += test.conjunct->as<LikeExpr>() ? 3 : test.conjunct->as<BetweenExpr>() ? 2 : 1;
+  return conditions;
 }
 
-bool are_about(std::span<const KeyColumn> columns, std::span<const ColumnCondition> conditions) {
+bool are_about(std::span<const ColumnPosition> columns, std::span<const ColumnCondition> conditions) {
   return std::ranges::any_of(conditions, [&](const ColumnCondition& condition) {
-    return std::ranges::count(columns, condition.column, &KeyColumn::position) > 0;
+    return std::ranges::count(columns, condition.column) > 0;
   });
 }
 
@@ -50,39 +55,40 @@ bool equal_bounds(const std::vector<KeyBound>& a, const std::vector<KeyBound>& b
   });
 }
 
-// A comparison is only true where no operand is NULL.
-bool implies_not_null(const Expr& conjunct, const Expr& predicate) {
+// What a condition compares: it is true for no NULL there.
+std::vector<const Expr*> find_compared(const Expr& condition) {
+  if (const auto* comparison = condition.as<BinaryExpr>(); comparison && is_comparison(comparison->op))
+    return {&*comparison->left, &*comparison->right};
+  if (const auto* between = condition.as<BetweenExpr>()) return {&*between->operand};
+  if (const auto* like = condition.as<LikeExpr>()) return {&*like->operand};
+  if (const auto* list = condition.as<InListExpr>(); list && !list->negated) return {&*list->operand};
+  if (const auto* set = condition.as<InSetExpr>(); set && !set->negated) return {&*set->operand};
+  return {};
+}
+
+// Whether a part of a WHERE is true only where one of a predicate is.
+bool implies(const Expr& part, const Expr& predicate) {
   const auto* not_null = predicate.as<IsNotNullExpr>();
-  const auto* column = not_null != nullptr ? not_null->operand->as<ColumnExpr>() : nullptr;
-  if (column == nullptr) return false;
-  const auto is_column = [&](const Expr& expr) { return expr == *not_null->operand; };
-  if (const auto* same = conjunct.as<IsNotNullExpr>()) return is_column(*same->operand);
-  const auto* comparison = conjunct.as<BinaryExpr>();
-  return comparison != nullptr && is_comparison(comparison->op) &&
-         (is_column(*comparison->left) || is_column(*comparison->right));
+  const auto is_tested = [&](const Expr* compared) { return *compared == *not_null->operand; };
+  return part == predicate || (not_null != nullptr && std::ranges::any_of(find_compared(part), is_tested));
+}
+
+// The same as EXPLAIN knows it: that a column is not NULL follows from a comparison.
+bool implies_as_described(const Expr& part, const Expr& predicate) {
+  const auto* not_null = predicate.as<IsNotNullExpr>();
+  return part == predicate || (not_null != nullptr && is_name(*not_null->operand) && part.as<BinaryExpr>() &&
+                               implies(part, predicate));
+}
+
+// Puts a constant in the place of what has been worked out.
+void leave_out(const Expr& worked_out, Expr& condition) {
+  if (condition == worked_out)
+    condition = Expr();
+  else
+    for_each_child(condition, [&](Expr& child) { leave_out(worked_out, child); });
 }
 
 }  // namespace
-
-TreeKeys::TreeKeys(const TableSchema& table) {
-  for (const ColumnPosition position : table.primary_key) {
-    const TableColumn& column = table.columns[position];
-    const bool is_bytewise = column.comparison_collation() == Collation::Binary;
-    primary.push_back({position, is_bytewise ? column.collation : Collation::Binary});
-  }
-  for (const IndexDef& index : table.indexes) {
-    OfIndex& keys = indexes.emplace_back();
-    const auto is_computed = [](const IndexKey& key) { return std::holds_alternative<StoredExpr>(key); };
-    if (std::ranges::any_of(index.keys, is_computed)) continue;
-    for (const IndexKey& key : index.keys) keys.columns.push_back(std::get<KeyColumn>(key));
-    keys.own = keys.columns.size();
-    keys.columns.insert(keys.columns.end(), primary.begin(), primary.end());
-    if (!is_inverted(index.kind) && has_entries(index.kind))
-      keys.in_entry = index.unique ? keys.own : keys.columns.size();
-  }
-}
-
-const TreeKeys& TreeKeys::of(const TableSchema& table) { return table.attachments.get<TreeKeys>(table); }
 
 // How much an index narrows the search. Of equals, the first one stays.
 struct AccessPlanner::IndexRank {
@@ -98,19 +104,18 @@ struct AccessPlanner::Choice {
   KeyMatch match;
 };
 
-AccessPlanner::AccessPlanner(const TableSchema& table, const TreeKeys& keys, const WhereParts& where,
-                             const StatementContext& context)
-    : table_(table),
-      keys_(keys),
+AccessPlanner::AccessPlanner(const WhereParts& where, const StatementContext& context)
+    : table_(where.keys.table()),
+      keys_(where.keys),
       where_(where),
       context_(context),
-      conditions_(find_column_conditions(where.tests, table, context)),
+      conditions_(find_column_conditions(where.tests, where.keys, context)),
       cases_(find_cases()) {}
 
 std::vector<AccessPlanner::Case> AccessPlanner::find_cases() const {
   std::vector<Case> cases;
   for (const WhereCase& one : where_.cases) {
-    std::vector<ColumnCondition> conditions = find_column_conditions(one.tests, table_, context_);
+    std::vector<ColumnCondition> conditions = find_column_conditions(one.tests, keys_, context_);
     const bool says_all = one.says_all && conditions.size() == count_conditions(one.tests);
     cases.push_back({std::move(conditions), says_all});
   }
@@ -123,26 +128,54 @@ void AccessPlanner::forget_longer_lists(size_t members) {
 }
 
 AccessPath AccessPlanner::plan() const {
-  if (std::ranges::any_of(conditions_, &ColumnCondition::is_never_true) ||
-      let_none_pass(where_.constants, context_))
+  if (rule_out_all_rows(conditions_) || let_none_pass(where_.constants, context_))
     return {.kind = AccessPath::PkLookup, .ranges = {}, .answered = Answered::all()};
   AccessPath path = choose_by_form();
   for (size_t i = 0; i < where_.conjuncts.size() && leads_to_all_rows(path); ++i)
     if (auto search = through_postings(*where_.conjuncts[i])) path = *std::move(search);
   if (path.kind == AccessPath::IndexScan) look_for_narrower_index(path);
   path = leave_to_cases(std::move(path));
-  const bool is_described = conditions_.empty() || conditions_.back().form == ColumnCondition::Comparison;
-  if (!is_described && !table_.indexes.empty()) take_described_order(path);
+  if (!is_described() && !table_.indexes.empty()) take_described_order(path);
   return path;
 }
 
 AccessPath AccessPlanner::plan_described() const {
-  return choose(conditions_up_to(ColumnCondition::Between), conditions_up_to(ColumnCondition::Comparison));
+  return choose(conditions_up_to(ColumnCondition::Between));
 }
 
 bool AccessPlanner::may_fail() const {
-  return where_.may_fail &&
-         !is_safe_condition(bind_to_run(where_.where, table_, context_), known_columns(table_));
+  if (!may_fail_)
+    may_fail_ = where_.may_fail &&
+                std::ranges::any_of(bound_parts(), [&](const Expr& part) { return keys_.may_fail(part); });
+  return *may_fail_;
+}
+
+bool AccessPlanner::meets_failures(const IndexDef& index) const {
+  const TreeKeys::OfIndex& keys = keys_.of_index(index);
+  if (!keys.may_fail || !may_fail()) return true;
+  // A partial index has worked out its keys for the rows that satisfy its predicate. So nothing fails if that
+  // is tested first.
+  const std::vector<KnownColumn> known = known_columns(table_);
+  const auto is_tested_first = [&](const Expr& predicate) {
+    return std::ranges::any_of(bound_parts(), [&](const Expr& part) {
+      return implies(part, predicate) && is_safe_condition(part, known);
+    });
+  };
+  return index.predicate && std::ranges::all_of(keys.predicate, is_tested_first) &&
+         std::ranges::none_of(bound_parts(), [&](Expr part) {
+           for (const IndexKey& key : index.keys)
+             if (const auto* computed = std::get_if<StoredExpr>(&key))
+               leave_out(bind_to_run(computed->expr, table_, index_context({})), part);
+           return keys_.may_fail(std::move(part));
+         });
+}
+
+const std::vector<Expr>& AccessPlanner::bound_parts() const {
+  if (!bound_parts_) {
+    bound_parts_.emplace();
+    for (const Expr* part : where_.conjuncts) bound_parts_->push_back(bind_to_run(*part, table_, context_));
+  }
+  return *bound_parts_;
 }
 
 std::optional<Expr> AccessPlanner::find_safe_part_of(const Expr& part) const {
@@ -151,38 +184,43 @@ std::optional<Expr> AccessPlanner::find_safe_part_of(const Expr& part) const {
 
 AccessPath AccessPlanner::plan_part(const Expr& part) const {
   const WhereParts parts(part, table_, SuppliedRows::of(context_));
-  return AccessPlanner(table_, keys_, parts, context_).plan();
+  return AccessPlanner(parts, context_).plan();
 }
 
 AccessPath AccessPlanner::through_table() const {
-  return leave_to_cases(make_path({nullptr, match_key(table_, keys_.primary, conditions_, context_.cancel)}));
+  return leave_to_cases(
+      make_path({nullptr, match_key(keys_, keys_.primary(), conditions_, context_.cancel)}));
 }
 
 AccessPath AccessPlanner::through_index(const IndexDef& index) const {
-  return make_path({&index, match_index(index, conditions_)});
+  return make_path(
+      {&index, match_key(keys_, keys_.of_index(index).own_columns(), conditions_, context_.cancel)});
 }
 
 std::optional<AccessPath> AccessPlanner::through_entries(const IndexDef& index) const {
-  const std::span<const KeyColumn> columns = keys_of(index).entry_columns();
-  if (columns.empty() || !covers_all_rows(index)) return std::nullopt;
-  return leave_to_cases(make_path({&index, match_key(table_, columns, conditions_, context_.cancel)}));
+  const std::span<const ColumnPosition> columns = keys_.of_index(index).entry_columns();
+  if (columns.empty() || !has_all_hits(index)) return std::nullopt;
+  return leave_to_cases(make_path({&index, match_key(keys_, columns, conditions_, context_.cancel)}));
 }
 
 std::optional<AccessPath> AccessPlanner::through_postings(const Expr& conjunct) const {
   auto path = plan_search(conjunct, table_, context_);
   if (!path) return std::nullopt;
-  const KeyMatch match = match_key(table_, keys_.primary, conditions_, context_.cancel);
+  const KeyMatch match = match_key(keys_, keys_.primary(), conditions_, context_.cancel);
   path->ranges = match.ranges(context_.cancel);
   if (answers_searches(*path->index) && says_all(match.conditions, 1)) path->answered = Answered::all();
   return path;
 }
 
-const TreeKeys::OfIndex& AccessPlanner::keys_of(const IndexDef& index) const noexcept {
-  return keys_.indexes[&index - table_.indexes.data()];
-}
-
 AccessPlanner::Conditions AccessPlanner::conditions_up_to(ColumnCondition::Form form) const {
   return {conditions_.begin(), std::ranges::upper_bound(conditions_, form, {}, &ColumnCondition::form)};
+}
+
+// Whether EXPLAIN knows all conditions.
+bool AccessPlanner::is_described() const {
+  return std::ranges::all_of(conditions_, [&](const ColumnCondition& condition) {
+    return condition.form == ColumnCondition::Comparison && keys_.is_of_table(condition.column);
+  });
 }
 
 // Whether so many conditions and so many other parts are all that the WHERE says.
@@ -191,18 +229,44 @@ bool AccessPlanner::says_all(size_t conditions, size_t others) const {
          conditions == count_conditions(where_.tests);
 }
 
+// The same for keys that match and the predicate of their index.
+bool AccessPlanner::says_all(const IndexDef& index, const KeyMatch& match) const {
+  const TreeKeys::OfIndex& keys = keys_.of_index(index);
+  if (keys.predicate.empty()) return says_all(match.conditions, 0);
+  const auto matched = keys.entry_columns().first(match.columns() + !match.bounds.empty());
+  size_t conditions = match.conditions, others = 0;
+  for (size_t i = 0; i < where_.conjuncts.size(); ++i) {
+    if (std::ranges::count(keys.predicate, bound_parts()[i]) == 0) continue;
+    const auto test = std::ranges::find(where_.tests, where_.conjuncts[i], &ColumnTest::conjunct);
+    if (test == where_.tests.end())
+      ++others;
+    else if (std::ranges::count(matched, test->column) == 0)
+      conditions += count_conditions({&*test, 1});
+  }
+  return says_all(conditions, others);
+}
+
+// Not where another part of the WHERE may fail before somebody asks what a row has for the key of an index.
+bool AccessPlanner::rule_out_all_rows(Conditions conditions) const {
+  return std::ranges::any_of(conditions, [&](const ColumnCondition& condition) {
+    return condition.is_never_true() && (keys_.is_of_table(condition.column) || !may_fail());
+  });
+}
+
 AccessPath AccessPlanner::make_path(Choice choice) const {
   KeyMatch& match = choice.match;
   AccessPath::Kind kind = match.columns() > 0 ? AccessPath::PkPrefix : AccessPath::FullScan;
-  if (keys_.primary.size() == 1 && !match.bounds.empty()) kind = AccessPath::PkRange;
-  if (match.columns() == keys_.primary.size()) kind = AccessPath::PkLookup;
+  if (keys_.primary().size() == 1 && !match.bounds.empty()) kind = AccessPath::PkRange;
+  if (match.columns() == keys_.primary().size()) kind = AccessPath::PkLookup;
+  const bool is_all =
+      choice.index != nullptr ? says_all(*choice.index, match) : says_all(match.conditions, 0);
   std::vector<KeyRange> ranges = match.ranges(context_.cancel);
   AccessPath path{.kind = choice.index != nullptr ? AccessPath::IndexScan : kind,
                   .index = choice.index,
                   .equal = std::move(match.equal),
                   .bounds = std::move(match.bounds),
                   .ranges = std::move(ranges),
-                  .answered = says_all(match.conditions, 0) ? Answered::all() : Answered()};
+                  .answered = is_all ? Answered::all() : Answered()};
   if (path.kind == AccessPath::IndexScan) ask_inverted_index(path, match.conditions);
   return path;
 }
@@ -225,16 +289,16 @@ void AccessPlanner::ask_inverted_index(AccessPath& path, size_t conditions) cons
 // they tell nothing of its tree.
 AccessPath AccessPlanner::leave_to_cases(AccessPath path) const {
   if (cases_.empty() || path.answered.is_all() || path.kind == AccessPath::InvertedScan) return path;
-  const std::span<const KeyColumn> columns =
-      path.index != nullptr ? keys_of(*path.index).entry_columns() : keys_.primary;
+  const std::span<const ColumnPosition> columns =
+      path.index != nullptr ? keys_.of_index(*path.index).entry_columns() : keys_.primary();
   std::vector<KeyRange> ranges;
   bool are_keys = path.index == nullptr, say_all = conditions_.size() == count_conditions(where_.tests);
   for (const Case& one : cases_) {
-    if (std::ranges::any_of(one.conditions, &ColumnCondition::is_never_true)) continue;
+    if (rule_out_all_rows(one.conditions)) continue;
     if (!are_about(columns, one.conditions)) return path;
     std::vector<ColumnCondition> conditions = conditions_;
     conditions.insert(conditions.end(), one.conditions.begin(), one.conditions.end());
-    const KeyMatch match = match_key(table_, columns, conditions, context_.cancel);
+    const KeyMatch match = match_key(keys_, columns, conditions, context_.cancel);
     std::vector<KeyRange> own = match.ranges(context_.cancel);
     if (own == path.ranges || ranges.size() + own.size() > cases_.size() + kMostCombinedKeys) return path;
     std::ranges::move(own, std::back_inserter(ranges));
@@ -247,14 +311,15 @@ AccessPath AccessPlanner::leave_to_cases(AccessPath path) const {
   return path;
 }
 
-AccessPath AccessPlanner::choose(Conditions for_table, Conditions for_indexes) const {
-  KeyMatch key = match_key(table_, keys_.primary, for_table, context_.cancel);
+// The path that EXPLAIN names, if these are the conditions that it knows.
+AccessPath AccessPlanner::choose(Conditions for_table) const {
+  KeyMatch key = match_key(keys_, keys_.primary(), for_table, context_.cancel);
   const size_t columns = key.columns(), known_key_columns = key.equal.size();
   std::optional<Choice> index;
-  if (keys_.primary.size() == 1 && !key.bounds.empty())
-    index = choose_index(for_indexes, {}, &key.bounds);
-  else if (columns == 0 || (columns != keys_.primary.size() && columns != where_.conjuncts.size()))
-    index = choose_index(for_indexes, {});
+  if (keys_.primary().size() == 1 && !key.bounds.empty())
+    index = choose_index(&AccessPlanner::match_as_described, {}, &key.bounds);
+  else if (columns == 0 || (columns != keys_.primary().size() && columns != where_.conjuncts.size()))
+    index = choose_index(&AccessPlanner::match_as_described, {});
   AccessPath path = make_path(index ? *std::move(index) : Choice{nullptr, std::move(key)});
   path.known_key_columns = known_key_columns;
   return path;
@@ -262,12 +327,10 @@ AccessPath AccessPlanner::choose(Conditions for_table, Conditions for_indexes) c
 
 // An index is chosen by its comparisons, and gives way to one that other conditions narrow more.
 AccessPath AccessPlanner::choose_by_form() const {
-  const Conditions comparisons = conditions_up_to(ColumnCondition::Comparison);
-  AccessPath path = choose(conditions_, comparisons);
-  if (comparisons.size() == conditions_.size() || (path.index == nullptr && !leads_to_all_rows(path)))
-    return path;
+  AccessPath path = choose(conditions_);
+  if (is_described() || (path.index == nullptr && !leads_to_all_rows(path))) return path;
   const IndexRank rank{path.equal.size(), !path.bounds.empty(), path.index != nullptr && path.index->unique};
-  std::optional<Choice> better = choose_index(conditions_, rank);
+  std::optional<Choice> better = choose_index(&AccessPlanner::match_index, rank);
   if (!better) return path;
   AccessPath narrower = make_path(*std::move(better));
   narrower.known_key_columns = path.known_key_columns;
@@ -277,30 +340,37 @@ AccessPath AccessPlanner::choose_by_form() const {
 // The index that narrows the search most, if it does so more than `least`. `key_bounds` are those of the
 // primary key's only column: then it must narrow the search by them as well, behind other columns.
 std::optional<AccessPlanner::Choice> AccessPlanner::choose_index(
-    Conditions conditions, IndexRank least, const std::vector<KeyBound>* key_bounds) const {
+    MatchIndex match_index, IndexRank least, const std::vector<KeyBound>* key_bounds) const {
   std::optional<Choice> best;
   for (const IndexDef& index : table_.indexes) {
-    if (is_inverted(index.kind) || (key_bounds != nullptr && index.keys.size() < 2) ||
-        !covers_all_rows(index))
-      continue;
-    KeyMatch match = match_index(index, conditions);
-    const IndexRank rank{match.columns(), !match.bounds.empty(), index.unique};
-    if (!match.narrows() || rank <= least) continue;
-    if (key_bounds != nullptr && !orders_by_key(index, match, *key_bounds)) continue;
+    if (is_inverted(index.kind) || (key_bounds != nullptr && index.keys.size() < 2)) continue;
+    std::optional<KeyMatch> match = (this->*match_index)(index);
+    if (!match || !match->narrows()) continue;
+    const IndexRank rank{match->columns(), !match->bounds.empty(), index.unique};
+    if (rank <= least) continue;
+    if (key_bounds != nullptr && !orders_by_key(index, *match, *key_bounds)) continue;
     least = rank;
-    best = Choice{&index, std::move(match)};
+    best = Choice{&index, *std::move(match)};
   }
   return best;
 }
 
-KeyMatch AccessPlanner::match_index(const IndexDef& index, Conditions conditions) const {
-  const auto* computed = std::get_if<StoredExpr>(&index.keys.front());
-  if (computed == nullptr)
-    return match_key(table_, keys_of(index).own_columns(), conditions, context_.cancel);
-  KeyMatch match;
-  if (auto value = find_expression_key(computed->expr, where_.conjuncts, table_, context_))
-    match.equal.push_back(*std::move(value));
-  return match;
+// EXPLAIN recognises a predicate by the names in it.
+std::optional<KeyMatch> AccessPlanner::match_as_described(const IndexDef& index) const {
+  const auto is_implied = [&](const Expr& predicate) {
+    return where_.where == predicate || std::ranges::any_of(where_.conjuncts, [&](const Expr* part) {
+             return implies_as_described(*part, predicate);
+           });
+  };
+  if (!index.is_current() || (index.predicate && !is_implied(index.predicate->expr))) return std::nullopt;
+  return match_key(keys_, keys_.of_index(index).described_columns(),
+                   conditions_up_to(ColumnCondition::Comparison), context_.cancel);
+}
+
+std::optional<KeyMatch> AccessPlanner::match_index(const IndexDef& index) const {
+  if (!has_all_hits(index)) return std::nullopt;
+  return match_key(keys_, keys_.of_index(index).own_columns(), conditions_up_to(ColumnCondition::Other),
+                   context_.cancel);
 }
 
 bool AccessPlanner::orders_by_key(const IndexDef& index, const KeyMatch& match,
@@ -311,21 +381,21 @@ bool AccessPlanner::orders_by_key(const IndexDef& index, const KeyMatch& match,
          equal_bounds(match.bounds, bounds);
 }
 
-// Whether all rows that satisfy the WHERE are in the index.
-bool AccessPlanner::covers_all_rows(const IndexDef& index) const {
-  if (!index.is_current()) return false;
-  if (!index.predicate) return true;
-  const Expr& predicate = index.predicate->expr;
-  const auto implies = [&](const Expr* conjunct) {
-    return *conjunct == predicate || implies_not_null(*conjunct, predicate);
+// Whether all rows that satisfy the WHERE are in the index, and all for which it fails.
+bool AccessPlanner::has_all_hits(const IndexDef& index) const {
+  const auto is_implied = [&](const Expr& predicate) {
+    return std::ranges::any_of(bound_parts(), [&](const Expr& part) {
+      return implies(part, predicate) && (!may_fail() || !keys_.may_fail(part));
+    });
   };
-  return where_.where == predicate || std::ranges::any_of(where_.conjuncts, implies);
+  return index.is_current() && std::ranges::all_of(keys_.of_index(index).predicate, is_implied) &&
+         meets_failures(index);
 }
 
 // For a path between bounds of the primary key. The entries of an index that is not unique end with that key,
 // so one whose columns are all known serves the same bounds, in the same order.
 void AccessPlanner::look_for_narrower_index(AccessPath& path) const {
-  if (keys_.primary.size() != 1 || path.bounds.empty() || !follows_key_order(path, table_)) return;
+  if (keys_.primary().size() != 1 || path.bounds.empty() || !follows_key_order(path, table_)) return;
   for (const IndexDef& index : table_.indexes) {
     if (index.unique || index.keys.size() <= path.equal.size()) continue;
     std::optional<AccessPath> narrower = through_entries(index);

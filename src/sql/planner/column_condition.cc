@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/huge_pages.h"
 #include "sql/eval/comparison.h"
+#include "sql/eval/membership.h"
 #include "sql/eval/stands_still.h"
 #include "sql/planner/constant_values.h"
 #include "sql/planner/safe_condition.h"
@@ -39,8 +41,8 @@ bool is_computed(const Expr& constant) {
 
 class TestFinder {
  public:
-  TestFinder(const TableSchema& table, SuppliedRows supplied)
-      : table_(table), scope_(table_scope(table)), supplied_(supplied) {}
+  TestFinder(const TreeKeys& keys, SuppliedRows supplied)
+      : keys_(keys), scope_(table_scope(keys.table())), supplied_(supplied) {}
 
   std::optional<ColumnTest> find(const Expr& conjunct) const {
     auto test = find_test(conjunct);
@@ -69,14 +71,27 @@ class TestFinder {
 
  private:
   std::optional<ColumnTest> find_test(const Expr& conjunct) const {
-    if (const auto* comparison = conjunct.as<BinaryExpr>()) return find(*comparison);
+    if (const auto* comparison = conjunct.as<BinaryExpr>())
+      return find(*comparison->left, comparison->op, *comparison->right);
+    if (const auto* distinct = conjunct.as<IsDistinctFromExpr>(); distinct && distinct->negated) {
+      auto test = find(*distinct->left, BinOp::Eq, *distinct->right);
+      if (test) test->form = ColumnCondition::Other;
+      return test;
+    }
     if (const auto* between = conjunct.as<BetweenExpr>(); between && !between->negated) return find(*between);
     if (const auto* list = conjunct.as<InListExpr>(); list && !list->negated) return find(*list);
     if (const auto* quantified = conjunct.as<QuantifiedExpr>()) return find(*quantified);
+    if (const auto* like = conjunct.as<LikeExpr>(); like && !like->negated && !like->escape)
+      return find(*like);
     if (const auto* null = conjunct.as<IsNullExpr>())
-      if (const auto column = find_column(*null->operand)) return ColumnTest{ColumnCondition::Other, *column};
+      if (const auto column = keys_.find(*null->operand, supplied_))
+        return ColumnTest{ColumnCondition::Other, *column};
+    if (const auto* not_null = conjunct.as<IsNotNullExpr>())
+      if (const auto column = keys_.find(*not_null->operand, supplied_); column && has_one_type(*column))
+        return ColumnTest{ColumnCondition::NotNull, *column};
     if (const auto* set = conjunct.as<InSetExpr>(); set && !set->negated)
-      if (const auto column = find_column(*set->operand)) return ColumnTest{ColumnCondition::Other, *column};
+      if (const auto column = find_column(*set->operand, [&] { return set_collation(*set, scope_); }))
+        return ColumnTest{ColumnCondition::Other, *column};
     return std::nullopt;
   }
 
@@ -102,31 +117,37 @@ class TestFinder {
     return both;
   }
 
-  std::optional<ColumnTest> find(const BinaryExpr& comparison) const {
-    if (!is_comparison(comparison.op) || comparison.op == BinOp::NotEq) return std::nullopt;
-    const Expr &left = *comparison.left, &right = *comparison.right;
-    const auto on_left = find_column(left);
-    const auto column = on_left ? on_left : find_column(right);
-    const Expr& constant = on_left ? right : left;
-    if (!column || !stands_still(constant, supplied_) || !follows_collation(left, right, *column))
-      return std::nullopt;
-    return ColumnTest{.form = is_computed(constant) ? ColumnCondition::Other : ColumnCondition::Comparison,
+  std::optional<ColumnTest> find(const Expr& left, BinOp op, const Expr& right) const {
+    if (!is_comparison(op) || op == BinOp::NotEq) return std::nullopt;
+    const bool is_on_left = stands_still(right, supplied_);
+    if (!is_on_left && !stands_still(left, supplied_)) return std::nullopt;
+    const Expr &operand = is_on_left ? left : right, &constant = is_on_left ? right : left;
+    const auto column = find_column(operand, left, right);
+    if (!column || (op != BinOp::Eq && !keys_.has_order(*column))) return std::nullopt;
+    const bool is_described =
+        keys_.is_of_table(*column)
+            ? !operand.as<CollateExpr>() && !is_computed(constant)
+            : op == BinOp::Eq && is_written_value(constant) && keys_.is_described(*column, operand);
+    return ColumnTest{.form = is_described ? ColumnCondition::Comparison : ColumnCondition::Other,
                       .column = *column,
-                      .op = on_left ? comparison.op : mirrored(comparison.op),
+                      .op = is_on_left ? op : mirrored(op),
                       .constant = &constant};
   }
 
   std::optional<ColumnTest> find(const BetweenExpr& between) const {
-    const auto column = find_column(*between.operand);
-    if (!column || !is_usable(*between.operand, *between.low, *column) ||
-        !is_usable(*between.operand, *between.high, *column))
+    const Expr &operand = *between.operand, &low = *between.low, &high = *between.high;
+    const auto column = find_column(operand, operand, low);
+    if (!column || !keys_.has_order(*column) || !is_usable(operand, low, *column) ||
+        !is_usable(operand, high, *column))
       return std::nullopt;
-    const bool computed = is_computed(*between.low) || is_computed(*between.high);
-    return ColumnTest{computed ? ColumnCondition::Other : ColumnCondition::Between, *column};
+    const bool is_described =
+        keys_.is_of_table(*column) && !operand.as<CollateExpr>() && !is_computed(low) && !is_computed(high);
+    return ColumnTest{is_described ? ColumnCondition::Between : ColumnCondition::Other, *column};
   }
 
   std::optional<ColumnTest> find(const InListExpr& list) const {
-    const auto column = find_column(*list.operand);
+    const Expr& first = list.list.empty() ? *list.operand : list.list.front();
+    const auto column = find_column(*list.operand, *list.operand, first);
     const auto usable = [&](const Expr& member) { return is_usable(*list.operand, member, *column); };
     if (!column || !std::ranges::all_of(list.list, usable)) return std::nullopt;
     return ColumnTest{ColumnCondition::Other, *column};
@@ -136,15 +157,38 @@ class TestFinder {
     const auto* array = std::get_if<Box<Expr>>(&quantified.right);
     if (array == nullptr || quantified.op != BinOp::Eq || quantified.quantifier != Quantifier::Any)
       return std::nullopt;
-    const auto column = find_column(*quantified.left);
+    const auto column = find_column(*quantified.left, *quantified.left, **array);
     if (!column || !is_usable(*quantified.left, **array, *column)) return std::nullopt;
     return ColumnTest{ColumnCondition::Other, *column};
   }
 
-  std::optional<ColumnPosition> find_column(const Expr& expr) const {
-    const uint32_t position = named_position(expr, scope_, supplied_);
-    if (position >= scope_.size()) return std::nullopt;
-    return static_cast<ColumnPosition>(position);
+  // LIKE ignores case as NOCASE does. So nobody can tell how a text without capitals compares.
+  std::optional<ColumnTest> find(const LikeExpr& like) const {
+    if (!stands_still(*like.pattern, supplied_)) return std::nullopt;
+    const auto* function = like.operand->as<FunctionExpr>();
+    const bool has_capitals = function == nullptr || function->call->name != "LOWER";
+    const auto column =
+        find_column(*like.operand, [=] { return has_capitals ? Collation::NoCase : Collation::Binary; });
+    if (!column || keys_.column(*column).data_type.tag != ValueTag::Text) return std::nullopt;
+    return ColumnTest{ColumnCondition::Other, *column};
+  }
+
+  // The column that an operand is, where its texts compare under this collation.
+  template <class FindCollation>
+  std::optional<ColumnPosition> find_column(const Expr& operand, const FindCollation& find_collation) const {
+    const auto column = keys_.find(operand, supplied_);
+    if (!column || keys_.column(*column).data_type.tag != ValueTag::Text) return column;
+    return keys_.with_collation(*column, find_collation());
+  }
+  // The same in the comparison of these two.
+  std::optional<ColumnPosition> find_column(const Expr& operand, const Expr& left, const Expr& right) const {
+    return find_column(operand, [&] { return resolve_comparison_collation(left, right, scope_); });
+  }
+
+  bool has_one_type(ColumnPosition column) const {
+    const TableColumn& known = keys_.column(column);
+    return known.data_type != ValueTag::Null && !known.is_virtual() && keys_.has_order(column) &&
+           !keys_.table().is_key_column(column);
   }
 
   bool is_usable(const Expr& operand, const Expr& constant, ColumnPosition column) const {
@@ -153,11 +197,11 @@ class TestFinder {
 
   // Whether two operands compare as the values of the column do, which is one of them.
   bool follows_collation(const Expr& left, const Expr& right, ColumnPosition column) const {
-    return table_.columns[column].data_type.tag != ValueTag::Text ||
-           resolve_comparison_collation(left, right, scope_) == table_.columns[column].collation;
+    return keys_.column(column).data_type.tag != ValueTag::Text ||
+           resolve_comparison_collation(left, right, scope_) == keys_.column(column).collation;
   }
 
-  const TableSchema& table_;
+  const TreeKeys& keys_;
   const ColumnScope& scope_;
   const SuppliedRows supplied_;
 };
@@ -192,23 +236,31 @@ std::vector<Value> member_values(const ValueSet& set, const CancelFlag* cancel) 
   return values;
 }
 
+// The first of the texts that LIKE cannot match since they come behind those with its beginning; or one
+// behind that. Empty: there may be none.
+std::string find_end(std::string beginning) {
+  while (!beginning.empty() && static_cast<unsigned char>(beginning.back()) >= 0x7F) beginning.pop_back();
+  if (!beginning.empty()) ++beginning.back();
+  return beginning;
+}
+
 // Whether a column of this type compares with the constant only once that is converted: day = '2024-02-29'.
 bool is_converted(const Value& constant, ValueTag type) {
   return constant.tag() != type && !(is_number(constant.tag()) && is_number(type));
 }
 
-void append_conditions(const ColumnTest& test, const TableSchema& table, const StatementContext& context,
+void append_conditions(const ColumnTest& test, const TreeKeys& keys, const StatementContext& context,
                        std::vector<ColumnCondition>& conditions) {
   const auto append = [&](BinOp op, std::variant<Value, ColumnCondition::List> constant) {
     ColumnCondition condition{test.form, test.column, op, std::move(constant)};
-    const ValueTag type = table.columns[test.column].data_type.tag;
-    if (condition.form != ColumnCondition::Other && is_converted(condition.values().front(), type))
+    const ValueTag type = keys.column(test.column).data_type.tag;
+    if (condition.form < ColumnCondition::Other && is_converted(condition.values().front(), type))
       condition.form = ColumnCondition::Other;
     const auto place = std::ranges::upper_bound(conditions, condition.form, {}, &ColumnCondition::form);
     conditions.insert(place, std::move(condition));
   };
-  const auto append_list = [&](std::vector<Value> members) {
-    append(BinOp::Eq, std::make_shared<const std::vector<Value>>(std::move(members)));
+  const auto append_list = [&](std::vector<Value> members, BinOp op = BinOp::Eq) {
+    append(op, std::make_shared<const std::vector<Value>>(std::move(members)));
   };
   if (const auto* between = test.conjunct->as<BetweenExpr>()) {
     auto low = constant_value(*between->low, context), high = constant_value(*between->high, context);
@@ -221,10 +273,22 @@ void append_conditions(const ColumnTest& test, const TableSchema& table, const S
     if (auto values = member_values(*any, context)) append_list(*std::move(values));
   } else if (const auto* set = test.conjunct->as<InSetExpr>()) {
     append_list(member_values(*set->values, context.cancel));
-  } else if (test.conjunct->as<IsNullExpr>()) {
-    append_list(std::vector<Value>(table.is_key_column(test.column) ? 0 : 1));
-  } else if (auto value = constant_value(*test.constant, context)) {
-    append(test.op, *std::move(value));
+  } else if (test.conjunct->as<IsNotNullExpr>()) {
+    append_list(std::vector<Value>(1), BinOp::GtEq);
+  } else if (const auto* like = test.conjunct->as<LikeExpr>()) {
+    const auto pattern = constant_value(*like->pattern, context);
+    if (!pattern || pattern->tag() != ValueTag::Text || pattern->as_text().size() > kShortPattern) return;
+    const std::string_view text = pattern->as_text();
+    const std::string beginning = ascii_lower(text.substr(0, text.find_first_of("%_")));
+    if (!beginning.empty()) append(BinOp::GtEq, Value::text(beginning));
+    if (const std::string end = find_end(beginning); !end.empty()) append(BinOp::Lt, Value::text(end));
+  } else {
+    auto value = test.constant != nullptr ? constant_value(*test.constant, context) : Value();
+    if (!value) return;
+    if (value->is_null() && !test.conjunct->as<BinaryExpr>())
+      append_list(std::vector<Value>(keys.table().is_key_column(test.column) ? 0 : 1));
+    else
+      append(test.op, *std::move(value));
   }
 }
 
@@ -270,11 +334,12 @@ std::optional<Value> constant_value(const Expr& expr, const StatementContext& co
 }
 
 WhereParts::WhereParts(const Expr& where, const TableSchema& table, SuppliedRows supplied)
-    : where(where),
+    : keys(TreeKeys::of(table)),
+      where(where),
       conjuncts(split_conjuncts(where)),
       constants(find_constants(where, table_scope(table), supplied)),
       may_fail(!is_safe_condition(where)) {
-  const TestFinder finder(table, supplied);
+  const TestFinder finder(keys, supplied);
   std::vector<const Expr*> others;
   for (const Expr* conjunct : conjuncts)
     if (const auto test = finder.find(*conjunct))
@@ -286,12 +351,11 @@ WhereParts::WhereParts(const Expr& where, const TableSchema& table, SuppliedRows
   if (cases.size() == 1) cases.clear();
 }
 
-std::vector<ColumnCondition> find_column_conditions(std::span<const ColumnTest> tests,
-                                                    const TableSchema& table,
+std::vector<ColumnCondition> find_column_conditions(std::span<const ColumnTest> tests, const TreeKeys& keys,
                                                     const StatementContext& context) {
   std::vector<ColumnCondition> conditions;
   conditions.reserve(tests.size());
-  for (const ColumnTest& test : tests) append_conditions(test, table, context, conditions);
+  for (const ColumnTest& test : tests) append_conditions(test, keys, context, conditions);
   return conditions;
 }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "sql/eval/bind_names.h"
+#include "sql/planner/tree_keys.h"
 #include "sql/schema/table_schema.h"
 #include "sql/tree/expr.h"
 #include "sql/value/statement_context.h"
@@ -34,19 +35,21 @@ std::vector<ExprOrder> find_orders(const Expr& condition);
 // fails: whoever evaluates it reports that.
 std::optional<Value> constant_value(const Expr& expr, const StatementContext& context);
 
-// What a part of a WHERE says about one column: its value compares so with a constant.
+// What a part of a WHERE says about one column, as `TreeKeys` has them: its value compares so with a
+// constant.
 struct ColumnCondition {
   enum Form : uint8_t {
     Comparison,
     Between,
-    Other,  // a list, or a computed or converted constant: EXPLAIN does not know that these help
+    Other,    // a list, or a computed or converted constant: EXPLAIN does not know that these help
+    NotNull,  // which mostly says little, so only counting takes an index for it
   };
 
   Form form = Comparison;
   ColumnPosition column = 0;
   BinOp op = BinOp::Eq;  // Eq, Lt, Gt, LtEq or GtEq
-  // With Eq also a list: the column equals a member. A list of one NULL asks for NULL. The cases of a WHERE
-  // share them.
+  // With Eq also a list: the column equals a member. A list of one NULL asks for NULL, and with GtEq for all
+  // else. The cases of a WHERE share them.
   using List = std::shared_ptr<const std::vector<Value>>;
   std::variant<Value, List> constant;
 
@@ -69,9 +72,10 @@ struct ColumnCondition {
 struct ColumnTest {
   ColumnCondition::Form form = ColumnCondition::Comparison;
   ColumnPosition column = 0;
-  BinOp op = BinOp::Eq;            // of a comparison, as if the column stood on its left
-  const Expr* conjunct = nullptr;  // a comparison, BETWEEN, IN, = ANY or IS NULL
-  const Expr* constant = nullptr;  // of a comparison
+  BinOp op = BinOp::Eq;  // of a comparison, as if the column stood on its left
+  // A comparison, IS NOT DISTINCT FROM, BETWEEN, IN, = ANY, LIKE or IS [NOT] NULL.
+  const Expr* conjunct = nullptr;
+  const Expr* constant = nullptr;  // of the first two
 };
 
 // One way in which a WHERE with ORs can be true: by a side of each.
@@ -84,6 +88,7 @@ struct WhereCase {
 struct WhereParts {
   WhereParts(const Expr& where, const TableSchema& table, SuppliedRows supplied);
 
+  const TreeKeys& keys;  // of the table
   const Expr& where;
   std::vector<const Expr*> conjuncts;
   std::vector<const Expr*> constants;  // of these: see find_constants
@@ -95,8 +100,7 @@ struct WhereParts {
 
 // What these tests say in one statement, in the order of their forms. Those of a WHERE are true wherever it
 // is.
-std::vector<ColumnCondition> find_column_conditions(std::span<const ColumnTest> tests,
-                                                    const TableSchema& table,
+std::vector<ColumnCondition> find_column_conditions(std::span<const ColumnTest> tests, const TreeKeys& keys,
                                                     const StatementContext& context);
 
 // The parts of a WHERE that read no row, as 1 = 0 does. None where a name means nothing: a row has to tell.

@@ -8,7 +8,8 @@
 
 namespace vorlane {
 
-// An order of rows by some of their columns, all the same way round, with NULL as the smallest value.
+// An order of rows by some of their columns, as `TreeKeys` has them, all the same way round, with NULL as the
+// smallest value.
 struct ColumnOrder {
   enum Use : uint8_t {
     Whole,  // equal rows stay in the order in which they are read
@@ -22,15 +23,18 @@ struct ColumnOrder {
   std::vector<ColumnPosition> columns;  // none: any order will do
   ScanDirection direction = ScanDirection::Forward;
   Use use = Whole;
+  // Rows with NULL in the first column come last, though trees have them first. So a tree only tells where it
+  // has enough others.
+  bool nulls_last = false;
   bool is_rest_computed = false;  // what decides behind a Beginning: so it may fail
 };
 
-// Whether the keys of a column's values, made under this collation, lie in the order in which ORDER BY puts
-// the values. The two zeros of a REAL are equal, but have two keys.
-inline bool sorts_as_stored(const TableColumn& column, Collation collation) {
+// Whether the keys of a column's values lie in the order in which ORDER BY puts the values, if they are made
+// under its collation. The two zeros of a REAL are equal, but have two keys.
+inline bool sorts_as_stored(const TableColumn& column) {
   const ValueTag type = column.data_type.tag;
-  return column.comparison_collation() == collation && type != ValueTag::Interval &&
-         type != ValueTag::Jsonb && type != ValueTag::Array && type != ValueTag::Vector;
+  return type != ValueTag::Interval && type != ValueTag::Jsonb && type != ValueTag::Array &&
+         type != ValueTag::Vector;
 }
 
 }  // namespace vorlane

@@ -1,13 +1,15 @@
 #include "sql/planner/join_order.h"
 
 #include <algorithm>
-#include <compare>
+#include <cmath>
+#include <list>
 #include <numeric>
 #include <optional>
 #include <utility>
 
 #include "base/ordered_set.h"
-#include "sql/value/rows_per_value.h"
+#include "sql/planner/column_condition.h"
+#include "sql/value/equal_rows.h"
 
 namespace vorlane {
 namespace {
@@ -15,8 +17,8 @@ namespace {
 using Order = std::vector<uint32_t>;
 
 // What holds a source together with those that are there, the best first. By its key a row of them has one
-// partner at most; by a foreign key each of its rows has, as a line of an order.
-enum class Bond : uint8_t { Key, ForeignKey, Equality, Condition, None };
+// partner at most.
+enum class Bond : uint8_t { IsThere, Key, Equality, Condition, None };
 
 // Whether a whole key of a table must equal something of these sources.
 template <class IsGiver>
@@ -36,39 +38,234 @@ bool has_given_key(const JoinPlan& plan, uint32_t source, const IsGiver& is_give
                               std::ranges::any_of(table->indexes, is_given_key));
 }
 
-// Those that can be tested as soon as the source joins the others.
-std::vector<const JoinCondition*> find_conditions(const JoinPlan& plan, uint32_t next,
-                                                  const std::vector<bool>& is_there) {
-  std::vector<const JoinCondition*> conditions;
-  const auto is_missing = [&](uint32_t source) { return source != next && !is_there[source]; };
-  for (const JoinPlan::Source& source : plan.sources)
-    for (const JoinCondition& condition : source.on)
-      if (std::ranges::binary_search(condition.sources, next) &&
-          std::ranges::none_of(condition.sources, is_missing))
-        conditions.push_back(&condition);
-  return conditions;
+bool names_row_of(const JoinPlan& plan, uint32_t source, uint32_t parent) {
+  return has_given_key(plan, parent, [&](uint32_t giver) { return giver == source; });
 }
 
-bool is_equality(const JoinCondition* condition) {
-  const auto* binary = condition->expr.as<BinaryExpr>();
+// The columns that must be equal by this condition. Nothing: it says something else.
+std::optional<std::pair<uint32_t, uint32_t>> find_equal_columns(const Expr& condition) {
+  const auto* equality = condition.as<BinaryExpr>();
+  if (equality == nullptr || equality->op != BinOp::Eq) return std::nullopt;
+  const auto *left = equality->left->as<InputRefExpr>(), *right = equality->right->as<InputRefExpr>();
+  if (left == nullptr || right == nullptr) return std::nullopt;
+  return std::pair(left->index, right->index);
+}
+
+bool is_equality(const JoinCondition& condition) {
+  const auto* binary = condition.expr.as<BinaryExpr>();
   return binary != nullptr && binary->op == BinOp::Eq;
 }
 
-// The source of which each row names one by its key.
-std::optional<uint32_t> find_parent(const JoinPlan& plan, uint32_t next, const std::vector<bool>& is_there) {
-  for (uint32_t source = 0; source < is_there.size(); ++source)
-    if (is_there[source] && has_given_key(plan, source, [&](uint32_t giver) { return giver == next; }))
-      return source;
-  return std::nullopt;
-}
+// The sources that an order has so far, and what holds the others together with them.
+class JoinedSources {
+ public:
+  explicit JoinedSources(const JoinPlan& plan) : plan_(&plan), bonds_(plan.sources.size(), Bond::None) {}
 
-Bond find_bond(const JoinPlan& plan, uint32_t next, const std::vector<bool>& is_there) {
-  if (has_given_key(plan, next, [&](uint32_t source) { return is_there[source]; })) return Bond::Key;
-  if (find_parent(plan, next, is_there)) return Bond::ForeignKey;
-  const std::vector<const JoinCondition*> conditions = find_conditions(plan, next, is_there);
-  if (conditions.empty()) return Bond::None;
-  return std::ranges::any_of(conditions, is_equality) ? Bond::Equality : Bond::Condition;
-}
+  bool has(uint32_t source) const { return bonds_[source] == Bond::IsThere; }
+  Bond bond_of(uint32_t source) const { return bonds_[source]; }
+
+  void add(uint32_t added) {
+    bonds_[added] = Bond::IsThere;
+    for (const JoinPlan::Source& source : plan_->sources)
+      for (const JoinCondition& condition : source.on)
+        if (std::ranges::binary_search(condition.sources, added)) tie_last_of(condition);
+    for (const JoinPlan::Link& link : plan_->links)
+      if (link.from == added && bonds_[link.to] > Bond::Key &&
+          has_given_key(*plan_, link.to, [this](uint32_t giver) { return has(giver); }))
+        bonds_[link.to] = Bond::Key;
+  }
+
+ private:
+  // The only source of a condition that is missing: with it, the condition can be tested.
+  void tie_last_of(const JoinCondition& condition) {
+    const auto is_missing = [this](uint32_t source) { return !has(source); };
+    const auto last = std::ranges::find_if(condition.sources, is_missing);
+    if (last == condition.sources.end() || std::any_of(last + 1, condition.sources.end(), is_missing)) return;
+    bonds_[*last] = std::min(bonds_[*last], is_equality(condition) ? Bond::Equality : Bond::Condition);
+  }
+
+  const JoinPlan* plan_;
+  std::vector<Bond> bonds_;  // by source
+};
+
+// What a run knows of its sources, and how many of their rows are equal in the columns that must be.
+class SourceCounts {
+ public:
+  using Columns = std::vector<uint32_t>;
+
+  // What two sources have in common.
+  struct Tie {
+    Columns columns = {}, of_other = {};
+    double share = -1;       // of all pairs of their rows that are equal; below 0: not known yet
+    bool names_row = false;  // of the other one, by its key
+  };
+
+  SourceCounts(const JoinPlan& plan, std::span<const SourceRows> rows) : plan_(plan), rows_(rows) {}
+
+  const SourceRows& operator[](uint32_t source) const { return rows_[source]; }
+  uint32_t size() const noexcept { return static_cast<uint32_t>(rows_.size()); }
+  double count(uint32_t source) const { return static_cast<double>(rows_[source].count); }
+
+  double all_rows() const {
+    double all = 0;
+    for (uint32_t source = 0; source < size(); ++source) all += count(source);
+    return all;
+  }
+
+  // No columns: no equality ties them.
+  const Tie& tie(uint32_t source, uint32_t other) {
+    if (ties_.empty()) find_ties();
+    Tie& tie = ties_[source * size() + other];
+    if (tie.share < 0 && !tie.columns.empty()) {
+      tie.names_row = names_row_of(plan_, source, other);
+      tie.share = count_share(source, other, tie);
+    }
+    return tie;
+  }
+
+  // The share of two that name rows of a third one.
+  double share_by(uint32_t source, const Tie& tie, uint32_t sibling, const Tie& of_sibling) {
+    return count_share(source, tie.columns, sibling, of_sibling.columns);
+  }
+
+ private:
+  void find_ties() {
+    ties_.resize(size_t{size()} * size());
+    for (const JoinPlan::Source& source : plan_.sources)
+      for (const JoinCondition& condition : source.on) {
+        const auto equal = find_equal_columns(condition.expr);
+        if (!equal || condition.sources.size() != 2) continue;
+        const uint32_t first = condition.sources.front(), second = condition.sources.back();
+        const uint32_t of_first = std::min(equal->first, equal->second) - plan_.sources[first].first_column;
+        const uint32_t of_second = std::max(equal->first, equal->second) - plan_.sources[second].first_column;
+        add_columns(first, of_first, second, of_second);
+        add_columns(second, of_second, first, of_first);
+      }
+  }
+
+  void add_columns(uint32_t source, uint32_t column, uint32_t other, uint32_t of_other) {
+    Tie& tie = ties_[source * size() + other];
+    tie.columns.push_back(column);
+    tie.of_other.push_back(of_other);
+  }
+
+  double count_share(uint32_t source, uint32_t other, const Tie& tie) {
+    if (rows_[source].kept == nullptr || rows_[other].kept == nullptr) {
+      if (tie.names_row) return 1 / std::max(count(other), 1.0);
+      if (names_row_of(plan_, other, source)) return 1 / std::max(count(source), 1.0);
+    }
+    return count_share(source, tie.columns, other, tie.of_other);
+  }
+
+  // What is not read yet is taken to have each client as often as the other source does. Two sources may be
+  // the same table, so each has rows of its own in the sample.
+  double count_share(uint32_t source, const Columns& columns, uint32_t other, const Columns& of_other) {
+    const bool is_kept = rows_[source].kept != nullptr, is_other_kept = rows_[other].kept != nullptr;
+    if (!is_kept && !is_other_kept) return 1;
+    const RowSample& one = is_kept ? sample(source, columns, source) : sample(other, of_other, source);
+    return one.share_of_equals(is_other_kept ? sample(other, of_other, other)
+                                             : sample(source, columns, other));
+  }
+
+  const RowSample& sample(uint32_t source, const Columns& columns, uint32_t seed) {
+    for (const Sample& sample : samples_)
+      if (sample.source == source && sample.seed == seed && sample.columns == columns) return sample.rows;
+    const RowSample rows(*rows_[source].kept, columns, seed);
+    return samples_.emplace_back(Sample{source, seed, columns, rows}).rows;
+  }
+
+  struct Sample {
+    uint32_t source, seed;
+    Columns columns;
+    RowSample rows;
+  };
+
+  const JoinPlan& plan_;
+  const std::span<const SourceRows> rows_;
+  std::vector<Tie> ties_;  // of each source with each; empty until somebody asks
+  std::list<Sample> samples_;
+};
+
+// An order in the making.
+class Route {
+ public:
+  Route(const JoinPlan& plan, SourceCounts& rows, uint32_t first)
+      : rows_(&rows), joined_(plan), made_(rows.count(first)) {
+    order_.reserve(rows.size());
+    order_.push_back(first);
+    joined_.add(first);
+  }
+
+  const Order& order() const noexcept { return order_; }
+
+  // About how many rows come out of the last join, and of all together.
+  double made() const noexcept { return made_; }
+  double pairs() const noexcept { return pairs_; }
+
+  void add(uint32_t source) {
+    made_ *= count_partners(source);
+    pairs_ += made_;
+    joined_.add(source);
+    order_.push_back(source);
+  }
+
+  // Adds the others, each time the one with the best bond. False: it gives up, since that makes more pairs.
+  bool link_others(double most_pairs) {
+    while (!(pairs_ > most_pairs)) {
+      if (order_.size() == rows_->size()) return true;
+      add(find_next());
+    }
+    return false;
+  }
+
+ private:
+  // Of several equalities, that by which a row has the fewest partners; of equals, the one with the fewest
+  // rows.
+  uint32_t find_next() {
+    std::optional<uint32_t> best;
+    for (uint32_t source = 0; source < rows_->size(); ++source)
+      if (!joined_.has(source) && (!best || is_better(source, *best))) best = source;
+    return *best;
+  }
+
+  bool is_better(uint32_t source, uint32_t other) {
+    const Bond bond = joined_.bond_of(source);
+    if (bond != joined_.bond_of(other)) return bond < joined_.bond_of(other);
+    const double partners = bond == Bond::Equality ? count_partners(source) : 0;
+    const double of_other = bond == Bond::Equality ? count_partners(other) : 0;
+    return partners != of_other ? partners < of_other : rows_->count(source) < rows_->count(other);
+  }
+
+  double count_partners(uint32_t next) {
+    const Bond bond = joined_.bond_of(next);
+    if (bond == Bond::Key) return 1;
+    return rows_->count(next) * (bond == Bond::Equality ? find_share(next) : 1);
+  }
+
+  // Of the sources that are there, the one that leaves the fewest partners tells.
+  double find_share(uint32_t next) {
+    double fewest = 1;
+    for (const uint32_t other : order_)
+      if (const SourceCounts::Tie& tie = rows_->tie(next, other); !tie.columns.empty())
+        fewest = std::min(fewest, tie.names_row ? find_share_by(next, other, tie) : tie.share);
+    return fewest;
+  }
+
+  // A school has ten courses, but a pupil meets a thousand where his school has most pupils and most courses.
+  double find_share_by(uint32_t next, uint32_t parent, const SourceCounts::Tie& tie) {
+    double most = tie.share;
+    for (const uint32_t other : order_)
+      if (const SourceCounts::Tie& same = rows_->tie(other, parent);
+          same.names_row && same.of_other == tie.of_other)
+        most = std::max(most, rows_->share_by(next, tie, other, same));
+    return most;
+  }
+
+  SourceCounts* rows_;
+  JoinedSources joined_;
+  Order order_;
+  double made_, pairs_ = 0;
+};
 
 Order written_order(const JoinPlan& plan) {
   Order order(plan.sources.size());
@@ -76,120 +273,51 @@ Order written_order(const JoinPlan& plan) {
   return order;
 }
 
-// How many partners a row has by equalities alone: a client may have ten orders or a million.
-uint64_t count_partners(const JoinPlan& plan, uint32_t next, const std::vector<bool>& is_there,
-                        const SourceRows& rows) {
-  if (rows.kept == nullptr) return rows.count;
-  const JoinPlan::Source& source = plan.sources[next];
-  std::vector<uint32_t> columns;
-  for (const JoinCondition* condition : find_conditions(plan, next, is_there))
-    for (const uint32_t column : condition->columns)
-      if (is_equality(condition) && column - source.first_column < source.columns.size())
-        columns.push_back(column - source.first_column);
-  return count_rows_per_value(*rows.kept, columns);
-}
-
-// Each time the source with the best bond. Of several equalities, that by which a row has the fewest
-// partners; of equals, the one with the fewest rows.
-Order link_from(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows) {
-  struct Candidate {
-    uint64_t partners, rows;
-    Order::iterator place;
-    auto operator<=>(const Candidate&) const = default;
-  };
-  Order order = written_order(plan);
-  std::swap(order.front(), order[first]);
-  std::vector<bool> is_there(order.size());
-  std::vector<Candidate> candidates;
-  for (auto next = order.begin() + 1; next + 1 < order.end(); ++next) {
-    is_there[next[-1]] = true;
-    Bond best = Bond::None;
-    candidates.clear();
-    for (auto source = next; source != order.end(); ++source) {
-      Bond bond = find_bond(plan, *source, is_there);
-      if (bond == Bond::ForeignKey && rows[*source].kept != nullptr) bond = Bond::Equality;
-      if (bond < best) candidates.clear();
-      best = std::min(best, bond);
-      if (bond == best) candidates.push_back({0, rows[*source].count, source});
-    }
-    if (best == Bond::Equality && candidates.size() > 1)
-      for (Candidate& candidate : candidates)
-        candidate.partners = count_partners(plan, *candidate.place, is_there, rows[*candidate.place]);
-    std::iter_swap(next, std::ranges::min(candidates).place);
-  }
-  return order;
-}
-
-// About how many rows come out of all steps together.
-double count_pairs(const JoinPlan& plan, const Order& order, std::span<const SourceRows> rows) {
-  std::vector<bool> is_there(order.size());
-  is_there[order.front()] = true;
-  auto made = static_cast<double>(rows[order.front()].count);
-  double pairs = 0;
-  for (const uint32_t source : std::span(order).subspan(1)) {
-    const auto count = static_cast<double>(rows[source].count);
-    const Bond bond = find_bond(plan, source, is_there);
-    if (bond == Bond::ForeignKey)
-      made *= count / std::max<uint64_t>(rows[*find_parent(plan, source, is_there)].count, 1);
-    else if (bond == Bond::Equality)
-      made *= static_cast<double>(count_partners(plan, source, is_there, rows[source]));
-    else if (bond != Bond::Key)
-      made *= count;
-    pairs += made;
-    is_there[source] = true;
-  }
-  return pairs;
+Route written_route(const JoinPlan& plan, SourceCounts& rows) {
+  Route route(plan, rows, 0);
+  for (uint32_t source = 1; source < rows.size(); ++source) route.add(source);
+  return route;
 }
 
 // It must spare many pairs to keep the largest source, or to sort the rows back.
 constexpr double kWorthwhile = 4;
 
-// Whether an order makes far more pairs than there are rows.
-bool is_long(double pairs, std::span<const SourceRows> rows) {
-  double count = 0;
-  for (const SourceRows& source : rows) count += static_cast<double>(source.count);
-  return pairs > kWorthwhile * count;
-}
+// Whether these are far more than the sources have.
+bool are_many(double rows, const SourceCounts& sources) { return rows > kWorthwhile * sources.all_rows(); }
 
 // From `first`, whose rows need not be kept then, unless another one is far better.
-Order linked_order(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows) {
-  if (rows.size() == 2) return {first, 1 - first};
-  Order best = link_from(plan, first, rows);
-  double pairs = count_pairs(plan, best, rows);
-  if (rows[first].is_too_large || !is_long(pairs, rows)) return best;
-  for (uint32_t other = 0; other < rows.size(); ++other) {
-    Order order = link_from(plan, other, rows);
-    const double fewer = count_pairs(plan, order, rows);
-    if (fewer >= pairs / kWorthwhile) continue;
-    best = std::move(order);
-    pairs = fewer;
-  }
+Route linked_route(const JoinPlan& plan, uint32_t first, SourceCounts& rows) {
+  Route best(plan, rows, first);
+  best.link_others(INFINITY);
+  if (rows[first].is_too_large || !are_many(best.pairs(), rows)) return best;
+  for (uint32_t other = 0; other < rows.size(); ++other)
+    if (Route route(plan, rows, other); route.link_others(best.pairs() / kWorthwhile))
+      best = std::move(route);
   return best;
 }
 
 // Another order than the written one, where that is far better. Its rows are kept then, and sorted back, so
 // they must not be many.
-std::optional<Order> find_shorter_order(const JoinPlan& plan, std::span<const SourceRows> rows) {
+std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows) {
   if (!plan.may_multiply) return std::nullopt;
-  const double pairs = count_pairs(plan, written_order(plan), rows);
-  if (!is_long(pairs, rows)) return std::nullopt;
-  Order order = linked_order(plan, 0, rows);
-  const double fewer = count_pairs(plan, order, rows);
-  if (is_long(fewer, rows) || fewer >= pairs / kWorthwhile) return std::nullopt;
-  return order;
+  const Route written = written_route(plan, rows);
+  if (!are_many(written.pairs(), rows)) return std::nullopt;
+  const Route route = linked_route(plan, 0, rows);
+  if (are_many(std::min(route.made(), written.made()), rows) ||
+      route.pairs() >= written.pairs() / kWorthwhile)
+    return std::nullopt;
+  return route.order();
 }
 
-// How many sources nothing holds together with those before them, and how many no key does.
-std::pair<size_t, size_t> count_loose(const JoinPlan& plan, const Order& order) {
-  std::vector<bool> is_there(order.size());
-  size_t unlinked = 0, without_key = 0;
+// How many sources nothing holds together with those before them.
+size_t count_unlinked(const JoinPlan& plan, const Order& order) {
+  JoinedSources joined(plan);
+  size_t count = 0;
   for (const uint32_t source : order) {
-    const Bond bond = find_bond(plan, source, is_there);
-    unlinked += bond == Bond::None;
-    without_key += bond > Bond::ForeignKey;
-    is_there[source] = true;
+    count += joined.bond_of(source) == Bond::None;
+    joined.add(source);
   }
-  return {unlinked, without_key};
+  return count;
 }
 
 JoinType mirrored(JoinType type) noexcept {
@@ -211,31 +339,27 @@ void place_conditions(const JoinPlan& plan, const Order& order, std::vector<Join
   }
 }
 
-// The columns that must be equal by this condition. Nothing: it says something else.
-std::optional<std::pair<uint32_t, uint32_t>> find_equal_columns(const JoinCondition* condition) {
-  if (!is_equality(condition) || condition->sources.size() != 2) return std::nullopt;
-  const auto& equality = *condition->expr.as<BinaryExpr>();
-  const auto *left = equality.left->as<InputRefExpr>(), *right = equality.right->as<InputRefExpr>();
-  if (left == nullptr || right == nullptr) return std::nullopt;
-  return std::pair(left->index, right->index);
-}
-
-// An equality with an id that no two rows of its side have: that of the step's own source, or of the only one
-// before it. To look up more only takes time, since an order has one id, whatever is said of its tenant, and
-// its lines belong to no other order. May be null.
+// An equality with an id that no two rows of its side have, or an OR of such: that of the step's own source,
+// or of the only one before it. To look up more only takes time, since an order has one id, whatever is said
+// of its tenant, and its lines belong to no other order. May be null.
 const JoinCondition* find_id(const JoinPlan& plan, std::span<const JoinStep> before, const JoinStep& step) {
-  const auto names_id_of = [&](uint32_t column, uint32_t number) {
+  const auto is_id_of = [&](uint32_t column, uint32_t number) {
     const JoinPlan::Source& source = plan.sources[number];
     return source.table != nullptr &&
            source.table->primary_key == std::vector{ColumnPosition(column - source.first_column)};
   };
   for (const JoinCondition* condition : step.conditions) {
-    const auto columns = find_equal_columns(condition);
-    if (!columns || !std::ranges::binary_search(condition->sources, step.source)) continue;
-    for (const uint32_t source : condition->sources)
-      if ((source == step.source || before.size() == 1) &&
-          (names_id_of(columns->first, source) || names_id_of(columns->second, source)))
+    if (condition->sources.size() != 2 || !std::ranges::binary_search(condition->sources, step.source))
+      continue;
+    const std::vector<const Expr*> parts = split_disjuncts(condition->expr);
+    for (const uint32_t source : condition->sources) {
+      const auto names_id = [&](const Expr* part) {
+        const auto columns = find_equal_columns(*part);
+        return columns && (is_id_of(columns->first, source) || is_id_of(columns->second, source));
+      };
+      if ((source == step.source || before.size() == 1) && std::ranges::all_of(parts, names_id))
         return condition;
+    }
   }
   return nullptr;
 }
@@ -259,10 +383,12 @@ void choose_columns(const JoinPlan& plan, std::vector<JoinStep>& steps) {
 }  // namespace
 
 std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows) {
-  std::optional<Order> order = find_shorter_order(plan, rows);
+  SourceCounts counts(plan, rows);
+  std::optional<Order> order = find_shorter_order(plan, counts);
   const bool restores = order || plan.order == JoinPlan::Order::Restored;
   if (!order)
-    order = plan.order == JoinPlan::Order::Written ? written_order(plan) : linked_order(plan, first, rows);
+    order = plan.order == JoinPlan::Order::Written ? written_order(plan)
+                                                   : linked_route(plan, first, counts).order();
   const auto numbers = static_cast<uint32_t>(restores ? order->size() : 0);
   std::vector<JoinStep> steps;
   steps.reserve(order->size());
@@ -280,12 +406,28 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
   return steps;
 }
 
-NeedlessJoins find_needless_joins(const JoinPlan& plan) {
-  if (plan.sources.size() == 2) return {};
+bool leads_to_one_row(const JoinPlan& plan, uint32_t from, uint32_t to) {
+  return has_given_key(plan, to, [&](uint32_t giver) { return giver == from; });
+}
+
+bool multiplies_unlinked(const JoinPlan& plan) {
+  const size_t unlinked = count_unlinked(plan, written_order(plan));
+  if (unlinked == 1) return false;
   const std::vector<SourceRows> unknown(plan.sources.size());
-  const auto linked = count_loose(plan, linked_order(plan, 0, unknown));
-  const auto written = count_loose(plan, written_order(plan));
-  return {.of_unlinked = linked.first < written.first, .without_key = linked < written};
+  SourceCounts rows(plan, unknown);
+  return count_unlinked(plan, linked_route(plan, 0, rows).order()) < unlinked;
+}
+
+bool may_multiply(const JoinPlan& plan) {
+  JoinedSources joined(plan);
+  uint32_t once = 0;  // each of its rows has come once at most
+  for (uint32_t next = 1; next + 1 < plan.sources.size(); ++next) {
+    joined.add(next - 1);
+    if (joined.bond_of(next) == Bond::Key) continue;
+    if (!names_row_of(plan, next, once)) return true;
+    once = next;
+  }
+  return false;
 }
 
 }  // namespace vorlane

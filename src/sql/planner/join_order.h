@@ -36,11 +36,15 @@ struct SourceRows {
 // `first`, which is 0 where the plan's order is the written one.
 std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows);
 
-// How the written order multiplies sources where another one would not.
-struct NeedlessJoins {
-  bool of_unlinked = false;  // nothing links a source with those before it,
-  bool without_key = false;  // or only columns that are no key do
-};
-NeedlessJoins find_needless_joins(const JoinPlan& plan);
+// Whether a row of one source has at most one partner in another, by a key of that.
+bool leads_to_one_row(const JoinPlan& plan, uint32_t from, uint32_t to);
+
+// Whether the written order joins a source to others that nothing links it with, and another order would not.
+bool multiplies_unlinked(const JoinPlan& plan);
+
+// Whether the joins before the last one may make more rows than a source has, as all pupils and all courses
+// of a school are. They do not where each row of some source comes once at most: each client, then each of
+// his orders, and each line of these.
+bool may_multiply(const JoinPlan& plan);
 
 }  // namespace vorlane

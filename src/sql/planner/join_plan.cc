@@ -12,6 +12,7 @@
 #include "sql/eval/comparison.h"
 #include "sql/eval/stands_still.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/equalities.h"
 #include "sql/planner/fold_constants.h"
 #include "sql/planner/join_order.h"
 #include "sql/planner/null_rejection.h"
@@ -113,12 +114,16 @@ class JoinPlanner {
   JoinPlan plan() && {
     read_conditions();
     for (uint32_t join = 1; join < count(); ++join) {
-      for (const JoinCondition& condition : plan_.sources[join].on) add_links(condition, join);
+      write_equalities(join);
+      for (const JoinCondition& condition : plan_.sources[join].on) {
+        add_links(condition, join);
+        add_either_links(condition, join);
+      }
       add_bounds(join);
     }
     pass_constants_on();
-    std::erase_if(plan_.links, [this](const JoinPlan::Link& link) { return tells_nothing(link); });
     choose_order();
+    std::erase_if(plan_.links, [this](const JoinPlan::Link& link) { return tells_nothing(link); });
     plan_.result_may_fail = result_may_fail();
     plan_.first_rows = find_first_rows();
     choose_columns();
@@ -154,6 +159,7 @@ class JoinPlanner {
         select_.where_clause ? split_conjuncts(*select_.where_clause) : std::vector<const Expr*>();
     std::vector<JoinCondition> where;
     for (const Expr* conjunct : conjuncts) where.push_back(read_condition(*conjunct, scope_));
+    trust_indexes(where);
     std::vector<JoinCondition> safe_parts = find_safe_parts(where);
     simplify_outer_joins(where);
     simplify_outer_joins(safe_parts);
@@ -165,6 +171,57 @@ class JoinPlanner {
     }
     for (JoinCondition& part : safe_parts) move_down(part, count() - 1);
     add_where(conjuncts, std::move(where));
+  }
+
+  // What an index has worked out for every row of its table fails for none. That only counts where nothing
+  // else may fail: else the index would decide for which rows that does.
+  void trust_indexes(std::vector<JoinCondition>& where) {
+    std::vector<JoinCondition*> unsafe;
+    const auto note = [&](JoinCondition& condition) {
+      if (!condition.is_safe) unsafe.push_back(&condition);
+    };
+    std::ranges::for_each(where, note);
+    for (JoinPlan::Source& source : plan_.sources) std::ranges::for_each(source.on, note);
+    if (!std::ranges::all_of(unsafe, [&](const JoinCondition* one) { return is_worked_out(one->expr); }))
+      return;
+    for (JoinCondition* condition : unsafe) {
+      condition->is_safe = true;
+      if (condition->sources.size() > 1) condition->expr = with_equalities(std::move(condition->expr));
+    }
+  }
+
+  bool is_worked_out(Expr condition) const {
+    if (expr_has_subquery(condition) || has_unknown_name(condition)) return false;
+    std::vector<KnownColumn> known = known_;
+    for (uint32_t source = 0; source < count(); ++source)
+      if (plan_.sources[source].table != nullptr && !may_lack_rows(source))
+        name_worked_out(condition, source, known);
+    return is_safe_condition(condition, known);
+  }
+
+  void name_worked_out(Expr& expr, uint32_t number, std::vector<KnownColumn>& known) const {
+    if (expr.as<InputRefExpr>() || !reads(expr, number)) return;
+    const JoinPlan::Source& source = plan_.sources[number];
+    const auto is_of_other = [&](const Expr& node) {
+      const auto* read = node.as<InputRefExpr>();
+      return read != nullptr && (read->index >= source_of_.size() || source_of_[read->index] != number);
+    };
+    std::optional<ValueTag> type;
+    if (!any_expr(expr, is_of_other)) {
+      const Expr written = with_column_names(counted_from(source.first_column, expr), *source.table);
+      type = TreeKeys::of(*source.table).find_worked_out(written);
+    }
+    if (!type) return for_each_child(expr, [&](Expr& child) { name_worked_out(child, number, known); });
+    expr = InputRefExpr{static_cast<uint32_t>(known.size())};
+    known.push_back({.made_type = *type});
+  }
+
+  // Whether an outer join may put NULLs in the place of a row.
+  bool may_lack_rows(uint32_t source) const {
+    if (source > 0 && keeps_unmatched_left_rows(type_of(source))) return true;
+    for (uint32_t join = source + 1; join < count(); ++join)
+      if (keeps_unmatched_right_rows(type_of(join))) return true;
+    return false;
   }
 
   // An outer join need not keep rows without a partner that a later condition drops:
@@ -213,7 +270,7 @@ class JoinPlanner {
     std::vector<Expr> rest;
     for (size_t i = 0; i < where.size(); ++i) {
       plan_.where_may_fail |= !where[i].is_safe;
-      rest_may_fail_ |= !where[i].is_safe && !expr_has_subquery(where[i].expr);
+      plan_.rest_may_fail |= !where[i].is_safe && !expr_has_subquery(where[i].expr);
       if (!where[i].is_safe) note_search(where[i]);
       if (!where[i].is_safe || !move_down(where[i], count() - 1)) rest.push_back(*conjuncts[i]);
     }
@@ -376,16 +433,51 @@ class JoinPlanner {
     return true;
   }
 
+  // Where another condition may fail, it does so for all pairs that no plain `=` refuses.
+  void write_equalities(uint32_t join) {
+    if (!has_safe_conditions(plan_.sources[join])) return;
+    for (JoinCondition& condition : plan_.sources[join].on)
+      condition.expr = with_equalities(std::move(condition.expr));
+  }
+
   void add_links(const JoinCondition& condition, uint32_t join) {
     const BinaryExpr* equality = as_equality(condition);
     if (equality == nullptr || condition.sources.size() != 2 || is_lateral(join) ||
         expr_has_subquery(condition.expr) || !comes_first(condition, join))
       return;
     const auto add = [&](const Expr& side, const Expr& key) {
-      if (auto link = find_link(side, key, condition, join)) plan_.links.push_back(*std::move(link));
+      if (auto link = find_link(side, key, condition, join))
+        plan_.links.push_back(*std::move(link));
+      else if (auto computed = find_computed_link(side, key, condition, join))
+        plan_.computed_links.push_back(*std::move(computed));
     };
     add(*equality->left, *equality->right);
     add(*equality->right, *equality->left);
+  }
+
+  // ON m.id = f.sender OR m.id = f.receiver: each part leads to rows of the same table.
+  void add_either_links(const JoinCondition& condition, uint32_t join) {
+    if (!is_disjunction(condition.expr) || condition.sources.size() != 2 || is_lateral(join) ||
+        !has_safe_conditions(plan_.sources[join]))
+      return;
+    const std::vector<const Expr*> parts = split_disjuncts(condition.expr);
+    for (const uint32_t to : condition.sources) {
+      JoinPlan::EitherLink links;
+      for (const Expr* part : parts)
+        if (auto link = find_link_in(*part, to, condition, join)) links.push_back(*std::move(link));
+      if (plan_.sources[to].table != nullptr && links.size() == parts.size())
+        plan_.either_links.push_back(std::move(links));
+    }
+  }
+
+  // By an equality that is true wherever this part of a condition is.
+  std::optional<JoinPlan::Link> find_link_in(const Expr& part, uint32_t to, const JoinCondition& condition,
+                                             uint32_t join) const {
+    for (const BinaryExpr* equality : find_equalities(part))
+      for (const auto& [side, key] :
+           {std::pair(&equality->left, &equality->right), std::pair(&equality->right, &equality->left)})
+        if (auto link = find_link(**side, **key, condition, join); link && link->to == to) return link;
+    return std::nullopt;
   }
 
   // Whether nothing that may fail is evaluated for the pairs that an equality refuses: `JoinKeys` says so.
@@ -441,22 +533,51 @@ class JoinPlanner {
   std::optional<JoinPlan::Link> find_link(const Expr& side, const Expr& key, const JoinCondition& condition,
                                           uint32_t join) const {
     const auto* column = side.as<InputRefExpr>();
-    if (column == nullptr) return std::nullopt;
+    if (column == nullptr || effective_collation(side, {}) != Collation::Binary || !is_bytewise(key))
+      return std::nullopt;
     const uint32_t to = source_of_[column->index];
+    return find_link(to, column->index - plan_.sources[to].first_column, key, condition, join);
+  }
+
+  // By what an index computes of this side.
+  std::optional<JoinPlan::ComputedLink> find_computed_link(const Expr& side, const Expr& key,
+                                                           const JoinCondition& condition,
+                                                           uint32_t join) const {
+    const auto is_read = [&](uint32_t source) { return reads(side, source); };
+    const auto to = std::ranges::find_if(condition.sources, is_read);
+    if (std::ranges::count_if(condition.sources, is_read) != 1 || plan_.sources[*to].table == nullptr)
+      return std::nullopt;
+    const JoinPlan::Source& source = plan_.sources[*to];
+    const TreeKeys& keys = TreeKeys::of(*source.table);
+    Expr computed = with_column_names(counted_from(source.first_column, side), *source.table);
+    auto column = keys.find(computed, supplied_);
+    if (column && keys.column(*column).data_type.tag == ValueTag::Text) {
+      const Collation collation = resolve_comparison_collation(side, key, {});
+      column = keys.with_collation(*column, collation);
+      computed = CollateExpr{boxed(std::move(computed)), collation};
+    }
+    if (!column || keys.is_of_table(*column)) return std::nullopt;
+    auto link = find_link(*to, *column, key, condition, join);
+    if (!link) return std::nullopt;
+    return JoinPlan::ComputedLink{*std::move(link), std::move(computed)};
+  }
+
+  bool reads(const Expr& expr, uint32_t source) const {
+    return any_expr(expr, [&](const Expr& node) {
+      const auto* read = node.as<InputRefExpr>();
+      return read != nullptr && read->index < source_of_.size() && source_of_[read->index] == source;
+    });
+  }
+
+  std::optional<JoinPlan::Link> find_link(uint32_t to, uint32_t column, const Expr& key,
+                                          const JoinCondition& condition, uint32_t join) const {
     const uint32_t from = condition.sources[condition.sources.front() == to ? 1 : 0];
-    const JoinPlan::Source& source = plan_.sources[to];
-    const uint32_t position = column->index - source.first_column;
-    const auto reads_table = [&](const Expr& expr) {
-      const auto* read = expr.as<InputRefExpr>();
-      return read != nullptr && source_of_[read->index] == to;
-    };
     // Where an outer join puts NULLs in the place of a row, an expression may make any key of them.
     const bool has_all_keys = key.as<InputRefExpr>() || from == join || reaches(from, join - 1);
-    if (is_lateral(to) || is_lateral(from) || !narrows(to, join) || !has_all_keys ||
-        effective_collation(side, {}) != Collation::Binary || !is_bytewise(key) ||
-        any_expr(key, reads_table) || any_expr(key, is_volatile))
+    if (is_lateral(to) || is_lateral(from) || !narrows(to, join) || !has_all_keys || reads(key, to) ||
+        any_expr(key, is_volatile))
       return std::nullopt;
-    return JoinPlan::Link{to, position, from, counted_from(plan_.sources[from].first_column, key)};
+    return JoinPlan::Link{to, column, from, counted_from(plan_.sources[from].first_column, key)};
   }
 
   // Whether rows of a source without a partner in a join make neither a result nor an error.
@@ -544,13 +665,12 @@ class JoinPlanner {
     if (!are_safe(1, count()) || (count() > 2 && !has_only_inner_joins())) return;
     if (!plan_.where_may_fail && !sees_row_order(select_, scope_, known_, supplied_)) {
       plan_.order = JoinPlan::Order::Any;
-      return;
+    } else if (count() > 2) {
+      if (multiplies_unlinked(plan_))
+        plan_.order = JoinPlan::Order::Restored;
+      else
+        plan_.may_multiply = may_multiply(plan_);
     }
-    const NeedlessJoins needless = find_needless_joins(plan_);
-    if (needless.of_unlinked)
-      plan_.order = JoinPlan::Order::Restored;
-    else
-      plan_.may_multiply = needless.without_key;
   }
 
   std::optional<JoinPlan::FirstRows> find_first_rows() const {
@@ -628,7 +748,7 @@ class JoinPlanner {
   // Whether WHERE or a join may fail, for a row that the first ones do not lead to. A subquery runs only for
   // rows that are wanted, and so does a LATERAL query.
   bool may_fail_before_block() const {
-    return rest_may_fail_ || !std::ranges::all_of(plan_.sources, has_safe_conditions);
+    return plan_.rest_may_fail || !std::ranges::all_of(plan_.sources, has_safe_conditions);
   }
 
   bool result_may_fail() const {
@@ -740,7 +860,6 @@ class JoinPlanner {
   std::vector<KnownColumn> known_;          // by position; of what is no table's column nothing is known
   std::vector<std::vector<Expr>> filters_;  // the conditions that have moved to each source
   bool has_unknown_name_ = false;           // in an ON
-  bool rest_may_fail_ = false;              // what WHERE says beside subqueries
   JoinPlan plan_;
 };
 

@@ -74,6 +74,16 @@ struct JoinPlan {
     Expr key;
   };
 
+  // The same, unless one of these leads to the row. They have both sources in common.
+  using EitherLink = std::vector<Link>;
+
+  // The same for what an index of the table computes, or for a text under another collation than its
+  // column's: `computed` compares so with the key. `column` is the one that `TreeKeys` has for it.
+  struct ComputedLink {
+    Link link;
+    Expr computed;
+  };
+
   // The same, unless its `column` is at most (LtEq) or at least (GtEq) the key of some row.
   struct Bound {
     Link link;
@@ -89,10 +99,12 @@ struct JoinPlan {
   std::vector<Source> sources;
   uint32_t width = 0;  // of a row of all sources
   std::vector<Link> links;
+  std::vector<EitherLink> either_links;
+  std::vector<ComputedLink> computed_links;
   std::vector<Bound> bounds;
   Order order = Order::Written;
-  // Written joins sources by columns that are no key of either. Each run asks the rows whether another order,
-  // restored, is far better.
+  // Written, though another order may make far fewer pairs: all pupils and all courses of a school are many.
+  // Each run asks the rows whether one does, and restores the written one.
   bool may_multiply = false;
   // Where the first rows of the block are what the joins make of the first rows of one source. Without ORDER
   // BY these are the first as they come, and the orders are empty.
@@ -113,6 +125,7 @@ struct JoinPlan {
   ColumnScope scope;
   std::optional<Expr> where;
   bool where_may_fail = false;  // the WHERE as it was written, for some row
+  bool rest_may_fail = false;   // what it says beside subqueries
   // The same of the select list, where ORDER BY names what that makes: then it is worked out for all rows.
   bool result_may_fail = false;
 

@@ -79,10 +79,13 @@ bool add_values(const TableColumn& column, Conditions conditions, KeyMatch& matc
 
 void add_bounds(const TableColumn& column, Conditions conditions, KeyMatch& match) {
   match.bounded_type = column.data_type.tag;
-  for (const ColumnCondition& condition : conditions)
-    if (condition.column == column.position && condition.op != BinOp::Eq)
-      if (auto bound = find_key_bound(column, condition.op, condition.values().front()))
-        match.bounds.push_back(*std::move(bound));
+  for (const ColumnCondition& condition : conditions) {
+    if (condition.column != column.position || condition.op == BinOp::Eq) continue;
+    if (condition.asks_for_null())
+      match.bounds.push_back({condition.op, Value()});
+    else if (auto bound = find_key_bound(column, condition.op, condition.values().front()))
+      match.bounds.push_back(*std::move(bound));
+  }
 }
 
 // Each beginning of a key that the lists make of this one, ascending.
@@ -134,18 +137,17 @@ std::vector<KeyRange> KeyMatch::ranges(const CancelFlag* cancel) const {
   return found;
 }
 
-KeyMatch match_key(const TableSchema& table, std::span<const KeyColumn> key, Conditions conditions,
+KeyMatch match_key(const TreeKeys& keys, std::span<const ColumnPosition> key, Conditions conditions,
                    const CancelFlag* cancel) {
   KeyMatch match;
   for (size_t part = 0; part < key.size(); ++part) {
-    const TableColumn& column = table.columns[key[part].position];
-    if (key[part].collation != column.collation) break;
+    const TableColumn& column = keys.column(key[part]);
     if (!add_values(column, conditions, match, cancel)) {
       add_bounds(column, conditions, match);
       break;
     }
     // The key of the row may repeat a column of an index.
-    match.conditions += std::ranges::count(key.first(part), column.position, &KeyColumn::position) == 0;
+    match.conditions += std::ranges::count(key.first(part), key[part]) == 0;
   }
   match.conditions += match.bounds.size();
   return match;

@@ -24,9 +24,8 @@ struct KeyMatch {
   std::vector<KeyRange> ranges(const CancelFlag* cancel) const;
 };
 
-// `key` are the columns of which the tree's keys consist, and the collations under which they lie there. Only
-// as far as these are the collations of the columns themselves does the order of the keys mean anything.
-KeyMatch match_key(const TableSchema& table, std::span<const KeyColumn> key,
+// `key` are the columns of which the tree's keys consist.
+KeyMatch match_key(const TreeKeys& keys, std::span<const ColumnPosition> key,
                    std::span<const ColumnCondition> conditions, const CancelFlag* cancel);
 
 }  // namespace vorlane

@@ -127,7 +127,7 @@ std::vector<ColumnFilter> find_column_filters(const IndexedColumn& column, const
   std::vector<ColumnFilter> filters;
   if (!select.where_clause) return filters;
   const WhereParts parts(*select.where_clause, column.table, SuppliedRows::of(context));
-  for (const ColumnCondition& condition : find_column_conditions(parts.tests, column.table, context)) {
+  for (const ColumnCondition& condition : find_column_conditions(parts.tests, parts.keys, context)) {
     const size_t place = std::ranges::find(column.filters, condition.column) - column.filters.begin();
     if (condition.op != BinOp::Eq || place == column.filters.size()) continue;
     if (auto values = encode_values(column.table.columns[condition.column], condition.values()))

@@ -14,9 +14,9 @@ namespace {
 
 // Where the WHERE can fail, counting may only choose among paths whose conditions cannot. These are tested
 // first, so a row that is not on all of the paths makes no error on any.
-bool may_be_chosen(const AccessPath& path, const WhereParts& where) {
-  if (!where.may_fail || path.index == nullptr) return true;
-  return path.kind == AccessPath::InvertedScan ? path.comes_first : path.index->is_plain();
+bool may_be_chosen(const AccessPath& path, const AccessPlanner& planner) {
+  if (!planner.where().may_fail || path.index == nullptr) return true;
+  return path.kind == AccessPath::InvertedScan ? path.comes_first : planner.meets_failures(*path.index);
 }
 
 // Nothing unless each part of the OR has a path.
@@ -24,7 +24,7 @@ std::optional<PathUnion> find_union(const AccessPlanner& planner, const Expr& di
   PathUnion parts;
   for (const Expr* part : split_disjuncts(disjunction)) {
     const AccessPath& path = parts.emplace_back(planner.plan_part(*part));
-    if (leads_to_all_rows(path) || !may_be_chosen(path, planner.where())) return std::nullopt;
+    if (leads_to_all_rows(path) || !may_be_chosen(path, planner)) return std::nullopt;
   }
   const auto is_answered = [](const AccessPath& path) { return path.answered.is_all(); };
   auto safe_part = std::ranges::all_of(parts, is_answered) ? planner.find_safe_part_of(disjunction)
@@ -39,16 +39,8 @@ std::optional<PathUnion> find_union(const AccessPlanner& planner, const Expr& di
 // The path through an index that has all rows which satisfy the WHERE, if there is one.
 std::optional<AccessPath> through_entries(const IndexDef& index, const AccessPlanner* planner) {
   if (planner != nullptr) return planner->through_entries(index);
-  if (!index.is_plain() || !index.is_current()) return std::nullopt;
+  if (is_inverted(index.kind) || index.predicate || !index.is_current()) return std::nullopt;
   return AccessPath{.kind = AccessPath::IndexScan, .index = &index, .answered = Answered::all()};
-}
-
-// The columns by which the entries of an index lie.
-std::vector<KeyColumn> sorting_columns(const TableSchema& table, const IndexDef& index) {
-  std::vector<KeyColumn> columns;
-  for (const IndexKey& key : index.keys) columns.push_back(std::get<KeyColumn>(key));
-  for (const ColumnPosition position : table.primary_key) columns.push_back({position, Collation::Binary});
-  return columns;
 }
 
 // How far the entries on a path follow an order.
@@ -57,14 +49,13 @@ struct OrderMatch {
   bool is_whole = true;  // these say all that the order's columns say
 };
 
-OrderMatch match_order(const TableSchema& table, std::span<const KeyColumn> columns, size_t known,
+OrderMatch match_order(const TreeKeys& keys, std::span<const ColumnPosition> columns, size_t known,
                        const ColumnOrder& order) {
   size_t parts = known;
   for (const ColumnPosition position : order.columns) {
-    if (std::ranges::count(columns.first(parts), position, &KeyColumn::position) > 0) continue;
-    const TableColumn& column = table.columns[position];
-    if (parts == columns.size() || columns[parts].position != position ||
-        !sorts_as_stored(column, columns[parts].collation))
+    if (std::ranges::count(columns.first(parts), position) > 0) continue;
+    const TableColumn& column = keys.column(position);
+    if (parts == columns.size() || columns[parts] != position || !sorts_as_stored(column))
       return {parts, false};
     ++parts;
     if (column.data_type.tag == ValueTag::Real) return {parts, false};
@@ -78,10 +69,11 @@ void leave_out_nulls(AccessPath& path) {
 }
 
 // For a path through the index whose first `parts` values say all that the order's columns say.
-OrderedPath::Ties find_ties(const TableSchema& table, const IndexDef& index, size_t parts,
+OrderedPath::Ties find_ties(const TreeKeys& keys, const IndexDef& index, size_t parts,
                             const AccessPath& first, const ColumnOrder& order) {
+  const TableSchema& table = keys.table();
   if (order.use == ColumnOrder::Loose || order.use == ColumnOrder::Extreme) {
-    const bool are_alike = table.columns[order.columns.front()].comparison_collation() == Collation::Binary;
+    const bool are_alike = keys.column(order.columns.front()).comparison_collation() == Collation::Binary;
     return are_alike ? OrderedPath::InOrder : OrderedPath::Mixed;
   }
   if (parts == index.keys.size() + table.primary_key.size()) return OrderedPath::InOrder;  // there are none
@@ -91,18 +83,19 @@ OrderedPath::Ties find_ties(const TableSchema& table, const IndexDef& index, siz
   return order.direction == ScanDirection::Forward ? OrderedPath::InOrder : OrderedPath::Reversed;
 }
 
-std::optional<OrderedPath> order_by_index(const TableSchema& table, AccessPath path, const AccessPath& first,
+std::optional<OrderedPath> order_by_index(const TreeKeys& keys, AccessPath path, const AccessPath& first,
                                           const ColumnOrder& order) {
-  const std::vector<KeyColumn> columns = sorting_columns(table, *path.index);
-  const OrderMatch match = match_order(table, columns, path.equal.size(), order);
+  const std::span<const ColumnPosition> columns = keys.of_index(*path.index).columns;
+  const OrderMatch match = match_order(keys, columns, path.equal.size(), order);
   // Of a unique index only the entries with a NULL go on with the key of the row.
   if (match.parts == path.equal.size() ||
       (path.index->unique && path.equal.size() == path.index->keys.size()))
     return std::nullopt;
 
-  if (order.use == ColumnOrder::Extreme) leave_out_nulls(path);
+  const bool is_first_known = std::ranges::count(columns.first(path.equal.size()), order.columns.front()) > 0;
+  if (order.use == ColumnOrder::Extreme || (order.nulls_last && !is_first_known)) leave_out_nulls(path);
   const auto ties =
-      match.is_whole ? find_ties(table, *path.index, match.parts, first, order) : OrderedPath::Mixed;
+      match.is_whole ? find_ties(keys, *path.index, match.parts, first, order) : OrderedPath::Mixed;
   return OrderedPath{std::move(path), match.parts, ties};
 }
 
@@ -125,12 +118,12 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
   const TableSchema& table = planner.table();
   const WhereParts& where = planner.where();
   std::vector<PathUnion> others;
-  if (!may_be_chosen(first, where)) return others;
+  if (!may_be_chosen(first, planner)) return others;
   const IndexDef* const order = find_visible_order(first, table);
   const auto offer = [&](AccessPath path) {
     const bool is_first =
         path.index == first.index && path.ranges == first.ranges && path.terms == first.terms;
-    if (is_first || leads_to_all_rows(path) || !may_be_chosen(path, where)) return;
+    if (is_first || leads_to_all_rows(path) || !may_be_chosen(path, planner)) return;
     if (order == nullptr)
       path.keeps_key_order = !follows_key_order(path, table);
     else if (path.index != order)
@@ -142,9 +135,8 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
   // Nearly all rows may have a word that begins like this, and then the first of them are soon found in the
   // table.
   if (has_beginning(first.terms)) others.emplace_back().push_back(planner.through_table());
-  if (where.tests.size() > 1 || !where.cases.empty()) {
+  if (where.tests.size() > 1 || !where.cases.empty() || leads_to_all_rows(first)) {
     if (first.index != nullptr) offer(planner.through_table());
-    if (order != nullptr && !order->is_plain()) offer(planner.through_index(*order));
     for (const IndexDef& index : table.indexes)
       if (auto path = planner.through_entries(index)) offer(*std::move(path));
   }
@@ -156,13 +148,14 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
 
 std::optional<OrderedPath> find_ordered_path(const TableSchema& table, const AccessPlanner* planner,
                                              const AccessPath& first, const ColumnOrder& order) {
-  const bool is_bound_to_first = planner != nullptr && !may_be_chosen(first, planner->where());
+  const bool is_bound_to_first = planner != nullptr && !may_be_chosen(first, *planner);
+  const TreeKeys& keys = TreeKeys::of(table);
   std::optional<OrderedPath> best;
   for (const IndexDef& index : table.indexes) {
     if (is_bound_to_first && &index != first.index) continue;
     std::optional<AccessPath> path = through_entries(index, planner);
     if (!path) continue;
-    auto ordered = order_by_index(table, *std::move(path), first, order);
+    auto ordered = order_by_index(keys, *std::move(path), first, order);
     if (ordered && (!best || is_better(*ordered, *best))) best = std::move(ordered);
   }
   return best;

@@ -1,7 +1,11 @@
 #include "sql/planner/safe_condition.h"
 
+#include <algorithm>
+#include <initializer_list>
 #include <ranges>
+#include <string_view>
 #include <utility>
+#include <vector>
 
 #include "sql/eval/bind_names.h"
 #include "sql/planner/column_condition.h"
@@ -16,57 +20,105 @@ namespace {
 
 using Columns = std::span<const KnownColumn>;
 
-// Far below what LIKE refuses.
-constexpr size_t kShortPattern = 1000;
-
-bool is_column_of(ValueTag type, const Expr& expr, Columns columns) {
-  const auto* column = expr.as<InputRefExpr>();
-  return column != nullptr && column->index < columns.size() && columns[column->index].type() == type;
-}
-
 const Value* literal_of(ValueTag type, const Expr& expr) {
   const auto* literal = expr.as<LiteralExpr>();
   return literal != nullptr && literal->value.tag() == type ? &literal->value : nullptr;
 }
 
-bool is_safe_division(const BinaryExpr& division, Columns columns) {
+// Of any INTEGER.
+bool is_safe_division(const BinaryExpr& division) {
   const Value* divisor = literal_of(ValueTag::Integer, *division.right);
   return (division.op == BinOp::Div || division.op == BinOp::Mod) && divisor != nullptr &&
-         divisor->as_integer() > 0 && is_column_of(ValueTag::Integer, *division.left, columns);
+         divisor->as_integer() > 0;
 }
 
-bool is_safe_call(const FunctionCall& call, Columns columns) {
-  return (call.name.view() == "LOWER" || call.name.view() == "UPPER") && call.args.size() == 1 &&
-         !call.distinct && !call.filter && is_column_of(ValueTag::Text, call.args.front(), columns);
+// A function that fails for no arguments of these types.
+struct SafeCall {
+  std::string_view name;
+  std::initializer_list<ValueTag> arguments;
+  ValueTag result;
+};
+
+constexpr SafeCall kSafeCalls[] = {
+    {"DATE", {ValueTag::Timestamp}, ValueTag::Date},
+    {"INSTR", {ValueTag::Text, ValueTag::Text}, ValueTag::Integer},
+    {"LENGTH", {ValueTag::Text}, ValueTag::Integer},
+    {"LOWER", {ValueTag::Text}, ValueTag::Text},
+    {"LTRIM", {ValueTag::Text}, ValueTag::Text},
+    {"RTRIM", {ValueTag::Text}, ValueTag::Text},
+    {"SUBSTR", {ValueTag::Text, ValueTag::Integer}, ValueTag::Text},
+    {"SUBSTR", {ValueTag::Text, ValueTag::Integer, ValueTag::Integer}, ValueTag::Text},
+    {"TRIM", {ValueTag::Text}, ValueTag::Text},
+    {"UPPER", {ValueTag::Text}, ValueTag::Text},
+};
+
+// Whether each value of the type has a text.
+bool has_text(ValueTag type) noexcept {
+  return is_number(type) || is_temporal(type) || type == ValueTag::Text || type == ValueTag::Boolean;
 }
 
-bool is_safe_like(const LikeExpr& like, Columns columns) {
-  const Value* pattern = literal_of(ValueTag::Text, *like.pattern);
-  return !like.escape && pattern != nullptr && pattern->as_text().size() <= kShortPattern &&
-         is_column_of(ValueTag::Text, *like.operand, columns);
-}
-
-bool is_operand(const Expr& expr, Columns columns) {
+// The type of all that an operand gives beside NULL; ValueTag::Null where nobody knows it. Nothing if the
+// operand may fail.
+std::optional<ValueTag> find_safe_type(const Expr& expr, Columns columns) {
   check_stack();
+  const auto type_of = [&](const Expr& operand) { return find_safe_type(operand, columns); };
+  const auto as_text = [&] {
+    const bool may_fail = any_child(
+        expr, [&](const Expr& operand) { return !has_text(type_of(operand).value_or(ValueTag::Null)); });
+    return may_fail ? std::nullopt : std::optional(ValueTag::Text);
+  };
   switch (expr.kind()) {
     case ExprKind::Column:
     case ExprKind::QualifiedColumn:
-    case ExprKind::Literal:
     case ExprKind::BoundColumn:
     case ExprKind::Parameter:
-      return true;
+      return ValueTag::Null;
+    case ExprKind::Literal:
+      return expr.as<LiteralExpr>()->value.tag();
+    case ExprKind::InputRef: {
+      const uint32_t index = expr.as<InputRefExpr>()->index;
+      return index < columns.size() ? std::optional(columns[index].type()) : std::nullopt;
+    }
     case ExprKind::Collate:
-    case ExprKind::Coalesce:
-      return !any_child(expr, [&](const Expr& child) { return !is_operand(child, columns); });
-    case ExprKind::InputRef:
-      return expr.as<InputRefExpr>()->index < columns.size();
-    case ExprKind::Binary:
-      return is_safe_division(*expr.as<BinaryExpr>(), columns);
-    case ExprKind::Function:
-      return is_safe_call(*expr.as<FunctionExpr>()->call, columns);
+    case ExprKind::Coalesce: {
+      ValueTag common = ValueTag::Text;
+      const bool may_fail = any_child(expr, [&](const Expr& operand) {
+        const auto type = type_of(operand);
+        if (type != ValueTag::Text) common = ValueTag::Null;
+        return !type;
+      });
+      return may_fail ? std::nullopt : std::optional(common);
+    }
+    case ExprKind::Binary: {
+      const auto& binary = *expr.as<BinaryExpr>();
+      if (binary.op == BinOp::Concat) return as_text();
+      return is_safe_division(binary) && type_of(*binary.left) == ValueTag::Integer
+                 ? std::optional(ValueTag::Integer)
+                 : std::nullopt;
+    }
+    case ExprKind::Cast:
+      return expr.as<CastExpr>()->data_type == ValueTag::Text ? as_text() : std::nullopt;
+    case ExprKind::Function: {
+      const FunctionCall& call = *expr.as<FunctionExpr>()->call;
+      for (const SafeCall& safe : kSafeCalls)
+        if (safe.name == call.name.view() && !call.distinct && !call.filter &&
+            std::ranges::equal(safe.arguments, call.args, {}, {}, type_of))
+          return safe.result;
+      return std::nullopt;
+    }
     default:
-      return false;
+      return std::nullopt;
   }
+}
+
+bool is_operand(const Expr& expr, Columns columns) { return find_safe_type(expr, columns).has_value(); }
+
+bool is_safe_like(const LikeExpr& like, Columns columns) {
+  const Value* pattern = literal_of(ValueTag::Text, *like.pattern);
+  const Value* escape = like.escape ? literal_of(ValueTag::Text, *like.escape) : nullptr;
+  return (!like.escape || (escape != nullptr && escape->as_text().size() == 1)) && pattern != nullptr &&
+         pattern->as_text().size() <= kShortPattern &&
+         find_safe_type(*like.operand, columns) == ValueTag::Text;
 }
 
 // ANY and ALL fail over what is no array.

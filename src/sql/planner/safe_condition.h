@@ -15,9 +15,12 @@ namespace vorlane {
 // AND evaluates both sides, except where a WHERE or HAVING has it. So a condition may only move away from
 // those beside it when that cannot change which rows fail.
 
+// Far below what LIKE refuses.
+inline constexpr size_t kShortPattern = 1000;
+
 // Whether a condition never fails, whatever the row: it compares columns and constants. Of columns that it
-// knows by position, `columns` may tell more; with that, LIKE over a TEXT is safe too, and so are most
-// searches that an index answers.
+// knows by position, `columns` may tell more; with that, LIKE over a TEXT is safe too, and so are LOWER and
+// others over the right types, and most searches that an index answers.
 bool is_safe_condition(const Expr& expr, std::span<const KnownColumn> columns = {});
 // Whether there is a search in it, to answer which takes long without an index.
 bool has_search(const Expr& condition);

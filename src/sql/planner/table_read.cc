@@ -47,9 +47,9 @@ std::optional<size_t> count_ordering_columns(const ColumnOrder& order, const Tab
     if (count == table.primary_key.size()) return count;  // no two rows are equal by now
     const size_t part = std::ranges::find(table.primary_key, position) - table.primary_key.begin();
     if (part < count) continue;
+    if (part > count || part == table.primary_key.size()) return std::nullopt;
     const TableColumn& column = table.columns[position];
-    if (part > count || part == table.primary_key.size() || !sorts_as_stored(column, Collation::Binary))
-      return std::nullopt;
+    if (column.comparison_collation() != Collation::Binary || !sorts_as_stored(column)) return std::nullopt;
     // The two zeros are equal but have two keys: nothing else may decide between them.
     const bool has_last_word = position == order.columns.back() && order.use != ColumnOrder::Beginning &&
                                order.direction == ScanDirection::Forward;
@@ -87,7 +87,6 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
       supplied_(supplied) {
   if (wanted.where != nullptr) {
     key_ = find_key_constants(where_.emplace(*wanted.where, table, supplied), table);
-    tree_keys_ = &TreeKeys::of(table);
     has_search_ = vorlane::has_search(*wanted.where);
     looks_for_outer_values_ = has_search_ && any_expr(*wanted.where, looks_for_outer_value);
   }
@@ -106,7 +105,7 @@ BoundRead TableRead::bind(const StatementContext& context) const {
     return lookup;
   }
   BoundRead bound;
-  if (where_) bound.path = bound.planner.emplace(table_, *tree_keys_, *where_, context).plan();
+  if (where_) bound.path = bound.planner.emplace(*where_, context).plan();
   // No index is worth more keys than there are rows, and a join may bring thousands.
   if (bound.path.kind == AccessPath::PkLookup) bound.planner->forget_longer_lists(bound.path.ranges.size());
   settle_order(bound.path);

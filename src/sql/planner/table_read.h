@@ -101,7 +101,6 @@ class TableRead {
 
   const TableSchema& table_;
   std::optional<WhereParts> where_;
-  const TreeKeys* tree_keys_ = nullptr;  // where there is a WHERE
   bool has_search_ = false, looks_for_outer_values_ = false;
   std::vector<const Expr*> key_;  // the constants that the columns of the key equal; empty: not all do
   std::optional<DecodePlan> some_columns_;

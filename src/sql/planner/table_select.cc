@@ -5,6 +5,7 @@
 
 #include "base/ordered_set.h"
 #include "sql/encoding/null_tests.h"
+#include "sql/eval/comparison.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/row_order.h"
 #include "sql/planner/table_columns.h"
@@ -15,14 +16,35 @@
 namespace vorlane {
 namespace {
 
+// The column of `keys` by which these values sort. Nothing when no tree can lie by that.
+std::optional<ColumnPosition> find_key(const Expr& sorted, const TreeKeys& keys, SuppliedRows supplied) {
+  auto column = keys.find(sorted, supplied);
+  if (column && keys.column(*column).data_type.tag == ValueTag::Text)
+    column = keys.with_collation(
+        *column, effective_collation(sorted, table_scope(keys.table())).value_or(Collation::Binary));
+  return column && keys.has_order(*column) ? column : std::nullopt;
+}
+
+uint32_t find_sorted_key(const OrderByItem& item, const SelectStmt& select, const TreeKeys& keys,
+                         SuppliedRows supplied) {
+  const ColumnScope& scope = table_scope(keys.table());
+  const uint32_t named = find_sorted_column(item, select, scope, supplied);
+  if (named < scope.size()) return named;
+  const Expr* const by_alias = item.output_name ? find_by_alias(select.columns, *item.output_name) : nullptr;
+  const Expr sorted = by_alias != nullptr ? *by_alias : find_sorted_expr(item, select, keys.table());
+  const auto column = find_key(sorted, keys, supplied);
+  return column ? *column : ColumnScope::kMissing;
+}
+
 std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const SelectStmt& select,
                                               SuppliedRows supplied) {
   if (!select.limit || !keeps_rows_apart(select) ||
       any_child(select.order_by, expr_contains_aggregate_or_window))
     return std::nullopt;
+  const TreeKeys& keys = TreeKeys::of(table);
   std::vector<uint32_t> columns;
   for (const OrderByItem& item : select.order_by)
-    columns.push_back(find_sorted_column(item, select, table_scope(table), supplied));
+    columns.push_back(find_sorted_key(item, select, keys, supplied));
   auto order = find_column_order(table, select.order_by, columns);
   if (order && order->use == ColumnOrder::Beginning)
     order->is_rest_computed =
@@ -30,10 +52,26 @@ std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const Se
   return order;
 }
 
+// The same as `find_extremes` for a block that asks for nothing but one MIN or MAX of what an index computes.
+std::vector<LeadingColumn> find_computed_extreme(const TableSchema& table, const SelectStmt& select,
+                                                 SuppliedRows supplied) {
+  const auto* function =
+      select.columns.size() == 1 ? select.columns.front().expr.as<FunctionExpr>() : nullptr;
+  if (function == nullptr || !select.group_by.empty() || select.having || !select.order_by.empty()) return {};
+  const FunctionCall& call = *function->call;
+  const bool is_max = call.name == "MAX";
+  if ((!is_max && call.name != "MIN") || call.args.size() != 1 || call.filter) return {};
+  const auto column = find_key(call.args.front(), TreeKeys::of(table), supplied);
+  if (!column) return {};
+  return {{.position = *column, .descending = is_max, .is_extreme = true}};
+}
+
 std::list<TableRead> plan_extremes(const TableSchema& table, const SelectStmt& select, WantedRows wanted,
                                    SuppliedRows supplied) {
   std::list<TableRead> reads;
-  for (const LeadingColumn& extreme : find_extremes(select, table_scope(table), supplied)) {
+  std::vector<LeadingColumn> extremes = find_extremes(select, table_scope(table), supplied);
+  if (extremes.empty()) extremes = find_computed_extreme(table, select, supplied);
+  for (const LeadingColumn& extreme : extremes) {
     wanted.first_by = *find_leading_order(table, extreme, false);
     reads.emplace_back(table, wanted, supplied);
   }
@@ -106,13 +144,16 @@ WantedRows find_wanted_rows(const TableSelect& plan) {
 
 std::optional<ColumnOrder> find_column_order(const TableSchema& table, std::span<const OrderByItem> order_by,
                                              std::span<const uint32_t> columns) {
+  const TreeKeys& keys = TreeKeys::of(table);
   ColumnOrder order;
   for (size_t i = 0; i < order_by.size(); ++i) {
     const OrderByItem& item = order_by[i];
     const auto column = static_cast<ColumnPosition>(columns[i]);
-    const bool is_of_table = columns[i] < table.columns.size();
-    const bool has_nulls = is_of_table && table.columns[column].nullable && !table.is_key_column(column);
-    if (!is_of_table || (has_nulls && item.nulls_first == item.descending) ||
+    const bool is_known = columns[i] != ColumnScope::kMissing;
+    const bool has_nulls = is_known && keys.column(column).nullable && !table.is_key_column(column);
+    const bool moves_nulls = has_nulls && item.nulls_first == item.descending;
+    order.nulls_last |= i == 0 && moves_nulls && !item.descending;
+    if (!is_known || (moves_nulls && (i > 0 || item.descending)) ||
         item.descending != order_by.front().descending) {
       if (order.columns.empty()) return std::nullopt;
       order.use = ColumnOrder::Beginning;

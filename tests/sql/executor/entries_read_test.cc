@@ -66,6 +66,19 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   connection.execute("INSERT INTO letters " + numbers + "SELECT i, 2000 - i / 2, $1 || i % 100 FROM n",
                      std::vector{Value::text(std::string(3000, 'x'))});
 
+  connection.execute(
+      "CREATE TABLE orders (id INTEGER PRIMARY KEY, kind INTEGER, title TEXT, due DATE, data JSONB)");
+  connection.execute("INSERT INTO orders " + numbers +
+                     "SELECT i, i % 10, 'T' || i, CASE WHEN i % 50 = 0 THEN DATE '2024-01-01' - i END, "
+                     "JSONB_BUILD_OBJECT('id', 'p' || i, 'n', i % 9) FROM n");
+  connection.execute("CREATE INDEX by_data ON orders (data ->> 'id')");
+  connection.execute("CREATE INDEX by_lower ON orders (kind, LOWER(title))");
+  connection.execute("CREATE INDEX by_title ON orders (title COLLATE NOCASE)");
+  connection.execute("CREATE INDEX by_due ON orders (due)");
+  connection.execute("CREATE INDEX sevens ON orders (title) WHERE kind = 7 AND due IS NOT NULL");
+  connection.execute("CREATE INDEX threes ON orders (data ->> 'n') WHERE kind = 3");
+  connection.execute("CREATE VIEW papers AS SELECT id, kind, title, due, data FROM orders");
+
   const struct {
     const char *sql, *result;
     uint64_t most_entries;
@@ -144,6 +157,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "2000 1999", 60},
       {"SELECT n.id FROM nodes n JOIN edges e ON e.dst = n.id WHERE NOT n.gone ORDER BY n.id DESC LIMIT 2",
        "2000 1999", 60},
+      // One of these three authors has written half of all notes.
+      {"SELECT n.id FROM edges e JOIN notes n ON n.author = e.dst WHERE e.src = 0 ORDER BY n.id DESC LIMIT 2",
+       "1999 1997", 30},
       // COALESCE never fails, and is true for rows without a partner.
       {"SELECT n.id FROM nodes n LEFT JOIN tags t ON t.id = n.id WHERE coalesce(t.tag, '') = '' "
        "ORDER BY n.id DESC LIMIT 2",
@@ -341,6 +357,24 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id "
        "WHERE to_tsvector('simple', n.body) @@ to_tsquery('simple', 'x <-> x')",
        "", 10},
+      // What an index computes is found like a column.
+      {"SELECT id FROM papers WHERE 'p77' = data ->> 'id' AND kind = 7", "77", 4},
+      {"UPDATE orders SET kind = 7 WHERE data ->> 'id' IN ('p77', 'p') RETURNING id", "77", 10},
+      {"SELECT p.id FROM tags t JOIN papers p ON p.kind = t.id WHERE LOWER(p.title) = 't12' AND p.kind = 2",
+       "12", 10},
+      {"SELECT id FROM papers WHERE title LIKE 't199%' ORDER BY title COLLATE NOCASE DESC LIMIT 2",
+       "1999 1998", 6},
+      {"SELECT p.id FROM tags t JOIN papers p ON p.kind = t.id WHERE p.data ->> 'id' = 'p12'", "12", 10},
+      {"SELECT p.id FROM tags t, papers p WHERE p.data ->> 'id' = 'p' || t.id", "1 2", 10},
+      {"SELECT p.id FROM papers p JOIN tags t ON t.tag || '1' COLLATE NOCASE = p.title", "", 10},
+      {"SELECT p.id FROM tags t LEFT JOIN papers p ON p.kind = t.id AND LOWER(p.title) = 't' || t.id", "1 2",
+       10},
+      {"SELECT count(*) FROM papers WHERE data ->> 'n' = '5' AND kind = 3", "22", 25},
+      {"SELECT id FROM papers WHERE due IS NOT DISTINCT FROM DATE '2024-01-01' - 50", "50", 3},
+      {"SELECT max(data ->> 'id') FROM papers", "p999", 4},
+      {"SELECT id FROM papers WHERE due IS NOT NULL ORDER BY due LIMIT 2", "2000 1950", 6},
+      {"SELECT id FROM papers ORDER BY due NULLS LAST LIMIT 2", "2000 1950", 6},
+      {"SELECT count(*) FROM papers WHERE kind = 7 AND due BETWEEN '2019-01-01' AND '2024-01-01'", "0", 2},
   };
   for (const auto& [sql, result, most_entries] : cases) {
     const VisitScope scope(connection.txn());

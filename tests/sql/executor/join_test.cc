@@ -226,6 +226,8 @@ TEST_F(Join, TriesFewPairsOutsideOfARange) {
 
 // By its team alone, each member would meet a fifth of all tasks.
 TEST_F(Join, LetsNoColumnOfFewValuesMultiplyRows) {
+  run("CREATE TABLE team (id INTEGER PRIMARY KEY)");
+  run("INSERT INTO team VALUES (0), (1), (2), (3), (4)");
   run("CREATE TABLE member (id INTEGER PRIMARY KEY, team INTEGER)");
   run("CREATE TABLE task (team INTEGER, no INTEGER, PRIMARY KEY (team, no))");
   run("CREATE TABLE vote (id INTEGER PRIMARY KEY, team INTEGER, member INTEGER, task INTEGER)");
@@ -240,6 +242,8 @@ TEST_F(Join, LetsNoColumnOfFewValuesMultiplyRows) {
         "JOIN vote v ON v.member = m.id AND v.task = t.no AND v.team = m.team",
         "m.id, t.no FROM member m JOIN task t ON t.team = m.team "
         "JOIN vote v ON v.member = m.id AND v.task = t.no",
+        "m.id, t.no FROM team JOIN member m ON m.team = team.id JOIN task t ON t.team = team.id "
+        "JOIN vote v ON v.member = m.id AND v.task = t.no",
         "m.id FROM member m, task t, vote v WHERE v.member = m.id AND t.no = v.task AND t.team = m.team "
         "AND m.id < 30 OR v.member = m.id AND t.no = v.task AND t.team = m.team AND t.no = 3"}) {
     const SelectStmt select = parse(std::string("SELECT ") + query);
@@ -248,6 +252,35 @@ TEST_F(Join, LetsNoColumnOfFewValuesMultiplyRows) {
     EXPECT_EQ(result(select), expected) << query;
     EXPECT_LT(scope.count_pairs(), 3 * 60) << query;
   }
+}
+
+// One school has a third of all pupils and of all courses. The ids ascend in each table, so the rows of the
+// written joins do.
+TEST_F(Join, MakesFewPairsInTheWrittenOrderWhateverThatIs) {
+  run("CREATE TABLE school (id INTEGER PRIMARY KEY)");
+  run("CREATE TABLE pupil (id INTEGER PRIMARY KEY, school INTEGER)");
+  run("CREATE TABLE course (id INTEGER PRIMARY KEY, school INTEGER)");
+  run("CREATE TABLE enrolment (id INTEGER PRIMARY KEY, pupil INTEGER, course INTEGER)");
+  for (int i = 0; i < 300; ++i) {
+    run(fmt::format("INSERT INTO school VALUES ({})", i));
+    run(fmt::format("INSERT INTO pupil VALUES ({}, {})", i, i % 3 == 0 ? 7 : i));
+    run(fmt::format("INSERT INTO course VALUES ({}, {})", i, i % 3 == 0 ? 7 : i));
+    run(fmt::format("INSERT INTO enrolment VALUES ({0}, {0}, {1})", i, i % 3 == 0 ? i * 7 % 300 : i));
+  }
+  std::vector<std::string> tables = {"course", "enrolment", "pupil", "school"};
+  do {
+    const std::string sql = fmt::format(
+        "SELECT {0}.id, {1}.id, {2}.id, {3}.id FROM {0}, {1}, {2}, {3} WHERE pupil.school = "
+        "school.id AND course.school = school.id AND pupil.id = pupil AND course.id = course",
+        tables[0], tables[1], tables[2], tables[3]);
+    const VisitScope scope(*txn_);
+    const std::vector<Row> rows = execute_select(queries_, parse(sql)).rows.to_rows();
+    EXPECT_EQ(rows.size(), 300) << sql;
+    EXPECT_TRUE(std::ranges::is_sorted(rows, [](const Row& a, const Row& b) {
+      return std::ranges::lexicographical_compare(a, b, {}, &Value::as_integer, &Value::as_integer);
+    })) << sql;
+    EXPECT_LT(scope.count_pairs(), 4 * 300) << sql;
+  } while (std::ranges::next_permutation(tables).found);
 }
 
 TEST_F(Join, FindsTheKeysThatAllSidesOfAnOrName) {

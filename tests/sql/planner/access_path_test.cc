@@ -133,6 +133,38 @@ TEST(AccessPath, KnowsListsAndComputedValues) {
   }
 }
 
+// Whatever the index, it serves conditions on what it computes as one on a column does. EXPLAIN knows nothing
+// of that, so the rows come in the order of their keys.
+TEST(AccessPath, KnowsWhatAnIndexComputes) {
+  IndexDef pair = index_over("x_pair", {A});
+  pair.keys.push_back(StoredExpr{parse_stored_expression("lower(name)")});
+  IndexDef nocase = index_over("x_nocase", {Name});
+  nocase.keys.front() = KeyColumn{Name, Collation::NoCase};
+  const TableSchema table = make_table({Id}, {pair, nocase, computed_index("x_sum", "a + b"),
+                                              computed_index("x_year", "extract(year from day)")});
+  const std::pair<const char*, const char*> cases[] = {
+      {"lower(t.name) = lower('X') AND a = 1", "index x_pair = Integer(1) = Text(\"x\")"},
+      {"a = 1 AND lower(name) > 'x'", "index x_pair = Integer(1) > Text(\"x\")"},
+      {"lower(name) = 'x'", "full"},
+      {"name = 'X' COLLATE NOCASE", "index x_nocase = Text(\"x\")"},
+      {"name COLLATE NOCASE BETWEEN 'A' AND 'B'", "index x_nocase >= Text(\"a\") <= Text(\"b\")"},
+      {"name LIKE 'Ab%c'", "index x_nocase >= Text(\"ab\") < Text(\"ac\")"},
+      {"name LIKE '%b'", "full"},
+      {"name = 'X'", "full"},
+      {"a + b = 5.0", "index x_sum = Integer(5)"},
+      {"a + b > 5 AND 1 / a > 1", "full"},  // for which rows it fails must not hang on an index
+      {"extract(year from day) = 2024", "index x_year = Integer(2024)"},
+      {"extract(year from day) > 2024", "full"},  // that of an infinite date is a REAL
+  };
+  for (const auto& [where, path] : cases) {
+    const Expr condition = parse_stored_expression(where);
+    const AccessPath found = plan_table_access(table, &condition, {});
+    EXPECT_EQ(describe(found), path) << where;
+    EXPECT_TRUE(follows_key_order(found, table)) << where;
+    EXPECT_EQ(describe(plan_described_access(table, &condition, {})), "full") << where;
+  }
+}
+
 // EXPLAIN knows nothing of that, so the rows come in the order of their keys.
 TEST(AccessPath, ConvertsWhatADateIsComparedWith) {
   const std::pair<const char*, const char*> cases[] = {

@@ -8,10 +8,14 @@
 #include "sql/eval/eval_batch.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/replace_columns.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/tree/expr_traits.h"
 
 namespace vorlane {
 namespace {
+
+// Among the rows that are equal in other columns, more look-ups may take longer than to test all of them.
+constexpr size_t kFewAlternatives = 4;
 
 struct Equality {
   const Expr &left, &right;
@@ -54,15 +58,45 @@ JoinKeys find_equalities(const JoinStep& step, IsWanted is_wanted) {
   return keys;
 }
 
-// A look-up for each part of an OR. Nothing when one of them has no equality.
+// TRUE or NULL.
+Expr are_all_true(std::vector<Expr> conditions) {
+  const Expr yes = LiteralExpr{Value::boolean(true)};
+  if (conditions.empty()) return yes;
+  CaseExpr truth;
+  truth.branches.push_back({conjoin(std::move(conditions)), yes});
+  return truth;
+}
+
+// What conditions say of each side alone, as an equality: rows for which that is true are partners of all
+// such rows on the other side. Nothing: they say nothing of that kind.
+std::optional<std::pair<Expr, Expr>> find_sides(std::span<const Expr* const> conditions,
+                                                const JoinStep& step) {
+  std::vector<Expr> left, right;
+  for (const Expr* condition : conditions)
+    if (const Side side = side_of(*condition, step); side != Side::Neither)
+      (side == Side::Left ? left : right).push_back(*condition);
+  if (left.empty() && right.empty()) return std::nullopt;
+  return std::pair(are_all_true(std::move(left)), are_all_true(std::move(right)));
+}
+
+// A look-up for each part of an OR. Nothing when one of them would find all rows, or none has an equality;
+// nor where one has none and another condition may fail, which is to meet all pairs then.
 std::optional<JoinKeys> find_alternatives(const Expr& condition, const JoinStep& step) {
   JoinKeys keys{.rest = step.conditions};
+  bool has_equality = false;
   for (const Expr* part : split_disjuncts(condition)) {
     keys.look_ups.emplace_back();
-    for (const Expr* conjunct : split_conjuncts(*part))
+    const std::vector<const Expr*> conjuncts = split_conjuncts(*part);
+    for (const Expr* conjunct : conjuncts)
       if (const auto equality = find_equality(*conjunct, step)) add_key(*equality, step, keys);
-    if (keys.look_ups.back().empty()) return std::nullopt;
+    has_equality |= !keys.look_ups.back().empty();
+    if (!keys.look_ups.back().empty()) continue;
+    const bool never_fails = std::ranges::all_of(step.conditions, &JoinCondition::is_safe);
+    const auto sides = never_fails ? find_sides(conjuncts, step) : std::nullopt;
+    if (!sides) return std::nullopt;
+    add_key({sides->first, sides->second, Collation::Binary}, step, keys);
   }
+  if (!has_equality) return std::nullopt;
   return keys;
 }
 
@@ -78,6 +112,17 @@ bool ask_more(const JoinKeys& alternatives, const JoinKeys& keys) {
     return look_up.size() > keys.left.size() &&
            std::ranges::all_of(std::views::iota(0U, static_cast<uint32_t>(keys.left.size())), asks_for);
   });
+}
+
+// Lets each look-up ask for these as well.
+void add_to_each(const JoinKeys& keys, JoinKeys& alternatives) {
+  for (const JoinKey& key : keys.look_ups.front()) {
+    const auto number = static_cast<uint32_t>(alternatives.left.size());
+    alternatives.left.push_back(keys.left[key.left]);
+    alternatives.right.push_back(keys.right[key.right]);
+    for (std::vector<JoinKey>& look_up : alternatives.look_ups)
+      look_up.push_back({number, number, key.collation});
+  }
 }
 
 }  // namespace
@@ -100,10 +145,8 @@ JoinKeys JoinKeys::find_columns(const JoinStep& step) {
 
 JoinKeys JoinKeys::find(const JoinStep& step) {
   if (step.id != nullptr && std::ranges::all_of(step.conditions, &JoinCondition::is_safe)) {
-    JoinKeys keys{.rest = step.conditions};
-    std::erase(keys.rest, step.id);
-    keys.look_ups.resize(1);
-    add_key(*find_equality(step.id->expr, step), step, keys);
+    JoinKeys keys = *find_alternatives(step.id->expr, step);
+    if (keys.look_ups.size() == 1) std::erase(keys.rest, step.id);
     return keys;
   }
   bool has_columns = false;
@@ -111,11 +154,19 @@ JoinKeys JoinKeys::find(const JoinStep& step) {
     has_columns |= equality.has_columns();
     return true;
   });
-  if (has_columns && !std::ranges::all_of(keys.rest, &JoinCondition::is_safe)) return find_columns(step);
-  for (const JoinCondition* condition : step.conditions)
-    if (auto alternatives = find_alternatives(condition->expr, step);
-        alternatives && ask_more(*alternatives, keys))
-      return *std::move(alternatives);
+  const bool never_fails = std::ranges::all_of(keys.rest, &JoinCondition::is_safe);
+  if (has_columns && !never_fails) return find_columns(step);
+  for (const JoinCondition* condition : step.conditions) {
+    auto alternatives =
+        is_disjunction(condition->expr) ? find_alternatives(condition->expr, step) : std::nullopt;
+    if (!alternatives) continue;
+    const bool asks_more = ask_more(*alternatives, keys);
+    if (!asks_more && never_fails && alternatives->look_ups.size() <= kFewAlternatives)
+      add_to_each(keys, *alternatives);
+    else if (!asks_more)
+      continue;
+    return *std::move(alternatives);
+  }
   return keys;
 }
 

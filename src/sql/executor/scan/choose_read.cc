@@ -191,7 +191,7 @@ class ReadChooser {
 
   // Whether no other path can come to its end sooner.
   bool reads_only_first_rows(const OrderedPath& ordered) {
-    return ordered.ties == OrderedPath::InOrder &&
+    return ordered.ties == OrderedPath::InOrder && !read_.first_by().nulls_last &&
            (leads_to_hits_only(ordered.path) ||
             (ordered.path.index == bound_.path.index && other_paths().empty()));
   }

@@ -49,7 +49,8 @@ class FirstKeys {
       if (ordered_.ties == OrderedPath::Mixed) finish_run(rows);
       if (ordered_.ties == OrderedPath::Reversed) turn_run_round();
     }
-    if (limits_.entries == 0) return std::nullopt;
+    const bool lacks_nulls = read_.first_by().nulls_last && keys_.size() < limits_.rows;
+    if (limits_.entries == 0 || lacks_nulls) return std::nullopt;
     return std::move(keys_);
   }
 

@@ -12,6 +12,7 @@
 #include "sql/executor/scan/choose_read.h"
 #include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/join_reader.h"
+#include "sql/executor/select/joined_subquery.h"
 #include "sql/executor/select/open_block.h"
 #include "sql/executor/select/page_by_keys.h"
 #include "sql/executor/select/plain_filter.h"
@@ -31,6 +32,7 @@
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
+#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
@@ -174,6 +176,8 @@ class JoinBlock final : public RowStream {
     columns = open_block();
   }
 
+  const JoinPlan& join_plan() const noexcept { return *join_plan_; }
+
   void hand_to(const BatchSink& sink) override {
     const auto run_over_first = [this](uint64_t count, const BatchSink& result) {
       auto ran_over = RanOver::None;
@@ -306,6 +310,36 @@ class JoinBlock final : public RowStream {
   std::optional<OpenBlock> block_;
   std::optional<SourceFilter> filter_;             // of rows that are to be joined
   std::optional<std::optional<PageByKeys>> page_;  // nothing: nobody has asked
+};
+
+// A block that has made a subquery one of the sources that it joins. That may fail for a row to which the
+// block as it is written does not come. So where anything fails, this one tells.
+class JoinedSubqueryBlock final : public RowStream {
+ public:
+  JoinedSubqueryBlock(StreamPtr joined, StreamPtr written)
+      : RowStream(written->columns), joined_(std::move(joined)), written_(std::move(written)) {}
+
+  void hand_to(const BatchSink& sink) override {
+    bool has_begun = false;
+    try {
+      return joined_->hand_to([&](Batch& batch) {
+        has_begun = true;
+        return sink(batch);
+      });
+    } catch (const SqlError&) {
+      if (has_begun) throw;
+    }
+    written_->hand_to(sink);
+  }
+
+  bool narrow(const WantedOutput& wanted) override { return joined_->narrow(wanted); }
+  std::vector<KnownColumn> known_output() const override { return written_->known_output(); }
+  uint64_t count_entries() const override { return written_->count_entries(); }
+
+ private:
+  bool reopen_sources() override { return joined_->reopen() && written_->reopen(); }
+
+  const StreamPtr joined_, written_;
 };
 
 class StreamBlock final : public RowStream {
@@ -465,9 +499,19 @@ StreamPtr select_over_joins(const QueryContext& queries, const SelectStmt& selec
   const auto with_results = std::make_shared<SelectStmt>(select);
   std::vector<SearchedIn> searched = search_members(queries, *with_results);
   const Lasts lasts = run_constant_subqueries(queries, *with_results);
-  StreamPtr stream = std::make_unique<JoinBlock>(queries, *with_results, std::move(searched));
+  auto stream = std::make_unique<JoinBlock>(queries, *with_results, std::move(searched));
   stream->keep_alive(with_results, lasts);
-  return stream;
+  if (queries.txn.limits.budget != nullptr) return stream;
+  auto joined = join_subquery(queries, *with_results, stream->join_plan());
+  if (!joined) return stream;
+  const auto kept = std::make_shared<const SelectStmt>(*std::move(joined));
+  try {
+    StreamPtr with_source = std::make_unique<JoinBlock>(queries, *kept);
+    with_source->keep_alive(kept, lasts);
+    return std::make_unique<JoinedSubqueryBlock>(std::move(with_source), std::move(stream));
+  } catch (const SqlError&) {
+    return stream;  // which fails as well, if it has rows
+  }
 }
 
 StreamPtr select_over_stream(const QueryContext& queries, const SelectStmt& select, StreamPtr source) {

@@ -115,9 +115,11 @@ RanOver JoinReader::keep_first_rows(uint64_t count) {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
   if (!is_table(first.source)) return make_first_rows(count);
   if (!first.leading) count = std::max<uint64_t>(count / partners_of_first_row(), 1);
-  ChosenRead chosen = choose_read(queries_.txn, *first.read, queries_.context, count);
+  const TableRead& read = first_read_ ? *first_read_ : *first.read;
+  ChosenRead chosen =
+      choose_read(queries_.txn, read, queries_.context, count, first_read_ ? kRowsPerLookup : 0);
   if (!chosen.reads_first_rows_only) return RanOver::None;
-  TableScan scan(queries_.txn, *first.read, std::move(chosen), queries_.context);
+  TableScan scan(queries_.txn, read, std::move(chosen), queries_.context);
   ColumnRows rows;
   try {
     rows = keep_rows(plan_.sources[first.source], [&](const BatchSink& sink) { scan.hand_forward_to(sink); });
@@ -143,12 +145,41 @@ uint64_t JoinReader::partners_of_first_row() const {
   return partners;
 }
 
+bool JoinReader::saves_work(uint64_t count, bool is_again) {
+  if (is_again && reads_others_whole()) return false;
+  return !is_table(plan_.first_rows->source) || narrow_first_rows(count) || is_less_work(count);
+}
+
+// A small table may tell which of the first rows have a partner. Whom many follow has written more than
+// others, so no mean says how far away these are; but with the keys as a condition, `choose_read` does.
+bool JoinReader::narrow_first_rows(uint64_t count) {
+  const JoinPlan::FirstRows& first = *plan_.first_rows;
+  if (first.order.columns.empty()) return false;  // a row that LIMIT does not reach may fail
+  std::vector<Expr> conditions;
+  for (const JoinPlan::Link& link : plan_.links) {
+    const JoinSource& from = sources_[link.from];
+    if (link.to != first.source || !is_table(link.from) || !plan_.sources[link.from].where ||
+        !leads_to_rows(plan_, link) || from.passing_rows > count * kRowsPerLookup)
+      continue;
+    if (!from.is_kept) keep(link.from);
+    const auto keys = work_out_keys(link, batches_of(from.kept_rows()));
+    if (keys && have_type_of(link, *keys))
+      conditions.push_back(has_one_of(column_of(link), *keys, queries_.cancel()));
+  }
+  if (conditions.empty()) return false;
+  const JoinPlan::Source& source = plan_.sources[first.source];
+  if (source.where) conditions.insert(conditions.begin(), *source.where);
+  first_where_ = conjoin(std::move(conditions));
+  WantedRows wanted = plan_.wanted_of(first.source, first_where_);
+  wanted.first_by = first.order;
+  first_read_.emplace(*source.table, std::move(wanted), SuppliedRows::of(queries_.context));
+  return true;
+}
+
 // The first rows are looked up in the other tables one by one. To join all, each table is read, or those of
 // its rows to which others lead.
-bool JoinReader::saves_work(uint64_t count, bool is_again) const {
-  if (is_again && reads_others_whole()) return false;
+bool JoinReader::is_less_work(uint64_t count) const {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
-  if (!is_table(first.source)) return true;
   const uint64_t partners = partners_of_first_row();
   uint64_t needed = first.leading ? count : count / partners;
   uint64_t work = 0, work_for_first = std::max(first.leading ? partners : 1, kRowsPerLookupOfFew);
@@ -190,8 +221,12 @@ bool JoinReader::reads_others_whole() const {
     const auto leads_here = [&](const JoinPlan::Link& link) {
       return link.to == source && leads_to_rows(plan_, link);
     };
+    const auto all_lead_here = [&](const JoinPlan::EitherLink& links) {
+      return std::ranges::all_of(links, leads_here);
+    };
     if (source != plan_.first_rows->source && is_table(source) &&
-        std::ranges::none_of(plan_.links, leads_here))
+        std::ranges::none_of(plan_.links, leads_here) &&
+        std::ranges::none_of(plan_.either_links, all_lead_here))
       rows += sources_[source].passing_rows;
   }
   return rows > sources_[plan_.first_rows->source].passing_rows / kRowsPerLookup;
@@ -278,9 +313,12 @@ bool JoinReader::should_keep(uint32_t source) const {
   if (plan_.order != JoinPlan::Order::Written)
     return std::ranges::count(sources_, false, &JoinSource::is_kept) > 1;
   const auto helps = [&](const JoinPlan::Link& link) { return link.from == 0 && narrows(link); };
+  const auto one_helps = [&](const JoinPlan::EitherLink& links) { return helps(links.front()); };
   return source > 0 ||
-         (!sources_[0].has_failed && (std::ranges::any_of(plan_.links, helps) ||
-                                      std::ranges::any_of(plan_.bounds, helps, &JoinPlan::Bound::link)));
+         (!sources_[0].has_failed &&
+          (std::ranges::any_of(plan_.links, helps) || std::ranges::any_of(plan_.either_links, one_helps) ||
+           std::ranges::any_of(plan_.computed_links, helps, &JoinPlan::ComputedLink::link) ||
+           std::ranges::any_of(plan_.bounds, helps, &JoinPlan::Bound::link)));
 }
 
 // The source with the fewest expected rows; of equal ones the last.
@@ -468,9 +506,11 @@ void JoinReader::search(uint32_t number, const BatchSink& sink) {
     if (link.to == number && sources_[link.from].is_kept && narrows(link))
       if (auto keys = find_keys(link, batches_of(rows(link.from))))
         wanted.emplace_back(&link, *std::move(keys));
-  const std::vector<Expr> bounds = find_bounds(number);
+  std::vector<Expr> others = find_bounds(number);
+  add_either_keys(number, others);
+  add_computed_keys(number, others);
   const auto find = [&](const BatchSink& found) {
-    std::vector<Expr> conditions = bounds;
+    std::vector<Expr> conditions = others;
     for (const auto& [link, keys] : wanted)
       conditions.push_back(has_one_of(column_of(*link), keys, queries_.cancel()));
     scan(number, std::move(conditions), found);
@@ -501,6 +541,36 @@ std::vector<Expr> JoinReader::find_bounds(uint32_t number) const {
   const auto rows = count_rows(queries_, *plan_.sources[number].table, conjoin(bounds));
   if (!rows || *rows > sources_[number].all_rows / 2) bounds.clear();
   return bounds;
+}
+
+// A row has one of the keys in the column of one of the links.
+void JoinReader::add_either_keys(uint32_t number, std::vector<Expr>& conditions) const {
+  for (const JoinPlan::EitherLink& links : plan_.either_links) {
+    const uint32_t from = links.front().from;
+    if (links.front().to != number || !sources_[from].is_kept || !narrows(links.front())) continue;
+    std::vector<Expr> parts;
+    for (const JoinPlan::Link& link : links)
+      if (const auto keys = find_keys(link, batches_of(sources_[from].kept_rows())))
+        parts.push_back(has_one_of(column_of(link), *keys, queries_.cancel()));
+    if (parts.size() < links.size()) continue;
+    Expr either = std::move(parts.front());
+    for (Expr& part : std::span(parts).subspan(1))
+      either = binary(std::move(either), BinOp::Or, std::move(part));
+    conditions.push_back(std::move(either));
+  }
+}
+
+// The same for what an index computes.
+void JoinReader::add_computed_keys(uint32_t number, std::vector<Expr>& conditions) const {
+  for (const auto& [link, computed] : plan_.computed_links) {
+    if (link.to != number || !sources_[link.from].is_kept || !narrows(link)) continue;
+    const ValueTag type = TreeKeys::of(*plan_.sources[number].table)
+                              .column(static_cast<ColumnPosition>(link.column))
+                              .data_type.tag;
+    const auto keys = work_out_keys(link, batches_of(sources_[link.from].kept_rows()));
+    if (keys && std::ranges::all_of(*keys, [&](const Value& key) { return key.tag() == type; }))
+      conditions.push_back(has_one_of(computed, *keys, queries_.cancel()));
+  }
 }
 
 const TableColumn& JoinReader::column_of(const JoinPlan::Link& link) const {
@@ -560,9 +630,13 @@ Expr JoinReader::has_partner(const JoinPlan::Link& link, std::span<const Value> 
 }
 
 bool JoinReader::suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const {
-  const ValueTag type = column_of(link).data_type.tag;
-  return std::ranges::all_of(keys, [&](const Value& key) { return key.tag() == type; }) &&
+  return have_type_of(link, keys) &&
          (keys.size() <= kLittleWork || !leads_to_rows(plan_, link) || !leave_most_rows(link, keys));
+}
+
+bool JoinReader::have_type_of(const JoinPlan::Link& link, std::span<const Value> keys) const {
+  const ValueTag type = column_of(link).data_type.tag;
+  return std::ranges::all_of(keys, [&](const Value& key) { return key.tag() == type; });
 }
 
 // As the keys of all customers do with their orders.

@@ -54,7 +54,7 @@ class JoinReader {
 
   // Whether it is less work to join so many of the plan's `first_rows` than all. `is_again`: fewer were not
   // enough.
-  bool saves_work(uint64_t count, bool is_again) const;
+  bool saves_work(uint64_t count, bool is_again);
   // Makes this a join over so many of the first rows, if keys or an index lead to them.
   RanOver keep_first_rows(uint64_t count);
 
@@ -97,6 +97,8 @@ class JoinReader {
   bool should_keep(uint32_t source) const;
   std::optional<uint32_t> choose_next() const;
   uint64_t partners_of_first_row() const;
+  bool narrow_first_rows(uint64_t count);
+  bool is_less_work(uint64_t count) const;
   bool reads_others_whole() const;
   bool ends_join(uint32_t source) const;
   RanOver make_first_rows(uint64_t count);
@@ -112,11 +114,14 @@ class JoinReader {
   std::vector<Expr> find_own_conditions(uint32_t source) const;
   void add_keys(uint32_t source, std::vector<Expr>& conditions);
   std::vector<Expr> find_bounds(uint32_t source) const;
+  void add_either_keys(uint32_t source, std::vector<Expr>& conditions) const;
+  void add_computed_keys(uint32_t source, std::vector<Expr>& conditions) const;
   std::optional<std::vector<Value>> work_out_keys(const JoinPlan::Link& link,
                                                   const BatchProducer& from) const;
   std::optional<std::vector<Value>> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
   std::optional<std::vector<Value>> find_keys_in_left(const JoinPlan::Link& link, const Batch& left) const;
   bool suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const;
+  bool have_type_of(const JoinPlan::Link& link, std::span<const Value> keys) const;
   bool leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const;
   std::optional<uint64_t> count_partners(const JoinPlan::Link& link, std::span<const Value> keys) const;
 
@@ -126,6 +131,8 @@ class JoinReader {
   KeptSides* const sides_;
   const SourceFilter* filter_ = nullptr;
   std::vector<JoinSource> sources_;
+  std::optional<Expr> first_where_;      // of the plan's `first_rows`, with the keys that small tables have,
+  std::optional<TableRead> first_read_;  // and the way to these
   bool has_kept_sources_ = false;
   uint32_t first_ = 0;
 };

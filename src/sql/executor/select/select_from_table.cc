@@ -9,13 +9,13 @@
 #include "sql/executor/scan/best_ranked.h"
 #include "sql/executor/scan/late_columns.h"
 #include "sql/executor/scan/nearest_rows.h"
+#include "sql/executor/scan/path_rows.h"
 #include "sql/executor/scan/read_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/open_block.h"
 #include "sql/executor/select/projection.h"
 #include "sql/executor/sort/row_sorter.h"
-#include "sql/planner/access_planner.h"
 #include "sql/planner/costs.h"
 #include "sql/planner/select_label.h"
 #include "sql/planner/table_select.h"
@@ -35,7 +35,8 @@ class TableRun {
     if (window().limit == 0) return run_rest([](const BatchSink&) {});
     if (plan_.nearest) return select_nearest();
     if (const auto key = plan_.read.bind_key(context_)) return select_named_row(*key);
-    if (plan_.condition == nullptr && counts_all_rows(plan_.select)) return count_all_rows();
+    if (plan_.is_condition_whole && counts_rows(plan_.select))
+      if (const auto tree = find_counted_tree()) return count_entries(*tree);
     if (const auto rows = read_extremes()) return run_rest(batches_of(*rows));
     if (!select_from_leading_rows()) select_rows();
   }
@@ -65,10 +66,23 @@ class TableRun {
     });
   }
 
+  // The tree that has just the rows which the block counts: the table, or an index with the same WHERE.
+  std::optional<AccessPath> find_counted_tree() const {
+    if (plan_.condition == nullptr) return AccessPath();
+    const auto is_partial = [](const IndexDef& index) { return index.predicate.has_value(); };
+    if (std::ranges::none_of(table_.indexes, is_partial)) return std::nullopt;
+    const BoundRead read = plan_.read.bind(context_);
+    for (const IndexDef& index : table_.indexes) {
+      auto path = is_partial(index) && read.planner ? read.planner->through_entries(index) : std::nullopt;
+      if (path && path->ranges == std::vector<KeyRange>(1) && leads_to_hits_only(*path)) return path;
+    }
+    return std::nullopt;
+  }
+
   // A tree knows how many entries it has.
-  void count_all_rows() const {
+  void count_entries(const AccessPath& tree) const {
     txn_.check();
-    const auto count = static_cast<int64_t>(txn_.open_tree(table_.name).entries);
+    const auto count = static_cast<int64_t>(open_path_tree(txn_, table_, tree).entries);
     Batch row{1, {{Column::Numbers, ValueTag::Integer, &count}}, {0}};
     window().pass(row, sink_);
   }
@@ -82,11 +96,16 @@ class TableRun {
       ChosenRead chosen = choose_read(txn_, read, context_, 1);
       if (!chosen.reads_first_rows_only) return std::nullopt;
       for (TableScan scan(txn_, read, std::move(chosen), context_); scan.next();) {
+        const ColumnPosition column = read.first_by().columns.front();
+        Row& first = scan.decode();
+        if (column >= width_) {  // it is worked out of the row, and is the only one
+          rows.append_row(first);
+          continue;
+        }
         // Equal values can differ, and the first one counts: a row must not bring one along for another
         // column.
-        const ColumnPosition column = read.first_by().columns.front();
         Row row(width_);
-        row[column] = std::move(scan.decode()[column]);
+        row[column] = std::move(first[column]);
         rows.append_row(row);
       }
     }
@@ -295,11 +314,13 @@ class TableRun {
   // How the entries of an index lie. Empty where sorting cannot tell: a REAL has two zeros.
   std::vector<SortBy> order_of(const IndexDef& index) const {
     std::vector<SortBy> order;
-    for (const KeyColumn& key : TreeKeys::of(table_).indexes[&index - table_.indexes.data()].columns) {
-      const TableColumn& column = table_.columns[key.position];
-      if (!sorts_as_stored(column, key.collation) || column.data_type.tag == ValueTag::Real) return {};
-      order.push_back({key.position, {}});
-      order.back().key.collation = key.collation;
+    const TreeKeys& keys = TreeKeys::of(table_);
+    for (const ColumnPosition position : keys.of_index(index).columns) {
+      const TableColumn& column = keys.column(position);
+      if (!keys.is_of_table(position) || !sorts_as_stored(column) || column.data_type.tag == ValueTag::Real)
+        return {};
+      order.push_back({position, {}});
+      order.back().key.collation = column.comparison_collation();
     }
     return order;
   }

@@ -1,10 +1,13 @@
 #include "sql/executor/subquery/kept_answers.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <string>
 #include <utility>
 
+#include "sql/eval/operators.h"
+#include "sql/executor/join/join_ranges.h"
 #include "sql/executor/scan/choose_read.h"
 #include "sql/executor/select/block.h"
 #include "sql/executor/select/execute_select.h"
@@ -20,6 +23,7 @@
 #include "sql/planner/wanted_rows.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -52,6 +56,22 @@ void take_compared_of_joins(std::vector<JoinClause>& joins, std::vector<Expr>& c
 bool is_equality(const Expr& condition) {
   const auto* comparison = condition.as<BinaryExpr>();
   return comparison != nullptr && comparison->op == BinOp::Eq;
+}
+
+// Makes an equality of the one comparison that is none, and puts it behind the others. Gives the operator
+// that it had, as if the value around the subquery stood on its right.
+std::optional<BinOp> take_bound(std::vector<Expr>& compared) {
+  const auto others = std::ranges::stable_partition(compared, is_equality);
+  const bool is_only_one = others.size() == 1 && compared.size() > 1;
+  auto* const bound = is_only_one ? others.front().as<BinaryExpr>() : nullptr;
+  if (bound == nullptr || !is_comparison(bound->op)) return std::nullopt;
+  const BinOp op = std::exchange(bound->op, BinOp::Eq);
+  return any_expr(*bound->left, is_outer_value) ? mirrored(op) : op;
+}
+
+// Whether the least and the greatest of such values are so for a comparison with the other ones, too.
+bool have_ends(ValueTag values, ValueTag others) noexcept {
+  return (values == ValueTag::Text && others == ValueTag::Text) || JoinRanges::share_order(values, others);
 }
 
 // Whether a run neither sorts nor cuts its rows, nor groups them but as one.
@@ -90,11 +110,13 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, cons
   std::vector<Expr> compared;
   take_compared(source.where_clause, compared);
   take_compared_of_joins(source.joins, compared);
+  const bool exists = node != nullptr && node->as<ExistsExpr>();
+  const std::optional<BinOp> bound = exists ? take_bound(compared) : std::nullopt;
   if (compared.empty() || !std::ranges::all_of(compared, is_equality) || any_expr(source, is_outer_value))
     return nullptr;
 
   SelectStmt answer{.columns = block.columns, .distinct = block.distinct};
-  if (node != nullptr && node->as<ExistsExpr>()) {
+  if (exists) {
     std::erase_if(answer.columns, is_wildcard);
     answer.distinct = false;
   }
@@ -106,16 +128,26 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, cons
   for (SelectColumn& column : answer.columns) name_columns(column.expr, source);
   for (Expr& condition : compared) name_columns(condition, source);
   if (source.columns.empty()) return nullptr;
-  return std::unique_ptr<KeptAnswers>(
-      new KeptAnswers(queries, std::move(source), std::move(answer), std::move(compared), node == nullptr));
+  if (bound) {
+    // What the select list computes might fail, or be an aggregate, which has a value for no rows, too.
+    const auto is_computed = [](const Expr& expr) { return !expr.as<LiteralExpr>() && !is_name(expr); };
+    if (std::ranges::any_of(answer.columns, is_computed, &SelectColumn::expr)) return nullptr;
+    const auto& comparison = *compared.back().as<BinaryExpr>();
+    const Expr& value = any_expr(*comparison.left, is_outer_value) ? *comparison.right : *comparison.left;
+    answer.columns = {{SelectColumn::Expression, function("MIN", {value})},
+                      {SelectColumn::Expression, function("MAX", {value})}};
+  }
+  return std::unique_ptr<KeptAnswers>(new KeptAnswers(queries, std::move(source), std::move(answer),
+                                                      std::move(compared), bound, node == nullptr));
 }
 
 KeptAnswers::KeptAnswers(const QueryContext& queries, SelectStmt source, SelectStmt answer,
-                         std::vector<Expr> compared, bool shows_order)
+                         std::vector<Expr> compared, std::optional<BinOp> bound, bool shows_order)
     : queries_(queries),
       source_(std::move(source)),
       answer_(std::move(answer)),
       compared_(std::move(compared)),
+      bound_(bound),
       aggregates_(any_child(answer_.columns, expr_contains_aggregate)),
       shows_order_(shows_order && !aggregates_),
       table_(find_only_table(queries, source_)) {}
@@ -153,6 +185,10 @@ bool KeptAnswers::suits(const RowStream& source, const ColumnScope& scope, const
     return column && has_exact_equality(source.columns[*column]);
   };
   if ((aggregates_ || answer_.distinct) && !std::ranges::all_of(keys.right, is_exact)) return false;
+  if (bound_) {
+    const ValueTag type = source.columns[*plain_column(keys.right.back())].data_type.tag;
+    return have_ends(type, type) && keys.look_ups.front().back().collation == Collation::Binary;
+  }
   // The rows of one table come to a run as the index lies that leads to them.
   if (!source_.joins.empty() || !find_stored_source(queries_, source_.from)) return true;
   return aggregates_
@@ -161,6 +197,10 @@ bool KeptAnswers::suits(const RowStream& source, const ColumnScope& scope, const
 }
 
 bool KeptAnswers::make(RowStream& source, const ColumnScope& scope, JoinKeys keys, uint64_t most_rows) {
+  if (bound_) {
+    keys.right.pop_back();
+    keys.look_ups.front().pop_back();
+  }
   SelectStmt answer = answer_;
   for (const Expr& key : keys.right) {
     answer.columns.push_back({.kind = SelectColumn::Expression, .expr = key});
@@ -209,9 +249,24 @@ std::optional<std::span<const uint32_t>> KeptAnswers::find() {
   }
   const std::span<const uint32_t> found = keys_->find(values_);
   if (!aggregates_) return found;
-  if (found.empty()) return std::span(&*for_no_rows_, 1);
   if (found.size() > 1) return std::nullopt;  // several groups are one to the run
-  return found;
+  const std::span<const uint32_t> answer = found.empty() ? std::span(&*for_no_rows_, 1) : found;
+  return bound_ ? find_within_bound(answer) : answer;
+}
+
+// If any value of a run's rows compares so with the one around it, the least or the greatest of them does. A
+// NaN, of which that is not so, stands at one of these ends.
+std::optional<std::span<const uint32_t>> KeptAnswers::find_within_bound(
+    std::span<const uint32_t> ends) const {
+  const Value& around = values_.back();
+  for (uint32_t end = 0; end < rows_.width(); ++end) {
+    const Value value = rows_.column(end).at(ends.front());
+    if (value.is_null() || around.is_null()) break;
+    const bool is_nan = value.tag() == ValueTag::Real && std::isnan(value.as_real());
+    if (is_nan || !have_ends(value.tag(), around.tag())) return std::nullopt;
+    if (is_true(eval_binary_op(value, *bound_, around, queries_.context))) return ends;
+  }
+  return ends.first(0);
 }
 
 }  // namespace vorlane

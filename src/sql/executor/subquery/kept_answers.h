@@ -23,7 +23,10 @@ namespace vorlane {
 //   SELECT COUNT(*), i.bill FROM item i JOIN product p ON p.id = i.product WHERE p.price > 5 GROUP BY i.bill
 //
 // So once they have cost as much as this, it runs, and each later run only looks up its answer, which is the
-// one that it would find by itself.
+// one that it would find by itself. An EXISTS may ask for one more comparison:
+//
+//   EXISTS (SELECT 1 FROM price s WHERE s.product = $1 AND s.since > $2)
+//   SELECT MIN(s.since), MAX(s.since), s.product FROM price s GROUP BY s.product    is either above $2?
 class KeptAnswers {
  public:
   // For the subquery of a node, or for a LATERAL one without. Null: its runs differ in more. The context
@@ -44,15 +47,17 @@ class KeptAnswers {
 
  private:
   KeptAnswers(const QueryContext& queries, SelectStmt source, SelectStmt answer, std::vector<Expr> compared,
-              bool shows_order);
+              std::optional<BinOp> bound, bool shows_order);
 
   bool suits(const RowStream& source, const ColumnScope& scope, const JoinKeys& keys) const;
   bool make(RowStream& source, const ColumnScope& scope, JoinKeys keys, uint64_t most_rows);
+  std::optional<std::span<const uint32_t>> find_within_bound(std::span<const uint32_t> ends) const;
 
   const QueryContext& queries_;
   const SelectStmt source_;           // the rows of all runs, with the columns that the others name
   const SelectStmt answer_;           // what a run makes of its rows
   const std::vector<Expr> compared_;  // what it wants of them
+  const std::optional<BinOp> bound_;  // the last of these wants this, and no equality
   const bool aggregates_;
   const bool shows_order_;  // of the rows that a run gives
   const TablePtr table_;    // null: the source is more than one table

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "sql/eval/bind_names.h"
+#include "sql/planner/equalities.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -23,6 +24,7 @@ JoinKeys find_outer_keys(const QueryContext& queries, std::vector<Expr> conditio
   const auto width = static_cast<uint32_t>(queries.context.parameters.size());
   std::vector<JoinCondition> bound;
   for (Expr& condition : conditions) {
+    condition = with_equalities(std::move(condition));
     bind_names(condition, scope, SuppliedRows::of(queries.context));
     replace_columns(condition, [&](const InputRefExpr& column) {
       return InputRefExpr{width + column.index, column.collation};

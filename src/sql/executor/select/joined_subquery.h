@@ -1,0 +1,26 @@
+#pragma once
+
+#include <optional>
+
+#include "sql/executor/query_context.h"
+#include "sql/planner/join_plan.h"
+#include "sql/tree/query.h"
+
+namespace vorlane {
+
+// A block whose WHERE finds the rows of one table by a subquery about another, with that subquery as one more
+// source. So it runs for each client, whose bill is looked up, and not for each pair of the two:
+//
+//   before  SELECT c.name, b.price FROM client c, bill b
+//           WHERE b.id = (SELECT id FROM bill WHERE client = c.id ORDER BY day DESC LIMIT 1)
+//   after   SELECT c.name, b.price
+//           FROM client c, (SELECT c.id AS ?1, (SELECT id FROM bill WHERE ...) AS ?2 FROM client c) ?, bill b
+//           WHERE c.id = ?.?1 AND b.id = ?.?2
+//
+// It gives the same rows in the same order, unless it fails: it may ask for a client to whom the block would
+// not come. `plan` is that of the block's joins. Nothing where keys hold the two together already, or another
+// part of WHERE may fail: that would meet fewer pairs.
+std::optional<SelectStmt> join_subquery(const QueryContext& queries, const SelectStmt& block,
+                                        const JoinPlan& plan);
+
+}  // namespace vorlane

@@ -1,0 +1,61 @@
+#include "sql/planner/equalities.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
+
+namespace vorlane {
+namespace {
+
+// Each takes a look-up of its own.
+constexpr size_t kMostMembers = 100;
+
+bool reads_row(const Expr& expr) {
+  return any_expr(expr, [](const Expr& node) {
+    return is_name(node) || node.as<InputRefExpr>() || is_outer_value(node);
+  });
+}
+
+Expr equals_one_of(const InListExpr& list) {
+  Expr any = binary(*list.operand, BinOp::Eq, list.list.front());
+  for (size_t i = 1; i < list.list.size(); ++i)
+    any = binary(std::move(any), BinOp::Or, binary(*list.operand, BinOp::Eq, list.list[i]));
+  return any;
+}
+
+}  // namespace
+
+std::optional<EqualSides> find_equal_sides(const Expr& condition) {
+  if (const auto* binary = condition.as<BinaryExpr>(); binary && binary->op == BinOp::Eq)
+    return EqualSides{*binary->left, *binary->right};
+  if (const auto* distinct = condition.as<IsDistinctFromExpr>(); distinct && distinct->negated)
+    return EqualSides{*distinct->left, *distinct->right, true};
+  const auto* negation = condition.as<UnaryExpr>();
+  const auto* differ = negation && negation->op == UnOp::Not ? negation->operand->as<BinaryExpr>() : nullptr;
+  if (differ == nullptr || differ->op != BinOp::NotEq) return std::nullopt;
+  return EqualSides{*differ->left, *differ->right};
+}
+
+Expr with_equalities(Expr condition) {
+  check_stack();
+  if (auto* const joined = condition.as<BinaryExpr>()) {
+    if (joined->op != BinOp::And && joined->op != BinOp::Or) return condition;
+    joined->left = make_box<Expr>(with_equalities(std::move(*joined->left)));
+    joined->right = make_box<Expr>(with_equalities(std::move(*joined->right)));
+  } else if (const auto* list = condition.as<InListExpr>()) {
+    if (!list->negated && list->list.size() <= kMostMembers && std::ranges::any_of(list->list, reads_row))
+      return equals_one_of(*list);
+  } else if (const auto sides = find_equal_sides(condition)) {
+    const auto& [left, right, counts_null] = *sides;
+    Expr equal = binary(left, BinOp::Eq, right);
+    if (!counts_null) return equal;
+    return binary(std::move(equal), BinOp::Or,
+                  binary(IsNullExpr{boxed(left)}, BinOp::And, IsNullExpr{boxed(right)}));
+  }
+  return condition;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <optional>
+
+#include "sql/tree/expr.h"
+
+namespace vorlane {
+
+// What a condition says is equal, as `a = b`, `NOT a <> b` and `a IS NOT DISTINCT FROM b` do.
+struct EqualSides {
+  const Expr &left, &right;
+  bool counts_null = false;  // two NULLs are equal
+};
+std::optional<EqualSides> find_equal_sides(const Expr& condition);
+
+// What is true for the same rows, with `=` where the text says that in other words. Whoever looks for
+// partners of a row so finds one form of all:
+//
+//   a.id IN (b.x, b.y)              a.id = b.x OR a.id = b.y
+//   a.x IS NOT DISTINCT FROM b.x    a.x = b.x OR a.x IS NULL AND b.x IS NULL
+//   NOT a.x <> b.x                  a.x = b.x
+//
+// A list of constants stays: to that, keys and indexes lead. It evaluates more than the condition, so that
+// must never fail, or nobody may hear of it.
+Expr with_equalities(Expr condition);
+
+}  // namespace vorlane
