@@ -160,12 +160,10 @@ class SubqueryJoiner {
       return false;
     const Expr& member = members.columns.front().expr;
     const TablePtr table = find_source_table(queries_, members.from.name);
+    if (table == nullptr || is_of_other_source(member, members.from)) return false;
     const uint32_t position = named_position(test.operand, scope_, supplied_);
-    const uint32_t column =
-        table != nullptr ? named_position(member, table_scope(*table), supplied_) : ColumnScope::kMissing;
-    if (position >= scope_.size() || column >= table->columns.size() ||
-        is_of_other_source(member, members.from))
-      return false;
+    const uint32_t column = named_position(member, table_scope(*table), supplied_);
+    if (position >= scope_.size() || column >= table->columns.size()) return false;
     const KnownColumn known{table.get(), static_cast<ColumnPosition>(column)};
     const JoinPlan::Source& source = plan_.sources[*find_source({position})];
     return equals_only_itself(known, table->columns[column].comparison_collation()) &&
