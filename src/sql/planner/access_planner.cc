@@ -6,11 +6,12 @@
 #include <iterator>
 
 #include "base/sort.h"
-#include "sql/encoding/index_entry.h"
+#include "sql/eval/bind_names.h"
 #include "sql/planner/indexed_search.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/simple_condition.h"
 #include "sql/planner/table_columns.h"
+#include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/compare.h"
@@ -80,12 +81,19 @@ bool implies_as_described(const Expr& part, const Expr& predicate) {
                                implies(part, predicate));
 }
 
-// Puts a constant in the place of what has been worked out.
-void leave_out(const Expr& worked_out, Expr& condition) {
-  if (condition == worked_out)
-    condition = Expr();
-  else
-    for_each_child(condition, [&](Expr& child) { leave_out(worked_out, child); });
+// The type of what a written name or number finds in a document. That only fails if the document came damaged
+// from a peer, and whoever does not look there need not meet it.
+std::optional<ValueTag> type_of_look_up(const Expr& expr, std::span<const KnownColumn> columns) {
+  const auto* look_up = expr.as<BinaryExpr>();
+  if (look_up == nullptr || (look_up->op != BinOp::JsonGet && look_up->op != BinOp::JsonGetText) ||
+      !look_up->right->as<LiteralExpr>())
+    return std::nullopt;
+  const auto* column = look_up->left->as<InputRefExpr>();
+  const ValueTag document = column != nullptr && column->index < columns.size()
+                                ? columns[column->index].type()
+                                : type_of_look_up(*look_up->left, columns).value_or(ValueTag::Null);
+  if (document != ValueTag::Json && document != ValueTag::Jsonb) return std::nullopt;
+  return look_up->op == BinOp::JsonGetText ? ValueTag::Text : document;
 }
 
 }  // namespace
@@ -105,12 +113,17 @@ struct AccessPlanner::Choice {
 };
 
 AccessPlanner::AccessPlanner(const WhereParts& where, const StatementContext& context)
+    : AccessPlanner(where, context, std::nullopt) {}
+
+AccessPlanner::AccessPlanner(const WhereParts& where, const StatementContext& context,
+                             std::optional<bool> may_fail)
     : table_(where.keys.table()),
       keys_(where.keys),
       where_(where),
       context_(context),
       conditions_(find_column_conditions(where.tests, where.keys, context)),
-      cases_(find_cases()) {}
+      cases_(find_cases()),
+      may_fail_(may_fail) {}
 
 std::vector<AccessPlanner::Case> AccessPlanner::find_cases() const {
   std::vector<Case> cases;
@@ -144,47 +157,66 @@ AccessPath AccessPlanner::plan_described() const {
 }
 
 bool AccessPlanner::may_fail() const {
-  if (!may_fail_)
+  if (!may_fail_) {
+    may_fail_ = where_.may_fail;  // until it is known: see has_all_hits
     may_fail_ = where_.may_fail &&
-                std::ranges::any_of(bound_parts(), [&](const Expr& part) { return keys_.may_fail(part); });
+                std::ranges::any_of(where_.conjuncts, [&](const Expr* part) { return may_fail(*part); });
+  }
   return *may_fail_;
 }
 
-bool AccessPlanner::meets_failures(const IndexDef& index) const {
-  const TreeKeys::OfIndex& keys = keys_.of_index(index);
-  if (!keys.may_fail || !may_fail()) return true;
-  // A partial index has worked out its keys for the rows that satisfy its predicate. So nothing fails if that
-  // is tested first.
-  const std::vector<KnownColumn> known = known_columns(table_);
-  const auto is_tested_first = [&](const Expr& predicate) {
-    return std::ranges::any_of(bound_parts(), [&](const Expr& part) {
-      return implies(part, predicate) && is_safe_condition(part, known);
-    });
-  };
-  return index.predicate && std::ranges::all_of(keys.predicate, is_tested_first) &&
-         std::ranges::none_of(bound_parts(), [&](Expr part) {
-           for (const IndexKey& key : index.keys)
-             if (const auto* computed = std::get_if<StoredExpr>(&key))
-               leave_out(bind_to_run(computed->expr, table_, index_context({})), part);
-           return keys_.may_fail(std::move(part));
-         });
+bool AccessPlanner::may_fail(const Expr& part) const {
+  Expr condition = part;
+  std::vector<KnownColumn> known = known_columns(table_);
+  bind_names(condition, table_scope(table_), SuppliedRows::of(context_));
+  name_worked_out(condition, known);
+  return !is_safe_condition(bind_to_run(std::move(condition), table_, context_), known);
 }
 
-const std::vector<Expr>& AccessPlanner::bound_parts() const {
-  if (!bound_parts_) {
-    bound_parts_.emplace();
-    for (const Expr* part : where_.conjuncts) bound_parts_->push_back(bind_to_run(*part, table_, context_));
+// Puts a column of its type in the place of all that could fail, but does not.
+void AccessPlanner::name_worked_out(Expr& expr, std::vector<KnownColumn>& known) const {
+  auto type = type_of_look_up(expr, known);
+  if (const auto column = keys_.find_computed(expr); column && is_worked_out(*column))
+    type = keys_.type_of_all(*column);
+  if (!type) return for_each_child(expr, [&](Expr& child) { name_worked_out(child, known); });
+  expr = InputRefExpr{static_cast<uint32_t>(known.size())};
+  known.push_back({.made_type = *type});
+}
+
+// For every row that is not dropped before.
+bool AccessPlanner::is_worked_out(ColumnPosition column) const {
+  return std::ranges::any_of(table_.indexes, [&](const IndexDef& index) {
+    return std::ranges::count(keys_.of_index(index).own_columns(), column) > 0 && has_all_hits(index);
+  });
+}
+
+bool AccessPlanner::meets_failures(const AccessPath& path) const {
+  if (path.index == nullptr || !may_fail()) return true;
+  return path.kind == AccessPath::InvertedScan ? path.comes_first : may_lead(*path.index);
+}
+
+const std::vector<AccessPlanner::Part>& AccessPlanner::parts() const {
+  if (!parts_) {
+    parts_.emplace();
+    const std::vector<KnownColumn> known = known_columns(table_);
+    for (const Expr* part : where_.conjuncts) {
+      Expr condition = bind_to_run(*part, table_, context_);
+      const bool is_safe = is_safe_condition(condition, known);
+      parts_->push_back({std::move(condition), is_safe});
+    }
   }
-  return *bound_parts_;
+  return *parts_;
 }
 
 std::optional<Expr> AccessPlanner::find_safe_part_of(const Expr& part) const {
   return find_safe_part(bind_to_run(part, table_, context_), known_columns(table_));
 }
 
-AccessPath AccessPlanner::plan_part(const Expr& part) const {
+std::optional<AccessPath> AccessPlanner::plan_part(const Expr& part) const {
   const WhereParts parts(part, table_, SuppliedRows::of(context_));
-  return AccessPlanner(parts, context_).plan();
+  const AccessPlanner planner(parts, context_, may_fail());
+  AccessPath path = planner.plan();
+  return planner.meets_failures(path) ? std::optional(std::move(path)) : std::nullopt;
 }
 
 AccessPath AccessPlanner::through_table() const {
@@ -193,13 +225,14 @@ AccessPath AccessPlanner::through_table() const {
 }
 
 AccessPath AccessPlanner::through_index(const IndexDef& index) const {
-  return make_path(
-      {&index, match_key(keys_, keys_.of_index(index).own_columns(), conditions_, context_.cancel)});
+  const TreeKeys::OfIndex& keys = keys_.of_index(index);
+  const auto columns = may_lead(index) ? keys.own_columns() : keys.described_columns();
+  return make_path({&index, match_key(keys_, columns, conditions_, context_.cancel)});
 }
 
 std::optional<AccessPath> AccessPlanner::through_entries(const IndexDef& index) const {
   const std::span<const ColumnPosition> columns = keys_.of_index(index).entry_columns();
-  if (columns.empty() || !has_all_hits(index)) return std::nullopt;
+  if (columns.empty() || !may_lead(index)) return std::nullopt;
   return leave_to_cases(make_path({&index, match_key(keys_, columns, conditions_, context_.cancel)}));
 }
 
@@ -236,7 +269,7 @@ bool AccessPlanner::says_all(const IndexDef& index, const KeyMatch& match) const
   const auto matched = keys.entry_columns().first(match.columns() + !match.bounds.empty());
   size_t conditions = match.conditions, others = 0;
   for (size_t i = 0; i < where_.conjuncts.size(); ++i) {
-    if (std::ranges::count(keys.predicate, bound_parts()[i]) == 0) continue;
+    if (std::ranges::count(keys.predicate, parts()[i].condition) == 0) continue;
     const auto test = std::ranges::find(where_.tests, where_.conjuncts[i], &ColumnTest::conjunct);
     if (test == where_.tests.end())
       ++others;
@@ -249,7 +282,7 @@ bool AccessPlanner::says_all(const IndexDef& index, const KeyMatch& match) const
 // Not where another part of the WHERE may fail before somebody asks what a row has for the key of an index.
 bool AccessPlanner::rule_out_all_rows(Conditions conditions) const {
   return std::ranges::any_of(conditions, [&](const ColumnCondition& condition) {
-    return condition.is_never_true() && (keys_.is_of_table(condition.column) || !may_fail());
+    return condition.is_never_true() && may_lead(condition.column);
   });
 }
 
@@ -288,7 +321,9 @@ void AccessPlanner::ask_inverted_index(AccessPath& path, size_t conditions) cons
 // Of the keys on a path, only those for which one of the cases can be true. The path stays as it is where
 // they tell nothing of its tree.
 AccessPath AccessPlanner::leave_to_cases(AccessPath path) const {
-  if (cases_.empty() || path.answered.is_all() || path.kind == AccessPath::InvertedScan) return path;
+  if (cases_.empty() || path.answered.is_all() || path.kind == AccessPath::InvertedScan ||
+      !meets_failures(path))
+    return path;
   const std::span<const ColumnPosition> columns =
       path.index != nullptr ? keys_.of_index(*path.index).entry_columns() : keys_.primary();
   std::vector<KeyRange> ranges;
@@ -368,7 +403,7 @@ std::optional<KeyMatch> AccessPlanner::match_as_described(const IndexDef& index)
 }
 
 std::optional<KeyMatch> AccessPlanner::match_index(const IndexDef& index) const {
-  if (!has_all_hits(index)) return std::nullopt;
+  if (!may_lead(index)) return std::nullopt;
   return match_key(keys_, keys_.of_index(index).own_columns(), conditions_up_to(ColumnCondition::Other),
                    context_.cancel);
 }
@@ -381,15 +416,34 @@ bool AccessPlanner::orders_by_key(const IndexDef& index, const KeyMatch& match,
          equal_bounds(match.bounds, bounds);
 }
 
-// Whether all rows that satisfy the WHERE are in the index, and all for which it fails.
+// Whether all rows that satisfy the WHERE are in the index. If that may fail, also all that it does not drop
+// before.
 bool AccessPlanner::has_all_hits(const IndexDef& index) const {
   const auto is_implied = [&](const Expr& predicate) {
-    return std::ranges::any_of(bound_parts(), [&](const Expr& part) {
-      return implies(part, predicate) && (!may_fail() || !keys_.may_fail(part));
+    return std::ranges::any_of(parts(), [&](const Part& part) {
+      return implies(part.condition, predicate) && (part.is_safe || !may_fail());
     });
   };
-  return index.is_current() && std::ranges::all_of(keys_.of_index(index).predicate, is_implied) &&
-         meets_failures(index);
+  return index.is_current() && std::ranges::all_of(keys_.of_index(index).predicate, is_implied);
+}
+
+// Whether conditions may lead to entries of the index, though EXPLAIN does not name it.
+bool AccessPlanner::may_lead(const IndexDef& index) const {
+  return has_all_hits(index) && std::ranges::all_of(keys_.of_index(index).own_columns(),
+                                                    [&](ColumnPosition column) { return may_lead(column); });
+}
+
+// The same for those on one column: nothing else fails, or they are tested before it does. Of a column of the
+// table nobody asks that, though the other side may be worked out of a row around the query.
+bool AccessPlanner::may_lead(ColumnPosition column) const {
+  if (keys_.is_of_table(column) || !may_fail()) return true;
+  const std::vector<KnownColumn> known = known_columns(table_);
+  const auto comes_first = [&](const ColumnTest& test) {
+    return test.column != column || is_safe_condition(bind_to_run(*test.conjunct, table_, context_), known);
+  };
+  return std::ranges::all_of(where_.tests, comes_first) &&
+         std::ranges::all_of(
+             where_.cases, [&](const WhereCase& one) { return std::ranges::all_of(one.tests, comes_first); });
 }
 
 // For a path between bounds of the primary key. The entries of an index that is not unique end with that key,

@@ -6,6 +6,7 @@
 
 #include "sql/planner/access_path.h"
 #include "sql/planner/key_match.h"
+#include "sql/planner/known_column.h"
 
 namespace vorlane {
 
@@ -34,16 +35,19 @@ class AccessPlanner {
   // From now on, lists with more members than these lead to no keys.
   void forget_longer_lists(size_t members);
 
-  // Whether the WHERE may fail for some row, with the constants of this run. What an index has worked out for
-  // every row fails for none.
+  // For which rows the WHERE fails must not hang on the way to them. What cannot fail is tested first, so a
+  // path may step over the rows that this drops; over others only where nothing fails at all. What an index
+  // has worked out fails for no row.
+
+  // Whether the WHERE may fail for some row, with the constants of this run.
   bool may_fail() const;
-  // Whether a path through the index leaves out no row for which the WHERE fails.
-  bool meets_failures(const IndexDef& index) const;
+  // Whether it does so for the same rows on this path as in the whole table. Not on some that EXPLAIN names.
+  bool meets_failures(const AccessPath& path) const;
   // Of a part of it, what is tested before that which may.
   std::optional<Expr> find_safe_part_of(const Expr& part) const;
 
-  // The path of a part of an OR.
-  AccessPath plan_part(const Expr& part) const;
+  // The path of a part of an OR. Nothing where that would step over failures.
+  std::optional<AccessPath> plan_part(const Expr& part) const;
 
   AccessPath through_table() const;
   AccessPath through_index(const IndexDef& index) const;
@@ -59,16 +63,27 @@ class AccessPlanner {
   struct IndexRank;
   struct Choice;
 
+  // What AND joins in the WHERE, with the constants of this run.
+  struct Part {
+    Expr condition;
+    bool is_safe;  // so it is tested before what may fail
+  };
+
   // What one case of the WHERE says, beside the conditions that hold in all.
   struct Case {
     std::vector<ColumnCondition> conditions;
     bool says_all = true;
   };
 
+  AccessPlanner(const WhereParts& where, const StatementContext& context, std::optional<bool> may_fail);
+
   std::vector<Case> find_cases() const;
   Conditions conditions_up_to(ColumnCondition::Form form) const;
   bool is_described() const;
-  const std::vector<Expr>& bound_parts() const;
+  const std::vector<Part>& parts() const;
+  bool may_fail(const Expr& part) const;
+  void name_worked_out(Expr& expr, std::vector<KnownColumn>& known) const;
+  bool is_worked_out(ColumnPosition column) const;
   bool says_all(size_t conditions, size_t others) const;
   bool says_all(const IndexDef& index, const KeyMatch& match) const;
   bool rule_out_all_rows(Conditions conditions) const;
@@ -84,6 +99,8 @@ class AccessPlanner {
   std::optional<KeyMatch> match_index(const IndexDef& index) const;
   bool orders_by_key(const IndexDef& index, const KeyMatch& match, const std::vector<KeyBound>& bounds) const;
   bool has_all_hits(const IndexDef& index) const;
+  bool may_lead(const IndexDef& index) const;
+  bool may_lead(ColumnPosition column) const;
   void look_for_narrower_index(AccessPath& path) const;
   void take_described_order(AccessPath& path) const;
 
@@ -95,7 +112,7 @@ class AccessPlanner {
   std::vector<Case> cases_;  // one of them holds, unless the WHERE has none
 
   // Found when somebody asks.
-  mutable std::optional<std::vector<Expr>> bound_parts_;
+  mutable std::optional<std::vector<Part>> parts_;
   mutable std::optional<bool> may_fail_;
 };
 

@@ -244,17 +244,19 @@ std::string find_end(std::string beginning) {
   return beginning;
 }
 
-// Whether a column of this type compares with the constant only once that is converted: day = '2024-02-29'.
-bool is_converted(const Value& constant, ValueTag type) {
-  return constant.tag() != type && !(is_number(constant.tag()) && is_number(type));
+// Whether a column of the table compares with the constant only once that is converted: day = '2024-02-29'.
+bool is_converted(const Value& constant, const TreeKeys& keys, ColumnPosition column) {
+  const ValueTag type = keys.column(column).data_type.tag;
+  return keys.is_of_table(column) && constant.tag() != type &&
+         !(is_number(constant.tag()) && is_number(type));
 }
 
 void append_conditions(const ColumnTest& test, const TreeKeys& keys, const StatementContext& context,
                        std::vector<ColumnCondition>& conditions) {
   const auto append = [&](BinOp op, std::variant<Value, ColumnCondition::List> constant) {
     ColumnCondition condition{test.form, test.column, op, std::move(constant)};
-    const ValueTag type = keys.column(test.column).data_type.tag;
-    if (condition.form < ColumnCondition::Other && is_converted(condition.values().front(), type))
+    if (condition.form < ColumnCondition::Other &&
+        is_converted(condition.values().front(), keys, test.column))
       condition.form = ColumnCondition::Other;
     const auto place = std::ranges::upper_bound(conditions, condition.form, {}, &ColumnCondition::form);
     conditions.insert(place, std::move(condition));

@@ -12,19 +12,13 @@
 namespace vorlane {
 namespace {
 
-// Where the WHERE can fail, counting may only choose among paths whose conditions cannot. These are tested
-// first, so a row that is not on all of the paths makes no error on any.
-bool may_be_chosen(const AccessPath& path, const AccessPlanner& planner) {
-  if (!planner.where().may_fail || path.index == nullptr) return true;
-  return path.kind == AccessPath::InvertedScan ? path.comes_first : planner.meets_failures(*path.index);
-}
-
 // Nothing unless each part of the OR has a path.
 std::optional<PathUnion> find_union(const AccessPlanner& planner, const Expr& disjunction) {
   PathUnion parts;
   for (const Expr* part : split_disjuncts(disjunction)) {
-    const AccessPath& path = parts.emplace_back(planner.plan_part(*part));
-    if (leads_to_all_rows(path) || !may_be_chosen(path, planner)) return std::nullopt;
+    auto path = planner.plan_part(*part);
+    if (!path || leads_to_all_rows(*path)) return std::nullopt;
+    parts.push_back(*std::move(path));
   }
   const auto is_answered = [](const AccessPath& path) { return path.answered.is_all(); };
   auto safe_part = std::ranges::all_of(parts, is_answered) ? planner.find_safe_part_of(disjunction)
@@ -118,12 +112,12 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
   const TableSchema& table = planner.table();
   const WhereParts& where = planner.where();
   std::vector<PathUnion> others;
-  if (!may_be_chosen(first, planner)) return others;
+  if (!planner.meets_failures(first)) return others;
   const IndexDef* const order = find_visible_order(first, table);
   const auto offer = [&](AccessPath path) {
     const bool is_first =
         path.index == first.index && path.ranges == first.ranges && path.terms == first.terms;
-    if (is_first || leads_to_all_rows(path) || !may_be_chosen(path, planner)) return;
+    if (is_first || leads_to_all_rows(path) || !planner.meets_failures(path)) return;
     if (order == nullptr)
       path.keeps_key_order = !follows_key_order(path, table);
     else if (path.index != order)
@@ -148,7 +142,7 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
 
 std::optional<OrderedPath> find_ordered_path(const TableSchema& table, const AccessPlanner* planner,
                                              const AccessPath& first, const ColumnOrder& order) {
-  const bool is_bound_to_first = planner != nullptr && !may_be_chosen(first, *planner);
+  const bool is_bound_to_first = planner != nullptr && !planner->meets_failures(first);
   const TreeKeys& keys = TreeKeys::of(table);
   std::optional<OrderedPath> best;
   for (const IndexDef& index : table.indexes) {

@@ -7,9 +7,7 @@
 #include "sql/encoding/index_entry.h"
 #include "sql/eval/comparison.h"
 #include "sql/planner/column_condition.h"
-#include "sql/planner/safe_condition.h"
 #include "sql/planner/simple_condition.h"
-#include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -120,8 +118,7 @@ bool is_computed(const IndexKey& key) { return std::holds_alternative<StoredExpr
 
 }  // namespace
 
-TreeKeys::TreeKeys(const TableSchema& table)
-    : table_(table), scope_(table_scope(table)), known_(known_columns(table)) {
+TreeKeys::TreeKeys(const TableSchema& table) : table_(table), scope_(table_scope(table)) {
   for (const ColumnPosition position : table.primary_key) {
     const TableColumn& column = table.columns[position];
     const bool is_bytewise = column.comparison_collation() == Collation::Binary;
@@ -134,6 +131,9 @@ const TreeKeys& TreeKeys::of(const TableSchema& table) { return table.attachment
 
 TreeKeys::OfIndex TreeKeys::read(const IndexDef& index) {
   OfIndex keys;
+  if (index.predicate)
+    for (const Expr* part : split_conjuncts(index.predicate->expr))
+      keys.predicate.push_back(bind_to_run(*part, table_, index_context({})));
   const size_t most_columns = table_.columns.size() + computed_.size() + index.keys.size();
   if (is_inverted(index.kind) || most_columns > kMaxColumns) return keys;
   for (const IndexKey& key : index.keys) {
@@ -149,28 +149,7 @@ TreeKeys::OfIndex TreeKeys::read(const IndexDef& index) {
   keys.described = std::ranges::none_of(index.keys, is_computed)
                        ? keys.own
                        : std::min<size_t>(keys.own, is_computed(index.keys.front()));
-
-  // Only a partial index has not worked out its keys for every row.
-  for (const IndexKey& key : index.keys)
-    if (const auto* computed = std::get_if<StoredExpr>(&key))
-      keys.may_fail |= note_failing(computed->expr, IsNullExpr{boxed(computed->expr)},
-                                    index.is_current() && !index.predicate);
-  if (!index.predicate) return keys;
-  for (const Expr* part : split_conjuncts(index.predicate->expr)) {
-    keys.predicate.push_back(bind_to_run(*part, table_, index_context({})));
-    keys.may_fail |= note_failing(*part, *part, index.is_current());
-  }
   return keys;
-}
-
-// Whether a condition, which asks for this expression, could fail for some row.
-bool TreeKeys::note_failing(const Expr& expr, const Expr& condition, bool is_worked_out) {
-  if (is_safe_condition(bind_to_run(condition, table_, index_context({})), known_)) return false;
-  if (!is_worked_out) return true;
-  const TypeFinder finder(table_);
-  worked_out_.push_back(bind_to_run(expr, table_, index_context({})));
-  known_.push_back({.made_type = finder.has_strays(expr) ? ValueTag::Null : finder.type_of(expr).tag});
-  return true;
 }
 
 // The trees have the values as they are, whatever COLLATE stands around them.
@@ -207,6 +186,10 @@ std::optional<ColumnPosition> TreeKeys::find(const Expr& expr, SuppliedRows supp
   if (computed_.empty()) return std::nullopt;
   Expr bound = wanted;
   bind_names(bound, scope_, supplied);
+  return find_computed(bound);
+}
+
+std::optional<ColumnPosition> TreeKeys::find_computed(const Expr& bound) const {
   const auto found = std::ranges::find_if(computed_, [&](const Computed& computed) {
     return computed.written != nullptr && computed.bound == bound;
   });
@@ -231,29 +214,23 @@ bool TreeKeys::is_described(ColumnPosition column, const Expr& expr) const {
   if (key == nullptr) return false;
   const Expr& computed = without_collation(*key);
   const ValueTag type = static_type(computed).value_or(ValueTag::Null).tag;
-  if (type == ValueTag::Text && (computed.as<FunctionExpr>() || computed.as<CastExpr>()))
-    return expr == *key || !explicit_collation(*key);
-  return computed.as<CastExpr>() && is_number(type) && expr == *key;
+  const bool is_text = type == ValueTag::Text && (computed.as<FunctionExpr>() || computed.as<CastExpr>());
+  if (!is_text && !(computed.as<CastExpr>() && is_number(type))) return false;
+  return expr == *key || (is_text && !explicit_collation(*key) && !explicit_collation(expr));
 }
 
-bool TreeKeys::may_fail(Expr condition) const {
-  if (!worked_out_.empty()) name_worked_out(condition);
-  return !is_safe_condition(condition, known_);
+ValueTag TreeKeys::type_of_all(ColumnPosition column) const noexcept {
+  return has_order(column) ? this->column(column).data_type.tag : ValueTag::Null;
 }
 
 std::optional<ValueTag> TreeKeys::find_worked_out(const Expr& written) const {
-  if (worked_out_.empty()) return std::nullopt;
-  const auto found = std::ranges::find(worked_out_, bind_to_run(written, table_, index_context({})));
-  if (found == worked_out_.end()) return std::nullopt;
-  return known_[table_.columns.size() + (found - worked_out_.begin())].type();
-}
-
-void TreeKeys::name_worked_out(Expr& expr) const {
-  const auto found = std::ranges::find(worked_out_, expr);
-  if (found == worked_out_.end())
-    for_each_child(expr, [this](Expr& child) { name_worked_out(child); });
-  else
-    expr = InputRefExpr{static_cast<uint32_t>(table_.columns.size() + (found - worked_out_.begin()))};
+  const auto column = find(written, {});
+  const auto has_it = [&](const IndexDef& index) {
+    return !index.predicate && index.is_current() &&
+           std::ranges::count(of_index(index).own_columns(), *column) > 0;
+  };
+  if (!column || std::ranges::none_of(table_.indexes, has_it)) return std::nullopt;
+  return type_of_all(*column);
 }
 
 }  // namespace vorlane

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "sql/eval/bind_names.h"
-#include "sql/planner/known_column.h"
 #include "sql/schema/table_schema.h"
 #include "sql/tree/expr.h"
 
@@ -24,14 +23,12 @@ class TreeKeys {
   struct OfIndex {
     // Those of the index, and behind them those of the primary key. They end before a key whose values may be
     // of several types.
-    std::vector<ColumnPosition> columns;
+    std::vector<ColumnPosition> columns = {};
     size_t own = 0;        // so many are the index's
     size_t in_entry = 0;   // so many stand in the key of each entry: none but in a B-tree
     size_t described = 0;  // so many EXPLAIN knows
     // The parts of the predicate of a partial index, as `bind_to_run` leaves them.
     std::vector<Expr> predicate = {};
-    // Whether a key or the predicate could fail for a row that the index has not seen.
-    bool may_fail = false;
 
     std::span<const ColumnPosition> own_columns() const noexcept { return {columns.data(), own}; }
     std::span<const ColumnPosition> entry_columns() const noexcept { return {columns.data(), in_entry}; }
@@ -56,6 +53,8 @@ class TreeKeys {
 
   // The column that an expression is, if it is one, whatever COLLATE says around it.
   std::optional<ColumnPosition> find(const Expr& expr, SuppliedRows supplied) const;
+  // The same for what an index computes, if the names in the expression are positions.
+  std::optional<ColumnPosition> find_computed(const Expr& bound) const;
   // The same column where its values compare under this collation.
   std::optional<ColumnPosition> with_collation(ColumnPosition column, Collation collation) const;
 
@@ -64,11 +63,9 @@ class TreeKeys {
   // Whether EXPLAIN tells that a comparison of this expression, which is the column, leads to an index.
   bool is_described(ColumnPosition column, const Expr& expr) const;
 
-  // Whether a condition, as `bind_to_run` leaves it, may fail for some row. What an index has worked out for
-  // every row fails for none.
-  bool may_fail(Expr condition) const;
-  // The type of something that could fail, if an index has worked it out for every row: ValueTag::Null where
-  // that may be any. It is as it was parsed.
+  // The type of all its values beside NULL; ValueTag::Null where a few may be of another one.
+  ValueTag type_of_all(ColumnPosition column) const noexcept;
+  // That type for an expression, as it was parsed, if an index has worked it out for every row.
   std::optional<ValueTag> find_worked_out(const Expr& written) const;
 
  private:
@@ -81,8 +78,6 @@ class TreeKeys {
   };
 
   OfIndex read(const IndexDef& index);
-  bool note_failing(const Expr& expr, const Expr& condition, bool is_worked_out);
-  void name_worked_out(Expr& expr) const;
   std::optional<ColumnPosition> add(const Expr& expr);
   ColumnPosition add(KeyColumn key);
   ColumnPosition add(Computed computed);
@@ -92,11 +87,6 @@ class TreeKeys {
   std::vector<Computed> computed_;
   std::vector<ColumnPosition> primary_;
   std::vector<OfIndex> indexes_;  // in the order of the table's
-
-  // What could fail, but has been worked out for every row, and behind the table's columns what is known of
-  // it.
-  std::vector<Expr> worked_out_;
-  std::vector<KnownColumn> known_;
 };
 
 }  // namespace vorlane

@@ -359,6 +359,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "", 10},
       // What an index computes is found like a column.
       {"SELECT id FROM papers WHERE 'p77' = data ->> 'id' AND kind = 7", "77", 4},
+      {"SELECT id FROM papers WHERE data ->> 'id' = 'p77' AND data ->> 'n' = '5' AND LOWER(data ->> 'k') IS "
+       "NULL",
+       "77", 4},
       {"UPDATE orders SET kind = 7 WHERE data ->> 'id' IN ('p77', 'p') RETURNING id", "77", 10},
       {"SELECT p.id FROM tags t JOIN papers p ON p.kind = t.id WHERE LOWER(p.title) = 't12' AND p.kind = 2",
        "12", 10},
