@@ -181,10 +181,7 @@ class JoinPlanner {
     for (JoinPlan::Source& source : plan_.sources) std::ranges::for_each(source.on, note);
     if (!std::ranges::all_of(unsafe, [&](const JoinCondition* one) { return is_worked_out(one->expr); }))
       return;
-    for (JoinCondition* condition : unsafe) {
-      condition->is_safe = true;
-      if (condition->sources.size() > 1) condition->expr = with_equalities(std::move(condition->expr));
-    }
+    for (JoinCondition* condition : unsafe) condition->is_safe = true;
   }
 
   bool is_worked_out(Expr condition) const {
