@@ -9,7 +9,7 @@
 
 #include "base/ordered_set.h"
 #include "sql/planner/column_condition.h"
-#include "sql/value/equal_rows.h"
+#include "sql/value/row_sample.h"
 
 namespace vorlane {
 namespace {

@@ -115,10 +115,7 @@ class JoinPlanner {
     read_conditions();
     for (uint32_t join = 1; join < count(); ++join) {
       write_equalities(join);
-      for (const JoinCondition& condition : plan_.sources[join].on) {
-        add_links(condition, join);
-        add_either_links(condition, join);
-      }
+      for (const JoinCondition& condition : plan_.sources[join].on) add_links(condition, join);
       add_bounds(join);
     }
     pass_constants_on();
@@ -184,10 +181,7 @@ class JoinPlanner {
     for (JoinPlan::Source& source : plan_.sources) std::ranges::for_each(source.on, note);
     if (!std::ranges::all_of(unsafe, [&](const JoinCondition* one) { return is_worked_out(one->expr); }))
       return;
-    for (JoinCondition* condition : unsafe) {
-      condition->is_safe = true;
-      if (condition->sources.size() > 1) condition->expr = with_equalities(std::move(condition->expr));
-    }
+    for (JoinCondition* condition : unsafe) condition->is_safe = true;
   }
 
   bool is_worked_out(Expr condition) const {
@@ -440,32 +434,20 @@ class JoinPlanner {
       condition.expr = with_equalities(std::move(condition.expr));
   }
 
+  // Each part of an OR must lead to rows of the same source: ON m.id = f.sender OR m.id = f.receiver.
   void add_links(const JoinCondition& condition, uint32_t join) {
-    const BinaryExpr* equality = as_equality(condition);
-    if (equality == nullptr || condition.sources.size() != 2 || is_lateral(join) ||
-        expr_has_subquery(condition.expr) || !comes_first(condition, join))
-      return;
-    const auto add = [&](const Expr& side, const Expr& key) {
-      if (auto link = find_link(side, key, condition, join))
-        plan_.links.push_back(*std::move(link));
-      else if (auto computed = find_computed_link(side, key, condition, join))
-        plan_.computed_links.push_back(*std::move(computed));
-    };
-    add(*equality->left, *equality->right);
-    add(*equality->right, *equality->left);
-  }
-
-  // ON m.id = f.sender OR m.id = f.receiver: each part leads to rows of the same table.
-  void add_either_links(const JoinCondition& condition, uint32_t join) {
-    if (!is_disjunction(condition.expr) || condition.sources.size() != 2 || is_lateral(join) ||
-        !has_safe_conditions(plan_.sources[join]))
+    if (condition.sources.size() != 2 || is_lateral(join) || expr_has_subquery(condition.expr) ||
+        !comes_first(condition, join))
       return;
     const std::vector<const Expr*> parts = split_disjuncts(condition.expr);
     for (const uint32_t to : condition.sources) {
       JoinPlan::EitherLink links;
       for (const Expr* part : parts)
         if (auto link = find_link_in(*part, to, condition, join)) links.push_back(*std::move(link));
-      if (plan_.sources[to].table != nullptr && links.size() == parts.size())
+      if (links.size() < parts.size()) continue;
+      if (links.size() == 1 && has_column(links.front()))
+        plan_.links.push_back(std::move(links.front()));
+      else if (plan_.sources[to].table != nullptr)
         plan_.either_links.push_back(std::move(links));
     }
   }
@@ -476,20 +458,21 @@ class JoinPlanner {
     for (const BinaryExpr* equality : find_equalities(part))
       for (const auto& [side, key] :
            {std::pair(&equality->left, &equality->right), std::pair(&equality->right, &equality->left)})
-        if (auto link = find_link(**side, **key, condition, join); link && link->to == to) return link;
+        if (auto link = find_link(**side, **key, to, condition, join)) return link;
     return std::nullopt;
   }
 
   // Whether nothing that may fail is evaluated for the pairs that an equality refuses: `JoinKeys` says so.
   bool comes_first(const JoinCondition& condition, uint32_t join) const {
-    const BinaryExpr& equality = *as_equality(condition);
+    const BinaryExpr* equality = as_equality(condition);
+    if (equality == nullptr) return has_safe_conditions(plan_.sources[join]);
     const auto all_others = [&](auto test) {
       return std::ranges::all_of(plan_.sources[join].on, [&](const JoinCondition& other) {
         return &other == &condition || test(other);
       });
     };
     if (all_others(std::mem_fn(&JoinCondition::is_safe))) return true;
-    const bool has_columns = equality.left->as<InputRefExpr>() && equality.right->as<InputRefExpr>();
+    const bool has_columns = equality->left->as<InputRefExpr>() && equality->right->as<InputRefExpr>();
     return condition.sources.back() == join &&
            (has_columns || all_others([](const JoinCondition& other) { return !as_equality(other); }));
   }
@@ -520,8 +503,8 @@ class JoinPlanner {
       return 0;
     const size_t before = bounds.size();
     const auto add = [&](const Expr& side, const Expr& key, BinOp op) {
-      auto link = find_link(side, key, condition, join);
-      if (link && link->to == to) bounds.push_back({*std::move(link), op});
+      auto link = find_link(side, key, to, condition, join);
+      if (link && has_column(*link)) bounds.push_back({*std::move(link), op});
     };
     for (const auto& [low, high] : find_orders(condition.expr)) {
       add(low, high, BinOp::LtEq);
@@ -530,36 +513,47 @@ class JoinPlanner {
     return bounds.size() - before;
   }
 
-  std::optional<JoinPlan::Link> find_link(const Expr& side, const Expr& key, const JoinCondition& condition,
-                                          uint32_t join) const {
-    const auto* column = side.as<InputRefExpr>();
-    if (column == nullptr || effective_collation(side, {}) != Collation::Binary || !is_bytewise(key))
+  std::optional<JoinPlan::Link> find_link(const Expr& side, const Expr& key, uint32_t to,
+                                          const JoinCondition& condition, uint32_t join) const {
+    const uint32_t from = condition.sources[condition.sources.front() == to ? 1 : 0];
+    if (!reads(side, to) || reads(side, from) || reads(key, to)) return std::nullopt;
+    // Where an outer join puts NULLs in the place of a row, an expression may make any key of them.
+    const bool has_all_keys = key.as<InputRefExpr>() || from == join || reaches(from, join - 1);
+    if (is_lateral(to) || is_lateral(from) || !narrows(to, join) || !has_all_keys ||
+        any_expr(key, is_volatile))
       return std::nullopt;
-    const uint32_t to = source_of_[column->index];
-    return find_link(to, column->index - plan_.sources[to].first_column, key, condition, join);
+    const JoinPlan::Source& source = plan_.sources[to];
+    JoinPlan::Link link{.to = to,
+                        .column = ColumnScope::kMissing,
+                        .side = counted_from(source.first_column, side),
+                        .from = from,
+                        .key = counted_from(plan_.sources[from].first_column, key)};
+    const bool is_plain = effective_collation(side, {}) == Collation::Binary && is_bytewise(key);
+    if (const auto* column = link.side.as<InputRefExpr>(); column != nullptr && is_plain)
+      link.column = column->index;
+    if (source.table != nullptr) link.side = with_column_names(std::move(link.side), *source.table);
+    if (!has_column(link) && (source.table == nullptr || !find_computed(side, key, link)))
+      return std::nullopt;
+    return link;
   }
 
-  // By what an index computes of this side.
-  std::optional<JoinPlan::ComputedLink> find_computed_link(const Expr& side, const Expr& key,
-                                                           const JoinCondition& condition,
-                                                           uint32_t join) const {
-    const auto is_read = [&](uint32_t source) { return reads(side, source); };
-    const auto to = std::ranges::find_if(condition.sources, is_read);
-    if (std::ranges::count_if(condition.sources, is_read) != 1 || plan_.sources[*to].table == nullptr)
-      return std::nullopt;
-    const JoinPlan::Source& source = plan_.sources[*to];
-    const TreeKeys& keys = TreeKeys::of(*source.table);
-    Expr computed = with_column_names(counted_from(source.first_column, side), *source.table);
-    auto column = keys.find(computed, supplied_);
+  // Whether it leads to a column of the source itself.
+  bool has_column(const JoinPlan::Link& link) const {
+    return link.column < plan_.sources[link.to].columns.size();
+  }
+
+  // Finds what an index computes, or a text under another collation than its column's.
+  bool find_computed(const Expr& side, const Expr& key, JoinPlan::Link& link) const {
+    const TreeKeys& keys = TreeKeys::of(*plan_.sources[link.to].table);
+    auto column = keys.find(link.side, supplied_);
     if (column && keys.column(*column).data_type.tag == ValueTag::Text) {
       const Collation collation = resolve_comparison_collation(side, key, {});
       column = keys.with_collation(*column, collation);
-      computed = CollateExpr{boxed(std::move(computed)), collation};
+      link.side = CollateExpr{boxed(std::move(link.side)), collation};
     }
-    if (!column || keys.is_of_table(*column)) return std::nullopt;
-    auto link = find_link(*to, *column, key, condition, join);
-    if (!link) return std::nullopt;
-    return JoinPlan::ComputedLink{*std::move(link), std::move(computed)};
+    if (!column || keys.is_of_table(*column)) return false;
+    link.column = *column;
+    return true;
   }
 
   bool reads(const Expr& expr, uint32_t source) const {
@@ -567,17 +561,6 @@ class JoinPlanner {
       const auto* read = node.as<InputRefExpr>();
       return read != nullptr && read->index < source_of_.size() && source_of_[read->index] == source;
     });
-  }
-
-  std::optional<JoinPlan::Link> find_link(uint32_t to, uint32_t column, const Expr& key,
-                                          const JoinCondition& condition, uint32_t join) const {
-    const uint32_t from = condition.sources[condition.sources.front() == to ? 1 : 0];
-    // Where an outer join puts NULLs in the place of a row, an expression may make any key of them.
-    const bool has_all_keys = key.as<InputRefExpr>() || from == join || reaches(from, join - 1);
-    if (is_lateral(to) || is_lateral(from) || !narrows(to, join) || !has_all_keys || reads(key, to) ||
-        any_expr(key, is_volatile))
-      return std::nullopt;
-    return JoinPlan::Link{to, column, from, counted_from(plan_.sources[from].first_column, key)};
   }
 
   // Whether rows of a source without a partner in a join make neither a result nor an error.

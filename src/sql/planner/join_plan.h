@@ -66,23 +66,18 @@ struct JoinPlan {
     std::vector<uint32_t> outer_columns = {};  // what a LATERAL query may read of those
   };
 
-  // A row of table `to` is of no use unless its `column` equals `key` for some row of source `from`.
-  // Positions count from the first column of each.
+  // A row of source `to` is of no use unless its `column` equals `key` for some row of source `from`.
+  // Positions count from the first column of each. `side` is what a condition on the source calls the column.
   struct Link {
     uint32_t to, column;
+    Expr side;
     uint32_t from;
     Expr key;
   };
 
-  // The same, unless one of these leads to the row. They have both sources in common.
+  // The same, unless one of these leads to the row. All of them have the same table and the same `from`, and
+  // the column may be one that only the table's `TreeKeys` have.
   using EitherLink = std::vector<Link>;
-
-  // The same for what an index of the table computes, or for a text under another collation than its
-  // column's: `computed` compares so with the key. `column` is the one that `TreeKeys` has for it.
-  struct ComputedLink {
-    Link link;
-    Expr computed;
-  };
 
   // The same, unless its `column` is at most (LtEq) or at least (GtEq) the key of some row.
   struct Bound {
@@ -100,7 +95,6 @@ struct JoinPlan {
   uint32_t width = 0;  // of a row of all sources
   std::vector<Link> links;
   std::vector<EitherLink> either_links;
-  std::vector<ComputedLink> computed_links;
   std::vector<Bound> bounds;
   Order order = Order::Written;
   // Written, though another order may make far fewer pairs: all pupils and all courses of a school are many.

@@ -283,6 +283,35 @@ TEST_F(Join, MakesFewPairsInTheWrittenOrderWhateverThatIs) {
   } while (std::ranges::next_permutation(tables).found);
 }
 
+// A subquery in WHERE runs for each row that it reads, and not for each pair with those that it finds; nor
+// for rows that other conditions leave out.
+TEST_F(Join, AsksASubqueryOnceForARow) {
+  run("CREATE TABLE client (id INTEGER PRIMARY KEY, city INTEGER)");
+  run("CREATE TABLE bill (id INTEGER PRIMARY KEY, client INTEGER)");
+  run("CREATE TABLE city (id INTEGER PRIMARY KEY, zone INTEGER)");
+  for (int i = 0; i < 300; ++i) {
+    run(fmt::format("INSERT INTO client VALUES ({0}, {0} / 2)", i));
+    run(fmt::format("INSERT INTO bill VALUES ({0}, {0} * 7 % 300)", i));
+    run(fmt::format("INSERT INTO city VALUES ({0}, {0})", i));
+  }
+  const std::string newest = "(SELECT max(x.id) FROM bill x WHERE x.client = c.id)";
+  const std::string later = "(SELECT min(x.id) FROM bill x WHERE x.client > c.id)";
+  const struct {
+    std::string from_where;
+    size_t rows;
+  } cases[] = {
+      {"client c, bill b WHERE b.id = " + newest, 300},
+      {"bill b, client c WHERE " + newest + " IS NOT DISTINCT FROM b.id", 300},
+      {"client c, city t, bill b WHERE t.id = c.city AND b.id = " + newest, 300},
+      {"client c, city t, bill b WHERE t.id = c.city AND t.zone = 7 AND b.id = " + later, 2},
+  };
+  for (const auto& [from_where, count] : cases) {
+    const VisitScope scope(*txn_);
+    EXPECT_EQ(execute_select(queries_, parse("SELECT c.id, b.id FROM " + from_where)).rows.size(), count);
+    EXPECT_LT(scope.count_pairs() + scope.count(), 20 * 300) << from_where;
+  }
+}
+
 TEST_F(Join, FindsTheKeysThatAllSidesOfAnOrName) {
   run("CREATE TABLE step (id INTEGER PRIMARY KEY, next INTEGER, n INTEGER)");
   for (int i = 1; i <= 300; ++i) run(fmt::format("INSERT INTO step VALUES ({0}, {0} * 7 % 300, {0} % 9)", i));

@@ -166,17 +166,16 @@ StreamPtr open_with_subqueries(const QueryContext& queries, const SelectStmt& se
 // A block over joins. These are opened for each run, with the plan of the last one if that serves.
 class JoinBlock final : public RowStream {
  public:
-  // `searched` stands in its WHERE.
-  JoinBlock(const QueryContext& queries, const SelectStmt& select, std::vector<SearchedIn> searched = {})
+  // `searched` stands in its WHERE. `plan` may be null.
+  JoinBlock(const QueryContext& queries, const SelectStmt& select, std::vector<SearchedIn> searched = {},
+            std::shared_ptr<const JoinPlan> plan = nullptr)
       : queries_(queries),
         select_(&select),
         searched_(std::move(searched)),
         plan_(find_plan(queries, select).join),
-        join_(std::in_place, queries, select, plan_ != nullptr ? plan_->join : nullptr) {
+        join_(std::in_place, queries, select, plan_ != nullptr ? plan_->join : std::move(plan)) {
     columns = open_block();
   }
-
-  const JoinPlan& join_plan() const noexcept { return *join_plan_; }
 
   void hand_to(const BatchSink& sink) override {
     const auto run_over_first = [this](uint64_t count, const BatchSink& result) {
@@ -312,34 +311,38 @@ class JoinBlock final : public RowStream {
   std::optional<std::optional<PageByKeys>> page_;  // nothing: nobody has asked
 };
 
-// A block that has made a subquery one of the sources that it joins. That may fail for a row to which the
-// block as it is written does not come. So where anything fails, this one tells.
+// A block with a subquery among the sources that it joins. That may fail for a row to which the block as it
+// is written does not come. So where anything fails, that one tells.
 class JoinedSubqueryBlock final : public RowStream {
  public:
-  JoinedSubqueryBlock(StreamPtr joined, StreamPtr written)
-      : RowStream(written->columns), joined_(std::move(joined)), written_(std::move(written)) {}
+  JoinedSubqueryBlock(const QueryContext& queries, const SelectStmt& written, const SelectStmt& joined)
+      : queries_(queries), written_(written), joined_(queries, joined) {
+    columns = joined_.columns;
+  }
 
   void hand_to(const BatchSink& sink) override {
     bool has_begun = false;
     try {
-      return joined_->hand_to([&](Batch& batch) {
+      return joined_.hand_to([&](Batch& batch) {
         has_begun = true;
         return sink(batch);
       });
     } catch (const SqlError&) {
-      if (has_begun) throw;
+      if (has_begun) throw;  // the subquery has run for all by then
     }
-    written_->hand_to(sink);
+    JoinBlock(queries_, written_).hand_to(sink);
   }
 
-  bool narrow(const WantedOutput& wanted) override { return joined_->narrow(wanted); }
-  std::vector<KnownColumn> known_output() const override { return written_->known_output(); }
-  uint64_t count_entries() const override { return written_->count_entries(); }
+  bool narrow(const WantedOutput& wanted) override { return joined_.narrow(wanted); }
+  std::vector<KnownColumn> known_output() const override { return joined_.known_output(); }
+  uint64_t count_entries() const override { return joined_.count_entries(); }
 
  private:
-  bool reopen_sources() override { return joined_->reopen() && written_->reopen(); }
+  bool reopen_sources() override { return joined_.reopen(); }
 
-  const StreamPtr joined_, written_;
+  const QueryContext& queries_;
+  const SelectStmt& written_;
+  JoinBlock joined_;
 };
 
 class StreamBlock final : public RowStream {
@@ -481,6 +484,22 @@ std::vector<SearchedIn> search_members(const QueryContext& queries, SelectStmt& 
   return for_few;
 }
 
+// Null where it would be another block, or cannot be opened: the one that is written may have no rows to fail
+// for.
+StreamPtr open_joined_subquery(const QueryContext& queries, const SelectStmt& select,
+                               std::shared_ptr<const JoinPlan>& plan) {
+  auto joined = join_subquery(queries, select, plan);
+  if (!joined) return nullptr;
+  const auto kept = std::make_shared<const SelectStmt>(*std::move(joined));
+  try {
+    auto stream = std::make_unique<JoinedSubqueryBlock>(queries, select, *kept);
+    stream->keep_alive(kept, Lasts::Always);
+    return stream;
+  } catch (const SqlError&) {
+    return nullptr;
+  }
+}
+
 }  // namespace
 
 StreamPtr select_over_table(const QueryContext& queries, const SelectStmt& select, const TableSchema& table,
@@ -499,19 +518,14 @@ StreamPtr select_over_joins(const QueryContext& queries, const SelectStmt& selec
   const auto with_results = std::make_shared<SelectStmt>(select);
   std::vector<SearchedIn> searched = search_members(queries, *with_results);
   const Lasts lasts = run_constant_subqueries(queries, *with_results);
-  auto stream = std::make_unique<JoinBlock>(queries, *with_results, std::move(searched));
+  StreamPtr stream;
+  std::shared_ptr<const JoinPlan> plan;
+  if (searched.empty() && queries.txn.limits.budget == nullptr)
+    stream = open_joined_subquery(queries, *with_results, plan);
+  if (stream == nullptr)
+    stream = std::make_unique<JoinBlock>(queries, *with_results, std::move(searched), std::move(plan));
   stream->keep_alive(with_results, lasts);
-  if (queries.txn.limits.budget != nullptr) return stream;
-  auto joined = join_subquery(queries, *with_results, stream->join_plan());
-  if (!joined) return stream;
-  const auto kept = std::make_shared<const SelectStmt>(*std::move(joined));
-  try {
-    StreamPtr with_source = std::make_unique<JoinBlock>(queries, *kept);
-    with_source->keep_alive(kept, lasts);
-    return std::make_unique<JoinedSubqueryBlock>(std::move(with_source), std::move(stream));
-  } catch (const SqlError&) {
-    return stream;  // which fails as well, if it has rows
-  }
+  return stream;
 }
 
 StreamPtr select_over_stream(const QueryContext& queries, const SelectStmt& select, StreamPtr source) {

@@ -53,9 +53,6 @@ Expr has_one_of(Expr column, std::span<const Value> keys, const CancelFlag* canc
   if (keys.size() == 1) return binary(std::move(column), BinOp::Eq, LiteralExpr{keys.front()});
   return make_in_set(std::move(column), std::make_shared<ValueSet>(keys, cancel), false, Collation::Binary);
 }
-Expr has_one_of(const TableColumn& column, std::span<const Value> keys, const CancelFlag* cancel) {
-  return has_one_of(ColumnExpr{ascii_lower(column.name)}, keys, cancel);
-}
 
 // The highest key for LtEq, the lowest one for GtEq. Nothing where keys may have another order among each
 // other than beside the values of a column of this type, as a NaN and numbers beside dates have.
@@ -75,9 +72,11 @@ ColumnRows keep_rows(const JoinPlan::Source& source, const BatchProducer& produc
   return keep_columns(produce, source.columns.size(), source.read_columns);
 }
 
-// Whether rows of a table with a known value in the column can be found without reading it.
+// Whether rows of a table with a known value in the column can be found without reading it. What is no column
+// of the table is one of an index.
 bool leads_to_rows(const JoinPlan& plan, const JoinPlan::Link& link) {
-  return has_tree_by(*plan.sources[link.to].table, static_cast<ColumnPosition>(link.column));
+  const TableSchema& table = *plan.sources[link.to].table;
+  return link.column >= table.columns.size() || has_tree_by(table, static_cast<ColumnPosition>(link.column));
 }
 
 }  // namespace
@@ -164,7 +163,7 @@ bool JoinReader::narrow_first_rows(uint64_t count) {
     if (!from.is_kept) keep(link.from);
     const auto keys = work_out_keys(link, batches_of(from.kept_rows()));
     if (keys && have_type_of(link, *keys))
-      conditions.push_back(has_one_of(column_of(link), *keys, queries_.cancel()));
+      conditions.push_back(has_one_of(link.side, *keys, queries_.cancel()));
   }
   if (conditions.empty()) return false;
   const JoinPlan::Source& source = plan_.sources[first.source];
@@ -317,7 +316,6 @@ bool JoinReader::should_keep(uint32_t source) const {
   return source > 0 ||
          (!sources_[0].has_failed &&
           (std::ranges::any_of(plan_.links, helps) || std::ranges::any_of(plan_.either_links, one_helps) ||
-           std::ranges::any_of(plan_.computed_links, helps, &JoinPlan::ComputedLink::link) ||
            std::ranges::any_of(plan_.bounds, helps, &JoinPlan::Bound::link)));
 }
 
@@ -408,7 +406,7 @@ void JoinReader::add_keys(uint32_t number, std::vector<Expr>& conditions) {
       continue;
     const auto keys = find_keys(link, batches_of(rows(link.from)));
     if (keys && (keys->size() <= most || ValueSet(*keys, queries_.cancel()).size() <= most))
-      conditions.push_back(has_partner(link, *keys));
+      conditions.push_back(has_one_of(link.side, *keys, queries_.cancel()));
   }
 }
 
@@ -422,7 +420,7 @@ ColumnRows JoinReader::make_for(const ColumnRows& left, uint32_t number,
       if (some) std::ranges::move(*some, std::back_inserter(keys));
       return some.has_value();
     });
-    if (has_keys) conditions.push_back(has_partner(*link, keys));
+    if (has_keys) conditions.push_back(has_one_of(link->side, keys, queries_.cancel()));
   }
   const JoinPlan::Source& source = plan_.sources[number];
   const StreamPtr stream = sources_[number].made.open_again(conditions);
@@ -508,11 +506,10 @@ void JoinReader::search(uint32_t number, const BatchSink& sink) {
         wanted.emplace_back(&link, *std::move(keys));
   std::vector<Expr> others = find_bounds(number);
   add_either_keys(number, others);
-  add_computed_keys(number, others);
   const auto find = [&](const BatchSink& found) {
     std::vector<Expr> conditions = others;
     for (const auto& [link, keys] : wanted)
-      conditions.push_back(has_one_of(column_of(*link), keys, queries_.cancel()));
+      conditions.push_back(has_one_of(link->side, keys, queries_.cancel()));
     scan(number, std::move(conditions), found);
   };
   if (wanted.size() != 1 || sides_ == nullptr) return find(sink);
@@ -533,9 +530,8 @@ std::vector<Expr> JoinReader::find_bounds(uint32_t number) const {
     if (link.to != number || !sources_[link.from].is_kept || !narrows(link)) continue;
     const auto keys = work_out_keys(link, batches_of(sources_[link.from].kept_rows()));
     if (!keys) return {};
-    const TableColumn& column = column_of(link);
-    if (auto end = find_end(*keys, op, column.data_type.tag))
-      bounds.push_back(binary(ColumnExpr{ascii_lower(column.name)}, op, LiteralExpr{*std::move(end)}));
+    if (auto end = find_end(*keys, op, type_of(link)))
+      bounds.push_back(binary(link.side, op, LiteralExpr{*std::move(end)}));
   }
   if (bounds.empty()) return bounds;
   const auto rows = count_rows(queries_, *plan_.sources[number].table, conjoin(bounds));
@@ -551,7 +547,7 @@ void JoinReader::add_either_keys(uint32_t number, std::vector<Expr>& conditions)
     std::vector<Expr> parts;
     for (const JoinPlan::Link& link : links)
       if (const auto keys = find_keys(link, batches_of(sources_[from].kept_rows())))
-        parts.push_back(has_one_of(column_of(link), *keys, queries_.cancel()));
+        parts.push_back(has_one_of(link.side, *keys, queries_.cancel()));
     if (parts.size() < links.size()) continue;
     Expr either = std::move(parts.front());
     for (Expr& part : std::span(parts).subspan(1))
@@ -560,21 +556,9 @@ void JoinReader::add_either_keys(uint32_t number, std::vector<Expr>& conditions)
   }
 }
 
-// The same for what an index computes.
-void JoinReader::add_computed_keys(uint32_t number, std::vector<Expr>& conditions) const {
-  for (const auto& [link, computed] : plan_.computed_links) {
-    if (link.to != number || !sources_[link.from].is_kept || !narrows(link)) continue;
-    const ValueTag type = TreeKeys::of(*plan_.sources[number].table)
-                              .column(static_cast<ColumnPosition>(link.column))
-                              .data_type.tag;
-    const auto keys = work_out_keys(link, batches_of(sources_[link.from].kept_rows()));
-    if (keys && std::ranges::all_of(*keys, [&](const Value& key) { return key.tag() == type; }))
-      conditions.push_back(has_one_of(computed, *keys, queries_.cancel()));
-  }
-}
-
-const TableColumn& JoinReader::column_of(const JoinPlan::Link& link) const {
-  return plan_.sources[link.to].table->columns[link.column];
+ValueTag JoinReader::type_of(const JoinPlan::Link& link) const {
+  const TreeKeys& keys = TreeKeys::of(*plan_.sources[link.to].table);
+  return keys.column(static_cast<ColumnPosition>(link.column)).data_type.tag;
 }
 
 // The rows that meet these conditions beside the table's own.
@@ -624,18 +608,13 @@ std::optional<std::vector<Value>> JoinReader::find_keys_in_left(const JoinPlan::
   return find_keys(link, [&](const BatchSink& sink) { sink(batch); });
 }
 
-// What a row of a made source must meet.
-Expr JoinReader::has_partner(const JoinPlan::Link& link, std::span<const Value> keys) const {
-  return has_one_of(InputRefExpr{link.column, Collation::Binary}, keys, queries_.cancel());
-}
-
 bool JoinReader::suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const {
   return have_type_of(link, keys) &&
          (keys.size() <= kLittleWork || !leads_to_rows(plan_, link) || !leave_most_rows(link, keys));
 }
 
 bool JoinReader::have_type_of(const JoinPlan::Link& link, std::span<const Value> keys) const {
-  const ValueTag type = column_of(link).data_type.tag;
+  const ValueTag type = type_of(link);
   return std::ranges::all_of(keys, [&](const Value& key) { return key.tag() == type; });
 }
 
@@ -654,8 +633,7 @@ bool JoinReader::leave_most_rows(const JoinPlan::Link& link, std::span<const Val
 // About how many rows of a table have one of these keys. Nothing: no tree tells.
 std::optional<uint64_t> JoinReader::count_partners(const JoinPlan::Link& link,
                                                    std::span<const Value> keys) const {
-  return count_rows(queries_, *plan_.sources[link.to].table,
-                    has_one_of(column_of(link), keys, queries_.cancel()));
+  return count_rows(queries_, *plan_.sources[link.to].table, has_one_of(link.side, keys, queries_.cancel()));
 }
 
 }  // namespace vorlane

@@ -107,15 +107,13 @@ class JoinReader {
   void read(uint32_t source, const BatchSink& sink);
   bool is_filtered(uint32_t source) const;
   void read_made(uint32_t source, const BatchSink& sink);
-  Expr has_partner(const JoinPlan::Link& link, std::span<const Value> keys) const;
   void search(uint32_t source, const BatchSink& sink);
-  const TableColumn& column_of(const JoinPlan::Link& link) const;
+  ValueTag type_of(const JoinPlan::Link& link) const;
   void scan(uint32_t source, std::vector<Expr> conditions, const BatchSink& sink);
   std::vector<Expr> find_own_conditions(uint32_t source) const;
   void add_keys(uint32_t source, std::vector<Expr>& conditions);
   std::vector<Expr> find_bounds(uint32_t source) const;
   void add_either_keys(uint32_t source, std::vector<Expr>& conditions) const;
-  void add_computed_keys(uint32_t source, std::vector<Expr>& conditions) const;
   std::optional<std::vector<Value>> work_out_keys(const JoinPlan::Link& link,
                                                   const BatchProducer& from) const;
   std::optional<std::vector<Value>> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;

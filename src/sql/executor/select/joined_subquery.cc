@@ -7,27 +7,24 @@
 
 #include "base/ascii.h"
 #include "sql/eval/bind_names.h"
-#include "sql/executor/select/plain_filter.h"
+#include "sql/executor/select/planned_join.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/outer_references.h"
 #include "sql/executor/subquery/run_subquery.h"
-#include "sql/planner/column_condition.h"
 #include "sql/planner/equalities.h"
 #include "sql/planner/join_order.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/row_order.h"
 #include "sql/planner/safe_condition.h"
-#include "sql/planner/table_columns.h"
 #include "sql/planner/table_select.h"
-#include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {
 
-// Names that nobody can write: of the new source, of its last column, and of what gives the members for IN.
-const std::string kSource("\0source", 7), kValue("\0value", 6), kMembers("\0members", 8);
+// Names that nobody can write: of the new source, and of its last column.
+const std::string kSource("\0source", 7), kValue("\0value", 6);
 
 std::string key_name(size_t number) { return std::string("\0key", 4) + std::to_string(number); }
 
@@ -35,71 +32,59 @@ Expr named(std::string_view source, std::string_view column) {
   return QualifiedColumnExpr{ascii_lower(source), ascii_lower(column)};
 }
 
-FromItem derived(const std::string& name, SelectStmt block, bool is_lateral = false) {
-  SelectQuery query{.body = {make_box<SelectStmt>(std::move(block))}};
-  return {.name = name, .subquery = make_box<DerivedTable>(std::move(query), is_lateral)};
-}
-
-// An operand that must equal what a subquery gives, or one of its rows.
+// An operand that must equal what a subquery gives.
 struct Test {
-  const Expr& operand;
-  const Expr& subquery;  // the node; that of an IN has the operand, too
+  Expr operand, subquery;
   bool counts_null = false;
-
-  bool has_members() const { return !subquery.as<ScalarSubqueryExpr>(); }
 };
 
 std::optional<Test> find_test(const Expr& condition) {
-  if (const auto member = as_member_test(condition); member && !member->negated)
-    return Test{member->operand, condition};
+  const Expr one = LiteralExpr{Value::integer(1)};
+  // The column says how texts compare, else the rows of the subquery would.
+  if (const auto member = as_member_test(condition);
+      member && !member->negated && is_name(member->operand) && member->subquery.limit == one)
+    return Test{member->operand, ScalarSubqueryExpr{make_box<SelectStmt>(member->subquery)}};
   const auto sides = find_equal_sides(condition);
   if (!sides) return std::nullopt;
   const auto& [left, right, counts_null] = *sides;
-  if (right.as<ScalarSubqueryExpr>()) return Test{left, right, counts_null};
-  if (left.as<ScalarSubqueryExpr>()) return Test{right, left, counts_null};
-  return std::nullopt;
+  const bool is_right = right.as<ScalarSubqueryExpr>();
+  if (is_right == (left.as<ScalarSubqueryExpr>() != nullptr)) return std::nullopt;
+  return is_right ? Test{left, right, counts_null} : Test{right, left, counts_null};
 }
 
-bool never_fails(const JoinPlan::Source& source) {
-  return source.kind != JoinItem::Lateral && std::ranges::all_of(source.on, &JoinCondition::is_safe);
+// Whether nothing but tables is read, here and in subqueries. A view may have such a block in it, on another
+// view like that: where one fails, each would run again.
+template <class Node>
+bool reads_tables_only(const QueryContext& queries, const Node& node) {
+  if constexpr (std::is_same_v<Node, SelectStmt>)
+    for (size_t source = 0; source <= node.joins.size(); ++source)
+      if (const FromItem& item = from_item(node, source);
+          !item.is_named() || find_source_table(queries, item.name) == nullptr)
+        return false;
+  return !any_child(node, [&](const auto& child) { return !reads_tables_only(queries, child); });
 }
 
 class SubqueryJoiner {
  public:
   SubqueryJoiner(const QueryContext& queries, const SelectStmt& block, const JoinPlan& plan)
-      : queries_(queries),
-        supplied_(SuppliedRows::of(queries.context)),
-        block_(block),
-        plan_(plan),
-        scope_(scope_of_items(plan.sources)) {}
+      : queries_(queries), block_(block), plan_(plan), scope_(scope_of_items(plan.sources)) {}
 
-  std::optional<SelectStmt> join() {
-    std::vector<Expr> conditions;
-    const Expr* with_subquery = nullptr;
-    for (const Expr* part : split_conjuncts(*block_.where_clause)) {
-      if (!expr_has_subquery(*part))
-        conditions.push_back(*part);
-      else if (std::exchange(with_subquery, part) != nullptr)
-        return std::nullopt;
-    }
-    const auto test = find_test(*with_subquery);
-    if (!test || expr_has_subquery(test->operand)) return std::nullopt;
-    const auto found = find_source(columns_of(test->operand)), asking = find_source(columns_around(*test));
-    if (!found || !asking || !may_join(*found, *asking) || (test->has_members() && !has_same_values(*test)))
-      return std::nullopt;
-    auto source = make_source(*test, *asking, conditions);
+  // The conditions are the others of WHERE.
+  std::optional<SelectStmt> join(const Test& test, std::vector<Expr> conditions) const {
+    const auto found = find_source(columns_of(test.operand)), asking = find_source(columns_around(test));
+    if (!found || !asking || !may_join(*found, *asking)) return std::nullopt;
+    auto source = make_source(test, *asking, conditions);
     if (!source) return std::nullopt;
     const Expr value = named(kSource, kValue);
-    conditions.push_back(test->counts_null
-                             ? IsDistinctFromExpr{boxed(test->operand), boxed(value), /*negated=*/true}
-                             : binary(test->operand, BinOp::Eq, value));
+    conditions.push_back(test.counts_null
+                             ? IsDistinctFromExpr{boxed(test.operand), boxed(value), /*negated=*/true}
+                             : binary(test.operand, BinOp::Eq, value));
 
     SelectStmt joined = block_;
     joined.where_clause = conjoin(std::move(conditions));
-    // Between the two it leaves their order as it is. With several members for a row it would not.
-    const size_t place = test->has_members() ? joined.joins.size() : std::max(*found, *asking) - 1;
-    joined.joins.insert(joined.joins.begin() + static_cast<ptrdiff_t>(place),
-                        {JoinType::Cross, derived(kSource, *std::move(source))});
+    // Between the two it leaves their order as it is.
+    joined.joins.insert(joined.joins.begin() + std::max(*found, *asking) - 1,
+                        {JoinType::Cross, *std::move(source)});
     if (has_wildcard(block_)) replace_stars(joined.columns, columns_of_star());
     return joined;
   }
@@ -108,8 +93,8 @@ class SubqueryJoiner {
   std::vector<uint32_t> columns_of(const Expr& operand) const {
     std::vector<uint32_t> columns;
     any_expr(operand, [&](const Expr& expr) {
-      if (const uint32_t position = named_position(expr, scope_, supplied_); position < scope_.size())
-        columns.push_back(position);
+      const uint32_t position = named_position(expr, scope_, {});
+      if (position < scope_.size()) columns.push_back(position);
       return false;
     });
     return columns;
@@ -122,6 +107,7 @@ class SubqueryJoiner {
     return {references.positions().begin(), references.positions().end()};
   }
 
+  // The only one that has them.
   std::optional<uint32_t> find_source(const std::vector<uint32_t>& columns) const {
     std::optional<uint32_t> only;
     for (const uint32_t column : columns) {
@@ -134,91 +120,67 @@ class SubqueryJoiner {
     return only;
   }
 
-  // Whether all their pairs would be tried, and neither has NULLs in the place of a row.
   bool may_join(uint32_t found, uint32_t asking) const {
-    return found != asking && is_inner(plan_.sources[found].type) && is_inner(plan_.sources[asking].type) &&
-           std::ranges::all_of(plan_.sources, passes_left_rows, &JoinPlan::Source::type) &&
-           !are_linked(found, asking);
+    const std::vector<JoinPlan::Source>& sources = plan_.sources;
+    // None has NULLs in the place of a row that the subquery reads or finds.
+    return found != asking && is_inner(sources[found].type) && is_inner(sources[asking].type) &&
+           std::ranges::all_of(sources, passes_left_rows, &JoinPlan::Source::type) &&
+           meets_all(asking, found);
   }
 
-  // Whether keys lead from one to the other, perhaps over more sources.
-  bool are_linked(uint32_t one, uint32_t other) const {
-    std::vector<uint32_t> reached{one};
+  // Whether the block comes to all rows that ask, each with all that may be found: what is said of them and
+  // of others leads to one row there, of which nothing more is said.
+  bool meets_all(uint32_t asking, uint32_t found) const {
+    std::vector<uint32_t> reached{asking};
     for (size_t next = 0; next < reached.size(); ++next)
-      for (uint32_t source = 0; source < plan_.sources.size(); ++source)
-        if (std::ranges::count(reached, source) == 0 && (leads_to_one_row(plan_, reached[next], source) ||
-                                                         leads_to_one_row(plan_, source, reached[next])))
-          reached.push_back(source);
-    return std::ranges::count(reached, other) > 0;
-  }
-
-  // Whether an operand equals one of different members at most.
-  bool has_same_values(const Test& test) const {
-    const SelectStmt& members = as_member_test(test.subquery)->subquery;
-    if (members.columns.size() != 1 || is_wildcard(members.columns.front()) || !members.joins.empty() ||
-        !members.from.is_named())
-      return false;
-    const Expr& member = members.columns.front().expr;
-    const TablePtr table = find_source_table(queries_, members.from.name);
-    if (table == nullptr || is_of_other_source(member, members.from)) return false;
-    const uint32_t position = named_position(test.operand, scope_, supplied_);
-    const uint32_t column = named_position(member, table_scope(*table), supplied_);
-    if (position >= scope_.size() || column >= table->columns.size()) return false;
-    const KnownColumn known{table.get(), static_cast<ColumnPosition>(column)};
-    const JoinPlan::Source& source = plan_.sources[*find_source({position})];
-    return equals_only_itself(known, table->columns[column].comparison_collation()) &&
-           source.columns[position - source.first_column].data_type.tag == known.type() &&
-           scope_.collation_of(position) == table->columns[column].comparison_collation();
+      for (const JoinPlan::Source& source : plan_.sources)
+        for (const JoinCondition& condition : source.on) {
+          if (!std::ranges::binary_search(condition.sources, reached[next])) continue;
+          for (const uint32_t other : condition.sources) {
+            if (std::ranges::count(reached, other) > 0) continue;
+            if (other == found || plan_.sources[other].where ||
+                !leads_to_one_row(plan_, reached[next], other))
+              return false;
+            reached.push_back(other);
+          }
+        }
+    return true;
   }
 
   // The key of each row that asks, and what the subquery gives for it. What ties the two together joins the
   // conditions. Nothing: the rows have no key that equals only itself.
-  std::optional<SelectStmt> make_source(const Test& test, uint32_t asking,
-                                        std::vector<Expr>& conditions) const {
+  std::optional<FromItem> make_source(const Test& test, uint32_t asking,
+                                      std::vector<Expr>& conditions) const {
     const FromItem& item = from_item(block_, asking);
-    const auto stored = plan_.sources[asking].table ? find_stored_source(queries_, item) : std::nullopt;
-    if (!stored || (stored->filter != nullptr && any_expr(*stored->filter, is_volatile))) return std::nullopt;
     SelectStmt rows{.from = item};
     for (const Expr& condition : conditions)
       if (find_source(columns_of(condition)) == asking) add_conditions({condition}, rows.where_clause);
-    for (const ColumnPosition column : stored->table->primary_key) {
-      const TableColumn& part = stored->table->columns[column];
-      const auto given = std::ranges::find(stored->given, column, &GivenColumn::column);
-      if ((given == stored->given.end() && !stored->given.empty()) ||
-          !equals_only_itself({stored->table.get(), column}, part.comparison_collation()))
-        return std::nullopt;
-      const Expr key = named(item.qualifier(), stored->given.empty() ? part.name : given->name);
-      rows.columns.push_back({SelectColumn::Expression, key, key_name(rows.columns.size())});
-      conditions.push_back(binary(key, BinOp::Eq, named(kSource, *rows.columns.back().alias)));
+    const TableSchema& table = *plan_.sources[asking].table;
+    for (const ColumnPosition column : table.primary_key) {
+      const TableColumn& part = table.columns[column];
+      if (!equals_only_itself({&table, column}, part.comparison_collation())) return std::nullopt;
+      const Expr key = named(item.qualifier(), part.name);
+      const std::string name = key_name(rows.columns.size());
+      rows.columns.push_back({SelectColumn::Expression, key, name});
+      rows.order_by.push_back({.expr = key});  // as a join reads the table itself
+      conditions.push_back(binary(key, BinOp::Eq, named(kSource, name)));
     }
-    if (!test.has_members()) {
-      // In the order in which a join reads the table itself.
-      for (const SelectColumn& part : rows.columns) rows.order_by.push_back({.expr = part.expr});
-      rows.columns.push_back({SelectColumn::Expression, test.subquery, kValue});
-      return rows;
-    }
-    SelectStmt members = as_member_test(test.subquery)->subquery;
-    members.columns.front().alias = kValue;
-    rows.columns.push_back({SelectColumn::Expression, named(kMembers, kValue), kValue});
-    rows.joins.push_back({JoinType::Cross, derived(kMembers, std::move(members), /*is_lateral=*/true)});
-    rows.distinct = true;
-    return rows;
+    rows.columns.push_back({SelectColumn::Expression, test.subquery, kValue});
+    SelectQuery query{.body = {make_box<SelectStmt>(std::move(rows))}};
+    return FromItem{.name = kSource, .subquery = make_box<DerivedTable>(std::move(query))};
   }
 
   std::vector<SelectColumn> columns_of_star() const {
     std::vector<SelectColumn> columns;
-    for (uint32_t source = 0; source < plan_.sources.size(); ++source) {
-      const std::string& qualifier = from_item(block_, source).qualifier();
-      for (const SourceColumn& column : plan_.sources[source].columns)
+    for (uint32_t source = 0; source < plan_.sources.size(); ++source)
+      for (const TableColumn& column : plan_.sources[source].table->columns)
         columns.push_back({SelectColumn::Expression,
-                           named(qualifier, std::string_view(column.name).substr(qualifier.size() + 1)),
-                           column.name});
-    }
+                           named(from_item(block_, source).qualifier(), column.name),
+                           plan_.sources[source].columns[column.position].name});
     return columns;
   }
 
   const QueryContext& queries_;
-  const SuppliedRows supplied_;
   const SelectStmt& block_;
   const JoinPlan& plan_;
   const ColumnScope scope_;
@@ -227,12 +189,31 @@ class SubqueryJoiner {
 }  // namespace
 
 std::optional<SelectStmt> join_subquery(const QueryContext& queries, const SelectStmt& block,
-                                        const JoinPlan& plan) {
-  if (!block.where_clause || !expr_has_subquery(*block.where_clause) || plan.rest_may_fail ||
-      any_expr(*block.where_clause, is_volatile) || !std::ranges::all_of(plan.sources, never_fails) ||
-      (has_wildcard(block) && !keeps_rows_apart(block)))
+                                        std::shared_ptr<const JoinPlan>& plan) {
+  // In a trigger, a source may be called OLD or NEW.
+  if (!block.where_clause || (has_wildcard(block) && !keeps_rows_apart(block)) ||
+      queries.context.trigger_rows != nullptr)
     return std::nullopt;
-  return SubqueryJoiner(queries, block, plan).join();
+  std::vector<Expr> conditions;
+  const Expr* with_subquery = nullptr;
+  for (const Expr* part : split_conjuncts(*block.where_clause)) {
+    if (!expr_has_subquery(*part))
+      conditions.push_back(*part);
+    else if (std::exchange(with_subquery, part) != nullptr)
+      return std::nullopt;
+  }
+  const auto test = with_subquery != nullptr ? find_test(*with_subquery) : std::nullopt;
+  if (!test || expr_has_subquery(test->operand) || any_expr(*block.where_clause, is_volatile) ||
+      !reads_tables_only(queries, block))
+    return std::nullopt;
+
+  plan = PlannedJoin(queries, block).plan();
+  const auto never_fails = [](const JoinPlan::Source& source) {
+    return std::ranges::all_of(source.on, &JoinCondition::is_safe);
+  };
+  // What may fail would meet fewer pairs.
+  if (plan->rest_may_fail || !std::ranges::all_of(plan->sources, never_fails)) return std::nullopt;
+  return SubqueryJoiner(queries, block, *plan).join(*test, std::move(conditions));
 }
 
 }  // namespace vorlane

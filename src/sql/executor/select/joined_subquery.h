@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 
 #include "sql/executor/query_context.h"
@@ -18,9 +19,9 @@ namespace vorlane {
 //           WHERE c.id = ?.?1 AND b.id = ?.?2
 //
 // It gives the same rows in the same order, unless it fails: it may ask for a client to whom the block would
-// not come. `plan` is that of the block's joins. Nothing where keys hold the two together already, or another
-// part of WHERE may fail: that would meet fewer pairs.
+// not come. Nothing where that is not certain, or keys hold the two together already. If it takes a plan of
+// the block to tell, `plan` is that.
 std::optional<SelectStmt> join_subquery(const QueryContext& queries, const SelectStmt& block,
-                                        const JoinPlan& plan);
+                                        std::shared_ptr<const JoinPlan>& plan);
 
 }  // namespace vorlane

@@ -1,4 +1,4 @@
-#include "sql/value/equal_rows.h"
+#include "sql/value/row_sample.h"
 
 #include <algorithm>
 #include <cmath>

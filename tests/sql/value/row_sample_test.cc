@@ -1,4 +1,4 @@
-#include "sql/value/equal_rows.h"
+#include "sql/value/row_sample.h"
 
 #include <gtest/gtest.h>
 
@@ -16,7 +16,7 @@ RowSample sample(int64_t count, const ValueOfRow& value_of_row, uint32_t seed) {
   return {ColumnRows(3, std::move(rows)), columns, seed};
 }
 
-TEST(EqualRows, AreToldBySamplesOfBothSides) {
+TEST(RowSample, TellsHowManyRowsOfTwoSidesAreEqual) {
   const auto integer = Value::integer;
   const ValueOfRow id = integer;
   const ValueOfRow tenant = [&](int64_t i) { return integer(i % 8); };
