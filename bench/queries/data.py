@@ -165,8 +165,12 @@ def shop(engine):
     make_table(engine, "o", "id INTEGER PRIMARY KEY, cid INTEGER, day INTEGER, amt INTEGER", 50_000, values)
     values = f"i, {below(1000, 4)}, 'message ' || i"
     make_table(engine, "msg", "id INTEGER PRIMARY KEY, chat INTEGER, body TEXT", MILLION, values)
+    # One customer has a third of all bills.
+    values = f"i, CASE WHEN i % 3 = 0 THEN 7 ELSE {below(5000, 5)} END, {below(50_000, 6)}"
+    make_table(engine, "bill", "id INTEGER PRIMARY KEY, cid INTEGER, corrects INTEGER", 50_000, values)
     engine.run("CREATE INDEX by_customer ON o (cid)")
     engine.run("CREATE INDEX by_chat ON msg (chat)")
+    engine.run("CREATE INDEX by_text ON msg (LOWER(body))")
     engine.run("CREATE VIEW per AS SELECT cid, count(*) AS n FROM o GROUP BY cid")
 
 

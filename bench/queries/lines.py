@@ -292,6 +292,8 @@ TEXT_SEARCH = [
 ]
 
 LATEST = "SELECT amt FROM o WHERE o.day > c.grp ORDER BY id DESC LIMIT 1"
+NEWEST = "SELECT x.id FROM o x WHERE x.cid = c.id ORDER BY x.id DESC LIMIT 1"
+NEWER = "SELECT 1 FROM o n WHERE n.cid = o.cid AND n.id > o.id"
 
 # Forms of query that are slower by orders of magnitude unless the planner sees through them.
 CLIFFS = [
@@ -318,6 +320,14 @@ CLIFFS = [
     Line("view in a subquery", "SELECT id, (SELECT COUNT(*) FROM per WHERE per.n > c.id) FROM c"),
     Line("id or id", "SELECT * FROM msg WHERE id = 5 OR id = 50000"),
     Line("key of a derived table", "SELECT * FROM (SELECT * FROM o) q WHERE id = 5"),
+    Line("key in two columns", "SELECT count(*), sum(o.amt) FROM o JOIN c ON c.id IN (o.cid, o.amt)"),
+    Line("newest of each", f"SELECT count(*), sum(o.amt) FROM c, o WHERE c.id < 50 AND o.id = ({NEWEST})"),
+    Line("no newer one", f"SELECT count(*), sum(amt) FROM o WHERE NOT EXISTS ({NEWER})"),
+    Line(
+        "one has a third",
+        "SELECT count(*), sum(b.id) FROM c, bill a, bill b WHERE a.cid = c.id AND b.cid = c.id AND b.corrects = a.id",
+    ),
+    Line("computed index", "SELECT * FROM msg WHERE LOWER(body) IN ('message 777', 'message 7777')"),
     Line("last 20", "SELECT * FROM msg ORDER BY id DESC LIMIT 20"),
     Line("max(id)", "SELECT MAX(id) FROM msg"),
 ]

@@ -10,6 +10,7 @@
 #include "sql/planner/indexed_search.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/simple_condition.h"
+#include "sql/planner/steady_way.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
@@ -89,12 +90,15 @@ TableRead::TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows s
     key_ = find_key_constants(where_.emplace(*wanted.where, table, supplied), table);
     has_search_ = vorlane::has_search(*wanted.where);
     looks_for_outer_values_ = has_search_ && any_expr(*wanted.where, looks_for_outer_value);
+    may_have_steady_way_ = key_.empty() && SteadyWay::may_serve(*where_);
   }
   if (table.indexes.empty()) return;
   std::ranges::copy(decoded_->columns(), std::back_inserter(read_columns_));
   if (where_)
     std::ranges::copy(expr_column_positions(where_->where, table), std::back_inserter(read_columns_));
 }
+
+TableRead::~TableRead() = default;
 
 BoundRead TableRead::bind(const StatementContext& context) const {
   if (auto key = bind_key(context)) {
@@ -104,6 +108,14 @@ BoundRead TableRead::bind(const StatementContext& context) const {
     lookup.path.ranges.front() = KeyRange::starting_with(*std::move(key));
     return lookup;
   }
+  if (!may_have_steady_way_ || !has_run_.exchange(true, std::memory_order_relaxed)) return plan(context);
+  const auto values = SteadyWay::find_values(*where_, context);
+  if (!values) return plan(context);
+  std::call_once(is_planned_, [&] { steady_way_ = SteadyWay::find(plan(context), *where_, first_by_); });
+  return steady_way_ != nullptr ? steady_way_->follow(*values) : plan(context);
+}
+
+BoundRead TableRead::plan(const StatementContext& context) const {
   BoundRead bound;
   if (where_) bound.path = bound.planner.emplace(*where_, context).plan();
   // No index is worth more keys than there are rows, and a join may bring thousands.

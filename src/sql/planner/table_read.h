@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -10,6 +12,8 @@
 #include "sql/planner/other_paths.h"
 
 namespace vorlane {
+
+class SteadyWay;
 
 // In which order rows are wanted.
 enum class RowOrder : uint8_t {
@@ -49,6 +53,7 @@ class TableRead {
   TableRead(const TableSchema& table, WantedRows wanted, SuppliedRows supplied);
   TableRead(const TableRead&) = delete;
   TableRead& operator=(const TableRead&) = delete;
+  ~TableRead();
 
   const TableSchema& table() const noexcept { return table_; }
 
@@ -93,6 +98,7 @@ class TableRead {
   const Expr* condition() const;
 
  private:
+  BoundRead plan(const StatementContext& context) const;
   void follow_order(BoundRead& bound) const;
   void settle_order(AccessPath& path) const;
   void find_ordered_path(BoundRead& bound) const;
@@ -101,7 +107,7 @@ class TableRead {
 
   const TableSchema& table_;
   std::optional<WhereParts> where_;
-  bool has_search_ = false, looks_for_outer_values_ = false;
+  bool has_search_ = false, looks_for_outer_values_ = false, may_have_steady_way_ = false;
   std::vector<const Expr*> key_;  // the constants that the columns of the key equal; empty: not all do
   std::optional<DecodePlan> some_columns_;
   const DecodePlan* decoded_;                 // these, or the whole row
@@ -111,9 +117,11 @@ class TableRead {
   const SuppliedRows supplied_;
 
   // Made when they are first wanted: most lookups never test their WHERE.
-  mutable std::once_flag is_split_, is_bound_;
+  mutable std::once_flag is_split_, is_bound_, is_planned_;
   mutable std::optional<SplitDecodePlan> split_;
-  mutable std::optional<Expr> condition_;  // nothing: constants decide
+  mutable std::optional<Expr> condition_;                // nothing: constants decide
+  mutable std::unique_ptr<const SteadyWay> steady_way_;  // null: other values may need another one
+  mutable std::atomic<bool> has_run_{false};             // for a single run nobody wants that
 };
 
 }  // namespace vorlane

@@ -17,9 +17,12 @@ inline constexpr const char* kTriggerTree = "_triggers";
 inline constexpr const char* kMatviewTree = "_matviews";
 inline constexpr std::array kCatalogTrees = {kSchemaTree, kViewTree, kTriggerTree, kMatviewTree};
 
-// The entries of an index. Different pairs of names can give the same one.
+// The entries of an index. Different pairs of names can give the same one. Each read of an index asks for it.
 inline std::string index_tree_name(std::string_view table, std::string_view index) {
-  return fmt::format("__idx_{}_{}", table, index);
+  constexpr std::string_view kBeginning = "__idx_";
+  std::string name;
+  name.reserve(kBeginning.size() + table.size() + 1 + index.size());
+  return name.append(kBeginning).append(table).append(1, '_').append(index);
 }
 
 // What a TEMP table is called outside its session. The name is in lower case.

@@ -116,6 +116,17 @@ class Workload {
     return condition;
   }
 
+  // Others for the same condition, of the same types as before.
+  void change_parameters() {
+    for (Value& parameter : parameters) {
+      const auto has_its_type = [&](const ColumnKind& kind) {
+        return kind.column.data_type == parameter.data_type();
+      };
+      const auto kind = std::ranges::find_if(kColumns, has_its_type);
+      if (kind != kColumns.end()) parameter = pick(kind->values);
+    }
+  }
+
   std::vector<Value> parameters;
 
  private:
@@ -257,23 +268,25 @@ TEST(ScanTable, FindsTheSameRowsOnEveryPath) {
 
     for (int i = 0; i < 200; ++i) {
       const std::string condition = work.make_condition();
-      SCOPED_TRACE(describe(table, condition, work));
       const TriggerRows trigger_rows{columns, nullptr, &new_row};
       const StatementContext context{.parameters = work.parameters, .trigger_rows = &trigger_rows};
       const Expr where = parse_where(condition);
-      const auto expected = filter_rows(table, where, context);
-      const AccessPath path = plan_table_access(table.schema, &where, context);
-      ++paths[path.kind];
-
-      Txn& txn = i % 2 == 0 ? static_cast<Txn&>(*table.txn) : *reader;
-      std::vector<std::string> keys;
       const TableRead read(table.schema, {.where = &where}, SuppliedRows::of(context));
-      for (TableScan scan(txn, read, context); scan.next();) {
-        keys.emplace_back(scan.key());
-        ASSERT_TRUE(std::ranges::equal(scan.decode(), table.rows.at(keys.back()), values_identical));
+      Txn& txn = i % 2 == 0 ? static_cast<Txn&>(*table.txn) : *reader;
+      for (int run = 0; run < 3; ++run, work.change_parameters()) {
+        SCOPED_TRACE(describe(table, condition, work));
+        const auto expected = filter_rows(table, where, context);
+        const AccessPath path = plan_table_access(table.schema, &where, context);
+        ++paths[path.kind];
+
+        std::vector<std::string> keys;
+        for (TableScan scan(txn, read, context); scan.next();) {
+          keys.emplace_back(scan.key());
+          ASSERT_TRUE(std::ranges::equal(scan.decode(), table.rows.at(keys.back()), values_identical));
+        }
+        if (!follows_key_order(path, table.schema)) std::ranges::sort(keys);
+        ASSERT_EQ(keys, expected) << "on a path of kind " << path.kind;
       }
-      if (!follows_key_order(path, table.schema)) std::ranges::sort(keys);
-      ASSERT_EQ(keys, expected) << "on a path of kind " << path.kind;
     }
   }
   EXPECT_EQ(paths.size(), 6);
@@ -298,24 +311,31 @@ TEST(ScanTable, FindsTheFirstRowsInTheOrderOfTheKey) {
       std::string sql =
           "SELECT * FROM t WHERE " + (work.chance(4) ? "TRUE" : work.make_condition()) + " ORDER BY ";
       const char* const direction = work.chance(2) ? " DESC" : "";
+      if (work.chance(3)) sql += kColumns[work.below(A)].column.name + direction + ", ";
       const size_t first = work.below(key.size()), last = first + work.below(key.size() - first);
       for (size_t part = first; part <= last; ++part)
         sql += kColumns[key[part]].column.name + direction + (part < last ? ", " : "");
       // By one item alone, the best rows are not always the first of equal ones.
       if (first == last) sql += ", " + kColumns[key[last]].column.name + direction;
-      SCOPED_TRACE(describe(table, sql, work));
       const StatementContext context{.parameters = work.parameters, .trigger_rows = &trigger_rows};
-      const auto run = [&](const std::string& text) {
-        const Statement statement = parse_sql(text, TextOrigin::Engine);
-        const TableSelect plan(table.schema, *statement.as<SelectQuery>()->body.as<SelectStmt>(),
-                               SuppliedRows::of(context));
-        return select_from_table(*table.txn, plan, context).rows.to_rows();
-      };
       const size_t limit = 1 + work.below(5);
-      std::vector<Row> expected = run(sql);
-      expected.resize(std::min(limit, expected.size()));
-      const auto same = [](const Row& a, const Row& b) { return std::ranges::equal(a, b, values_identical); };
-      ASSERT_TRUE(std::ranges::equal(run(sql + " LIMIT " + std::to_string(limit)), expected, same));
+      const Statement all = parse_sql(sql, TextOrigin::Engine),
+                      first_few = parse_sql(sql + " LIMIT " + std::to_string(limit), TextOrigin::Engine);
+      const auto plan = [&](const Statement& statement) {
+        return TableSelect(table.schema, *statement.as<SelectQuery>()->body.as<SelectStmt>(),
+                           SuppliedRows::of(context));
+      };
+      const TableSelect plan_of_all = plan(all), plan_of_few = plan(first_few);
+      for (int run = 0; run < 3; ++run, work.change_parameters()) {
+        SCOPED_TRACE(describe(table, sql, work));
+        std::vector<Row> expected = select_from_table(*table.txn, plan_of_all, context).rows.to_rows();
+        expected.resize(std::min(limit, expected.size()));
+        const auto same = [](const Row& a, const Row& b) {
+          return std::ranges::equal(a, b, values_identical);
+        };
+        ASSERT_TRUE(std::ranges::equal(select_from_table(*table.txn, plan_of_few, context).rows.to_rows(),
+                                       expected, same));
+      }
     }
   }
 }

@@ -162,8 +162,18 @@ class TableRun {
       else if (!plan_.block.keeps_no_rows() && !order_of(*chosen.path.index).empty())
         return select_sorted_back(*chosen.path.index);
     }
+    const bool is_sorted = has_one_row(chosen) && !block_.has_subqueries();
     TableScan scan(txn_, plan_.read, std::move(chosen), context_);
+    if (is_sorted)
+      return block_.run_after_order([&scan](const BatchSink& sink) { scan.hand_to(sink); }, sink_);
     run_rest([&scan](const BatchSink& sink) { scan.hand_forward_to(sink); });
+  }
+
+  // Whether only the first row comes, in an order of which nothing is left to work out.
+  bool has_one_row(const ChosenRead& chosen) const {
+    return plan_.limited_by && plan_.limited_by->use == ColumnOrder::Whole && chosen.limit == 1 &&
+           (chosen.direction == ScanDirection::Forward ||
+            chosen.ordering_key_columns == table_.primary_key.size());
   }
 
   void select_with_slots() const {
