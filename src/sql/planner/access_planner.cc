@@ -159,14 +159,15 @@ AccessPath AccessPlanner::plan_described() const {
 bool AccessPlanner::may_fail() const {
   if (!may_fail_) {
     may_fail_ = where_.may_fail;  // until it is known: see has_all_hits
-    may_fail_ = where_.may_fail &&
-                std::ranges::any_of(where_.conjuncts, [&](const Expr* part) { return may_fail(*part); });
+    may_fail_ = where_.may_fail && std::ranges::any_of(parts(), [&](const Part& part) {
+                  return !part.is_safe && may_fail(part);
+                });
   }
   return *may_fail_;
 }
 
-bool AccessPlanner::may_fail(const Expr& part) const {
-  Expr condition = part;
+bool AccessPlanner::may_fail(const Part& part) const {
+  Expr condition = part.written;
   std::vector<KnownColumn> known = known_columns(table_);
   bind_names(condition, table_scope(table_), SuppliedRows::of(context_));
   name_worked_out(condition, known);
@@ -202,7 +203,7 @@ const std::vector<AccessPlanner::Part>& AccessPlanner::parts() const {
     for (const Expr* part : where_.conjuncts) {
       Expr condition = bind_to_run(*part, table_, context_);
       const bool is_safe = is_safe_condition(condition, known);
-      parts_->push_back({std::move(condition), is_safe});
+      parts_->push_back({*part, std::move(condition), is_safe});
     }
   }
   return *parts_;
@@ -268,9 +269,9 @@ bool AccessPlanner::says_all(const IndexDef& index, const KeyMatch& match) const
   if (keys.predicate.empty()) return says_all(match.conditions, 0);
   const auto matched = keys.entry_columns().first(match.columns() + !match.bounds.empty());
   size_t conditions = match.conditions, others = 0;
-  for (size_t i = 0; i < where_.conjuncts.size(); ++i) {
-    if (std::ranges::count(keys.predicate, parts()[i].condition) == 0) continue;
-    const auto test = std::ranges::find(where_.tests, where_.conjuncts[i], &ColumnTest::conjunct);
+  for (const Part& part : parts()) {
+    if (std::ranges::count(keys.predicate, part.condition) == 0) continue;
+    const auto test = std::ranges::find(where_.tests, &part.written, &ColumnTest::conjunct);
     if (test == where_.tests.end())
       ++others;
     else if (std::ranges::count(matched, test->column) == 0)

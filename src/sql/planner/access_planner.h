@@ -63,10 +63,11 @@ class AccessPlanner {
   struct IndexRank;
   struct Choice;
 
-  // What AND joins in the WHERE, with the constants of this run.
+  // What AND joins in the WHERE.
   struct Part {
-    Expr condition;
-    bool is_safe;  // so it is tested before what may fail
+    const Expr& written;
+    Expr condition;  // the same with the constants of this run
+    bool is_safe;    // so it is tested before what may fail
   };
 
   // What one case of the WHERE says, beside the conditions that hold in all.
@@ -81,7 +82,7 @@ class AccessPlanner {
   Conditions conditions_up_to(ColumnCondition::Form form) const;
   bool is_described() const;
   const std::vector<Part>& parts() const;
-  bool may_fail(const Expr& part) const;
+  bool may_fail(const Part& part) const;
   void name_worked_out(Expr& expr, std::vector<KnownColumn>& known) const;
   bool is_worked_out(ColumnPosition column) const;
   bool says_all(size_t conditions, size_t others) const;

@@ -112,20 +112,20 @@ bool is_safe_behind_where(const BlockOverSource& block) {
 }
 
 // Appends the column of each MIN and MAX. False when the expression reads the rows in another way.
-bool append_extremes(const Expr& expr, const ColumnScope& scope, SuppliedRows supplied,
+bool append_extremes(const Expr& expr, SuppliedRows supplied, const FindColumn& find_column,
                      std::vector<LeadingColumn>& extremes) {
   if (!expr_contains_aggregate_or_window(expr)) return stands_still(expr, supplied);
   if (expr.as<CountStarExpr>() || expr.as<WindowFunctionExpr>()) return false;
   const auto* function = expr.as<FunctionExpr>();
   if (function == nullptr || !is_aggregate_function(function->call->name, function->call->args.size()))
-    return !any_child(expr,
-                      [&](const Expr& child) { return !append_extremes(child, scope, supplied, extremes); });
+    return !any_child(
+        expr, [&](const Expr& child) { return !append_extremes(child, supplied, find_column, extremes); });
 
   const FunctionCall& call = *function->call;
   const bool is_max = call.name.view() == "MAX";
   if ((!is_max && call.name.view() != "MIN") || call.filter || call.args.size() != 1) return false;
-  const uint32_t position = named_position(call.args.front(), scope, supplied);
-  if (position >= scope.size()) return false;
+  const uint32_t position = find_column(call.args.front());
+  if (position >= ColumnScope::kAmbiguous) return false;
   extremes.push_back({.position = position, .descending = is_max, .is_extreme = true});
   return true;
 }
@@ -139,7 +139,8 @@ std::optional<LeadingColumn> find_leading_column(const BlockOverSource& block) {
   const auto is_exact = [&](const LeadingColumn& leading) {
     return leading.position < block.columns.size() && has_exact_equality(block.columns[leading.position]);
   };
-  if (const auto extremes = find_extremes(select, block.scope, block.supplied); !extremes.empty())
+  const auto find_named = [&](const Expr& expr) { return named_position(expr, block.scope, block.supplied); };
+  if (const auto extremes = find_extremes(select, block.supplied, find_named); !extremes.empty())
     return extremes.size() == 1 && is_exact(extremes.front()) ? std::optional(extremes.front())
                                                               : std::nullopt;
   if (!select.limit || (select.order_by.empty() && select.group_by.empty()) ||
@@ -160,13 +161,13 @@ std::optional<LeadingColumn> find_leading_column(const BlockOverSource& block) {
   return leads && is_safe_behind_where(block) ? std::optional(leading) : std::nullopt;
 }
 
-std::vector<LeadingColumn> find_extremes(const SelectStmt& select, const ColumnScope& scope,
-                                         SuppliedRows supplied) {
+std::vector<LeadingColumn> find_extremes(const SelectStmt& select, SuppliedRows supplied,
+                                         const FindColumn& find_column) {
   std::vector<LeadingColumn> extremes;
   const bool has_one_group = select.group_by.empty() && !select.having && select.order_by.empty();
   if (keeps_rows_apart(select) || !has_one_group || has_wildcard(select)) return extremes;
   for (const SelectColumn& item : select.columns)
-    if (!append_extremes(item.expr, scope, supplied, extremes)) return {};
+    if (!append_extremes(item.expr, supplied, find_column, extremes)) return {};
   return extremes;
 }
 

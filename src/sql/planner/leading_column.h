@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -35,8 +36,11 @@ struct LeadingColumn {
 // says is the caller's affair.
 std::optional<LeadingColumn> find_leading_column(const BlockOverSource& block);
 
+// The column that an expression is, or ColumnScope::kMissing.
+using FindColumn = std::function<uint32_t(const Expr& expr)>;
+
 // The columns of MIN and MAX, each in its order, where a block asks for nothing else. Else none.
-std::vector<LeadingColumn> find_extremes(const SelectStmt& select, const ColumnScope& scope,
-                                         SuppliedRows supplied);
+std::vector<LeadingColumn> find_extremes(const SelectStmt& select, SuppliedRows supplied,
+                                         const FindColumn& find_column);
 
 }  // namespace vorlane

@@ -32,7 +32,7 @@ class Labeller {
   std::optional<SelectLabel> find() const {
     check_order_references();
     if (select_.having) return std::nullopt;
-    if (!select_.where_clause && counts_rows(select_)) return SelectLabel::CountFromCatalog;
+    if (counts_all_rows(select_)) return SelectLabel::CountFromCatalog;
     if (streams_aggregates()) return SelectLabel::StreamAggregate;
     if (streams_groups()) return SelectLabel::StreamGroupBy;
     if (const auto label = find_vector_label()) return label;
@@ -185,9 +185,9 @@ std::string_view label_text(SelectLabel label) noexcept {
   return {};
 }
 
-bool counts_rows(const SelectStmt& select) {
-  return select.columns.size() == 1 && is_count_star(select.columns.front()) && select.group_by.empty() &&
-         !select.having;
+bool counts_all_rows(const SelectStmt& select) {
+  return select.columns.size() == 1 && is_count_star(select.columns.front()) && !select.where_clause &&
+         select.group_by.empty() && !select.having;
 }
 
 const TableColumn* find_top_column(const SelectStmt& select, const TableSchema& table,

@@ -23,9 +23,8 @@ enum class SelectLabel : uint8_t {
 
 std::string_view label_text(SelectLabel label) noexcept;
 
-// Whether the block gives nothing but the number of rows that satisfy its WHERE. Without one it has the shape
-// of CountFromCatalog.
-bool counts_rows(const SelectStmt& select);
+// Whether the block has the shape of CountFromCatalog.
+bool counts_all_rows(const SelectStmt& select);
 
 // What a block of the shape of TopkScan is sorted by; null for any other.
 const TableColumn* find_top_column(const SelectStmt& select, const TableSchema& table,

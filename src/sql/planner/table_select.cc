@@ -52,25 +52,19 @@ std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const Se
   return order;
 }
 
-// The same as `find_extremes` for a block that asks for nothing but one MIN or MAX of what an index computes.
-std::vector<LeadingColumn> find_computed_extreme(const TableSchema& table, const SelectStmt& select,
-                                                 SuppliedRows supplied) {
-  const auto* function =
-      select.columns.size() == 1 ? select.columns.front().expr.as<FunctionExpr>() : nullptr;
-  if (function == nullptr || !select.group_by.empty() || select.having || !select.order_by.empty()) return {};
-  const FunctionCall& call = *function->call;
-  const bool is_max = call.name == "MAX";
-  if ((!is_max && call.name != "MIN") || call.args.size() != 1 || call.filter) return {};
-  const auto column = find_key(call.args.front(), TreeKeys::of(table), supplied);
-  if (!column) return {};
-  return {{.position = *column, .descending = is_max, .is_extreme = true}};
-}
-
 std::list<TableRead> plan_extremes(const TableSchema& table, const SelectStmt& select, WantedRows wanted,
                                    SuppliedRows supplied) {
   std::list<TableRead> reads;
-  std::vector<LeadingColumn> extremes = find_extremes(select, table_scope(table), supplied);
-  if (extremes.empty()) extremes = find_computed_extreme(table, select, supplied);
+  const TreeKeys& keys = TreeKeys::of(table);
+  const auto find_column = [&](const Expr& expr) -> uint32_t {
+    return find_key(expr, keys, supplied).value_or(ColumnScope::kMissing);
+  };
+  const std::vector<LeadingColumn> extremes = find_extremes(select, supplied, find_column);
+  // What is worked out of a row needs the whole of it, and would bring other columns along.
+  const auto is_computed = [&](const LeadingColumn& extreme) {
+    return !keys.is_of_table(static_cast<ColumnPosition>(extreme.position));
+  };
+  if (extremes.size() > 1 && std::ranges::any_of(extremes, is_computed)) return reads;
   for (const LeadingColumn& extreme : extremes) {
     wanted.first_by = *find_leading_order(table, extreme, false);
     reads.emplace_back(table, wanted, supplied);

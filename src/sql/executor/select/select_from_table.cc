@@ -9,7 +9,6 @@
 #include "sql/executor/scan/best_ranked.h"
 #include "sql/executor/scan/late_columns.h"
 #include "sql/executor/scan/nearest_rows.h"
-#include "sql/executor/scan/path_rows.h"
 #include "sql/executor/scan/read_rows.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/first_rows.h"
@@ -35,8 +34,7 @@ class TableRun {
     if (window().limit == 0) return run_rest([](const BatchSink&) {});
     if (plan_.nearest) return select_nearest();
     if (const auto key = plan_.read.bind_key(context_)) return select_named_row(*key);
-    if (plan_.is_condition_whole && counts_rows(plan_.select))
-      if (const auto tree = find_counted_tree()) return count_entries(*tree);
+    if (plan_.condition == nullptr && counts_all_rows(plan_.select)) return count_all_rows();
     if (const auto rows = read_extremes()) return run_rest(batches_of(*rows));
     if (!select_from_leading_rows()) select_rows();
   }
@@ -66,23 +64,10 @@ class TableRun {
     });
   }
 
-  // The tree that has just the rows which the block counts: the table, or an index with the same WHERE.
-  std::optional<AccessPath> find_counted_tree() const {
-    if (plan_.condition == nullptr) return AccessPath();
-    const auto is_partial = [](const IndexDef& index) { return index.predicate.has_value(); };
-    if (std::ranges::none_of(table_.indexes, is_partial)) return std::nullopt;
-    const BoundRead read = plan_.read.bind(context_);
-    for (const IndexDef& index : table_.indexes) {
-      auto path = is_partial(index) && read.planner ? read.planner->through_entries(index) : std::nullopt;
-      if (path && path->ranges == std::vector<KeyRange>(1) && leads_to_hits_only(*path)) return path;
-    }
-    return std::nullopt;
-  }
-
   // A tree knows how many entries it has.
-  void count_entries(const AccessPath& tree) const {
+  void count_all_rows() const {
     txn_.check();
-    const auto count = static_cast<int64_t>(open_path_tree(txn_, table_, tree).entries);
+    const auto count = static_cast<int64_t>(txn_.open_tree(table_.name).entries);
     Batch row{1, {{Column::Numbers, ValueTag::Integer, &count}}, {0}};
     window().pass(row, sink_);
   }
