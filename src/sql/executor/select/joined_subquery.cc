@@ -122,6 +122,8 @@ class SubqueryJoiner {
 
   bool may_join(uint32_t found, uint32_t asking) const {
     const std::vector<JoinPlan::Source>& sources = plan_.sources;
+    // The few rows that are wanted may come before most have asked.
+    if (block_.limit && block_.order_by.empty() && found < asking) return false;
     // None has NULLs in the place of a row that the subquery reads or finds.
     return found != asking && is_inner(sources[found].type) && is_inner(sources[asking].type) &&
            std::ranges::all_of(sources, passes_left_rows, &JoinPlan::Source::type) &&
