@@ -532,7 +532,9 @@ class JoinPlanner {
     if (const auto* column = link.side.as<InputRefExpr>(); column != nullptr && is_plain)
       link.column = column->index;
     if (source.table != nullptr) link.side = with_column_names(std::move(link.side), *source.table);
-    if (!has_column(link) && (source.table == nullptr || !find_computed(side, key, link)))
+    // What may fail is worked out for no row that need not meet the condition.
+    if (!has_column(link) &&
+        (!condition.is_safe || source.table == nullptr || !find_computed(side, key, link)))
       return std::nullopt;
     return link;
   }

@@ -160,7 +160,11 @@ bool JoinReader::narrow_first_rows(uint64_t count) {
     if (link.to != first.source || !is_table(link.from) || !plan_.sources[link.from].where ||
         !leads_to_rows(plan_, link) || from.passing_rows > count * kRowsPerLookup)
       continue;
-    if (!from.is_kept) keep(link.from);
+    try {
+      if (!from.is_kept) keep(link.from);
+    } catch (const SqlError&) {
+      return false;  // the join may end before it comes to that row
+    }
     const auto keys = work_out_keys(link, batches_of(from.kept_rows()));
     if (keys && have_type_of(link, *keys))
       conditions.push_back(has_one_of(link.side, *keys, queries_.cancel()));

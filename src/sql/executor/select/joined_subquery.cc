@@ -52,16 +52,19 @@ std::optional<Test> find_test(const Expr& condition) {
   return is_right ? Test{left, right, counts_null} : Test{right, left, counts_null};
 }
 
-// Whether nothing but tables is read, here and in subqueries. A view may have such a block in it, on another
-// view like that: where one fails, each would run again.
+bool is_table(const QueryContext& queries, const FromItem& item) {
+  return item.is_named() && find_source_table(queries, item.name) != nullptr;
+}
+
+// Whether each subquery reads one table alone. In a join or a view there may be such a block again, and so
+// on: where the innermost fails, each would run twice.
 template <class Node>
-bool reads_tables_only(const QueryContext& queries, const Node& node) {
-  if constexpr (std::is_same_v<Node, SelectStmt>)
-    for (size_t source = 0; source <= node.joins.size(); ++source)
-      if (const FromItem& item = from_item(node, source);
-          !item.is_named() || find_source_table(queries, item.name) == nullptr)
-        return false;
-  return !any_child(node, [&](const auto& child) { return !reads_tables_only(queries, child); });
+bool has_plain_subqueries(const QueryContext& queries, const Node& node) {
+  return !any_child(node, [&]<class Child>(const Child& child) {
+    if constexpr (std::is_same_v<Child, SelectStmt>)
+      if (!child.joins.empty() || !is_table(queries, child.from)) return true;
+    return !has_plain_subqueries(queries, child);
+  });
 }
 
 class SubqueryJoiner {
@@ -122,6 +125,8 @@ class SubqueryJoiner {
 
   bool may_join(uint32_t found, uint32_t asking) const {
     const std::vector<JoinPlan::Source>& sources = plan_.sources;
+    // The few rows that are wanted may come before most have asked.
+    if (block_.limit && block_.order_by.empty() && found < asking) return false;
     // None has NULLs in the place of a row that the subquery reads or finds.
     return found != asking && is_inner(sources[found].type) && is_inner(sources[asking].type) &&
            std::ranges::all_of(sources, passes_left_rows, &JoinPlan::Source::type) &&
@@ -203,8 +208,10 @@ std::optional<SelectStmt> join_subquery(const QueryContext& queries, const Selec
       return std::nullopt;
   }
   const auto test = with_subquery != nullptr ? find_test(*with_subquery) : std::nullopt;
+  const auto joins_table = [&](const JoinClause& join) { return is_table(queries, join.source); };
   if (!test || expr_has_subquery(test->operand) || any_expr(*block.where_clause, is_volatile) ||
-      !reads_tables_only(queries, block))
+      !is_table(queries, block.from) || !std::ranges::all_of(block.joins, joins_table) ||
+      !has_plain_subqueries(queries, block))
     return std::nullopt;
 
   plan = PlannedJoin(queries, block).plan();
