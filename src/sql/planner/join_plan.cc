@@ -262,16 +262,30 @@ class JoinPlanner {
 
   void add_where(const std::vector<const Expr*>& conjuncts, std::vector<JoinCondition> where) {
     std::vector<Expr> rest;
+    const bool is_like_on = says_what_on_would(where);
     for (size_t i = 0; i < where.size(); ++i) {
       plan_.where_may_fail |= !where[i].is_safe;
       plan_.rest_may_fail |= !where[i].is_safe && !expr_has_subquery(where[i].expr);
       if (!where[i].is_safe) note_search(where[i]);
-      if (!where[i].is_safe || !move_down(where[i], count() - 1)) rest.push_back(*conjuncts[i]);
+      const bool may_move = where[i].is_safe || is_like_on;
+      if (!may_move || !move_down(where[i], count() - 1)) rest.push_back(*conjuncts[i]);
     }
     if (rest.size() == conjuncts.size())
       plan_.where = select_.where_clause;
     else if (!rest.empty())
       plan_.where = conjoin(std::move(rest));
+  }
+
+  // Whether all that a WHERE says of two sources together is an equality that may fail. ON would do so for
+  // the same pairs, and looks up its keys: FROM o a, o b WHERE b.id = a.id + 1.
+  bool says_what_on_would(const std::vector<JoinCondition>& where) const {
+    const auto is_about_both = [](const JoinCondition& condition) { return condition.sources.size() == 2; };
+    const auto equality = std::ranges::find_if(where, is_about_both);
+    return count() == 2 && !is_lateral(1) && plan_.sources[1].on.empty() && equality != where.end() &&
+           as_equality(*equality) != nullptr && !expr_has_subquery(equality->expr) &&
+           !has_unknown_name(equality->expr) && std::ranges::all_of(where, [&](const JoinCondition& other) {
+             return &other == &*equality || (other.is_safe && !is_about_both(other));
+           });
   }
 
   void note_search(const JoinCondition& condition) {
