@@ -16,13 +16,13 @@
 namespace vorlane {
 namespace {
 
-// The column of `keys` by which these values sort. Nothing when no tree can lie by that.
-std::optional<ColumnPosition> find_key(const Expr& sorted, const TreeKeys& keys, SuppliedRows supplied) {
+// The column of `keys` by which these values sort. None of them when no tree can lie by that.
+uint32_t find_key(const Expr& sorted, const TreeKeys& keys, SuppliedRows supplied) {
   auto column = keys.find(sorted, supplied);
   if (column && keys.column(*column).data_type.tag == ValueTag::Text)
     column = keys.with_collation(
         *column, effective_collation(sorted, table_scope(keys.table())).value_or(Collation::Binary));
-  return column && keys.has_order(*column) ? column : std::nullopt;
+  return column && keys.has_order(*column) ? *column : ColumnScope::kMissing;
 }
 
 uint32_t find_sorted_key(const OrderByItem& item, const SelectStmt& select, const TreeKeys& keys,
@@ -31,9 +31,8 @@ uint32_t find_sorted_key(const OrderByItem& item, const SelectStmt& select, cons
   const uint32_t named = find_sorted_column(item, select, scope, supplied);
   if (named < scope.size()) return named;
   const Expr* const by_alias = item.output_name ? find_by_alias(select.columns, *item.output_name) : nullptr;
-  const Expr sorted = by_alias != nullptr ? *by_alias : find_sorted_expr(item, select, keys.table());
-  const auto column = find_key(sorted, keys, supplied);
-  return column ? *column : ColumnScope::kMissing;
+  return find_key(by_alias != nullptr ? *by_alias : find_sorted_expr(item, select, keys.table()), keys,
+                  supplied);
 }
 
 std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const SelectStmt& select,
@@ -56,9 +55,7 @@ std::list<TableRead> plan_extremes(const TableSchema& table, const SelectStmt& s
                                    SuppliedRows supplied) {
   std::list<TableRead> reads;
   const TreeKeys& keys = TreeKeys::of(table);
-  const auto find_column = [&](const Expr& expr) -> uint32_t {
-    return find_key(expr, keys, supplied).value_or(ColumnScope::kMissing);
-  };
+  const auto find_column = [&](const Expr& expr) { return find_key(expr, keys, supplied); };
   const std::vector<LeadingColumn> extremes = find_extremes(select, supplied, find_column);
   // What is worked out of a row needs the whole of it, and would bring other columns along.
   const auto is_computed = [&](const LeadingColumn& extreme) {
