@@ -27,7 +27,9 @@ void bind_names(Expr& expr, const ColumnScope& scope, SuppliedRows supplied) {
     return;
   }
   if (auto* binary = expr.as<BinaryExpr>()) {
-    binary->collation = resolve_comparison_collation(*binary->left, *binary->right, scope);
+    binary->collation = is_comparison(binary->op)
+                            ? resolve_comparison_collation(*binary->left, *binary->right, scope)
+                            : Collation::Binary;
   } else if (auto* between = expr.as<BetweenExpr>()) {
     between->low_collation = resolve_comparison_collation(*between->operand, *between->low, scope);
     between->high_collation = resolve_comparison_collation(*between->operand, *between->high, scope);

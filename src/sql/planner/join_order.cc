@@ -7,9 +7,12 @@
 #include <optional>
 #include <utility>
 
+#include "base/eager.h"
 #include "base/ordered_set.h"
 #include "sql/planner/column_condition.h"
-#include "sql/value/row_sample.h"
+#include "sql/planner/join_keys.h"
+#include "sql/planner/replace_columns.h"
+#include "sql/planner/row_sample.h"
 
 namespace vorlane {
 namespace {
@@ -18,7 +21,7 @@ using Order = std::vector<uint32_t>;
 
 // What holds a source together with those that are there, the best first. By its key a row of them has one
 // partner at most.
-enum class Bond : uint8_t { IsThere, Key, Equality, Condition, None };
+enum class Bond : uint8_t { IsThere, Key, Condition, None };
 
 // Whether a whole key of a table must equal something of these sources.
 template <class IsGiver>
@@ -51,9 +54,36 @@ std::optional<std::pair<uint32_t, uint32_t>> find_equal_columns(const Expr& cond
   return std::pair(left->index, right->index);
 }
 
-bool is_equality(const JoinCondition& condition) {
-  const auto* binary = condition.expr.as<BinaryExpr>();
-  return binary != nullptr && binary->op == BinOp::Eq;
+// One that only knows which source it adds.
+JoinStep step_of(const JoinPlan& plan, uint32_t number) {
+  const JoinPlan::Source& source = plan.sources[number];
+  return {.source = number,
+          .first_column = source.first_column,
+          .end_column = source.first_column + static_cast<uint32_t>(source.columns.size())};
+}
+
+// An equality with an id that no two rows of its side have, or an OR of such: that of the step's own source,
+// or of the only one before it. To look up more only takes time, since an order has one id, whatever is said
+// of its tenant, and its lines belong to no other order. May be null.
+const JoinCondition* find_id(const JoinPlan& plan, const JoinStep& step, bool is_second) {
+  const auto is_id_of = [&](uint32_t column, uint32_t number) {
+    const JoinPlan::Source& source = plan.sources[number];
+    return source.table != nullptr &&
+           source.table->primary_key == std::vector{ColumnPosition(column - source.first_column)};
+  };
+  for (const JoinCondition* condition : step.conditions) {
+    if (condition->sources.size() != 2 || !std::ranges::binary_search(condition->sources, step.source))
+      continue;
+    const std::vector<const Expr*> parts = split_disjuncts(condition->expr);
+    for (const uint32_t source : condition->sources) {
+      const auto names_id = [&](const Expr* part) {
+        const auto columns = find_equal_columns(*part);
+        return columns && (is_id_of(columns->first, source) || is_id_of(columns->second, source));
+      };
+      if ((source == step.source || is_second) && std::ranges::all_of(parts, names_id)) return condition;
+    }
+  }
+  return nullptr;
 }
 
 // The sources that an order has so far, and what holds the others together with them.
@@ -81,51 +111,68 @@ class JoinedSources {
     const auto is_missing = [this](uint32_t source) { return !has(source); };
     const auto last = std::ranges::find_if(condition.sources, is_missing);
     if (last == condition.sources.end() || std::any_of(last + 1, condition.sources.end(), is_missing)) return;
-    bonds_[*last] = std::min(bonds_[*last], is_equality(condition) ? Bond::Equality : Bond::Condition);
+    bonds_[*last] = std::min(bonds_[*last], Bond::Condition);
   }
 
   const JoinPlan* plan_;
   std::vector<Bond> bonds_;  // by source
 };
 
-// What a run knows of its sources, and how many of their rows are equal in the columns that must be.
+// It must spare many pairs to keep the largest source, or to sort the rows back.
+constexpr double kWorthwhile = 4;
+
+// To make so many takes less time than to count them.
+constexpr double kFewPairs = unless_eager(1000, 0);
+
+// What a run knows of its sources, and how many of their rows find each other by what must be equal.
 class SourceCounts {
  public:
-  using Columns = std::vector<uint32_t>;
-
   // What two sources have in common.
   struct Tie {
-    Columns columns = {}, of_other = {};
-    double share = -1;       // of all pairs of their rows that are equal; below 0: not known yet
-    bool names_row = false;  // of the other one, by its key
+    std::vector<const JoinCondition*> conditions = {};  // none: nothing is said of these two
+    std::vector<Expr> keys = {}, of_other = {};  // by which a row of the source finds those of the other
+    double share = -1;                           // of all pairs that do; below 0: not known yet
+    bool names_row = false;                      // of the other one, by its key
+    std::vector<double> shares_by_sibling = {};  // the same
   };
 
-  SourceCounts(const JoinPlan& plan, std::span<const SourceRows> rows) : plan_(plan), rows_(rows) {}
+  SourceCounts(const JoinPlan& plan, std::span<const SourceRows> rows, const StatementContext& context)
+      : plan_(plan), rows_(rows), context_(context) {
+    double most_pairs = 1;
+    for (uint32_t source = 0; source < size(); ++source) {
+      all_rows_ += count(source);
+      most_pairs *= count(source);
+    }
+    may_be_many_ = are_many(most_pairs);
+  }
 
   const SourceRows& operator[](uint32_t source) const { return rows_[source]; }
   uint32_t size() const noexcept { return static_cast<uint32_t>(rows_.size()); }
   double count(uint32_t source) const { return static_cast<double>(rows_[source].count); }
 
-  double all_rows() const {
-    double all = 0;
-    for (uint32_t source = 0; source < size(); ++source) all += count(source);
-    return all;
-  }
+  // Whether these are far more than the sources have.
+  bool are_many(double rows) const { return rows > std::max(kFewPairs, kWorthwhile * all_rows_); }
+  // Whether those of any order are. Else it is no use to count them.
+  bool may_be_many() const noexcept { return may_be_many_; }
 
-  // No columns: no equality ties them.
   const Tie& tie(uint32_t source, uint32_t other) {
     if (ties_.empty()) find_ties();
     Tie& tie = ties_[source * size() + other];
-    if (tie.share < 0 && !tie.columns.empty()) {
-      tie.names_row = names_row_of(plan_, source, other);
-      tie.share = count_share(source, other, tie);
-    }
+    if (tie.share < 0 && !tie.conditions.empty()) weigh(source, other, tie);
     return tie;
   }
 
-  // The share of two that name rows of a third one.
-  double share_by(uint32_t source, const Tie& tie, uint32_t sibling, const Tie& of_sibling) {
-    return count_share(source, tie.columns, sibling, of_sibling.columns);
+  // The share of two that name the same row of a third one; 0 where they do not.
+  double share_by(uint32_t source, uint32_t parent, uint32_t sibling) {
+    Tie& tie = ties_[source * size() + parent];
+    tie.shares_by_sibling.resize(size(), -1);
+    double& share = tie.shares_by_sibling[sibling];
+    if (share < 0) {
+      const Tie& same = this->tie(sibling, parent);
+      const bool is_same = same.names_row && same.of_other == tie.of_other;
+      share = is_same ? count_share(source, tie.keys, sibling, same.keys) : 0;
+    }
+    return share;
   }
 
  private:
@@ -133,20 +180,31 @@ class SourceCounts {
     ties_.resize(size_t{size()} * size());
     for (const JoinPlan::Source& source : plan_.sources)
       for (const JoinCondition& condition : source.on) {
-        const auto equal = find_equal_columns(condition.expr);
-        if (!equal || condition.sources.size() != 2) continue;
+        if (condition.sources.size() != 2) continue;
         const uint32_t first = condition.sources.front(), second = condition.sources.back();
-        const uint32_t of_first = std::min(equal->first, equal->second) - plan_.sources[first].first_column;
-        const uint32_t of_second = std::max(equal->first, equal->second) - plan_.sources[second].first_column;
-        add_columns(first, of_first, second, of_second);
-        add_columns(second, of_second, first, of_first);
+        ties_[first * size() + second].conditions.push_back(&condition);
+        ties_[second * size() + first].conditions.push_back(&condition);
       }
   }
 
-  void add_columns(uint32_t source, uint32_t column, uint32_t other, uint32_t of_other) {
-    Tie& tie = ties_[source * size() + other];
-    tie.columns.push_back(column);
-    tie.of_other.push_back(of_other);
+  // By what a step looks up that joins the source to the other one. These keys fail for no row: where one
+  // may, nobody asks for another order than the written one.
+  void weigh(uint32_t source, uint32_t other, Tie& tie) {
+    JoinStep step = step_of(plan_, source);
+    step.conditions = tie.conditions;
+    step.id = find_id(plan_, step, true);
+    const JoinKeys found = JoinKeys::find(step);
+    tie.share = found.look_ups.empty() ? 1 : 0;
+    tie.names_row = found.look_ups.size() == 1 && names_row_of(plan_, source, other);
+    for (const std::vector<JoinKey>& look_up : found.look_ups) {
+      tie.keys.clear();
+      tie.of_other.clear();
+      for (const JoinKey& key : look_up) {
+        tie.keys.push_back(found.right[key.right]);
+        tie.of_other.push_back(counted_from(plan_.sources[other].first_column, found.left[key.left]));
+      }
+      tie.share += count_share(source, other, tie);
+    }
   }
 
   double count_share(uint32_t source, uint32_t other, const Tie& tie) {
@@ -154,34 +212,38 @@ class SourceCounts {
       if (tie.names_row) return 1 / std::max(count(other), 1.0);
       if (names_row_of(plan_, other, source)) return 1 / std::max(count(source), 1.0);
     }
-    return count_share(source, tie.columns, other, tie.of_other);
+    return count_share(source, tie.keys, other, tie.of_other);
   }
 
-  // What is not read yet is taken to have each client as often as the other source does. Two sources may be
-  // the same table, so each has rows of its own in the sample.
-  double count_share(uint32_t source, const Columns& columns, uint32_t other, const Columns& of_other) {
+  // What is not read yet is taken to have each client as often as the other source does.
+  double count_share(uint32_t source, std::span<const Expr> keys, uint32_t other,
+                     std::span<const Expr> of_other) {
     const bool is_kept = rows_[source].kept != nullptr, is_other_kept = rows_[other].kept != nullptr;
     if (!is_kept && !is_other_kept) return 1;
-    const RowSample& one = is_kept ? sample(source, columns, source) : sample(other, of_other, source);
-    return one.share_of_equals(is_other_kept ? sample(other, of_other, other)
-                                             : sample(source, columns, other));
+    const RowSample& one = is_kept ? sample(source, keys) : sample(other, of_other);
+    return one.share_of_equals(is_other_kept ? sample(other, of_other) : one);
   }
 
-  const RowSample& sample(uint32_t source, const Columns& columns, uint32_t seed) {
+  // Two sources may be the same table, so each chooses rows of its own.
+  const RowSample& sample(uint32_t source, std::span<const Expr> keys) {
     for (const Sample& sample : samples_)
-      if (sample.source == source && sample.seed == seed && sample.columns == columns) return sample.rows;
-    const RowSample rows(*rows_[source].kept, columns, seed);
-    return samples_.emplace_back(Sample{source, seed, columns, rows}).rows;
+      if (sample.source == source && std::ranges::equal(sample.keys, keys)) return sample.rows;
+    const RowEvaluator evaluate{context_, plan_.sources[source].scope};
+    const RowSample rows(*rows_[source].kept, keys, evaluate, source);
+    return samples_.emplace_back(Sample{source, {keys.begin(), keys.end()}, rows}).rows;
   }
 
   struct Sample {
-    uint32_t source, seed;
-    Columns columns;
+    uint32_t source;
+    std::vector<Expr> keys;
     RowSample rows;
   };
 
   const JoinPlan& plan_;
   const std::span<const SourceRows> rows_;
+  const StatementContext& context_;
+  double all_rows_ = 0;
+  bool may_be_many_ = false;
   std::vector<Tie> ties_;  // of each source with each; empty until somebody asks
   std::list<Sample> samples_;
 };
@@ -198,7 +260,7 @@ class Route {
 
   const Order& order() const noexcept { return order_; }
 
-  // About how many rows come out of the last join, and of all together.
+  // About how many rows come out of the last join, and of all together. Few are not counted exactly.
   double made() const noexcept { return made_; }
   double pairs() const noexcept { return pairs_; }
 
@@ -219,8 +281,8 @@ class Route {
   }
 
  private:
-  // Of several equalities, that by which a row has the fewest partners; of equals, the one with the fewest
-  // rows.
+  // Of those with the same bond, the one of which a row has the fewest partners; of equals, the one with the
+  // fewest rows.
   uint32_t find_next() {
     std::optional<uint32_t> best;
     for (uint32_t source = 0; source < rows_->size(); ++source)
@@ -231,34 +293,28 @@ class Route {
   bool is_better(uint32_t source, uint32_t other) {
     const Bond bond = joined_.bond_of(source);
     if (bond != joined_.bond_of(other)) return bond < joined_.bond_of(other);
-    const double partners = bond == Bond::Equality ? count_partners(source) : 0;
-    const double of_other = bond == Bond::Equality ? count_partners(other) : 0;
+    const double partners = count_partners(source), of_other = count_partners(other);
     return partners != of_other ? partners < of_other : rows_->count(source) < rows_->count(other);
   }
 
   double count_partners(uint32_t next) {
-    const Bond bond = joined_.bond_of(next);
-    if (bond == Bond::Key) return 1;
-    return rows_->count(next) * (bond == Bond::Equality ? find_share(next) : 1);
+    if (joined_.bond_of(next) == Bond::Key) return 1;
+    return rows_->count(next) * (rows_->may_be_many() ? find_share(next) : 1);
   }
 
   // Of the sources that are there, the one that leaves the fewest partners tells.
   double find_share(uint32_t next) {
     double fewest = 1;
     for (const uint32_t other : order_)
-      if (const SourceCounts::Tie& tie = rows_->tie(next, other); !tie.columns.empty())
-        fewest = std::min(fewest, tie.names_row ? find_share_by(next, other, tie) : tie.share);
+      if (const SourceCounts::Tie& tie = rows_->tie(next, other); !tie.conditions.empty())
+        fewest = std::min(fewest, tie.names_row ? find_share_by(next, other, tie.share) : tie.share);
     return fewest;
   }
 
   // A school has ten courses, but a pupil meets a thousand where his school has most pupils and most courses.
-  double find_share_by(uint32_t next, uint32_t parent, const SourceCounts::Tie& tie) {
-    double most = tie.share;
-    for (const uint32_t other : order_)
-      if (const SourceCounts::Tie& same = rows_->tie(other, parent);
-          same.names_row && same.of_other == tie.of_other)
-        most = std::max(most, rows_->share_by(next, tie, other, same));
-    return most;
+  double find_share_by(uint32_t next, uint32_t parent, double share) {
+    for (const uint32_t other : order_) share = std::max(share, rows_->share_by(next, parent, other));
+    return share;
   }
 
   SourceCounts* rows_;
@@ -279,17 +335,11 @@ Route written_route(const JoinPlan& plan, SourceCounts& rows) {
   return route;
 }
 
-// It must spare many pairs to keep the largest source, or to sort the rows back.
-constexpr double kWorthwhile = 4;
-
-// Whether these are far more than the sources have.
-bool are_many(double rows, const SourceCounts& sources) { return rows > kWorthwhile * sources.all_rows(); }
-
 // From `first`, whose rows need not be kept then, unless another one is far better.
 Route linked_route(const JoinPlan& plan, uint32_t first, SourceCounts& rows) {
   Route best(plan, rows, first);
   best.link_others(INFINITY);
-  if (rows[first].is_too_large || !are_many(best.pairs(), rows)) return best;
+  if (rows[first].is_too_large || !rows.are_many(best.pairs())) return best;
   for (uint32_t other = 0; other < rows.size(); ++other)
     if (Route route(plan, rows, other); route.link_others(best.pairs() / kWorthwhile))
       best = std::move(route);
@@ -301,10 +351,9 @@ Route linked_route(const JoinPlan& plan, uint32_t first, SourceCounts& rows) {
 std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows) {
   if (!plan.may_multiply) return std::nullopt;
   const Route written = written_route(plan, rows);
-  if (!are_many(written.pairs(), rows)) return std::nullopt;
+  if (!rows.are_many(written.pairs())) return std::nullopt;
   const Route route = linked_route(plan, 0, rows);
-  if (are_many(std::min(route.made(), written.made()), rows) ||
-      route.pairs() >= written.pairs() / kWorthwhile)
+  if (rows.are_many(std::min(route.made(), written.made())) || route.pairs() >= written.pairs() / kWorthwhile)
     return std::nullopt;
   return route.order();
 }
@@ -339,31 +388,6 @@ void place_conditions(const JoinPlan& plan, const Order& order, std::vector<Join
   }
 }
 
-// An equality with an id that no two rows of its side have, or an OR of such: that of the step's own source,
-// or of the only one before it. To look up more only takes time, since an order has one id, whatever is said
-// of its tenant, and its lines belong to no other order. May be null.
-const JoinCondition* find_id(const JoinPlan& plan, std::span<const JoinStep> before, const JoinStep& step) {
-  const auto is_id_of = [&](uint32_t column, uint32_t number) {
-    const JoinPlan::Source& source = plan.sources[number];
-    return source.table != nullptr &&
-           source.table->primary_key == std::vector{ColumnPosition(column - source.first_column)};
-  };
-  for (const JoinCondition* condition : step.conditions) {
-    if (condition->sources.size() != 2 || !std::ranges::binary_search(condition->sources, step.source))
-      continue;
-    const std::vector<const Expr*> parts = split_disjuncts(condition->expr);
-    for (const uint32_t source : condition->sources) {
-      const auto names_id = [&](const Expr* part) {
-        const auto columns = find_equal_columns(*part);
-        return columns && (is_id_of(columns->first, source) || is_id_of(columns->second, source));
-      };
-      if ((source == step.source || before.size() == 1) && std::ranges::all_of(parts, names_id))
-        return condition;
-    }
-  }
-  return nullptr;
-}
-
 // From the last step to the first: a step hands on what the next one reads or hands on, but does not add.
 void choose_columns(const JoinPlan& plan, std::vector<JoinStep>& steps) {
   std::vector<uint32_t> columns = plan.output;
@@ -382,8 +406,9 @@ void choose_columns(const JoinPlan& plan, std::vector<JoinStep>& steps) {
 
 }  // namespace
 
-std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows) {
-  SourceCounts counts(plan, rows);
+std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows,
+                                    const StatementContext& context) {
+  SourceCounts counts(plan, rows, context);
   std::optional<Order> order = find_shorter_order(plan, counts);
   const bool restores = order || plan.order == JoinPlan::Order::Restored;
   if (!order)
@@ -393,15 +418,12 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
   std::vector<JoinStep> steps;
   steps.reserve(order->size());
   for (const uint32_t number : *order) {
-    const JoinPlan::Source& source = plan.sources[number];
-    steps.push_back({.source = number,
-                     .first_column = source.first_column,
-                     .end_column = source.first_column + static_cast<uint32_t>(source.columns.size()),
-                     .number_column = plan.width + number,
-                     .width = plan.width + numbers});
+    JoinStep& step = steps.emplace_back(step_of(plan, number));
+    step.number_column = plan.width + number;
+    step.width = plan.width + numbers;
   }
   place_conditions(plan, *order, steps);
-  for (size_t i = 1; i < steps.size(); ++i) steps[i].id = find_id(plan, std::span(steps).first(i), steps[i]);
+  for (size_t i = 1; i < steps.size(); ++i) steps[i].id = find_id(plan, steps[i], i == 1);
   choose_columns(plan, steps);
   return steps;
 }
@@ -410,11 +432,11 @@ bool leads_to_one_row(const JoinPlan& plan, uint32_t from, uint32_t to) {
   return has_given_key(plan, to, [&](uint32_t giver) { return giver == from; });
 }
 
-bool multiplies_unlinked(const JoinPlan& plan) {
+bool multiplies_unlinked(const JoinPlan& plan, const StatementContext& context) {
   const size_t unlinked = count_unlinked(plan, written_order(plan));
   if (unlinked == 1) return false;
   const std::vector<SourceRows> unknown(plan.sources.size());
-  SourceCounts rows(plan, unknown);
+  SourceCounts rows(plan, unknown, context);
   return count_unlinked(plan, linked_route(plan, 0, rows).order()) < unlinked;
 }
 

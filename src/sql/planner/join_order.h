@@ -34,13 +34,14 @@ struct SourceRows {
 
 // The steps of one run, which refer to the plan. The first one only names the source to begin with: mostly
 // `first`, which is 0 where the plan's order is the written one.
-std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows);
+std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows,
+                                    const StatementContext& context);
 
 // Whether a row of one source has at most one partner in another, by a key of that.
 bool leads_to_one_row(const JoinPlan& plan, uint32_t from, uint32_t to);
 
 // Whether the written order joins a source to others that nothing links it with, and another order would not.
-bool multiplies_unlinked(const JoinPlan& plan);
+bool multiplies_unlinked(const JoinPlan& plan, const StatementContext& context);
 
 // Whether the joins before the last one may make more rows than a source has, as all pupils and all courses
 // of a school are. They do not where each row of some source comes once at most: each client, then each of

@@ -194,6 +194,8 @@ class JoinPlanner {
   }
 
   void name_worked_out(Expr& expr, uint32_t number, std::vector<KnownColumn>& known) const {
+    const auto name_parts = [&](Expr& child) { name_worked_out(child, number, known); };
+    if (is_disjunction(expr)) return for_each_child(expr, name_parts);
     if (expr.as<InputRefExpr>() || !reads(expr, number)) return;
     const JoinPlan::Source& source = plan_.sources[number];
     const auto is_of_other = [&](const Expr& node) {
@@ -205,7 +207,7 @@ class JoinPlanner {
       const Expr written = with_column_names(counted_from(source.first_column, expr), *source.table);
       type = TreeKeys::of(*source.table).find_worked_out(written);
     }
-    if (!type) return for_each_child(expr, [&](Expr& child) { name_worked_out(child, number, known); });
+    if (!type) return for_each_child(expr, name_parts);
     expr = InputRefExpr{static_cast<uint32_t>(known.size())};
     known.push_back({.made_type = *type});
   }
@@ -665,7 +667,7 @@ class JoinPlanner {
     if (!plan_.where_may_fail && !sees_row_order(select_, scope_, known_, supplied_)) {
       plan_.order = JoinPlan::Order::Any;
     } else if (count() > 2) {
-      if (multiplies_unlinked(plan_))
+      if (multiplies_unlinked(plan_, context_))
         plan_.order = JoinPlan::Order::Restored;
       else
         plan_.may_multiply = may_multiply(plan_);

@@ -256,6 +256,32 @@ TEST_F(Join, LetsNoColumnOfFewValuesMultiplyRows) {
   }
 }
 
+// By its team alone, each vote would meet a fifth of all members.
+TEST_F(Join, FindsTheFewestPartnersInWhateverWordsTheTextNamesThem) {
+  run("CREATE TABLE team (id INTEGER PRIMARY KEY, no INTEGER, name TEXT)");
+  run("CREATE TABLE vote (id INTEGER PRIMARY KEY, team INTEGER, member INTEGER)");
+  run("CREATE TABLE member (id INTEGER PRIMARY KEY, team INTEGER, name TEXT)");
+  for (int i = 0; i < 300; ++i) {
+    run(fmt::format("INSERT INTO team VALUES ({0}, {0} % 5, 'Team {0}')", i));
+    run(fmt::format("INSERT INTO vote VALUES ({0}, {0} % 5, {0} * 7 % 300)", i));
+    run(fmt::format("INSERT INTO member VALUES ({0}, {0} * 3 % 5, 'team {0}'), (-1 - {0}, 1, '')", i));
+  }
+  for (const char* joined :
+       {"JOIN vote v ON v.member = t.id JOIN member m ON coalesce(m.id, 0) = v.id AND m.team = t.no",
+        "JOIN vote v ON v.member = t.id JOIN member m ON CAST(m.id AS TEXT) = CAST(v.id AS TEXT) "
+        "AND m.team = t.no",
+        "JOIN vote v ON v.member = t.id JOIN member m ON m.id IS NOT DISTINCT FROM v.id AND m.team = t.no",
+        "JOIN vote v ON v.team = t.no JOIN member m ON m.id IN (v.id, v.member) "
+        "AND lower(m.name) = lower(t.name)",
+        "JOIN vote v ON v.member = t.id JOIN member m ON substr(m.name, 1, 1) = lower(substr(t.name, 1, 1)) "
+        "AND m.team = v.team AND m.id + 0 = v.id + 0"}) {
+    const SelectStmt select = parse(fmt::format("SELECT count(*) FROM team t {}", joined));
+    const VisitScope scope(*txn_);
+    result(select);
+    EXPECT_LT(scope.count_pairs(), 3 * 300) << joined;
+  }
+}
+
 // One school has a third of all pupils and of all courses. The ids ascend in each table, so the rows of the
 // written joins do.
 TEST_F(Join, MakesFewPairsInTheWrittenOrderWhateverThatIs) {

@@ -3,9 +3,10 @@
 #include <optional>
 #include <vector>
 
-#include "sql/executor/join/join_keys.h"
+#include "sql/executor/join/join_index.h"
 #include "sql/executor/join/join_ranges.h"
 #include "sql/executor/join/row_pairs.h"
+#include "sql/planner/join_keys.h"
 
 namespace vorlane {
 

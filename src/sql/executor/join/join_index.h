@@ -7,16 +7,10 @@
 
 #include "base/cancel.h"
 #include "sql/executor/join/dense_keys.h"
+#include "sql/planner/join_keys.h"
 #include "sql/value/key_table.h"
 
 namespace vorlane {
-
-// A column of the left side and one of the right side that must be equal.
-struct JoinKey {
-  uint32_t left;
-  uint32_t right;
-  Collation collation;
-};
 
 // For each number of a key, the numbers of the entries that have it, ascending.
 class EntriesByKey {

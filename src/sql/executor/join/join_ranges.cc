@@ -4,8 +4,8 @@
 #include <cmath>
 #include <utility>
 
-#include "sql/executor/join/join_keys.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/join_keys.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/value/interval.h"
 #include "sql/value/sql_error.h"

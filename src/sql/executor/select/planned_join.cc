@@ -32,7 +32,7 @@ bool is_same_column(const SourceColumn& a, const SourceColumn& b) {
 class PlannedJoin::Run {
  public:
   Run(const PlannedJoin& join, JoinReader& reader)
-      : join_(join), plan_(*join.plan_), reader_(reader), steps_(arrange(plan_, reader)) {}
+      : join_(join), plan_(*join.plan_), reader_(reader), steps_(arrange()) {}
 
   void hand_to(const BatchSink& sink) {
     if (restores_order()) return restore_order(sink);
@@ -40,11 +40,14 @@ class PlannedJoin::Run {
   }
 
  private:
-  static std::vector<JoinStep> arrange(const JoinPlan& plan, JoinReader& reader) {
-    const uint32_t first = reader.first();
-    auto steps = arrange_steps(plan, first, reader.source_rows());
-    const bool is_possible = steps.front().source == first || reader.try_to_keep(first);
-    return is_possible ? steps : arrange_steps(plan, first, reader.source_rows());
+  std::vector<JoinStep> arrange() const {
+    const uint32_t first = reader_.first();
+    const auto try_arrange = [&] {
+      return arrange_steps(plan_, first, reader_.source_rows(), join_.queries_.context);
+    };
+    auto steps = try_arrange();
+    const bool is_possible = steps.front().source == first || reader_.try_to_keep(first);
+    return is_possible ? steps : try_arrange();
   }
 
   bool restores_order() const { return steps_.front().width > plan_.width; }

@@ -6,11 +6,11 @@
 #include <vector>
 
 #include "sql/eval/row_evaluator.h"
-#include "sql/executor/join/join_keys.h"
 #include "sql/executor/kept/hashed_rows.h"
 #include "sql/executor/kept/run_costs.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/row_stream.h"
+#include "sql/planner/join_keys.h"
 #include "sql/tree/query.h"
 
 namespace vorlane {

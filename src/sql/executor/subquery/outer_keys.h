@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "sql/executor/join/join_keys.h"
 #include "sql/executor/query_context.h"
+#include "sql/planner/join_keys.h"
 
 namespace vorlane {
 

@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "sql/eval/row_evaluator.h"
-#include "sql/executor/join/join_index.h"
 #include "sql/planner/join_order.h"
 #include "sql/value/column_rows.h"
 
@@ -13,6 +12,13 @@ enum class Side : uint8_t { Neither, Left, Right };
 
 // The side of which the value depends on a row, and on nothing else.
 Side side_of(const Expr& expr, const JoinStep& step);
+
+// A column of the left side and one of the right side that must be equal.
+struct JoinKey {
+  uint32_t left;
+  uint32_t right;
+  Collation collation;
+};
 
 // The conditions of a step, as what can be looked up and what is tested on the pairs that this finds. What
 // may fail is tested on all pairs whose columns are equal where ON says so; without such columns, on those

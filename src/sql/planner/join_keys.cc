@@ -1,4 +1,4 @@
-#include "sql/executor/join/join_keys.h"
+#include "sql/planner/join_keys.h"
 
 #include <algorithm>
 #include <optional>
@@ -83,6 +83,7 @@ std::optional<std::pair<Expr, Expr>> find_sides(std::span<const Expr* const> con
 // nor where one has none and another condition may fail, which is to meet all pairs then.
 std::optional<JoinKeys> find_alternatives(const Expr& condition, const JoinStep& step) {
   JoinKeys keys{.rest = step.conditions};
+  const bool never_fails = std::ranges::all_of(step.conditions, &JoinCondition::is_safe);
   bool has_equality = false;
   for (const Expr* part : split_disjuncts(condition)) {
     keys.look_ups.emplace_back();
@@ -91,7 +92,6 @@ std::optional<JoinKeys> find_alternatives(const Expr& condition, const JoinStep&
       if (const auto equality = find_equality(*conjunct, step)) add_key(*equality, step, keys);
     has_equality |= !keys.look_ups.back().empty();
     if (!keys.look_ups.back().empty()) continue;
-    const bool never_fails = std::ranges::all_of(step.conditions, &JoinCondition::is_safe);
     const auto sides = never_fails ? find_sides(conjuncts, step) : std::nullopt;
     if (!sides) return std::nullopt;
     add_key({sides->first, sides->second, Collation::Binary}, step, keys);

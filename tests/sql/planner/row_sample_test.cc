@@ -1,4 +1,4 @@
-#include "sql/value/row_sample.h"
+#include "sql/planner/row_sample.h"
 
 #include <gtest/gtest.h>
 
@@ -12,8 +12,8 @@ using ValueOfRow = std::function<Value(int64_t)>;
 RowSample sample(int64_t count, const ValueOfRow& value_of_row, uint32_t seed) {
   std::vector<Row> rows;
   for (int64_t i = 0; i < count; ++i) rows.push_back({Value(), value_of_row(i), Value::text("same")});
-  const uint32_t columns[] = {1, 2};
-  return {ColumnRows(3, std::move(rows)), columns, seed};
+  const Expr keys[] = {InputRefExpr{1}, InputRefExpr{2}};
+  return {ColumnRows(3, std::move(rows)), keys, {StatementContext(), ColumnScope()}, seed};
 }
 
 TEST(RowSample, TellsHowManyRowsOfTwoSidesAreEqual) {
@@ -47,6 +47,9 @@ TEST(RowSample, TellsHowManyRowsOfTwoSidesAreEqual) {
     EXPECT_GE(partners, least - 1e-9) << of;
     EXPECT_LE(partners, most + 1e-9) << of;
   }
+  const RowSample ids = sample(100'000, id, 0), clients = sample(100'000, client, 0);
+  EXPECT_NEAR(ids.share_of_equals(ids) * 100'000, 1, 0.01);
+  EXPECT_NEAR(clients.share_of_equals(clients) * 100'000, 11'000, 2'000);
 }
 
 }  // namespace
