@@ -13,8 +13,6 @@
 namespace vorlane {
 namespace {
 
-bool is_number(ValueTag type) noexcept { return type == ValueTag::Integer || type == ValueTag::Real; }
-
 // Finds the expressions that have a value for any row or group, unless a number becomes too large.
 class SafeValues {
  public:
