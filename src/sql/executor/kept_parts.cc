@@ -26,10 +26,12 @@ constexpr size_t kMostParts = unless_eager(16, 4);
 using BlockOpener = StreamPtr (*)(const QueryContext&, const SelectStmt&);
 
 struct KeptBlock final : KeptPart {
-  KeptBlock(SelectStmt block, Relation result) : block(std::move(block)), result(std::move(result)) {}
+  KeptBlock(SelectStmt block, Relation result, std::vector<KnownColumn> known)
+      : block(std::move(block)), result(std::move(result)), known(std::move(known)) {}
 
   const SelectStmt block;
   const Relation result;
+  const std::vector<KnownColumn> known;  // as the block knew its columns
 };
 
 bool is_too_large(const ColumnRows& rows) {
@@ -72,12 +74,13 @@ class KeptRows final : public RowStream {
   }
 
   bool narrow(const WantedOutput& wanted) override {
-    std::vector<Expr> conditions =
-        find_safe_parts(wanted.conditions, std::vector<KnownColumn>(columns.size()));
+    std::vector<Expr> conditions = find_safe_parts(wanted.conditions, part_->known);
     if (conditions.empty()) return false;
     filter_.emplace(condition_.emplace(conjoin(std::move(conditions))), evaluate_);
     return true;
   }
+
+  std::vector<KnownColumn> known_output() const override { return part_->known; }
 
  private:
   bool reopen_sources() override { return true; }
@@ -116,7 +119,7 @@ class RecordedBlock final : public RowStream {
     });
     const uint64_t steps = visits_->count() + queries_.parts->read_rows() - read_before_;
     if (copy && steps > kFewEntries && is_repeatable(block_, queries_.catalog))
-      keep(std::make_shared<KeptBlock>(block_, *std::move(copy)));
+      keep(std::make_shared<KeptBlock>(block_, *std::move(copy), known_output()));
     visits_.reset();
   }
 
@@ -152,7 +155,7 @@ class RecordedBlock final : public RowStream {
       queries_.parts->note_large_one();
       return source_->hand_to(sink);
     }
-    const auto part = std::make_shared<KeptBlock>(block_, *std::move(all));
+    const auto part = std::make_shared<KeptBlock>(block_, *std::move(all), known_output());
     keep(part);
     KeptRows rows(part, queries_);
     rows.narrow(wanted_);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "sql/eval/bind_names.h"
+#include "sql/eval/eval.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
 #include "sql/planner/indexed_search.h"
@@ -77,7 +78,8 @@ std::optional<ValueTag> find_safe_type(const Expr& expr, Columns columns) {
       return expr.as<LiteralExpr>()->value.tag();
     case ExprKind::InputRef: {
       const uint32_t index = expr.as<InputRefExpr>()->index;
-      return index < columns.size() ? std::optional(columns[index].type()) : std::nullopt;
+      if (index >= kFirstInputSlot) return std::nullopt;
+      return index < columns.size() ? columns[index].type() : ValueTag::Null;
     }
     case ExprKind::Collate:
     case ExprKind::Coalesce: {
@@ -262,11 +264,10 @@ Expr with_safe_parts_first(Expr condition, Columns columns, const Expr* answered
   return guarded ? *std::move(guarded) : LiteralExpr{Value::boolean(true)};
 }
 
-Expr with_safe_parts_first(Expr condition, size_t columns, const StatementContext& context) {
-  const std::vector<KnownColumn> unknown(columns);
-  if (is_safe_condition(condition, unknown)) return condition;
+Expr with_safe_parts_first(Expr condition, Columns columns, const StatementContext& context) {
+  if (is_safe_condition(condition, columns)) return condition;
   fold_lasting_constants(condition, context);
-  return with_safe_parts_first(std::move(condition), unknown);
+  return with_safe_parts_first(std::move(condition), columns);
 }
 
 }  // namespace vorlane

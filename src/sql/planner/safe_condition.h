@@ -56,11 +56,8 @@ void add_conditions(std::vector<Expr> conditions, std::optional<Expr>& where);
 // may be left out: `answered`.
 Expr with_safe_parts_first(Expr condition, std::span<const KnownColumn> columns,
                            const Expr* answered = nullptr);
-// The same where only the number of columns is known,
-inline Expr with_safe_parts_first(Expr condition, size_t columns) {
-  return with_safe_parts_first(std::move(condition), std::vector<KnownColumn>(columns));
-}
-// and with the constants worked out, so that `a > abs($1)` cannot fail either.
-Expr with_safe_parts_first(Expr condition, size_t columns, const StatementContext& context);
+// The same with the constants worked out, so that `a > abs($1)` cannot fail either.
+Expr with_safe_parts_first(Expr condition, std::span<const KnownColumn> columns,
+                           const StatementContext& context);
 
 }  // namespace vorlane

@@ -147,8 +147,7 @@ std::vector<Expr> find_safe_parts(const std::vector<Expr>& conditions, std::span
 }
 
 WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scope,
-                                const StatementContext& context, std::vector<KnownColumn> known) {
-  known.resize(scope.size());
+                                const StatementContext& context, std::span<const KnownColumn> known) {
   WantedOutput wanted;
   bool says_all = keeps_rows_apart(block);
   if (block.where_clause)

@@ -40,7 +40,7 @@ std::vector<Expr> find_safe_parts(const std::vector<Expr>& conditions, std::span
 
 // What a block wants of the rows that FROM makes, which the scope names.
 WantedOutput find_wanted_output(const SelectStmt& block, const ColumnScope& scope,
-                                const StatementContext& context, std::vector<KnownColumn> known = {});
+                                const StatementContext& context, std::span<const KnownColumn> known = {});
 
 // What a block knows of its columns, if it knows those of its source.
 std::vector<KnownColumn> find_known_output(const SelectStmt& block, const ColumnScope& scope,

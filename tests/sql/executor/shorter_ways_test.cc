@@ -98,7 +98,9 @@ TEST_F(ShorterWays, ThroughWhatAReaderWantsGiveTheSameRowsInTheSameOrder) {
         "SELECT id, a, n, (SELECT max(u) FROM t y WHERE y.a = t.b) AS m FROM t"})
     for (const char* wanted :
          {"WHERE a = 7", "WHERE id > 1400 AND a > 3", "WHERE n = 'b5' OR id = 5",
-          "WHERE 7 / a >= 1 AND a > 0", "WHERE a IN (SELECT b FROM t WHERE id < 3) AND n > 'a3'",
+          "WHERE 7 / a >= 1 AND a > 0", "WHERE 9 / (id % 41) >= 0 AND LOWER(n) = 'a1'",
+          "WHERE 9 / (id % 41) >= 0 AND LOWER(n) = 'a1' AND EXISTS (SELECT 1 FROM t z WHERE z.id = q.id)",
+          "WHERE a IN (SELECT b FROM t WHERE id < 3) AND n > 'a3'",
           "WHERE id > 9 ORDER BY a DESC LIMIT 4 OFFSET 2", "ORDER BY n, id LIMIT 9", "LIMIT 5",
           "JOIN t z ON z.id = q.a AND z.id < 4", "LEFT JOIN t z ON z.id = q.a ORDER BY q.id DESC LIMIT 3",
           "WHERE EXISTS (SELECT 1 FROM t z WHERE z.id = q.a AND z.b = 2) ORDER BY q.id LIMIT 7",

@@ -225,6 +225,10 @@ TEST_F(KeptResultTest, PlansAndPartsServeOtherParametersUntilTheNextCommit) {
        "$1 "
        "LIMIT 3",
        true},
+      // What drops the rows that would fail does so in later runs as well.
+      {"SELECT count(*) FROM (SELECT id, name, id % 10 AS k FROM u) v JOIN u ON u.id = v.id "
+       "WHERE v.name LIKE 'n' || $1 AND 10 / v.k > 0",
+       true},
       // As a whole it fails, so each run makes only what it wants.
       {"SELECT sum(r) FROM (SELECT id, 10 / (id - 1) AS r FROM t) q WHERE id > $1", false},
   };

@@ -24,7 +24,7 @@ class GroupRows::Run {
         first_values_(plan.read_columns.size()),
         results_(plan.calls.size()) {
     if (plan.having)
-      having_.emplace(condition_.emplace(with_safe_parts_first(*plan.having, plan.width(), evaluate.context)),
+      having_.emplace(condition_.emplace(with_safe_parts_first(*plan.having, {}, evaluate.context)),
                       over_having_);
   }
 

@@ -25,11 +25,12 @@ SelectBlock::SelectBlock(const BlockPlan& plan, const RowEvaluator& evaluate)
     : plan_(plan), evaluate_(evaluate) {}
 
 SelectBlock::SelectBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns,
-                         const RowEvaluator& evaluate, size_t row_width)
+                         const RowEvaluator& evaluate, size_t row_width, std::span<const KnownColumn> known)
     : own_plan_(
           new BlockPlan(select, columns, evaluate.scope, SuppliedRows::of(evaluate.context), row_width)),
       plan_(*own_plan_),
-      evaluate_(evaluate) {}
+      evaluate_(evaluate),
+      known_(known) {}
 
 SelectBlock::~SelectBlock() = default;
 
@@ -41,7 +42,7 @@ void SelectBlock::run(const BatchProducer& produce, const BatchSink& sink) {
 }
 
 void SelectBlock::filter(const BatchProducer& produce, const BatchSink& sink) {
-  if (!where_) where_.emplace(*select_.where_clause, evaluate_);
+  if (!where_) where_.emplace(*select_.where_clause, evaluate_, known_);
   if (!where_->lets_none_pass()) produce(through(*where_, sink));
 }
 

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "sql/executor/select/projection.h"
@@ -20,9 +21,9 @@ class SelectBlock {
  public:
   // Of a plan that is there: this costs next to nothing. The evaluator has the scope of the plan.
   SelectBlock(const BlockPlan& plan, const RowEvaluator& evaluate);
-  // With a plan of its own.
+  // With a plan of its own. `known` is of the columns, or of none.
   SelectBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns,
-              const RowEvaluator& evaluate, size_t row_width);
+              const RowEvaluator& evaluate, size_t row_width, std::span<const KnownColumn> known = {});
   SelectBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns, const ColumnScope& scope,
               const StatementContext& context)
       : SelectBlock(select, columns, {context, scope}, columns.size()) {}
@@ -57,6 +58,7 @@ class SelectBlock {
   const BlockPlan& plan_;
   const SelectStmt& select_ = plan_.select;
   const RowEvaluator evaluate_;
+  const std::span<const KnownColumn> known_;
   Projection items_{plan_.items, evaluate_};
   Projection compared_{plan_.compared, evaluate_};
   // Each is made when a run comes to it first.

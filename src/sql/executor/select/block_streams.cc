@@ -351,13 +351,15 @@ class StreamBlock final : public RowStream {
       : queries_(queries),
         select_(select),
         source_(std::move(source)),
+        known_(source_->known_output()),
         scope_(scope_of_only(source_->columns, ascii_lower(select.from.qualifier()))) {
     if (!contains_subquery(select)) {
-      columns = block_.emplace(select, source_->columns, RowEvaluator{queries_.context, scope_}).output();
+      const RowEvaluator evaluate{queries_.context, scope_};
+      columns = block_.emplace(select, source_->columns, evaluate, known_).output();
     } else {
       const auto prepared = std::make_shared<const PreparedSelect>(queries, select, scope_);
       whole_ = prepared->with_whole_where();
-      columns = block_.emplace(queries, prepared, source_->columns, scope_).output();
+      columns = block_.emplace(queries, prepared, source_->columns, scope_, known_).output();
       limit_to(prepared->lasts);
     }
     // The source hears the present values of OLD and NEW.
@@ -369,7 +371,7 @@ class StreamBlock final : public RowStream {
     check_stack();
     if (!has_told_source_) {
       ++runs_;
-      WantedOutput wanted = find_wanted_output(block(), scope_, queries_.context, source_->known_output());
+      WantedOutput wanted = find_wanted_output(block(), scope_, queries_.context, known_);
       if (hand_first_to(sink, wanted)) return;
       source_->narrow(wanted);
       has_told_source_ = true;
@@ -382,9 +384,13 @@ class StreamBlock final : public RowStream {
     check_stack();
     const auto narrower = narrow_block(block(), wanted, source_->columns, scope_, nullptr, queries_.context);
     if (!narrower) return false;
-    WantedOutput of_source = find_wanted_output(*narrower, scope_, queries_.context, source_->known_output());
+    WantedOutput of_source = find_wanted_output(*narrower, scope_, queries_.context, known_);
     of_source.most_entries = wanted.most_entries;
     return has_told_source_ = source_->narrow(of_source);
+  }
+
+  std::vector<KnownColumn> known_output() const override {
+    return find_known_output(select_, scope_, known_, SuppliedRows::of(queries_.context));
   }
 
   uint64_t count_entries() const override { return source_->count_entries(); }
@@ -430,8 +436,7 @@ class StreamBlock final : public RowStream {
 
   std::optional<LeadingColumn> find_leading() const {
     if (keeps_rows_apart(select_)) return std::nullopt;
-    const std::vector<KnownColumn> known = source_->known_output();
-    const BlockOverSource over{block(), source_->columns, scope_, known, SuppliedRows::of(queries_.context)};
+    const BlockOverSource over{block(), source_->columns, scope_, known_, SuppliedRows::of(queries_.context)};
     return find_leading_column(over);
   }
 
@@ -448,6 +453,7 @@ class StreamBlock final : public RowStream {
   const QueryContext& queries_;
   const SelectStmt& select_;
   const StreamPtr source_;
+  const std::vector<KnownColumn> known_;  // of its columns
   const ColumnScope scope_;
   std::optional<OpenBlock> block_;
   std::optional<SelectStmt> whole_;  // the block with what its subqueries have given, if it has any

@@ -10,16 +10,18 @@ OpenBlock::OpenBlock(const BlockPlan& plan, const RowEvaluator& evaluate)
     : evaluate_(evaluate), block_(plan, evaluate_) {}
 
 OpenBlock::OpenBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns,
-                     const RowEvaluator& evaluate)
-    : evaluate_(evaluate), block_(select, columns, evaluate_, columns.size()) {}
+                     const RowEvaluator& evaluate, std::span<const KnownColumn> known)
+    : evaluate_(evaluate), block_(select, columns, evaluate_, columns.size(), known) {}
 
 OpenBlock::OpenBlock(const QueryContext& queries, std::shared_ptr<const PreparedSelect> prepared,
-                     const std::vector<SourceColumn>& columns, const ColumnScope& scope)
+                     const std::vector<SourceColumn>& columns, const ColumnScope& scope,
+                     std::span<const KnownColumn> known)
     : prepared_(std::move(prepared)),
       slots_(std::in_place, queries, prepared_->slots),
       evaluate_{queries.context, scope, slots_->empty() ? nullptr : &*slots_},
       width_(columns.size()),
-      block_(prepared_->select, columns, evaluate_, width_ + slots_->vary()) {}
+      known_(known),
+      block_(prepared_->select, columns, evaluate_, width_ + slots_->vary(), known) {}
 
 void OpenBlock::leave_out_early(Batch& batch) {
   if (!early_filter_) early_filter_.emplace(*prepared_->select.where_clause, evaluate_);
@@ -45,7 +47,7 @@ void OpenBlock::filter(const BatchProducer& produce, const BatchSink& sink) {
 void OpenBlock::run(const BatchProducer& produce, const BatchSink& sink) {
   if (!has_subqueries()) return block_.run(produce, sink);
   if (!prepared_->plain_condition) return run_after_plain_condition(produce, sink);
-  if (!plain_filter_) plain_filter_.emplace(*prepared_->plain_condition, evaluate_);
+  if (!plain_filter_) plain_filter_.emplace(*prepared_->plain_condition, evaluate_, known_);
   const BatchProducer passing = [this, &produce](const BatchSink& next) {
     if (!plain_filter_->lets_none_pass())
       produce([this, &next](Batch& batch) { return plain_filter_->pass(batch, next); });

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "sql/executor/scan/read_rows.h"
@@ -18,10 +19,12 @@ class OpenBlock {
  public:
   // Without subqueries, as for a SelectBlock.
   OpenBlock(const BlockPlan& plan, const RowEvaluator& evaluate);
-  OpenBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns, const RowEvaluator& evaluate);
+  OpenBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns, const RowEvaluator& evaluate,
+            std::span<const KnownColumn> known);
 
   OpenBlock(const QueryContext& queries, std::shared_ptr<const PreparedSelect> prepared,
-            const std::vector<SourceColumn>& columns, const ColumnScope& scope);
+            const std::vector<SourceColumn>& columns, const ColumnScope& scope,
+            std::span<const KnownColumn> known = {});
 
   const std::vector<SourceColumn>& output() const noexcept { return block_.output(); }
   const StatementContext& context() const noexcept { return evaluate_.context; }
@@ -58,6 +61,7 @@ class OpenBlock {
   std::optional<SubquerySlots> slots_;                    // and so no slots
   const RowEvaluator evaluate_;
   const size_t width_ = 0;  // of the source, where there may be
+  const std::span<const KnownColumn> known_;
   SelectBlock block_;
   BoundCondition plain_condition_;
   std::optional<WhereFilter> plain_filter_, early_filter_;  // made when a run comes to them first

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "sql/eval/eval_batch.h"
@@ -12,8 +13,8 @@ namespace vorlane {
 // outlives this, as WHERE does.
 class WhereFilter {
  public:
-  WhereFilter(const Expr& where, const RowEvaluator& evaluate)
-      : condition_(with_safe_parts_first(evaluate.bind(where), evaluate.scope.size(), evaluate.context)),
+  WhereFilter(const Expr& where, const RowEvaluator& evaluate, std::span<const KnownColumn> known = {})
+      : condition_(with_safe_parts_first(evaluate.bind(where), known, evaluate.context)),
         filter_(condition_, evaluate),
         context_(evaluate.context),
         constants_(find_constants(where, evaluate.scope, SuppliedRows::of(context_))) {}

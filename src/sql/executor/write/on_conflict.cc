@@ -84,7 +84,7 @@ OnConflictPlan plan_on_conflict(const TableSchema& table, const OnConflictClause
   plan.set.emplace(table, clause.update->assignments);
   if (std::optional<Expr> where = clause.update->where_clause) {
     bind_names(*where, table_scope(table));
-    plan.where = with_safe_parts_first(*std::move(where), table.columns.size());
+    plan.where = with_safe_parts_first(*std::move(where), {});
   }
   plan.narrow_row = plan_narrow_row(table, *clause.update, *plan.set);
   return plan;
