@@ -26,12 +26,10 @@ constexpr size_t kMostParts = unless_eager(16, 4);
 using BlockOpener = StreamPtr (*)(const QueryContext&, const SelectStmt&);
 
 struct KeptBlock final : KeptPart {
-  KeptBlock(SelectStmt block, Relation result, std::vector<KnownColumn> known)
-      : block(std::move(block)), result(std::move(result)), known(std::move(known)) {}
+  KeptBlock(SelectStmt block, Relation result) : block(std::move(block)), result(std::move(result)) {}
 
   const SelectStmt block;
   const Relation result;
-  const std::vector<KnownColumn> known;  // as the block knew its columns
 };
 
 bool is_too_large(const ColumnRows& rows) {
@@ -40,7 +38,7 @@ bool is_too_large(const ColumnRows& rows) {
 
 // Nothing when these are too many, or one fails.
 std::optional<Relation> read_if_small(RowStream& stream) {
-  Relation all(stream.columns);
+  Relation all(stream.columns, stream.known_output());
   try {
     stream.hand_to([&](Batch& batch) {
       all.rows.append(batch);
@@ -74,13 +72,13 @@ class KeptRows final : public RowStream {
   }
 
   bool narrow(const WantedOutput& wanted) override {
-    std::vector<Expr> conditions = find_safe_parts(wanted.conditions, part_->known);
+    std::vector<Expr> conditions = find_safe_parts(wanted.conditions, part_->result.known);
     if (conditions.empty()) return false;
     filter_.emplace(condition_.emplace(conjoin(std::move(conditions))), evaluate_);
     return true;
   }
 
-  std::vector<KnownColumn> known_output() const override { return part_->known; }
+  std::vector<KnownColumn> known_output() const override { return part_->result.known; }
 
  private:
   bool reopen_sources() override { return true; }
@@ -110,7 +108,7 @@ class RecordedBlock final : public RowStream {
     older_parts_ = queries_.parts->count();
     if (all_ != nullptr) return hand_all_to(sink);
     if (!visits_) return source_->hand_to(sink);
-    std::optional<Relation> copy(source_->columns);
+    std::optional<Relation> copy(std::in_place, source_->columns, known_output());
     source_->hand_to([&](Batch& batch) {
       if (copy) copy->rows.append(batch);
       const bool wants_more = sink(batch);
@@ -119,7 +117,7 @@ class RecordedBlock final : public RowStream {
     });
     const uint64_t steps = visits_->count() + queries_.parts->read_rows() - read_before_;
     if (copy && steps > kFewEntries && is_repeatable(block_, queries_.catalog))
-      keep(std::make_shared<KeptBlock>(block_, *std::move(copy), known_output()));
+      keep(std::make_shared<KeptBlock>(block_, *std::move(copy)));
     visits_.reset();
   }
 
@@ -155,7 +153,7 @@ class RecordedBlock final : public RowStream {
       queries_.parts->note_large_one();
       return source_->hand_to(sink);
     }
-    const auto part = std::make_shared<KeptBlock>(block_, *std::move(all), known_output());
+    const auto part = std::make_shared<KeptBlock>(block_, *std::move(all));
     keep(part);
     KeptRows rows(part, queries_);
     rows.narrow(wanted_);

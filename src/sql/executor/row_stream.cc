@@ -16,6 +16,7 @@ class SharedRows final : public RowStream {
       : RowStream(relation->columns), relation_(std::move(relation)) {}
 
   void hand_to(const BatchSink& sink) override { relation_->rows.hand_to(sink); }
+  std::vector<KnownColumn> known_output() const override { return relation_->known; }
 
  private:
   bool reopen_sources() override { return true; }

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "sql/planner/known_column.h"
 #include "sql/planner/source_column.h"
 #include "sql/value/column_rows.h"
 
@@ -14,8 +15,8 @@ namespace vorlane {
 // Rows that were made, with what is known about their columns.
 struct Relation {
   Relation() = default;
-  explicit Relation(std::vector<SourceColumn> columns)
-      : columns(std::move(columns)), rows(this->columns.size()) {}
+  explicit Relation(std::vector<SourceColumn> columns, std::vector<KnownColumn> known = {})
+      : columns(std::move(columns)), known(std::move(known)), rows(this->columns.size()) {}
   Relation(std::vector<SourceColumn> columns, ColumnRows rows)
       : columns(std::move(columns)), rows(std::move(rows)) {}
   // For what is made row by row.
@@ -23,7 +24,8 @@ struct Relation {
       : columns(std::move(columns)), rows(this->columns.size(), std::move(rows)) {}
 
   std::vector<SourceColumn> columns;
-  ColumnRows rows;  // as wide as these
+  std::vector<KnownColumn> known;  // of these, or of none
+  ColumnRows rows;                 // as wide as these
 };
 
 // The relations that a query knows by name beside those of the catalog: what WITH has made, and derived

@@ -205,7 +205,7 @@ bool KeptSource::is_worth_reading() const noexcept {
 // each run would make all rows is read at once, if memory allows.
 std::optional<Relation> KeptSource::read_source() {
   if (table_ != nullptr) {
-    Relation source(source_columns(*table_));
+    Relation source(source_columns(*table_), known_columns(*table_));
     const WantedRows steady{
         .where = steady_ ? &*steady_ : nullptr, .columns = columns_, .order = RowOrder::OfKey};
     const TableRead read(*table_, steady, SuppliedRows::of(around_.context));
@@ -213,7 +213,7 @@ std::optional<Relation> KeptSource::read_source() {
     return source;
   }
   const StreamPtr stream = open_named_columns(around_, subquery_);
-  Relation source(stream->columns);
+  Relation source(stream->columns, stream->known_output());
   if (read_up_to(*stream, entries_ > 0 ? costs_.total() : UINT64_MAX, source.rows)) return source;
   entries_ = 2 * costs_.total() + 1;
   return std::nullopt;
