@@ -8,6 +8,7 @@
 
 #include "sql/planner/known_column.h"
 #include "sql/planner/source_column.h"
+#include "sql/planner/table_columns.h"
 #include "sql/value/column_rows.h"
 
 namespace vorlane {
@@ -16,7 +17,10 @@ namespace vorlane {
 struct Relation {
   Relation() = default;
   explicit Relation(std::vector<SourceColumn> columns, std::vector<KnownColumn> known = {})
-      : columns(std::move(columns)), known(std::move(known)), rows(this->columns.size()) {}
+      : columns(std::move(columns)),
+        known(std::move(known)),
+        known_tables(lent_tables(this->known)),
+        rows(this->columns.size()) {}
   Relation(std::vector<SourceColumn> columns, ColumnRows rows)
       : columns(std::move(columns)), rows(std::move(rows)) {}
   // For what is made row by row.
@@ -24,8 +28,9 @@ struct Relation {
       : columns(std::move(columns)), rows(this->columns.size(), std::move(rows)) {}
 
   std::vector<SourceColumn> columns;
-  std::vector<KnownColumn> known;  // of these, or of none
-  ColumnRows rows;                 // as wide as these
+  std::vector<KnownColumn> known;      // of these, or of none
+  std::vector<TablePtr> known_tables;  // of these, what the catalog does not have
+  ColumnRows rows;                     // as wide as `columns`
 };
 
 // The relations that a query knows by name beside those of the catalog: what WITH has made, and derived

@@ -1,6 +1,7 @@
 #include "sql/planner/table_columns.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/ascii.h"
 #include "sql/encoding/null_tests.h"
@@ -22,6 +23,10 @@ struct TableSource {
   std::vector<SourceColumn> columns;
 };
 
+struct LentTable {
+  std::weak_ptr<const TableSchema> table;  // itself; none of the catalog's
+};
+
 }  // namespace
 
 const std::vector<SourceColumn>& source_columns(const TableSchema& table) {
@@ -32,6 +37,18 @@ std::vector<KnownColumn> known_columns(const TableSchema& table, uint32_t source
   std::vector<KnownColumn> columns;
   for (const TableColumn& column : table.columns) columns.push_back({&table, column.position, source});
   return columns;
+}
+
+void lend(const TablePtr& table) { table->attachments.get<LentTable>().table = table; }
+
+std::vector<TablePtr> lent_tables(std::span<const KnownColumn> columns) {
+  std::vector<TablePtr> tables;
+  const TableSchema* last = nullptr;
+  for (const KnownColumn& column : columns)
+    if (column.table != nullptr && column.table != std::exchange(last, column.table))
+      if (TablePtr table = column.table->attachments.get<LentTable>().table.lock())
+        tables.push_back(std::move(table));
+  return tables;
 }
 
 Expr with_column_names(Expr expr, const TableSchema& table) {

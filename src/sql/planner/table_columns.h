@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "sql/eval/bind_names.h"
@@ -15,6 +16,12 @@ namespace vorlane {
 const std::vector<SourceColumn>& source_columns(const TableSchema& table);
 
 std::vector<KnownColumn> known_columns(const TableSchema& table, uint32_t source = 0);
+
+// A table whose columns have other names is none of the catalog's, and ends with its last user. Whoever makes
+// one says so here,
+void lend(const TablePtr& table);
+// and whoever keeps known columns for longer than their plan keeps such tables with them.
+std::vector<TablePtr> lent_tables(std::span<const KnownColumn> columns);
 
 // Puts names in the place of positions in a row of the table: indexes are recognised by them.
 Expr with_column_names(Expr expr, const TableSchema& table);

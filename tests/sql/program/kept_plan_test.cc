@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -257,6 +258,18 @@ TEST_F(KeptResultTest, PlansAndPartsServeOtherParametersUntilTheNextCommit) {
                 "SELECT id FROM t WHERE id <= $1 AND EXISTS (SELECT 1 FROM (SELECT t.id + u.id AS n "
                 "FROM u JOIN t ON t.id = u.ref) q WHERE n > t.id)"),
             1500);
+}
+
+// A part knows its columns by the table whose names a view gives. Of such tables only the last ones stay.
+TEST_F(KeptResultTest, PartsOutliveTheTableUnderOtherNames) {
+  connection_.execute("CREATE VIEW renamed AS SELECT id AS no, day AS title FROM t");
+  const char* sql =
+      "SELECT count(*) FROM (SELECT no, title, no % 9 + 1 AS k FROM renamed) v JOIN t ON t.id = v.no "
+      "WHERE v.title LIKE 'n%' AND v.no > $1 AND 9 / v.k > 0";
+  EXPECT_EQ(ask(connection_, sql, {Value::integer(0)}), "2000;");
+  for (int i = 0; i < 20; ++i)
+    ask(connection_, fmt::format("SELECT n{0} FROM (SELECT id AS n{0} FROM t) q WHERE n{0} = 5", i));
+  EXPECT_EQ(ask(connection_, sql, {Value::integer(1)}), "1999;");
 }
 
 TEST_F(KeptResultTest, BelongsToOneStateAndItsParameters) {

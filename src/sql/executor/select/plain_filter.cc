@@ -140,6 +140,7 @@ class RenamedColumns {
     KeptTables& kept = table_.attachments.get<KeptTables>();
     if (TablePtr found = kept.find(names_)) return found;
     auto renamed = std::make_shared<const TableSchema>(make_table());
+    lend(renamed);
     kept.add(names_, renamed);
     return renamed;
   }
