@@ -318,7 +318,7 @@ TEST_F(Join, AsksASubqueryOnceForARow) {
   for (int i = 0; i < 300; ++i) {
     run(fmt::format("INSERT INTO client VALUES ({0}, {0} / 2)", i));
     run(fmt::format("INSERT INTO bill VALUES ({0}, {0} * 7 % 300)", i));
-    run(fmt::format("INSERT INTO city VALUES ({0}, {0})", i));
+    if (i < 150) run(fmt::format("INSERT INTO city VALUES ({0}, {0})", i));
   }
   const std::string newest = "(SELECT max(x.id) FROM bill x WHERE x.client = c.id)";
   const std::string later = "(SELECT min(x.id) FROM bill x WHERE x.client > c.id)";
@@ -330,6 +330,8 @@ TEST_F(Join, AsksASubqueryOnceForARow) {
       {"bill b, client c WHERE " + newest + " IS NOT DISTINCT FROM b.id", 300},
       {"client c, city t, bill b WHERE t.id = c.city AND b.id = " + newest, 300},
       {"client c, city t, bill b WHERE t.id = c.city AND t.zone = 7 AND b.id = " + later, 2},
+      {"client c JOIN city t ON t.zone = c.id, bill b WHERE b.id = " + newest, 150},
+      {"bill b, client c LEFT JOIN city t ON t.id = b.id AND t.zone = c.id WHERE b.id = " + newest, 300},
   };
   for (const auto& [from_where, count] : cases) {
     const VisitScope scope(*txn_);

@@ -12,7 +12,6 @@
 #include "sql/executor/subquery/outer_references.h"
 #include "sql/executor/subquery/run_subquery.h"
 #include "sql/planner/equalities.h"
-#include "sql/planner/join_order.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/row_order.h"
 #include "sql/planner/safe_condition.h"
@@ -130,25 +129,25 @@ class SubqueryJoiner {
     // None has NULLs in the place of a row that the subquery reads or finds.
     return found != asking && is_inner(sources[found].type) && is_inner(sources[asking].type) &&
            std::ranges::all_of(sources, passes_left_rows, &JoinPlan::Source::type) &&
-           meets_all(asking, found);
+           meets_most(asking, found);
   }
 
-  // Whether the block comes to all rows that ask, each with all that may be found: what is said of them and
-  // of others leads to one row there, of which nothing more is said.
-  bool meets_all(uint32_t asking, uint32_t found) const {
+  // Whether the block comes to most rows that ask, each with all that may be found: of the tables to which
+  // conditions lead from them, none leads on to the other one, and nothing more is said of any.
+  bool meets_most(uint32_t asking, uint32_t found) const {
     std::vector<uint32_t> reached{asking};
     for (size_t next = 0; next < reached.size(); ++next)
-      for (const JoinPlan::Source& source : plan_.sources)
+      for (const JoinPlan::Source& source : plan_.sources) {
+        if (keeps_unmatched_left_rows(source.type)) continue;  // it leaves out none
         for (const JoinCondition& condition : source.on) {
           if (!std::ranges::binary_search(condition.sources, reached[next])) continue;
           for (const uint32_t other : condition.sources) {
             if (std::ranges::count(reached, other) > 0) continue;
-            if (other == found || plan_.sources[other].where ||
-                !leads_to_one_row(plan_, reached[next], other))
-              return false;
+            if (other == found || plan_.sources[other].where) return false;
             reached.push_back(other);
           }
         }
+      }
     return true;
   }
 
