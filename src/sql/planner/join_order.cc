@@ -428,10 +428,6 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
   return steps;
 }
 
-bool leads_to_one_row(const JoinPlan& plan, uint32_t from, uint32_t to) {
-  return has_given_key(plan, to, [&](uint32_t giver) { return giver == from; });
-}
-
 bool multiplies_unlinked(const JoinPlan& plan, const StatementContext& context) {
   const size_t unlinked = count_unlinked(plan, written_order(plan));
   if (unlinked == 1) return false;

@@ -37,9 +37,6 @@ struct SourceRows {
 std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows,
                                     const StatementContext& context);
 
-// Whether a row of one source has at most one partner in another, by a key of that.
-bool leads_to_one_row(const JoinPlan& plan, uint32_t from, uint32_t to);
-
 // Whether the written order joins a source to others that nothing links it with, and another order would not.
 bool multiplies_unlinked(const JoinPlan& plan, const StatementContext& context);
 
