@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <span>
 
 #include "base/ordered_set.h"
 #include "sql/encoding/null_tests.h"
@@ -47,7 +48,8 @@ std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const Se
   auto order = find_column_order(table, select.order_by, columns);
   if (order && order->use == ColumnOrder::Beginning)
     order->is_rest_computed =
-        std::ranges::any_of(columns, [&](uint32_t column) { return column >= table.columns.size(); });
+        std::ranges::any_of(std::span(columns).subspan(order->columns.size()),
+                            [&](uint32_t column) { return column >= table.columns.size(); });
   return order;
 }
 

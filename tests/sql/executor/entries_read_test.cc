@@ -61,10 +61,19 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   connection.execute("CREATE TABLE days (day DATE PRIMARY KEY)");
   connection.execute("INSERT INTO days " + numbers + "SELECT DATE '1969-12-30' + i FROM n");
 
-  connection.execute("CREATE TABLE letters (id INTEGER PRIMARY KEY, node INTEGER, body TEXT)");
+  connection.execute("CREATE TABLE letters (id INTEGER PRIMARY KEY, node INTEGER, kind INTEGER, body TEXT)");
   connection.execute("CREATE INDEX by_node ON letters (node)");
-  connection.execute("INSERT INTO letters " + numbers + "SELECT i, 2000 - i / 2, $1 || i % 100 FROM n",
+  connection.execute("INSERT INTO letters " + numbers + "SELECT i, 2000 - i / 2, i % 3, $1 || i % 100 FROM n",
                      std::vector{Value::text(std::string(3000, 'x'))});
+  connection.execute("CREATE INDEX of_kind_1 ON letters (node) WHERE kind = 1");
+
+  connection.execute("CREATE TABLE marks (id INTEGER PRIMARY KEY, node INTEGER, day INTEGER)");
+  connection.execute("CREATE INDEX by_marked ON marks (node)");
+  connection.execute("CREATE INDEX early ON marks (node) WHERE day < 300");
+  connection.execute(
+      "INSERT INTO marks SELECT a.id * 20 + b.id, (a.id * 7 + b.id * 131) % 2000, a.id % 1000 FROM notes a, "
+      "notes b "
+      "WHERE b.id <= 20");
 
   connection.execute(
       "CREATE TABLE orders (id INTEGER PRIMARY KEY, kind INTEGER, title TEXT, due DATE, data JSONB)");
@@ -160,6 +169,25 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       // One of these three authors has written half of all notes.
       {"SELECT n.id FROM edges e JOIN notes n ON n.author = e.dst WHERE e.src = 0 ORDER BY n.id DESC LIMIT 2",
        "1999 1997", 30},
+      // Somebody has less than a page, and only the second table from there says who: keys lead to his rows,
+      // whatever else is said of those between.
+      {"SELECT m.id FROM marks m JOIN edges e ON e.dst = m.node JOIN tags t ON t.id = e.src "
+       "WHERE t.tag = 'a' AND e.dst > 6 ORDER BY m.id LIMIT 30",
+       "135 2748 5361 5476 8089 10702 10817 13430 16043 16158 18771 21384 21499 24112 26725 26840 29453 "
+       "32066 "
+       "34794 37407",
+       30},
+      // The keys are too many to look for them alone, but one row in twenty has one.
+      {"SELECT m.id FROM marks m JOIN notes n ON n.id = m.node WHERE n.author < 7 AND n.id % 20 = 7 "
+       "ORDER BY m.id LIMIT 10",
+       "40 43 66 89 112 158 161 184 207 230", 300},
+      // An index on one column leads there, but the other one says more.
+      {"SELECT a.id FROM nodes a JOIN nodes b ON b.region = a.region AND b.body = a.body WHERE b.id = 1008 "
+       "ORDER BY a.id LIMIT 1",
+       "1008", 1100},
+      // Each part of the OR has an index.
+      {"SELECT n.id FROM edges e JOIN nodes n ON n.id = e.dst WHERE e.src = 77 OR e.dst = 77",
+       "77 308 309 310 311", 10},
       // COALESCE never fails, and is true for rows without a partner.
       {"SELECT n.id FROM nodes n LEFT JOIN tags t ON t.id = n.id WHERE coalesce(t.tag, '') = '' "
        "ORDER BY n.id DESC LIMIT 2",
@@ -282,6 +310,13 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "0 1 2 3 4", 60},
       {"SELECT id FROM nodes WHERE id < 1900 AND id IN (SELECT dst FROM edges) ORDER BY id DESC LIMIT 2",
        "1899 1898", 20},
+      // A later page counts the rows that OFFSET leaves out, and takes some to be there where it left none.
+      {"SELECT id FROM nodes n WHERE (SELECT kind FROM notes WHERE id = n.id) < 5 ORDER BY id LIMIT 5 OFFSET "
+       "20",
+       "29 30 31 32 35", 100},
+      {"SELECT id FROM nodes n WHERE (SELECT kind FROM notes WHERE id = n.id) < 3 ORDER BY id LIMIT 2 OFFSET "
+       "40",
+       "93 98", 2600},
       // When the first rows are not enough, one set serves all.
       {"SELECT id FROM nodes WHERE id BETWEEN 1 AND 1900 AND id NOT IN (SELECT dst FROM edges) ORDER BY id "
        "DESC "
@@ -290,6 +325,13 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT n.id FROM nodes n JOIN tags t ON t.id = n.region WHERE n.id BETWEEN 8 AND 1900 AND n.id IN "
        "(SELECT author FROM notes) ORDER BY n.id DESC LIMIT 2",
        "", 2100},
+      // A short index knows the members, but all rows would be read for a set of them, or of the answers.
+      {"SELECT id FROM nodes WHERE id > 1980 AND id IN (SELECT node FROM letters WHERE kind = 1)",
+       "1982 1983 1985 1986 1988 1989 1991 1992 1994 1995 1997 1998 2000", 65},
+      {"SELECT count(*) FROM nodes n WHERE id > 1700 AND EXISTS (SELECT 1 FROM marks WHERE node = n.id AND "
+       "day < "
+       "300)",
+       "299", 650},
       // Few rows of a join look into a table that has many.
       {"SELECT e.dst FROM edges e JOIN nodes n ON n.id = e.dst WHERE e.src = 100 AND n.id IN (SELECT id FROM "
        "notes)",
@@ -375,6 +417,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM papers WHERE data ->> 'n' = '5' AND kind = 3", "22", 25},
       {"SELECT id FROM papers WHERE due IS NOT DISTINCT FROM DATE '2024-01-01' - 50", "50", 3},
       {"SELECT max(data ->> 'id') FROM papers", "p999", 4},
+      {"SELECT id FROM papers WHERE due IS NULL ORDER BY title COLLATE NOCASE DESC, id LIMIT 2", "999 998",
+       6},
       {"SELECT id FROM papers WHERE due IS NOT NULL ORDER BY due LIMIT 2", "2000 1950", 6},
       {"SELECT id FROM papers ORDER BY due NULLS LAST LIMIT 2", "2000 1950", 6},
       {"SELECT count(*) FROM papers WHERE kind = 7 AND due BETWEEN '2019-01-01' AND '2024-01-01'", "0", 2},

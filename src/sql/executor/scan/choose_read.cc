@@ -58,6 +58,11 @@ class ReadChooser {
     return choose_cheapest();
   }
 
+  // The whole table is a way, too.
+  uint64_t work_for_all() && {
+    return std::min(cheapest().work, txn_.open_tree(table_.name).entries * (1 + work_per_test()));
+  }
+
  private:
   struct Candidate {
     PathUnion* parts;  // null: the first path
@@ -311,6 +316,13 @@ uint64_t estimate_read(Txn& txn, const TableSchema& table, const Expr* where,
   const TableRead read(table, {.where = where, .columns = std::vector<ColumnPosition>()},
                        SuppliedRows::of(context));
   return estimate_read(txn, read, context, UINT64_MAX);
+}
+
+uint64_t work_to_read(Txn& txn, const TableSchema& table, const Expr* where,
+                      const StatementContext& context) {
+  const TableRead read(table, {.where = where, .columns = std::vector<ColumnPosition>()},
+                       SuppliedRows::of(context));
+  return ReadChooser(txn, read, context, UINT64_MAX, 0).work_for_all();
 }
 
 uint64_t work_to_test(Txn& txn, const TableRead& read) {

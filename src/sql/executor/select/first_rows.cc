@@ -58,9 +58,10 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
       result.hand_to(sink);
       return true;
     }
-    // The other rows are taken to give as much as these.
-    const uint64_t growth =
-        result.empty() ? std::max(kGrowthWithoutResult, wanted) : wanted / result.size() + 1;
+    // The other rows are taken to give as much as these. Where OFFSET left none, many may have passed.
+    const uint64_t without_result =
+        window.offset > 0 ? kGrowthWithoutResult : std::max(kGrowthWithoutResult, wanted);
+    const uint64_t growth = result.empty() ? without_result : wanted / (window.offset + result.size()) + 1;
     if (count > UINT64_MAX / growth) return false;
     count *= growth;
   }

@@ -41,12 +41,10 @@ std::optional<uint64_t> count_rows(const QueryContext& queries, const TableSchem
 
 uint64_t expect_passing_rows(const QueryContext& queries, const JoinPlan::Source& source, uint64_t all_rows) {
   if (!source.where) return all_rows;
-  const bool asks_trees = source.table != nullptr && all_rows > kLittleWork;
-  if (asks_trees && source.read->bind_key(queries.context)) return 1;
-  const auto rows = asks_trees ? count_rows(queries, *source.table, *source.where) : std::nullopt;
-  if (!rows) return all_rows / kRowsPerPassingRow;
-  // Beside a wide range of one index, another one may lead to few rows.
-  return *rows <= kLittleWork ? *rows : estimate_read(queries.txn, *source.read, queries.context, UINT64_MAX);
+  if (source.table == nullptr || all_rows <= kLittleWork) return all_rows / kRowsPerPassingRow;
+  if (source.read->bind_key(queries.context)) return 1;
+  const uint64_t rows = estimate_read(queries.txn, *source.read, queries.context, UINT64_MAX);
+  return rows < all_rows ? rows : all_rows / kRowsPerPassingRow;
 }
 
 Expr has_one_of(Expr column, std::span<const Value> keys, const CancelFlag* cancel) {
@@ -149,27 +147,26 @@ bool JoinReader::saves_work(uint64_t count, bool is_again) {
   return !is_table(plan_.first_rows->source) || narrow_first_rows(count) || is_less_work(count);
 }
 
-// A small table may tell which of the first rows have a partner. Whom many follow has written more than
+// Small tables may tell which of the first rows have a partner. Whom many follow has written more than
 // others, so no mean says how far away these are; but with the keys as a condition, `choose_read` does.
 bool JoinReader::narrow_first_rows(uint64_t count) {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
   if (first.order.columns.empty()) return false;  // a row that LIMIT does not reach may fail
-  std::vector<Expr> conditions;
-  for (const JoinPlan::Link& link : plan_.links) {
-    const JoinSource& from = sources_[link.from];
-    if (link.to != first.source || !is_table(link.from) || !plan_.sources[link.from].where ||
-        !leads_to_rows(plan_, link) || from.passing_rows > count * kRowsPerLookup)
-      continue;
-    try {
-      if (!from.is_kept) keep(link.from);
-    } catch (const SqlError&) {
-      return false;  // the join may end before it comes to that row
-    }
-    const auto keys = work_out_keys(link, batches_of(from.kept_rows()));
-    if (keys && have_type_of(link, *keys))
-      conditions.push_back(has_one_of(link.side, *keys, queries_.cancel()));
+  try {
+    keep_small_tables(std::min(count, kLittleWork) * kRowsPerLookup);
+  } catch (const SqlError&) {
+    return false;  // the join may end before it comes to that row
   }
-  if (conditions.empty()) return false;
+  std::vector<Expr> conditions;
+  bool leads_there = false;
+  for (const JoinPlan::Link& link : plan_.links) {
+    if (link.to != first.source || !sources_[link.from].is_kept) continue;
+    const auto keys = work_out_keys(link, batches_of(sources_[link.from].kept_rows()));
+    if (!keys || !have_type_of(link, *keys)) continue;
+    conditions.push_back(has_one_of(link.side, *keys, queries_.cancel()));
+    leads_there |= leads_to_rows(plan_, link);
+  }
+  if (!leads_there) return false;
   const JoinPlan::Source& source = plan_.sources[first.source];
   if (source.where) conditions.insert(conditions.begin(), *source.where);
   first_where_ = conjoin(std::move(conditions));
@@ -177,6 +174,27 @@ bool JoinReader::narrow_first_rows(uint64_t count) {
   wanted.first_by = first.order;
   first_read_.emplace(*source.table, std::move(wanted), SuppliedRows::of(queries_.context));
   return true;
+}
+
+// Those that their conditions make small, and those of which their keys want few rows: one client, then his
+// orders. The smallest comes first, so that it narrows the others.
+void JoinReader::keep_small_tables(uint64_t most_rows) {
+  std::vector<uint64_t> rows(sources_.size(), UINT64_MAX);  // of what is not kept
+  for (const JoinPlan::Link& link : plan_.links)
+    if (link.from != plan_.first_rows->source && is_table(link.from) && plan_.sources[link.from].where)
+      rows[link.from] = sources_[link.from].passing_rows;
+  while (true) {
+    const auto fewest = std::ranges::min_element(rows);
+    if (*fewest > most_rows) return;
+    const auto source = static_cast<uint32_t>(fewest - rows.begin());
+    keep(source);
+    *fewest = UINT64_MAX;
+    for (const JoinPlan::Link& link : plan_.links)
+      if (link.from == source && link.to != plan_.first_rows->source && is_table(link.to) && narrows(link) &&
+          leads_to_rows(plan_, link))
+        if (const auto keys = find_keys(link, batches_of(sources_[source].kept_rows())))
+          rows[link.to] = std::min(rows[link.to], count_partners(link, *keys).value_or(UINT64_MAX));
+  }
 }
 
 // The first rows are looked up in the other tables one by one. To join all, each table is read, or those of

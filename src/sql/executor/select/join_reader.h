@@ -98,6 +98,7 @@ class JoinReader {
   std::optional<uint32_t> choose_next() const;
   uint64_t partners_of_first_row() const;
   bool narrow_first_rows(uint64_t count);
+  void keep_small_tables(uint64_t most_rows);
   bool is_less_work(uint64_t count) const;
   bool reads_others_whole() const;
   bool ends_join(uint32_t source) const;

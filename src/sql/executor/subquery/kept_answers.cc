@@ -157,10 +157,10 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
   next_try_ = 2 * cost_of_runs;
   try {
     const Expr* const where = source_.where_clause ? &*source_.where_clause : nullptr;
-    const uint64_t entries =
-        table_ != nullptr ? estimate_read(queries_.txn, *table_, where, queries_.context) : 0;
-    if (entries > cost_of_runs) {
-      next_try_ = entries;
+    const uint64_t work =
+        table_ != nullptr ? work_to_read(queries_.txn, *table_, where, queries_.context) : 0;
+    if (work > cost_of_runs) {
+      next_try_ = work;
       return true;
     }
     const StreamPtr source = open_select(queries_, source_);

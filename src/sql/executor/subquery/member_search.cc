@@ -82,8 +82,8 @@ std::optional<Members> find_members(const QueryContext& queries, const SelectStm
 uint64_t count_cheap_searches(const QueryContext& queries, const TableSchema& table,
                               const SelectStmt& subquery) {
   const Expr* const where = subquery.where_clause ? &*subquery.where_clause : nullptr;
-  const uint64_t members = estimate_read(queries.txn, table, where, queries.context);
-  return members >= kRowsPerQuery ? members / kRowsPerSearch : 0;
+  const uint64_t work = work_to_read(queries.txn, table, where, queries.context);
+  return work >= kRowsPerQuery ? work / kRowsPerSearch : 0;
 }
 
 void replace_all(Expr& expr, const Expr& old, const Expr& replacement) {
