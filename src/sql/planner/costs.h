@@ -8,7 +8,8 @@ namespace vorlane {
 
 // What work takes, in rows of a table that are read in order. By this the ways to the same rows are compared.
 
-inline constexpr uint64_t kRowsPerLookup = unless_eager(8, 2);        // find a row by its key
+inline constexpr uint64_t kRowsPerEntry = unless_eager(2, 1);   // read an index that has all that is wanted
+inline constexpr uint64_t kRowsPerLookup = unless_eager(8, 2);  // find a row by its key
 inline constexpr uint64_t kRowsPerLookupOfFew = unless_eager(32, 2);  // the same among a few others
 inline constexpr uint64_t kRowsPerSearch = unless_eager(64, 2);       // plan and begin a read for one row
 inline constexpr uint64_t kRowsPerQuery = unless_eager(256, 2);       // that of a view or a derived table

@@ -20,9 +20,8 @@ namespace {
 
 uint64_t work_per_row(const AccessPath& path) {
   if (path.ordering_index != nullptr || path.inverted_index != nullptr) return 2 * kRowsPerLookup;
-  const bool reads_one_tree =
-      path.index == nullptr ? path.kind != AccessPath::PkLookup : path.is_covering && !path.keeps_key_order;
-  return reads_one_tree ? 1 : kRowsPerLookup;
+  if (path.index == nullptr) return path.kind != AccessPath::PkLookup ? 1 : kRowsPerLookup;
+  return path.is_covering && !path.keeps_key_order ? kRowsPerEntry : kRowsPerLookup;
 }
 
 // Whether all rows of the path are read before the first one comes.
