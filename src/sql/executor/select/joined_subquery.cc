@@ -132,8 +132,8 @@ class SubqueryJoiner {
            meets_most(asking, found);
   }
 
-  // Whether the block comes to most rows that ask, each with all that may be found: of the tables to which
-  // conditions lead from them, none leads on to the other one, and nothing more is said of any.
+  // Whether the block comes to most rows that ask, each with all that may be found. Conditions may tie other
+  // tables to those rows, but not on to what is found, and nothing more may be said of these tables.
   bool meets_most(uint32_t asking, uint32_t found) const {
     std::vector<uint32_t> reached{asking};
     for (size_t next = 0; next < reached.size(); ++next)
