@@ -434,8 +434,8 @@ bool AccessPlanner::may_lead(const IndexDef& index) const {
                                                     [&](ColumnPosition column) { return may_lead(column); });
 }
 
-// The same for those on one column: nothing else fails, or they are tested before it does. Of a column of the
-// table nobody asks that, though the other side may be worked out of a row around the query.
+// The same for those on one column: nothing else fails, or they are tested before it does. Those on a column
+// of the table always are, since the other side has one value for all rows.
 bool AccessPlanner::may_lead(ColumnPosition column) const {
   if (keys_.is_of_table(column) || !may_fail()) return true;
   const std::vector<KnownColumn> known = known_columns(table_);

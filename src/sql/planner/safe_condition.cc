@@ -130,6 +130,21 @@ bool is_safe_quantified(const QuantifiedExpr& comparison, Columns columns) {
          is_comparison(comparison.op) && is_operand(*comparison.left, columns);
 }
 
+// Puts a known value in the place of all that has one for every row. False: the expression has none.
+bool know_constants(Expr& expr) {
+  bool is_constant = !expr.as<InputRefExpr>() && !is_name(expr) && !is_subquery(expr) && !is_volatile(expr);
+  for_each_child(expr, [&](Expr& child) { is_constant &= know_constants(child); });
+  if (is_constant && !is_operand(expr, {}))
+    expr = expr.as<ArrayLiteralExpr>() ? Expr(LiteralExpr{Value::array({})}) : ParameterExpr();
+  return is_constant;
+}
+
+// Whether it fails for no row, or for all of them.
+bool fails_for_all(Expr condition, Columns columns) {
+  know_constants(condition);
+  return is_safe_condition(condition, columns);
+}
+
 // The second condition for those rows for which the first one is true.
 Expr guard(Expr first, Expr second) {
   CaseExpr guarded;
@@ -247,10 +262,12 @@ Expr with_safe_parts_first(Expr condition, Columns columns, const Expr* answered
     joined->right = make_box<Expr>(with_safe_parts_first(std::move(*joined->right), columns));
     return condition;
   }
-  std::vector<Expr> compared, searches, rest;
+  std::vector<Expr> compared, searches, with_constants, rest;
   for (const Expr* part : split_conjuncts(condition)) {
     std::optional<Expr> safe_part = find_safe_part(*part, columns);
-    if (safe_part != *part) rest.push_back(with_safe_parts_first(*part, columns));
+    if (safe_part != *part)
+      (fails_for_all(*part, columns) ? with_constants : rest)
+          .push_back(with_safe_parts_first(*part, columns));
     if (!safe_part || (answered != nullptr && *safe_part == *answered)) continue;
     (has_search(*safe_part) ? searches : compared).push_back(*std::move(safe_part));
   }
@@ -259,6 +276,7 @@ Expr with_safe_parts_first(Expr condition, Columns columns, const Expr* answered
     guarded = guarded ? guard(std::move(part), *std::move(guarded)) : std::move(part);
   };
   if (!rest.empty()) put_first(conjoin(std::move(rest)));
+  if (!with_constants.empty()) put_first(conjoin(std::move(with_constants)));
   for (Expr& search : searches | std::views::reverse) put_first(std::move(search));
   if (!compared.empty()) put_first(conjoin(std::move(compared)));
   return guarded ? *std::move(guarded) : LiteralExpr{Value::boolean(true)};
