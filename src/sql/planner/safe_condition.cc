@@ -130,7 +130,7 @@ bool is_safe_quantified(const QuantifiedExpr& comparison, Columns columns) {
          is_comparison(comparison.op) && is_operand(*comparison.left, columns);
 }
 
-// Puts a known value in the place of all that has one for every row. False: the expression has none.
+// Puts a known value in the place of all that has one for every row. False: the whole reads the row.
 bool know_constants(Expr& expr) {
   bool is_constant = !expr.as<InputRefExpr>() && !is_name(expr) && !is_subquery(expr) && !is_volatile(expr);
   for_each_child(expr, [&](Expr& child) { is_constant &= know_constants(child); });

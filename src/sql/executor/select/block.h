@@ -21,7 +21,7 @@ class SelectBlock {
  public:
   // Of a plan that is there: this costs next to nothing. The evaluator has the scope of the plan.
   SelectBlock(const BlockPlan& plan, const RowEvaluator& evaluate);
-  // With a plan of its own. `known` is of the columns, or of none.
+  // With a plan of its own. `known` is of the columns, or of none: it lets WHERE test first what cannot fail.
   SelectBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns,
               const RowEvaluator& evaluate, size_t row_width, std::span<const KnownColumn> known = {});
   SelectBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns, const ColumnScope& scope,
@@ -58,7 +58,7 @@ class SelectBlock {
   const BlockPlan& plan_;
   const SelectStmt& select_ = plan_.select;
   const RowEvaluator evaluate_;
-  const std::span<const KnownColumn> known_;
+  const std::span<const KnownColumn> known_;  // of the columns of the source
   Projection items_{plan_.items, evaluate_};
   Projection compared_{plan_.compared, evaluate_};
   // Each is made when a run comes to it first.

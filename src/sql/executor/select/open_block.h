@@ -22,6 +22,7 @@ class OpenBlock {
   OpenBlock(const SelectStmt& select, const std::vector<SourceColumn>& columns, const RowEvaluator& evaluate,
             std::span<const KnownColumn> known);
 
+  // `known` may be empty.
   OpenBlock(const QueryContext& queries, std::shared_ptr<const PreparedSelect> prepared,
             const std::vector<SourceColumn>& columns, const ColumnScope& scope,
             std::span<const KnownColumn> known = {});
@@ -60,8 +61,8 @@ class OpenBlock {
   const std::shared_ptr<const PreparedSelect> prepared_;  // null: the block has no subqueries,
   std::optional<SubquerySlots> slots_;                    // and so no slots
   const RowEvaluator evaluate_;
-  const size_t width_ = 0;  // of the source, where there may be
-  const std::span<const KnownColumn> known_;
+  const size_t width_ = 0;                    // of the source, where there may be
+  const std::span<const KnownColumn> known_;  // of its columns
   SelectBlock block_;
   BoundCondition plain_condition_;
   std::optional<WhereFilter> plain_filter_, early_filter_;  // made when a run comes to them first
