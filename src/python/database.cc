@@ -50,13 +50,13 @@ auto run_sql(const DatabaseHandle& handle, Work work) {
   return result;
 }
 
-PyRef execute(const DatabaseHandle& handle, std::string_view sql, std::optional<Items> params) {
+PyRef execute(const DatabaseHandle& handle, std::string_view sql, std::optional<SqlParams> params) {
   const std::vector<Value> values = sql_params_from_py(params);
   return execution_result_to_py(
       run_sql(handle, [&](Connection& connection) { return connection.execute(sql, values); }));
 }
 
-QueryResult query(const DatabaseHandle& handle, std::string_view sql, std::optional<Items> params) {
+QueryResult query(const DatabaseHandle& handle, std::string_view sql, std::optional<SqlParams> params) {
   const std::vector<Value> values = sql_params_from_py(params);
   return run_sql(handle, [&](Connection& connection) { return connection.query(sql, values); });
 }

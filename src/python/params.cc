@@ -92,11 +92,17 @@ Value py_to_sql_value(PyObject* object) {
                                       is_numpy_array(object) ? kHowToPassVector : ""));
 }
 
-std::vector<Value> sql_params_from_py(const std::optional<Items>& items) {
+SqlParams FromPython<SqlParams>::convert(PyObject* object) {
+  if (PyUnicode_Check(object))
+    raise(PyExc_TypeError, "Can't extract `str` to `Vec`: parameters are a list, as in ['x']");
+  return SqlParams(object);
+}
+
+std::vector<Value> sql_params_from_py(const std::optional<SqlParams>& params) {
   std::vector<Value> values;
-  if (!items) return values;
-  values.reserve(static_cast<size_t>(items->size()));
-  for (Py_ssize_t i = 0; i < items->size(); ++i) values.push_back(py_to_sql_value((*items)[i].get()));
+  if (!params) return values;
+  values.reserve(static_cast<size_t>(params->size()));
+  for (Py_ssize_t i = 0; i < params->size(); ++i) values.push_back(py_to_sql_value((*params)[i].get()));
   return values;
 }
 

@@ -8,9 +8,19 @@
 
 namespace vorlane {
 
+// The sequence in which a caller gives the parameters of a statement.
+struct SqlParams : Items {
+  using Items::Items;
+};
+
+template <>
+struct FromPython<SqlParams> {
+  static SqlParams convert(PyObject* object);
+};
+
 // Python objects as the parameters of a statement. The first that SQL has no value for ends it with an
 // exception.
-std::vector<Value> sql_params_from_py(const std::optional<Items>& items);
+std::vector<Value> sql_params_from_py(const std::optional<SqlParams>& params);
 Value py_to_sql_value(PyObject* object);
 
 }  // namespace vorlane

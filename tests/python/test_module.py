@@ -82,7 +82,7 @@ REFUSED = [
     (lambda db: db.query(1), TypeError, "'int' object is not an instance of 'str'", "sql"),
     (lambda db: db.query(None), TypeError, "'None' is not an instance of 'str'", "sql"),
     (lambda db: db.query("\ud800"), UnicodeEncodeError, "surrogates not allowed", "sql"),
-    (lambda db: db.query("", "ab"), TypeError, "Can't extract `str` to `Vec`", "params"),
+    (lambda db: db.query("", "ab"), TypeError, "parameters are a list, as in ['x']", "params"),
     (lambda db: db.query("", {}), TypeError, "'dict' object is not an instance of 'Sequence'", "params"),
     (lambda db: db.integrity_check(1), TypeError, "'int' object is not an instance of 'bool'", "quiet"),
     (lambda db: db.set_cancel(1), TypeError, "'int' object is not an instance of 'CancelToken'", "token"),

@@ -118,10 +118,6 @@ struct FromPython<FilePath> {
   static FilePath convert(PyObject* object);
 };
 template <>
-struct FromPython<Items> {
-  static Items convert(PyObject* object) { return Items(object); }
-};
-template <>
 struct FromPython<bool> {
   static bool convert(PyObject* object);
 };
