@@ -129,7 +129,7 @@ std::optional<ToolCall> recover_tool_call(std::string_view text, const std::vect
 }
 
 // A call that was cut off may still be JSON, with only the beginning of a text in it: that must not pass for
-// tool use. Where none of the calls is left, there is nothing to mistake.
+// tool use. Where none of the calls is left, the text before them must not pass for half an answer.
 CompletionResponse read_calls(const Text& text, const JsonArray& entries, std::string_view reason) {
   CompletionResponse response{
       .content = text, .tool_calls = read_tool_calls(entries), .finish_reason = FinishReason::ToolUse};
