@@ -31,15 +31,15 @@ void check_mark_allows(const RegionRow& row, const EmbeddingModel& target) {
   check_repair_mark(row);
   const std::optional<ReembedMark> mark = read_reembed_mark(row);
   if (!mark || mark->phase != ReembedMark::Vectors) return;
-  if (row.model == target)
-    throw invalid(
-        "memory region {} has a vectors-phase re-embed mark but already records its target provenance",
-        row.id);
   if (mark->target != target)
     throw invalid(
         "region '{}' is part-way through a re-embed to model '{}' ({} dim, {}); finish that one before "
         "starting another",
         row.name, mark->target.id, mark->target.dim, metric_name(mark->target.metric));
+  if (row.model == target)
+    throw invalid(
+        "memory region {} has a vectors-phase re-embed mark but already records its target provenance",
+        row.id);
 }
 
 // The index is one of the whole table, so the atoms of other regions count, too.

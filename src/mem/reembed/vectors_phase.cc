@@ -85,6 +85,7 @@ void VectorsPhase::begin() {
 void VectorsPhase::check_all_can_move(const RegionView& view) const {
   const bool has_moved_some = is_of_vectors(mark_) && mark_->done_through > 0;
   uint64_t textless = 0;
+  int64_t first_textless = 0;
   for_each_atom(view, {.without_key_too = !has_moved_some}, AtomDetail::Content, [&](StoredAtom& atom) {
     if (atom.is_erased())
       throw invalid(
@@ -93,13 +94,14 @@ void VectorsPhase::check_all_can_move(const RegionView& view) const {
           atom.id());
     // The mark could not tell whether it is done.
     if (atom.id() <= 0) throw invalid("atom id {} cannot name an atom key", atom.id());
-    textless += atom.text().empty();
+    if (atom.text().empty() && textless++ == 0) first_textless = atom.id();
   });
   if (textless > 0)
     throw invalid(
         "region '{}' has {} atom(s) stored with a vector but no text, so no new vector can be computed for "
-        "them; re-embedding would leave them on the old model's vectors while reporting the region converted",
-        row_.name, textless);
+        "them; re-embedding would leave them on the old model's vectors while reporting the region "
+        "converted; the first is atom {}, which you can forget",
+        row_.name, textless, first_textless);
 }
 
 VectorsPhase::Page VectorsPhase::read_page() const {

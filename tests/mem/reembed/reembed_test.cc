@@ -212,8 +212,9 @@ TEST_P(SimilarityTest, AtomWithoutTextNeverLocksItsRegion) {
     open();
   };
   const auto run = [&] {
-    EXPECT_TRUE(
-        reembed(length_).starts_with("region 'notes' has 1 atom(s) stored with a vector but no text"));
+    const std::string failure = reembed(length_);
+    EXPECT_TRUE(failure.starts_with("region 'notes' has 1 atom(s) stored with a vector but no text"));
+    EXPECT_TRUE(failure.ends_with("the first is atom 6, which you can forget"));
     close();
   };
   const auto inspect = [&] {
@@ -294,9 +295,11 @@ TEST_P(SimilarityTest, StoppedRunGoesOnWithTheSameModelOnly) {
   EXPECT_EQ(reembed(length_), "the operation was cancelled");
   EXPECT_EQ(failure_of([&] { fetch(engine(), "notes", {}); }),
             "region 'notes' stopped during re-embedding to 'length'; resume reembed_region before using it");
-  EXPECT_EQ(reembed(std::make_shared<MockEmbedder>(4)),
-            "region 'notes' is part-way through a re-embed to model 'length' (2 dim, l2); finish that one "
-            "before starting another");
+  const std::shared_ptr<Embedder> new_one = std::make_shared<MockEmbedder>(4), old_one = embedder_;
+  for (const auto& embedder : {new_one, old_one})
+    EXPECT_EQ(reembed(embedder),
+              "region 'notes' is part-way through a re-embed to model 'length' (2 dim, l2); finish that one "
+              "before starting another");
 
   sql("INSERT INTO memory_similarity_policies VALUES (1, 1, 1, 9, '{}')");
   EXPECT_EQ(reembed(length_), "stored similarity kind filter is invalid: expected an array of strings");
