@@ -59,6 +59,7 @@ TEST_P(ReadTest, FetchGivesTheLiveAtomsThatMatch) {
       {{.kind = "a", .limit = 1, .newest = true}, "5"},
       {{.created_from = 20, .created_before = 50}, "2 4"},
       {{.payload_filter = odd}, "1 5 7"},
+      {{.payload_filter = odd, .created_from = 50, .created_before = 70}, "5"},
       {{.payload_filter = odd, .limit = 2}, "1 5"},
       {{.payload_filter = odd, .limit = 2, .newest = true}, "5 7"},
       {{.payload_filter = *read_json(R"({"tags": [8]})"), .limit = 1}, "8"},
