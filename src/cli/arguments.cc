@@ -114,7 +114,7 @@ Result<Cli, EarlyExit> parse_arguments(std::vector<std::string> arguments) {
   Cli cli;
   if (std::optional<EarlyExit> refusal = take_secrets(arguments, cli)) return *std::move(refusal);
 
-  CLI::App app("Interactive SQL shell for Vorlane encrypted database", "vorlane");
+  CLI::App app("Interactive SQL shell for Vorlane encrypted database", "vorlanedb");
   define_arguments(app, cli);
   try {
     std::ranges::reverse(arguments);  // as the parser wants them

@@ -35,7 +35,7 @@ bool ask_for_passphrase(Shell& shell, Cli& cli) {
 // The passphrase is gone afterwards.
 bool open_database(Shell& shell, Cli& cli) {
   if (!cli.database) {
-    shell.error_output.say("Error: database path is required\nUsage: vorlane [OPTIONS] <DATABASE> [SQL]\n");
+    shell.error_output.say("Error: database path is required\nUsage: vorlanedb [OPTIONS] <DATABASE> [SQL]\n");
     return false;
   }
   if (!cli.passphrase && !ask_for_passphrase(shell, cli)) return false;

@@ -87,11 +87,10 @@ std::shared_ptr<Embedder> choose_embedder(const std::optional<RegionIdentity>& f
 
 void warn_of_mock(const Embedder& embedder) {
   constexpr std::string_view kMetrics[] = {"Cosine", "L2", "InnerProduct"};  // as EmbeddingMetric has them
-  tell_operator(fmt::format(
-      "WARNING mock embedder (dim={}, metric={}) - keyword-only recall, not semantic. For semantic recall "
-      "run `vorlanedb-mcp pull e5-large`, then restart with --embedder e5-large (or pass --model-dir to a "
-      "local model).",
-      embedder.dim(), kMetrics[static_cast<size_t>(embedder.metric())]));
+  tell_operator(
+      fmt::format("WARNING mock embedder (dim={}, metric={}) - keyword-only recall, not semantic. This build "
+                  "has no other embedder.",
+                  embedder.dim(), kMetrics[static_cast<size_t>(embedder.metric())]));
 }
 
 void attach_encrypted_region(MemoryEngine& engine, const std::string& region,

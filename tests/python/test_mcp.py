@@ -287,6 +287,7 @@ def test_start_and_end(file):
         assert second.close() == (1, [locked])
         code, (warning, start) = first.close()
     assert code == 0 and warning.startswith("vorlanedb-mcp: WARNING mock embedder (dim=256, metric=Cosine) - ")
+    assert warning.endswith("This build has no other embedder.")
     assert start == f"vorlanedb-mcp: serving region 'Notes' (encrypted, embedder=mock) from {file} (MCP stdio)"
 
     with Client(server_command(file, "--region", "notes", *PLAINTEXT)) as client:

@@ -45,7 +45,7 @@ CASES = {
     # Arguments.
     "version": Case(["-V"], output="vorlane 2.7.0\n"),
     "no database": Case(
-        [], errors="Error: database path is required\nUsage: vorlane [OPTIONS] <DATABASE> [SQL]\n", code=1
+        [], errors="Error: database path is required\nUsage: vorlanedb [OPTIONS] <DATABASE> [SQL]\n", code=1
     ),
     "no passphrase": Case(
         ["n.db", "SELECT 1"], errors="Error: passphrase required (use --passphrase in non-interactive mode)\n", code=1
@@ -477,7 +477,7 @@ def test_cli_main_leaves_the_process_as_it_was(folder, capfd):
     assert vorlanedb.cli_main(["x", str(folder / "n.db"), *CSV[1:], "SELECT 7"]) == 0
     assert (capfd.readouterr().out, handled_signals()) == ("7\n", before)
     assert vorlanedb.cli_main(argv=("x", "--help")) == 0
-    assert "Passphrase (prompted if omitted)" in capfd.readouterr().out
+    assert "Usage: vorlanedb [OPTIONS]" in capfd.readouterr().out
     with pytest.raises(TypeError, match="Can't extract `str` to `Vec`"):
         vorlanedb.cli_main("x")
 
