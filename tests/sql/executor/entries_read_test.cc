@@ -88,6 +88,13 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   connection.execute("CREATE INDEX threes ON orders (data ->> 'n') WHERE kind = 3");
   connection.execute("CREATE VIEW papers AS SELECT id, kind, title, due, data FROM orders");
 
+  connection.execute(
+      "CREATE TABLE items (client INTEGER, id INTEGER, kind INTEGER, day INTEGER, PRIMARY KEY (client, id))");
+  connection.execute("CREATE INDEX by_client ON items (client, day)");
+  connection.execute("CREATE INDEX of_kind ON items (kind)");
+  connection.execute("CREATE INDEX by_day ON items (day)");
+  connection.execute("INSERT INTO items " + numbers + "SELECT i / 1001, i, i % 3, i * 7 % 2000 FROM n");
+
   const struct {
     const char *sql, *result;
     uint64_t most_entries;
@@ -422,6 +429,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM papers WHERE due IS NOT NULL ORDER BY due LIMIT 2", "2000 1950", 6},
       {"SELECT id FROM papers ORDER BY due NULLS LAST LIMIT 2", "2000 1950", 6},
       {"SELECT count(*) FROM papers WHERE kind = 7 AND due BETWEEN '2019-01-01' AND '2024-01-01'", "0", 2},
+      // All items of a client are equal in this order, and the first of them lie far from the end.
+      {"SELECT id FROM items WHERE kind = 1 AND day > 0 ORDER BY client DESC LIMIT 2", "1003 1006", 2000},
   };
   for (const auto& [sql, result, most_entries] : cases) {
     const VisitScope scope(connection.txn());
