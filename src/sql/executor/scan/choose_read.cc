@@ -197,7 +197,15 @@ class ReadChooser {
   bool reads_only_first_rows(const OrderedPath& ordered) {
     return ordered.ties == OrderedPath::InOrder && !read_.first_by().nulls_last &&
            (leads_to_hits_only(ordered.path) ||
-            (ordered.path.index == bound_.path.index && other_paths().empty()));
+            (ordered.path.index == bound_.path.index && lies_within_all_paths(ordered.path)));
+  }
+
+  // Whether no other path can lead to fewer rows.
+  bool lies_within_all_paths(const AccessPath& path) {
+    const auto is_around = [&](const PathUnion& parts) {
+      return parts.size() == 1 && lies_within(path, parts.front(), table_);
+    };
+    return lies_within(path, bound_.path, table_) && std::ranges::all_of(other_paths(), is_around);
   }
 
   ChosenRead follow(AccessPath ordered) const {
@@ -214,10 +222,9 @@ class ReadChooser {
   uint64_t count_entries_to_try() {
     const AccessPath& ordered = bound_.ordered_path->path;
     if (!bound_.may_fail) return count_entries_to_try(ordered);
-    const bool is_shortest =
-        ordered.index == bound_.path.index || (leads_to_all_rows(bound_.path) && other_paths().empty());
-    const bool wants_few = limit_ < txn_.open_tree(table_.name).entries / kRowsPerLookup;
-    return is_shortest && wants_few ? UINT64_MAX : 0;
+    const bool is_shortest = ordered.index == bound_.path.index || lies_within_all_paths(ordered);
+    const bool may_end_early = limit_ < txn_.open_tree(table_.name).entries;
+    return is_shortest && may_end_early ? UINT64_MAX : 0;
   }
 
   // Nobody knows where the rows lie that satisfy the WHERE, or how many are equal to the last one. So a try
@@ -271,7 +278,7 @@ class ReadChooser {
     else if (read_.first_by().direction == ScanDirection::Backward)
       std::ranges::reverse(*keys);
     AccessPath listed = list_rows(*std::move(keys));
-    if (order == nullptr || bound_.ordered_path->path.index == order) return read_only(std::move(listed));
+    if (order == nullptr || lies_like(bound_.ordered_path->path, *order)) return read_only(std::move(listed));
     listed.ordering_index = order;
     return read_only(list_in_index_order(std::move(listed)));
   }
