@@ -448,6 +448,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM items WHERE client = 1 ORDER BY day DESC, 10 / id LIMIT 2", "1714 1428", 5},
       // All items of a client are equal in this order, and the first of them lie far from the end.
       {"SELECT id FROM items WHERE kind = 1 AND day > 0 ORDER BY client DESC LIMIT 2", "1003 1006", 2000},
+      // More than half of the mails, but these are long.
+      {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };
   for (const auto& [sql, result, most_entries] : cases) {
     const VisitScope scope(connection.txn());

@@ -14,15 +14,10 @@
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/costs.h"
 #include "sql/planner/indexed_search.h"
+#include "txn/tree/find_leaf.h"
 
 namespace vorlane {
 namespace {
-
-uint64_t work_per_row(const AccessPath& path) {
-  if (path.ordering_index != nullptr || path.inverted_index != nullptr) return 2 * kRowsPerLookup;
-  if (path.index == nullptr) return path.kind != AccessPath::PkLookup ? 1 : kRowsPerLookup;
-  return path.is_covering && !path.keeps_key_order ? kRowsPerEntry : kRowsPerLookup;
-}
 
 // Whether all rows of the path are read before the first one comes.
 bool is_sorted(const AccessPath& path) { return path.keeps_key_order || path.ordering_index != nullptr; }
@@ -95,6 +90,19 @@ class ReadChooser {
   std::vector<PathUnion>& other_paths() {
     if (!other_paths_) other_paths_ = read_.find_other_paths(bound_);
     return *other_paths_;
+  }
+
+  uint64_t work_per_row(const AccessPath& path) {
+    if (path.ordering_index != nullptr || path.inverted_index != nullptr) return 2 * kRowsPerLookup;
+    if (path.index == nullptr) return path.kind != AccessPath::PkLookup ? 1 : kRowsPerLookup;
+    return path.is_covering && !path.keeps_key_order ? work_per_entry() : kRowsPerLookup;
+  }
+
+  // An entry takes no longer than a row where few of these fill a page, as the first one tells.
+  uint64_t work_per_entry() const {
+    constexpr size_t kFewRows = 64;
+    const Page& leaf = find_leaf(txn_, txn_.open_tree(table_.name).root, "", [](const Page&, size_t) {});
+    return leaf.num_cells() <= kFewRows ? 1 : kRowsPerEntry;
   }
 
   // What it takes to read these rows of a path, and to test those that it does not answer for: long ones are
