@@ -53,8 +53,16 @@ class ReadChooser {
   }
 
   // The whole table is a way, too.
-  uint64_t work_for_all() && {
+  uint64_t work_for_all() {
     return std::min(cheapest().work, txn_.open_tree(table_.name).entries * (1 + work_per_test()));
+  }
+
+  uint64_t count_entries() {
+    const uint64_t first_rows = estimate_rows(txn_, table_, bound_.path);
+    const uint64_t rows = first_rows > kLittleWork ? cheapest().most : first_rows;
+    const bool ends_at_limit = (bound_.comes_in_order || bound_.ordered_path) &&
+                               (leads_to_hits_only(bound_.path) || read_.split() == nullptr);
+    return ends_at_limit ? std::min(rows, limit_) : rows;
   }
 
  private:
@@ -93,7 +101,7 @@ class ReadChooser {
   }
 
   uint64_t work_per_row(const AccessPath& path) {
-    if (path.ordering_index != nullptr || path.inverted_index != nullptr) return 2 * kRowsPerLookup;
+    if (path.ordering_index != nullptr) return 2 * kRowsPerLookup;
     if (path.index == nullptr) return path.kind != AccessPath::PkLookup ? 1 : kRowsPerLookup;
     return path.is_covering && !path.keeps_key_order ? work_per_entry() : kRowsPerLookup;
   }
@@ -238,12 +246,9 @@ class ReadChooser {
   // Nobody knows where the rows lie that satisfy the WHERE, or how many are equal to the last one. So a try
   // gets half the work that doing without it takes, and there is none where it would fail if they lay evenly.
   uint64_t count_entries_to_try(const AccessPath& ordered) {
-    const auto& [parts, work_of_read, most] = cheapest();
-    const uint64_t work = work_of_read + most * work_behind_;
-    if (limit_ >= work / (kRowsPerLookup + work_behind_)) return 0;
-    const uint64_t entries = work / 2 / work_for(1, {&ordered, 1});
-    const uint64_t expected = estimate_rows(txn_, table_, ordered) / std::max<uint64_t>(most, 1) * limit_;
-    return expected < entries ? entries : 0;
+    const uint64_t most = cheapest().most, rows = estimate_rows(txn_, table_, ordered);
+    const uint64_t entries = (work_for_all() + most * work_behind_) / 2 / work_for(1, {&ordered, 1});
+    return limit_ < entries * most / std::max({rows, most, uint64_t{1}}) ? entries : 0;
   }
 
   // Reads the first rows where the path comes in order, but only because it is sorted, or with rows that fail
@@ -311,18 +316,7 @@ ChosenRead choose_read(Txn& txn, const TableRead& read, const StatementContext& 
 }
 
 uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit) {
-  const BoundRead bound = read.bind(context);
-  uint64_t fewest = estimate_rows(txn, read.table(), bound.path);
-  const std::vector<PathUnion> others =
-      fewest > kLittleWork ? read.find_other_paths(bound) : std::vector<PathUnion>();
-  for (const PathUnion& parts : others) {
-    uint64_t rows = 0;
-    for (const AccessPath& part : parts) rows += estimate_rows(txn, read.table(), part);
-    fewest = std::min(fewest, rows);
-  }
-  const bool ends_at_limit = (bound.comes_in_order || bound.ordered_path) &&
-                             (leads_to_hits_only(bound.path) || read.split() == nullptr);
-  return ends_at_limit ? std::min(fewest, limit) : fewest;
+  return ReadChooser(txn, read, context, limit, 0).count_entries();
 }
 
 uint64_t estimate_read(Txn& txn, const TableSchema& table, const Expr* where,
