@@ -1,7 +1,9 @@
 #include "sql/planner/access_path.h"
 
 #include <algorithm>
+#include <span>
 
+#include "sql/encoding/key_codec.h"
 #include "sql/planner/access_planner.h"
 
 namespace vorlane {
@@ -15,6 +17,20 @@ AccessPath plan_table_access(const TableSchema& table, const Expr* where, const 
 bool leads_to_all_rows(const AccessPath& path) {
   return path.kind != AccessPath::InvertedScan && path.ranges.size() == 1 &&
          path.ranges.front() == KeyRange() && (path.index == nullptr || !path.index->predicate);
+}
+
+bool lies_within(const AccessPath& path, const AccessPath& other, const TableSchema& table) {
+  if (path.index == other.index || leads_to_all_rows(other)) return true;
+  if (other.index != nullptr && other.index->predicate) return false;
+  const TreeKeys& keys = TreeKeys::of(table);
+  const auto known = [&](const AccessPath& of) {
+    const std::span<const ColumnPosition> columns =
+        of.index != nullptr ? keys.of_index(*of.index).entry_columns() : keys.primary();
+    return columns.first(of.equal.size());
+  };
+  const auto is_known = [&](ColumnPosition column) { return std::ranges::count(known(path), column) > 0; };
+  return other.ranges == std::vector{KeyRange::starting_with(encode_key_tuple(other.equal))} &&
+         std::ranges::all_of(known(other), is_known);
 }
 
 bool leads_to_hits_only(const AccessPath& path) {
@@ -44,6 +60,10 @@ bool follows_key_order(const AccessPath& path, const TableSchema& table) {
 const IndexDef* find_visible_order(const AccessPath& path, const TableSchema& table) {
   if (follows_key_order(path, table)) return nullptr;
   return path.ordering_index != nullptr ? path.ordering_index : path.index;
+}
+
+bool lies_like(const AccessPath& path, const IndexDef& index) {
+  return path.kind == AccessPath::IndexScan && path.index->keys == index.keys;
 }
 
 AccessPath plan_described_access(const TableSchema& table, const Expr* where,

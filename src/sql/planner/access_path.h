@@ -83,6 +83,9 @@ AccessPath plan_table_access(const TableSchema& table, const Expr* where, const 
 
 // Whether the path leads to all rows of the table.
 bool leads_to_all_rows(const AccessPath& path);
+// Whether it leads to no other rows than another path for the same WHERE, whatever the table has: that one
+// goes only by values which this one goes by as well.
+bool lies_within(const AccessPath& path, const AccessPath& other, const TableSchema& table);
 // Whether each of its entries leads to a row that satisfies the WHERE.
 bool leads_to_hits_only(const AccessPath& path);
 
@@ -93,6 +96,8 @@ bool has_tree_by(const TableSchema& table, ColumnPosition column);
 bool follows_key_order(const AccessPath& path, const TableSchema& table);
 // The index in whose order the rows come. Null: they come in that of their key.
 const IndexDef* find_visible_order(const AccessPath& path, const TableSchema& table);
+// Whether the entries on the path lie as those of an index that has the same rows would.
+bool lies_like(const AccessPath& path, const IndexDef& index);
 
 // The path as EXPLAIN describes it. It knows neither lists nor computed constants, for an index no BETWEEN,
 // and no inverted index.

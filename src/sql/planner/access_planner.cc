@@ -464,7 +464,7 @@ void AccessPlanner::take_described_order(AccessPath& path) const {
   const bool has_one_row = path.kind == AccessPath::PkLookup && path.ranges.size() <= 1;
   if (follows_key_order(described, table_))
     path.keeps_key_order = path.kind == AccessPath::IndexScan && !follows_key_order(path, table_);
-  else if (path.index != described.index && !has_one_row)
+  else if (!lies_like(path, *described.index) && !has_one_row)
     path.ordering_index = described.index;
 }
 

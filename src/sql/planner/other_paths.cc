@@ -72,7 +72,7 @@ OrderedPath::Ties find_ties(const TreeKeys& keys, const IndexDef& index, size_t 
   }
   if (parts == index.keys.size() + table.primary_key.size()) return OrderedPath::InOrder;  // there are none
   const IndexDef* const visible = find_visible_order(first, table);
-  const bool is_other_order = visible == nullptr ? parts < index.keys.size() : visible != &index;
+  const bool is_other_order = visible == nullptr ? parts < index.keys.size() : visible->keys != index.keys;
   if (order.use == ColumnOrder::Beginning || is_other_order) return OrderedPath::Mixed;
   return order.direction == ScanDirection::Forward ? OrderedPath::InOrder : OrderedPath::Reversed;
 }
@@ -95,7 +95,8 @@ std::optional<OrderedPath> order_by_index(const TreeKeys& keys, AccessPath path,
 
 bool is_better(const OrderedPath& a, const OrderedPath& b) {
   const auto rank = [](const OrderedPath& ordered) {
-    return std::tuple(ordered.path.equal.size(), ordered.ties != OrderedPath::Mixed, ordered.ordering_parts);
+    return std::tuple(ordered.path.equal.size(), ordered.ties != OrderedPath::Mixed, ordered.ordering_parts,
+                      ordered.path.index->predicate.has_value());
   };
   return rank(a) > rank(b);
 }
@@ -120,7 +121,7 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
     if (is_first || leads_to_all_rows(path) || !planner.meets_failures(path)) return;
     if (order == nullptr)
       path.keeps_key_order = !follows_key_order(path, table);
-    else if (path.index != order)
+    else if (!lies_like(path, *order))
       path.ordering_index = order;
     others.emplace_back().push_back(std::move(path));
   };
@@ -129,11 +130,13 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
   // Nearly all rows may have a word that begins like this, and then the first of them are soon found in the
   // table.
   if (has_beginning(first.terms)) others.emplace_back().push_back(planner.through_table());
-  if (where.tests.size() > 1 || !where.cases.empty() || leads_to_all_rows(first)) {
-    if (first.index != nullptr) offer(planner.through_table());
-    for (const IndexDef& index : table.indexes)
+  // One condition has led to its keys already, but perhaps not to a partial index, which has few rows by
+  // itself.
+  const bool may_be_narrowed = where.tests.size() > 1 || !where.cases.empty() || leads_to_all_rows(first);
+  if (may_be_narrowed && first.index != nullptr) offer(planner.through_table());
+  for (const IndexDef& index : table.indexes)
+    if (may_be_narrowed || index.predicate)
       if (auto path = planner.through_entries(index)) offer(*std::move(path));
-  }
   for (const Expr* conjunct : where.conjuncts)
     if (is_disjunction(*conjunct))
       if (auto parts = find_union(planner, *conjunct)) others.push_back(*std::move(parts));

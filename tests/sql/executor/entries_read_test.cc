@@ -55,6 +55,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   connection.execute("CREATE TABLE notes (id INTEGER PRIMARY KEY, author INTEGER, kind INTEGER)");
   connection.execute("CREATE INDEX by_author ON notes (author, kind)");
   connection.execute("CREATE INDEX by_kind ON notes (kind)");
+  connection.execute("CREATE INDEX by_kind_and_author ON notes (kind, author)");
   connection.execute("INSERT INTO notes " + numbers +
                      "SELECT i, CASE WHEN i <= 100 THEN 7 ELSE i % 2 END, i % 7 FROM n");
 
@@ -87,6 +88,20 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   connection.execute("CREATE INDEX sevens ON orders (title) WHERE kind = 7 AND due IS NOT NULL");
   connection.execute("CREATE INDEX threes ON orders (data ->> 'n') WHERE kind = 3");
   connection.execute("CREATE VIEW papers AS SELECT id, kind, title, due, data FROM orders");
+
+  connection.execute(
+      "CREATE TABLE mails (id INTEGER PRIMARY KEY, folder INTEGER, sent INTEGER, seen BOOLEAN, body TEXT)");
+  connection.execute("CREATE INDEX by_folder ON mails (folder, sent)");
+  connection.execute("CREATE INDEX unseen ON mails (folder, sent) WHERE NOT seen");
+  connection.execute("INSERT INTO mails " + numbers + "SELECT i, i % 3, i * 7 % 2000, i % 500 > 2, $1 FROM n",
+                     std::vector{Value::text(std::string(1000, 'x'))});
+
+  connection.execute(
+      "CREATE TABLE items (client INTEGER, id INTEGER, kind INTEGER, day INTEGER, PRIMARY KEY (client, id))");
+  connection.execute("CREATE INDEX by_client ON items (client, day)");
+  connection.execute("CREATE INDEX of_kind ON items (kind)");
+  connection.execute("CREATE INDEX by_day ON items (day)");
+  connection.execute("INSERT INTO items " + numbers + "SELECT i / 1001, i, i % 3, i * 7 % 2000 FROM n");
 
   const struct {
     const char *sql, *result;
@@ -422,6 +437,19 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM papers WHERE due IS NOT NULL ORDER BY due LIMIT 2", "2000 1950", 6},
       {"SELECT id FROM papers ORDER BY due NULLS LAST LIMIT 2", "2000 1950", 6},
       {"SELECT count(*) FROM papers WHERE kind = 7 AND due BETWEEN '2019-01-01' AND '2024-01-01'", "0", 2},
+      // An index that has few rows, also in its order.
+      {"SELECT count(*) FROM mails WHERE folder = 1 AND NOT seen", "4", 5},
+      {"SELECT id FROM mails WHERE folder = 1 AND NOT seen AND 10 / id >= 0 ORDER BY sent DESC LIMIT 2",
+       "502 1000", 5},
+      {"SELECT id FROM mails WHERE folder = 1 AND NOT seen", "1 1501 1000 502", 9},
+      // Two indexes lead to the same notes, so one of them may give the order, whichever notes fail.
+      {"SELECT id FROM notes WHERE kind = 3 AND 10 / id >= 0 ORDER BY author DESC, id DESC LIMIT 2", "94 87",
+       5},
+      {"SELECT id FROM items WHERE client = 1 ORDER BY day DESC, 10 / id LIMIT 2", "1714 1428", 5},
+      // All items of a client are equal in this order, and the first of them lie far from the end.
+      {"SELECT id FROM items WHERE kind = 1 AND day > 0 ORDER BY client DESC LIMIT 2", "1003 1006", 2000},
+      // More than half of the mails, but these are long.
+      {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };
   for (const auto& [sql, result, most_entries] : cases) {
     const VisitScope scope(connection.txn());

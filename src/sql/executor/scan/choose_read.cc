@@ -14,15 +14,10 @@
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/costs.h"
 #include "sql/planner/indexed_search.h"
+#include "txn/tree/find_leaf.h"
 
 namespace vorlane {
 namespace {
-
-uint64_t work_per_row(const AccessPath& path) {
-  if (path.ordering_index != nullptr || path.inverted_index != nullptr) return 2 * kRowsPerLookup;
-  if (path.index == nullptr) return path.kind != AccessPath::PkLookup ? 1 : kRowsPerLookup;
-  return path.is_covering && !path.keeps_key_order ? kRowsPerEntry : kRowsPerLookup;
-}
 
 // Whether all rows of the path are read before the first one comes.
 bool is_sorted(const AccessPath& path) { return path.keeps_key_order || path.ordering_index != nullptr; }
@@ -58,8 +53,16 @@ class ReadChooser {
   }
 
   // The whole table is a way, too.
-  uint64_t work_for_all() && {
+  uint64_t work_for_all() {
     return std::min(cheapest().work, txn_.open_tree(table_.name).entries * (1 + work_per_test()));
+  }
+
+  uint64_t count_entries() {
+    const uint64_t first_rows = estimate_rows(txn_, table_, bound_.path);
+    const uint64_t rows = first_rows > kLittleWork ? cheapest().most : first_rows;
+    const bool ends_at_limit = (bound_.comes_in_order || bound_.ordered_path) &&
+                               (leads_to_hits_only(bound_.path) || read_.split() == nullptr);
+    return ends_at_limit ? std::min(rows, limit_) : rows;
   }
 
  private:
@@ -95,6 +98,19 @@ class ReadChooser {
   std::vector<PathUnion>& other_paths() {
     if (!other_paths_) other_paths_ = read_.find_other_paths(bound_);
     return *other_paths_;
+  }
+
+  uint64_t work_per_row(const AccessPath& path) {
+    if (path.ordering_index != nullptr) return 2 * kRowsPerLookup;
+    if (path.index == nullptr) return path.kind != AccessPath::PkLookup ? 1 : kRowsPerLookup;
+    return path.is_covering && !path.keeps_key_order ? work_per_entry() : kRowsPerLookup;
+  }
+
+  // An entry takes no longer than a row where few of these fill a page, as the first one tells.
+  uint64_t work_per_entry() const {
+    constexpr size_t kFewRows = 64;
+    const Page& leaf = find_leaf(txn_, txn_.open_tree(table_.name).root, "", [](const Page&, size_t) {});
+    return leaf.num_cells() <= kFewRows ? 1 : kRowsPerEntry;
   }
 
   // What it takes to read these rows of a path, and to test those that it does not answer for: long ones are
@@ -197,7 +213,15 @@ class ReadChooser {
   bool reads_only_first_rows(const OrderedPath& ordered) {
     return ordered.ties == OrderedPath::InOrder && !read_.first_by().nulls_last &&
            (leads_to_hits_only(ordered.path) ||
-            (ordered.path.index == bound_.path.index && other_paths().empty()));
+            (ordered.path.index == bound_.path.index && lies_within_all_paths(ordered.path)));
+  }
+
+  // Whether no other path can lead to fewer rows.
+  bool lies_within_all_paths(const AccessPath& path) {
+    const auto is_around = [&](const PathUnion& parts) {
+      return parts.size() == 1 && lies_within(path, parts.front(), table_);
+    };
+    return lies_within(path, bound_.path, table_) && std::ranges::all_of(other_paths(), is_around);
   }
 
   ChosenRead follow(AccessPath ordered) const {
@@ -214,21 +238,17 @@ class ReadChooser {
   uint64_t count_entries_to_try() {
     const AccessPath& ordered = bound_.ordered_path->path;
     if (!bound_.may_fail) return count_entries_to_try(ordered);
-    const bool is_shortest =
-        ordered.index == bound_.path.index || (leads_to_all_rows(bound_.path) && other_paths().empty());
-    const bool wants_few = limit_ < txn_.open_tree(table_.name).entries / kRowsPerLookup;
-    return is_shortest && wants_few ? UINT64_MAX : 0;
+    const bool is_shortest = ordered.index == bound_.path.index || lies_within_all_paths(ordered);
+    const bool may_end_early = limit_ < txn_.open_tree(table_.name).entries;
+    return is_shortest && may_end_early ? UINT64_MAX : 0;
   }
 
   // Nobody knows where the rows lie that satisfy the WHERE, or how many are equal to the last one. So a try
   // gets half the work that doing without it takes, and there is none where it would fail if they lay evenly.
   uint64_t count_entries_to_try(const AccessPath& ordered) {
-    const auto& [parts, work_of_read, most] = cheapest();
-    const uint64_t work = work_of_read + most * work_behind_;
-    if (limit_ >= work / (kRowsPerLookup + work_behind_)) return 0;
-    const uint64_t entries = work / 2 / work_for(1, {&ordered, 1});
-    const uint64_t expected = estimate_rows(txn_, table_, ordered) / std::max<uint64_t>(most, 1) * limit_;
-    return expected < entries ? entries : 0;
+    const uint64_t most = cheapest().most, rows = estimate_rows(txn_, table_, ordered);
+    const uint64_t entries = (work_for_all() + most * work_behind_) / 2 / work_for(1, {&ordered, 1});
+    return limit_ < entries * most / std::max({rows, most, uint64_t{1}}) ? entries : 0;
   }
 
   // Reads the first rows where the path comes in order, but only because it is sorted, or with rows that fail
@@ -271,7 +291,7 @@ class ReadChooser {
     else if (read_.first_by().direction == ScanDirection::Backward)
       std::ranges::reverse(*keys);
     AccessPath listed = list_rows(*std::move(keys));
-    if (order == nullptr || bound_.ordered_path->path.index == order) return read_only(std::move(listed));
+    if (order == nullptr || lies_like(bound_.ordered_path->path, *order)) return read_only(std::move(listed));
     listed.ordering_index = order;
     return read_only(list_in_index_order(std::move(listed)));
   }
@@ -296,18 +316,7 @@ ChosenRead choose_read(Txn& txn, const TableRead& read, const StatementContext& 
 }
 
 uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit) {
-  const BoundRead bound = read.bind(context);
-  uint64_t fewest = estimate_rows(txn, read.table(), bound.path);
-  const std::vector<PathUnion> others =
-      fewest > kLittleWork ? read.find_other_paths(bound) : std::vector<PathUnion>();
-  for (const PathUnion& parts : others) {
-    uint64_t rows = 0;
-    for (const AccessPath& part : parts) rows += estimate_rows(txn, read.table(), part);
-    fewest = std::min(fewest, rows);
-  }
-  const bool ends_at_limit = (bound.comes_in_order || bound.ordered_path) &&
-                             (leads_to_hits_only(bound.path) || read.split() == nullptr);
-  return ends_at_limit ? std::min(fewest, limit) : fewest;
+  return ReadChooser(txn, read, context, limit, 0).count_entries();
 }
 
 uint64_t estimate_read(Txn& txn, const TableSchema& table, const Expr* where,

@@ -63,6 +63,8 @@ class PassingRows {
 
   // What was read so far of rows that lie in chains.
   uint64_t bytes_of_long_rows() const noexcept { return long_rows_.bytes_read(); }
+  // Whether no row comes any more because of the limit.
+  bool is_at_limit() const noexcept { return left_.rows == 0 && equal_prefix_.empty(); }
   // Whether it is known already that the next batch fails.
   bool has_failed() const noexcept { return failure_ != nullptr; }
 

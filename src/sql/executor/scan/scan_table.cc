@@ -61,7 +61,7 @@ std::optional<RowKeys> TableScan::list_keys(uint64_t most) {
   rows_.pause_after(most);
   while (next_batch())
     for (const uint16_t place : next_places_) keys.emplace_back(rows_.key(place));
-  if (keys.size() < limit_ && path_.rows_read() >= most) return std::nullopt;
+  if (!rows_.is_at_limit() && path_.rows_read() >= most) return std::nullopt;
   return keys;
 }
 
