@@ -145,13 +145,6 @@ bool fails_for_all(Expr condition, Columns columns) {
   return is_safe_condition(condition, columns);
 }
 
-// The second condition for those rows for which the first one is true.
-Expr guard(Expr first, Expr second) {
-  CaseExpr guarded;
-  guarded.branches.push_back({std::move(first), std::move(second)});
-  return guarded;
-}
-
 bool is_truth_type(ValueTag type) noexcept { return type == ValueTag::Boolean || type == ValueTag::Integer; }
 
 }  // namespace
@@ -245,6 +238,12 @@ Expr conjoin(std::vector<Expr> conjuncts) {
   for (size_t i = 1; i < conjuncts.size(); ++i)
     joined = binary(std::move(joined), BinOp::And, std::move(conjuncts[i]));
   return joined;
+}
+
+Expr guard(Expr first, Expr second) {
+  CaseExpr guarded;
+  guarded.branches.push_back({std::move(first), std::move(second)});
+  return guarded;
 }
 
 void add_conditions(std::vector<Expr> conditions, std::optional<Expr>& where) {

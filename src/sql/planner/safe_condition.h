@@ -42,6 +42,9 @@ Expr as_truth_value(Expr condition, const ColumnScope& scope, std::span<const Kn
 // Some of the conditions that an AND joined, as one; there is at least one.
 Expr conjoin(std::vector<Expr> conjuncts);
 
+// The second condition for those rows for which the first one is true.
+Expr guard(Expr first, Expr second);
+
 // Puts these behind what a WHERE or ON says, if there is one.
 void add_conditions(std::vector<Expr> conditions, std::optional<Expr>& where);
 

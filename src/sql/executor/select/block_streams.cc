@@ -79,8 +79,7 @@ class TableBlock final : public RowStream {
 
   void hand_to(const BatchSink& sink) override {
     if (plan_.prepared != nullptr && !plan_.prepared->searched.empty() && block_->window().limit > 0) {
-      const uint64_t most_rows = count_cheap_rows(plan_.prepared->searched);
-      if (select_from_few_rows(queries_.txn, *plan_.table, *block_, most_rows, sink)) return;
+      if (select_from_searched_rows(sink)) return;
       auto with_sets = plan_.prepared->with_sets(queries_);
       block_.reset();
       plan_ = plan_with_slots(queries_, std::move(with_sets), table(), plan_.table->row_order);
@@ -116,6 +115,22 @@ class TableBlock final : public RowStream {
 
  private:
   const TableSchema& table() const noexcept { return plan_.table->read.table(); }
+
+  // False where sets are better for so many rows, or one fails that LIMIT may not reach.
+  bool select_from_searched_rows(const BatchSink& sink) {
+    bool has_begun = false;
+    const BatchSink watched = [&](Batch& batch) {
+      has_begun = true;
+      return sink(batch);
+    };
+    try {
+      const uint64_t most_rows = count_cheap_rows(plan_.prepared->searched);
+      return select_from_few_rows(queries_.txn, *plan_.table, *block_, most_rows, watched);
+    } catch (const SqlError&) {
+      if (has_begun) throw;
+      return false;
+    }
+  }
 
   const std::vector<SourceColumn>& open_block() {
     const ColumnScope& scope = table_scope(table());

@@ -10,6 +10,7 @@
 #include "sql/executor/subquery/outer_row.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
+#include "sql/planner/access_planner.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/costs.h"
 #include "sql/planner/safe_condition.h"
@@ -126,7 +127,7 @@ std::optional<MemberSearch> find_member_search(const QueryContext& queries, cons
 
   const uint64_t most_rows = count_cheap_searches(queries, *members->table, test->subquery),
                  rows = count_asking(queries, asking);
-  if (std::min(rows, asking.wanted) > most_rows) return std::nullopt;
+  if (std::min(rows, asking.wanted.value_or(rows)) > most_rows) return std::nullopt;
   return MemberSearch{.operand = test->operand,
                       .position = *position,
                       .may_ask_for_null = may_be_null(asking.table, *position),
@@ -142,7 +143,54 @@ uint64_t count_cheap_rows(const std::vector<SearchedIn>& searched) {
   return fewest;
 }
 
+std::optional<Expr> with_searches_first(const QueryContext& queries, std::vector<SearchedIn>& searched,
+                                        const AskingRows& asking) {
+  const auto may_fail = [&](const Expr& part) {
+    if (is_safe_condition(part)) return false;
+    const WhereParts parts(part, asking.table, SuppliedRows::of(queries.context));
+    return reads_slot(part) || AccessPlanner(parts, queries.context).may_fail();
+  };
+  std::vector<Expr> compared, searches, computed, subqueries;
+  for (const Expr* part : split_conjuncts(asking.where)) {
+    Expr without_searches = *part;
+    for (const SearchedIn& in : searched)
+      replace_all(without_searches, in.search, IsNullExpr{boxed(LiteralExpr())});
+    const bool has_search = without_searches != *part;
+    if (!may_fail(without_searches))
+      (has_search ? searches : compared).push_back(*part);
+    else if (has_search || is_disjunction(*part))
+      return std::nullopt;  // the sides of an OR have an order of their own
+    else
+      (reads_slot(*part) ? subqueries : computed).push_back(*part);
+  }
+  // Those within another subquery stay there. Where a block may come to any number of rows, sets serve it.
+  if (searches.empty() || (!computed.empty() && asking.wanted == UINT64_MAX)) return std::nullopt;
+  // A try over some rows more than LIMIT wants may come to one that fails.
+  if (!asking.wanted || computed.empty())
+    std::erase_if(searched, [](const SearchedIn& in) { return in.most_rows == UINT64_MAX; });
+  if (computed.empty() && subqueries.empty()) return asking.where;
+  Expr ordered = conjoin(std::move(searches));
+  if (!computed.empty()) ordered = guard(std::move(ordered), conjoin(std::move(computed)));
+  if (!subqueries.empty()) ordered = guard(std::move(ordered), conjoin(std::move(subqueries)));
+  compared.push_back(std::move(ordered));
+  return conjoin(std::move(compared));
+}
+
 void replace_by_sets(const QueryContext& queries, std::vector<SearchedIn> searched, Expr& where) {
+  const auto is_search = [&](const Expr& expr) {
+    return std::ranges::count(searched, expr, &SearchedIn::search) > 0;
+  };
+  // Sets come first by themselves, and lead to rows where nothing stands around them.
+  std::vector<Expr> parts;
+  const auto add = [&](const Expr& part, const auto& self) -> void {
+    const auto* guarded = part.as<CaseExpr>();
+    if (guarded == nullptr || !any_expr(guarded->branches.front().condition, is_search))
+      return parts.push_back(part);
+    self(guarded->branches.front().condition, self);
+    parts.push_back(guarded->branches.front().result);
+  };
+  for (const Expr* part : split_conjuncts(where)) add(*part, add);
+  where = conjoin(std::move(parts));
   for (SearchedIn& in : searched) replace_all(where, in.search, run_subquery(queries, in.written));
 }
 

@@ -11,12 +11,11 @@
 
 namespace vorlane {
 
-// The rows for which a WHERE is tested: those of one table that meet its parts without subqueries. The block
-// may end when it has some of them.
+// The rows for which a WHERE is tested: those of one table that meet its parts without subqueries.
 struct AskingRows {
   const TableSchema& table;
   const Expr& where;
-  uint64_t wanted = UINT64_MAX;
+  std::optional<uint64_t> wanted;  // the block may end when it has so many; nothing: it comes to all
 };
 
 // An IN that few rows ask, over a table that has many. Making a set of these would take longer than to look
@@ -67,6 +66,12 @@ std::optional<SearchedIn> find_member_search(const QueryContext& queries, const 
 
 // For how many rows all of them save work.
 uint64_t count_cheap_rows(const std::vector<SearchedIn>& searched);
+
+// The WHERE in an order in which it fails for the same rows as with sets in the place of these, or else the
+// number of members would decide: behind what compares, and before what may fail. Nothing: only sets do that.
+// Those stay in `searched` in whose place sets may still be wanted.
+std::optional<Expr> with_searches_first(const QueryContext& queries, std::vector<SearchedIn>& searched,
+                                        const AskingRows& asking);
 
 // Makes the sets, and puts them back in the place of the searches.
 void replace_by_sets(const QueryContext& queries, std::vector<SearchedIn> searched, Expr& where);

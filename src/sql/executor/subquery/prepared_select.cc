@@ -48,9 +48,12 @@ void prepare_order(std::vector<OrderByItem>& items, SubquerySlots& slots) {
       slots.prepare(item.expr);
 }
 
-// How many rows the block wants of the table, if a tree has them in its order.
-uint64_t count_wanted_rows(const QueryContext& queries, const SelectStmt& select, const TableSchema& table) {
-  if (!select.limit || !keeps_rows_apart(select) || select.distinct) return UINT64_MAX;
+// How many rows the block wants of the table, if a tree has them in its order. Nothing: it comes to all.
+std::optional<uint64_t> count_wanted_rows(const QueryContext& queries, const SelectStmt& select,
+                                          const TableSchema& table) {
+  const bool is_apart = keeps_rows_apart(select);
+  if (!select.limit && is_apart) return std::nullopt;
+  if (!select.limit || !is_apart) return UINT64_MAX;
   if (!select.order_by.empty()) {
     const uint32_t sorted = find_sorted_column(select.order_by.front(), select, table_scope(table),
                                                SuppliedRows::of(queries.context));

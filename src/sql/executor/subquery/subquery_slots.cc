@@ -80,11 +80,18 @@ SubquerySlots::SubquerySlots(const QueryContext& queries, const SlotQueries& mad
   for (const auto& query : made) slots_.emplace_back(new Slot{query});
 }
 
-void SubquerySlots::prepare_where(Expr& where, const TableSchema& table, uint64_t wanted) {
+void SubquerySlots::prepare_where(Expr& where, const TableSchema& table, std::optional<uint64_t> wanted) {
   const AskingRows asking{table, where, wanted};
   asking_ = &asking;
   prepare(where);
   asking_ = nullptr;
+  if (searched_.empty()) return;
+  if (auto ordered = with_searches_first(queries_, searched_, asking)) {
+    where = *std::move(ordered);
+    return;
+  }
+  replace_by_sets(queries_, std::exchange(searched_, {}), where);
+  if (!reads_slot(where)) slots_.clear();
 }
 
 void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
@@ -97,9 +104,8 @@ void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
   if (references.empty() && !is_conditional) {
     const bool may_search = asking_ != nullptr && !references.reads_further_out();
     if (const auto search = may_search ? find_member_search(queries_, expr, *asking_) : std::nullopt) {
-      Expr slots = add_member_slots(*search);
-      if (search->most_rows < UINT64_MAX) searched_.push_back({expr, slots, search->most_rows});
-      expr = std::move(slots);
+      Expr written = std::exchange(expr, add_member_slots(*search));
+      searched_.push_back({std::move(written), expr, search->most_rows});
       return;
     }
     lasts_ = std::min(lasts_, references.reads_further_out() ? Lasts::OneRun : Lasts::OneStatement);

@@ -57,8 +57,8 @@ class SubquerySlots final : public InputSlotSource {
   // always becomes a slot: it may never be wanted.
   void prepare(Expr& expr) { prepare(expr, false); }
   // The same for the WHERE of a block or a change, whose rows are those of one table. It may end when it has
-  // so many.
-  void prepare_where(Expr& where, const TableSchema& table, uint64_t wanted = UINT64_MAX);
+  // so many; nothing: it comes to all.
+  void prepare_where(Expr& where, const TableSchema& table, std::optional<uint64_t> wanted = std::nullopt);
 
   // Whether there is no slot: nobody needs this object any more.
   bool empty() const noexcept { return slots_.empty(); }

@@ -1,0 +1,69 @@
+#include <fmt/format.h>
+
+#include <utility>
+
+#include <gtest/gtest.h>
+
+#include "core/builder.h"
+#include "sql/connection/connection.h"
+#include "support/failure.h"
+
+namespace vorlane {
+namespace {
+
+// Of ten bills the last has neither album nor pieces, and the one before it no shares. Behind them lie rows
+// for which nothing fails, and which no query finds.
+void make_tables(Connection& connection, int unrelated) {
+  const auto numbers = [](int count) {
+    return fmt::format("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < {}) ",
+                       count);
+  };
+  connection.execute("CREATE TABLE album (id INTEGER PRIMARY KEY)");
+  connection.execute(
+      "CREATE TABLE bill (id INTEGER PRIMARY KEY, album INTEGER, pieces INTEGER, shares INTEGER, shelf "
+      "INTEGER)");
+  connection.execute("CREATE INDEX by_album ON bill (album)");
+  connection.execute("INSERT INTO album " + numbers(9) + "SELECT i FROM n");
+  connection.execute("INSERT INTO bill " + numbers(40) +
+                     "SELECT i, nullif(i % 10, 0), i % 10, (i + 1) % 10, i % 20 FROM n");
+  if (unrelated == 0) return;
+  connection.execute("INSERT INTO album " + numbers(unrelated) + "SELECT 1000 + i FROM n");
+  connection.execute("INSERT INTO bill " + numbers(unrelated) +
+                     "SELECT 1000 + i, 1000 + i, 4, 4, 1000 + i FROM n");
+}
+
+TEST(UnrelatedRows, DecideForNoQueryWhetherItFails) {
+  constexpr std::pair<const char*, size_t> kQueries[] = {
+      // An IN over few or many members.
+      {"SELECT id FROM bill WHERE album IN (SELECT id FROM album) AND 100 / pieces > 1 AND id < 30", 27},
+      {"SELECT id FROM bill WHERE (album IN (SELECT id FROM album) AND 100 / pieces > 1 OR id = 10) "
+       "AND id < 30",
+       28},
+      {"SELECT id FROM bill WHERE album IN (SELECT id FROM album) AND (id > 3 AND 100 / pieces > 1 "
+       "OR id = 2) AND id < 30",
+       25},
+      {"SELECT id FROM bill WHERE album IN (SELECT id FROM album) AND 100 / pieces > 1 AND id < 30 "
+       "ORDER BY album LIMIT 20",
+       20},
+      {"SELECT id FROM bill b WHERE album IN (SELECT id FROM album) AND id < 30 "
+       "AND 100 / pieces > 20 AND (SELECT 1 / (c.pieces - 9) FROM bill c WHERE c.id = b.id) <= 0",
+       12},
+      {"DELETE FROM bill WHERE album IN (SELECT id FROM album) AND 100 / pieces > 1 AND id = 30 "
+       "RETURNING id",
+       0},
+  };
+  for (const int unrelated : {0, 500, 5000}) {
+    Connection connection(
+        DatabaseBuilder{.passphrase = to_secret("pass"), .argon2_profile = Argon2Profile::Iot}
+            .create_in_memory());
+    make_tables(connection, unrelated);
+    for (const auto& [query, rows] : kQueries) {
+      size_t found = 0;
+      EXPECT_EQ(failure_of([&] { found = connection.query_rows(query).size(); }), "") << query;
+      EXPECT_EQ(found, rows) << query << " beside " << unrelated;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace vorlane
