@@ -51,6 +51,16 @@ TEST(UnrelatedRows, DecideForNoQueryWhetherItFails) {
       {"DELETE FROM bill WHERE album IN (SELECT id FROM album) AND 100 / pieces > 1 AND id = 30 "
        "RETURNING id",
        0},
+      // The same in joins.
+      {"SELECT b.id FROM bill b JOIN bill c ON c.id = b.id WHERE b.album IN (SELECT id FROM album) "
+       "AND 100 / c.pieces > 1 AND b.id < 30",
+       27},
+      {"SELECT b.id FROM bill b JOIN bill c ON c.id = b.id AND 100 / c.pieces > 1 "
+       "WHERE b.album IN (SELECT id FROM album) AND b.id < 30",
+       27},
+      {"SELECT b.id FROM bill b JOIN bill c ON c.id = b.id WHERE b.album IN (SELECT id FROM album) "
+       "AND b.id < 30 AND EXISTS (SELECT 1 FROM bill d WHERE d.id = b.id AND 100 / d.pieces > 1)",
+       27},
   };
   for (const int unrelated : {0, 500, 5000}) {
     Connection connection(

@@ -176,6 +176,11 @@ std::optional<Expr> with_searches_first(const QueryContext& queries, std::vector
   return conjoin(std::move(compared));
 }
 
+bool asks_for_members(const QueryContext& queries, const Expr& condition) {
+  const auto test = as_member_test(condition);
+  return test && find_members(queries, test->subquery);
+}
+
 void replace_by_sets(const QueryContext& queries, std::vector<SearchedIn> searched, Expr& where) {
   const auto is_search = [&](const Expr& expr) {
     return std::ranges::count(searched, expr, &SearchedIn::search) > 0;
