@@ -67,6 +67,11 @@ class OutcomeFinder {
   Outcomes operator()(const InSetExpr& in) const {
     return is_missing(*in.operand) ? negate_if(in.negated, {false, true}) : kAny;
   }
+  // Of no values, ANY is false and ALL is true.
+  Outcomes operator()(const QuantifiedExpr& comparison) const {
+    const bool is_all = comparison.quantifier == Quantifier::All;
+    return is_missing(*comparison.left) ? Outcomes{is_all, !is_all} : kAny;
+  }
   template <class Other>
   Outcomes operator()(const Other&) const {
     return kAny;

@@ -71,9 +71,10 @@ std::optional<ValueTag> find_safe_type(const Expr& expr, Columns columns) {
   switch (expr.kind()) {
     case ExprKind::Column:
     case ExprKind::QualifiedColumn:
-    case ExprKind::BoundColumn:
     case ExprKind::Parameter:
       return ValueTag::Null;
+    case ExprKind::BoundColumn:
+      return expr.as<BoundColumnExpr>()->value.tag();
     case ExprKind::Literal:
       return expr.as<LiteralExpr>()->value.tag();
     case ExprKind::InputRef: {
@@ -126,7 +127,7 @@ bool is_safe_like(const LikeExpr& like, Columns columns) {
 // ANY and ALL fail over what is no array.
 bool is_safe_quantified(const QuantifiedExpr& comparison, Columns columns) {
   const auto* array = std::get_if<Box<Expr>>(&comparison.right);
-  return array != nullptr && literal_of(ValueTag::Array, **array) != nullptr &&
+  return array != nullptr && find_safe_type(**array, columns) == ValueTag::Array &&
          is_comparison(comparison.op) && is_operand(*comparison.left, columns);
 }
 

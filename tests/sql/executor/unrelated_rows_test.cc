@@ -61,6 +61,13 @@ TEST(UnrelatedRows, DecideForNoQueryWhetherItFails) {
       {"SELECT b.id FROM bill b JOIN bill c ON c.id = b.id WHERE b.album IN (SELECT id FROM album) "
        "AND b.id < 30 AND EXISTS (SELECT 1 FROM bill d WHERE d.id = b.id AND 100 / d.pieces > 1)",
        27},
+      // Few values are an array, and more are a set.
+      {"SELECT id FROM bill WHERE album = ANY (SELECT id FROM album) AND 100 / pieces > 1 "
+       "AND id < 30",
+       27},
+      {"SELECT b.id FROM bill b LEFT JOIN bill c ON c.id = b.id AND 100 / c.pieces > 1 "
+       "WHERE c.album = ANY (SELECT id FROM album) AND b.id < 30",
+       27},
   };
   for (const int unrelated : {0, 500, 5000}) {
     Connection connection(
