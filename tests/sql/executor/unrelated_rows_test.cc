@@ -68,6 +68,10 @@ TEST(UnrelatedRows, DecideForNoQueryWhetherItFails) {
       {"SELECT b.id FROM bill b LEFT JOIN bill c ON c.id = b.id AND 100 / c.pieces > 1 "
        "WHERE c.album = ANY (SELECT id FROM album) AND b.id < 30",
        27},
+      // A subquery runs by itself, or over rows that are kept.
+      {"SELECT (SELECT MAX(id) FROM bill b WHERE b.shelf = a.shelf AND 100 / (b.id - 7) <> 1) "
+       "FROM bill a WHERE id < 1000",
+       40},
   };
   for (const int unrelated : {0, 500, 5000}) {
     Connection connection(

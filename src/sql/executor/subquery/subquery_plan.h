@@ -59,6 +59,7 @@ class SubqueryPlan {
 
   void look_for_rows();
   RunCosts::Run watch_run();
+  const std::vector<SourceColumn>* hand_kept_to(const BatchSink& sink);
   bool finds_row(const TableRead& search);
   void plan_grouping();
   const ColumnRows& add_runs_over_kept_rows(std::span<const Value> values);
