@@ -72,6 +72,8 @@ TEST(UnrelatedRows, DecideForNoQueryWhetherItFails) {
       {"SELECT (SELECT MAX(id) FROM bill b WHERE b.shelf = a.shelf AND 100 / (b.id - 7) <> 1) "
        "FROM bill a WHERE id < 1000",
        40},
+      // The first rows in the order of an index.
+      {"SELECT id FROM bill WHERE 100 / shares > 1 ORDER BY album, id LIMIT 20", 20},
   };
   for (const int unrelated : {0, 500, 5000}) {
     Connection connection(
