@@ -74,6 +74,8 @@ TEST(UnrelatedRows, DecideForNoQueryWhetherItFails) {
        40},
       // The first rows in the order of an index.
       {"SELECT id FROM bill WHERE 100 / shares > 1 ORDER BY album, id LIMIT 20", 20},
+      // More rows are tried than LIMIT wants.
+      {"SELECT id FROM (SELECT * FROM bill WHERE 100 / shares > 1) b WHERE pieces > 0 LIMIT 7", 7},
   };
   for (const int unrelated : {0, 500, 5000}) {
     Connection connection(

@@ -93,9 +93,13 @@ std::optional<Relation> take_first_rows(const QueryContext& queries, const FromI
     source = open_source(queries, item);
     if (!source->narrow(wanted)) return std::nullopt;
   }
-  Relation first = read_all(std::move(source));
-  if (first.rows.size() > count) cut(first.rows, wanted.order_by, count, queries.cancel());
-  return first;
+  try {
+    Relation first = read_all(std::move(source));
+    if (first.rows.size() > count) cut(first.rows, wanted.order_by, count, queries.cancel());
+    return first;
+  } catch (const SqlError&) {
+    return std::nullopt;  // LIMIT may be reached before that row
+  }
 }
 
 }  // namespace vorlane
