@@ -76,6 +76,10 @@ TEST(UnrelatedRows, DecideForNoQueryWhetherItFails) {
       {"SELECT id FROM bill WHERE 100 / shares > 1 ORDER BY album, id LIMIT 20", 20},
       // More rows are tried than LIMIT wants.
       {"SELECT id FROM (SELECT * FROM bill WHERE 100 / shares > 1) b WHERE pieces > 0 LIMIT 7", 7},
+      // What a join makes hears few keys, or none.
+      {"SELECT b.id, d.r FROM bill b JOIN (SELECT id, 100 / pieces AS r FROM bill) d ON d.id = b.album "
+       "WHERE b.shelf < 30",
+       36},
   };
   for (const int unrelated : {0, 500, 5000}) {
     Connection connection(

@@ -17,6 +17,7 @@
 #include "sql/executor/scan/long_rows.h"
 #include "sql/executor/scan/read_rows.h"
 #include "sql/executor/scan/scan_table.h"
+#include "sql/executor/select/from.h"
 #include "sql/planner/costs.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/wanted_rows.h"
@@ -269,7 +270,8 @@ RanOver JoinReader::make_first_rows(uint64_t count) {
   return ran_over;
 }
 
-// Where a row fails, the other sources are read first: the join may end before it comes there.
+// Where a row fails, the other sources are read first: the join may end before it comes there, or their keys
+// lead past that row.
 bool JoinReader::keep_sources() {
   VORLANE_CHECK(!std::exchange(has_kept_sources_, true), "a join reads its sources once");
   for (uint32_t source = 0; source < sources_.size(); ++source)
@@ -280,7 +282,8 @@ bool JoinReader::keep_sources() {
       source.is_to_be_made() ? make(*next)
                              : keep(*next, source.made.streams() ? most_kept_bytes() : SIZE_MAX);
     } catch (const SqlError&) {
-      if (!is_table(*next) || std::exchange(sources_[*next].has_failed, true)) throw;
+      if (std::exchange(sources_[*next].has_failed, true)) throw;
+      if (!is_table(*next)) sources_[*next].open = open_source(queries_, from_item(select_, *next));
       continue;
     }
     if (ends_join(*next)) return false;
@@ -395,6 +398,7 @@ uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
 // Whether it pays to read, or to make, only the rows with the keys of the other source.
 bool JoinReader::narrows(const JoinPlan::Link& link) const {
   if (sources_[link.to].is_kept || sources_[link.to].has_made()) return false;
+  if (sources_[link.to].has_failed) return true;
   const uint64_t rows = expect_rows(link.from);
   if (rows <= sources_[link.to].all_rows / kRowsPerLookup) return true;
   const auto [one, all] = work_for(link.to);
@@ -421,10 +425,11 @@ std::vector<Expr> JoinReader::find_own_conditions(uint32_t number) const {
 
 // Adds the keys that rows of other sources have for this one, as far as those rows are there.
 void JoinReader::add_keys(uint32_t number, std::vector<Expr>& conditions) {
-  const uint64_t most = sources_[number].all_rows / kRowsPerLookup;
+  const bool wants_all = sources_[number].has_failed;
+  const uint64_t most = wants_all ? UINT64_MAX : sources_[number].all_rows / kRowsPerLookup;
   for (const JoinPlan::Link& link : plan_.links) {
     if (link.to != number || !(sources_[link.from].is_kept || sources_[link.from].has_made()) ||
-        sources_[link.from].passing_rows > sources_[number].all_rows)
+        (!wants_all && sources_[link.from].passing_rows > sources_[number].all_rows))
       continue;
     const auto keys = find_keys(link, batches_of(rows(link.from)));
     if (keys && (keys->size() <= most || ValueSet(*keys, queries_.cancel()).size() <= most))
