@@ -74,8 +74,15 @@ TEST(UnrelatedRows, DecideForNoQueryWhetherItFails) {
        40},
       // The first rows in the order of an index.
       {"SELECT id FROM bill WHERE 100 / shares > 1 ORDER BY album, id LIMIT 20", 20},
-      // More rows are tried than LIMIT wants.
+      // All rows are tried, or some more than LIMIT wants.
       {"SELECT id FROM (SELECT * FROM bill WHERE 100 / shares > 1) b WHERE pieces > 0 LIMIT 7", 7},
+      {"SELECT id FROM bill b WHERE id < 30 "
+       "AND EXISTS (SELECT 1 FROM bill c WHERE c.id = b.id AND 100 / c.shares > 1) ORDER BY album LIMIT 2",
+       2},
+      {"SELECT MIN(id) FROM bill b WHERE shares < 5 "
+       "AND EXISTS (SELECT 1 FROM bill c WHERE c.id = b.id AND 100 / c.pieces > 1)",
+       1},
+      {"SELECT id, COUNT(*) FROM bill WHERE 100 / pieces > 1 GROUP BY id ORDER BY id LIMIT 2", 2},
       // What a join makes hears few keys, or none.
       {"SELECT b.id, d.r FROM bill b JOIN (SELECT id, 100 / pieces AS r FROM bill) d ON d.id = b.album "
        "WHERE b.shelf < 30",

@@ -233,14 +233,14 @@ class ReadChooser {
             .has_ordering_tree = true};
   }
 
-  // How many entries of the ordered path are worth a try. Where a row can end the statement, no estimate may
-  // say whether it is read: all entries, or none.
+  // How many entries of the ordered path are worth a try. Where a row can end the statement, it has to be
+  // that path in the end, so nothing ends the try if no other one is shorter.
   uint64_t count_entries_to_try() {
     const AccessPath& ordered = bound_.ordered_path->path;
     if (!bound_.may_fail) return count_entries_to_try(ordered);
     const bool is_shortest = ordered.index == bound_.path.index || lies_within_all_paths(ordered);
     const bool may_end_early = limit_ < txn_.open_tree(table_.name).entries;
-    return is_shortest && may_end_early ? UINT64_MAX : 0;
+    return is_shortest && may_end_early ? UINT64_MAX : count_entries_to_try(ordered);
   }
 
   // Nobody knows where the rows lie that satisfy the WHERE, or how many are equal to the last one. So a try

@@ -20,6 +20,7 @@
 #include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/walk.h"
+#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
@@ -36,13 +37,14 @@ class TableRun {
     if (const auto key = plan_.read.bind_key(context_)) return select_named_row(*key);
     if (plan_.condition == nullptr && counts_all_rows(plan_.select)) return count_all_rows();
     if (const auto rows = read_extremes()) return run_rest(batches_of(*rows));
-    if (!select_from_leading_rows()) select_rows();
+    if (!select_from_leading_rows(most_leading_rows())) select_from_all_rows();
   }
 
-  // Only the block knows how many rows the rest of WHERE lets pass.
-  bool select_from_few_rows(uint64_t most_rows) const {
-    const auto run_over = [this, most_rows](uint64_t count, const BatchSink& sink) {
-      return count > most_rows ? RanOver::None : run_over_first(count, sink);
+  // Only the block knows how many rows the rest of WHERE lets pass. For each row at least one other is looked
+  // up.
+  bool select_from_few_rows(uint64_t most_rows, uint64_t work_behind = 0) const {
+    const auto run_over = [=, this](uint64_t count, const BatchSink& sink) {
+      return count > most_rows ? RanOver::None : run_over_first(count, kRowsPerLookup + work_behind, sink);
     };
     return plan_.limited_by && select_from_first_rows(block_, std::nullopt, run_over, sink_);
   }
@@ -74,11 +76,11 @@ class TableRun {
 
   // The rows that have the least and greatest values that the block asks for. Nothing unless trees lead to
   // them.
-  std::optional<ColumnRows> read_extremes() const {
+  std::optional<ColumnRows> read_extremes(uint64_t work_behind = 0) const {
     if (plan_.extremes.empty()) return std::nullopt;
     ColumnRows rows(width_);
     for (const TableRead& read : plan_.extremes) {
-      ChosenRead chosen = choose_read(txn_, read, context_, 1);
+      ChosenRead chosen = choose_read(txn_, read, context_, 1, work_behind);
       if (!chosen.reads_first_rows_only) return std::nullopt;
       for (TableScan scan(txn_, read, std::move(chosen), context_); scan.next();) {
         const ColumnPosition column = read.first_by().columns.front();
@@ -97,13 +99,31 @@ class TableRun {
     return rows;
   }
 
+  // Whether the first rows are less work, an estimate says. It has no say in whether the block fails: where
+  // one of all rows does, the first ones tell if that row is wanted.
+  void select_from_all_rows() const {
+    constexpr uint64_t kMoreThanAnyRead = uint64_t{1} << 32;
+    if (!plan_.limited_by && plan_.leading_read == nullptr && plan_.extremes.empty()) return select_rows();
+    bool has_begun = false;
+    const BatchSink watched = [&](Batch& batch) {
+      has_begun = true;
+      return sink_(batch);
+    };
+    try {
+      TableRun(txn_, plan_, block_, watched).select_rows();
+    } catch (const SqlError&) {
+      if (has_begun) throw;
+      if (const auto rows = read_extremes(kMoreThanAnyRead)) return run_rest(batches_of(*rows));
+      if (!select_from_leading_rows(UINT64_MAX, kMoreThanAnyRead)) select_rows(kMoreThanAnyRead);
+    }
+  }
+
   // The first groups may need few rows. False: all are to be read.
-  bool select_from_leading_rows() const {
-    const uint64_t most = plan_.leading_read != nullptr ? most_leading_rows() : 0;
-    if (most == 0) return false;
+  bool select_from_leading_rows(uint64_t most, uint64_t work_behind = 0) const {
+    if (plan_.leading_read == nullptr || most == 0) return false;
     const auto run_over = [&](uint64_t count, const BatchSink& sink) {
       if (count > most) return RanOver::None;
-      ChosenRead chosen = choose_read(txn_, *plan_.leading_read, context_, count);
+      ChosenRead chosen = choose_read(txn_, *plan_.leading_read, context_, count, work_behind);
       if (!chosen.reads_first_rows_only) return RanOver::None;
       TableScan scan(txn_, *plan_.leading_read, std::move(chosen), context_);
       ColumnRows rows(width_);
@@ -118,6 +138,7 @@ class TableRun {
   // How many leading rows are less work than all, which are read one beside the other, and for which
   // subqueries may run.
   uint64_t most_leading_rows() const {
+    if (plan_.leading_read == nullptr) return 0;
     const BoundRead read = plan_.leading_read->bind(context_);
     const AccessPath* const ordered = read.ordered_path ? &read.ordered_path->path : nullptr;
     if (!read.comes_in_order && ordered == nullptr) return 0;
@@ -131,10 +152,10 @@ class TableRun {
     return ordered->answered.is_all() ? all / kRowsPerLookupOfFew : 0;
   }
 
-  void select_rows() const {
-    if (!plan_.is_condition_whole) return select_with_slots();
+  void select_rows(uint64_t work_behind = 0) const {
+    if (!plan_.is_condition_whole) return select_with_slots(work_behind);
     ChosenRead chosen =
-        choose_read(txn_, plan_.read, context_, plan_.limited_by ? window().end() : UINT64_MAX);
+        choose_read(txn_, plan_.read, context_, plan_.limited_by ? window().end() : UINT64_MAX, work_behind);
     const TableColumn* const top_column = find_heap_column(chosen);
     const auto rank_order = find_rank_order(plan_, chosen.path, context_);
     if (rank_order)
@@ -161,16 +182,15 @@ class TableRun {
             chosen.ordering_key_columns == table_.primary_key.size());
   }
 
-  void select_with_slots() const {
-    if (select_from_few_rows(UINT64_MAX)) return;
+  void select_with_slots(uint64_t work_behind) const {
+    if (select_from_few_rows(UINT64_MAX, work_behind)) return;
     ChosenRead chosen = choose_read(txn_, plan_.read, context_, UINT64_MAX);
     chosen.direction = ScanDirection::Forward;
     if (!select_few_long_rows(chosen)) run_over(std::move(chosen), sink_);
   }
 
-  RanOver run_over_first(uint64_t count, const BatchSink& sink) const {
-    // For each row at least one other is looked up.
-    ChosenRead chosen = choose_read(txn_, plan_.read, context_, count, kRowsPerLookup);
+  RanOver run_over_first(uint64_t count, uint64_t work_behind, const BatchSink& sink) const {
+    ChosenRead chosen = choose_read(txn_, plan_.read, context_, count, work_behind);
     if (!chosen.reads_first_rows_only) return RanOver::None;
     const uint64_t read = run_over(std::move(chosen), sink);
     return read < count ? RanOver::AllRows : RanOver::FirstRows;
