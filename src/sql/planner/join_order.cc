@@ -5,9 +5,9 @@
 #include <list>
 #include <numeric>
 #include <optional>
+#include <ranges>
 #include <utility>
 
-#include "base/eager.h"
 #include "base/ordered_set.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/join_keys.h"
@@ -28,7 +28,7 @@ template <class IsGiver>
 bool has_given_key(const JoinPlan& plan, uint32_t source, const IsGiver& is_giver) {
   const auto is_given = [&](ColumnPosition column) {
     return std::ranges::any_of(plan.links, [&](const JoinPlan::Link& link) {
-      return link.to == source && link.column == column && is_giver(link.from);
+      return link.to == source && link.column == column && is_giver(link);
     });
   };
   const auto is_given_key = [&](const IndexDef& index) {
@@ -42,7 +42,7 @@ bool has_given_key(const JoinPlan& plan, uint32_t source, const IsGiver& is_give
 }
 
 bool names_row_of(const JoinPlan& plan, uint32_t source, uint32_t parent) {
-  return has_given_key(plan, parent, [&](uint32_t giver) { return giver == source; });
+  return has_given_key(plan, parent, [&](const JoinPlan::Link& link) { return link.from == source; });
 }
 
 // The columns that must be equal by this condition. Nothing: it says something else.
@@ -66,11 +66,6 @@ JoinStep step_of(const JoinPlan& plan, uint32_t number) {
 // or of the only one before it. To look up more only takes time, since an order has one id, whatever is said
 // of its tenant, and its lines belong to no other order. May be null.
 const JoinCondition* find_id(const JoinPlan& plan, const JoinStep& step, bool is_second) {
-  const auto is_id_of = [&](uint32_t column, uint32_t number) {
-    const JoinPlan::Source& source = plan.sources[number];
-    return source.table != nullptr &&
-           source.table->primary_key == std::vector{ColumnPosition(column - source.first_column)};
-  };
   for (const JoinCondition* condition : step.conditions) {
     if (condition->sources.size() != 2 || !std::ranges::binary_search(condition->sources, step.source))
       continue;
@@ -78,7 +73,8 @@ const JoinCondition* find_id(const JoinPlan& plan, const JoinStep& step, bool is
     for (const uint32_t source : condition->sources) {
       const auto names_id = [&](const Expr* part) {
         const auto columns = find_equal_columns(*part);
-        return columns && (is_id_of(columns->first, source) || is_id_of(columns->second, source));
+        const JoinPlan::Source& side = plan.sources[source];
+        return columns && (side.has_id(columns->first) || side.has_id(columns->second));
       };
       if ((source == step.source || is_second) && std::ranges::all_of(parts, names_id)) return condition;
     }
@@ -101,7 +97,7 @@ class JoinedSources {
         if (std::ranges::binary_search(condition.sources, added)) tie_last_of(condition);
     for (const JoinPlan::Link& link : plan_->links)
       if (link.from == added && bonds_[link.to] > Bond::Key &&
-          has_given_key(*plan_, link.to, [this](uint32_t giver) { return has(giver); }))
+          has_given_key(*plan_, link.to, [this](const JoinPlan::Link& given) { return has(given.from); }))
         bonds_[link.to] = Bond::Key;
   }
 
@@ -121,9 +117,6 @@ class JoinedSources {
 // It must spare many pairs to keep the largest source, or to sort the rows back.
 constexpr double kWorthwhile = 4;
 
-// To make so many takes less time than to count them.
-constexpr double kFewPairs = unless_eager(1000, 0);
-
 // What a run knows of its sources, and how many of their rows find each other by what must be equal.
 class SourceCounts {
  public:
@@ -132,18 +125,12 @@ class SourceCounts {
     std::vector<const JoinCondition*> conditions = {};  // none: nothing is said of these two
     std::vector<Expr> keys = {}, of_other = {};  // by which a row of the source finds those of the other
     double share = -1;                           // of all pairs that do; below 0: not known yet
-    bool names_row = false;                      // of the other one, by its key
     std::vector<double> shares_by_sibling = {};  // the same
   };
 
   SourceCounts(const JoinPlan& plan, std::span<const SourceRows> rows, const StatementContext& context)
       : plan_(plan), rows_(rows), context_(context) {
-    double most_pairs = 1;
-    for (uint32_t source = 0; source < size(); ++source) {
-      all_rows_ += count(source);
-      most_pairs *= count(source);
-    }
-    may_be_many_ = are_many(most_pairs);
+    for (const SourceRows& source : rows) all_rows_ += static_cast<double>(source.count);
   }
 
   const SourceRows& operator[](uint32_t source) const { return rows_[source]; }
@@ -151,9 +138,7 @@ class SourceCounts {
   double count(uint32_t source) const { return static_cast<double>(rows_[source].count); }
 
   // Whether these are far more than the sources have.
-  bool are_many(double rows) const { return rows > std::max(kFewPairs, kWorthwhile * all_rows_); }
-  // Whether those of any order are. Else it is no use to count them.
-  bool may_be_many() const noexcept { return may_be_many_; }
+  bool are_many(double rows) const { return rows > kWorthwhile * all_rows_; }
 
   const Tie& tie(uint32_t source, uint32_t other) {
     if (ties_.empty()) find_ties();
@@ -162,15 +147,14 @@ class SourceCounts {
     return tie;
   }
 
-  // The share of two that name the same row of a third one; 0 where they do not.
+  // The share of two that equal the same of a third one; 0 where they do not.
   double share_by(uint32_t source, uint32_t parent, uint32_t sibling) {
     Tie& tie = ties_[source * size() + parent];
     tie.shares_by_sibling.resize(size(), -1);
     double& share = tie.shares_by_sibling[sibling];
     if (share < 0) {
       const Tie& same = this->tie(sibling, parent);
-      const bool is_same = same.names_row && same.of_other == tie.of_other;
-      share = is_same ? count_share(source, tie.keys, sibling, same.keys) : 0;
+      share = same.of_other == tie.of_other ? count_share(source, tie.keys, sibling, same.keys) : 0;
     }
     return share;
   }
@@ -195,7 +179,6 @@ class SourceCounts {
     step.id = find_id(plan_, step, true);
     const JoinKeys found = JoinKeys::find(step);
     tie.share = found.look_ups.empty() ? 1 : 0;
-    tie.names_row = found.look_ups.size() == 1 && names_row_of(plan_, source, other);
     for (const std::vector<JoinKey>& look_up : found.look_ups) {
       tie.keys.clear();
       tie.of_other.clear();
@@ -203,16 +186,8 @@ class SourceCounts {
         tie.keys.push_back(found.right[key.right]);
         tie.of_other.push_back(counted_from(plan_.sources[other].first_column, found.left[key.left]));
       }
-      tie.share += count_share(source, other, tie);
+      tie.share += count_share(source, tie.keys, other, tie.of_other);
     }
-  }
-
-  double count_share(uint32_t source, uint32_t other, const Tie& tie) {
-    if (rows_[source].kept == nullptr || rows_[other].kept == nullptr) {
-      if (tie.names_row) return 1 / std::max(count(other), 1.0);
-      if (names_row_of(plan_, other, source)) return 1 / std::max(count(source), 1.0);
-    }
-    return count_share(source, tie.keys, other, tie.of_other);
   }
 
   // What is not read yet is taken to have each client as often as the other source does.
@@ -220,21 +195,22 @@ class SourceCounts {
                      std::span<const Expr> of_other) {
     const bool is_kept = rows_[source].kept != nullptr, is_other_kept = rows_[other].kept != nullptr;
     if (!is_kept && !is_other_kept) return 1;
-    const RowSample& one = is_kept ? sample(source, keys) : sample(other, of_other);
-    return one.share_of_equals(is_other_kept ? sample(other, of_other) : one);
+    return share_of_equals(is_kept ? sample(source, keys, source) : sample(other, of_other, source),
+                           is_other_kept ? sample(other, of_other, other) : sample(source, keys, other));
   }
 
-  // Two sources may be the same table, so each chooses rows of its own.
-  const RowSample& sample(uint32_t source, std::span<const Expr> keys) {
+  const RowSample& sample(uint32_t source, std::span<const Expr> keys, uint32_t seed) {
     for (const Sample& sample : samples_)
-      if (sample.source == source && std::ranges::equal(sample.keys, keys)) return sample.rows;
+      if (sample.source == source && sample.seed == seed && std::ranges::equal(sample.keys, keys))
+        return sample.rows;
     const RowEvaluator evaluate{context_, plan_.sources[source].scope};
-    const RowSample rows(*rows_[source].kept, keys, evaluate, source);
-    return samples_.emplace_back(Sample{source, {keys.begin(), keys.end()}, rows}).rows;
+    samples_.push_back(
+        {source, seed, {keys.begin(), keys.end()}, sample_rows(*rows_[source].kept, keys, evaluate, seed)});
+    return samples_.back().rows;
   }
 
   struct Sample {
-    uint32_t source;
+    uint32_t source, seed;
     std::vector<Expr> keys;
     RowSample rows;
   };
@@ -243,7 +219,6 @@ class SourceCounts {
   const std::span<const SourceRows> rows_;
   const StatementContext& context_;
   double all_rows_ = 0;
-  bool may_be_many_ = false;
   std::vector<Tie> ties_;  // of each source with each; empty until somebody asks
   std::list<Sample> samples_;
 };
@@ -299,7 +274,8 @@ class Route {
 
   double count_partners(uint32_t next) {
     if (joined_.bond_of(next) == Bond::Key) return 1;
-    return rows_->count(next) * (rows_->may_be_many() ? find_share(next) : 1);
+    const double rows = rows_->count(next);
+    return rows_->are_many(made_ * rows) ? rows * find_share(next) : rows;
   }
 
   // Of the sources that are there, the one that leaves the fewest partners tells.
@@ -307,7 +283,7 @@ class Route {
     double fewest = 1;
     for (const uint32_t other : order_)
       if (const SourceCounts::Tie& tie = rows_->tie(next, other); !tie.conditions.empty())
-        fewest = std::min(fewest, tie.names_row ? find_share_by(next, other, tie.share) : tie.share);
+        fewest = std::min(fewest, find_share_by(next, other, tie.share));
     return fewest;
   }
 
@@ -323,16 +299,22 @@ class Route {
   double made_, pairs_ = 0;
 };
 
+// What a key leads to comes as soon as it can. A row has one partner at most there, so all stay in the
+// written order; and where a third of all tasks and of all members have -1 for "no project", these are gone
+// before they meet each other.
 Order written_order(const JoinPlan& plan) {
-  Order order(plan.sources.size());
-  std::iota(order.begin(), order.end(), 0);
+  Order order;
+  const auto is_there = [&](uint32_t source) { return std::ranges::count(order, source) > 0; };
+  const auto is_giver = [&](const JoinPlan::Link& link) { return link.is_transitive && is_there(link.from); };
+  const auto is_led_to = [&](uint32_t source) {
+    return !is_there(source) && has_given_key(plan, source, is_giver);
+  };
+  const auto sources = std::views::iota(0U, static_cast<uint32_t>(plan.sources.size()));
+  while (order.size() < sources.size()) {
+    const auto next = std::ranges::find_if(sources, is_led_to);
+    order.push_back(next != sources.end() ? *next : *std::ranges::find_if_not(sources, is_there));
+  }
   return order;
-}
-
-Route written_route(const JoinPlan& plan, SourceCounts& rows) {
-  Route route(plan, rows, 0);
-  for (uint32_t source = 1; source < rows.size(); ++source) route.add(source);
-  return route;
 }
 
 // From `first`, whose rows need not be kept then, unless another one is far better.
@@ -346,27 +328,15 @@ Route linked_route(const JoinPlan& plan, uint32_t first, SourceCounts& rows) {
   return best;
 }
 
-// Another order than the written one, where that is far better. Its rows are kept then, and sorted back, so
-// they must not be many.
+// Another order than the written one, where that is far better. Its rows are kept then, and sorted back.
 std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows) {
-  if (!plan.may_multiply) return std::nullopt;
-  const Route written = written_route(plan, rows);
+  if (plan.order != JoinPlan::Order::Restored) return std::nullopt;
+  Route written(plan, rows, 0);
+  for (const uint32_t source : written_order(plan) | std::views::drop(1)) written.add(source);
   if (!rows.are_many(written.pairs())) return std::nullopt;
   const Route route = linked_route(plan, 0, rows);
-  if (rows.are_many(std::min(route.made(), written.made())) || route.pairs() >= written.pairs() / kWorthwhile)
-    return std::nullopt;
+  if (kWorthwhile * (route.pairs() + route.made()) >= written.pairs()) return std::nullopt;
   return route.order();
-}
-
-// How many sources nothing holds together with those before them.
-size_t count_unlinked(const JoinPlan& plan, const Order& order) {
-  JoinedSources joined(plan);
-  size_t count = 0;
-  for (const uint32_t source : order) {
-    count += joined.bond_of(source) == Bond::None;
-    joined.add(source);
-  }
-  return count;
 }
 
 JoinType mirrored(JoinType type) noexcept {
@@ -386,6 +356,20 @@ void place_conditions(const JoinPlan& plan, const Order& order, std::vector<Join
       steps[step].conditions.push_back(&condition);
     }
   }
+}
+
+// Where a.x = b.x AND b.x = c.x AND a.x = c.x, one of the last two is enough.
+void leave_out_implied(const JoinPlan& plan, std::vector<JoinStep>& steps) {
+  std::vector<uint32_t> first_equal(plan.width);
+  std::iota(first_equal.begin(), first_equal.end(), 0);
+  for (JoinStep& step : steps)
+    std::erase_if(step.conditions, [&](const JoinCondition* condition) {
+      if (!condition->is_transitive) return false;
+      const uint32_t one = first_equal[condition->columns.front()],
+                     other = first_equal[condition->columns.back()];
+      std::ranges::replace(first_equal, other, one);
+      return one == other;
+    });
 }
 
 // From the last step to the first: a step hands on what the next one reads or hands on, but does not add.
@@ -409,31 +393,23 @@ void choose_columns(const JoinPlan& plan, std::vector<JoinStep>& steps) {
 std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows,
                                     const StatementContext& context) {
   SourceCounts counts(plan, rows, context);
-  std::optional<Order> order = find_shorter_order(plan, counts);
-  const bool restores = order || plan.order == JoinPlan::Order::Restored;
-  if (!order)
-    order = plan.order == JoinPlan::Order::Written ? written_order(plan)
-                                                   : linked_route(plan, first, counts).order();
-  const auto numbers = static_cast<uint32_t>(restores ? order->size() : 0);
+  const std::optional<Order> shorter = find_shorter_order(plan, counts);
+  const Order order = shorter                              ? *shorter
+                      : plan.order == JoinPlan::Order::Any ? linked_route(plan, first, counts).order()
+                                                           : written_order(plan);
+  const auto numbers = static_cast<uint32_t>(shorter ? order.size() : 0);
   std::vector<JoinStep> steps;
-  steps.reserve(order->size());
-  for (const uint32_t number : *order) {
+  steps.reserve(order.size());
+  for (const uint32_t number : order) {
     JoinStep& step = steps.emplace_back(step_of(plan, number));
     step.number_column = plan.width + number;
     step.width = plan.width + numbers;
   }
-  place_conditions(plan, *order, steps);
+  place_conditions(plan, order, steps);
+  leave_out_implied(plan, steps);
   for (size_t i = 1; i < steps.size(); ++i) steps[i].id = find_id(plan, steps[i], i == 1);
   choose_columns(plan, steps);
   return steps;
-}
-
-bool multiplies_unlinked(const JoinPlan& plan, const StatementContext& context) {
-  const size_t unlinked = count_unlinked(plan, written_order(plan));
-  if (unlinked == 1) return false;
-  const std::vector<SourceRows> unknown(plan.sources.size());
-  SourceCounts rows(plan, unknown, context);
-  return count_unlinked(plan, linked_route(plan, 0, rows).order()) < unlinked;
 }
 
 bool may_multiply(const JoinPlan& plan) {

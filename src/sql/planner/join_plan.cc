@@ -113,8 +113,9 @@ class JoinPlanner {
 
   JoinPlan plan() && {
     read_conditions();
+    for (uint32_t join = 1; join < count(); ++join) write_equalities(join);
+    add_implied_keys();
     for (uint32_t join = 1; join < count(); ++join) {
-      write_equalities(join);
       for (const JoinCondition& condition : plan_.sources[join].on) add_links(condition, join);
       add_bounds(join);
     }
@@ -443,6 +444,44 @@ class JoinPlanner {
     return true;
   }
 
+  // What must equal a reference is one, too: where p.id = m.project AND m.project = t.project, p.id =
+  // t.project. So a row that names no parent can go before it meets others like it, whichever comes first.
+  void add_implied_keys() {
+    if (count() < 3 || !are_safe(1, count()) || !has_only_inner_joins()) return;
+    std::vector<std::pair<uint32_t, uint32_t>> equal;
+    for (JoinPlan::Source& source : plan_.sources)
+      for (JoinCondition& condition : source.on)
+        if ((condition.is_transitive = equates_values(condition))) {
+          equal.emplace_back(condition.columns.front(), condition.columns.back());
+          equal.emplace_back(condition.columns.back(), condition.columns.front());
+        }
+    const auto is_id = [&](uint32_t column) { return plan_.sources[source_of_[column]].has_id(column); };
+    const auto name = [&](uint32_t column) { return InputRefExpr{column, scope_.collation_of(column)}; };
+    for (size_t i = 0; i < equal.size(); ++i)
+      for (size_t j = 0; j < equal.size(); ++j) {
+        const auto [key, reference] = equal[i];
+        const auto [same, sibling] = equal[j];
+        if (same != reference || !is_id(key) || is_id(reference) || is_id(sibling) ||
+            source_of_[key] == source_of_[sibling] || std::ranges::count(equal, std::pair(key, sibling)) > 0)
+          continue;
+        equal.emplace_back(key, sibling);
+        JoinCondition implied{binary(name(key), BinOp::Eq, name(sibling)), {}, {}, true, true};
+        find_sources(implied, scope_);
+        move_down(implied, count() - 1);
+      }
+  }
+
+  // Whether it says that two columns are equal of which equal values are the same.
+  bool equates_values(const JoinCondition& condition) const {
+    const BinaryExpr* equality = as_equality(condition);
+    return equality != nullptr && equality->left->as<InputRefExpr>() && equality->right->as<InputRefExpr>() &&
+           condition.columns.size() == 2 &&
+           known_[condition.columns.front()].type() == known_[condition.columns.back()].type() &&
+           std::ranges::all_of(condition.columns, [&](uint32_t column) {
+             return equals_only_itself(known_[column], scope_.collation_of(column));
+           });
+  }
+
   // Where another condition may fail, it does so for all pairs that no plain `=` refuses.
   void write_equalities(uint32_t join) {
     if (!has_safe_conditions(plan_.sources[join])) return;
@@ -543,7 +582,8 @@ class JoinPlanner {
                         .column = ColumnScope::kMissing,
                         .side = counted_from(source.first_column, side),
                         .from = from,
-                        .key = counted_from(plan_.sources[from].first_column, key)};
+                        .key = counted_from(plan_.sources[from].first_column, key),
+                        .is_transitive = condition.is_transitive};
     const bool is_plain = effective_collation(side, {}) == Collation::Binary && is_bytewise(key);
     if (const auto* column = link.side.as<InputRefExpr>(); column != nullptr && is_plain)
       link.column = column->index;
@@ -625,11 +665,9 @@ class JoinPlanner {
   bool try_pass_on(const JoinPlan::Link& link) {
     const JoinPlan::Source& to = plan_.sources[link.to];
     const auto* key = link.key.as<InputRefExpr>();
-    if (key == nullptr || to.table == nullptr ||
-        to.table->primary_key != std::vector{ColumnPosition(link.column)})
-      return false;
-    const uint32_t known = plan_.sources[link.from].first_column + key->index;
     const uint32_t column = to.first_column + link.column;
+    if (key == nullptr || !to.has_id(column)) return false;
+    const uint32_t known = plan_.sources[link.from].first_column + key->index;
     const BinaryExpr* const test = find_constant(known);
     if (test == nullptr || known_[known].type() != known_[column].type() || find_constant(column) != nullptr)
       return false;
@@ -666,11 +704,8 @@ class JoinPlanner {
     if (!are_safe(1, count()) || (count() > 2 && !has_only_inner_joins())) return;
     if (!plan_.where_may_fail && !sees_row_order(select_, scope_, known_, supplied_)) {
       plan_.order = JoinPlan::Order::Any;
-    } else if (count() > 2) {
-      if (multiplies_unlinked(plan_, context_))
-        plan_.order = JoinPlan::Order::Restored;
-      else
-        plan_.may_multiply = may_multiply(plan_);
+    } else if (may_multiply(plan_)) {
+      plan_.order = JoinPlan::Order::Restored;
     }
   }
 

@@ -42,6 +42,7 @@ struct JoinCondition {
   std::vector<uint32_t> sources = {};  // those that it reads, ascending
   std::vector<uint32_t> columns = {};  // the same
   bool is_safe = false;                // it never fails
+  bool is_transitive = false;          // it says that two columns have the same value, not only equal ones
 };
 
 // How the items of FROM are read and joined, so that no more is read and joined than the block needs. A
@@ -64,6 +65,12 @@ struct JoinPlan {
     std::vector<JoinCondition> on = {};
     ColumnScope scope = {};                    // of it and those before it, where `on` has names left
     std::vector<uint32_t> outer_columns = {};  // what a LATERAL query may read of those
+
+    // Whether no two rows of the table have the same value in this column, which is its whole key.
+    bool has_id(uint32_t column) const noexcept {
+      return table != nullptr && table->primary_key.size() == 1 &&
+             first_column + table->primary_key.front() == column;
+    }
   };
 
   // A row of source `to` is of no use unless its `column` equals `key` for some row of source `from`.
@@ -73,6 +80,7 @@ struct JoinPlan {
     Expr side;
     uint32_t from;
     Expr key;
+    bool is_transitive = false;  // as the condition, so a unique column has the key once
   };
 
   // The same, unless one of these leads to the row. All of them have the same table and the same `from`, and
@@ -88,7 +96,7 @@ struct JoinPlan {
   enum class Order : uint8_t {
     Written,   // the sources are joined as the text has them
     Any,       // nobody can tell in which order they are
-    Restored,  // the text multiplies sources that only a later one connects: the rows are sorted back
+    Restored,  // a run may find another order far better, and sort the rows back
   };
 
   std::vector<Source> sources;
@@ -97,9 +105,6 @@ struct JoinPlan {
   std::vector<EitherLink> either_links;
   std::vector<Bound> bounds;
   Order order = Order::Written;
-  // Written, though another order may make far fewer pairs: all pupils and all courses of a school are many.
-  // Each run asks the rows whether one does, and restores the written one.
-  bool may_multiply = false;
   // Where the first rows of the block are what the joins make of the first rows of one source. Without ORDER
   // BY these are the first as they come, and the orders are empty.
   struct FirstRows {

@@ -26,15 +26,24 @@ uint64_t hash_loosely(const Value& value) {
 
 }  // namespace
 
-RowSample::RowSample(const ColumnRows& rows, std::span<const Expr> keys, const RowEvaluator& evaluate,
-                     uint32_t seed)
-    : size_(choose_size(rows.size())),
-      part_(rows.empty() ? 1 : static_cast<double>(size_) / static_cast<double>(rows.size())) {
-  hashes_.reserve(size_);
+RowSample sample_rows(const ColumnRows& rows, std::span<const Expr> keys, const RowEvaluator& evaluate,
+                      uint32_t seed) {
+  const size_t size = choose_size(rows.size());
+  const auto random = [&](size_t i) { return mix_hash((uint64_t{seed} << 32) + i); };
   // One row of each stretch.
   const auto choose = [&](size_t i) {
-    const size_t begin = i * rows.size() / size_, end = (i + 1) * rows.size() / size_;
-    return begin + mix_hash((uint64_t{seed} << 32) + i) % (end - begin);
+    const size_t begin = i * rows.size() / size, end = (i + 1) * rows.size() / size;
+    return begin + random(i) % (end - begin);
+  };
+  RowSample hashes;
+  const BatchSink add = [&](const Batch& made) {
+    for (const uint16_t row : made.rows) {
+      const auto is_null = [&](const Column& column) { return column.is_null(row); };
+      uint64_t hash = std::ranges::any_of(made.columns, is_null) ? random(hashes.size()) : 0;
+      for (const Column& column : made.columns) hash = combine_hash(hash, hash_loosely(column.at(row)));
+      hashes.push_back(hash);
+    }
+    return true;
   };
   BatchProjection projection(keys, evaluate);
   size_t chosen = 0, first = 0;
@@ -43,36 +52,17 @@ RowSample::RowSample(const ColumnRows& rows, std::span<const Expr> keys, const R
     for (size_t row; (row = choose(chosen)) < first + batch.size; ++chosen)
       batch.rows.push_back(static_cast<uint16_t>(row - first));
     first += batch.size;
-    return batch.rows.empty() || projection.pass(batch, [this](const Batch& made) {
-      add(made);
-      return true;
-    });
+    return batch.rows.empty() || projection.pass(batch, add);
   });
-  std::ranges::sort(hashes_);
+  std::ranges::sort(hashes);
+  return hashes;
 }
 
-void RowSample::add(const Batch& keys) {
-  for (const uint16_t row : keys.rows) {
-    const auto is_null = [&](const Column& column) { return column.is_null(row); };
-    if (std::ranges::any_of(keys.columns, is_null)) continue;
-    uint64_t hash = 0;
-    for (const Column& column : keys.columns) hash = combine_hash(hash, hash_loosely(column.at(row)));
-    hashes_.push_back(hash);
-  }
-}
-
-double RowSample::share_of_equals(const RowSample& other) const {
-  double pairs = 0;
-  auto begin = hashes_.begin();
-  for (const uint64_t hash : other.hashes_) {
-    while (begin != hashes_.end() && *begin < hash) ++begin;
-    pairs += static_cast<double>(std::upper_bound(begin, hashes_.end(), hash) - begin);
-  }
-  // Each row meets itself here, but only a part of them does in another sample of the same rows.
-  if (&other == this) pairs -= static_cast<double>(hashes_.size()) * (1 - part_);
+double share_of_equals(const RowSample& one, const RowSample& other) {
+  size_t pairs = 0;
+  for (const uint64_t hash : other) pairs += std::ranges::equal_range(one, hash).size();
   // Where there is none, one might have been next.
-  if (pairs == 0 && part_ * other.part_ < 1) pairs = 1;
-  return pairs / static_cast<double>(std::max<size_t>(size_ * other.size_, 1));
+  return static_cast<double>(std::max<size_t>(pairs, 1)) / std::max<size_t>(one.size() * other.size(), 1);
 }
 
 }  // namespace vorlane

@@ -309,6 +309,45 @@ TEST_F(Join, MakesFewPairsInTheWrittenOrderWhateverThatIs) {
   } while (std::ranges::next_permutation(tables).found);
 }
 
+// A third of all rows have -1 for "no project". Those of two tables would make 20,000 pairs.
+TEST_F(Join, LetsNoRowsMeetThatLackTheirParent) {
+  run("CREATE TABLE project (id INTEGER PRIMARY KEY)");
+  for (int i = 0; i < 600; ++i) run(fmt::format("INSERT INTO project VALUES ({})", i));
+  for (const char* child : {"member", "remark", "task"}) {
+    run(fmt::format("CREATE TABLE {} (id INTEGER PRIMARY KEY, tenant INTEGER, project INTEGER)", child));
+    for (int i = 0; i < 600; ++i)
+      run(fmt::format("INSERT INTO {} VALUES ({}, {}, {})", child, i, i % 2, i % 3 == 0 ? -1 : i));
+  }
+  const std::string condition =
+      "member.project = task.project AND member.tenant = task.tenant AND project.id = task.project";
+  const std::pair<std::vector<std::string>, std::string> joins[] = {
+      {{"member", "project", "task"}, condition},
+      {{"member", "project", "remark", "task"}, condition + " AND remark.project = task.project"},
+      {{"member", "project", "remark", "task"}, condition + " AND remark.project = member.project"},
+  };
+  for (auto [tables, where] : joins) do {
+      const std::string sql = fmt::format("SELECT {}.id FROM {} WHERE {}", fmt::join(tables, ".id, "),
+                                          fmt::join(tables, ", "), where);
+      const VisitScope scope(*txn_);
+      const std::vector<Row> rows = execute_select(queries_, parse(sql)).rows.to_rows();
+      EXPECT_EQ(rows.size(), 400) << sql;
+      EXPECT_TRUE(std::ranges::is_sorted(rows, {}, [](const Row& row) { return row[0].as_integer(); }))
+          << sql;
+      EXPECT_LT(scope.count_pairs(), 4 * 600) << sql;
+    } while (std::ranges::next_permutation(tables).found);
+}
+
+// A number that two ids equal has two partners, so these must not come before those of the second table.
+TEST_F(Join, KeepsTheWrittenOrderWhereAKeyLeadsToSeveralRows) {
+  run("CREATE TABLE big (id INTEGER PRIMARY KEY)");
+  run("CREATE TABLE number (id INTEGER PRIMARY KEY, x REAL, n INTEGER)");
+  run("INSERT INTO big VALUES (9007199254740992), (9007199254740993)");
+  run("INSERT INTO number VALUES (1, 9007199254740992.0, 7), (2, 9007199254740992.0, 7)");
+  const SelectStmt select =
+      parse("SELECT a.id, b.id, big.id FROM number a JOIN number b ON b.n = a.n JOIN big ON big.id = a.x");
+  EXPECT_EQ(result(select), result_of_written_joins(select));
+}
+
 // A subquery in WHERE runs for each row that it reads, and not for each pair with those that it finds; nor
 // for rows that other conditions leave out.
 TEST_F(Join, AsksASubqueryOnceForARow) {

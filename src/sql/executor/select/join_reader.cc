@@ -291,7 +291,7 @@ bool JoinReader::keep_sources() {
   // The one that is left streams. None is left when the last two have equally many rows and one of them is
   // made as it is read: it asks the other for its keys, which keeps that as well. Then any may come first.
   const auto streaming = std::ranges::find(sources_, false, &JoinSource::is_kept);
-  if (plan_.order != JoinPlan::Order::Written && streaming != sources_.end())
+  if (plan_.order == JoinPlan::Order::Any && streaming != sources_.end())
     first_ = static_cast<uint32_t>(streaming - sources_.begin());
   return true;
 }
@@ -334,14 +334,19 @@ bool JoinReader::should_keep(uint32_t source) const {
   if (sources_[source].is_to_be_made()) return true;
   if (sources_[source].is_kept || is_too_large(source) || plan_.sources[source].kind == JoinItem::Lateral)
     return false;
-  if (plan_.order != JoinPlan::Order::Written)
+  if (plan_.order == JoinPlan::Order::Any)
     return std::ranges::count(sources_, false, &JoinSource::is_kept) > 1;
   const auto helps = [&](const JoinPlan::Link& link) { return link.from == 0 && narrows(link); };
   const auto one_helps = [&](const JoinPlan::EitherLink& links) { return helps(links.front()); };
-  return source > 0 ||
-         (!sources_[0].has_failed &&
-          (std::ranges::any_of(plan_.links, helps) || std::ranges::any_of(plan_.either_links, one_helps) ||
-           std::ranges::any_of(plan_.bounds, helps, &JoinPlan::Bound::link)));
+  // Its keys may lead to a large source by way of another one.
+  const auto may_help = [&](const JoinSource& other) {
+    return plan_.order == JoinPlan::Order::Restored &&
+           sources_[0].passing_rows <= other.all_rows / kRowsPerLookup;
+  };
+  return source > 0 || (!sources_[0].has_failed &&
+                        (std::ranges::any_of(sources_, may_help) || std::ranges::any_of(plan_.links, helps) ||
+                         std::ranges::any_of(plan_.either_links, one_helps) ||
+                         std::ranges::any_of(plan_.bounds, helps, &JoinPlan::Bound::link)));
 }
 
 // The source with the fewest expected rows; of equal ones the last.
