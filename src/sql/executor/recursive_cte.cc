@@ -76,9 +76,8 @@ class Recursion {
   }
 
   void run_step() {
-    RowStream& step = query_.open_next();
-    if (!distinct_) return step.hand_to(append_to(added_));
-    step.hand_to([this](Batch& batch) { return distinct_->pass(batch, append_to(added_)); });
+    const BatchSink add = append_to(added_);
+    query_.hand_to([&](Batch& batch) { return distinct_ ? distinct_->pass(batch, add) : add(batch); });
   }
 
   // No step runs, but it must fit all the same.

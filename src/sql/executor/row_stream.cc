@@ -69,11 +69,22 @@ bool read_up_to(RowStream& stream, uint64_t most_rows, ColumnRows& rows) {
   return has_room();
 }
 
-RowStream& RepeatedQuery::open_next() {
+const std::vector<SourceColumn>& RepeatedQuery::hand_to(const BatchSink& sink) {
+  StreamPtr stream = open_next();
+  stream->hand_to(sink);
+  stream_ = std::move(stream);
+  return stream_->columns;
+}
+
+const std::vector<SourceColumn>& RepeatedQuery::find_columns() {
+  stream_ = open_next();
+  return stream_->columns;
+}
+
+StreamPtr RepeatedQuery::open_next() {
   check_stack();
-  if (stream_ != nullptr && !stream_->reopen()) stream_ = nullptr;
-  if (stream_ == nullptr) stream_ = open_();
-  return *stream_;
+  StreamPtr stream = std::move(stream_);
+  return stream != nullptr && stream->reopen() ? std::move(stream) : open_();
 }
 
 }  // namespace vorlane

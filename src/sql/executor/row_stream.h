@@ -78,17 +78,21 @@ Relation read_all(StreamPtr stream);
 // take more than `most_kept_bytes`: then some are missing.
 bool read_up_to(RowStream& stream, uint64_t most_rows, ColumnRows& rows);
 
-// A stream for each of many runs, which is the same one as long as that serves.
+// A stream for each of many runs, which is the same one as long as that serves. A run that fails takes it
+// along.
 class RepeatedQuery {
  public:
   explicit RepeatedQuery(std::function<StreamPtr()> open) : open_(std::move(open)) {}
 
-  // Good until the next call.
-  RowStream& open_next();
+  // Both give the columns, which are good until the next call.
+  const std::vector<SourceColumn>& hand_to(const BatchSink& sink);
+  const std::vector<SourceColumn>& find_columns();
 
  private:
+  StreamPtr open_next();
+
   const std::function<StreamPtr()> open_;
-  StreamPtr stream_;
+  StreamPtr stream_;  // null before the first run, and during each
 };
 
 }  // namespace vorlane

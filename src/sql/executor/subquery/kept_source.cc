@@ -19,6 +19,7 @@
 #include "sql/planner/access_path.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/costs.h"
+#include "sql/planner/join_plan.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/simple_condition.h"
@@ -37,11 +38,6 @@ constexpr const char* kKeptName = "__vorlane_kept";  // no name in a statement i
 // A run over more rows gains nothing from being done together with others.
 constexpr size_t kMostRowsOfGroupedRun = unless_eager(64, 4);
 
-// Whether leaving out rows of the first source is the same as leaving out what the joins make of them.
-bool passes_first_rows(const JoinClause& join) {
-  return join.join_type != JoinType::Right && join.join_type != JoinType::FullOuter;
-}
-
 bool varies(const DerivedTable& derived) {
   return any_expr(derived.query, [](const Expr& expr) { return is_outer_value(expr) || is_volatile(expr); });
 }
@@ -50,7 +46,8 @@ bool varies(const DerivedTable& derived) {
 bool has_steady_source(const SelectStmt& subquery) {
   const FromItem& from = subquery.from;
   return subquery.where_clause && !from.name.empty() && !from.args && !from.json_table &&
-         std::ranges::all_of(subquery.joins, passes_first_rows) && !(from.subquery && varies(*from.subquery));
+         std::ranges::all_of(subquery.joins, passes_left_rows, &JoinClause::join_type) &&
+         !(from.subquery && varies(*from.subquery));
 }
 
 TablePtr find_table(const QueryContext& queries, const FromItem& from) {
@@ -220,7 +217,6 @@ std::optional<Relation> KeptSource::read_source() {
 }
 
 void KeptSource::read() {
-  is_read_ = true;
   try {
     std::optional<Relation> source = read_source();
     is_read_ = source.has_value();
@@ -235,7 +231,7 @@ void KeptSource::read() {
     matching_ = std::make_shared<Relation>(*std::move(source));
     queries_.ctes.add(kKeptName, matching_);
   } catch (const SqlError&) {
-    // A run finds out whether it comes to the row that fails or has no key.
+    is_read_ = true;  // a run finds out whether it comes to the row that fails or has no key
   }
 }
 

@@ -351,10 +351,11 @@ class OuterBinder {
 Lasts OuterReferences::run_constants(const QueryContext& queries) {
   if (!has_constants()) return Lasts::Always;
   Lasts lasts = Lasts::OneStatement;
-  for (Expr* constant : std::exchange(constants_, {})) {
-    if (any_expr(subquery_of(*constant), is_outer_value)) lasts = Lasts::OneRun;
-    limit_rows(*constant);
-    *constant = run_subquery(queries, *constant);
+  for (; has_constants(); constants_.erase(constants_.begin())) {  // one whose run fails stays
+    Expr& constant = *constants_.front();
+    if (any_expr(subquery_of(constant), is_outer_value)) lasts = Lasts::OneRun;
+    limit_rows(constant);
+    constant = run_subquery(queries, constant);
   }
   return lasts;
 }

@@ -138,21 +138,17 @@ const std::vector<SourceColumn>& SubqueryPlan::hand_to(const BatchSink& sink) {
   if (reads_kept_rows_)
     if (const auto* columns = hand_kept_to(sink)) return *columns;
   const RunCosts::Run run = watch_run();
-  RowStream& rows = query_.open_next();
-  rows.hand_to(sink);
-  return rows.columns;
+  return query_.hand_to(sink);
 }
 
 // Null: a row fails to which a run that searches need not come, as it finds a MAX at the end of a tree.
 const std::vector<SourceColumn>* SubqueryPlan::hand_kept_to(const BatchSink& sink) {
   bool has_begun = false;
   try {
-    RowStream& rows = kept_->open();
-    rows.hand_to([&](Batch& batch) {
+    return &kept_->hand_to([&](Batch& batch) {
       has_begun = true;
       return sink(batch);
     });
-    return &rows.columns;
   } catch (const SqlError&) {
     if (has_begun) throw;
     reads_kept_rows_ = false;

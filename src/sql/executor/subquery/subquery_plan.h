@@ -41,7 +41,7 @@ class SubqueryPlan {
   // A run for them. It gives the columns, which are good until the next one.
   const std::vector<SourceColumn>& hand_to(const BatchSink& sink);
   // The same without any rows,
-  const std::vector<SourceColumn>& find_columns() { return query_.open_next().columns; }
+  const std::vector<SourceColumn>& find_columns() { return query_.find_columns(); }
   // and whether there would be one.
   bool has_row();
 
