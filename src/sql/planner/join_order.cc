@@ -238,8 +238,12 @@ class Route {
   // About how many rows come out of the last join, and of all together. Few are not counted exactly.
   double made() const noexcept { return made_; }
   double pairs() const noexcept { return pairs_; }
+  // How many sources nothing holds together with those before them. What a comparison leaves of all pairs, no
+  // sample tells.
+  size_t unlinked() const noexcept { return unlinked_; }
 
   void add(uint32_t source) {
+    unlinked_ += joined_.bond_of(source) == Bond::None;
     made_ *= count_partners(source);
     pairs_ += made_;
     joined_.add(source);
@@ -297,6 +301,7 @@ class Route {
   JoinedSources joined_;
   Order order_;
   double made_, pairs_ = 0;
+  size_t unlinked_ = 0;
 };
 
 // What a key leads to comes as soon as it can. A row has one partner at most there, so all stay in the
@@ -335,8 +340,8 @@ std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows
   for (const uint32_t source : written_order(plan) | std::views::drop(1)) written.add(source);
   if (!rows.are_many(written.pairs())) return std::nullopt;
   const Route route = linked_route(plan, 0, rows);
-  if (kWorthwhile * (route.pairs() + route.made()) >= written.pairs()) return std::nullopt;
-  return route.order();
+  const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < written.pairs();
+  return spares_pairs || route.unlinked() < written.unlinked() ? std::optional(route.order()) : std::nullopt;
 }
 
 JoinType mirrored(JoinType type) noexcept {
