@@ -146,7 +146,7 @@ uint64_t count_cheap_rows(const std::vector<SearchedIn>& searched) {
 std::optional<Expr> with_searches_first(const QueryContext& queries, std::vector<SearchedIn>& searched,
                                         const AskingRows& asking) {
   const auto may_fail = [&](const Expr& part) {
-    if (is_safe_condition(part)) return false;
+    if (find_safe_part(part, {}) == part) return false;  // also with the result of an EXISTS in it
     const WhereParts parts(part, asking.table, SuppliedRows::of(queries.context));
     return reads_slot(part) || AccessPlanner(parts, queries.context).may_fail();
   };
@@ -177,6 +177,11 @@ std::optional<Expr> with_searches_first(const QueryContext& queries, std::vector
 }
 
 bool asks_for_members(const QueryContext& queries, const Expr& condition) {
+  // An EXISTS over a table that reads nothing around itself has its result before the first row comes.
+  if (const auto* exists = condition.as<ExistsExpr>()) {
+    const TablePtr table = find_only_table(queries, *exists->subquery);
+    return table && !has_foreign_name(*exists->subquery, *table, SuppliedRows::of(queries.context));
+  }
   const auto test = as_member_test(condition);
   return test && find_members(queries, test->subquery);
 }
