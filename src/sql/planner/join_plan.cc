@@ -916,6 +916,17 @@ WantedRows JoinPlan::wanted_of(uint32_t source, const std::optional<Expr>& condi
           .order = order == Order::Any ? RowOrder::Any : RowOrder::OfKey};
 }
 
+std::optional<uint32_t> JoinPlan::find_only_source(std::span<const uint32_t> positions) const {
+  std::optional<uint32_t> only;
+  for (const uint32_t position : positions) {
+    const auto behind = std::ranges::upper_bound(sources, position, {}, &Source::first_column);
+    const auto source = static_cast<uint32_t>(behind - sources.begin()) - 1;
+    if (source != only.value_or(source)) return std::nullopt;
+    only = source;
+  }
+  return only;
+}
+
 JoinPlan plan_join(const SelectStmt& select, std::vector<JoinItem> items, const StatementContext& context) {
   JoinPlan plan = JoinPlanner(select, std::move(items), context).plan();
   for (uint32_t number = 0; number < plan.sources.size(); ++number)

@@ -128,6 +128,8 @@ struct JoinPlan {
   // The same of the select list, where ORDER BY names what that makes: then it is worked out for all rows.
   bool result_may_fail = false;
 
+  // The one source that has all of these columns. Nothing: there are several, or no columns.
+  std::optional<uint32_t> find_only_source(std::span<const uint32_t> positions) const;
   // What is wanted of a table under a condition, which outlives that.
   WantedRows wanted_of(uint32_t source, const std::optional<Expr>& condition) const;
 };

@@ -4,6 +4,7 @@
 
 #include "sql/planner/output_columns.h"
 #include "sql/schema/table_scope.h"
+#include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
@@ -28,10 +29,8 @@ bool has_inverted_operator(const Expr& expr) {
          (is_operator(expr) && any_child(expr, has_inverted_operator));
 }
 
-bool is_column(const Expr& expr) { return is_one_of<ColumnExpr, QualifiedColumnExpr>(expr); }
-
 bool is_intricate(const Expr& expr) {
-  if (is_column(expr) || expr.as<LiteralExpr>()) return false;
+  if (is_name(expr) || expr.as<LiteralExpr>()) return false;
   if (!is_operator(expr) && !is_one_of<InListExpr, CaseExpr, CoalesceExpr>(expr)) return true;
   return is_binary(expr, {BinOp::JsonPathExists, BinOp::JsonPathMatch, BinOp::JsonPathExistsTz,
                           BinOp::JsonPathMatchTz}) ||
@@ -41,7 +40,7 @@ bool is_intricate(const Expr& expr) {
 // Beside a star there may only be columns.
 bool is_plain_projection(const std::vector<SelectColumn>& items) {
   if (std::ranges::none_of(items, is_wildcard)) return !any_child(items, is_intricate);
-  return !any_child(items, [](const Expr& expr) { return !is_column(expr); });
+  return !any_child(items, [](const Expr& expr) { return !is_name(expr); });
 }
 
 bool only_filters_and_projects(const SelectStmt& select) {

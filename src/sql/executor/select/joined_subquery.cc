@@ -73,7 +73,8 @@ class SubqueryJoiner {
 
   // The conditions are the others of WHERE.
   std::optional<SelectStmt> join(const Test& test, std::vector<Expr> conditions) const {
-    const auto found = find_source(columns_of(test.operand)), asking = find_source(columns_around(test));
+    const auto found = plan_.find_only_source(columns_of(test.operand)),
+               asking = plan_.find_only_source(columns_around(test));
     if (!found || !asking || !may_join(*found, *asking)) return std::nullopt;
     auto source = make_source(test, *asking, conditions);
     if (!source) return std::nullopt;
@@ -107,19 +108,6 @@ class SubqueryJoiner {
     Expr subquery = test.subquery;
     const auto references = bind_outer_references(queries_, OuterRow(scope_, block_), subquery_of(subquery));
     return {references.positions().begin(), references.positions().end()};
-  }
-
-  // The only one that has them.
-  std::optional<uint32_t> find_source(const std::vector<uint32_t>& columns) const {
-    std::optional<uint32_t> only;
-    for (const uint32_t column : columns) {
-      const auto behind =
-          std::ranges::upper_bound(plan_.sources, column, {}, &JoinPlan::Source::first_column);
-      const auto source = static_cast<uint32_t>(behind - plan_.sources.begin()) - 1;
-      if (source != only.value_or(source)) return std::nullopt;
-      only = source;
-    }
-    return only;
   }
 
   bool may_join(uint32_t found, uint32_t asking) const {
@@ -158,7 +146,8 @@ class SubqueryJoiner {
     const FromItem& item = from_item(block_, asking);
     SelectStmt rows{.from = item};
     for (const Expr& condition : conditions)
-      if (find_source(columns_of(condition)) == asking) add_conditions({condition}, rows.where_clause);
+      if (plan_.find_only_source(columns_of(condition)) == asking)
+        add_conditions({condition}, rows.where_clause);
     const TableSchema& table = *plan_.sources[asking].table;
     for (const ColumnPosition column : table.primary_key) {
       const TableColumn& part = table.columns[column];

@@ -32,14 +32,8 @@ std::optional<uint32_t> find_filtered_source(const PreparedSelect& prepared, con
     if (column < plan.output.size()) columns.push_back(column);
     return false;
   });
-  std::optional<uint32_t> only;
-  for (const uint32_t column : columns) {
-    const auto behind =
-        std::ranges::upper_bound(plan.sources, plan.output[column], {}, &JoinPlan::Source::first_column);
-    const auto source = static_cast<uint32_t>(behind - plan.sources.begin()) - 1;
-    if (source != only.value_or(source)) return std::nullopt;
-    only = source;
-  }
+  for (uint32_t& column : columns) column = plan.output[column];
+  const std::optional<uint32_t> only = plan.find_only_source(columns);
   return only && passes_right_rows(plan.sources[*only].type) ? only : std::nullopt;
 }
 

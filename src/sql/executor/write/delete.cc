@@ -74,9 +74,7 @@ DeletePlan::DeletePlan(TablePtr target, const DeleteStmt& deletion, SuppliedRows
       returning(plan_returning(*table, deletion.returning)) {}
 
 Outcome execute_delete(const QueryContext& queries, const DeleteStmt& deletion) {
-  const ChangeTarget target = find_target(queries.catalog, deletion.table);
-  if (target.view != nullptr) return delete_through_view(queries, *target.view, deletion);
-  return run_delete(queries, deletion, {target.table, deletion, SuppliedRows::of(queries.context)});
+  return prepare_delete(queries, deletion)();
 }
 
 Outcome run_delete(const QueryContext& queries, const DeleteStmt& deletion, const DeletePlan& plan) {
@@ -85,7 +83,8 @@ Outcome run_delete(const QueryContext& queries, const DeleteStmt& deletion, cons
 
 PreparedChange prepare_delete(const QueryContext& queries, const DeleteStmt& deletion) {
   const ChangeTarget target = find_target(queries.catalog, deletion.table);
-  if (target.view != nullptr) return [&] { return execute_delete(queries, deletion); };
+  if (target.view != nullptr)
+    return [&, view = target.view] { return delete_through_view(queries, *view, deletion); };
   const auto plan =
       std::make_shared<const DeletePlan>(target.table, deletion, SuppliedRows::of(queries.context));
   return [plan, prepared = std::make_shared<Deletion>(queries, deletion, *plan)] { return prepared->run(); };

@@ -84,9 +84,7 @@ class Insertion final : private InsertTarget {
 }  // namespace
 
 Outcome execute_insert(const QueryContext& queries, const InsertStmt& insert) {
-  ChangeTarget target = find_target(queries.catalog, insert.table);
-  if (target.view != nullptr) return insert_through_view(queries, *target.view, insert);
-  return run_insert(queries, plan_insert(std::move(target.table), insert));
+  return prepare_insert(queries, insert)();
 }
 
 Outcome run_insert(const QueryContext& queries, const InsertPlan& plan) {
@@ -95,7 +93,8 @@ Outcome run_insert(const QueryContext& queries, const InsertPlan& plan) {
 
 PreparedChange prepare_insert(const QueryContext& queries, const InsertStmt& insert) {
   const ChangeTarget target = find_target(queries.catalog, insert.table);
-  if (target.view != nullptr) return [&] { return execute_insert(queries, insert); };
+  if (target.view != nullptr)
+    return [&, view = target.view] { return insert_through_view(queries, *view, insert); };
   const auto plan = std::make_shared<const InsertPlan>(plan_insert(target.table, insert));
   return [plan, insertion = std::make_shared<Insertion>(queries, *plan)] { return insertion->run(); };
 }

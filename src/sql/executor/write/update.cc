@@ -75,9 +75,7 @@ UpdatePlan::UpdatePlan(TablePtr target, const UpdateStmt& update, SuppliedRows s
       returning(plan_returning(*table, update.returning)) {}
 
 Outcome execute_update(const QueryContext& queries, const UpdateStmt& update) {
-  const ChangeTarget target = find_target(queries.catalog, update.table);
-  if (target.view != nullptr) return update_through_view(queries, *target.view, update);
-  return run_update(queries, update, {target.table, update, SuppliedRows::of(queries.context)});
+  return prepare_update(queries, update)();
 }
 
 Outcome run_update(const QueryContext& queries, const UpdateStmt& update, const UpdatePlan& plan) {
@@ -86,7 +84,8 @@ Outcome run_update(const QueryContext& queries, const UpdateStmt& update, const 
 
 PreparedChange prepare_update(const QueryContext& queries, const UpdateStmt& update) {
   const ChangeTarget target = find_target(queries.catalog, update.table);
-  if (target.view != nullptr) return [&] { return execute_update(queries, update); };
+  if (target.view != nullptr)
+    return [&, view = target.view] { return update_through_view(queries, *view, update); };
   const auto plan =
       std::make_shared<const UpdatePlan>(target.table, update, SuppliedRows::of(queries.context));
   return [plan, prepared = std::make_shared<Update>(queries, update, *plan)] { return prepared->run(); };
