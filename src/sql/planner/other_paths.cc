@@ -130,13 +130,9 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
   // Nearly all rows may have a word that begins like this, and then the first of them are soon found in the
   // table.
   if (has_beginning(first.terms)) others.emplace_back().push_back(planner.through_table());
-  // One condition has led to its keys already, but perhaps not to a partial index, which has few rows by
-  // itself.
-  const bool may_be_narrowed = where.tests.size() > 1 || !where.cases.empty() || leads_to_all_rows(first);
-  if (may_be_narrowed && first.index != nullptr) offer(planner.through_table());
+  if (first.index != nullptr) offer(planner.through_table());
   for (const IndexDef& index : table.indexes)
-    if (may_be_narrowed || index.predicate)
-      if (auto path = planner.through_entries(index)) offer(*std::move(path));
+    if (auto path = planner.through_entries(index)) offer(*std::move(path));
   for (const Expr* conjunct : where.conjuncts)
     if (is_disjunction(*conjunct))
       if (auto parts = find_union(planner, *conjunct)) others.push_back(*std::move(parts));
