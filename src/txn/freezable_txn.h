@@ -26,6 +26,7 @@ class FreezableTxn final : public Txn {
     txn_->scan_pages(ids, pages);
   }
   void extend_overflow(OverflowRef chain, std::string& value, const IsEnough& is_enough) override {
+    limits.poll();
     txn_->extend_overflow(chain, value, is_enough);
   }
   void copy_excerpts(std::span<PageId> first_pages, std::string& excerpts,
@@ -36,7 +37,10 @@ class FreezableTxn final : public Txn {
     txn_->keep_excerpt(first_page, excerpt);
   }
   std::unique_ptr<ReadTxn> reader() override { return txn_->reader(); }
-  void check() const override { txn_->check(); }
+  void check() const override {
+    limits.poll();  // it may have begun a turn of its own
+    txn_->check();
+  }
   WriteTxn* writer() noexcept override { return txn_->writer(); }
   bool is_committed() const noexcept override { return false; }
   uint64_t generation() const noexcept override { return txn_->generation(); }

@@ -59,7 +59,7 @@ std::unique_ptr<ReadTxn> ReadTxn::reader() {
 
 void ReadTxn::check() const {
   manager_.check_process();
-  poll_cancel(limits.cancel.get());
+  limits.poll();
 }
 
 // Pages.
@@ -99,7 +99,7 @@ void ReadTxn::extend_overflow(OverflowRef chain, std::string& value, const IsEno
     const bool is_kept = stays_in_cache(chain) && !limits.spares_cache;
     return is_kept ? committed_.fetch_page(id) : committed_.open_page(id);
   };
-  read_overflow_chain(chain, slot().merkle_scheme, load, limits.cancel.get(), value, is_enough);
+  read_overflow_chain(chain, slot().merkle_scheme, load, limits, value, is_enough);
 }
 
 bool ReadTxn::is_uncommitted(PageId id) const {

@@ -4,15 +4,28 @@
 
 #include "base/cancel.h"
 #include "txn/read_budget.h"
+#include "txn/turn.h"
 #include "txn/visit_scope.h"
 
 namespace vorlane {
 
 // What stops, bounds and counts the work of a transaction. A copy shares all of it with the original.
 struct WorkLimits {
+  // Each leaf that is read, and each look-up, asks whether to go on.
+  void poll() const {
+    poll_cancel(cancel.get());
+    if (turn != nullptr) turn->add(TurnWork::kLookUp);
+  }
+  // So do the pairs of rows that joins try.
+  void add_pairs(uint64_t pairs) {
+    visits.add_pairs(pairs);
+    if (turn != nullptr) turn->add(pairs);
+  }
+
   std::shared_ptr<CancelFlag> cancel = nullptr;
   std::shared_ptr<ReadBudget> budget = nullptr;
   VisitCounters visits = {};  // a cursor adds the entries that it stepped over once, when it ends
+  std::shared_ptr<TurnWork> turn = nullptr;
   bool spares_cache = false;  // for whoever keeps what he reads himself: long values go past the cache
 };
 

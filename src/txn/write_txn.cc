@@ -33,7 +33,7 @@ uint64_t WriteTxn::commit() {
 void WriteTxn::check() const {
   manager_.check_process();
   if (failure_) throw StorageError(*failure_);
-  poll_cancel(limits.cancel.get());
+  limits.poll();
 }
 
 void WriteTxn::poison(const std::exception_ptr& failure) noexcept {
@@ -89,7 +89,7 @@ void WriteTxn::extend_overflow(OverflowRef chain, std::string& value, const IsEn
     if (PagePtr own = find_own(id)) return own;
     return stays_in_cache(chain) ? committed_.fetch_page(id) : committed_.open_page(id);
   };
-  read_overflow_chain(chain, start_.base.merkle_scheme, load, limits.cancel.get(), value, is_enough);
+  read_overflow_chain(chain, start_.base.merkle_scheme, load, limits, value, is_enough);
 }
 
 void WriteTxn::copy_excerpts(std::span<PageId> first_pages, std::string& excerpts,

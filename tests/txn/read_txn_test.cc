@@ -15,6 +15,7 @@
 #include "txn/tree/cursor.h"
 #include "txn/tree/find_leaf.h"
 #include "txn/tree/overflow_chain.h"
+#include "txn/turn.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {
@@ -122,6 +123,34 @@ TEST_F(ReadTxnTest, ScansThroughASmallCache) {
   EXPECT_EQ(get(*txn, "t", number_key(1)), "value of 1");
   txn->limits.cancel->trip();
   EXPECT_EQ(message_of([&] { get(*txn, "t", number_key(1)); }), "the operation was cancelled");
+}
+
+TEST_F(ReadTxnTest, ReadsNoMoreThanItsTurnAllows) {
+  fill("t");
+  const auto txn = manager_->begin_read();
+  const auto read_all = [](Txn& reader) {
+    return [&reader] {
+      Cursor cursor(reader, reader.find_tree("t")->root);
+      for (bool more = cursor.seek(""); more;) more = cursor.next();
+    };
+  };
+  std::unique_ptr<ReadTxn> other;
+  {
+    Turn outer(*txn, 3 * kRows);
+    Turn inner(*txn, kRows / 2);
+    other = txn->reader();
+    EXPECT_FALSE(inner.take(read_all(*other)));
+    EXPECT_TRUE(inner.take(read_all(*txn)));  // it may last now, but counts all the same
+    EXPECT_FALSE(outer.take([&] {
+      Turn another(*txn, kRows / 2);
+      EXPECT_FALSE(another.take(read_all(*txn)));
+      another.take(read_all(*txn));
+      another.take(read_all(*txn));
+      ADD_FAILURE() << "the outer turn has ended";
+    }));
+  }
+  read_all (*other)();
+  read_all (*txn)();
 }
 
 TEST_F(ReadTxnTest, ReportsPagesThatAreNotItsOwn) {
@@ -267,7 +296,7 @@ TEST(OverflowChain, TellsWhatIsWrong) {
   };
   const auto read = [&](OverflowRef chain, MerkleScheme scheme, const IsEnough& is_enough = nullptr) {
     std::string result;
-    read_overflow_chain(chain, scheme, [&](PageId id) { return pages.at(id); }, nullptr, result, is_enough);
+    read_overflow_chain(chain, scheme, [&](PageId id) { return pages.at(id); }, {}, result, is_enough);
     EXPECT_EQ(result, value);
   };
 

@@ -117,6 +117,7 @@ bool Cursor::enter_next_leaf() {
   }
   if (page->page_type() != PageType::Leaf) throw_invalid_page_type(*page);
   enter(std::move(page), 0);
+  count_leaf();
   return true;
 }
 
@@ -129,7 +130,12 @@ bool Cursor::enter_previous_leaf() {
   txn_.check();
   --path_.back().child;
   go_behind_last(take_single_child());
+  count_leaf();
   return true;
+}
+
+void Cursor::count_leaf() const {
+  if (txn_.limits.turn != nullptr) txn_.limits.turn->add(num_cells_);
 }
 
 // To the end of the last leaf below the page.

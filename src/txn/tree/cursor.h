@@ -87,6 +87,7 @@ class Cursor {
   void go_to_slot_of(std::string_view key);
   bool enter_next_leaf();
   bool enter_previous_leaf();
+  void count_leaf() const;
   void go_behind_last(PagePtr page);
   void step_into(const Page& branch, size_t child);
   PagePtr take_single_child();

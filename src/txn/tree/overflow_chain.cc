@@ -87,11 +87,11 @@ void OverflowDigest::hash_waiting() noexcept {
 }
 
 void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<PagePtr(PageId)> load,
-                         const CancelFlag* cancel, std::string& value, const IsEnough& is_enough) {
+                         const WorkLimits& limits, std::string& value, const IsEnough& is_enough) {
   const bool is_whole = value.size() == chain.length;
   if (!value.empty() && (is_whole || (is_enough && is_enough(value)))) return;
   const auto load_unless_cancelled = [&](PageId id) {
-    poll_cancel(cancel);
+    limits.poll();
     return load(id);
   };
   const auto follow = [&](std::function<PagePtr(PageId)> load_page) {

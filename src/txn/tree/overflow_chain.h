@@ -49,7 +49,7 @@ inline bool stays_in_cache(OverflowRef chain) noexcept {
 // whole one has the right length, number of pages and digest; the pages of a beginning are authentic each for
 // itself. The scheme is that of the commit which they belong to.
 void read_overflow_chain(OverflowRef chain, MerkleScheme scheme, std::function<PagePtr(PageId)> load,
-                         const CancelFlag* cancel, std::string& value, const IsEnough& is_enough = nullptr);
+                         const WorkLimits& limits, std::string& value, const IsEnough& is_enough = nullptr);
 
 // The pages at the end of a chain that a new value keeps.
 struct ChainEnd {

@@ -51,6 +51,9 @@ TEST(UnrelatedRows, DecideForNoQueryWhetherItFails) {
       {"DELETE FROM bill WHERE album IN (SELECT id FROM album) AND 100 / pieces > 1 AND id = 30 "
        "RETURNING id",
        0},
+      {"SELECT id FROM bill WHERE album IN (SELECT id FROM album) AND 100 / shares > 1 AND id < 30 "
+       "AND EXISTS (SELECT 1 FROM album WHERE id < 0)",
+       0},
       // The same in joins.
       {"SELECT b.id FROM bill b JOIN bill c ON c.id = b.id WHERE b.album IN (SELECT id FROM album) "
        "AND 100 / c.pieces > 1 AND b.id < 30",
@@ -83,6 +86,9 @@ TEST(UnrelatedRows, DecideForNoQueryWhetherItFails) {
        "AND EXISTS (SELECT 1 FROM bill c WHERE c.id = b.id AND 100 / c.pieces > 1)",
        1},
       {"SELECT id, COUNT(*) FROM bill WHERE 100 / pieces > 1 GROUP BY id ORDER BY id LIMIT 2", 2},
+      {"SELECT b.id FROM bill b JOIN bill c ON c.id = b.id "
+       "WHERE (SELECT 100 / d.pieces FROM bill d WHERE d.id = b.id) > 1 ORDER BY b.id LIMIT 9",
+       9},
       // What a join makes hears few keys, or none.
       {"SELECT b.id, d.r FROM bill b JOIN (SELECT id, 100 / pieces AS r FROM bill) d ON d.id = b.album "
        "WHERE b.shelf < 30",

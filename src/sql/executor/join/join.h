@@ -16,12 +16,11 @@ namespace vorlane {
 // BatchProducer does.
 class Join {
  public:
-  Join(const ColumnRows& right, const JoinStep& step, const RowEvaluator& evaluate, const BatchSink& sink)
-      : right_(right), step_(step), evaluate_(evaluate), pairs_(step, right, evaluate, sink) {}
+  Join(const ColumnRows& right, const JoinStep& step, const RowEvaluator& evaluate, WorkLimits& limits,
+       const BatchSink& sink)
+      : right_(right), step_(step), evaluate_(evaluate), pairs_(step, right, evaluate, limits, sink) {}
 
   void run(const BatchProducer& left);
-
-  uint64_t tried_pairs() const noexcept { return pairs_.tried(); }
 
  private:
   bool pass(Batch& left);

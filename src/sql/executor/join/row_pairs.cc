@@ -11,8 +11,8 @@
 namespace vorlane {
 
 RowPairs::RowPairs(const JoinStep& step, const ColumnRows& right, const RowEvaluator& evaluate,
-                   const BatchSink& sink)
-    : step_(step), right_(right), evaluate_(evaluate), sink_(sink) {
+                   WorkLimits& limits, const BatchSink& sink)
+    : step_(step), right_(right), evaluate_(evaluate), limits_(limits), sink_(sink) {
   if (keeps_unmatched_right_rows(step.type)) has_partner_.resize(right.size());
 }
 
@@ -45,7 +45,7 @@ bool RowPairs::add_many(const Batch& left, uint16_t place, std::span<const uint3
 bool RowPairs::flush(const Batch& left) {
   poll_cancel(evaluate_.cancel());
   if (waiting_.size() == 0) return true;
-  tried_ += waiting_.size();
+  limits_.add_pairs(waiting_.size());
   const bool wants_more = filter_ ? test_and_hand_on(left, 0, waiting_.size()) : hand_on(left, waiting_);
   waiting_.clear();
   return wants_more;

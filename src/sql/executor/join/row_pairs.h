@@ -8,6 +8,7 @@
 #include "sql/eval/eval_batch.h"
 #include "sql/planner/join_order.h"
 #include "sql/value/column_rows.h"
+#include "txn/work_limits.h"
 
 namespace vorlane {
 
@@ -16,7 +17,8 @@ namespace vorlane {
 // refers to all that it is given. Each function says whether the sink wants more.
 class RowPairs {
  public:
-  RowPairs(const JoinStep& step, const ColumnRows& right, const RowEvaluator& evaluate,
+  // `limits` hears of the pairs.
+  RowPairs(const JoinStep& step, const ColumnRows& right, const RowEvaluator& evaluate, WorkLimits& limits,
            const BatchSink& sink);
   RowPairs(const RowPairs&) = delete;
   RowPairs& operator=(const RowPairs&) = delete;
@@ -35,9 +37,6 @@ class RowPairs {
 
   // When all left rows have come.
   bool add_unmatched_right_rows();
-
-  // How many pairs so far.
-  uint64_t tried() const noexcept { return tried_; }
 
  private:
   struct Pairs {
@@ -65,8 +64,8 @@ class RowPairs {
   const JoinStep& step_;
   const ColumnRows& right_;
   const RowEvaluator& evaluate_;
+  WorkLimits& limits_;
   const BatchSink& sink_;
-  uint64_t tried_ = 0;
 
   Expr condition_;
   std::vector<uint32_t> tested_columns_;

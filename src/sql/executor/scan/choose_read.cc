@@ -326,11 +326,15 @@ uint64_t estimate_read(Txn& txn, const TableSchema& table, const Expr* where,
   return estimate_read(txn, read, context, UINT64_MAX);
 }
 
+uint64_t work_to_read(Txn& txn, const TableRead& read, const StatementContext& context) {
+  return ReadChooser(txn, read, context, UINT64_MAX, 0).work_for_all();
+}
+
 uint64_t work_to_read(Txn& txn, const TableSchema& table, const Expr* where,
                       const StatementContext& context) {
   const TableRead read(table, {.where = where, .columns = std::vector<ColumnPosition>()},
                        SuppliedRows::of(context));
-  return ReadChooser(txn, read, context, UINT64_MAX, 0).work_for_all();
+  return work_to_read(txn, read, context);
 }
 
 uint64_t work_to_test(Txn& txn, const TableRead& read) {

@@ -34,7 +34,9 @@ struct ChosenRead {
 //
 // An estimate never shows in the result: all paths give the same rows in the same order, or the same error.
 // Only of the rows that are not among the first `limit` in the plan's order, any may be left out.
-// `work_behind` is what the statement does with each row, as far as that takes long.
+// `work_behind` is what the statement does with each row, as far as that takes long. With more than any read
+// takes, the first rows are read if a tree has their order.
+inline constexpr uint64_t kMoreThanAnyRead = uint64_t{1} << 32;
 ChosenRead choose_read(Txn& txn, const TableRead& read, const StatementContext& context, uint64_t limit,
                        uint64_t work_behind = 0);
 
@@ -44,6 +46,7 @@ uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& 
 uint64_t estimate_read(Txn& txn, const TableSchema& table, const Expr* where,
                        const StatementContext& context);
 // What it takes to read these. A short index may be no short way: its rows are looked up, and sorted by key.
+uint64_t work_to_read(Txn& txn, const TableRead& read, const StatementContext& context);
 uint64_t work_to_read(Txn& txn, const TableSchema& table, const Expr* where, const StatementContext& context);
 
 // What it takes to fetch a row for the WHERE: nothing unless that reads a long value.

@@ -69,6 +69,7 @@ class PieceReader {
   PieceReader(Txn& txn, const BatchReader& reader, std::span<const KeyRange> ranges)
       : txn_(txn.reader()), reader_(reader), ranges_(ranges) {
     txn_->limits.visits = {};  // only what is handed on counts
+    txn_->limits.turn = nullptr;
   }
 
   // Replaces the rows of the piece by the next ones: all, unless that would be too much to keep.
@@ -150,6 +151,7 @@ class ParallelScan {
       // A piece learns of its end from the first entry of the next one.
       const bool has_looked_beyond = !piece.unread && piece.visited > 0 && cuts_range(number + 1);
       txn_.limits.visits.add(piece.visited - has_looked_beyond);
+      if (txn_.limits.turn != nullptr) txn_.limits.turn->add(piece.visited);
       if (!piece.rows.hand_to(sink)) return false;
       if (piece.failure) std::rethrow_exception(piece.failure);
       if (!piece.unread) return true;

@@ -20,8 +20,6 @@ namespace vorlane {
 StreamPtr select_over_table(const QueryContext& queries, const SelectStmt& select, const TableSchema& table,
                             RowOrder order = RowOrder::OfPath);
 
-StreamPtr select_over_joins(const QueryContext& queries, const SelectStmt& select);
-
 StreamPtr select_over_stream(const QueryContext& queries, const SelectStmt& select, StreamPtr source);
 
 }  // namespace vorlane

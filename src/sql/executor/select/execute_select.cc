@@ -7,6 +7,7 @@
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/known_window.h"
 #include "sql/executor/select/plain_filter.h"
+#include "sql/executor/select/select_over_joins.h"
 #include "sql/executor/select/select_plan.h"
 #include "sql/executor/select/views_with_joins.h"
 #include "sql/tree/expr_traits.h"

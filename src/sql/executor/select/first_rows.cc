@@ -32,21 +32,28 @@ bool takes_all_rows(const SelectStmt& block) { return !block.limit && !block.off
 
 bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingColumn>& leading,
                             const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
-                            const BatchSink& sink) {
+                            const BatchSink& sink, uint64_t part) {
   if (!Shortcuts::first_rows) return false;
   constexpr uint64_t kMostSpareRows = unless_eager(300, 1);
-  constexpr uint64_t kGrowthWithoutResult = unless_eager(8, 2);
+  constexpr uint64_t kGrowthWithoutResult = unless_eager(4, 2);
   const bool wants_extreme = leading && leading->is_extreme;
   const RowWindow window = block.window();
   const uint64_t wanted = wants_extreme ? 1 : std::clamp<uint64_t>(window.end(), 1, UINT64_MAX / 4);
   // A subquery runs for each of the rows, but for none twice.
   uint64_t count = wanted + (block.has_subqueries() ? wanted / 4 : std::min(3 * wanted, kMostSpareRows));
+  count = std::max<uint64_t>(count / part, 1);
+  uint64_t too_few = 0, failing = UINT64_MAX;  // rows: of so many one fails, which need not be wanted
   while (true) {
     ColumnRows result(block.output().size());
     RanOver ran_over;
     try {
       ran_over = run_over(count, append_to(result));
     } catch (const SqlError&) {
+      if (result.empty() && count - too_few > 1) {
+        failing = count;
+        count -= (count - too_few) / 2;
+        continue;
+      }
       if (leading) return false;  // of all rows, another may fail first
       // What comes before the row that fails is handed on first.
       if (result.hand_to(sink)) throw;
@@ -58,12 +65,13 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
       result.hand_to(sink);
       return true;
     }
-    // The other rows are taken to give as much as these. Where OFFSET left none, many may have passed.
-    const uint64_t without_result =
-        window.offset > 0 ? kGrowthWithoutResult : std::max(kGrowthWithoutResult, wanted);
-    const uint64_t growth = result.empty() ? without_result : wanted / (window.offset + result.size()) + 1;
+    // The other rows are taken to give as much as these. Where these give nothing, the next ones may have
+    // very many partners.
+    const uint64_t growth =
+        result.empty() ? kGrowthWithoutResult : wanted / (window.offset + result.size()) + 1;
     if (count > UINT64_MAX / growth) return false;
-    count *= growth;
+    too_few = count;
+    count = std::min(count * growth, failing - (failing - too_few) / 2);
   }
 }
 

@@ -22,14 +22,22 @@ namespace vorlane {
 // of the source make the first rows of the result, whichever others there are. They make the first groups,
 // too, but for those of which rows may be missing: a `LeadingColumn` tells.
 
+// What must hold for a join to run over its first rows.
+enum class FirstRowsIf : uint8_t {
+  LessWork,  // than to join all, as it seems
+  ShortWay,  // a tree leads to them sooner than any other way, as it seems
+  AnyWay,    // a tree leads to them
+};
+
 // Over which rows of its source a block has run.
 enum class RanOver : uint8_t { None, FirstRows, AllRows };
 
 // `run_over` runs the block over so many of the first rows, unless it takes no less work to run over all.
-// Then this gives false, and has handed on nothing. `leading` is nothing where the block makes no groups.
+// Then this gives false, and has handed on nothing. `leading` is nothing where the block makes no groups. It
+// begins with a few rows more than are wanted, or with that part of them.
 bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingColumn>& leading,
                             const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
-                            const BatchSink& sink);
+                            const BatchSink& sink, uint64_t part = 1);
 
 // For who has read the first `count` rows, or all if these are fewer: says which. Where a block makes groups,
 // this leaves only the rows that tell something: those of whole groups, or with a value for MIN and MAX. They

@@ -104,18 +104,23 @@ uint64_t estimate_entries(const QueryContext& queries, const JoinPlan& plan, uin
 }
 
 JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, const JoinPlan& plan,
-                       std::vector<JoinSource> sources, KeptSides* sides)
-    : queries_(queries), select_(select), plan_(plan), sides_(sides), sources_(std::move(sources)) {
+                       std::vector<JoinSource> sources, std::vector<RelationPtr>& whole, KeptSides* sides)
+    : queries_(queries),
+      select_(select),
+      plan_(plan),
+      whole_(whole),
+      sides_(sides),
+      sources_(std::move(sources)) {
   for (uint32_t source = 0; source < sources_.size(); ++source) estimate(source);
 }
 
-RanOver JoinReader::keep_first_rows(uint64_t count) {
+RanOver JoinReader::keep_first_rows(uint64_t count, bool by_any_way) {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
   if (!is_table(first.source)) return make_first_rows(count);
   if (!first.leading) count = std::max<uint64_t>(count / partners_of_first_row(), 1);
   const TableRead& read = first_read_ ? *first_read_ : *first.read;
-  ChosenRead chosen =
-      choose_read(queries_.txn, read, queries_.context, count, first_read_ ? kRowsPerLookup : 0);
+  const uint64_t work_behind = by_any_way ? kMoreThanAnyRead : first_read_ ? 1 : 0;
+  ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, count, work_behind);
   if (!chosen.reads_first_rows_only) return RanOver::None;
   TableScan scan(queries_.txn, read, std::move(chosen), queries_.context);
   ColumnRows rows;
@@ -168,6 +173,7 @@ bool JoinReader::narrow_first_rows(uint64_t count) {
     leads_there |= leads_to_rows(plan_, link);
   }
   if (!leads_there) return false;
+  std::ranges::move(find_bounds(first.source), std::back_inserter(conditions));
   const JoinPlan::Source& source = plan_.sources[first.source];
   if (source.where) conditions.insert(conditions.begin(), *source.where);
   first_where_ = conjoin(std::move(conditions));
@@ -183,7 +189,9 @@ void JoinReader::keep_small_tables(uint64_t most_rows) {
   std::vector<uint64_t> rows(sources_.size(), UINT64_MAX);  // of what is not kept
   for (const JoinPlan::Link& link : plan_.links)
     if (link.from != plan_.first_rows->source && is_table(link.from) && plan_.sources[link.from].where)
-      rows[link.from] = sources_[link.from].passing_rows;
+      rows[link.from] =
+          std::max(sources_[link.from].passing_rows,
+                   sources_[link.from].all_rows * work_to_test(queries_.txn, *plan_.sources[link.from].read));
   while (true) {
     const auto fewest = std::ranges::min_element(rows);
     if (*fewest > most_rows) return;
@@ -198,31 +206,38 @@ void JoinReader::keep_small_tables(uint64_t most_rows) {
   }
 }
 
-// The first rows are looked up in the other tables one by one. To join all, each table is read, or those of
-// its rows to which others lead.
+uint64_t JoinReader::expect_work() const {
+  uint64_t work = 0;
+  for (uint32_t source = 0; source < sources_.size(); ++source) {
+    const auto [one, all] = work_for(source);
+    work += plan_.sources[source].kind == JoinItem::Lateral
+                ? sources_[plan_.first_rows->source].passing_rows * kRowsPerSearch
+                : std::min(expect_joined(source) * one, all);
+  }
+  return work;
+}
+
+// The rows of a source that meet its conditions, and to which others lead.
+uint64_t JoinReader::expect_joined(uint32_t source) const {
+  uint64_t rows = sources_[source].passing_rows;
+  for (const JoinPlan::Link& link : plan_.links)
+    if (link.to == source && is_table(source) && leads_to_rows(plan_, link))
+      rows = std::min(rows, expect_partners(link));
+  return rows;
+}
+
+// The first rows are looked up in the other tables one by one.
 bool JoinReader::is_less_work(uint64_t count) const {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
   const uint64_t partners = partners_of_first_row();
+  const uint64_t rows = expect_joined(first.source), passing = sources_[first.source].passing_rows;
   uint64_t needed = first.leading ? count : count / partners;
-  uint64_t work = 0, work_for_first = std::max(first.leading ? partners : 1, kRowsPerLookupOfFew);
-  for (uint32_t source = 0; source < sources_.size(); ++source) {
-    const auto [one, all] = work_for(source);
-    const uint64_t passing = sources_[source].passing_rows;
-    uint64_t rows = passing;
-    for (const JoinPlan::Link& link : plan_.links)
-      if (link.to == source && is_table(source) && leads_to_rows(plan_, link))
-        rows = std::min(rows, expect_partners(link));
-    if (source == first.source) {
-      if (needed > rows / 2) return false;
-      // Where others lead to one row in a thousand, as many of the first ones find no partner.
-      needed = std::max(needed, needed / 4 * (passing / std::max<uint64_t>(rows, 1)));
-      work_for_first += one - kRowsPerLookup;
-    }
-    work += plan_.sources[source].kind == JoinItem::Lateral
-                ? sources_[first.source].passing_rows * kRowsPerSearch
-                : std::min(rows * one, all);
-  }
-  return needed <= work / work_for_first;
+  if (needed > rows / 2) return false;
+  // Where others lead to one row in a thousand, as many of the first ones find no partner.
+  needed = std::max(needed, needed / 4 * (passing / std::max<uint64_t>(rows, 1)));
+  const uint64_t work_for_first = work_for(first.source).one - kRowsPerLookup;
+  return needed <=
+         expect_work() / (std::max(first.leading ? partners : 1, kRowsPerLookupOfFew) + work_for_first);
 }
 
 // Long rows are fetched when they have passed, or before where the condition reads that much of them.
@@ -404,17 +419,20 @@ uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
 bool JoinReader::narrows(const JoinPlan::Link& link) const {
   if (sources_[link.to].is_kept || sources_[link.to].has_made()) return false;
   if (sources_[link.to].has_failed) return true;
-  const uint64_t rows = expect_rows(link.from);
-  if (rows <= sources_[link.to].all_rows / kRowsPerLookup) return true;
   const auto [one, all] = work_for(link.to);
-  return rows <= all / one;
+  return expect_rows(link.from) <= all / one;
 }
 
 void JoinReader::make(uint32_t number) {
   WantedOutput wanted{.conditions = find_own_conditions(number)};
+  const size_t own_conditions = wanted.conditions.size();
   add_keys(number, wanted.conditions);
+  // Of the plan's `first_rows`, another run may want only some.
+  const bool is_whole =
+      wanted.conditions.size() == own_conditions && !(plan_.first_rows && plan_.first_rows->source == number);
   JoinSource& source = sources_[number];
   source.made = make_source(queries_, select_, number, std::move(source.open), std::move(wanted));
+  if (is_whole && !source.made.streams()) whole_[number] = source.made.relation;
   source.all_rows = source.passing_rows = source.made.least_rows();
 }
 
@@ -628,7 +646,7 @@ std::optional<std::vector<Value>> JoinReader::work_out_keys(const JoinPlan::Link
 std::optional<std::vector<Value>> JoinReader::find_keys(const JoinPlan::Link& link,
                                                         const BatchProducer& from) const {
   auto keys = work_out_keys(link, from);
-  if (keys && is_table(link.to) && !suit_table(link, *keys)) keys.reset();
+  if (keys && is_table(link.to) && (!have_type_of(link, *keys) || leave_most_rows(link, *keys))) keys.reset();
   return keys;
 }
 
@@ -640,11 +658,6 @@ std::optional<std::vector<Value>> JoinReader::find_keys_in_left(const JoinPlan::
   return find_keys(link, [&](const BatchSink& sink) { sink(batch); });
 }
 
-bool JoinReader::suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const {
-  return have_type_of(link, keys) &&
-         (keys.size() <= kLittleWork || !leads_to_rows(plan_, link) || !leave_most_rows(link, keys));
-}
-
 bool JoinReader::have_type_of(const JoinPlan::Link& link, std::span<const Value> keys) const {
   const ValueTag type = type_of(link);
   return std::ranges::all_of(keys, [&](const Value& key) { return key.tag() == type; });
@@ -652,6 +665,7 @@ bool JoinReader::have_type_of(const JoinPlan::Link& link, std::span<const Value>
 
 // As the keys of all customers do with their orders.
 bool JoinReader::leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const {
+  if (keys.size() <= kLittleWork || !leads_to_rows(plan_, link)) return false;
   // All orders of a customer have the same one.
   const ValueSet different(keys, queries_.cancel());
   if (different.size() <= kLittleWork) return false;

@@ -48,15 +48,19 @@ struct JoinSource {
 // given.
 class JoinReader {
  public:
-  // `sources` have what is open or made of each by now. `sides` may be null.
+  // `sources` have what is open or made of each by now. What this makes of one with all its rows goes to
+  // `whole`, too, for later runs. `sides` may be null.
   JoinReader(const QueryContext& queries, const SelectStmt& select, const JoinPlan& plan,
-             std::vector<JoinSource> sources, KeptSides* sides);
+             std::vector<JoinSource> sources, std::vector<RelationPtr>& whole, KeptSides* sides);
 
-  // Whether it is less work to join so many of the plan's `first_rows` than all. `is_again`: fewer were not
+  // What it takes to join all rows: each table is read, or those of its rows to which others lead.
+  uint64_t expect_work() const;
+  // Whether it seems to be less work to join so many of the plan's `first_rows`. `is_again`: fewer were not
   // enough.
   bool saves_work(uint64_t count, bool is_again);
-  // Makes this a join over so many of the first rows, if keys or an index lead to them.
-  RanOver keep_first_rows(uint64_t count);
+  // Makes this a join over so many of the first rows, if keys or an index lead to them: on a short way, or by
+  // any.
+  RanOver keep_first_rows(uint64_t count, bool by_any_way);
 
   // What leaves out rows of a table that is small beside the others, before these are read. May be null.
   void set_filter(const SourceFilter* filter) noexcept { filter_ = filter; }
@@ -99,6 +103,7 @@ class JoinReader {
   uint64_t partners_of_first_row() const;
   bool narrow_first_rows(uint64_t count);
   void keep_small_tables(uint64_t most_rows);
+  uint64_t expect_joined(uint32_t source) const;
   bool is_less_work(uint64_t count) const;
   bool reads_others_whole() const;
   bool ends_join(uint32_t source) const;
@@ -119,7 +124,6 @@ class JoinReader {
                                                   const BatchProducer& from) const;
   std::optional<std::vector<Value>> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
   std::optional<std::vector<Value>> find_keys_in_left(const JoinPlan::Link& link, const Batch& left) const;
-  bool suit_table(const JoinPlan::Link& link, std::span<const Value> keys) const;
   bool have_type_of(const JoinPlan::Link& link, std::span<const Value> keys) const;
   bool leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const;
   std::optional<uint64_t> count_partners(const JoinPlan::Link& link, std::span<const Value> keys) const;
@@ -127,6 +131,7 @@ class JoinReader {
   const QueryContext& queries_;
   const SelectStmt& select_;
   const JoinPlan& plan_;
+  std::vector<RelationPtr>& whole_;
   KeptSides* const sides_;
   const SourceFilter* filter_ = nullptr;
   std::vector<JoinSource> sources_;

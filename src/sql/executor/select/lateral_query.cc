@@ -145,7 +145,7 @@ std::vector<SourceColumn> LateralQuery::find_columns() const {
 void LateralQuery::join(const BatchProducer& left, const JoinStep& step, const RowEvaluator& evaluate,
                         const BatchSink& sink) {
   Results results(*this, step.end_column - step.first_column);
-  RowPairs pairs(step, results.rows(), evaluate, sink);
+  RowPairs pairs(step, results.rows(), evaluate, queries_.txn.limits, sink);
   pairs.test_by(step.conditions);
   left([&](Batch& batch) {
     for (const uint16_t place : batch.rows) {

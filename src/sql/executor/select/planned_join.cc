@@ -97,9 +97,7 @@ class PlannedJoin::Run {
 
   void join(const BatchProducer& left, const ColumnRows& right, const JoinStep& step,
             const RowEvaluator& evaluate, const BatchSink& sink) const {
-    Join join(right, step, evaluate, sink);
-    join.run(left);
-    join_.queries_.txn.limits.visits.add_pairs(join.tried_pairs());
+    Join(right, step, evaluate, join_.queries_.txn.limits, sink).run(left);
   }
 
   // The links by which rows of the steps before this one lead to its source. None where the source cannot be
@@ -192,7 +190,11 @@ class PlannedJoin::Run {
 
 PlannedJoin::PlannedJoin(const QueryContext& queries, const SelectStmt& select,
                          std::shared_ptr<const JoinPlan> earlier)
-    : queries_(queries), select_(&select), open_(select.joins.size() + 1), plan_(std::move(earlier)) {
+    : queries_(queries),
+      select_(&select),
+      open_(select.joins.size() + 1),
+      whole_(open_.size()),
+      plan_(std::move(earlier)) {
   if (plan_ != nullptr && plan_->lasts == Lasts::Always && open_for(*plan_)) return;
   for (const JoinClause& join : select.joins)
     if (join.source.args)
@@ -209,7 +211,8 @@ PlannedJoin::~PlannedJoin() = default;
 bool PlannedJoin::open_for(const JoinPlan& plan) {
   for (size_t source = 0; source < open_.size(); ++source) {
     const FromItem& item = from_item(*select_, source);
-    if (plan.sources[source].kind != JoinItem::Made || item.is_lateral() || open_[source].stream != nullptr)
+    if (plan.sources[source].kind != JoinItem::Made || open_[source].stream != nullptr ||
+        whole_[source] != nullptr)
       continue;
     open_[source].stream = open_source(queries_, item);
     if (!std::ranges::equal(qualified(item, open_[source].stream->columns), plan.sources[source].columns,
@@ -237,8 +240,8 @@ JoinItem PlannedJoin::open_lateral(size_t source, std::span<const JoinItem> befo
   auto lateral =
       std::make_unique<LateralQuery>(queries_, *select_, item.subquery->query, scope_of_items(before));
   if (auto rows = lateral->run_once()) {
-    open_[source].relation = std::make_shared<const Relation>(*std::move(rows));
-    return {JoinItem::Made, qualified(item, open_[source].relation->columns)};
+    whole_[source] = std::make_shared<const Relation>(*std::move(rows));
+    return {JoinItem::Made, qualified(item, whole_[source]->columns)};
   }
   open_[source].lateral = std::move(lateral);
   return {JoinItem::Lateral, qualified(item, open_[source].lateral->find_columns())};
@@ -278,7 +281,6 @@ bool PlannedJoin::narrow(const SelectStmt& narrower, const WantedOutput& wanted)
     return false;
   select_ = &narrower;
   plan_ = std::move(plan);
-  wants_few_entries_ = wanted.most_entries.has_value();
   return true;
 }
 
@@ -294,33 +296,42 @@ uint64_t PlannedJoin::count_entries() const {
 }
 
 void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, const SourceFilter* filter) {
-  open_reader(sides);
-  reader_->set_filter(filter);
-  run_once(sink);
+  const std::unique_ptr<JoinReader> reader = take_reader(sides);
+  reader->set_filter(filter);
+  run_over(*reader, sink);
 }
 
-RanOver PlannedJoin::run_over_first_rows(uint64_t count, const BatchSink& sink, KeptSides* sides) {
-  open_reader(sides);
-  // A reader who wants few entries read has found that the first rows are less work.
-  const bool is_known_to_pay = wants_few_entries_ && !has_run_;
-  if (!is_known_to_pay && !reader_->saves_work(count, has_run_)) return RanOver::None;
-  const RanOver ran_over = reader_->keep_first_rows(count);
-  if (ran_over != RanOver::None) run_once(sink);
+RanOver PlannedJoin::run_over_first_rows(uint64_t count, FirstRowsIf condition, const BatchSink& sink,
+                                         KeptSides* sides) {
+  std::unique_ptr<JoinReader> reader = take_reader(sides);
+  auto ran_over = RanOver::None;
+  if (reader->saves_work(count, has_run_) || condition != FirstRowsIf::LessWork)
+    ran_over = reader->keep_first_rows(count, condition == FirstRowsIf::AnyWay);
+  if (ran_over != RanOver::None)
+    run_over(*reader, sink);
+  else
+    reader_ = std::move(reader);
   return ran_over;
 }
 
-void PlannedJoin::open_reader(KeptSides* sides) {
-  if (reader_ != nullptr) return;
-  open_for(*plan_);
-  std::vector<JoinSource> sources;
-  for (OpenItem& item : open_) sources.push_back({std::move(item.stream), {item.relation}});
-  reader_ = std::make_unique<JoinReader>(queries_, *select_, *plan_, std::move(sources), sides);
+uint64_t PlannedJoin::expect_work(KeptSides* sides) {
+  reader_ = take_reader(sides);
+  return reader_->expect_work();
 }
 
-void PlannedJoin::run_once(const BatchSink& sink) {
+// Whatever ends the run by an exception takes it along.
+std::unique_ptr<JoinReader> PlannedJoin::take_reader(KeptSides* sides) {
+  if (reader_ != nullptr) return std::move(reader_);
+  open_for(*plan_);
+  std::vector<JoinSource> sources;
+  for (size_t source = 0; source < open_.size(); ++source)
+    sources.push_back({std::move(open_[source].stream), {whole_[source]}});
+  return std::make_unique<JoinReader>(queries_, *select_, *plan_, std::move(sources), whole_, sides);
+}
+
+void PlannedJoin::run_over(JoinReader& reader, const BatchSink& sink) {
   has_run_ = true;
-  const std::unique_ptr<JoinReader> reader = std::move(reader_);
-  if (reader->keep_sources()) Run(*this, *reader).hand_to(sink);
+  if (reader.keep_sources()) Run(*this, reader).hand_to(sink);
 }
 
 }  // namespace vorlane

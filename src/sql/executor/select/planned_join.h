@@ -59,8 +59,11 @@ class PlannedJoin {
   // far as the join wants them. `sides` is what runs of this plan share, or null, and so may be `filter`.
   void run(const BatchSink& sink, KeptSides* sides = nullptr, const SourceFilter* filter = nullptr);
 
-  // The same over so many of the plan's `first_rows`, if that takes less work than to join all.
-  RanOver run_over_first_rows(uint64_t count, const BatchSink& sink, KeptSides* sides);
+  // The same over so many of the plan's `first_rows`.
+  RanOver run_over_first_rows(uint64_t count, FirstRowsIf condition, const BatchSink& sink, KeptSides* sides);
+
+  // What it takes to run over all, as far as the trees tell.
+  uint64_t expect_work(KeptSides* sides);
 
  private:
   class Run;
@@ -68,12 +71,11 @@ class PlannedJoin {
   // What has been opened of an item that is no table.
   struct OpenItem {
     StreamPtr stream;                       // the next run takes it
-    RelationPtr relation;                   // the rows of a LATERAL query that reads no other item
-    std::unique_ptr<LateralQuery> lateral;  // one that does
+    std::unique_ptr<LateralQuery> lateral;  // that reads items before it
   };
 
-  void open_reader(KeptSides* sides);
-  void run_once(const BatchSink& sink);
+  std::unique_ptr<JoinReader> take_reader(KeptSides* sides);
+  void run_over(JoinReader& reader, const BatchSink& sink);
   bool open_for(const JoinPlan& plan);
   JoinItem open(size_t source, std::span<const JoinItem> before);
   JoinItem open_lateral(size_t source, std::span<const JoinItem> before);
@@ -81,11 +83,11 @@ class PlannedJoin {
 
   const QueryContext& queries_;
   const SelectStmt* select_;
-  std::vector<OpenItem> open_;  // by source
+  std::vector<OpenItem> open_;      // by source
+  std::vector<RelationPtr> whole_;  // the same: what a run has made of an item with all its rows; mostly null
   std::shared_ptr<const JoinPlan> plan_;
   std::unique_ptr<JoinReader> reader_;  // of the next run; null until somebody asks for that
   bool has_run_ = false;
-  bool wants_few_entries_ = false;  // the reader who has narrowed the join
 };
 
 }  // namespace vorlane

@@ -102,7 +102,6 @@ class TableRun {
   // Whether the first rows are less work, an estimate says. It has no say in whether the block fails: where
   // one of all rows does, the first ones tell if that row is wanted.
   void select_from_all_rows() const {
-    constexpr uint64_t kMoreThanAnyRead = uint64_t{1} << 32;
     if (!plan_.limited_by && plan_.leading_read == nullptr && plan_.extremes.empty()) return select_rows();
     bool has_begun = false;
     const BatchSink watched = [&](Batch& batch) {
@@ -135,19 +134,16 @@ class TableRun {
     return select_from_first_rows(block_, plan_.leading, run_over, sink_);
   }
 
-  // How many leading rows are less work than all, which are read one beside the other, and for which
-  // subqueries may run.
+  // How many leading rows are less work than all, which are read one beside the other.
   uint64_t most_leading_rows() const {
     if (plan_.leading_read == nullptr) return 0;
     const BoundRead read = plan_.leading_read->bind(context_);
     const AccessPath* const ordered = read.ordered_path ? &read.ordered_path->path : nullptr;
     if (!read.comes_in_order && ordered == nullptr) return 0;
     const uint64_t all = estimate_read(txn_, plan_.read, context_, UINT64_MAX);
-    if (all < kRowsPerQuery) return 0;
     if (read.comes_in_order || ordered->is_covering) return all / 4;
     // Where each row is fetched for the test, it takes little more to look it up as well.
     if (work_to_test(txn_, plan_.read) >= kRowsPerLookup) return all / 4;
-    if (!plan_.is_condition_whole) return all / kRowsPerLookup;
     // Nobody knows how many rows a condition drops that keys do not answer.
     return ordered->answered.is_all() ? all / kRowsPerLookupOfFew : 0;
   }

@@ -42,4 +42,12 @@ void SelectPlans::keep(const SelectStmt& block, SelectPlan plan) {
   std::swap(entry->plan, plan);
 }
 
+SelectPlan find_plan(const QueryContext& queries, const SelectStmt& block) {
+  return queries.plans != nullptr ? queries.plans->find(block) : SelectPlan();
+}
+
+void keep_plan(const QueryContext& queries, const SelectStmt& block, SelectPlan plan) {
+  if (queries.plans != nullptr) queries.plans->keep(block, std::move(plan));
+}
+
 }  // namespace vorlane

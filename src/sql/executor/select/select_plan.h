@@ -4,6 +4,7 @@
 #include <mutex>
 #include <vector>
 
+#include "sql/executor/query_context.h"
 #include "sql/planner/block_plan.h"
 #include "sql/planner/join_plan.h"
 
@@ -54,5 +55,9 @@ class SelectPlans {
   mutable std::mutex mutex_;  // held to copy a plan's pointers
   std::vector<Entry> entries_;
 };
+
+// The same where the query may have none.
+SelectPlan find_plan(const QueryContext& queries, const SelectStmt& block);
+void keep_plan(const QueryContext& queries, const SelectStmt& block, SelectPlan plan);
 
 }  // namespace vorlane

@@ -1,0 +1,61 @@
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "core/builder.h"
+#include "sql/connection/connection.h"
+#include "sql/value/value_text.h"
+#include "txn/visit_scope.h"
+
+namespace vorlane {
+namespace {
+
+// In these tables means say nothing. One project has a tenth of all tasks, and the newest ones have none. Of
+// a family of five, four have written nearly all messages, and all long ago.
+TEST(Turns, EndWhatTakesFarTooMuchWork) {
+  Connection connection(DatabaseBuilder{.passphrase = to_secret("pass"), .argon2_profile = Argon2Profile::Iot}
+                            .create_in_memory());
+  connection.execute("BEGIN");
+  const auto make = [&](const std::string& table, int count, const char* values) {
+    connection.execute("CREATE TABLE " + table);
+    connection.execute(
+        fmt::format("INSERT INTO {} WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < "
+                    "{}) SELECT i, {} FROM n",
+                    table.substr(0, table.find(' ')), count - 1, values));
+  };
+  make("project (id INTEGER PRIMARY KEY, name TEXT)", 800, "'p'");
+  make("task (id INTEGER PRIMARY KEY, project INTEGER, day INTEGER)", 6400,
+       "CASE WHEN i % 10 = 0 THEN 1 ELSE i * 7919 % 640 END, i");
+  make("person (id INTEGER PRIMARY KEY, circle TEXT)", 400, "CASE WHEN i < 5 THEN 'family' ELSE 'other' END");
+  make("message (id INTEGER PRIMARY KEY, sender INTEGER, sent INTEGER, text TEXT)", 10'000,
+       "CASE WHEN i < 8500 THEN i % 4 ELSE 4 + i % 396 END, i, 'Dear ' || i");
+  connection.execute("CREATE INDEX by_project ON task (project)");
+  connection.execute("CREATE INDEX by_sender ON message (sender)");
+  connection.execute("CREATE INDEX by_sent ON message (sent)");
+
+  const struct {
+    const char *sql, *result;
+    uint64_t most_work;
+  } cases[] = {
+      {"SELECT p.id FROM project p JOIN task t ON t.project = p.id "
+       "LEFT JOIN task n ON n.project = t.project AND n.day > t.day WHERE n.id IS NULL ORDER BY p.id DESC "
+       "LIMIT 3",
+       "639 638 637", 200'000},
+      {"SELECT m.id FROM person p JOIN message m ON m.sender = p.id WHERE p.circle = 'family' "
+       "AND m.id = (SELECT MAX(id) FROM message WHERE sender = p.id) ORDER BY m.sent DESC LIMIT 20",
+       "9900 8499 8498 8497 8496", 25'000},
+      {"SELECT m.id FROM person p JOIN message m ON m.sender = p.id WHERE p.circle = 'family' "
+       "AND m.text LIKE '%4711%' ORDER BY m.sent DESC LIMIT 20",
+       "4711", 15'000},
+  };
+  for (const auto& [sql, result, most_work] : cases) {
+    const VisitScope scope(connection.txn());
+    std::string text;
+    for (const Row& row : connection.query_rows(sql))
+      text += (text.empty() ? "" : " ") + value_to_display(row[0]);
+    EXPECT_EQ(text, result) << sql;
+    EXPECT_LE(scope.count() + scope.count_pairs(), most_work) << sql;
+  }
+}
+
+}  // namespace
+}  // namespace vorlane
