@@ -89,6 +89,10 @@ TEST(UnrelatedRows, DecideForNoQueryWhetherItFails) {
       {"SELECT b.id FROM bill b JOIN bill c ON c.id = b.id "
        "WHERE (SELECT 100 / d.pieces FROM bill d WHERE d.id = b.id) > 1 ORDER BY b.id LIMIT 9",
        9},
+      {"SELECT p.id FROM (SELECT id, shelf, COUNT(*) AS n FROM bill GROUP BY id, shelf) p "
+       "JOIN bill b ON b.id = p.id WHERE (SELECT 100 / d.pieces FROM bill d WHERE d.id = p.id) > 1 "
+       "ORDER BY p.id LIMIT 4",
+       4},
       // What a join makes hears few keys, or none.
       {"SELECT b.id, d.r FROM bill b JOIN (SELECT id, 100 / pieces AS r FROM bill) d ON d.id = b.album "
        "WHERE b.shelf < 30",

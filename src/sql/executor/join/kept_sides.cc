@@ -109,10 +109,10 @@ std::shared_ptr<KeptSides::Side> KeptSides::recall_or_read(const Search& search)
   if (auto side = parts_->find<Side>(is_of_link)) return side;
   const auto seen = parts_->find<SeenSide>(is_of_link);
   if (seen == nullptr) parts_->keep(std::make_shared<SeenSide>(plan_, search.link), {});
-  if (seen == nullptr || seen->was_read.exchange(true) || !is_repeatable(select_, queries_.catalog))
-    return nullptr;
+  if (seen == nullptr || seen->was_read || !is_repeatable(select_, queries_.catalog)) return nullptr;
   // It outlives the flag of this statement.
   auto side = read(search, nullptr);
+  seen->was_read = true;
   if (side == nullptr) return nullptr;
   KeptSize size{.bytes = side->hashed.index_bytes()};
   size.add(side->hashed.rows());

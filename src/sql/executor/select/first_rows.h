@@ -46,8 +46,8 @@ RanOver keep_telling_rows(ColumnRows& rows, const std::optional<LeadingColumn>& 
                           const CancelFlag* cancel);
 
 // So many of the first rows of an item of FROM in the wanted order, if keys or indexes lead to them past few
-// entries. Rows that are not wanted may be among them.
+// entries, or past any. Rows that are not wanted may be among them.
 std::optional<Relation> take_first_rows(const QueryContext& queries, const FromItem& item,
-                                        WantedOutput wanted, uint64_t count);
+                                        WantedOutput wanted, uint64_t count, bool by_any_way = false);
 
 }  // namespace vorlane

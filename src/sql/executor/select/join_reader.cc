@@ -116,7 +116,7 @@ JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, co
 
 RanOver JoinReader::keep_first_rows(uint64_t count, bool by_any_way) {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
-  if (!is_table(first.source)) return make_first_rows(count);
+  if (!is_table(first.source)) return make_first_rows(count, by_any_way);
   if (!first.leading) count = std::max<uint64_t>(count / partners_of_first_row(), 1);
   const TableRead& read = first_read_ ? *first_read_ : *first.read;
   const uint64_t work_behind = by_any_way ? kMoreThanAnyRead : first_read_ ? 1 : 0;
@@ -269,12 +269,12 @@ bool JoinReader::reads_others_whole() const {
   return rows > sources_[plan_.first_rows->source].passing_rows / kRowsPerLookup;
 }
 
-RanOver JoinReader::make_first_rows(uint64_t count) {
+RanOver JoinReader::make_first_rows(uint64_t count, bool by_any_way) {
   const uint32_t number = plan_.first_rows->source;
   if (!sources_[number].is_to_be_made()) return RanOver::None;
   auto first = take_first_rows(
       queries_, from_item(select_, number),
-      {.conditions = find_own_conditions(number), .order_by = plan_.first_rows->order_by}, count);
+      {.conditions = find_own_conditions(number), .order_by = plan_.first_rows->order_by}, count, by_any_way);
   if (!first) return RanOver::None;
   const RanOver ran_over =
       keep_telling_rows(first->rows, plan_.first_rows->leading, count, queries_.cancel());

@@ -107,7 +107,7 @@ class JoinReader {
   bool is_less_work(uint64_t count) const;
   bool reads_others_whole() const;
   bool ends_join(uint32_t source) const;
-  RanOver make_first_rows(uint64_t count);
+  RanOver make_first_rows(uint64_t count, bool by_any_way);
   void make(uint32_t source);
   void keep(uint32_t source, size_t most_bytes = SIZE_MAX);
   void read(uint32_t source, const BatchSink& sink);
