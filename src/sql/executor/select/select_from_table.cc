@@ -134,16 +134,19 @@ class TableRun {
     return select_from_first_rows(block_, plan_.leading, run_over, sink_);
   }
 
-  // How many leading rows are less work than all, which are read one beside the other.
+  // How many leading rows are less work than all, which are read one beside the other, and for which
+  // subqueries may run.
   uint64_t most_leading_rows() const {
     if (plan_.leading_read == nullptr) return 0;
     const BoundRead read = plan_.leading_read->bind(context_);
     const AccessPath* const ordered = read.ordered_path ? &read.ordered_path->path : nullptr;
     if (!read.comes_in_order && ordered == nullptr) return 0;
     const uint64_t all = estimate_read(txn_, plan_.read, context_, UINT64_MAX);
+    if (all < kRowsPerQuery) return 0;
     if (read.comes_in_order || ordered->is_covering) return all / 4;
     // Where each row is fetched for the test, it takes little more to look it up as well.
     if (work_to_test(txn_, plan_.read) >= kRowsPerLookup) return all / 4;
+    if (!plan_.is_condition_whole) return all / kRowsPerLookup;
     // Nobody knows how many rows a condition drops that keys do not answer.
     return ordered->answered.is_all() ? all / kRowsPerLookupOfFew : 0;
   }
