@@ -448,6 +448,13 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM items WHERE client = 1 ORDER BY day DESC, 10 / id LIMIT 2", "1714 1428", 5},
       // All items of a client are equal in this order, and the first of them lie far from the end.
       {"SELECT id FROM items WHERE kind = 1 AND day > 0 ORDER BY client DESC LIMIT 2", "1003 1006", 2000},
+      // Of 2,000 nodes, one has 100 notes, and a few have nearly all. So others are asked first.
+      {"SELECT n.id FROM notes n JOIN nodes s ON s.id = n.author JOIN tags t ON t.id = n.id WHERE s.id = 7",
+       "1 2", 8},
+      {"SELECT n.id FROM nodes s JOIN notes n ON n.author = s.id "
+       "JOIN (SELECT src, COUNT(*) AS c FROM edges WHERE src < 3 GROUP BY src) q ON q.src = n.id "
+       "WHERE s.id < 200",
+       "1 2", 250},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

@@ -400,19 +400,24 @@ uint64_t JoinReader::rows_that_narrow(uint32_t source) const {
   return rows;
 }
 
-// A key has one row. Else the table is taken to lose the same share of its rows as the other source has. Of a
-// small source that says little: one of two tags may have three edges, or all. So a tree is asked about its
-// few keys.
+// A key has one row. Else the table is taken to lose the same share of its rows as the other source has, until
+// that is kept: of two tags, one may have three edges, and the other all.
 uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
+  const JoinSource &from = sources_[link.from], &to = sources_[link.to];
   const auto& key = plan_.sources[link.to].table->primary_key;
-  if (key.size() == 1 && key.front() == link.column) return sources_[link.from].passing_rows;
-  const double share = static_cast<double>(sources_[link.from].passing_rows) /
-                       std::max<uint64_t>(sources_[link.from].all_rows, 1);
-  const auto rows = static_cast<uint64_t>(share * sources_[link.to].passing_rows);
-  const JoinSource& from = sources_[link.from];
-  if (rows <= kLittleWork || !from.is_kept || from.passing_rows > kSampledKeys) return rows;
-  const auto keys = find_keys(link, batches_of(from.kept_rows()));
-  return keys ? std::min(rows, count_partners(link, *keys).value_or(rows)) : rows;
+  if (key.size() == 1 && key.front() == link.column) return from.passing_rows;
+  const double share = static_cast<double>(from.passing_rows) / std::max<uint64_t>(from.all_rows, 1);
+  const auto rows = static_cast<uint64_t>(share * to.passing_rows);
+  if (!from.is_kept) return rows;
+  const auto [partners, is_new] = partners_of_kept_.try_emplace(&link, rows);
+  if (is_new) {
+    const auto keys = find_keys(link, batches_of(from.kept_rows()));
+    if (!keys)
+      partners->second = to.passing_rows;
+    else if (keys->size() <= kSampledKeys)
+      partners->second = std::min(count_partners(link, *keys).value_or(rows), to.passing_rows);
+  }
+  return partners->second;
 }
 
 // Whether it pays to read, or to make, only the rows with the keys of the other source.

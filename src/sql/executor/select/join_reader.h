@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <span>
 #include <vector>
@@ -137,6 +138,7 @@ class JoinReader {
   std::vector<JoinSource> sources_;
   std::optional<Expr> first_where_;      // of the plan's `first_rows`, with the keys that small tables have,
   std::optional<TableRead> first_read_;  // and the way to these
+  mutable std::map<const JoinPlan::Link*, uint64_t> partners_of_kept_;  // found when they are asked for
   bool has_kept_sources_ = false;
   uint32_t first_ = 0;
 };
