@@ -238,14 +238,17 @@ class Route {
   // About how many rows come out of the last join, and of all together. Few are not counted exactly.
   double made() const noexcept { return made_; }
   double pairs() const noexcept { return pairs_; }
-  // How many sources nothing holds together with those before them. What a comparison leaves of all pairs, no
-  // sample tells.
+  // Whether these may be far fewer: what a comparison leaves of all pairs, no sample tells.
+  bool is_guessed() const noexcept { return is_guessed_; }
+  // How many sources nothing holds together with those before them.
   size_t unlinked() const noexcept { return unlinked_; }
 
   void add(uint32_t source) {
     unlinked_ += joined_.bond_of(source) == Bond::None;
     made_ *= count_partners(source);
     pairs_ += made_;
+    is_guessed_ |=
+        rows_->are_many(made_) && joined_.bond_of(source) == Bond::Condition && is_only_compared(source);
     joined_.add(source);
     order_.push_back(source);
   }
@@ -260,6 +263,10 @@ class Route {
   }
 
  private:
+  bool is_only_compared(uint32_t next) {
+    return std::ranges::all_of(order_, [&](uint32_t other) { return rows_->tie(next, other).keys.empty(); });
+  }
+
   // Of those with the same bond, the one of which a row has the fewest partners; of equals, the one with the
   // fewest rows.
   uint32_t find_next() {
@@ -301,6 +308,7 @@ class Route {
   JoinedSources joined_;
   Order order_;
   double made_, pairs_ = 0;
+  bool is_guessed_ = false;
   size_t unlinked_ = 0;
 };
 
@@ -340,7 +348,8 @@ std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows
   for (const uint32_t source : written_order(plan) | std::views::drop(1)) written.add(source);
   if (!rows.are_many(written.pairs())) return std::nullopt;
   const Route route = linked_route(plan, 0, rows);
-  const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < written.pairs();
+  const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < written.pairs() &&
+                            (!written.is_guessed() || !rows.are_many(route.pairs()));
   return spares_pairs || route.unlinked() < written.unlinked() ? std::optional(route.order()) : std::nullopt;
 }
 

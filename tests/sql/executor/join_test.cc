@@ -210,17 +210,19 @@ TEST_F(Join, IsMadeOnceForManyRunsThatFindNothing) {
 }
 
 TEST_F(Join, TriesFewPairsOutsideOfARangeOrKey) {
-  run("CREATE TABLE trip (id INTEGER PRIMARY KEY, starts INTEGER, ends INTEGER, n INTEGER)");
+  run("CREATE TABLE trip (id INTEGER PRIMARY KEY, starts INTEGER, ends INTEGER, n INTEGER, kind INTEGER)");
   for (int i = 1; i <= 300; ++i)
-    run(fmt::format("INSERT INTO trip VALUES ({0}, {0} * 7 % 300, {0} * 7 % 300 + {1}, {0} % 2)", i,
+    run(fmt::format("INSERT INTO trip VALUES ({0}, {0} * 7 % 300, {0} * 7 % 300 + {1}, {0} % 2, {0} % 9)", i,
                     i % 100 == 0 ? 200 : 2));
   for (const char* joined :
        {"JOIN trip b ON a.starts BETWEEN b.starts AND b.ends",
+        "JOIN trip b ON a.starts BETWEEN b.starts AND b.ends JOIN trip c ON c.id = a.id "
+        "JOIN trip d ON d.id = b.id AND d.kind = c.kind",
         "JOIN trip b ON b.starts >= a.starts AND b.starts <= a.ends",
         "JOIN trip b ON a.starts < b.ends AND b.starts < a.ends",
         "JOIN trip b ON a.n = b.n AND a.id BETWEEN b.id AND b.id + 5", ", trip b WHERE b.id = a.id + 1"}) {
     const VisitScope scope(*txn_);
-    const SelectStmt select = parse(fmt::format("SELECT count(*) FROM trip a {}", joined));
+    const SelectStmt select = parse(fmt::format("SELECT a.id FROM trip a {}", joined));
     EXPECT_EQ(result(select), result_of_written_joins(select)) << joined;
     EXPECT_LT(scope.count_pairs(), 20 * 300) << joined;
   }

@@ -400,8 +400,9 @@ uint64_t JoinReader::rows_that_narrow(uint32_t source) const {
   return rows;
 }
 
-// A key has one row. Else the table is taken to lose the same share of its rows as the other source has, until
-// that is kept: of two tags, one may have three edges, and the other all.
+// A key has one row. Else the table is taken to lose the same share of its rows as the other source has. But
+// one of two tags may have three edges, or all: so once it is kept, its few keys are counted, and many may be
+// no use.
 uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
   const JoinSource &from = sources_[link.from], &to = sources_[link.to];
   const auto& key = plan_.sources[link.to].table->primary_key;
