@@ -201,7 +201,7 @@ void JoinReader::keep_small_tables(uint64_t most_rows) {
     for (const JoinPlan::Link& link : plan_.links)
       if (link.from == source && link.to != plan_.first_rows->source && is_table(link.to) && narrows(link) &&
           leads_to_rows(plan_, link))
-        if (const auto keys = find_keys(link, batches_of(sources_[source].kept_rows())))
+        if (const auto& keys = keys_of_kept(link))
           rows[link.to] = std::min(rows[link.to], count_partners(link, *keys).value_or(UINT64_MAX));
   }
 }
@@ -410,15 +410,10 @@ uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
   const double share = static_cast<double>(from.passing_rows) / std::max<uint64_t>(from.all_rows, 1);
   const auto rows = static_cast<uint64_t>(share * to.passing_rows);
   if (!from.is_kept) return rows;
-  const auto [partners, is_new] = partners_of_kept_.try_emplace(&link, rows);
-  if (is_new) {
-    const auto keys = find_keys(link, batches_of(from.kept_rows()));
-    if (!keys)
-      partners->second = to.passing_rows;
-    else if (keys->size() <= kSampledKeys)
-      partners->second = std::min(count_partners(link, *keys).value_or(rows), to.passing_rows);
-  }
-  return partners->second;
+  const auto& keys = keys_of_kept(link);
+  if (!keys) return to.passing_rows;
+  if (keys->size() > kSampledKeys) return rows;
+  return std::min(count_partners(link, *keys).value_or(rows), to.passing_rows);
 }
 
 // Whether it pays to read, or to make, only the rows with the keys of the other source.
@@ -555,11 +550,10 @@ void JoinReader::read_made(uint32_t number, const BatchSink& sink) {
 
 // The rows of a table that the kept sources may want.
 void JoinReader::search(uint32_t number, const BatchSink& sink) {
-  std::vector<std::pair<const JoinPlan::Link*, std::vector<Value>>> wanted;
+  std::vector<std::pair<const JoinPlan::Link*, std::span<const Value>>> wanted;
   for (const JoinPlan::Link& link : plan_.links)
     if (link.to == number && sources_[link.from].is_kept && narrows(link))
-      if (auto keys = find_keys(link, batches_of(rows(link.from))))
-        wanted.emplace_back(&link, *std::move(keys));
+      if (const auto& keys = keys_of_kept(link)) wanted.emplace_back(&link, *keys);
   std::vector<Expr> others = find_bounds(number);
   add_either_keys(number, others);
   const auto find = [&](const BatchSink& found) {
@@ -654,6 +648,13 @@ std::optional<std::vector<Value>> JoinReader::find_keys(const JoinPlan::Link& li
   auto keys = work_out_keys(link, from);
   if (keys && is_table(link.to) && (!have_type_of(link, *keys) || leave_most_rows(link, *keys))) keys.reset();
   return keys;
+}
+
+// Those of a source that is kept are worked out once.
+const std::optional<std::vector<Value>>& JoinReader::keys_of_kept(const JoinPlan::Link& link) const {
+  const auto [keys, is_new] = keys_of_kept_.try_emplace(&link);
+  if (is_new) keys->second = find_keys(link, batches_of(sources_[link.from].kept_rows()));
+  return keys->second;
 }
 
 std::optional<std::vector<Value>> JoinReader::find_keys_in_left(const JoinPlan::Link& link,

@@ -124,6 +124,7 @@ class JoinReader {
   std::optional<std::vector<Value>> work_out_keys(const JoinPlan::Link& link,
                                                   const BatchProducer& from) const;
   std::optional<std::vector<Value>> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
+  const std::optional<std::vector<Value>>& keys_of_kept(const JoinPlan::Link& link) const;
   std::optional<std::vector<Value>> find_keys_in_left(const JoinPlan::Link& link, const Batch& left) const;
   bool have_type_of(const JoinPlan::Link& link, std::span<const Value> keys) const;
   bool leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const;
@@ -138,7 +139,7 @@ class JoinReader {
   std::vector<JoinSource> sources_;
   std::optional<Expr> first_where_;      // of the plan's `first_rows`, with the keys that small tables have,
   std::optional<TableRead> first_read_;  // and the way to these
-  mutable std::map<const JoinPlan::Link*, uint64_t> partners_of_kept_;  // found when they are asked for
+  mutable std::map<const JoinPlan::Link*, std::optional<std::vector<Value>>> keys_of_kept_;
   bool has_kept_sources_ = false;
   uint32_t first_ = 0;
 };
