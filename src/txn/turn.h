@@ -68,11 +68,15 @@ class Turn {
     return is_done;
   }
 
+  // Twice as much, also of what this one has done at a stroke.
+  uint64_t most_for_next() const noexcept;
+
   // From now on it lasts as long as it takes.
   void stay() noexcept { work_->most_.store(UINT64_MAX, std::memory_order_relaxed); }
 
  private:
   Txn& txn_;
+  const uint64_t most_work_;
   const std::shared_ptr<TurnWork> work_;  // readers may outlive the turn
 };
 

@@ -14,12 +14,16 @@ struct WorkLimits {
   // Each leaf that is read, and each look-up, asks whether to go on.
   void poll() const {
     poll_cancel(cancel.get());
-    if (turn != nullptr) turn->add(TurnWork::kLookUp);
+    add_work(TurnWork::kLookUp);
   }
-  // So do the pairs of rows that joins try.
+  // So do the pairs of rows that joins try,
   void add_pairs(uint64_t pairs) {
     visits.add_pairs(pairs);
-    if (turn != nullptr) turn->add(pairs);
+    add_work(pairs);
+  }
+  // and whoever does anything else of which he may do very much.
+  void add_work(uint64_t work) const {
+    if (turn != nullptr) turn->add(work);
   }
 
   std::shared_ptr<CancelFlag> cancel = nullptr;

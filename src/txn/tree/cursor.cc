@@ -135,7 +135,7 @@ bool Cursor::enter_previous_leaf() {
 }
 
 void Cursor::count_leaf() const {
-  if (txn_.limits.turn != nullptr) txn_.limits.turn->add(num_cells_);
+  txn_.limits.add_work(num_cells_);
 }
 
 // To the end of the last leaf below the page.

@@ -24,7 +24,7 @@ TEST(Turns, EndWhatTakesFarTooMuchWork) {
   };
   make("project (id INTEGER PRIMARY KEY, name TEXT)", 800, "'p'");
   make("task (id INTEGER PRIMARY KEY, project INTEGER, day INTEGER)", 6400,
-       "CASE WHEN i % 10 = 0 THEN 1 ELSE i * 7919 % 640 END, i");
+       "CASE WHEN i % 2 = 0 THEN 1 ELSE i * 7919 % 640 END, i");
   make("person (id INTEGER PRIMARY KEY, circle TEXT)", 400, "CASE WHEN i < 5 THEN 'family' ELSE 'other' END");
   make("message (id INTEGER PRIMARY KEY, sender INTEGER, sent INTEGER, text TEXT)", 10'000,
        "CASE WHEN i < 8500 THEN i % 4 ELSE 4 + i % 396 END, i, 'Dear ' || i");
@@ -39,7 +39,10 @@ TEST(Turns, EndWhatTakesFarTooMuchWork) {
       {"SELECT p.id FROM project p JOIN task t ON t.project = p.id "
        "LEFT JOIN task n ON n.project = t.project AND n.day > t.day WHERE n.id IS NULL ORDER BY p.id DESC "
        "LIMIT 3",
-       "639 638 637", 200'000},
+       "639 637 635", 800'000},
+      {"SELECT COUNT(*) FROM project p, LATERAL (SELECT b.id FROM task a JOIN task b ON b.project = a.project "
+       "AND b.id < a.id WHERE a.id = p.id LIMIT 5000) q",
+       "80280", 400'000},
       {"SELECT m.id FROM person p JOIN message m ON m.sender = p.id WHERE p.circle = 'family' "
        "AND m.id = (SELECT MAX(id) FROM message WHERE sender = p.id) ORDER BY m.sent DESC LIMIT 20",
        "9900 8499 8498 8497 8496", 25'000},

@@ -326,15 +326,11 @@ uint64_t estimate_read(Txn& txn, const TableSchema& table, const Expr* where,
   return estimate_read(txn, read, context, UINT64_MAX);
 }
 
-uint64_t work_to_read(Txn& txn, const TableRead& read, const StatementContext& context) {
-  return ReadChooser(txn, read, context, UINT64_MAX, 0).work_for_all();
-}
-
 uint64_t work_to_read(Txn& txn, const TableSchema& table, const Expr* where,
                       const StatementContext& context) {
   const TableRead read(table, {.where = where, .columns = std::vector<ColumnPosition>()},
                        SuppliedRows::of(context));
-  return work_to_read(txn, read, context);
+  return ReadChooser(txn, read, context, UINT64_MAX, 0).work_for_all();
 }
 
 uint64_t work_to_test(Txn& txn, const TableRead& read) {
@@ -343,6 +339,7 @@ uint64_t work_to_test(Txn& txn, const TableRead& read) {
 }
 
 uint64_t estimate_rows(Txn& txn, const TableSchema& table, const AccessPath& path) {
+  txn.limits.add_work(path.ranges.size() * TurnWork::kLookUp);  // to find so many has taken as long
   if (path.kind == AccessPath::PkLookup || path.ranges.empty()) return path.ranges.size();
   const TreeInfo tree = open_path_tree(txn, table, path);
   if (is_search(path))

@@ -46,7 +46,6 @@ uint64_t estimate_read(Txn& txn, const TableRead& read, const StatementContext& 
 uint64_t estimate_read(Txn& txn, const TableSchema& table, const Expr* where,
                        const StatementContext& context);
 // What it takes to read these. A short index may be no short way: its rows are looked up, and sorted by key.
-uint64_t work_to_read(Txn& txn, const TableRead& read, const StatementContext& context);
 uint64_t work_to_read(Txn& txn, const TableSchema& table, const Expr* where, const StatementContext& context);
 
 // What it takes to fetch a row for the WHERE: nothing unless that reads a long value.

@@ -151,7 +151,7 @@ class ParallelScan {
       // A piece learns of its end from the first entry of the next one.
       const bool has_looked_beyond = !piece.unread && piece.visited > 0 && cuts_range(number + 1);
       txn_.limits.visits.add(piece.visited - has_looked_beyond);
-      if (txn_.limits.turn != nullptr) txn_.limits.turn->add(piece.visited);
+      txn_.limits.add_work(piece.visited);
       if (!piece.rows.hand_to(sink)) return false;
       if (piece.failure) std::rethrow_exception(piece.failure);
       if (!piece.unread) return true;

@@ -562,7 +562,7 @@ void JoinReader::search(uint32_t number, const BatchSink& sink) {
       conditions.push_back(has_one_of(link->side, keys, queries_.cancel()));
     scan(number, std::move(conditions), found);
   };
-  if (wanted.size() != 1 || sides_ == nullptr) return find(sink);
+  if (wanted.size() != 1 || !others.empty() || sides_ == nullptr) return find(sink);
 
   const auto& [link, keys] = wanted.front();
   const auto read_all = [&] {

@@ -79,7 +79,10 @@ class JoinBlock final : public RowStream {
   uint64_t count_entries() const override { return join_->count_entries(); }
 
  private:
-  static constexpr uint64_t kLeastTurn = unless_eager(20'000, 8);           // half a millisecond
+  // Half a millisecond over the first rows. All are soon read, one beside the other, and so is what
+  // subqueries keep.
+  static constexpr uint64_t kLeastTurn = unless_eager(20'000, 8);
+  static constexpr uint64_t kLeastTurnOverAll = unless_eager(400'000, 16);
   static constexpr size_t kMostHeldBytes = unless_eager(1 << 20, 1 << 12);  // of the result of a turn
 
   enum class Way : uint8_t {
@@ -89,27 +92,26 @@ class JoinBlock final : public RowStream {
   };
 
   // An estimate says which way begins, and how far it may go. Then the other one has its turn, and so on,
-  // each with twice the work, until one is done. What a turn has learnt from subqueries, and made of views,
-  // serves the next ones.
+  // each with twice the work of the last one, until one is done. What a turn has learnt from subqueries, and
+  // made of views, serves the next ones.
   void take_turns(const BatchSink& sink) {
     const bool may_repeat = queries_.txn.limits.budget == nullptr;  // which each turn would charge
-    uint64_t most_work = may_repeat ? std::max(4 * join_->expect_work(&*sides_), kLeastTurn) : UINT64_MAX;
-    const auto double_work = [&] {
-      return most_work = most_work < UINT64_MAX / 2 ? 2 * most_work : UINT64_MAX;
-    };
+    const uint64_t least = block_->has_subqueries() ? kLeastTurnOverAll : kLeastTurn;
+    most_work_ = may_repeat ? std::max(4 * join_->expect_work(&*sides_), least) : UINT64_MAX;
     const auto begin_if = wants_few_entries_ ? FirstRowsIf::ShortWay : FirstRowsIf::LessWork;
-    Way first = prefers_all_ ? Way::Long : hand_first_to(sink, most_work, begin_if);
+    Way first = prefers_all_ ? Way::Long : hand_first_to(sink, begin_if);
     prefers_all_ = first == Way::Long;
     if (first == Way::Closed && may_repeat) first = Way::Long;  // it only seemed to be more work
     for (uint64_t part = 4; first != Way::Done; part *= 4) {
-      if (hand_all_to(sink, first == Way::Long ? double_work() : UINT64_MAX)) return;
-      first = hand_first_to(sink, double_work(), FirstRowsIf::ShortWay, part);
+      most_work_ = first == Way::Closed ? UINT64_MAX : std::max(most_work_, kLeastTurnOverAll);
+      if (hand_all_to(sink)) return;
+      first = hand_first_to(sink, FirstRowsIf::ShortWay, part);
       prefers_all_ = first == Way::Long;
     }
   }
 
   // It begins with a part of the rows that may be enough, since some have very many partners.
-  Way hand_first_to(const BatchSink& sink, uint64_t most_work, FirstRowsIf condition, uint64_t part = 1) {
+  Way hand_first_to(const BatchSink& sink, FirstRowsIf condition, uint64_t part = 1) {
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
       auto ran_over = RanOver::None;
       if (count > count_cheap_rows(searched_)) return ran_over;
@@ -120,7 +122,7 @@ class JoinBlock final : public RowStream {
           result);
       return ran_over;
     };
-    Turn turn(queries_.txn, most_work);
+    Turn turn(queries_.txn, most_work_);
     const BatchSink hand_on = [&](Batch& batch) {
       turn.stay();
       return sink(batch);
@@ -130,14 +132,15 @@ class JoinBlock final : public RowStream {
       is_done =
           select_from_first_rows(*block_, join_plan_->first_rows->leading, run_over_first, hand_on, part);
     });
+    most_work_ = turn.most_for_next();
     if (!has_ended) forget_sides();
     if (is_done) return Way::Done;
     return has_ended && searched_.empty() ? Way::Closed : Way::Long;
   }
 
   // False: that takes more work than it may, and nothing has been handed on.
-  bool hand_all_to(const BatchSink& sink, uint64_t most_work) {
-    Turn turn(queries_.txn, most_work);
+  bool hand_all_to(const BatchSink& sink) {
+    Turn turn(queries_.txn, most_work_);
     ColumnRows held(columns.size());
     bool has_result = false, wants_more = true;
     const auto hand_on = [&] {
@@ -151,12 +154,13 @@ class JoinBlock final : public RowStream {
     };
     try {
       if (!turn.take([&] { run_over_all(hold); })) {
+        most_work_ = turn.most_for_next();
         block_ ? forget_sides() : open_anew();
         return false;
       }
     } catch (const SqlError&) {
       turn.stay();
-      if (!has_result && most_work < UINT64_MAX && finds_page_without_failure(sink)) return true;
+      if (!has_result && most_work_ < UINT64_MAX && finds_page_without_failure(sink)) return true;
       if (wants_more && hand_on()) throw;  // what comes before the row that fails was not enough
       return true;
     }
@@ -166,7 +170,8 @@ class JoinBlock final : public RowStream {
 
   // Of all rows one has failed, which may not be wanted. The first ones tell.
   bool finds_page_without_failure(const BatchSink& sink) {
-    return block_ && hand_first_to(sink, UINT64_MAX, FirstRowsIf::AnyWay) == Way::Done;
+    most_work_ = UINT64_MAX;
+    return block_ && hand_first_to(sink, FirstRowsIf::AnyWay) == Way::Done;
   }
 
   // They have counted what was done in vain, and would read more because of that.
@@ -268,6 +273,7 @@ class JoinBlock final : public RowStream {
   std::optional<OpenBlock> block_;
   std::optional<SourceFilter> filter_;             // of rows that are to be joined
   std::optional<std::optional<PageByKeys>> page_;  // nothing: nobody has asked
+  uint64_t most_work_ = UINT64_MAX;                // of the next turn
   bool wants_few_entries_ = false;  // the reader, who has found that the first rows are less work
   bool prefers_all_ = false;        // since the first rows were too much work in the last run
 };
@@ -284,7 +290,7 @@ class JoinedSubqueryBlock final : public RowStream {
   void hand_to(const BatchSink& sink) override {
     bool has_begun = false;
     try {
-      return joined_.run_over_all([&](Batch& batch) {
+      return joined_.hand_to([&](Batch& batch) {
         has_begun = true;
         return sink(batch);
       });
