@@ -92,8 +92,8 @@ class JoinBlock final : public RowStream {
   };
 
   // An estimate says which way begins, and how far it may go. Then the other one has its turn, and so on,
-  // each with twice the work of the last one, until one is done. What a turn has learnt from subqueries, and
-  // made of views, serves the next ones.
+  // each with at least twice the work of the last one, until one is done. What a turn has learnt from
+  // subqueries, and made of views, serves the next ones.
   void take_turns(const BatchSink& sink) {
     const bool may_repeat = queries_.txn.limits.budget == nullptr;  // which each turn would charge
     const uint64_t least = block_->has_subqueries() ? kLeastTurnOverAll : kLeastTurn;
@@ -103,7 +103,8 @@ class JoinBlock final : public RowStream {
     prefers_all_ = first == Way::Long;
     if (first == Way::Closed && may_repeat) first = Way::Long;  // it only seemed to be more work
     for (uint64_t part = 4; first != Way::Done; part *= 4) {
-      most_work_ = first == Way::Closed ? UINT64_MAX : std::max(most_work_, kLeastTurnOverAll);
+      const bool must_end = first == Way::Closed || !may_repeat;
+      most_work_ = must_end ? UINT64_MAX : std::max(2 * most_work_, kLeastTurnOverAll);
       if (hand_all_to(sink)) return;
       first = hand_first_to(sink, FirstRowsIf::ShortWay, part);
       prefers_all_ = first == Way::Long;
