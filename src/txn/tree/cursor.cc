@@ -134,9 +134,7 @@ bool Cursor::enter_previous_leaf() {
   return true;
 }
 
-void Cursor::count_leaf() const {
-  txn_.limits.add_work(num_cells_);
-}
+void Cursor::count_leaf() const { txn_.limits.add_work(num_cells_); }
 
 // To the end of the last leaf below the page.
 void Cursor::go_behind_last(PagePtr page) {

@@ -40,8 +40,8 @@ TEST(Turns, EndWhatTakesFarTooMuchWork) {
        "LEFT JOIN task n ON n.project = t.project AND n.day > t.day WHERE n.id IS NULL ORDER BY p.id DESC "
        "LIMIT 3",
        "639 637 635", 800'000},
-      {"SELECT COUNT(*) FROM project p, LATERAL (SELECT b.id FROM task a JOIN task b ON b.project = a.project "
-       "AND b.id < a.id WHERE a.id = p.id LIMIT 5000) q",
+      {"SELECT COUNT(*) FROM project p, LATERAL (SELECT b.id FROM task a "
+       "JOIN task b ON b.project = a.project AND b.id < a.id WHERE a.id = p.id LIMIT 5000) q",
        "80280", 400'000},
       {"SELECT m.id FROM person p JOIN message m ON m.sender = p.id WHERE p.circle = 'family' "
        "AND m.id = (SELECT MAX(id) FROM message WHERE sender = p.id) ORDER BY m.sent DESC LIMIT 20",
