@@ -117,6 +117,9 @@ class JoinedSources {
 // It must spare many pairs to keep the largest source, or to sort the rows back.
 constexpr double kWorthwhile = 4;
 
+// What a comparison leaves of all pairs, no sample tells.
+constexpr double kShareOfRange = 0.1;
+
 // What a run knows of its sources, and how many of their rows find each other by what must be equal.
 class SourceCounts {
  public:
@@ -130,7 +133,12 @@ class SourceCounts {
 
   SourceCounts(const JoinPlan& plan, std::span<const SourceRows> rows, const StatementContext& context)
       : plan_(plan), rows_(rows), context_(context) {
-    for (const SourceRows& source : rows) all_rows_ += static_cast<double>(source.count);
+    double most_pairs = 1;
+    for (uint32_t source = 0; source < size(); ++source) {
+      all_rows_ += count(source);
+      most_pairs *= count(source);
+    }
+    may_be_many_ = are_many(most_pairs);
   }
 
   const SourceRows& operator[](uint32_t source) const { return rows_[source]; }
@@ -139,6 +147,8 @@ class SourceCounts {
 
   // Whether these are far more than the sources have.
   bool are_many(double rows) const { return rows > kWorthwhile * all_rows_; }
+  // Whether those of any order are. Else it is no use to count them.
+  bool may_be_many() const noexcept { return may_be_many_; }
 
   const Tie& tie(uint32_t source, uint32_t other) {
     if (ties_.empty()) find_ties();
@@ -178,7 +188,7 @@ class SourceCounts {
     step.conditions = tie.conditions;
     step.id = find_id(plan_, step, true);
     const JoinKeys found = JoinKeys::find(step);
-    tie.share = found.look_ups.empty() ? 1 : 0;
+    tie.share = found.look_ups.empty() ? kShareOfRange : 0;
     for (const std::vector<JoinKey>& look_up : found.look_ups) {
       tie.keys.clear();
       tie.of_other.clear();
@@ -219,6 +229,7 @@ class SourceCounts {
   const std::span<const SourceRows> rows_;
   const StatementContext& context_;
   double all_rows_ = 0;
+  bool may_be_many_ = false;
   std::vector<Tie> ties_;  // of each source with each; empty until somebody asks
   std::list<Sample> samples_;
 };
@@ -285,8 +296,7 @@ class Route {
 
   double count_partners(uint32_t next) {
     if (joined_.bond_of(next) == Bond::Key) return 1;
-    const double rows = rows_->count(next);
-    return rows_->are_many(made_ * rows) ? rows * find_share(next) : rows;
+    return rows_->count(next) * (rows_->may_be_many() ? find_share(next) : 1);
   }
 
   // Of the sources that are there, the one that leaves the fewest partners tells.
@@ -294,7 +304,7 @@ class Route {
     double fewest = 1;
     for (const uint32_t other : order_)
       if (const SourceCounts::Tie& tie = rows_->tie(next, other); !tie.conditions.empty())
-        fewest = std::min(fewest, find_share_by(next, other, tie.share));
+        fewest = std::min(fewest, tie.keys.empty() ? tie.share : find_share_by(next, other, tie.share));
     return fewest;
   }
 

@@ -135,15 +135,18 @@ bool is_safe_quantified(const QuantifiedExpr& comparison, Columns columns) {
 bool know_constants(Expr& expr) {
   bool is_constant = !expr.as<InputRefExpr>() && !is_name(expr) && !is_subquery(expr) && !is_volatile(expr);
   for_each_child(expr, [&](Expr& child) { is_constant &= know_constants(child); });
-  if (is_constant && !is_operand(expr, {}))
+  if (!is_constant || is_operand(expr, {})) return is_constant;
+  if (gives_boolean(expr))
+    expr = LiteralExpr{Value::boolean(true)};
+  else
     expr = expr.as<ArrayLiteralExpr>() ? Expr(LiteralExpr{Value::array({})}) : ParameterExpr();
-  return is_constant;
+  return true;
 }
 
 // Whether it fails for no row, or for all of them.
 bool fails_for_all(Expr condition, Columns columns) {
   know_constants(condition);
-  return is_safe_condition(condition, columns);
+  return find_safe_part(condition, columns) == condition;
 }
 
 bool is_truth_type(ValueTag type) noexcept { return type == ValueTag::Boolean || type == ValueTag::Integer; }

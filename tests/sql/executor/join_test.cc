@@ -220,11 +220,15 @@ TEST_F(Join, TriesFewPairsOutsideOfARangeOrKey) {
         "JOIN trip d ON d.id = b.id AND d.kind = c.kind",
         "JOIN trip b ON b.starts >= a.starts AND b.starts <= a.ends",
         "JOIN trip b ON a.starts < b.ends AND b.starts < a.ends",
+        "JOIN trip b ON b.id BETWEEN a.starts AND a.starts "
+        "JOIN trip c ON c.id = a.id AND c.kind / 9 = b.kind / 9",
         "JOIN trip b ON a.n = b.n AND a.id BETWEEN b.id AND b.id + 5", ", trip b WHERE b.id = a.id + 1"}) {
-    const VisitScope scope(*txn_);
-    const SelectStmt select = parse(fmt::format("SELECT a.id FROM trip a {}", joined));
-    EXPECT_EQ(result(select), result_of_written_joins(select)) << joined;
-    EXPECT_LT(scope.count_pairs(), 20 * 300) << joined;
+    for (const char* const list : {"a.id", "count(*)"}) {
+      const VisitScope scope(*txn_);
+      const SelectStmt select = parse(fmt::format("SELECT {} FROM trip a {}", list, joined));
+      EXPECT_EQ(result(select), result_of_written_joins(select)) << list << " of " << joined;
+      EXPECT_LT(scope.count_pairs(), 20 * 300) << list << " of " << joined;
+    }
   }
 }
 
@@ -249,7 +253,9 @@ TEST_F(Join, LetsNoColumnOfFewValuesMultiplyRows) {
         "m.id, t.no FROM team JOIN member m ON m.team = team.id JOIN task t ON t.team = team.id "
         "JOIN vote v ON v.member = m.id AND v.task = t.no",
         "m.id FROM member m, task t, vote v WHERE v.member = m.id AND t.no = v.task AND t.team = m.team "
-        "AND m.id < 30 OR v.member = m.id AND t.no = v.task AND t.team = m.team AND t.no = 3"}) {
+        "AND m.id < 30 OR v.member = m.id AND t.no = v.task AND t.team = m.team AND t.no = 3",
+        "count(*) FROM member m, vote v, task t "
+        "WHERE CAST(v.member AS TEXT) = CAST(m.id AS TEXT) AND m.id < 10 AND v.member > 8"}) {
     const SelectStmt select = parse(std::string("SELECT ") + query);
     const std::string expected = result_of_written_joins(select);
     const VisitScope scope(*txn_);

@@ -75,6 +75,10 @@ TEST(UnrelatedRows, DecideForNoQueryWhetherItFails) {
       {"SELECT (SELECT MAX(id) FROM bill b WHERE b.shelf = a.shelf AND 100 / (b.id - 7) <> 1) "
        "FROM bill a WHERE id < 1000",
        40},
+      // An index finds what equals a value, or is NULL as that is.
+      {"SELECT (SELECT COUNT(*) FROM bill b WHERE 100 / b.pieces > 1 "
+       "AND (b.album = a.id * 1 OR b.album IS NULL AND a.id * 1 IS NULL)) FROM bill a WHERE id < 1000",
+       40},
       // The first rows in the order of an index.
       {"SELECT id FROM bill WHERE 100 / shares > 1 ORDER BY album, id LIMIT 20", 20},
       // All rows are tried, or some more than LIMIT wants.

@@ -247,8 +247,11 @@ class ReadChooser {
   // gets half the work that doing without it takes, and there is none where it would fail if they lay evenly.
   uint64_t count_entries_to_try(const AccessPath& ordered) {
     const uint64_t most = cheapest().most, rows = estimate_rows(txn_, table_, ordered);
-    const uint64_t entries = (work_for_all() + most * work_behind_) / 2 / work_for(1, {&ordered, 1});
-    return limit_ < entries * most / std::max({rows, most, uint64_t{1}}) ? entries : 0;
+    const uint64_t work = work_for_all() + most * work_behind_;
+    const uint64_t entries = work / 2 / work_for(1, {&ordered, 1});
+    const uint64_t worthwhile = std::min(work / (kRowsPerLookup + work_behind_),
+                                         entries * most / std::max({rows, most, uint64_t{1}}));
+    return limit_ < worthwhile ? entries : 0;
   }
 
   // Reads the first rows where the path comes in order, but only because it is sorted, or with rows that fail

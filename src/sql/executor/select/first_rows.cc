@@ -32,7 +32,7 @@ bool takes_all_rows(const SelectStmt& block) { return !block.limit && !block.off
 
 bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingColumn>& leading,
                             const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
-                            const BatchSink& sink, uint64_t part) {
+                            const BatchSink& sink, std::optional<uint64_t> begin) {
   if (!Shortcuts::first_rows) return false;
   constexpr uint64_t kMostSpareRows = unless_eager(300, 1);
   constexpr uint64_t kGrowthWithoutResult = unless_eager(4, 2);
@@ -41,7 +41,7 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
   const uint64_t wanted = wants_extreme ? 1 : std::clamp<uint64_t>(window.end(), 1, UINT64_MAX / 4);
   // A subquery runs for each of the rows, but for none twice.
   uint64_t count = wanted + (block.has_subqueries() ? wanted / 4 : std::min(3 * wanted, kMostSpareRows));
-  count = std::max<uint64_t>(count / part, 1);
+  if (begin) count = std::max<uint64_t>(*begin, 1);
   uint64_t too_few = 0, failing = UINT64_MAX;  // rows: of so many one fails, which need not be wanted
   while (true) {
     ColumnRows result(block.output().size());

@@ -98,22 +98,23 @@ class JoinBlock final : public RowStream {
     const bool may_repeat = queries_.txn.limits.budget == nullptr;  // which each turn would charge
     const uint64_t least = block_->has_subqueries() ? kLeastTurnOverAll : kLeastTurn;
     most_work_ = may_repeat ? std::max(4 * join_->expect_work(&*sides_), least) : UINT64_MAX;
+    first_count_.reset();
     const auto begin_if = wants_few_entries_ ? FirstRowsIf::ShortWay : FirstRowsIf::LessWork;
     Way first = prefers_all_ ? Way::Long : hand_first_to(sink, begin_if);
     prefers_all_ = first == Way::Long;
     if (first == Way::Closed && may_repeat) first = Way::Long;  // it only seemed to be more work
-    for (uint64_t part = 4; first != Way::Done; part *= 4) {
+    while (first != Way::Done) {
       const bool must_end = first == Way::Closed || !may_repeat;
       most_work_ = must_end ? UINT64_MAX : std::max(2 * most_work_, kLeastTurnOverAll);
       if (hand_all_to(sink)) return;
-      first = hand_first_to(sink, FirstRowsIf::ShortWay, part);
+      first = hand_first_to(sink, FirstRowsIf::ShortWay);
       prefers_all_ = first == Way::Long;
     }
   }
 
-  // It begins with a part of the rows that may be enough, since some have very many partners.
-  Way hand_first_to(const BatchSink& sink, FirstRowsIf condition, uint64_t part = 1) {
+  Way hand_first_to(const BatchSink& sink, FirstRowsIf condition) {
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
+      first_count_ = count / 4;  // since some rows have very many partners
       auto ran_over = RanOver::None;
       if (count > count_cheap_rows(searched_)) return ran_over;
       block_->run(
@@ -130,8 +131,8 @@ class JoinBlock final : public RowStream {
     };
     bool is_done = false;
     const bool has_ended = turn.take([&] {
-      is_done =
-          select_from_first_rows(*block_, join_plan_->first_rows->leading, run_over_first, hand_on, part);
+      is_done = select_from_first_rows(*block_, join_plan_->first_rows->leading, run_over_first, hand_on,
+                                       first_count_);
     });
     most_work_ = turn.most_for_next();
     if (!has_ended) forget_sides();
@@ -275,6 +276,7 @@ class JoinBlock final : public RowStream {
   std::optional<SourceFilter> filter_;             // of rows that are to be joined
   std::optional<std::optional<PageByKeys>> page_;  // nothing: nobody has asked
   uint64_t most_work_ = UINT64_MAX;                // of the next turn
+  std::optional<uint64_t> first_count_;            // the same over first rows begins with so many
   bool wants_few_entries_ = false;  // the reader, who has found that the first rows are less work
   bool prefers_all_ = false;        // since the first rows were too much work in the last run
 };

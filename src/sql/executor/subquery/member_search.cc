@@ -150,11 +150,11 @@ std::optional<Expr> with_searches_first(const QueryContext& queries, std::vector
     const WhereParts parts(part, asking.table, SuppliedRows::of(queries.context));
     return reads_slot(part) || AccessPlanner(parts, queries.context).may_fail();
   };
+  const Expr never_fails = IsNullExpr{boxed(ParameterExpr{0})};  // and nobody knows its result
   std::vector<Expr> compared, searches, computed, subqueries;
   for (const Expr* part : split_conjuncts(asking.where)) {
     Expr without_searches = *part;
-    for (const SearchedIn& in : searched)
-      replace_all(without_searches, in.search, IsNullExpr{boxed(LiteralExpr())});
+    for (const SearchedIn& in : searched) replace_all(without_searches, in.search, never_fails);
     const bool has_search = without_searches != *part;
     if (!may_fail(without_searches))
       (has_search ? searches : compared).push_back(*part);

@@ -204,7 +204,7 @@ std::optional<Value>* SubquerySlots::find_row_value(Slot& slot, std::span<const 
 }
 
 Value SubquerySlots::input_slot(uint32_t index, const EvalContext& context) {
-  poll_cancel(queries_.cancel());
+  queries_.txn.limits.poll();
   Slot& slot = *slots_.at(index);
   ++slot.asked;
   std::optional<Value>* const kept = find_row_value(slot, context.row);
@@ -215,9 +215,7 @@ Value SubquerySlots::input_slot(uint32_t index, const EvalContext& context) {
 
 Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
   slot.query->references.read(context.row, queries_.context, slot.values);
-  // Where the same values come again and again, a result that is kept is found sooner than such an answer.
-  const bool values_repeat = slot.query->keeps_results && slot.results.size() < slot.asked / 4;
-  if (!values_repeat && slot.plan != nullptr && slot.plan->knows_short_answer_to(slot.values))
+  if (slot.plan != nullptr && slot.plan->knows_short_answer_to(slot.values))
     return eval_expr(answer_of(slot), context);
   if (!slot.query->keeps_results) return eval_expr(run(slot), context);
   if (slot.results.size() >= kMostResults || slot.result_bytes >= kMostResultBytes) {
