@@ -68,7 +68,8 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
     // The other rows are taken to give as much as these. Where these give nothing, the next ones may have
     // very many partners, or hardly any: so each step is twice the last one.
     const uint64_t without_result = too_few > 0 ? 2 * (count / too_few) : kGrowthWithoutResult;
-    const uint64_t growth = result.empty() ? without_result : wanted / (window.offset + result.size()) + 1;
+    uint64_t growth = result.empty() ? without_result : wanted / (window.offset + result.size()) + 1;
+    if (begin && too_few == 0) growth = std::min(growth, without_result);  // to where the last turn ended
     if (count > UINT64_MAX / growth) return false;
     too_few = count;
     count = std::min(count * growth, failing - (failing - too_few) / 2);

@@ -22,13 +22,6 @@ namespace vorlane {
 // of the source make the first rows of the result, whichever others there are. They make the first groups,
 // too, but for those of which rows may be missing: a `LeadingColumn` tells.
 
-// What must hold for a join to run over its first rows.
-enum class FirstRowsIf : uint8_t {
-  LessWork,  // than to join all, as it seems
-  ShortWay,  // a tree leads to them sooner than any other way, as it seems
-  AnyWay,    // a tree leads to them
-};
-
 // Over which rows of its source a block has run.
 enum class RanOver : uint8_t { None, FirstRows, AllRows };
 

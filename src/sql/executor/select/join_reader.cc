@@ -119,7 +119,7 @@ RanOver JoinReader::keep_first_rows(uint64_t count, bool by_any_way) {
   if (!is_table(first.source)) return make_first_rows(count, by_any_way);
   if (!first.leading) count = std::max<uint64_t>(count / partners_of_first_row(), 1);
   const TableRead& read = first_read_ ? *first_read_ : *first.read;
-  const uint64_t work_behind = by_any_way ? kMoreThanAnyRead : first_read_ ? 1 : 0;
+  const uint64_t work_behind = first_read_ && !by_any_way ? 1 : kMoreThanAnyRead;
   ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, count, work_behind);
   if (!chosen.reads_first_rows_only) return RanOver::None;
   TableScan scan(queries_.txn, read, std::move(chosen), queries_.context);
@@ -148,8 +148,7 @@ uint64_t JoinReader::partners_of_first_row() const {
   return partners;
 }
 
-bool JoinReader::saves_work(uint64_t count, bool is_again) {
-  if (is_again && reads_others_whole()) return false;
+bool JoinReader::saves_work(uint64_t count) {
   return !is_table(plan_.first_rows->source) || narrow_first_rows(count) || is_less_work(count);
 }
 
@@ -249,24 +248,6 @@ JoinReader::Work JoinReader::work_for(uint32_t number) const {
     return {kRowsPerLookup + test, source.all_rows * (1 + test)};
   const uint64_t fetch = work_to_fetch(queries_.txn, read.decoded());
   return {kRowsPerLookup + fetch, source.all_rows + source.passing_rows * fetch};
-}
-
-// Whether the first rows spare little: no keys lead from them to large tables, which are read all the same.
-bool JoinReader::reads_others_whole() const {
-  uint64_t rows = 0;
-  for (uint32_t source = 0; source < sources_.size(); ++source) {
-    const auto leads_here = [&](const JoinPlan::Link& link) {
-      return link.to == source && leads_to_rows(plan_, link);
-    };
-    const auto all_lead_here = [&](const JoinPlan::EitherLink& links) {
-      return std::ranges::all_of(links, leads_here);
-    };
-    if (source != plan_.first_rows->source && is_table(source) &&
-        std::ranges::none_of(plan_.links, leads_here) &&
-        std::ranges::none_of(plan_.either_links, all_lead_here))
-      rows += sources_[source].passing_rows;
-  }
-  return rows > sources_[plan_.first_rows->source].passing_rows / kRowsPerLookup;
 }
 
 RanOver JoinReader::make_first_rows(uint64_t count, bool by_any_way) {

@@ -56,9 +56,8 @@ class JoinReader {
 
   // What it takes to join all rows: each table is read, or those of its rows to which others lead.
   uint64_t expect_work() const;
-  // Whether it seems to be less work to join so many of the plan's `first_rows`. `is_again`: fewer were not
-  // enough.
-  bool saves_work(uint64_t count, bool is_again);
+  // Whether it seems to be less work to join so many of the plan's `first_rows`.
+  bool saves_work(uint64_t count);
   // Makes this a join over so many of the first rows, if keys or an index lead to them: on a short way, or by
   // any.
   RanOver keep_first_rows(uint64_t count, bool by_any_way);
@@ -106,7 +105,6 @@ class JoinReader {
   void keep_small_tables(uint64_t most_rows);
   uint64_t expect_joined(uint32_t source) const;
   bool is_less_work(uint64_t count) const;
-  bool reads_others_whole() const;
   bool ends_join(uint32_t source) const;
   RanOver make_first_rows(uint64_t count, bool by_any_way);
   void make(uint32_t source);

@@ -301,12 +301,12 @@ void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, const SourceFilte
   run_over(*reader, sink);
 }
 
-RanOver PlannedJoin::run_over_first_rows(uint64_t count, FirstRowsIf condition, const BatchSink& sink,
-                                         KeptSides* sides) {
+RanOver PlannedJoin::run_over_first_rows(uint64_t count, bool by_any_way, const BatchSink& sink,
+                                         KeptSides* sides, const SourceFilter* filter) {
   std::unique_ptr<JoinReader> reader = take_reader(sides);
+  reader->set_filter(filter);
   auto ran_over = RanOver::None;
-  if (reader->saves_work(count, has_run_) || condition != FirstRowsIf::LessWork)
-    ran_over = reader->keep_first_rows(count, condition == FirstRowsIf::AnyWay);
+  if (reader->saves_work(count) || by_any_way) ran_over = reader->keep_first_rows(count, by_any_way);
   if (ran_over != RanOver::None)
     run_over(*reader, sink);
   else
@@ -330,7 +330,6 @@ std::unique_ptr<JoinReader> PlannedJoin::take_reader(KeptSides* sides) {
 }
 
 void PlannedJoin::run_over(JoinReader& reader, const BatchSink& sink) {
-  has_run_ = true;
   if (reader.keep_sources()) Run(*this, reader).hand_to(sink);
 }
 

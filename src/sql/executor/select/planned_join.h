@@ -59,8 +59,10 @@ class PlannedJoin {
   // far as the join wants them. `sides` is what runs of this plan share, or null, and so may be `filter`.
   void run(const BatchSink& sink, KeptSides* sides = nullptr, const SourceFilter* filter = nullptr);
 
-  // The same over so many of the plan's `first_rows`.
-  RanOver run_over_first_rows(uint64_t count, FirstRowsIf condition, const BatchSink& sink, KeptSides* sides);
+  // The same over so many of the plan's `first_rows`, if that seems to be less work, or a tree leads to them
+  // by any way.
+  RanOver run_over_first_rows(uint64_t count, bool by_any_way, const BatchSink& sink, KeptSides* sides,
+                              const SourceFilter* filter);
 
   // What it takes to run over all, as far as the trees tell.
   uint64_t expect_work(KeptSides* sides);
@@ -87,7 +89,6 @@ class PlannedJoin {
   std::vector<RelationPtr> whole_;  // the same: what a run has made of an item with all its rows; mostly null
   std::shared_ptr<const JoinPlan> plan_;
   std::unique_ptr<JoinReader> reader_;  // of the next run; null until somebody asks for that
-  bool has_run_ = false;
 };
 
 }  // namespace vorlane

@@ -91,37 +91,37 @@ class JoinBlock final : public RowStream {
     Closed,  // neither keys nor an index lead there
   };
 
-  // An estimate says which way begins, and how far it may go. Then the other one has its turn, and so on,
-  // each with at least twice the work of the last one, until one is done. What a turn has learnt from
-  // subqueries, and made of views, serves the next ones.
+  // An estimate says which way begins, and how much work that may take, but not that it ends before. Then the
+  // other one has its turn, and so on, each with at least twice the work of the last one, until one is done.
+  // What a turn has learnt from subqueries, and made of views, serves the next ones.
   void take_turns(const BatchSink& sink) {
     const bool may_repeat = queries_.txn.limits.budget == nullptr;  // which each turn would charge
     const uint64_t least = block_->has_subqueries() ? kLeastTurnOverAll : kLeastTurn;
     most_work_ = may_repeat ? std::max(4 * join_->expect_work(&*sides_), least) : UINT64_MAX;
     first_count_.reset();
-    const auto begin_if = wants_few_entries_ ? FirstRowsIf::ShortWay : FirstRowsIf::LessWork;
-    Way first = prefers_all_ ? Way::Long : hand_first_to(sink, begin_if);
+    Way first = prefers_all_ ? Way::Long : hand_first_to(sink, wants_few_entries_);
     prefers_all_ = first == Way::Long;
     if (first == Way::Closed && may_repeat) first = Way::Long;  // it only seemed to be more work
     while (first != Way::Done) {
       const bool must_end = first == Way::Closed || !may_repeat;
       most_work_ = must_end ? UINT64_MAX : std::max(2 * most_work_, kLeastTurnOverAll);
       if (hand_all_to(sink)) return;
-      first = hand_first_to(sink, FirstRowsIf::ShortWay);
+      first = hand_first_to(sink, true);
       prefers_all_ = first == Way::Long;
     }
   }
 
-  Way hand_first_to(const BatchSink& sink, FirstRowsIf condition) {
+  Way hand_first_to(const BatchSink& sink, bool by_any_way) {
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
       first_count_ = count / 4;  // since some rows have very many partners
       auto ran_over = RanOver::None;
       if (count > count_cheap_rows(searched_)) return ran_over;
       block_->run(
           [&](const BatchSink& rows) {
-            ran_over = join_->run_over_first_rows(count, condition, rows, &*sides_);
+            ran_over = join_->run_over_first_rows(count, by_any_way, rows, &*sides_, find_filter());
           },
           result);
+      by_any_way |= most_work_ < UINT64_MAX;  // if the turn can end, no estimate ends it
       return ran_over;
     };
     Turn turn(queries_.txn, most_work_);
@@ -173,15 +173,14 @@ class JoinBlock final : public RowStream {
   // Of all rows one has failed, which may not be wanted. The first ones tell.
   bool finds_page_without_failure(const BatchSink& sink) {
     most_work_ = UINT64_MAX;
-    return block_ && hand_first_to(sink, FirstRowsIf::AnyWay) == Way::Done;
+    return block_ && hand_first_to(sink, true) == Way::Done;
   }
 
   // They have counted what was done in vain, and would read more because of that.
   void forget_sides() { sides_.emplace(queries_, *select_, join_plan_, nullptr); }
 
   void join_all(const BatchSink& sink) {
-    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, filter_ ? &*filter_ : nullptr); },
-                sink);
+    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, find_filter()); }, sink);
   }
 
   void make_sets() {
@@ -249,6 +248,8 @@ class JoinBlock final : public RowStream {
       filter_ = {*source, [this](Batch& batch) { leave_out_rows(batch); }};
     return block_.emplace(queries_, prepared, join_plan_->columns, join_plan_->scope).output();
   }
+
+  const SourceFilter* find_filter() const noexcept { return filter_ ? &*filter_ : nullptr; }
 
   // The batch has the columns of the source. The block knows these only by their places behind the joins.
   void leave_out_rows(Batch& batch) {
