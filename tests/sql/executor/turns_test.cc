@@ -51,7 +51,8 @@ TEST(Turns, EndWhatTakesFarTooMuchWork) {
        "4711", 15'000},
       // Each project has so many tasks that the first few fill the page.
       {"SELECT t.id FROM project p JOIN task t ON t.project = p.id WHERE p.id > 1 ORDER BY p.id LIMIT 20",
-       "557 1197 1837 2477 3117 3757 4397 5037 5677 6317 75 715 1355 1995 2635 3275 3915 4555 5195 5835", 200},
+       "557 1197 1837 2477 3117 3757 4397 5037 5677 6317 75 715 1355 1995 2635 3275 3915 4555 5195 5835",
+       200},
   };
   for (const auto& [sql, result, most_work] : cases) {
     const VisitScope scope(connection.txn());
