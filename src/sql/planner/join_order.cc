@@ -249,7 +249,8 @@ class Route {
   // About how many rows come out of the last join, and of all together. Few are not counted exactly.
   double made() const noexcept { return made_; }
   double pairs() const noexcept { return pairs_; }
-  // Whether these may be far fewer: what a comparison leaves of all pairs, no sample tells.
+  // Whether these may be far fewer: what a comparison leaves of all pairs, no sample tells, nor what keys are
+  // in a source that nobody has read.
   bool is_guessed() const noexcept { return is_guessed_; }
   // How many sources nothing holds together with those before them.
   size_t unlinked() const noexcept { return unlinked_; }
@@ -258,8 +259,7 @@ class Route {
     unlinked_ += joined_.bond_of(source) == Bond::None;
     made_ *= count_partners(source);
     pairs_ += made_;
-    is_guessed_ |=
-        rows_->are_many(made_) && joined_.bond_of(source) == Bond::Condition && is_only_compared(source);
+    is_guessed_ |= rows_->are_many(made_) && joined_.bond_of(source) == Bond::Condition && is_guess(source);
     joined_.add(source);
     order_.push_back(source);
   }
@@ -274,8 +274,10 @@ class Route {
   }
 
  private:
-  bool is_only_compared(uint32_t next) {
-    return std::ranges::all_of(order_, [&](uint32_t other) { return rows_->tie(next, other).keys.empty(); });
+  bool is_guess(uint32_t next) {
+    const auto is_unread = [&](uint32_t source) { return (*rows_)[source].kept == nullptr; };
+    const auto is_only_compared = [&](uint32_t other) { return rows_->tie(next, other).keys.empty(); };
+    return std::ranges::any_of(order_, is_unread) || std::ranges::all_of(order_, is_only_compared);
   }
 
   // Of those with the same bond, the one of which a row has the fewest partners; of equals, the one with the

@@ -244,7 +244,8 @@ class ReadChooser {
   }
 
   // Nobody knows where the rows lie that satisfy the WHERE, or how many are equal to the last one. So a try
-  // gets half the work that doing without it takes, and there is none where it would fail if they lay evenly.
+  // gets half the work that doing without it takes. There is none where it would fail if they lay evenly, or
+  // where to look up so many rows would take as long.
   uint64_t count_entries_to_try(const AccessPath& ordered) {
     const uint64_t most = cheapest().most, rows = estimate_rows(txn_, table_, ordered);
     const uint64_t work = work_for_all() + most * work_behind_;

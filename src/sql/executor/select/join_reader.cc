@@ -119,7 +119,7 @@ RanOver JoinReader::keep_first_rows(uint64_t count, bool by_any_way) {
   if (!is_table(first.source)) return make_first_rows(count, by_any_way);
   if (!first.leading) count = std::max<uint64_t>(count / partners_of_first_row(), 1);
   const TableRead& read = first_read_ ? *first_read_ : *first.read;
-  const uint64_t work_behind = first_read_ && !by_any_way ? 1 : kMoreThanAnyRead;
+  const uint64_t work_behind = by_any_way ? kMoreThanAnyRead : first_read_ ? 1 : 0;
   ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, count, work_behind);
   if (!chosen.reads_first_rows_only) return RanOver::None;
   TableScan scan(queries_.txn, read, std::move(chosen), queries_.context);

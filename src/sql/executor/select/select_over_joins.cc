@@ -91,13 +91,13 @@ class JoinBlock final : public RowStream {
     Closed,  // neither keys nor an index lead there
   };
 
-  // An estimate says which way begins, and how much work that may take, but not that it ends before. Then the
-  // other one has its turn, and so on, each with at least twice the work of the last one, until one is done.
+  // An estimate says which way begins, and how much work that may take. Then the other one has its turn, and
+  // so on, each with at least twice the work of the last one, until one is done. No estimate speaks twice.
   // What a turn has learnt from subqueries, and made of views, serves the next ones.
   void take_turns(const BatchSink& sink) {
     const bool may_repeat = queries_.txn.limits.budget == nullptr;  // which each turn would charge
     const uint64_t least = block_->has_subqueries() ? kLeastTurnOverAll : kLeastTurn;
-    most_work_ = may_repeat ? std::max(4 * join_->expect_work(&*sides_), least) : UINT64_MAX;
+    most_work_ = may_repeat ? std::max({4 * join_->expect_work(&*sides_), least, enough_work_}) : UINT64_MAX;
     first_count_.reset();
     Way first = prefers_all_ ? Way::Long : hand_first_to(sink, wants_few_entries_);
     prefers_all_ = first == Way::Long;
@@ -121,10 +121,10 @@ class JoinBlock final : public RowStream {
             ran_over = join_->run_over_first_rows(count, by_any_way, rows, &*sides_, find_filter());
           },
           result);
-      by_any_way |= most_work_ < UINT64_MAX;  // if the turn can end, no estimate ends it
       return ran_over;
     };
-    Turn turn(queries_.txn, most_work_);
+    const uint64_t most_work = most_work_;
+    Turn turn(queries_.txn, most_work);
     const BatchSink hand_on = [&](Batch& batch) {
       turn.stay();
       return sink(batch);
@@ -136,6 +136,7 @@ class JoinBlock final : public RowStream {
     });
     most_work_ = turn.most_for_next();
     if (!has_ended) forget_sides();
+    if (is_done && most_work < UINT64_MAX) enough_work_ = most_work;
     if (is_done) return Way::Done;
     return has_ended && searched_.empty() ? Way::Closed : Way::Long;
   }
@@ -277,7 +278,8 @@ class JoinBlock final : public RowStream {
   std::optional<SourceFilter> filter_;             // of rows that are to be joined
   std::optional<std::optional<PageByKeys>> page_;  // nothing: nobody has asked
   uint64_t most_work_ = UINT64_MAX;                // of the next turn
-  std::optional<uint64_t> first_count_;            // the same over first rows begins with so many
+  uint64_t enough_work_ = 0;                       // for the first rows of the last run
+  std::optional<uint64_t> first_count_;            // with which the next turn over first rows begins
   bool wants_few_entries_ = false;  // the reader, who has found that the first rows are less work
   bool prefers_all_ = false;        // since the first rows were too much work in the last run
 };

@@ -204,7 +204,8 @@ std::optional<Value>* SubquerySlots::find_row_value(Slot& slot, std::span<const 
 }
 
 Value SubquerySlots::input_slot(uint32_t index, const EvalContext& context) {
-  queries_.txn.limits.poll();
+  poll_cancel(queries_.cancel());
+  queries_.txn.limits.add_work(2);  // an answer that is known takes as long as so many entries
   Slot& slot = *slots_.at(index);
   ++slot.asked;
   std::optional<Value>* const kept = find_row_value(slot, context.row);
