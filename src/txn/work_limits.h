@@ -16,12 +16,12 @@ struct WorkLimits {
     poll_cancel(cancel.get());
     add_work(TurnWork::kLookUp);
   }
-  // So do the pairs of rows that joins try,
+  // So does whoever tries pairs of rows,
   void add_pairs(uint64_t pairs) {
     visits.add_pairs(pairs);
     add_work(pairs);
   }
-  // and whoever does anything else of which he may do very much.
+  // or does anything else that may be very much.
   void add_work(uint64_t work) const {
     if (turn != nullptr) turn->add(work);
   }

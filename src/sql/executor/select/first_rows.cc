@@ -92,11 +92,12 @@ RanOver keep_telling_rows(ColumnRows& rows, const std::optional<LeadingColumn>& 
 }
 
 std::optional<Relation> take_first_rows(const QueryContext& queries, const FromItem& item,
-                                        WantedOutput wanted, uint64_t count, bool by_any_way) {
+                                        WantedOutput wanted, uint64_t count, FirstRowsBy way) {
   if (!comes_from_tables(queries, item, takes_all_rows)) return std::nullopt;
   wanted.limit = count;
   StreamPtr source = open_source(queries, item);
-  if (!by_any_way) wanted.most_entries = std::max(source->count_entries() / kRowsPerLookup, kFewEntries);
+  if (way == FirstRowsBy::ShortWay)
+    wanted.most_entries = std::max(source->count_entries() / kRowsPerLookup, kFewEntries);
   if (!source->narrow(wanted)) {
     wanted.conditions.clear();
     source = open_source(queries, item);

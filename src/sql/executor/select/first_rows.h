@@ -22,6 +22,12 @@ namespace vorlane {
 // of the source make the first rows of the result, whichever others there are. They make the first groups,
 // too, but for those of which rows may be missing: a `LeadingColumn` tells.
 
+// How a source comes to its first rows, where keys or an index lead to them.
+enum class FirstRowsBy : uint8_t {
+  ShortWay,  // only if that seems to be less work than to read all
+  AnyWay,
+};
+
 // Over which rows of its source a block has run.
 enum class RanOver : uint8_t { None, FirstRows, AllRows };
 
@@ -38,9 +44,10 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
 RanOver keep_telling_rows(ColumnRows& rows, const std::optional<LeadingColumn>& leading, uint64_t count,
                           const CancelFlag* cancel);
 
-// So many of the first rows of an item of FROM in the wanted order, if keys or indexes lead to them past few
-// entries, or past any. Rows that are not wanted may be among them.
+// So many of the first rows of an item of FROM in the wanted order. Rows that are not wanted may be among
+// them. A short way leads past few entries.
 std::optional<Relation> take_first_rows(const QueryContext& queries, const FromItem& item,
-                                        WantedOutput wanted, uint64_t count, bool by_any_way = false);
+                                        WantedOutput wanted, uint64_t count,
+                                        FirstRowsBy way = FirstRowsBy::ShortWay);
 
 }  // namespace vorlane

@@ -114,12 +114,12 @@ JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, co
   for (uint32_t source = 0; source < sources_.size(); ++source) estimate(source);
 }
 
-RanOver JoinReader::keep_first_rows(uint64_t count, bool by_any_way) {
+RanOver JoinReader::keep_first_rows(uint64_t count, FirstRowsBy way) {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
-  if (!is_table(first.source)) return make_first_rows(count, by_any_way);
+  if (!is_table(first.source)) return make_first_rows(count, way);
   if (!first.leading) count = std::max<uint64_t>(count / partners_of_first_row(), 1);
   const TableRead& read = first_read_ ? *first_read_ : *first.read;
-  const uint64_t work_behind = by_any_way ? kMoreThanAnyRead : first_read_ ? 1 : 0;
+  const uint64_t work_behind = way == FirstRowsBy::AnyWay ? kMoreThanAnyRead : first_read_ ? 1 : 0;
   ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, count, work_behind);
   if (!chosen.reads_first_rows_only) return RanOver::None;
   TableScan scan(queries_.txn, read, std::move(chosen), queries_.context);
@@ -250,12 +250,12 @@ JoinReader::Work JoinReader::work_for(uint32_t number) const {
   return {kRowsPerLookup + fetch, source.all_rows + source.passing_rows * fetch};
 }
 
-RanOver JoinReader::make_first_rows(uint64_t count, bool by_any_way) {
+RanOver JoinReader::make_first_rows(uint64_t count, FirstRowsBy way) {
   const uint32_t number = plan_.first_rows->source;
   if (!sources_[number].is_to_be_made()) return RanOver::None;
   auto first = take_first_rows(
       queries_, from_item(select_, number),
-      {.conditions = find_own_conditions(number), .order_by = plan_.first_rows->order_by}, count, by_any_way);
+      {.conditions = find_own_conditions(number), .order_by = plan_.first_rows->order_by}, count, way);
   if (!first) return RanOver::None;
   const RanOver ran_over =
       keep_telling_rows(first->rows, plan_.first_rows->leading, count, queries_.cancel());

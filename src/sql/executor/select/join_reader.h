@@ -58,9 +58,8 @@ class JoinReader {
   uint64_t expect_work() const;
   // Whether it seems to be less work to join so many of the plan's `first_rows`.
   bool saves_work(uint64_t count);
-  // Makes this a join over so many of the first rows, if keys or an index lead to them: on a short way, or by
-  // any.
-  RanOver keep_first_rows(uint64_t count, bool by_any_way);
+  // Makes this a join over so many of the first rows, if that way leads to them.
+  RanOver keep_first_rows(uint64_t count, FirstRowsBy way);
 
   // What leaves out rows of a table that is small beside the others, before these are read. May be null.
   void set_filter(const SourceFilter* filter) noexcept { filter_ = filter; }
@@ -106,7 +105,7 @@ class JoinReader {
   uint64_t expect_joined(uint32_t source) const;
   bool is_less_work(uint64_t count) const;
   bool ends_join(uint32_t source) const;
-  RanOver make_first_rows(uint64_t count, bool by_any_way);
+  RanOver make_first_rows(uint64_t count, FirstRowsBy way);
   void make(uint32_t source);
   void keep(uint32_t source, size_t most_bytes = SIZE_MAX);
   void read(uint32_t source, const BatchSink& sink);

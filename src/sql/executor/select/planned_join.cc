@@ -301,12 +301,14 @@ void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, const SourceFilte
   run_over(*reader, sink);
 }
 
-RanOver PlannedJoin::run_over_first_rows(uint64_t count, bool by_any_way, const BatchSink& sink,
+RanOver PlannedJoin::run_over_first_rows(uint64_t count, FirstRowsBy way, const BatchSink& sink,
                                          KeptSides* sides, const SourceFilter* filter) {
   std::unique_ptr<JoinReader> reader = take_reader(sides);
   reader->set_filter(filter);
   auto ran_over = RanOver::None;
-  if (reader->saves_work(count) || by_any_way) ran_over = reader->keep_first_rows(count, by_any_way);
+  // This also finds the keys that make any way shorter.
+  const bool saves_work = reader->saves_work(count);
+  if (saves_work || way == FirstRowsBy::AnyWay) ran_over = reader->keep_first_rows(count, way);
   if (ran_over != RanOver::None)
     run_over(*reader, sink);
   else

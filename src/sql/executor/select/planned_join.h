@@ -59,9 +59,8 @@ class PlannedJoin {
   // far as the join wants them. `sides` is what runs of this plan share, or null, and so may be `filter`.
   void run(const BatchSink& sink, KeptSides* sides = nullptr, const SourceFilter* filter = nullptr);
 
-  // The same over so many of the plan's `first_rows`, if that seems to be less work, or a tree leads to them
-  // by any way.
-  RanOver run_over_first_rows(uint64_t count, bool by_any_way, const BatchSink& sink, KeptSides* sides,
+  // The same over so many of the plan's `first_rows`, if that way leads to them.
+  RanOver run_over_first_rows(uint64_t count, FirstRowsBy way, const BatchSink& sink, KeptSides* sides,
                               const SourceFilter* filter);
 
   // What it takes to run over all, as far as the trees tell.

@@ -99,32 +99,32 @@ class JoinBlock final : public RowStream {
     const uint64_t least = block_->has_subqueries() ? kLeastTurnOverAll : kLeastTurn;
     most_work_ = may_repeat ? std::max({4 * join_->expect_work(&*sides_), least, enough_work_}) : UINT64_MAX;
     first_count_.reset();
-    Way first = prefers_all_ ? Way::Long : hand_first_to(sink, wants_few_entries_);
+    const auto begin_by = wants_few_entries_ ? FirstRowsBy::AnyWay : FirstRowsBy::ShortWay;
+    Way first = prefers_all_ ? Way::Long : hand_first_to(sink, begin_by);
     prefers_all_ = first == Way::Long;
     if (first == Way::Closed && may_repeat) first = Way::Long;  // it only seemed to be more work
     while (first != Way::Done) {
       const bool must_end = first == Way::Closed || !may_repeat;
       most_work_ = must_end ? UINT64_MAX : std::max(2 * most_work_, kLeastTurnOverAll);
       if (hand_all_to(sink)) return;
-      first = hand_first_to(sink, true);
+      first = hand_first_to(sink, FirstRowsBy::AnyWay);
       prefers_all_ = first == Way::Long;
     }
   }
 
-  Way hand_first_to(const BatchSink& sink, bool by_any_way) {
+  Way hand_first_to(const BatchSink& sink, FirstRowsBy way) {
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
       first_count_ = count / 4;  // since some rows have very many partners
       auto ran_over = RanOver::None;
       if (count > count_cheap_rows(searched_)) return ran_over;
       block_->run(
           [&](const BatchSink& rows) {
-            ran_over = join_->run_over_first_rows(count, by_any_way, rows, &*sides_, find_filter());
+            ran_over = join_->run_over_first_rows(count, way, rows, &*sides_, find_filter());
           },
           result);
       return ran_over;
     };
-    const uint64_t most_work = most_work_;
-    Turn turn(queries_.txn, most_work);
+    Turn turn(queries_.txn, most_work_);
     const BatchSink hand_on = [&](Batch& batch) {
       turn.stay();
       return sink(batch);
@@ -134,9 +134,9 @@ class JoinBlock final : public RowStream {
       is_done = select_from_first_rows(*block_, join_plan_->first_rows->leading, run_over_first, hand_on,
                                        first_count_);
     });
+    if (is_done && most_work_ < UINT64_MAX) enough_work_ = most_work_;
     most_work_ = turn.most_for_next();
     if (!has_ended) forget_sides();
-    if (is_done && most_work < UINT64_MAX) enough_work_ = most_work;
     if (is_done) return Way::Done;
     return has_ended && searched_.empty() ? Way::Closed : Way::Long;
   }
@@ -174,7 +174,7 @@ class JoinBlock final : public RowStream {
   // Of all rows one has failed, which may not be wanted. The first ones tell.
   bool finds_page_without_failure(const BatchSink& sink) {
     most_work_ = UINT64_MAX;
-    return block_ && hand_first_to(sink, true) == Way::Done;
+    return block_ && hand_first_to(sink, FirstRowsBy::AnyWay) == Way::Done;
   }
 
   // They have counted what was done in vain, and would read more because of that.
