@@ -40,6 +40,10 @@ TEST(Turns, EndWhatTakesFarTooMuchWork) {
        "LEFT JOIN task n ON n.project = t.project AND n.day > t.day WHERE n.id IS NULL ORDER BY p.id DESC "
        "LIMIT 3",
        "639 637 635", 800'000},
+      // First rows that find nearly all go on at once.
+      {"SELECT COUNT(*) FROM (SELECT m.id FROM message m LEFT JOIN message n "
+       "ON n.sender = m.sender AND n.sent > m.sent WHERE n.id IS NULL ORDER BY m.sent DESC LIMIT 397) last",
+       "397", 3'000'000},
       {"SELECT COUNT(*) FROM project p, LATERAL (SELECT b.id FROM task a "
        "JOIN task b ON b.project = a.project AND b.id < a.id WHERE a.id = p.id LIMIT 5000) q",
        "80280", 400'000},

@@ -87,13 +87,15 @@ class JoinBlock final : public RowStream {
 
   enum class Way : uint8_t {
     Done,
-    Long,    // it has taken more work than it may, and handed on nothing
-    Closed,  // neither keys nor an index lead there
+    Long,       // it has taken more work than it may, and handed on nothing
+    Promising,  // so it has, but no try before was in vain
+    Closed,     // neither keys nor an index lead there
   };
 
   // An estimate says which way begins, and how much work that may take. Then the other one has its turn, and
   // so on, each with at least twice the work of the last one, until one is done. No estimate speaks twice.
-  // What a turn has learnt from subqueries, and made of views, serves the next ones.
+  // First rows that have given some of the result have another turn before all rows have theirs. What a turn
+  // has learnt from subqueries, and made of views, serves the next ones.
   void take_turns(const BatchSink& sink) {
     const bool may_repeat = queries_.txn.limits.budget == nullptr;  // which each turn would charge
     const uint64_t least = block_->has_subqueries() ? kLeastTurnOverAll : kLeastTurn;
@@ -101,27 +103,36 @@ class JoinBlock final : public RowStream {
     first_count_.reset();
     const auto begin_by = wants_few_entries_ ? FirstRowsBy::AnyWay : FirstRowsBy::ShortWay;
     Way first = prefers_all_ ? Way::Long : hand_first_to(sink, begin_by);
-    prefers_all_ = first == Way::Long;
     if (first == Way::Closed && may_repeat) first = Way::Long;  // it only seemed to be more work
     while (first != Way::Done) {
       const bool must_end = first == Way::Closed || !may_repeat;
-      most_work_ = must_end ? UINT64_MAX : std::max(2 * most_work_, kLeastTurnOverAll);
+      const uint64_t most = must_end ? UINT64_MAX : std::max(2 * most_work_, kLeastTurnOverAll);
+      most_work_ = most;
+      if (first == Way::Promising && hand_first_to(sink, FirstRowsBy::AnyWay) == Way::Done) return;
+      most_work_ = most;
       if (hand_all_to(sink)) return;
       first = hand_first_to(sink, FirstRowsBy::AnyWay);
-      prefers_all_ = first == Way::Long;
     }
   }
 
   Way hand_first_to(const BatchSink& sink, FirstRowsBy way) {
+    const auto& leading = join_plan_->first_rows->leading;
+    const bool wants_extreme = leading && leading->is_extreme;  // which one row gives
+    bool is_promising = true;
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
       first_count_ = count / 4;  // since some rows have very many partners
       auto ran_over = RanOver::None;
       if (count > count_cheap_rows(searched_)) return ran_over;
+      bool has_result = false;
       block_->run(
           [&](const BatchSink& rows) {
             ran_over = join_->run_over_first_rows(count, way, rows, &*sides_, find_filter());
           },
-          result);
+          [&](Batch& batch) {
+            has_result |= !batch.rows.empty();
+            return result(batch);
+          });
+      is_promising = has_result && !wants_extreme;
       return ran_over;
     };
     Turn turn(queries_.txn, most_work_);
@@ -130,15 +141,15 @@ class JoinBlock final : public RowStream {
       return sink(batch);
     };
     bool is_done = false;
-    const bool has_ended = turn.take([&] {
-      is_done = select_from_first_rows(*block_, join_plan_->first_rows->leading, run_over_first, hand_on,
-                                       first_count_);
-    });
+    const bool has_ended = turn.take(
+        [&] { is_done = select_from_first_rows(*block_, leading, run_over_first, hand_on, first_count_); });
     if (is_done && most_work_ < UINT64_MAX) enough_work_ = most_work_;
     most_work_ = turn.most_for_next();
     if (!has_ended) forget_sides();
+    prefers_all_ = !is_done && !(has_ended && searched_.empty());
     if (is_done) return Way::Done;
-    return has_ended && searched_.empty() ? Way::Closed : Way::Long;
+    if (!prefers_all_) return Way::Closed;
+    return !has_ended && is_promising ? Way::Promising : Way::Long;
   }
 
   // False: that takes more work than it may, and nothing has been handed on.
