@@ -35,7 +35,7 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
                             const BatchSink& sink, std::optional<uint64_t> begin) {
   if (!Shortcuts::first_rows) return false;
   constexpr uint64_t kMostSpareRows = unless_eager(300, 1);
-  constexpr uint64_t kGrowthWithoutResult = unless_eager(4, 2);
+  constexpr double kGrowthWithoutResult = unless_eager(4, 2);
   const bool wants_extreme = leading && leading->is_extreme;
   const RowWindow window = block.window();
   const uint64_t wanted = wants_extreme ? 1 : std::clamp<uint64_t>(window.end(), 1, UINT64_MAX / 4);
@@ -65,14 +65,17 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
       result.hand_to(sink);
       return true;
     }
-    // The other rows are taken to give as much as these. Where these give nothing, the next ones may have
-    // very many partners, or hardly any: so each step is twice the last one.
-    const uint64_t without_result = too_few > 0 ? 2 * (count / too_few) : kGrowthWithoutResult;
-    uint64_t growth = result.empty() ? without_result : wanted / (window.offset + result.size()) + 1;
-    if (begin && too_few == 0) growth = std::min(growth, without_result);  // to where the last turn ended
-    if (count > UINT64_MAX / growth) return false;
+    // The other rows are taken to give as much as these, so a few more are tried. Where these give nothing,
+    // the next ones may have very many partners, or hardly any: so each step is twice the last one.
+    double growth = too_few > 0 ? 2.0 * count / too_few : kGrowthWithoutResult;
+    if (const uint64_t found = window.offset + result.size(); !result.empty()) {
+      const double enough = static_cast<double>(wanted + std::min(found, wanted / 4 + 1)) / found;
+      growth = begin && too_few == 0 ? std::min(growth, enough) : enough;  // to where the last turn ended
+    }
     too_few = count;
-    count = std::min(count * growth, failing - (failing - too_few) / 2);
+    const double next = count * growth + 1;
+    if (next >= static_cast<double>(UINT64_MAX)) return false;
+    count = std::min(static_cast<uint64_t>(next), failing - (failing - too_few) / 2);
   }
 }
 

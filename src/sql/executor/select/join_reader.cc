@@ -388,13 +388,16 @@ uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
   const JoinSource &from = sources_[link.from], &to = sources_[link.to];
   const auto& key = plan_.sources[link.to].table->primary_key;
   if (key.size() == 1 && key.front() == link.column) return from.passing_rows;
-  const double share = static_cast<double>(from.passing_rows) / std::max<uint64_t>(from.all_rows, 1);
-  const auto rows = static_cast<uint64_t>(share * to.passing_rows);
-  if (!from.is_kept) return rows;
-  const auto& keys = keys_of_kept(link);
-  if (!keys) return to.passing_rows;
-  if (keys->size() > kSampledKeys) return rows;
-  return std::min(count_partners(link, *keys).value_or(rows), to.passing_rows);
+  const auto share = [](const JoinSource& source) {
+    return static_cast<double>(source.passing_rows) / std::max<uint64_t>(source.all_rows, 1);
+  };
+  auto rows = static_cast<uint64_t>(share(from) * to.all_rows);
+  if (from.is_kept) {
+    const auto& keys = keys_of_kept(link);
+    if (!keys) return to.passing_rows;
+    if (keys->size() <= kSampledKeys) rows = count_partners(link, *keys).value_or(rows);
+  }
+  return static_cast<uint64_t>(rows * share(to));
 }
 
 // Whether it pays to read, or to make, only the rows with the keys of the other source.

@@ -118,9 +118,9 @@ class JoinBlock final : public RowStream {
   Way hand_first_to(const BatchSink& sink, FirstRowsBy way) {
     const auto& leading = join_plan_->first_rows->leading;
     const bool wants_extreme = leading && leading->is_extreme;  // which one row gives
-    bool is_promising = true;
+    bool is_promising = !first_count_;  // some rows have very many partners: fewer may do
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
-      first_count_ = count / 4;  // since some rows have very many partners
+      first_count_ = count / 4;
       auto ran_over = RanOver::None;
       if (count > count_cheap_rows(searched_)) return ran_over;
       bool has_result = false;
