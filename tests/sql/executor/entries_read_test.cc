@@ -455,6 +455,14 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "JOIN (SELECT src, COUNT(*) AS c FROM edges WHERE src < 3 GROUP BY src) q ON q.src = n.id "
        "WHERE s.id < 200",
        "1 2", 250},
+      // What cannot fail may stand beside a search for members.
+      {"SELECT n.id FROM notes n JOIN nodes s ON s.id = n.id WHERE n.id IN (1, 2) "
+       "AND s.id IN (SELECT node FROM marks) AND EXISTS (SELECT 1 FROM edges WHERE dst = n.id)",
+       "1 2", 15},
+      // The last row of the page is nowhere.
+      {"SELECT count(*) FROM (SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM edges WHERE dst = n.id "
+       "AND src > 495) ORDER BY id DESC LIMIT 18) q",
+       "17", 3000},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

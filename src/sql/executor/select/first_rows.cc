@@ -1,6 +1,7 @@
 #include "sql/executor/select/first_rows.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/eager.h"
 #include "sql/eval/shortcuts.h"
@@ -43,6 +44,7 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
   uint64_t count = wanted + (block.has_subqueries() ? wanted / 4 : std::min(3 * wanted, kMostSpareRows));
   if (begin) count = std::max<uint64_t>(*begin, 1);
   uint64_t too_few = 0, failing = UINT64_MAX;  // rows: of so many one fails, which need not be wanted
+  size_t given = 0;                            // by the last try
   while (true) {
     ColumnRows result(block.output().size());
     RanOver ran_over;
@@ -65,10 +67,11 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
       result.hand_to(sink);
       return true;
     }
-    // The other rows are taken to give as much as these, so a few more are tried. Where these give nothing,
-    // the next ones may have very many partners, or hardly any: so each step is twice the last one.
+    // The other rows are taken to give as much as these, so a few more are tried. Where these give nothing
+    // new, the next ones may have very many partners, or hardly any: so each step is twice the last one.
     double growth = too_few > 0 ? 2.0 * count / too_few : kGrowthWithoutResult;
-    if (const uint64_t found = window.offset + result.size(); !result.empty()) {
+    if (const uint64_t found = window.offset + result.size();
+        result.size() > std::exchange(given, result.size())) {
       const double enough = static_cast<double>(wanted + std::min(found, wanted / 4 + 1)) / found;
       growth = begin && too_few == 0 ? std::min(growth, enough) : enough;  // to where the last turn ended
     }

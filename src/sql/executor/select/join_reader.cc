@@ -391,7 +391,7 @@ uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
   const auto share = [](const JoinSource& source) {
     return static_cast<double>(source.passing_rows) / std::max<uint64_t>(source.all_rows, 1);
   };
-  auto rows = static_cast<uint64_t>(share(from) * to.all_rows);
+  double rows = share(from) * to.all_rows;
   if (from.is_kept) {
     const auto& keys = keys_of_kept(link);
     if (!keys) return to.passing_rows;

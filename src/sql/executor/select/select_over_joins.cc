@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/eager.h"
+#include "base/error.h"
 #include "sql/executor/join/kept_sides.h"
 #include "sql/executor/select/first_rows.h"
 #include "sql/executor/select/join_reader.h"
@@ -88,14 +89,14 @@ class JoinBlock final : public RowStream {
   enum class Way : uint8_t {
     Done,
     Long,       // it has taken more work than it may, and handed on nothing
-    Promising,  // so it has, but no try before was in vain
+    Promising,  // so it has, and no try that came to its end was in vain
     Closed,     // neither keys nor an index lead there
   };
 
   // An estimate says which way begins, and how much work that may take. Then the other one has its turn, and
-  // so on, each with at least twice the work of the last one, until one is done. No estimate speaks twice.
-  // First rows that have given some of the result have another turn before all rows have theirs. What a turn
-  // has learnt from subqueries, and made of views, serves the next ones.
+  // so on, each time with more work, until one is done. No estimate speaks twice. First rows of which no try
+  // was in vain have another turn before all rows have theirs. What a turn has learnt from subqueries, and
+  // made of views, serves the next ones.
   void take_turns(const BatchSink& sink) {
     const bool may_repeat = queries_.txn.limits.budget == nullptr;  // which each turn would charge
     const uint64_t least = block_->has_subqueries() ? kLeastTurnOverAll : kLeastTurn;
@@ -107,7 +108,6 @@ class JoinBlock final : public RowStream {
     while (first != Way::Done) {
       const bool must_end = first == Way::Closed || !may_repeat;
       const uint64_t most = must_end ? UINT64_MAX : std::max(2 * most_work_, kLeastTurnOverAll);
-      most_work_ = most;
       if (first == Way::Promising && hand_first_to(sink, FirstRowsBy::AnyWay) == Way::Done) return;
       most_work_ = most;
       if (hand_all_to(sink)) return;
@@ -116,9 +116,12 @@ class JoinBlock final : public RowStream {
   }
 
   Way hand_first_to(const BatchSink& sink, FirstRowsBy way) {
+    VORLANE_CHECK(join_plan_->first_rows, "sets in WHERE leave a plan its first rows");
     const auto& leading = join_plan_->first_rows->leading;
     const bool wants_extreme = leading && leading->is_extreme;  // which one row gives
-    bool is_promising = !first_count_;  // some rows have very many partners: fewer may do
+    // Some rows have very many partners, so fewer may do. But what is no table takes as long to make again.
+    bool is_promising =
+        !first_count_ && std::ranges::count(join_plan_->sources, nullptr, &JoinPlan::Source::table) == 0;
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
       first_count_ = count / 4;
       auto ran_over = RanOver::None;

@@ -179,8 +179,11 @@ std::optional<Expr> with_searches_first(const QueryContext& queries, std::vector
 bool asks_for_members(const QueryContext& queries, const Expr& condition) {
   // An EXISTS over a table that reads nothing around itself has its result before the first row comes.
   if (const auto* exists = condition.as<ExistsExpr>()) {
-    const TablePtr table = find_only_table(queries, *exists->subquery);
-    return table && !has_foreign_name(*exists->subquery, *table, SuppliedRows::of(queries.context));
+    const SelectStmt& subquery = *exists->subquery;
+    const TablePtr table = find_only_table(queries, subquery);
+    const bool never_fails =
+        only_filters(subquery) && (!subquery.where_clause || is_safe_condition(*subquery.where_clause));
+    return table && (never_fails || !has_foreign_name(subquery, *table, SuppliedRows::of(queries.context)));
   }
   const auto test = as_member_test(condition);
   return test && find_members(queries, test->subquery);

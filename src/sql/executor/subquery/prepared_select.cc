@@ -17,6 +17,10 @@
 namespace vorlane {
 namespace {
 
+bool is_wildcard_or_literal(const SelectColumn& column) {
+  return column.kind != SelectColumn::Expression || column.expr.as<LiteralExpr>();
+}
+
 // An INTEGER in GROUP BY is the position of a column only where it was written as one.
 void prepare_group_key(Expr& key, SubquerySlots& slots) {
   if (key.as<LiteralExpr>()) return;
@@ -73,6 +77,17 @@ bool contains_subquery(const SelectStmt& select) {
 }
 
 bool is_simple_block(const SelectStmt& select) { return select.joins.empty() && !contains_subquery(select); }
+
+bool keeps_first_row(const SelectStmt& block) {
+  const auto* limit = block.limit ? block.limit->as<LiteralExpr>() : nullptr;
+  const bool has_room = !block.limit || (limit != nullptr && limit->value.tag() == ValueTag::Integer &&
+                                         limit->value.as_integer() > 0);
+  return has_room && !block.offset && block.group_by.empty() && !block.having && block.order_by.empty();
+}
+
+bool only_filters(const SelectStmt& block) {
+  return keeps_first_row(block) && std::ranges::all_of(block.columns, is_wildcard_or_literal);
+}
 
 TablePtr find_only_table(const QueryContext& queries, const SelectStmt& block) {
   return block.from.is_named() && is_simple_block(block) ? find_source_table(queries, block.from.name)

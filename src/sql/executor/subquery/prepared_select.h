@@ -15,6 +15,12 @@ bool contains_subquery(const SelectStmt& select);
 // Whether the block has neither joins nor such a subquery.
 bool is_simple_block(const SelectStmt& select);
 
+// Whether nothing behind the select list drops the first row of a block, or can fail.
+bool keeps_first_row(const SelectStmt& block);
+
+// Whether a simple block has a row as soon as its WHERE lets one of its source pass.
+bool only_filters(const SelectStmt& block);
+
 // The table that the block reads. Null: it reads more, or something else.
 TablePtr find_only_table(const QueryContext& queries, const SelectStmt& block);
 

@@ -28,23 +28,6 @@ constexpr uint64_t kFewCosts = 16 * kRowsPerQuery;
 // From more, a set for an IN takes longer than to find the one that was made of them before.
 constexpr size_t kFewRows = unless_eager(64, 2);
 
-bool is_wildcard_or_literal(const SelectColumn& column) {
-  return column.kind != SelectColumn::Expression || column.expr.as<LiteralExpr>();
-}
-
-// Whether nothing behind the select list drops the first row of a block, or can fail.
-bool keeps_first_row(const SelectStmt& block) {
-  const auto* limit = block.limit ? block.limit->as<LiteralExpr>() : nullptr;
-  const bool has_room = !block.limit || (limit != nullptr && limit->value.tag() == ValueTag::Integer &&
-                                         limit->value.as_integer() > 0);
-  return has_room && !block.offset && block.group_by.empty() && !block.having && block.order_by.empty();
-}
-
-// Whether a simple block has a row as soon as its WHERE lets one of its source pass.
-bool only_filters(const SelectStmt& block) {
-  return keeps_first_row(block) && std::ranges::all_of(block.columns, is_wildcard_or_literal);
-}
-
 // The read that finds a row just when the block has one. Null: there is none.
 std::unique_ptr<TableRead> plan_search(const QueryContext& queries, const SelectStmt& block) {
   const TablePtr table = only_filters(block) ? find_only_table(queries, block) : nullptr;
