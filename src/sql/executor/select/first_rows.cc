@@ -70,8 +70,8 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
     // The other rows are taken to give as much as these, so a few more are tried. Where these give nothing
     // new, the next ones may have very many partners, or hardly any: so each step is twice the last one.
     double growth = too_few > 0 ? 2.0 * count / too_few : kGrowthWithoutResult;
-    if (const uint64_t found = window.offset + result.size();
-        result.size() > std::exchange(given, result.size())) {
+    if (result.size() > std::exchange(given, result.size())) {
+      const uint64_t found = window.offset + result.size();
       const double enough = static_cast<double>(wanted + std::min(found, wanted / 4 + 1)) / found;
       growth = begin && too_few == 0 ? std::min(growth, enough) : enough;  // to where the last turn ended
     }

@@ -115,26 +115,21 @@ class JoinBlock final : public RowStream {
     }
   }
 
-  Way hand_first_to(const BatchSink& sink, FirstRowsBy way) {
+  Way hand_first_to(const BatchSink& sink, FirstRowsBy by) {
     VORLANE_CHECK(join_plan_->first_rows, "sets in WHERE leave a plan its first rows");
     const auto& leading = join_plan_->first_rows->leading;
-    const bool wants_extreme = leading && leading->is_extreme;  // which one row gives
+    const bool wants_extreme = leading && leading->is_extreme;  // then a try gives all or nothing
     // Some rows have very many partners, so fewer may do. But what is no table takes as long to make again.
     bool is_promising =
         !first_count_ && std::ranges::count(join_plan_->sources, nullptr, &JoinPlan::Source::table) == 0;
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
       first_count_ = count / 4;
-      auto ran_over = RanOver::None;
-      if (count > count_cheap_rows(searched_)) return ran_over;
+      if (count > count_cheap_rows(searched_)) return RanOver::None;
       bool has_result = false;
-      block_->run(
-          [&](const BatchSink& rows) {
-            ran_over = join_->run_over_first_rows(count, way, rows, &*sides_, find_filter());
-          },
-          [&](Batch& batch) {
-            has_result |= !batch.rows.empty();
-            return result(batch);
-          });
+      const RanOver ran_over = join_first(count, by, [&](Batch& batch) {
+        has_result |= !batch.rows.empty();
+        return result(batch);
+      });
       is_promising = has_result && !wants_extreme;
       return ran_over;
     };
@@ -149,9 +144,10 @@ class JoinBlock final : public RowStream {
     if (is_done && most_work_ < UINT64_MAX) enough_work_ = most_work_;
     most_work_ = turn.most_for_next();
     if (!has_ended) forget_sides();
-    prefers_all_ = !is_done && !(has_ended && searched_.empty());
+    const bool is_closed = has_ended && searched_.empty();
+    prefers_all_ = !is_done && !is_closed;
     if (is_done) return Way::Done;
-    if (!prefers_all_) return Way::Closed;
+    if (is_closed) return Way::Closed;
     return !has_ended && is_promising ? Way::Promising : Way::Long;
   }
 
@@ -193,6 +189,15 @@ class JoinBlock final : public RowStream {
 
   // They have counted what was done in vain, and would read more because of that.
   void forget_sides() { sides_.emplace(queries_, *select_, join_plan_, nullptr); }
+
+  RanOver join_first(uint64_t count, FirstRowsBy by, const BatchSink& sink) {
+    auto ran_over = RanOver::None;
+    const BatchProducer produce = [&](const BatchSink& rows) {
+      ran_over = join_->run_over_first_rows(count, by, rows, &*sides_, find_filter());
+    };
+    block_->run(produce, sink);
+    return ran_over;
+  }
 
   void join_all(const BatchSink& sink) {
     block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, find_filter()); }, sink);

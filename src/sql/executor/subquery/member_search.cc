@@ -54,6 +54,11 @@ bool has_foreign_name(const SelectStmt& block, const TableSchema& table, Supplie
   });
 }
 
+// Whether an EXISTS over a simple block fails for no row around it.
+bool never_fails(const SelectStmt& block) {
+  return only_filters(block) && (!block.where_clause || is_safe_condition(*block.where_clause));
+}
+
 uint64_t count_asking(const QueryContext& queries, const AskingRows& asking) {
   std::vector<Expr> plain;
   for (const Expr* part : split_conjuncts(asking.where))
@@ -181,9 +186,8 @@ bool asks_for_members(const QueryContext& queries, const Expr& condition) {
   if (const auto* exists = condition.as<ExistsExpr>()) {
     const SelectStmt& subquery = *exists->subquery;
     const TablePtr table = find_only_table(queries, subquery);
-    const bool never_fails =
-        only_filters(subquery) && (!subquery.where_clause || is_safe_condition(*subquery.where_clause));
-    return table && (never_fails || !has_foreign_name(subquery, *table, SuppliedRows::of(queries.context)));
+    return table &&
+           (never_fails(subquery) || !has_foreign_name(subquery, *table, SuppliedRows::of(queries.context)));
   }
   const auto test = as_member_test(condition);
   return test && find_members(queries, test->subquery);

@@ -1,6 +1,5 @@
 #include "sql/executor/subquery/subquery_plan.h"
 
-#include <algorithm>
 #include <bit>
 #include <utility>
 
