@@ -111,11 +111,17 @@ LockedFile NewDatabaseFiles::create_database(const FileRights& rights) {
 
 void NewDatabaseFiles::give_names() {
   check_no_leftovers(database_path_, key_path_);  // again: it may have taken a while
-  for (Entry& entry : entries_) {
-    const bool is_database = entry.path == database_path_;
-    (is_database ? rename_temporary_file : link_temporary_file)(entry.temporary, entry.path);
-    entry.has_its_name = true;
-    sync_directory(entry.path);  // before the next one has its name
+  try {
+    for (Entry& entry : entries_) {
+      const bool is_database = entry.path == database_path_;
+      (is_database ? rename_temporary_file : link_temporary_file)(entry.temporary, entry.path);
+      entry.has_its_name = true;
+      sync_directory(entry.path);  // before the next one has its name
+    }
+  } catch (const StorageError& error) {
+    // Somebody was faster by a moment, and may not be done yet.
+    if (error.io_error().code == EEXIST) check_no_leftovers(database_path_, key_path_);
+    throw;
   }
 }
 

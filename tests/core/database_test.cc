@@ -409,10 +409,10 @@ TEST_F(DatabaseTest, TwoProcessesMayCreateItAtOnce) {
     const pid_t child = fork();
     const std::string failure = failure_of([&] { builder_.open_or_create(); });
     const bool is_told_right = failure.empty() || failure == kLocked;
+    EXPECT_TRUE(is_told_right) << failure;
     if (child == 0) _exit(is_told_right ? failure.empty() : 2);
     int status = 0;
     waitpid(child, &status, 0);
-    EXPECT_TRUE(is_told_right) << failure;
     EXPECT_NE(WEXITSTATUS(status), 2);
     EXPECT_TRUE(failure.empty() || WEXITSTATUS(status) == 1);
     EXPECT_EQ(failure_of([&] { builder_.open(); }), "");

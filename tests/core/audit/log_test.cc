@@ -86,7 +86,7 @@ TEST_F(AuditLogTest, CutsATornEntry) {
       {intact.substr(0, intact.size() - 1), "0[1..2]"},
       {intact + "garbage", "0[1..2]!3"},
       {intact.substr(0, intact.size() - 10) + std::string(10, '\0'), "0[1..1]!2"},  // it was whole once
-      {intact + last, "0[3..3] 1[1..2]!2"},                                         // whole, but not the next
+      {intact + last.substr(0, 59) + "x", "0[3..3] 1[1..2]!2"},                     // whole, but its tag is wrong
   };
   for (const auto& [bytes, after] : cases) {
     write_file(path_, bytes);
@@ -124,7 +124,9 @@ TEST_F(AuditLogTest, RefusesWhatItMustNotContinue) {
        "I/O error: audit predecessor seed does not match the older segment tip"},
       {[&] {
          fs::resize_file(path_, AuditHeader::kSize);
-         write_file(older, read_file(older).replace(70, 1, "x"));
+         std::string bytes = read_file(older);
+         bytes[70] ^= 1;
+         write_file(older, bytes);
        },
        "I/O error: cannot resume sequence from an invalid audit predecessor"},
       {[&] {
