@@ -86,7 +86,7 @@ TEST_F(AuditLogTest, CutsATornEntry) {
       {intact.substr(0, intact.size() - 1), "0[1..2]"},
       {intact + "garbage", "0[1..2]!3"},
       {intact.substr(0, intact.size() - 10) + std::string(10, '\0'), "0[1..1]!2"},  // it was whole once
-      {intact + last.substr(0, 59) + "x", "0[3..3] 1[1..2]!2"},                     // whole, but its tag is wrong
+      {intact + last.substr(0, 59) + "x", "0[3..3] 1[1..2]!2"},  // whole, but its tag is wrong
   };
   for (const auto& [bytes, after] : cases) {
     write_file(path_, bytes);
