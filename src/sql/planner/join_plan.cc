@@ -786,9 +786,8 @@ class JoinPlanner {
   bool result_may_fail() const {
     const auto names_output = [](const OrderByItem& item) { return item.output_name || item.output_ordinal; };
     return std::ranges::any_of(select_.order_by, names_output) &&
-           std::ranges::any_of(select_.columns, [&](const SelectColumn& item) {
-             if (is_wildcard(item)) return false;
-             Expr condition = IsNullExpr{boxed(item.expr)};
+           any_child(select_.columns, [&](const Expr& item) {
+             Expr condition = IsNullExpr{boxed(item)};
              find_columns(condition, scope_, supplied_);
              return !is_safe_condition(condition, known_);
            });

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "sql/eval/stands_still.h"
-#include "sql/planner/block_plan.h"
+#include "sql/planner/group_plan.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_select.h"
 #include "sql/tree/expr_traits.h"
@@ -85,19 +85,17 @@ std::optional<ValueTag> find_safe_type(const Expr& expr, const BlockOverSource& 
 // Whether no group can fail, and no row behind WHERE.
 bool is_safe_behind_where(const BlockOverSource& block) {
   const SelectStmt& select = block.select;
-  const auto is_safe = [&](const Expr& expr) { return find_safe_type(expr, block).has_value(); };
+  const auto may_fail = [&](const Expr& expr) { return !find_safe_type(expr, block); };
   std::optional<Expr> having = select.having;
   if (having) expand_aliases(*having, select.columns, block.scope);
-  return (!having || is_safe(*having)) &&
-         std::ranges::all_of(
-             select.columns,
-             [&](const SelectColumn& item) { return is_wildcard(item) || is_safe(item.expr); }) &&
-         std::ranges::all_of(
-             select.group_by,
-             [&](const Expr& key) { return is_safe(resolve_group_key(key, select.columns, block.scope)); }) &&
-         std::ranges::all_of(select.order_by, [&](const OrderByItem& item) {
-           return item.output_name || item.output_ordinal || is_safe(item.expr);
-         });
+  const auto key_may_fail = [&](const Expr& key) {
+    return may_fail(resolve_group_key(key, select.columns, block.scope));
+  };
+  const auto order_may_fail = [&](const OrderByItem& item) {
+    return !item.output_name && !item.output_ordinal && may_fail(item.expr);
+  };
+  return !any_child(having, may_fail) && !any_child(select.columns, may_fail) &&
+         !any_child(select.group_by, key_may_fail) && std::ranges::none_of(select.order_by, order_may_fail);
 }
 
 // Appends the column of each MIN and MAX. False when the expression reads the rows in another way.
@@ -152,9 +150,9 @@ std::optional<LeadingColumn> find_leading_column(const BlockOverSource& block) {
 
 std::vector<LeadingColumn> find_extremes(const SelectStmt& select, SuppliedRows supplied,
                                          const FindColumn& find_column) {
-  std::vector<LeadingColumn> extremes;
   const bool has_one_group = select.group_by.empty() && !select.having && select.order_by.empty();
-  if (keeps_rows_apart(select) || !has_one_group || has_wildcard(select)) return extremes;
+  if (!has_one_group || has_wildcard(select)) return {};
+  std::vector<LeadingColumn> extremes;
   for (const SelectColumn& item : select.columns)
     if (!append_extremes(item.expr, supplied, find_column, extremes)) return {};
   return extremes;
