@@ -25,11 +25,6 @@ void append_columns(std::vector<Expr>& exprs, size_t count) {
   for (uint32_t position = 0; position < count; ++position) exprs.push_back(InputRefExpr{position});
 }
 
-Expr bound(Expr expr, const GroupSource& source) {
-  bind_names(expr, source.scope, source.supplied);
-  return expr;
-}
-
 }  // namespace
 
 bool is_grouped(const SelectStmt& select) {
@@ -58,11 +53,11 @@ void BlockPlan::plan_rows(const SelectStmt& block, size_t wildcard_width, const 
     if (is_wildcard(item))
       append_columns(items, wildcard_width);
     else
-      items.push_back(bound(item.expr, source));
+      items.push_back(source.bind(item.expr));
   }
   std::vector<Expr> order_by;
   for (size_t i = 0; i < order.keys.size(); ++i)
-    order_by.push_back(order.outputs[i] ? Expr() : bound(block.order_by[i].expr, source));
+    order_by.push_back(order.outputs[i] ? Expr() : source.bind(block.order_by[i].expr));
   plan_comparing(std::move(order_by));
 }
 

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/ascii.h"
 #include "sql/eval/comparison.h"
 #include "sql/eval/eval.h"
 #include "sql/planner/output_columns.h"
@@ -19,8 +18,7 @@ namespace {
 bool is_aggregate_call(const Expr& expr) {
   const auto* function = expr.as<FunctionExpr>();
   return expr.as<CountStarExpr>() != nullptr ||
-         (function != nullptr &&
-          is_aggregate_function(ascii_upper(function->call->name), function->call->args.size()));
+         (function != nullptr && is_aggregate_function(function->call->name, function->call->args.size()));
 }
 
 bool has_unknown_column(const Expr& expr, const GroupSource& source) {
@@ -53,12 +51,12 @@ class GroupPlanner {
       return for_each_child(expr, [&](Expr& child) { take_calls(child); });
     }
     const InputRefExpr result{static_cast<uint32_t>(source_.width + plan_.calls.size()), collation_of(expr)};
-    plan_.calls.push_back(bound(std::exchange(expr, result)));
+    plan_.calls.push_back(source_.bind(std::exchange(expr, result)));
   }
 
   Expr over_groups(Expr expr) {
     take_calls(expr);
-    return bound(std::move(expr));
+    return source_.bind(std::move(expr));
   }
 
   // The calls that are taken from now on do not count for a group that it drops.
@@ -76,7 +74,7 @@ class GroupPlanner {
 
   GroupPlan finish(const SelectStmt& select) && {
     for (const Expr& item : select.group_by) {
-      plan_.keys.push_back(bound(resolve_group_key(item, select.columns, source_.scope)));
+      plan_.keys.push_back(source_.bind(resolve_group_key(item, select.columns, source_.scope)));
       plan_.collations.push_back(collation_of(plan_.keys.back()));
     }
     for (uint32_t column = 0; column < source_.width; ++column)
@@ -87,11 +85,6 @@ class GroupPlanner {
   }
 
  private:
-  Expr bound(Expr expr) const {
-    bind_names(expr, source_.scope, source_.supplied);
-    return expr;
-  }
-
   Collation collation_of(const Expr& expr) const {
     return effective_collation(expr, source_.scope).value_or(Collation::Binary);
   }

@@ -45,6 +45,11 @@ struct GroupSource {
   const ColumnScope& scope;
   SuppliedRows supplied;
   size_t width;
+
+  Expr bind(Expr expr) const {
+    bind_names(expr, scope, supplied);
+    return expr;
+  }
 };
 
 // A block without window functions: its groups, and what is left to read from their rows.

@@ -61,10 +61,7 @@ JoinKeys find_equalities(const JoinStep& step, IsWanted is_wanted) {
 // TRUE or NULL.
 Expr are_all_true(std::vector<Expr> conditions) {
   const Expr yes = LiteralExpr{Value::boolean(true)};
-  if (conditions.empty()) return yes;
-  CaseExpr truth;
-  truth.branches.push_back({conjoin(std::move(conditions)), yes});
-  return truth;
+  return conditions.empty() ? yes : guard(conjoin(std::move(conditions)), yes);
 }
 
 // What conditions say of each side alone, as an equality: rows for which that is true are partners of all

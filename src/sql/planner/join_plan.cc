@@ -39,15 +39,10 @@ void find_columns(Expr& expr, const ColumnScope& scope, SuppliedRows supplied) {
     for_each_child(expr, [&](Expr& child) { find_columns(child, scope, supplied); });
 }
 
-// Whether it is a constant that AND takes beside other conditions.
-bool can_stand_in_and(const Expr& expr) {
-  const auto* literal = expr.as<LiteralExpr>();
-  if (literal == nullptr) return false;
-  const ValueTag type = literal->value.tag();
-  return type == ValueTag::Null || type == ValueTag::Integer || type == ValueTag::Boolean;
-}
-bool is_always_true(const Expr& expr) {
-  return can_stand_in_and(expr) && is_true(expr.as<LiteralExpr>()->value);
+// Of a condition that never fails.
+bool is_always_true(const Expr& condition) {
+  const auto* literal = condition.as<LiteralExpr>();
+  return literal != nullptr && is_true(literal->value);
 }
 
 // Whether it is compared byte by byte with a column of that kind.
@@ -305,8 +300,9 @@ class JoinPlanner {
     if (!expr_has_subquery(conjunct)) {
       find_columns(condition.expr, scope, supplied_);
       fold(condition.expr);
-      condition.is_safe = !has_unknown_name(condition.expr) &&
-                          (is_safe_condition(condition.expr, known_) || can_stand_in_and(condition.expr));
+      const bool is_truth = condition.expr.as<LiteralExpr>() && is_truth_value(condition.expr);
+      condition.is_safe =
+          is_truth || (is_safe_condition(condition.expr, known_) && !has_unknown_name(condition.expr));
     }
     find_sources(condition, scope);
     return condition;
@@ -790,9 +786,8 @@ class JoinPlanner {
   bool result_may_fail() const {
     const auto names_output = [](const OrderByItem& item) { return item.output_name || item.output_ordinal; };
     return std::ranges::any_of(select_.order_by, names_output) &&
-           std::ranges::any_of(select_.columns, [&](const SelectColumn& item) {
-             if (is_wildcard(item)) return false;
-             Expr condition = IsNullExpr{boxed(item.expr)};
+           any_child(select_.columns, [&](const Expr& item) {
+             Expr condition = IsNullExpr{boxed(item)};
              find_columns(condition, scope_, supplied_);
              return !is_safe_condition(condition, known_);
            });
@@ -820,7 +815,9 @@ class JoinPlanner {
     std::vector<uint32_t> read = plan_.output;
     for (uint32_t join = 1; join < count(); ++join) {
       JoinPlan::Source& source = plan_.sources[join];
-      if (is_lateral(join)) source.outer_columns = find_outer_columns(join);
+      if (is_lateral(join))
+        add_read_columns(from_item(select_, join).subquery->query,
+                         scope_of_items(std::span(plan_.sources).first(join)), source.outer_columns);
       read.insert(read.end(), source.outer_columns.begin(), source.outer_columns.end());
       for (const JoinCondition& condition : source.on)
         read.insert(read.end(), condition.columns.begin(), condition.columns.end());
@@ -860,13 +857,6 @@ class JoinPlanner {
     add_read_columns(select_.group_by, scope_, columns);
     add_read_columns(select_.having, scope_, columns);
     make_ordered_set(columns);
-    return columns;
-  }
-
-  std::vector<uint32_t> find_outer_columns(uint32_t lateral) const {
-    std::vector<uint32_t> columns;
-    add_read_columns(select_.joins[lateral - 1].source.subquery->query,
-                     scope_of_items(std::span(plan_.sources).first(lateral)), columns);
     return columns;
   }
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "sql/eval/stands_still.h"
-#include "sql/planner/block_plan.h"
+#include "sql/planner/group_plan.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_select.h"
 #include "sql/tree/expr_traits.h"
@@ -13,100 +13,89 @@
 namespace vorlane {
 namespace {
 
-// Finds the expressions that have a value for any row or group, unless a number becomes too large.
-class SafeValues {
- public:
-  explicit SafeValues(const BlockOverSource& block) : block_(block) {}
+ValueTag common_type(std::span<const ValueTag> types) {
+  return std::ranges::count(types, types.front()) == std::ssize(types) ? types.front() : ValueTag::Null;
+}
 
-  // The type of the values beside NULL, or ValueTag::Null for any. Nothing: one may fail.
-  std::optional<ValueTag> type_of(const Expr& expr) const {
-    check_stack();
-    if (is_subquery(expr)) return ValueTag::Null;  // it runs only where its value is wanted
-    if (const uint32_t position = named_position(expr, block_.scope, block_.supplied);
-        position < block_.known.size())
-      return block_.known[position].type();
-    std::vector<ValueTag> operands;
-    const auto may_fail = [&](const Expr& operand) {
-      const auto type = type_of(operand);
-      operands.push_back(type.value_or(ValueTag::Null));
-      return !type;
-    };
-    return any_child(expr, may_fail) ? std::nullopt : type_of_node(expr, operands);
-  }
+std::optional<ValueTag> type_of_operation(BinOp op, std::span<const ValueTag> operands) {
+  if (is_comparison(op)) return ValueTag::Boolean;
+  const auto is_whole = [](ValueTag type) { return type == ValueTag::Integer; };
+  const auto is_truth = [](ValueTag type) { return type == ValueTag::Boolean; };
+  if ((op == BinOp::And || op == BinOp::Or) && std::ranges::all_of(operands, is_truth))
+    return ValueTag::Boolean;
+  if ((op != BinOp::Add && op != BinOp::Sub && op != BinOp::Mul) || !std::ranges::all_of(operands, is_number))
+    return std::nullopt;
+  return std::ranges::all_of(operands, is_whole) ? ValueTag::Integer : ValueTag::Real;
+}
 
- private:
-  static std::optional<ValueTag> type_of_node(const Expr& node, std::span<const ValueTag> operands) {
-    switch (node.kind()) {
-      case ExprKind::Literal:
-        return node.as<LiteralExpr>()->value.tag();
-      case ExprKind::InputRef:
-      case ExprKind::Parameter:
-        return ValueTag::Null;
-      case ExprKind::CountStar:
-        return ValueTag::Integer;
-      case ExprKind::IsNull:
-      case ExprKind::IsNotNull:
-      case ExprKind::Between:
-      case ExprKind::InList:
-        return ValueTag::Boolean;
-      case ExprKind::Coalesce:
-        return common_type(operands);
-      case ExprKind::Binary:
-        return type_of_operation(node.as<BinaryExpr>()->op, operands);
-      case ExprKind::Function:
-        return type_of_call(node.as<FunctionExpr>()->call->name.view(), operands);
-      case ExprKind::Case:  // behind its first condition
-        return common_type(operands.subspan(1));
-      default:
-        return std::nullopt;
-    }
-  }
+std::optional<ValueTag> type_of_call(std::string_view name, std::span<const ValueTag> operands) {
+  if (name == "COUNT") return ValueTag::Integer;
+  if (operands.empty()) return std::nullopt;
+  if (name == "MIN" || name == "MAX") return operands.front();
+  if (!std::ranges::all_of(operands, is_number)) return std::nullopt;
+  if (name == "SUM") return operands.front();
+  return name == "AVG" || name == "ROUND" ? std::optional(ValueTag::Real) : std::nullopt;
+}
 
-  static ValueTag common_type(std::span<const ValueTag> types) {
-    return std::ranges::count(types, types.front()) == std::ssize(types) ? types.front() : ValueTag::Null;
-  }
-
-  static std::optional<ValueTag> type_of_operation(BinOp op, std::span<const ValueTag> operands) {
-    if (is_comparison(op)) return ValueTag::Boolean;
-    const auto is_whole = [](ValueTag type) { return type == ValueTag::Integer; };
-    const auto is_truth = [](ValueTag type) { return type == ValueTag::Boolean; };
-    if ((op == BinOp::And || op == BinOp::Or) && std::ranges::all_of(operands, is_truth))
+// Of an expression of which the operands have these types.
+std::optional<ValueTag> type_of_node(const Expr& node, std::span<const ValueTag> operands) {
+  switch (node.kind()) {
+    case ExprKind::Literal:
+      return node.as<LiteralExpr>()->value.tag();
+    case ExprKind::InputRef:
+    case ExprKind::Parameter:
+      return ValueTag::Null;
+    case ExprKind::CountStar:
+      return ValueTag::Integer;
+    case ExprKind::IsNull:
+    case ExprKind::IsNotNull:
+    case ExprKind::Between:
+    case ExprKind::InList:
       return ValueTag::Boolean;
-    if ((op != BinOp::Add && op != BinOp::Sub && op != BinOp::Mul) ||
-        !std::ranges::all_of(operands, is_number))
+    case ExprKind::Coalesce:
+      return common_type(operands);
+    case ExprKind::Binary:
+      return type_of_operation(node.as<BinaryExpr>()->op, operands);
+    case ExprKind::Function:
+      return type_of_call(node.as<FunctionExpr>()->call->name.view(), operands);
+    case ExprKind::Case:  // behind its first condition
+      return common_type(operands.subspan(1));
+    default:
       return std::nullopt;
-    return std::ranges::all_of(operands, is_whole) ? ValueTag::Integer : ValueTag::Real;
   }
+}
 
-  static std::optional<ValueTag> type_of_call(std::string_view name, std::span<const ValueTag> operands) {
-    if (name == "COUNT") return ValueTag::Integer;
-    if (operands.empty()) return std::nullopt;
-    if (name == "MIN" || name == "MAX") return operands.front();
-    if (!std::ranges::all_of(operands, is_number)) return std::nullopt;
-    if (name == "SUM") return operands.front();
-    return name == "AVG" || name == "ROUND" ? std::optional(ValueTag::Real) : std::nullopt;
-  }
-
-  const BlockOverSource& block_;
-};
+// The type of the values that an expression has beside NULL, or ValueTag::Null for any. Nothing: it may fail
+// for some row or group, even if no number becomes too large.
+std::optional<ValueTag> find_safe_type(const Expr& expr, const BlockOverSource& block) {
+  check_stack();
+  if (is_subquery(expr)) return ValueTag::Null;  // it runs only where its value is wanted
+  if (const uint32_t position = named_position(expr, block.scope, block.supplied);
+      position < block.known.size())
+    return block.known[position].type();
+  std::vector<ValueTag> operands;
+  const auto may_fail = [&](const Expr& operand) {
+    const auto type = find_safe_type(operand, block);
+    operands.push_back(type.value_or(ValueTag::Null));
+    return !type;
+  };
+  return any_child(expr, may_fail) ? std::nullopt : type_of_node(expr, operands);
+}
 
 // Whether no group can fail, and no row behind WHERE.
 bool is_safe_behind_where(const BlockOverSource& block) {
   const SelectStmt& select = block.select;
-  const SafeValues values(block);
-  const auto is_safe = [&](const Expr& expr) { return values.type_of(expr).has_value(); };
+  const auto may_fail = [&](const Expr& expr) { return !find_safe_type(expr, block); };
   std::optional<Expr> having = select.having;
   if (having) expand_aliases(*having, select.columns, block.scope);
-  return (!having || is_safe(*having)) &&
-         std::ranges::all_of(
-             select.columns,
-             [&](const SelectColumn& item) { return is_wildcard(item) || is_safe(item.expr); }) &&
-         std::ranges::all_of(
-             select.group_by,
-             [&](const Expr& key) { return is_safe(resolve_group_key(key, select.columns, block.scope)); }) &&
-         std::ranges::all_of(select.order_by, [&](const OrderByItem& item) {
-           return item.output_name || item.output_ordinal || is_safe(item.expr);
-         });
+  const auto key_may_fail = [&](const Expr& key) {
+    return may_fail(resolve_group_key(key, select.columns, block.scope));
+  };
+  const auto order_may_fail = [&](const OrderByItem& item) {
+    return !item.output_name && !item.output_ordinal && may_fail(item.expr);
+  };
+  return !any_child(having, may_fail) && !any_child(select.columns, may_fail) &&
+         !any_child(select.group_by, key_may_fail) && std::ranges::none_of(select.order_by, order_may_fail);
 }
 
 // Appends the column of each MIN and MAX. False when the expression reads the rows in another way.
@@ -161,9 +150,9 @@ std::optional<LeadingColumn> find_leading_column(const BlockOverSource& block) {
 
 std::vector<LeadingColumn> find_extremes(const SelectStmt& select, SuppliedRows supplied,
                                          const FindColumn& find_column) {
-  std::vector<LeadingColumn> extremes;
   const bool has_one_group = select.group_by.empty() && !select.having && select.order_by.empty();
-  if (keeps_rows_apart(select) || !has_one_group || has_wildcard(select)) return extremes;
+  if (!has_one_group || has_wildcard(select)) return {};
+  std::vector<LeadingColumn> extremes;
   for (const SelectColumn& item : select.columns)
     if (!append_extremes(item.expr, supplied, find_column, extremes)) return {};
   return extremes;

@@ -29,14 +29,14 @@ class Labeller {
   Labeller(const SelectStmt& select, const TableSchema& table, const StatementContext& context)
       : select_(select), table_(table), context_(context) {}
 
-  std::optional<SelectLabel> find() const {
+  std::optional<std::string_view> find() const {
     check_order_references();
     if (select_.having) return std::nullopt;
-    if (counts_all_rows(select_)) return SelectLabel::CountFromCatalog;
-    if (streams_aggregates()) return SelectLabel::StreamAggregate;
-    if (streams_groups()) return SelectLabel::StreamGroupBy;
+    if (counts_all_rows(select_)) return "COUNT(*) FROM CATALOG";
+    if (streams_aggregates()) return "STREAM AGGREGATE (fused scan+aggregate)";
+    if (streams_groups()) return "STREAM GROUP BY (fused scan+group)";
     if (const auto label = find_vector_label()) return label;
-    if (keeps_first_rows()) return SelectLabel::TopkScan;
+    if (keeps_first_rows()) return "TOPK SCAN (fused scan+filter+sort+limit)";
     return std::nullopt;
   }
 
@@ -145,14 +145,14 @@ class Labeller {
     return true;
   }
 
-  std::optional<SelectLabel> find_vector_label() const {
+  std::optional<std::string_view> find_vector_label() const {
     const auto order = find_nearest_order(table_, select_, SuppliedRows::of(context_));
     if (!order || order->nulls == NearestOrder::LastById) return std::nullopt;
     const bool uses_index = plan_index_search(table_, select_, *order, context_).has_value();
     if (!expr_has_subquery(*select_.limit) && eval_const_integer(*select_.limit, context_) < 1)
       return std::nullopt;
     check_count(select_.offset);
-    return uses_index ? SelectLabel::AnnTopk : SelectLabel::VectorTopk;
+    return uses_index ? "ANN TOP-K (approximate index)" : "VECTOR TOP-K (exact, streaming)";
   }
 
   // A subquery is not run for a label.
@@ -167,24 +167,6 @@ class Labeller {
 
 }  // namespace
 
-std::string_view label_text(SelectLabel label) noexcept {
-  switch (label) {
-    case SelectLabel::CountFromCatalog:
-      return "COUNT(*) FROM CATALOG";
-    case SelectLabel::StreamAggregate:
-      return "STREAM AGGREGATE (fused scan+aggregate)";
-    case SelectLabel::StreamGroupBy:
-      return "STREAM GROUP BY (fused scan+group)";
-    case SelectLabel::AnnTopk:
-      return "ANN TOP-K (approximate index)";
-    case SelectLabel::VectorTopk:
-      return "VECTOR TOP-K (exact, streaming)";
-    case SelectLabel::TopkScan:
-      return "TOPK SCAN (fused scan+filter+sort+limit)";
-  }
-  return {};
-}
-
 bool counts_all_rows(const SelectStmt& select) {
   return select.columns.size() == 1 && is_count_star(select.columns.front()) && !select.where_clause &&
          select.group_by.empty() && !select.having;
@@ -195,8 +177,8 @@ const TableColumn* find_top_column(const SelectStmt& select, const TableSchema& 
   return Labeller(select, table, context).top_column();
 }
 
-std::optional<SelectLabel> find_select_label(const SelectStmt& select, const TableSchema& table,
-                                             const StatementContext& context) {
+std::optional<std::string_view> find_select_label(const SelectStmt& select, const TableSchema& table,
+                                                  const StatementContext& context) {
   return Labeller(select, table, context).find();
 }
 

@@ -53,21 +53,28 @@ std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const Se
   return order;
 }
 
-std::list<TableRead> plan_extremes(const TableSchema& table, const SelectStmt& select, WantedRows wanted,
-                                   SuppliedRows supplied) {
+// What the plan wants of its table, and which rows first.
+WantedRows find_wanted_rows(const TableSelect& plan, ColumnOrder first_by) {
+  return {.where = plan.condition,
+          .columns = plan.columns,
+          .null_tests = plan.null_tests,
+          .order = plan.row_order,
+          .first_by = std::move(first_by)};
+}
+
+std::list<TableRead> plan_extremes(const TableSelect& plan, SuppliedRows supplied) {
   std::list<TableRead> reads;
+  const TableSchema& table = plan.read.table();
   const TreeKeys& keys = TreeKeys::of(table);
   const auto find_column = [&](const Expr& expr) { return find_key(expr, keys, supplied); };
-  const std::vector<LeadingColumn> extremes = find_extremes(select, supplied, find_column);
+  const std::vector<LeadingColumn> extremes = find_extremes(plan.select, supplied, find_column);
   // What is worked out of a row needs the whole of it, and would bring other columns along.
   const auto is_computed = [&](const LeadingColumn& extreme) {
     return !keys.is_of_table(static_cast<ColumnPosition>(extreme.position));
   };
   if (extremes.size() > 1 && std::ranges::any_of(extremes, is_computed)) return reads;
-  for (const LeadingColumn& extreme : extremes) {
-    wanted.first_by = *find_leading_order(table, extreme, false);
-    reads.emplace_back(table, wanted, supplied);
-  }
+  for (const LeadingColumn& extreme : extremes)
+    reads.emplace_back(table, find_wanted_rows(plan, *find_leading_order(table, extreme, false)), supplied);
   return reads;
 }
 
@@ -75,21 +82,18 @@ std::list<TableRead> plan_extremes(const TableSchema& table, const SelectStmt& s
 std::optional<LeadingColumn> find_leading(const TableSchema& table, const SelectStmt& select,
                                           SuppliedRows supplied, const SlotReads* slots) {
   if (keeps_rows_apart(select)) return std::nullopt;
-  const std::vector<SourceColumn> columns = source_columns(table);
   const std::vector<KnownColumn> known = known_columns(table);
-  const BlockOverSource block{select, columns, table_scope(table), known, supplied};
+  const BlockOverSource block{select, source_columns(table), table_scope(table), known, supplied};
   const auto leading = find_leading_column(block);
   return leading && leading->is_extreme && slots == nullptr ? std::nullopt : leading;
 }
 
-std::unique_ptr<const TableRead> plan_leading_read(const TableSelect& plan, WantedRows wanted,
-                                                   SuppliedRows supplied) {
+std::unique_ptr<const TableRead> plan_leading_read(const TableSelect& plan, SuppliedRows supplied) {
   const TableSchema& table = plan.read.table();
   auto order =
       plan.leading ? find_leading_order(table, *plan.leading, plan.row_order != RowOrder::Any) : std::nullopt;
   if (!order) return nullptr;
-  wanted.first_by = *std::move(order);
-  return std::make_unique<const TableRead>(table, std::move(wanted), supplied);
+  return std::make_unique<const TableRead>(table, find_wanted_rows(plan, *std::move(order)), supplied);
 }
 
 std::vector<ColumnPosition> find_tested_columns(const TableSchema& table, const SelectStmt& select,
@@ -123,14 +127,6 @@ std::optional<std::vector<ColumnPosition>> find_read_columns(
 const Expr* find_condition(const SelectStmt& select, const SlotReads* slots) {
   if (slots != nullptr) return slots->plain_condition;
   return select.where_clause ? &*select.where_clause : nullptr;
-}
-
-WantedRows find_wanted_rows(const TableSelect& plan) {
-  return {.where = plan.condition,
-          .columns = plan.columns,
-          .null_tests = plan.null_tests,
-          .order = plan.row_order,
-          .first_by = plan.limited_by.value_or(ColumnOrder())};
 }
 
 }  // namespace
@@ -192,10 +188,9 @@ TableSelect::TableSelect(const TableSchema& table, const SelectStmt& select, Sup
       columns(find_read_columns(table, select, supplied, tested_behind)),
       limited_by(find_limited_order(table, select, supplied)),
       nearest(slots == nullptr ? find_nearest_order(table, select, supplied) : std::nullopt),
-      read(table, find_wanted_rows(*this), supplied),
+      read(table, find_wanted_rows(*this, limited_by.value_or(ColumnOrder())), supplied),
       leading(find_leading(table, select, supplied, slots)),
-      leading_read(plan_leading_read(*this, find_wanted_rows(*this), supplied)),
-      extremes(slots == nullptr ? plan_extremes(table, select, find_wanted_rows(*this), supplied)
-                                : std::list<TableRead>()) {}
+      leading_read(plan_leading_read(*this, supplied)),
+      extremes(slots == nullptr ? plan_extremes(*this, supplied) : std::list<TableRead>()) {}
 
 }  // namespace vorlane

@@ -87,7 +87,7 @@ class BlockLines {
     if (select_is_covering(select_, table, path) && queries_.catalog.find_matview(table.name) == nullptr)
       line += " COVERING";
     if (label) {
-      lines_.push_back(fmt::format("{} over {}", label_text(*label), line));
+      lines_.push_back(fmt::format("{} over {}", *label, line));
       add_if(select_.limit.has_value(), "LIMIT");
     } else {
       lines_.push_back(std::move(line));
