@@ -31,15 +31,12 @@ const TableColumn* find_column(const Expr& expr, const TableSchema& table) {
 
 // A constant that brings no collation into the comparison.
 std::optional<Value> written_value(const Expr& expr, const StatementContext& context) {
-  if (const auto* literal = expr.as<LiteralExpr>()) return literal->value;
-  if (const auto* bound = expr.as<BoundColumnExpr>();
-      bound != nullptr && bound->collation == Collation::Binary)
-    return bound->value;
+  const auto* bound = expr.as<BoundColumnExpr>();
   const auto* parameter = expr.as<ParameterExpr>();
-  if (parameter == nullptr || parameter->number == 0 || parameter->number > context.parameters.size() ||
-      parameter->collation.value_or(Collation::Binary) != Collation::Binary)
-    return std::nullopt;
-  return context.parameters[parameter->number - 1];
+  const bool is_written =
+      expr.as<LiteralExpr>() || (bound != nullptr && bound->collation == Collation::Binary) ||
+      (parameter != nullptr && parameter->collation.value_or(Collation::Binary) == Collation::Binary);
+  return is_written ? constant_value(expr, context) : std::nullopt;
 }
 
 // A constant in the form in which the column's values are compared with it.
