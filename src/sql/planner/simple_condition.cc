@@ -53,13 +53,6 @@ std::optional<Value> comparable_constant(const TableColumn& column, Value consta
   return constant;
 }
 
-// Whether the column is the same in all rows that were written before it was added.
-bool has_one_default(const TableColumn& column, const TableSchema& table, const StatementContext& context) {
-  if (!column.default_value || table.is_key_column(column.position)) return true;
-  return expr_is_constant(column.default_value->expr) &&
-         try_constant([&] { return missing_column_value(column, table.strict, context); });
-}
-
 // Of `column + literal` and `column - literal`; else null.
 const TableColumn* find_moved_column(const BinaryExpr& moved, const TableSchema& table) {
   const TableColumn* column = find_column(*moved.left, table);
@@ -110,6 +103,12 @@ void fold_searched_values(Expr& expr, const StatementContext& context) {
 }
 
 }  // namespace
+
+bool has_one_default(const TableColumn& column, const TableSchema& table, const StatementContext& context) {
+  if (!column.default_value || table.is_key_column(column.position)) return true;
+  return expr_is_constant(column.default_value->expr) &&
+         try_constant([&] { return missing_column_value(column, table.strict, context); });
+}
 
 bool is_simple_comparison(const Expr& where, const TableSchema& table, const StatementContext& context) {
   const auto* comparison = where.as<BinaryExpr>();
