@@ -158,7 +158,7 @@ class TestFinder {
     if (array == nullptr || quantified.op != BinOp::Eq || quantified.quantifier != Quantifier::Any)
       return std::nullopt;
     const auto column = find_column(*quantified.left, *quantified.left, **array);
-    if (!column || !is_usable(*quantified.left, **array, *column)) return std::nullopt;
+    if (!column || !stands_still(**array, supplied_)) return std::nullopt;
     return ColumnTest{ColumnCondition::Other, *column};
   }
 
@@ -191,14 +191,11 @@ class TestFinder {
            !keys_.table().is_key_column(column);
   }
 
+  // Whether the column's keys tell how the operand, which is the column, compares with it.
   bool is_usable(const Expr& operand, const Expr& constant, ColumnPosition column) const {
-    return stands_still(constant, supplied_) && follows_collation(operand, constant, column);
-  }
-
-  // Whether two operands compare as the values of the column do, which is one of them.
-  bool follows_collation(const Expr& left, const Expr& right, ColumnPosition column) const {
-    return keys_.column(column).data_type.tag != ValueTag::Text ||
-           resolve_comparison_collation(left, right, scope_) == keys_.column(column).collation;
+    return stands_still(constant, supplied_) &&
+           (keys_.column(column).data_type.tag != ValueTag::Text ||
+            resolve_comparison_collation(operand, constant, scope_) == keys_.column(column).collation);
   }
 
   const TreeKeys& keys_;
