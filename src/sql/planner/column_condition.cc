@@ -314,9 +314,7 @@ std::vector<ExprOrder> find_orders(const Expr& condition) {
   if (const auto* between = condition.as<BetweenExpr>(); between != nullptr && !between->negated)
     return {{*between->low, *between->operand}, {*between->operand, *between->high}};
   const auto* binary = condition.as<BinaryExpr>();
-  if (binary == nullptr || !is_comparison(binary->op) || binary->op == BinOp::Eq ||
-      binary->op == BinOp::NotEq)
-    return {};
+  if (binary == nullptr || !asks_for_order(binary->op)) return {};
   if (binary->op == BinOp::Lt || binary->op == BinOp::LtEq) return {{*binary->left, *binary->right}};
   return {{*binary->right, *binary->left}};
 }
