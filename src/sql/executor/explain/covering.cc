@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "sql/planner/indexed_search.h"
 #include "sql/planner/output_columns.h"
+#include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -19,21 +21,17 @@ bool is_operator(const Expr& expr) {
   return is_one_of<BinaryExpr, IsDistinctFromExpr, UnaryExpr, IsNullExpr, IsNotNullExpr, BetweenExpr>(expr);
 }
 
-bool is_binary(const Expr& expr, std::initializer_list<BinOp> operators) {
-  const auto* binary = expr.as<BinaryExpr>();
-  return binary != nullptr && std::ranges::count(operators, binary->op) != 0;
-}
-
 bool has_inverted_operator(const Expr& expr) {
-  return is_binary(expr, {BinOp::JsonContains, BinOp::JsonPathMatch}) ||
-         (is_operator(expr) && any_child(expr, has_inverted_operator));
+  return is_search(expr) || (is_operator(expr) && any_child(expr, has_inverted_operator));
 }
 
 bool is_intricate(const Expr& expr) {
   if (is_name(expr) || expr.as<LiteralExpr>()) return false;
   if (!is_operator(expr) && !is_one_of<InListExpr, CaseExpr, CoalesceExpr>(expr)) return true;
-  return is_binary(expr, {BinOp::JsonPathExists, BinOp::JsonPathMatch, BinOp::JsonPathExistsTz,
-                          BinOp::JsonPathMatchTz}) ||
+  constexpr BinOp kOfPaths[] = {BinOp::JsonPathExists, BinOp::JsonPathMatch, BinOp::JsonPathExistsTz,
+                                BinOp::JsonPathMatchTz};
+  const auto* binary = expr.as<BinaryExpr>();
+  return (binary != nullptr && std::ranges::count(kOfPaths, binary->op) != 0) ||
          any_child(expr, is_intricate);
 }
 
@@ -44,8 +42,7 @@ bool is_plain_projection(const std::vector<SelectColumn>& items) {
 }
 
 bool only_filters_and_projects(const SelectStmt& select) {
-  return select.where_clause && !has_inverted_operator(*select.where_clause) && select.group_by.empty() &&
-         !select.having && select.order_by.empty() && !select.limit && !select.offset && !select.distinct &&
+  return select.where_clause && !has_inverted_operator(*select.where_clause) && can_run_in_pieces(select) &&
          is_plain_projection(select.columns);
 }
 
