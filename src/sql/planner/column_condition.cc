@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/ascii.h"
-#include "base/huge_pages.h"
 #include "sql/eval/comparison.h"
 #include "sql/eval/membership.h"
 #include "sql/eval/stands_still.h"
@@ -222,17 +221,6 @@ std::optional<std::vector<Value>> member_values(const QuantifiedExpr& any, const
   return values;
 }
 
-std::vector<Value> member_values(const ValueSet& set, const CancelFlag* cancel) {
-  std::vector<Value> values;
-  reserve_huge_pages(values, set.size());
-  CancelTicker ticker(cancel);
-  for (size_t i = 0; i < set.size(); ++i) {
-    ticker.tick();
-    values.push_back(set.members().at(i));
-  }
-  return values;
-}
-
 // The first of the texts that LIKE cannot match since they come behind those with its beginning; or one
 // behind that. Empty: there may be none.
 std::string find_end(std::string beginning) {
@@ -271,7 +259,7 @@ void append_conditions(const ColumnTest& test, const TreeKeys& keys, const State
   } else if (const auto* any = test.conjunct->as<QuantifiedExpr>()) {
     if (auto values = member_values(*any, context)) append_list(*std::move(values));
   } else if (const auto* set = test.conjunct->as<InSetExpr>()) {
-    append_list(member_values(*set->values, context.cancel));
+    append_list(copy_values(set->values->members(), set->values->size(), context.cancel));
   } else if (test.conjunct->as<IsNotNullExpr>()) {
     append_list(std::vector<Value>(1), BinOp::GtEq);
   } else if (const auto* like = test.conjunct->as<LikeExpr>()) {
