@@ -1,6 +1,5 @@
 #include "sql/planner/table_columns.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "base/ascii.h"
