@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <compare>
-#include <functional>
 #include <iterator>
 
 #include "base/sort.h"
@@ -113,17 +112,12 @@ struct AccessPlanner::Choice {
 };
 
 AccessPlanner::AccessPlanner(const WhereParts& where, const StatementContext& context)
-    : AccessPlanner(where, context, std::nullopt) {}
-
-AccessPlanner::AccessPlanner(const WhereParts& where, const StatementContext& context,
-                             std::optional<bool> may_fail)
     : table_(where.keys.table()),
       keys_(where.keys),
       where_(where),
       context_(context),
       conditions_(find_column_conditions(where.tests, where.keys, context)),
-      cases_(find_cases()),
-      may_fail_(may_fail) {}
+      cases_(find_cases()) {}
 
 std::vector<AccessPlanner::Case> AccessPlanner::find_cases() const {
   std::vector<Case> cases;
@@ -215,7 +209,8 @@ std::optional<Expr> AccessPlanner::find_safe_part_of(const Expr& part) const {
 
 std::optional<AccessPath> AccessPlanner::plan_part(const Expr& part) const {
   const WhereParts parts(part, table_, SuppliedRows::of(context_));
-  const AccessPlanner planner(parts, context_, may_fail());
+  AccessPlanner planner(parts, context_);
+  planner.may_fail_ = may_fail();  // the whole WHERE, not only this part
   AccessPath path = planner.plan();
   return planner.meets_failures(path) ? std::optional(std::move(path)) : std::nullopt;
 }

@@ -76,8 +76,6 @@ class AccessPlanner {
     bool says_all = true;
   };
 
-  AccessPlanner(const WhereParts& where, const StatementContext& context, std::optional<bool> may_fail);
-
   std::vector<Case> find_cases() const;
   Conditions conditions_up_to(ColumnCondition::Form form) const;
   bool is_described() const;

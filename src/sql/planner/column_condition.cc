@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/ascii.h"
-#include "base/huge_pages.h"
 #include "sql/eval/comparison.h"
 #include "sql/eval/membership.h"
 #include "sql/eval/stands_still.h"
@@ -158,7 +157,7 @@ class TestFinder {
     if (array == nullptr || quantified.op != BinOp::Eq || quantified.quantifier != Quantifier::Any)
       return std::nullopt;
     const auto column = find_column(*quantified.left, *quantified.left, **array);
-    if (!column || !is_usable(*quantified.left, **array, *column)) return std::nullopt;
+    if (!column || !stands_still(**array, supplied_)) return std::nullopt;
     return ColumnTest{ColumnCondition::Other, *column};
   }
 
@@ -191,14 +190,11 @@ class TestFinder {
            !keys_.table().is_key_column(column);
   }
 
+  // Whether the column's keys tell how the operand, which is the column, compares with it.
   bool is_usable(const Expr& operand, const Expr& constant, ColumnPosition column) const {
-    return stands_still(constant, supplied_) && follows_collation(operand, constant, column);
-  }
-
-  // Whether two operands compare as the values of the column do, which is one of them.
-  bool follows_collation(const Expr& left, const Expr& right, ColumnPosition column) const {
-    return keys_.column(column).data_type.tag != ValueTag::Text ||
-           resolve_comparison_collation(left, right, scope_) == keys_.column(column).collation;
+    return stands_still(constant, supplied_) &&
+           (keys_.column(column).data_type.tag != ValueTag::Text ||
+            resolve_comparison_collation(operand, constant, scope_) == keys_.column(column).collation);
   }
 
   const TreeKeys& keys_;
@@ -222,17 +218,6 @@ std::optional<std::vector<Value>> member_values(const QuantifiedExpr& any, const
   if (!array || array->tag() != ValueTag::Array) return std::nullopt;
   std::vector<Value> values(array->as_array().begin(), array->as_array().end());
   std::erase_if(values, [](const Value& value) { return value.is_null(); });
-  return values;
-}
-
-std::vector<Value> member_values(const ValueSet& set, const CancelFlag* cancel) {
-  std::vector<Value> values;
-  reserve_huge_pages(values, set.size());
-  CancelTicker ticker(cancel);
-  for (size_t i = 0; i < set.size(); ++i) {
-    ticker.tick();
-    values.push_back(set.members().at(i));
-  }
   return values;
 }
 
@@ -274,7 +259,7 @@ void append_conditions(const ColumnTest& test, const TreeKeys& keys, const State
   } else if (const auto* any = test.conjunct->as<QuantifiedExpr>()) {
     if (auto values = member_values(*any, context)) append_list(*std::move(values));
   } else if (const auto* set = test.conjunct->as<InSetExpr>()) {
-    append_list(member_values(*set->values, context.cancel));
+    append_list(copy_values(set->values->members(), set->values->size(), context.cancel));
   } else if (test.conjunct->as<IsNotNullExpr>()) {
     append_list(std::vector<Value>(1), BinOp::GtEq);
   } else if (const auto* like = test.conjunct->as<LikeExpr>()) {
@@ -317,9 +302,7 @@ std::vector<ExprOrder> find_orders(const Expr& condition) {
   if (const auto* between = condition.as<BetweenExpr>(); between != nullptr && !between->negated)
     return {{*between->low, *between->operand}, {*between->operand, *between->high}};
   const auto* binary = condition.as<BinaryExpr>();
-  if (binary == nullptr || !is_comparison(binary->op) || binary->op == BinOp::Eq ||
-      binary->op == BinOp::NotEq)
-    return {};
+  if (binary == nullptr || !asks_for_order(binary->op)) return {};
   if (binary->op == BinOp::Lt || binary->op == BinOp::LtEq) return {{*binary->left, *binary->right}};
   return {{*binary->right, *binary->left}};
 }

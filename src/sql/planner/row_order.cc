@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/ascii.h"
 #include "sql/planner/output_columns.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -39,10 +38,8 @@ class OrderWatch {
 
   bool is_exact_key(const Expr& key) const {
     const auto* name = key.as<ColumnExpr>();
-    const auto hides_name = [&](const SelectColumn& item) {
-      return item.alias && equals_ignore_case(*item.alias, name->name);
-    };
-    return is_exact(key) && (name == nullptr || std::ranges::none_of(select_.columns, hides_name));
+    const bool is_hidden = name != nullptr && find_by_alias(select_.columns, name->name) != nullptr;
+    return is_exact(key) && !is_hidden;
   }
 
   bool ignores_order(const FunctionCall& aggregate) const {

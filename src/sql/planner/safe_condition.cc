@@ -229,9 +229,7 @@ Expr as_truth_value(Expr condition, const ColumnScope& scope, Columns columns) {
 
 Expr as_truth_value(Expr condition) {
   if (is_truth_value(condition)) return condition;
-  CaseExpr truth;
-  truth.branches.push_back({std::move(condition), LiteralExpr{Value::boolean(true)}});
-  return truth;
+  return guard(std::move(condition), LiteralExpr{Value::boolean(true)});
 }
 
 Expr conjoin(std::vector<Expr> conjuncts) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "sql/encoding/missing_column.h"
 #include "sql/eval/bind_names.h"
 #include "sql/planner/access_path.h"
 #include "sql/planner/constant_values.h"
@@ -67,13 +66,6 @@ class Labeller {
     return &table_.columns[position];
   }
 
-  // What it is in rows from before it was added. Nothing: that is no constant.
-  std::optional<Value> missing_value(const TableColumn& column) const {
-    if (!column.default_value || table_.is_key_column(column.position)) return Value();
-    if (!expr_is_constant(column.default_value->expr)) return std::nullopt;
-    return try_constant([&] { return missing_column_value(column, table_.strict, context_); });
-  }
-
   // Aggregates.
 
   // Null when the item is more than a plain aggregate of a stored column.
@@ -85,7 +77,7 @@ class Labeller {
         std::ranges::count(kStreamedAggregates, call.name.view()) == 0)
       return nullptr;
     const TableColumn* const column = stored_column(call.args.front());
-    return column != nullptr && missing_value(*column) ? column : nullptr;
+    return column != nullptr && has_one_default(*column, table_, context_) ? column : nullptr;
   }
 
   bool streams_aggregates() const {
@@ -101,7 +93,7 @@ class Labeller {
     if (select_.group_by.size() != 1 || select_.group_by.front().as<ColumnExpr>() == nullptr) return nullptr;
     const TableColumn* const key = stored_column(select_.group_by.front());
     if (key == nullptr || key->data_type.tag != ValueTag::Integer) return nullptr;
-    return missing_value(*key) ? key : nullptr;
+    return has_one_default(*key, table_, context_) ? key : nullptr;
   }
 
   bool is_group_aggregate(const SelectColumn& item) const {

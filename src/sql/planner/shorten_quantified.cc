@@ -6,9 +6,9 @@
 #include <utility>
 
 #include "base/eager.h"
-#include "base/huge_pages.h"
 #include "sql/eval/cast.h"
 #include "sql/eval/membership.h"
+#include "sql/planner/constant_values.h"
 #include "sql/value/compare.h"
 #include "sql/value/value_set.h"
 
@@ -91,17 +91,6 @@ Value keep_extremes(Values values, ValueTag type, const CancelFlag* cancel) {
   return Value::array(std::move(kept));
 }
 
-Value make_array(Values values, const CancelFlag* cancel) {
-  std::vector<Value> elements;
-  reserve_huge_pages(elements, values.size);
-  CancelTicker ticker(cancel);
-  for (size_t i = 0; i < values.size; ++i) {
-    ticker.tick();
-    elements.push_back(values.column.at(i));
-  }
-  return Value::array(std::move(elements));
-}
-
 bool is_all(const QuantifiedExpr& comparison) { return comparison.quantifier == Quantifier::All; }
 
 // `= ANY` is IN, and `<> ALL` is NOT IN.
@@ -143,7 +132,8 @@ Expr quantify_over(const QuantifiedExpr& comparison, const ColumnRows& rows, Col
     });
     return make_in_set(*comparison.left, std::move(set), is_all(comparison), collation);
   }
-  Value array = type ? keep_extremes(values, *type, cancel) : make_array(values, cancel);
+  Value array = type ? keep_extremes(values, *type, cancel)
+                     : Value::array(copy_values(values.column, values.size, cancel));
   return QuantifiedExpr{comparison.left, comparison.op, comparison.quantifier,
                         boxed(BoundColumnExpr{std::move(array), collation})};
 }

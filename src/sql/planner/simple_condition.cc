@@ -31,15 +31,12 @@ const TableColumn* find_column(const Expr& expr, const TableSchema& table) {
 
 // A constant that brings no collation into the comparison.
 std::optional<Value> written_value(const Expr& expr, const StatementContext& context) {
-  if (const auto* literal = expr.as<LiteralExpr>()) return literal->value;
-  if (const auto* bound = expr.as<BoundColumnExpr>();
-      bound != nullptr && bound->collation == Collation::Binary)
-    return bound->value;
+  const auto* bound = expr.as<BoundColumnExpr>();
   const auto* parameter = expr.as<ParameterExpr>();
-  if (parameter == nullptr || parameter->number == 0 || parameter->number > context.parameters.size() ||
-      parameter->collation.value_or(Collation::Binary) != Collation::Binary)
-    return std::nullopt;
-  return context.parameters[parameter->number - 1];
+  const bool is_written =
+      expr.as<LiteralExpr>() || (bound != nullptr && bound->collation == Collation::Binary) ||
+      (parameter != nullptr && parameter->collation.value_or(Collation::Binary) == Collation::Binary);
+  return is_written ? constant_value(expr, context) : std::nullopt;
 }
 
 // A constant in the form in which the column's values are compared with it.
@@ -54,13 +51,6 @@ std::optional<Value> comparable_constant(const TableColumn& column, Value consta
   if (!alike || constant.is_null() || type == ValueTag::Interval || type == ValueTag::Vector)
     return std::nullopt;
   return constant;
-}
-
-// Whether the column is the same in all rows that were written before it was added.
-bool has_one_default(const TableColumn& column, const TableSchema& table, const StatementContext& context) {
-  if (!column.default_value || table.is_key_column(column.position)) return true;
-  return expr_is_constant(column.default_value->expr) &&
-         try_constant([&] { return missing_column_value(column, table.strict, context); });
 }
 
 // Of `column + literal` and `column - literal`; else null.
@@ -113,6 +103,12 @@ void fold_searched_values(Expr& expr, const StatementContext& context) {
 }
 
 }  // namespace
+
+bool has_one_default(const TableColumn& column, const TableSchema& table, const StatementContext& context) {
+  if (!column.default_value || table.is_key_column(column.position)) return true;
+  return expr_is_constant(column.default_value->expr) &&
+         try_constant([&] { return missing_column_value(column, table.strict, context); });
+}
 
 bool is_simple_comparison(const Expr& where, const TableSchema& table, const StatementContext& context) {
   const auto* comparison = where.as<BinaryExpr>();

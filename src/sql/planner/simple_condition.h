@@ -9,6 +9,9 @@ namespace vorlane {
 // Conditions that compare one stored column of a table with constants of its kind. EXPLAIN names some blocks
 // by them.
 
+// Whether the column is the same in all rows that were written before it was added.
+bool has_one_default(const TableColumn& column, const TableSchema& table, const StatementContext& context);
+
 // The column, or the column plus or minus a literal, is compared with a literal or a parameter.
 bool is_simple_comparison(const Expr& where, const TableSchema& table, const StatementContext& context);
 

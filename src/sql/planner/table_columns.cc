@@ -1,9 +1,9 @@
 #include "sql/planner/table_columns.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "base/ascii.h"
+#include "base/ordered_set.h"
 #include "sql/encoding/null_tests.h"
 #include "sql/eval/bind_names.h"
 #include "sql/planner/output_columns.h"
@@ -63,22 +63,19 @@ std::optional<std::vector<ColumnPosition>> find_block_columns(const SelectStmt& 
                                                               SuppliedRows supplied) {
   if (has_wildcard(select)) return std::nullopt;
   const ColumnScope& scope = table_scope(table);
-  std::vector<bool> is_read(table.columns.size());
-  const auto mark = [&](const Expr& expr) {
+  std::vector<ColumnPosition> columns;
+  const auto add = [&](const Expr& expr) {
     const uint32_t position = named_position(expr, scope, supplied);
-    if (position < is_read.size()) is_read[position] = true;
+    if (position < scope.size()) columns.push_back(static_cast<ColumnPosition>(position));
     return false;
   };
   // In subqueries as well: a name there can mean a column of this block.
-  any_expr(select.columns, mark);
-  any_expr(select.group_by, mark);
-  any_expr(select.having, mark);
-  any_expr(select.order_by, mark);
-
-  std::vector<ColumnPosition> columns;
-  for (size_t position = 0; position < is_read.size(); ++position)
-    if (is_read[position]) columns.push_back(static_cast<ColumnPosition>(position));
-  if (columns.size() == is_read.size() && find_null_tests(select, table).empty()) return std::nullopt;
+  any_expr(select.columns, add);
+  any_expr(select.group_by, add);
+  any_expr(select.having, add);
+  any_expr(select.order_by, add);
+  make_ordered_set(columns);
+  if (columns.size() == table.columns.size() && find_null_tests(select, table).empty()) return std::nullopt;
   return columns;
 }
 

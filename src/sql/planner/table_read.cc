@@ -204,13 +204,9 @@ void TableRead::fit_to_reader(AccessPath& path) const {
   if (path.is_covering && order_ == RowOrder::Any && first_by_.columns.empty()) path.keeps_key_order = false;
 }
 
-RowReader TableRead::filtering_reader(const StatementContext& context) const {
-  return where_ ? RowReader(*split(), condition_of_run(context)) : reader();
-}
-
 RowReader TableRead::filtering_reader(const StatementContext& context, const Answered& answered) const {
-  if (answered.is_all()) return reader();
-  if (answered.is_nothing()) return filtering_reader(context);
+  if (!where_ || answered.is_all()) return reader();
+  if (answered.is_nothing()) return RowReader(*split(), condition_of_run(context));
   Expr condition = condition_of_run(context, answered.part());
   auto plans = std::make_shared<const SplitDecodePlan>(split_by(condition));
   return {std::move(plans), std::move(condition)};

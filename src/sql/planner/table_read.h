@@ -81,11 +81,10 @@ class TableRead {
   // Whether the WHERE says nothing but that key, so that it is true for the row.
   bool says_only_key() const noexcept { return !key_.empty() && where_->conjuncts.size() == key_.size(); }
 
-  // For rows of which it is known that they satisfy the WHERE, and for others. Both refer to this plan.
+  // For rows of which it is known that they satisfy the WHERE, and for those on a path that has `answered`
+  // some of it, or nothing. Both refer to this plan.
   RowReader reader() const { return RowReader(*decoded_); }
-  RowReader filtering_reader(const StatementContext& context) const;
-  // The same for rows on a path that has answered some of the WHERE.
-  RowReader filtering_reader(const StatementContext& context, const Answered& answered) const;
+  RowReader filtering_reader(const StatementContext& context, const Answered& answered = {}) const;
 
   // The parts of these, for those who read batches.
   const DecodePlan& decoded() const noexcept { return *decoded_; }

@@ -11,16 +11,12 @@
 namespace vorlane {
 namespace {
 
-std::string real_literal(double value) {
-  if (std::isfinite(value)) return FloatDigits(value).plain_text();
-  return std::isnan(value) ? "NaN" : value > 0 ? "inf" : "-inf";
-}
-
 // To be read by people: it need not parse.
 std::string sql_literal(const Value& value) {
   switch (value.tag()) {
     case ValueTag::Real:
-      return real_literal(value.as_real());
+      return std::isfinite(value.as_real()) ? FloatDigits(value.as_real()).plain_text()
+                                            : value_to_display(value);
     case ValueTag::Text:
       return fmt::format("'{}'", value.as_text().view());
     case ValueTag::Blob:
@@ -44,21 +40,6 @@ std::string sql_literal(const Value& value) {
   }
 }
 
-const char* operator_text(BinOp op) {
-  switch (op) {
-    case BinOp::Lt:
-      return "<";
-    case BinOp::Gt:
-      return ">";
-    case BinOp::LtEq:
-      return "<=";
-    case BinOp::GtEq:
-      return ">=";
-    default:
-      return "=";
-  }
-}
-
 // What a path knows of the columns of its key: "a = 1, b > 5".
 class Terms {
  public:
@@ -66,7 +47,7 @@ class Terms {
 
   void add(ColumnPosition column, BinOp op, std::string_view value) {
     if (!text_.empty()) text_ += ", ";
-    text_ += fmt::format("{} {} {}", table_.columns[column].name, operator_text(op), value);
+    text_ += fmt::format("{} {} {}", table_.columns[column].name, operator_sql(op), value);
   }
 
   std::string in_parentheses() const { return text_.empty() ? "" : fmt::format(" ({})", text_); }
@@ -102,8 +83,9 @@ std::string describe_index(const TableSchema& table, const AccessPath& path) {
 
 }  // namespace
 
-std::string describe_access_path(const FromItem& item, const TableSchema& table, const AccessPath& path,
-                                 uint64_t rows) {
+std::string describe_access_path(Txn& txn, const FromItem& item, const TableSchema& table,
+                                 const AccessPath& path) {
+  const uint64_t rows = txn.open_tree(table.name).entries;
   std::string name = ascii_lower(item.name);
   if (!equals_ignore_case(item.qualifier(), item.name)) name += " AS " + ascii_lower(item.qualifier());
   if (path.kind == AccessPath::FullScan) return fmt::format("SCAN TABLE {} rows={}", name, rows);
