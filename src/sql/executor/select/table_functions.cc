@@ -10,7 +10,6 @@
 #include "sql/executor/select/populate.h"
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/json/convert.h"
-#include "sql/tree/expr_traits.h"
 #include "sql/tree/functions.h"
 #include "sql/value/sql_error.h"
 
@@ -162,7 +161,6 @@ std::optional<std::vector<SourceColumn>> table_function_columns(const Catalog& c
 }
 
 Value evaluate_argument(const QueryContext& queries, const Expr& argument) {
-  if (!expr_has_subquery(argument)) return eval_constant(argument, queries.context);
   return eval_constant(evaluate_subqueries(queries, argument), queries.context);
 }
 
