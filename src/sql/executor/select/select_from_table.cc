@@ -20,7 +20,6 @@
 #include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/walk.h"
-#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
@@ -103,18 +102,12 @@ class TableRun {
   // one of all rows does, the first ones tell if that row is wanted.
   void select_from_all_rows() const {
     if (!plan_.limited_by && plan_.leading_read == nullptr && plan_.extremes.empty()) return select_rows();
-    bool has_begun = false;
-    const BatchSink watched = [&](Batch& batch) {
-      has_begun = true;
-      return sink_(batch);
+    const BatchProducer all_rows = [this](const BatchSink& sink) {
+      TableRun(txn_, plan_, block_, sink).select_rows();
     };
-    try {
-      TableRun(txn_, plan_, block_, watched).select_rows();
-    } catch (const SqlError&) {
-      if (has_begun) throw;
-      if (const auto rows = read_extremes(kMoreThanAnyRead)) return run_rest(batches_of(*rows));
-      if (!select_from_leading_rows(UINT64_MAX, kMoreThanAnyRead)) select_rows(kMoreThanAnyRead);
-    }
+    if (try_to_hand_on(all_rows, sink_)) return;
+    if (const auto rows = read_extremes(kMoreThanAnyRead)) return run_rest(batches_of(*rows));
+    if (!select_from_leading_rows(UINT64_MAX, kMoreThanAnyRead)) select_rows(kMoreThanAnyRead);
   }
 
   // The first groups may need few rows. False: all are to be read.

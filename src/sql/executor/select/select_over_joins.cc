@@ -313,16 +313,9 @@ class JoinedSubqueryBlock final : public RowStream {
   }
 
   void hand_to(const BatchSink& sink) override {
-    bool has_begun = false;
-    try {
-      return joined_.hand_to([&](Batch& batch) {
-        has_begun = true;
-        return sink(batch);
-      });
-    } catch (const SqlError&) {
-      if (has_begun) throw;  // the subquery has run for all by then
-    }
-    JoinBlock(queries_, written_).hand_to(sink);
+    // With the first row the subquery has run for all.
+    const BatchProducer joined = [this](const BatchSink& rows) { joined_.hand_to(rows); };
+    if (!try_to_hand_on(joined, sink)) JoinBlock(queries_, written_).hand_to(sink);
   }
 
   bool narrow(const WantedOutput& wanted) override { return joined_.narrow(wanted); }
