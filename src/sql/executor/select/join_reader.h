@@ -120,9 +120,7 @@ class JoinReader {
   void add_either_keys(uint32_t source, std::vector<Expr>& conditions) const;
   std::optional<std::vector<Value>> work_out_keys(const JoinPlan::Link& link,
                                                   const BatchProducer& from) const;
-  std::optional<std::vector<Value>> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
   const std::optional<std::vector<Value>>& keys_of_kept(const JoinPlan::Link& link) const;
-  std::optional<std::vector<Value>> find_keys_in_left(const JoinPlan::Link& link, const Batch& left) const;
   bool have_type_of(const JoinPlan::Link& link, std::span<const Value> keys) const;
   bool leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const;
   std::optional<uint64_t> count_partners(const JoinPlan::Link& link, std::span<const Value> keys) const;
