@@ -23,17 +23,16 @@ struct JsonFunction {
   enum Output : uint8_t { Nothing, AsText, AsJson };
 
   std::string_view name;  // behind JSON_ or JSONB_
-  JsonValue::Kind input;
-  bool has_key;
+  JsonValue::Kind input;  // the members of an object have a key
   Output output;
 };
 
 constexpr JsonFunction kJsonFunctions[] = {
-    {"EACH", JsonValue::Object, true, JsonFunction::AsJson},
-    {"EACH_TEXT", JsonValue::Object, true, JsonFunction::AsText},
-    {"OBJECT_KEYS", JsonValue::Object, true, JsonFunction::Nothing},
-    {"ARRAY_ELEMENTS", JsonValue::Array, false, JsonFunction::AsJson},
-    {"ARRAY_ELEMENTS_TEXT", JsonValue::Array, false, JsonFunction::AsText},
+    {"EACH", JsonValue::Object, JsonFunction::AsJson},
+    {"EACH_TEXT", JsonValue::Object, JsonFunction::AsText},
+    {"OBJECT_KEYS", JsonValue::Object, JsonFunction::Nothing},
+    {"ARRAY_ELEMENTS", JsonValue::Array, JsonFunction::AsJson},
+    {"ARRAY_ELEMENTS_TEXT", JsonValue::Array, JsonFunction::AsText},
 };
 
 // One of them as it was called: what stands in its rows follows the name, not the argument.
@@ -52,7 +51,7 @@ class JsonCall {
 
   std::vector<SourceColumn> columns() const {
     std::vector<SourceColumn> columns;
-    if (function_.has_key) columns.push_back({"key", ValueTag::Text});
+    if (function_.input == JsonValue::Object) columns.push_back({"key", ValueTag::Text});
     if (function_.output != JsonFunction::Nothing)
       columns.push_back({"value", function_.output == JsonFunction::AsText ? ValueTag::Text : type_});
     return columns;
