@@ -5,7 +5,6 @@
 #include <iterator>
 #include <utility>
 
-#include "base/ascii.h"
 #include "base/eager.h"
 #include "base/error.h"
 #include "sql/eval/eval_batch.h"
