@@ -48,14 +48,6 @@ class JoinBlock final : public RowStream {
     join_plan_->first_rows ? take_turns(sink) : run_over_all(sink);
   }
 
-  // For who knows that the first rows are not enough.
-  void run_over_all(const BatchSink& sink) {
-    if (!searched_.empty()) make_sets();
-    if (find_page() && shows_few_of(estimate_entries(queries_, *join_plan_, UINT64_MAX)))
-      return hand_page_to(sink, &JoinBlock::join_all);
-    join_all(sink);
-  }
-
   bool narrow(const WantedOutput& wanted) override {
     const std::vector<SourceColumn> source = join_->columns();
     const std::vector<KnownColumn> known = join_->known_columns();
@@ -197,6 +189,13 @@ class JoinBlock final : public RowStream {
     };
     block_->run(produce, sink);
     return ran_over;
+  }
+
+  void run_over_all(const BatchSink& sink) {
+    if (!searched_.empty()) make_sets();
+    if (find_page() && shows_few_of(estimate_entries(queries_, *join_plan_, UINT64_MAX)))
+      return hand_page_to(sink, &JoinBlock::join_all);
+    join_all(sink);
   }
 
   void join_all(const BatchSink& sink) {
