@@ -401,7 +401,7 @@ uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
 
 // Whether it pays to read, or to make, only the rows with the keys of the other source.
 bool JoinReader::narrows(const JoinPlan::Link& link) const {
-  if (sources_[link.to].is_kept || sources_[link.to].has_made()) return false;
+  if (sources_[link.to].has_rows()) return false;
   if (sources_[link.to].has_failed) return true;
   const auto [one, all] = work_for(link.to);
   return expect_rows(link.from) <= all / one;
@@ -435,7 +435,7 @@ void JoinReader::add_keys(uint32_t number, std::vector<Expr>& conditions) {
   const bool wants_all = sources_[number].has_failed;
   const uint64_t most = wants_all ? UINT64_MAX : sources_[number].all_rows / kRowsPerLookup;
   for (const JoinPlan::Link& link : plan_.links) {
-    if (link.to != number || !(sources_[link.from].is_kept || sources_[link.from].has_made()) ||
+    if (link.to != number || !sources_[link.from].has_rows() ||
         (!wants_all && sources_[link.from].passing_rows > sources_[number].all_rows))
       continue;
     const auto keys = work_out_keys(link, batches_of(rows(link.from)));

@@ -29,7 +29,7 @@ struct JoinSource {
   std::optional<ColumnRows> rows = {};  // when it is kept; nothing: the made ones serve as they are
 
   bool is_to_be_made() const noexcept { return open != nullptr; }
-  bool has_made() const noexcept { return made.relation != nullptr && !made.streams(); }
+  bool has_rows() const noexcept { return is_kept || made.relation != nullptr; }
   const ColumnRows& kept_rows() const noexcept { return rows ? *rows : made.relation->rows; }
 };
 
