@@ -24,7 +24,6 @@
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
-#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
@@ -102,18 +101,12 @@ class TableBlock final : public RowStream {
 
   // False where sets are better for so many rows, or one fails that LIMIT may not reach.
   bool select_from_searched_rows(const BatchSink& sink) {
-    bool has_begun = false;
-    const BatchSink watched = [&](Batch& batch) {
-      has_begun = true;
-      return sink(batch);
+    const uint64_t most_rows = count_cheap_rows(plan_.prepared->searched);
+    bool are_enough = false;
+    const BatchProducer few_rows = [&](const BatchSink& rows) {
+      are_enough = select_from_few_rows(queries_.txn, *plan_.table, *block_, most_rows, rows);
     };
-    try {
-      const uint64_t most_rows = count_cheap_rows(plan_.prepared->searched);
-      return select_from_few_rows(queries_.txn, *plan_.table, *block_, most_rows, watched);
-    } catch (const SqlError&) {
-      if (has_begun) throw;
-      return false;
-    }
+    return try_to_hand_on(few_rows, sink) && are_enough;
   }
 
   const std::vector<SourceColumn>& open_block() {

@@ -42,7 +42,7 @@ StreamPtr select_over_stored_rows(const QueryContext& queries, const SelectStmt&
 // The block over tables that views in its FROM join. Null: there is no such view.
 StreamPtr select_over_tables_of_views(const QueryContext& queries, const SelectStmt& select) {
   // Only a block without such a view has a plan for its joins.
-  if (queries.plans != nullptr && queries.plans->find(select).join != nullptr) return nullptr;
+  if (find_plan(queries, select).join != nullptr) return nullptr;
   auto joined = join_tables_of_views(queries, select);
   if (!joined) return nullptr;
   const auto kept = std::make_shared<const SelectStmt>(*std::move(joined));

@@ -11,28 +11,22 @@
 namespace vorlane {
 namespace {
 
-// The rows of what a name means.
-class NamedOpener {
- public:
-  explicit NamedOpener(const QueryContext& queries) : queries_(queries) {}
+// The rows of each thing that a name can mean.
 
-  StreamPtr operator()(const RelationPtr& entry) const { return open_shared_rows(entry); }
-  StreamPtr operator()(const ViewPtr& view) const { return open_view(queries_, *view); }
+StreamPtr open_named(const QueryContext&, const RelationPtr& entry) { return open_shared_rows(entry); }
 
-  StreamPtr operator()(const TablePtr& table) const {
-    static const SelectStmt all_rows{.columns = {SelectColumn()}};
-    return select_over_table(queries_, all_rows, *table);
-  }
+StreamPtr open_named(const QueryContext& queries, const ViewPtr& view) { return open_view(queries, *view); }
 
-  StreamPtr operator()(const SystemTable* table) const {
-    std::vector<SourceColumn> columns;
-    for (const std::string_view column : table->columns) columns.push_back({std::string(column), {}});
-    return open_made_rows({std::move(columns), table->make_rows(queries_.catalog, queries_.cancel())});
-  }
+StreamPtr open_named(const QueryContext& queries, const TablePtr& table) {
+  static const SelectStmt all_rows{.columns = {SelectColumn()}};
+  return select_over_table(queries, all_rows, *table);
+}
 
- private:
-  const QueryContext& queries_;
-};
+StreamPtr open_named(const QueryContext& queries, const SystemTable* table) {
+  std::vector<SourceColumn> columns;
+  for (const std::string_view column : table->columns) columns.push_back({std::string(column), {}});
+  return open_made_rows({std::move(columns), table->make_rows(queries.catalog, queries.cancel())});
+}
 
 Relation load_json_table(const QueryContext& queries, const JsonTableSpec& spec) {
   const Value document = evaluate_argument(queries, spec.source);
@@ -47,7 +41,8 @@ StreamPtr open_source(const QueryContext& queries, const FromItem& item) {
   if (item.json_table) return open_made_rows(load_json_table(queries, *item.json_table));
   if (is_table_function(item.name, item.args))
     return open_made_rows(call_table_function(queries, item.name, *item.args));
-  return std::visit(NamedOpener(queries), find_source(queries, item.name));
+  const auto open = [&](const auto& meaning) { return open_named(queries, meaning); };
+  return std::visit(open, find_source(queries, item.name));
 }
 
 }  // namespace vorlane

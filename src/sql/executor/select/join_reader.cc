@@ -5,7 +5,6 @@
 #include <iterator>
 #include <utility>
 
-#include "base/ascii.h"
 #include "base/eager.h"
 #include "base/error.h"
 #include "sql/eval/eval_batch.h"
@@ -402,7 +401,7 @@ uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
 
 // Whether it pays to read, or to make, only the rows with the keys of the other source.
 bool JoinReader::narrows(const JoinPlan::Link& link) const {
-  if (sources_[link.to].is_kept || sources_[link.to].has_made()) return false;
+  if (sources_[link.to].has_rows()) return false;
   if (sources_[link.to].has_failed) return true;
   const auto [one, all] = work_for(link.to);
   return expect_rows(link.from) <= all / one;
@@ -436,10 +435,10 @@ void JoinReader::add_keys(uint32_t number, std::vector<Expr>& conditions) {
   const bool wants_all = sources_[number].has_failed;
   const uint64_t most = wants_all ? UINT64_MAX : sources_[number].all_rows / kRowsPerLookup;
   for (const JoinPlan::Link& link : plan_.links) {
-    if (link.to != number || !(sources_[link.from].is_kept || sources_[link.from].has_made()) ||
+    if (link.to != number || !sources_[link.from].has_rows() ||
         (!wants_all && sources_[link.from].passing_rows > sources_[number].all_rows))
       continue;
-    const auto keys = find_keys(link, batches_of(rows(link.from)));
+    const auto keys = work_out_keys(link, batches_of(rows(link.from)));
     if (keys && (keys->size() <= most || ValueSet(*keys, queries_.cancel()).size() <= most))
       conditions.push_back(has_one_of(link.side, *keys, queries_.cancel()));
   }
@@ -449,13 +448,16 @@ ColumnRows JoinReader::make_for(const ColumnRows& left, uint32_t number,
                                 std::span<const JoinPlan::Link* const> links) {
   std::vector<Expr> conditions;
   for (const JoinPlan::Link* link : links) {
-    std::vector<Value> keys;
-    const bool has_keys = left.hand_to([&](Batch& batch) {
-      auto some = find_keys_in_left(*link, batch);
-      if (some) std::ranges::move(*some, std::back_inserter(keys));
-      return some.has_value();
-    });
-    if (has_keys) conditions.push_back(has_one_of(link->side, keys, queries_.cancel()));
+    const JoinPlan::Source& from = plan_.sources[link->from];
+    const BatchProducer rows_of_source = [&](const BatchSink& sink) {
+      left.hand_to([&](Batch& joined) {
+        const auto columns = std::span(joined.columns).subspan(from.first_column, from.columns.size());
+        Batch of_source{joined.size, {columns.begin(), columns.end()}, joined.rows};
+        return sink(of_source);
+      });
+    };
+    if (const auto keys = work_out_keys(*link, rows_of_source))
+      conditions.push_back(has_one_of(link->side, *keys, queries_.cancel()));
   }
   const JoinPlan::Source& source = plan_.sources[number];
   const StreamPtr stream = sources_[number].made.open_again(conditions);
@@ -576,11 +578,11 @@ std::vector<Expr> JoinReader::find_bounds(uint32_t number) const {
 // A row has one of the keys in the column of one of the links.
 void JoinReader::add_either_keys(uint32_t number, std::vector<Expr>& conditions) const {
   for (const JoinPlan::EitherLink& links : plan_.either_links) {
-    const uint32_t from = links.front().from;
-    if (links.front().to != number || !sources_[from].is_kept || !narrows(links.front())) continue;
+    const JoinPlan::Link& first = links.front();
+    if (first.to != number || !sources_[first.from].is_kept || !narrows(first)) continue;
     std::vector<Expr> parts;
     for (const JoinPlan::Link& link : links)
-      if (const auto keys = find_keys(link, batches_of(sources_[from].kept_rows())))
+      if (const auto& keys = keys_of_kept(link))
         parts.push_back(has_one_of(link.side, *keys, queries_.cancel()));
     if (parts.size() < links.size()) continue;
     Expr either = std::move(parts.front());
@@ -625,28 +627,15 @@ std::optional<std::vector<Value>> JoinReader::work_out_keys(const JoinPlan::Link
   return keys;
 }
 
-// The values that they want in the column. Nothing as well when these are of other types and may equal other
-// keys of a table, or are of little use.
-std::optional<std::vector<Value>> JoinReader::find_keys(const JoinPlan::Link& link,
-                                                        const BatchProducer& from) const {
-  auto keys = work_out_keys(link, from);
-  if (keys && is_table(link.to) && (!have_type_of(link, *keys) || leave_most_rows(link, *keys))) keys.reset();
-  return keys;
-}
-
-// Those of a source that is kept are worked out once.
+// The values that the rows of a kept source want in the column of a table, worked out once. Nothing as well
+// when these are of other types and may equal other keys, or are of little use.
 const std::optional<std::vector<Value>>& JoinReader::keys_of_kept(const JoinPlan::Link& link) const {
-  const auto [keys, is_new] = keys_of_kept_.try_emplace(&link);
-  if (is_new) keys->second = find_keys(link, batches_of(sources_[link.from].kept_rows()));
-  return keys->second;
-}
-
-std::optional<std::vector<Value>> JoinReader::find_keys_in_left(const JoinPlan::Link& link,
-                                                                const Batch& left) const {
-  const JoinPlan::Source& from = plan_.sources[link.from];
-  const auto columns = std::span(left.columns).subspan(from.first_column, from.columns.size());
-  Batch batch{left.size, {columns.begin(), columns.end()}, left.rows};
-  return find_keys(link, [&](const BatchSink& sink) { sink(batch); });
+  const auto [entry, is_new] = keys_of_kept_.try_emplace(&link);
+  if (is_new) {
+    auto keys = work_out_keys(link, batches_of(sources_[link.from].kept_rows()));
+    if (keys && have_type_of(link, *keys) && !leave_most_rows(link, *keys)) entry->second = std::move(keys);
+  }
+  return entry->second;
 }
 
 bool JoinReader::have_type_of(const JoinPlan::Link& link, std::span<const Value> keys) const {

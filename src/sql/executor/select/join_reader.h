@@ -29,7 +29,7 @@ struct JoinSource {
   std::optional<ColumnRows> rows = {};  // when it is kept; nothing: the made ones serve as they are
 
   bool is_to_be_made() const noexcept { return open != nullptr; }
-  bool has_made() const noexcept { return made.relation != nullptr && !made.streams(); }
+  bool has_rows() const noexcept { return is_kept || made.relation != nullptr; }
   const ColumnRows& kept_rows() const noexcept { return rows ? *rows : made.relation->rows; }
 };
 
@@ -120,9 +120,7 @@ class JoinReader {
   void add_either_keys(uint32_t source, std::vector<Expr>& conditions) const;
   std::optional<std::vector<Value>> work_out_keys(const JoinPlan::Link& link,
                                                   const BatchProducer& from) const;
-  std::optional<std::vector<Value>> find_keys(const JoinPlan::Link& link, const BatchProducer& from) const;
   const std::optional<std::vector<Value>>& keys_of_kept(const JoinPlan::Link& link) const;
-  std::optional<std::vector<Value>> find_keys_in_left(const JoinPlan::Link& link, const Batch& left) const;
   bool have_type_of(const JoinPlan::Link& link, std::span<const Value> keys) const;
   bool leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const;
   std::optional<uint64_t> count_partners(const JoinPlan::Link& link, std::span<const Value> keys) const;

@@ -92,30 +92,30 @@ Value convert(const JsonValue& node, DataType type, const CancelFlag* cancel) {
 
 // --- Making rows.
 
+struct PlannedColumn;
+
+// The columns of a document, or of a nested group in it.
+struct PlannedGroup {
+  std::vector<PlannedColumn> columns;
+  size_t width = 0;  // of its rows, which have the columns of nested groups, too
+};
+
 // A column with its path read.
 struct PlannedColumn {
   const JsonTableColumn& definition;
   JsonPath path;
   size_t position;  // in the rows of its group
-  std::vector<PlannedColumn> nested;
+  PlannedGroup nested;
 };
 
-size_t column_count(const std::vector<JsonTableColumn>& definitions) {
-  size_t count = 0;
-  for (const JsonTableColumn& definition : definitions)
-    count += definition.kind == JsonTableColumn::Nested ? column_count(definition.columns) : 1;
-  return count;
-}
-
-std::vector<PlannedColumn> plan_columns(const std::vector<JsonTableColumn>& definitions) {
-  std::vector<PlannedColumn> columns;
-  size_t position = 0;
+PlannedGroup plan_columns(const std::vector<JsonTableColumn>& definitions) {
+  PlannedGroup group;
   for (const JsonTableColumn& definition : definitions) {
-    columns.push_back(
-        {definition, parse_simple_json_path(definition.path), position, plan_columns(definition.columns)});
-    position += definition.kind == JsonTableColumn::Nested ? column_count(definition.columns) : 1;
+    const PlannedColumn& column = group.columns.emplace_back(PlannedColumn{
+        definition, parse_simple_json_path(definition.path), group.width, plan_columns(definition.columns)});
+    group.width += definition.kind == JsonTableColumn::Nested ? column.nested.width : 1;
   }
-  return columns;
+  return group;
 }
 
 // Makes the rows of one JSON_TABLE.
@@ -124,12 +124,11 @@ class RowMaker {
   explicit RowMaker(const CancelFlag* cancel) : ticker_(cancel) {}
 
   // The rows of all items below `parent` that the path selects.
-  std::vector<Row> make_rows(const JsonValue& parent, const JsonPath& path,
-                             const std::vector<PlannedColumn>& columns, size_t width) {
+  std::vector<Row> make_rows(const JsonValue& parent, const JsonPath& path, const PlannedGroup& group) {
     std::vector<Row> rows;
     int64_t ordinal = 0;
     for (const JsonValue* item : select_nodes(parent, path, ticker_)) {
-      std::vector<Row> of_item = make_item_rows(*item, ++ordinal, columns, width);
+      std::vector<Row> of_item = make_item_rows(*item, ++ordinal, group);
       std::move(of_item.begin(), of_item.end(), std::back_inserter(rows));
     }
     return rows;
@@ -141,22 +140,20 @@ class RowMaker {
     std::vector<Row> rows;
   };
 
-  std::vector<Row> make_item_rows(const JsonValue& item, int64_t ordinal,
-                                  const std::vector<PlannedColumn>& columns, size_t width) {
-    Row row(width);
-    std::vector<NestedRows> groups;
-    for (const PlannedColumn& column : columns) {
+  std::vector<Row> make_item_rows(const JsonValue& item, int64_t ordinal, const PlannedGroup& group) {
+    Row row(group.width);
+    std::vector<NestedRows> nested;
+    for (const PlannedColumn& column : group.columns) {
       ticker_.tick();
       if (column.definition.kind != JsonTableColumn::Nested) {
         row[column.position] = make_value(item, ordinal, column);
         continue;
       }
-      const size_t nested_width = column_count(column.definition.columns);
-      std::vector<Row> rows = make_rows(item, column.path, column.nested, nested_width);
-      if (!rows.empty()) groups.push_back({column.position, std::move(rows)});
+      std::vector<Row> rows = make_rows(item, column.path, column.nested);
+      if (!rows.empty()) nested.push_back({column.position, std::move(rows)});
     }
     std::vector<Row> rows = {std::move(row)};
-    for (const NestedRows& group : groups) rows = combine(rows, group);
+    for (const NestedRows& of_group : nested) rows = combine(rows, of_group);
     return rows;
   }
 
@@ -206,8 +203,7 @@ std::vector<Row> json_table_rows(const JsonTableSpec& spec, const Value& documen
   poll_cancel(cancel);
   if (document.is_null()) return {};
   const JsonValue top = parse_json_operand(document, cancel);
-  return RowMaker(cancel).make_rows(top, parse_simple_json_path(spec.root_path), plan_columns(spec.columns),
-                                    column_count(spec.columns));
+  return RowMaker(cancel).make_rows(top, parse_simple_json_path(spec.root_path), plan_columns(spec.columns));
 }
 
 }  // namespace vorlane

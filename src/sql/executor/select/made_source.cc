@@ -82,7 +82,7 @@ MadeSource make_source(const QueryContext& queries, const SelectStmt& select, si
     stream->narrow(narrower);
     return stream;
   };
-  return {std::make_shared<const Relation>(open->columns), open_again, least_rows};
+  return {nullptr, open_again, least_rows};
 }
 
 }  // namespace vorlane

@@ -14,7 +14,7 @@ namespace vorlane {
 // An item of a join that is no table. Its rows are made before the join begins, unless they turn out to be
 // more than are worth keeping: then they are made again as they are read.
 struct MadeSource {
-  RelationPtr relation;  // without rows where these stream
+  RelationPtr relation;  // null where its rows stream
 
   // Opens it for who wants only the rows that meet these conditions as well. Null: the relation has all.
   std::function<StreamPtr(std::vector<Expr> conditions)> open_again = nullptr;

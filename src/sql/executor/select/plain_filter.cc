@@ -222,7 +222,7 @@ std::optional<MergedFilter> merge_filter(const StoredSource& source, const Selec
   const std::string& qualifier = block.from.qualifier();
   // The block may call x.a of a source x also what this calls "x.b".
   const auto has_qualifier = [&](const GivenColumn& column) {
-    return ascii_lower(column.name).starts_with(ascii_lower(qualifier) + ".");
+    return starts_with_ignore_case(column.name, qualifier + ".");
   };
   if (std::ranges::any_of(source.given, has_qualifier)) return std::nullopt;
   if (!source.given.empty()) {
@@ -234,17 +234,16 @@ std::optional<MergedFilter> merge_filter(const StoredSource& source, const Selec
       columns.push_back({SelectColumn::Expression, ColumnExpr{ascii_lower(column.name)}, column.name});
     replace_stars(merged.block.columns, columns);
   }
-  // Of the two, one may fail: then the other is tested first.
-  if (first && second &&
-      (!is_truth_over(*merged.table, *first) ||
-       !(is_safe_over(*merged.table, *first) || is_safe_over(*merged.table, *second))))
-    return std::nullopt;
-  if (first && second)
-    second =
-        binary(*std::move(first), BinOp::And,
-               as_truth_value(*std::move(second), table_scope(*merged.table), known_columns(*merged.table)));
-  else if (first)
+  if (!second) {
     second = std::move(first);
+  } else if (first) {
+    const TableSchema& table = *merged.table;
+    // Of the two, one may fail: then the other is tested first.
+    if (!is_truth_over(table, *first) || !(is_safe_over(table, *first) || is_safe_over(table, *second)))
+      return std::nullopt;
+    second = binary(*std::move(first), BinOp::And,
+                    as_truth_value(*std::move(second), table_scope(table), known_columns(table)));
+  }
   merged.block.from = {.name = source.filter->from.name, .alias = qualifier};
   return merged;
 }

@@ -20,7 +20,6 @@
 #include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/walk.h"
-#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
@@ -40,13 +39,16 @@ class TableRun {
     if (!select_from_leading_rows(most_leading_rows())) select_from_all_rows();
   }
 
-  // Only the block knows how many rows the rest of WHERE lets pass. For each row at least one other is looked
-  // up.
+  // Only the block knows how many rows the rest of WHERE lets pass.
   bool select_from_few_rows(uint64_t most_rows, uint64_t work_behind = 0) const {
-    const auto run_over = [=, this](uint64_t count, const BatchSink& sink) {
-      return count > most_rows ? RanOver::None : run_over_first(count, kRowsPerLookup + work_behind, sink);
+    const auto run_over_first = [&](uint64_t count, const BatchSink& sink) {
+      if (count > most_rows) return RanOver::None;
+      // For each row at least one other is looked up.
+      ChosenRead chosen = choose_read(txn_, plan_.read, context_, count, kRowsPerLookup + work_behind);
+      if (!chosen.reads_first_rows_only) return RanOver::None;
+      return run_over(std::move(chosen), sink) < count ? RanOver::AllRows : RanOver::FirstRows;
     };
-    return plan_.limited_by && select_from_first_rows(block_, std::nullopt, run_over, sink_);
+    return plan_.limited_by && select_from_first_rows(block_, std::nullopt, run_over_first, sink_);
   }
 
  private:
@@ -103,18 +105,12 @@ class TableRun {
   // one of all rows does, the first ones tell if that row is wanted.
   void select_from_all_rows() const {
     if (!plan_.limited_by && plan_.leading_read == nullptr && plan_.extremes.empty()) return select_rows();
-    bool has_begun = false;
-    const BatchSink watched = [&](Batch& batch) {
-      has_begun = true;
-      return sink_(batch);
+    const BatchProducer all_rows = [this](const BatchSink& sink) {
+      TableRun(txn_, plan_, block_, sink).select_rows();
     };
-    try {
-      TableRun(txn_, plan_, block_, watched).select_rows();
-    } catch (const SqlError&) {
-      if (has_begun) throw;
-      if (const auto rows = read_extremes(kMoreThanAnyRead)) return run_rest(batches_of(*rows));
-      if (!select_from_leading_rows(UINT64_MAX, kMoreThanAnyRead)) select_rows(kMoreThanAnyRead);
-    }
+    if (try_to_hand_on(all_rows, sink_)) return;
+    if (const auto rows = read_extremes(kMoreThanAnyRead)) return run_rest(batches_of(*rows));
+    if (!select_from_leading_rows(UINT64_MAX, kMoreThanAnyRead)) select_rows(kMoreThanAnyRead);
   }
 
   // The first groups may need few rows. False: all are to be read.
@@ -186,13 +182,6 @@ class TableRun {
     ChosenRead chosen = choose_read(txn_, plan_.read, context_, UINT64_MAX);
     chosen.direction = ScanDirection::Forward;
     if (!select_few_long_rows(chosen)) run_over(std::move(chosen), sink_);
-  }
-
-  RanOver run_over_first(uint64_t count, uint64_t work_behind, const BatchSink& sink) const {
-    ChosenRead chosen = choose_read(txn_, plan_.read, context_, count, work_behind);
-    if (!chosen.reads_first_rows_only) return RanOver::None;
-    const uint64_t read = run_over(std::move(chosen), sink);
-    return read < count ? RanOver::AllRows : RanOver::FirstRows;
   }
 
   // Runs a block with slots in its WHERE over the rows of a path. Of long ones, only those are read as a

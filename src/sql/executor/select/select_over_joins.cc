@@ -48,14 +48,6 @@ class JoinBlock final : public RowStream {
     join_plan_->first_rows ? take_turns(sink) : run_over_all(sink);
   }
 
-  // For who knows that the first rows are not enough.
-  void run_over_all(const BatchSink& sink) {
-    if (!searched_.empty()) make_sets();
-    if (find_page() && shows_few_of(estimate_entries(queries_, *join_plan_, UINT64_MAX)))
-      return hand_page_to(sink, &JoinBlock::join_all);
-    join_all(sink);
-  }
-
   bool narrow(const WantedOutput& wanted) override {
     const std::vector<SourceColumn> source = join_->columns();
     const std::vector<KnownColumn> known = join_->known_columns();
@@ -199,6 +191,13 @@ class JoinBlock final : public RowStream {
     return ran_over;
   }
 
+  void run_over_all(const BatchSink& sink) {
+    if (!searched_.empty()) make_sets();
+    if (find_page() && shows_few_of(estimate_entries(queries_, *join_plan_, UINT64_MAX)))
+      return hand_page_to(sink, &JoinBlock::join_all);
+    join_all(sink);
+  }
+
   void join_all(const BatchSink& sink) {
     block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, find_filter()); }, sink);
   }
@@ -313,16 +312,9 @@ class JoinedSubqueryBlock final : public RowStream {
   }
 
   void hand_to(const BatchSink& sink) override {
-    bool has_begun = false;
-    try {
-      return joined_.hand_to([&](Batch& batch) {
-        has_begun = true;
-        return sink(batch);
-      });
-    } catch (const SqlError&) {
-      if (has_begun) throw;  // the subquery has run for all by then
-    }
-    JoinBlock(queries_, written_).hand_to(sink);
+    // With the first row the subquery has run for all.
+    const BatchProducer joined = [this](const BatchSink& rows) { joined_.hand_to(rows); };
+    if (!try_to_hand_on(joined, sink)) JoinBlock(queries_, written_).hand_to(sink);
   }
 
   bool narrow(const WantedOutput& wanted) override { return joined_.narrow(wanted); }

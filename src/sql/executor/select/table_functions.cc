@@ -3,15 +3,16 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/ascii.h"
 #include "base/cancel.h"
+#include "sql/eval/cast.h"
 #include "sql/eval/eval.h"
-#include "sql/executor/select/populate.h"
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/json/convert.h"
-#include "sql/tree/expr_traits.h"
 #include "sql/tree/functions.h"
+#include "sql/value/number_text.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -24,17 +25,16 @@ struct JsonFunction {
   enum Output : uint8_t { Nothing, AsText, AsJson };
 
   std::string_view name;  // behind JSON_ or JSONB_
-  JsonValue::Kind input;
-  bool has_key;
+  JsonValue::Kind input;  // the members of an object have a key
   Output output;
 };
 
 constexpr JsonFunction kJsonFunctions[] = {
-    {"EACH", JsonValue::Object, true, JsonFunction::AsJson},
-    {"EACH_TEXT", JsonValue::Object, true, JsonFunction::AsText},
-    {"OBJECT_KEYS", JsonValue::Object, true, JsonFunction::Nothing},
-    {"ARRAY_ELEMENTS", JsonValue::Array, false, JsonFunction::AsJson},
-    {"ARRAY_ELEMENTS_TEXT", JsonValue::Array, false, JsonFunction::AsText},
+    {"EACH", JsonValue::Object, JsonFunction::AsJson},
+    {"EACH_TEXT", JsonValue::Object, JsonFunction::AsText},
+    {"OBJECT_KEYS", JsonValue::Object, JsonFunction::Nothing},
+    {"ARRAY_ELEMENTS", JsonValue::Array, JsonFunction::AsJson},
+    {"ARRAY_ELEMENTS_TEXT", JsonValue::Array, JsonFunction::AsText},
 };
 
 // One of them as it was called: what stands in its rows follows the name, not the argument.
@@ -53,7 +53,7 @@ class JsonCall {
 
   std::vector<SourceColumn> columns() const {
     std::vector<SourceColumn> columns;
-    if (function_.has_key) columns.push_back({"key", ValueTag::Text});
+    if (function_.input == JsonValue::Object) columns.push_back({"key", ValueTag::Text});
     if (function_.output != JsonFunction::Nothing)
       columns.push_back({"value", function_.output == JsonFunction::AsText ? ValueTag::Text : type_});
     return columns;
@@ -108,11 +108,59 @@ class JsonCall {
   ValueTag type_;
 };
 
-// --- Rows of a table.
+// --- Objects as rows of a table.
+
+// A member as a value that CAST takes. A number that is too large for a REAL has none.
+Value to_scalar(const JsonValue& member, const CancelFlag* cancel) {
+  if (member.kind() == JsonValue::Bool) return Value::boolean(member.boolean());
+  if (member.kind() != JsonValue::Number) return json_to_text(member, cancel);
+  if (const auto integer = member.integer<int64_t>()) return Value::integer(*integer);
+  const auto real = read_float<double>(member.number());
+  return real && std::isfinite(*real) ? Value::real(*real) : Value();
+}
+
+Value to_column(const JsonValue& member, DataType type, const CancelFlag* cancel) {
+  if (member.is_null()) return Value();
+  if (type == ValueTag::Json || type == ValueTag::Jsonb) return json_to_value(member, type, cancel);
+  return eval_cast(to_scalar(member, cancel), type, cancel);
+}
+
+// A column gets the member of its name, converted as CAST does, and NULL when there is none.
+Row populate_row(const TableSchema& table, const JsonValue& object, const CancelFlag* cancel) {
+  Row row;
+  row.reserve(table.columns.size());
+  for (const TableColumn& column : table.columns) {
+    const JsonValue* member = object.find(column.name);
+    row.push_back(member != nullptr ? to_column(*member, column.data_type, cancel) : Value());
+  }
+  return row;
+}
+
+std::vector<Row> populate_record(const TableSchema& table, const JsonValue& object,
+                                 const CancelFlag* cancel) {
+  if (object.kind() != JsonValue::Object) throw invalid_value("jsonb_populate_record requires JSON object");
+  return {populate_row(table, object, cancel)};
+}
+
+std::vector<Row> populate_recordset(const TableSchema& table, const JsonValue& array,
+                                    const CancelFlag* cancel) {
+  if (array.kind() != JsonValue::Array) throw invalid_value("jsonb_populate_recordset requires JSON array");
+  std::vector<Row> rows;
+  rows.reserve(array.array().size());
+  CancelTicker ticker(cancel);
+  for (const JsonValue& element : array.array()) {
+    ticker.tick();
+    if (element.kind() != JsonValue::Object)
+      throw invalid_value("jsonb_populate_recordset array elements must be objects");
+    rows.push_back(populate_row(table, element, cancel));
+  }
+  return rows;
+}
 
 struct PopulateFunction {
   std::string_view name;
-  std::vector<Row> (*make_rows)(const TableSchema& table, const Value& document, const CancelFlag* cancel);
+  std::vector<Row> (*make_rows)(const TableSchema& table, const JsonValue& document,
+                                const CancelFlag* cancel);
 };
 
 constexpr PopulateFunction kPopulateFunctions[] = {
@@ -162,7 +210,6 @@ std::optional<std::vector<SourceColumn>> table_function_columns(const Catalog& c
 }
 
 Value evaluate_argument(const QueryContext& queries, const Expr& argument) {
-  if (!expr_has_subquery(argument)) return eval_constant(argument, queries.context);
   return eval_constant(evaluate_subqueries(queries, argument), queries.context);
 }
 
@@ -171,7 +218,10 @@ Relation call_table_function(const QueryContext& queries, const std::string& nam
   if (const auto* populate = find_populate_function(name)) {
     const TablePtr table = find_row_type(queries.catalog, *populate, args);
     const Value document = evaluate_argument(queries, args[1]);
-    return {record_columns(*table), populate->make_rows(*table, document, queries.cancel())};
+    if (document.is_null()) return Relation(record_columns(*table));
+    poll_cancel(queries.cancel());
+    const JsonValue objects = parse_json_operand(document, queries.cancel());
+    return {record_columns(*table), populate->make_rows(*table, objects, queries.cancel())};
   }
   const auto call = JsonCall::find(name);
   if (!call) throw SqlError(SqlError::Unsupported, fmt::format("table function: {}", name));

@@ -1,6 +1,6 @@
 #include "sql/executor/select/view.h"
 
-#include <mutex>
+#include <utility>
 
 #include "sql/executor/query.h"
 #include "sql/parser/parse.h"
@@ -13,7 +13,13 @@ constexpr int kMaxViewDepth = 32;
 
 // The tree of a view's text, made when somebody asks for it first.
 struct ParsedView {
-  std::once_flag once;
+  explicit ParsedView(const ViewDef& view) {
+    Statement statement = parse_sql(view.sql, TextOrigin::Engine);
+    auto* parsed = statement.as<SelectQuery>();
+    if (parsed == nullptr) throw invalid_value("view body is not a SELECT");
+    query = std::move(*parsed);
+  }
+
   SelectQuery query;
 };
 
@@ -26,16 +32,7 @@ QuerySurroundings inside_view(QuerySurroundings around) {
 
 }  // namespace
 
-const SelectQuery& parsed_query(const ViewDef& view) {
-  ParsedView& parsed = view.attachments.get<ParsedView>();
-  std::call_once(parsed.once, [&] {
-    Statement statement = parse_sql(view.sql, TextOrigin::Engine);
-    auto* query = statement.as<SelectQuery>();
-    if (query == nullptr) throw invalid_value("view body is not a SELECT");
-    parsed.query = std::move(*query);
-  });
-  return parsed.query;
-}
+const SelectQuery& parsed_query(const ViewDef& view) { return view.attachments.get<ParsedView>(view).query; }
 
 ViewContext::ViewContext(const QueryContext& outside)
     : catalog_(outside.catalog),
