@@ -9,17 +9,10 @@ namespace vorlane {
 namespace {
 
 std::vector<ColumnPosition> find_targets(const TableSchema& table, const std::vector<std::string>& names) {
-  std::vector<ColumnPosition> targets;
+  std::vector<ColumnPosition> targets = table.resolve_columns(names);
   if (names.empty()) {
     targets.resize(table.columns.size());
     std::iota(targets.begin(), targets.end(), ColumnPosition{0});
-  } else {
-    targets.reserve(names.size());
-  }
-  for (const std::string& name : names) {
-    const auto position = table.find_column(name);
-    if (!position) throw SqlError(SqlError::ColumnNotFound, name);
-    targets.push_back(*position);
   }
   for (const ColumnPosition target : targets)
     if (table.columns[target].generated_kind)

@@ -35,12 +35,7 @@ std::vector<ColumnPosition> plain_columns(const IndexDef& index) {
 bool keeps_rows_out(const IndexDef& index) { return index.unique && index.is_in_force(); }
 
 void set_target(const TableSchema& table, const ConflictColumns& target, OnConflictPlan& plan) {
-  std::vector<ColumnPosition> columns;
-  for (const std::string& name : target.names) {
-    const auto column = table.find_column(name);
-    if (!column) throw SqlError(SqlError::ColumnNotFound, name);
-    columns.push_back(*column);
-  }
+  const std::vector<ColumnPosition> columns = table.resolve_columns(target.names);
   plan.primary_key = same_columns(columns, table.primary_key);
   for (const IndexDef& index : table.indexes) {
     const bool is_target = plan.primary_key
